@@ -1,0 +1,10 @@
+import { defineConfig } from "vitest/config";
+import { decorators } from "./scripts/vite/decorators.ts";
+import { messageCatalogs, messageMacros } from "./scripts/vite/messages.ts";
+
+export default defineConfig({
+  plugins: [messageMacros(), messageCatalogs(), decorators()],
+  test: {
+    include: ["{frontend,shared,platform,scripts}/**/*.test.{ts,tsx}"],
+  },
+});
