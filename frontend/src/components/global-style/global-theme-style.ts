@@ -1,0 +1,67 @@
+import { paletteDeclarations, THEME_PALETTES } from "#shared/theme/palettes.ts";
+import { tint } from "../tokens/colors.ts";
+
+/**
+ * The theme's variables and the reset that every element relies on. Each page's document holds it
+ * before any script runs; a change of the theme changes one attribute and renders nothing again.
+ */
+export const GlobalThemeStyle = `
+:root, :root[data-theme="dark"] {
+  color-scheme: dark;
+  ${paletteDeclarations(THEME_PALETTES.dark)}
+  --radius-sm: 4px;
+  --radius-md: 6px;
+  --radius-lg: 10px;
+  --radius-xl: 14px;
+  --background: 0 0% 13%;
+  --foreground: 0 0% 93%;
+  --primary: 0 0% 100%;
+  --primary-foreground: 0 0% 13%;
+  --muted: 0 0% 19%;
+  --muted-foreground: 0 0% 71%;
+  --ring: 0 0% 100%;
+  --radius: 0.5rem;
+  --shadow-sm: 0 1px 2px rgba(0, 0, 0, 0.5);
+  --shadow-md: 0 4px 16px rgba(0, 0, 0, 0.6);
+  --chrome-divider: ${tint("--border", 0.55)};
+  --tab-fill-current: #333333;
+  --tab-fill-selected: rgba(255, 255, 255, 0.11);
+  --tab-fill-hover: rgba(255, 255, 255, 0.06);
+  --chat-input-bg: var(--bg-elevated);
+  --browser-frame-bg: var(--tovane-shell-surface-bg);
+  --omnibox-ghost-accent: var(--blue);
+  --omnibox-ghost-wash: rgba(138, 180, 248, 0.3);
+  --omnibox-line-height: 20px;
+  --omnibox-font-size: 13px;
+  --font-mono: 'SF Mono', 'JetBrains Mono', Monaco, monospace;
+  --code-bg: var(--bg-main);
+  --code-fg: var(--text-primary);
+}
+:root[data-theme="light"] {
+  color-scheme: light;
+  ${paletteDeclarations(THEME_PALETTES.light)}
+  --background: 0 0% 100%;
+  --foreground: 0 0% 9%;
+  --primary: 0 0% 7%;
+  --primary-foreground: 0 0% 100%;
+  --muted: 0 0% 92%;
+  --muted-foreground: 0 0% 32%;
+  --ring: 0 0% 7%;
+  --shadow-sm: 0 1px 2px rgba(0, 0, 0, 0.12);
+  --shadow-md: 0 4px 16px rgba(0, 0, 0, 0.18);
+  --tab-fill-current: #ffffff;
+  --tab-fill-selected: var(--fill-subtle);
+  --tab-fill-hover: ${tint("--bg-main", 0.45)};
+  --chat-input-bg: #d4d4d4;
+  --omnibox-ghost-accent: var(--blue-strong);
+}
+*, *::before, *::after {
+  box-sizing: border-box;
+  margin: 0;
+  padding: 0;
+  font-family: -apple-system, BlinkMacSystemFont, 'Segoe UI', system-ui, sans-serif;
+}
+input, button, textarea, select { font: inherit; }
+button { cursor: default; }
+*:focus, *:focus-visible { outline: none; }
+`;

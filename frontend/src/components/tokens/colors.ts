@@ -1,0 +1,27 @@
+/** A colour role, thinned. */
+export function tint(role: string, alpha: number): string {
+  return `color-mix(in srgb, var(${role}) ${Math.round(alpha * 100)}%, transparent)`;
+}
+
+export const secondaryTextColor = "var(--text-secondary)";
+
+export const menuColors = {
+  text: "var(--text-primary)",
+  textMuted: "var(--text-muted)",
+  textDanger: "var(--error)",
+  separator: "var(--fill-hover)",
+  hover: "var(--fill-hover)",
+};
+
+export const iconColors = {
+  blue: "var(--blue)",
+  cyan: "var(--cyan)",
+  purple: "var(--purple)",
+  white: "var(--text-primary)",
+  green: "var(--success)",
+  pillBg: "var(--fill-subtle)",
+  pillHoverBg: "var(--fill-hover)",
+  iconDefault: "var(--text-secondary)",
+  orangeBg: tint("--orange", 0.12),
+  blueBg: tint("--blue", 0.15),
+};

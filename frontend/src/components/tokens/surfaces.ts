@@ -1,0 +1,66 @@
+import { css, keyframes } from "styled-components";
+
+/** Tooltips and other floating glass. */
+export const glassSurface = css`
+  background: var(--glass-bg);
+  backdrop-filter: blur(20px) saturate(150%);
+  border: 0.5px solid var(--fill-hover);
+  border-top-color: var(--border-strong);
+  border-left-color: var(--border-strong);
+  box-shadow: 0 10px 40px var(--scrim), 0 0 0 0.5px var(--scrim);
+`;
+
+export const glassIn = keyframes`
+  from { opacity: 0; transform: scale(0.96); }
+`;
+
+const dropdownIn = keyframes`
+  from { opacity: 0; transform: translateY(-2px) scale(0.96); }
+`;
+
+const dropdownOut = keyframes`
+  to { opacity: 0; transform: scale(0.96); }
+`;
+
+/** In-page dropdown menus. The doubled selector wins over the background of the menu primitive. */
+export const glassDropdownSurface = css`
+  && {
+    ${glassSurface}
+  }
+  pointer-events: auto;
+  -webkit-app-region: no-drag;
+  transform-origin: var(--radix-dropdown-menu-content-transform-origin, top left);
+  overflow: clip;
+  isolation: isolate;
+  animation: ${dropdownIn} 140ms cubic-bezier(0.16, 1, 0.3, 1);
+
+  &[data-state="closed"] {
+    animation: ${dropdownOut} 100ms ease-in forwards;
+  }
+`;
+
+const grainedSurfaces = new Set(["sidebar"]);
+
+const grain = encodeURIComponent(
+  `<svg xmlns="http://www.w3.org/2000/svg" width="200" height="200"><filter id="n"><feTurbulence type="fractalNoise" baseFrequency="0.8" numOctaves="2" stitchTiles="stitch"/><feColorMatrix type="saturate" values="0"/></filter><rect width="200" height="200" filter="url(#n)"/></svg>`,
+);
+
+/** A film of grain over a surface that has one; nothing over others. */
+export function surfaceGrain(surface: string, layer: number, opacity: number) {
+  if (!grainedSurfaces.has(surface)) return null;
+  return css`
+    &::after {
+      content: "";
+      position: absolute;
+      inset: 0;
+      z-index: ${layer};
+      pointer-events: none;
+      background: url("data:image/svg+xml,${grain}") 0 0 / 200px;
+      mix-blend-mode: screen;
+      opacity: ${opacity};
+    }
+    :root[data-theme="light"] &::after {
+      mix-blend-mode: multiply;
+    }
+  `;
+}

@@ -1,0 +1,54 @@
+import type { Messages } from "@lingui/core";
+import { i18n } from "./i18n.ts";
+import { DEFAULT_LOCALE, matchLocale } from "./supported-locales.ts";
+
+/** The translated messages of a language by id. */
+export type MessageCatalog = Messages;
+
+type CatalogLoader = () => Promise<{ messages: MessageCatalog }>;
+
+const catalogFiles = import.meta.glob<{ messages: MessageCatalog }>("../../locales/*.po");
+
+export const CATALOG_LOADERS: Record<string, CatalogLoader> = Object.fromEntries(
+  Object.entries(catalogFiles).map(([path, load]) => [path.replace(/^.*\/|\.po$/g, ""), load]),
+);
+
+const CATALOG_CACHE = new Map<string, MessageCatalog>([[DEFAULT_LOCALE, {}]]);
+
+export function hasCatalog(code: string): boolean {
+  return CATALOG_CACHE.has(code) || code in CATALOG_LOADERS;
+}
+
+/** The locale that activation uses for a language tag. */
+export function resolveLocale(tag: string | null | undefined): string {
+  const match = matchLocale(tag, true);
+  return hasCatalog(match) ? match : DEFAULT_LOCALE;
+}
+
+/**
+ * Makes the locale nearest to the tag the active one and answers its code. With a loaded catalogue
+ * this has happened when the call returns; a catalogue that fails to load changes nothing.
+ */
+export async function activateLocale(tag: string | null | undefined): Promise<string> {
+  const code = resolveLocale(tag);
+  let catalog = CATALOG_CACHE.get(code);
+  if (!catalog) {
+    catalog = (await (CATALOG_LOADERS[code] as CatalogLoader)()).messages;
+    CATALOG_CACHE.set(code, catalog);
+  }
+  i18n.loadAndActivate({ locale: code, messages: catalog });
+  return code;
+}
+
+/** Activates the page's first locale: the stored one, else the device's, else English. */
+export async function bootstrapLocale(
+  readStored: () => string | null,
+  detectDevice: () => string | null,
+): Promise<void> {
+  try {
+    await activateLocale(readStored() || detectDevice());
+  } catch (error) {
+    console.error("[locale] loading the catalogue failed:", error);
+    await activateLocale(DEFAULT_LOCALE);
+  }
+}

@@ -1,0 +1,82 @@
+import { afterEach, expect, it, vi } from "vitest";
+import { activateLocale, bootstrapLocale, CATALOG_LOADERS, resolveLocale } from "./catalogs.ts";
+import { COMMON_MESSAGES } from "./common-messages.ts";
+import { i18n, translate } from "./i18n.ts";
+import { deletedItemMessage } from "./item-messages.ts";
+import { localeSearchTerms, matchLocale } from "./supported-locales.ts";
+
+const loaders = { ...CATALOG_LOADERS };
+
+afterEach(async () => {
+  Object.assign(CATALOG_LOADERS, loaders);
+  await activateLocale("en");
+});
+
+it.each([
+  [null, "en"],
+  ["", "en"],
+  ["xx-YY", "en"],
+  ["EN-us", "en"],
+  ["pt-BR", "pt"],
+  ["zh-TW", "zh-Hans"],
+  ["zh-hant", "zh-Hant"],
+  ["en-XX", "en"],
+])("resolves the tag %s to %s", (tag, code) => {
+  expect(resolveLocale(tag)).toBe(code);
+});
+
+it("offers the pseudo locale only where asked", () => {
+  expect(matchLocale("en-xx", true)).toBe("en-XX");
+  expect(matchLocale("en-xx", false)).toBe("en");
+});
+
+it("translates, and shows English where a catalogue has no text", async () => {
+  expect(translate(COMMON_MESSAGES.retry)).toBe("Retry");
+  await activateLocale("de-AT");
+  expect(translate(COMMON_MESSAGES.retry)).toBe("Wiederholen");
+  await activateLocale("fr");
+  expect(translate(COMMON_MESSAGES.retry)).toBe("Retry");
+  expect(deletedItemMessage("a.txt")).toBe('Deleted "a.txt"');
+});
+
+it("loads a catalogue once and keeps the active locale when loading fails", async () => {
+  const load = vi.fn().mockRejectedValueOnce(new Error("offline"));
+  load.mockResolvedValue({ messages: {} });
+  CATALOG_LOADERS.it = load;
+
+  await expect(activateLocale("it")).rejects.toThrow("offline");
+  expect(i18n.locale).toBe("en");
+  await activateLocale("it");
+  await activateLocale("en");
+  void activateLocale("it");
+  expect(i18n.locale).toBe("it");
+  expect(load).toHaveBeenCalledTimes(2);
+});
+
+it("starts in the stored language, else the device's, and in English when it cannot load", async () => {
+  await bootstrapLocale(
+    () => "de",
+    () => "fr",
+  );
+  expect(i18n.locale).toBe("de");
+  await bootstrapLocale(
+    () => null,
+    () => "fr-CH",
+  );
+  expect(i18n.locale).toBe("fr");
+
+  CATALOG_LOADERS.nl = () => Promise.reject(new Error("offline"));
+  const log = vi.spyOn(console, "error").mockImplementation(() => {});
+  await bootstrapLocale(
+    () => "nl",
+    () => null,
+  );
+  expect(i18n.locale).toBe("en");
+  log.mockRestore();
+});
+
+it("finds a language by its names in the offered languages", () => {
+  expect(localeSearchTerms("de")).toEqual(
+    expect.arrayContaining(["de", "German", "Deutsch", "allemand", "ドイツ語"]),
+  );
+});

@@ -1,0 +1,145 @@
+import { expect, it, vi } from "vitest";
+import type { Disposer } from "./disposers.ts";
+import {
+  AuthPlaceholder,
+  type AuthTokenResult,
+  DbPlaceholder,
+  SessionPlaceholder,
+} from "./placeholders.ts";
+import { EmptyModule } from "./runtime-module.ts";
+import type { StoreFactories } from "./runtime-stores.ts";
+import { testRuntime } from "./testing.ts";
+
+it("starts once for all callers, and again after a failure", async () => {
+  const session = new SessionPlaceholder();
+  const init = vi.spyOn(session, "init").mockImplementationOnce(() => {
+    throw new Error("no storage");
+  });
+  const runtime = testRuntime({ session: () => session });
+
+  await expect(runtime.init()).rejects.toThrow("no storage");
+  expect(runtime.initialized).toBe(false);
+  await Promise.all([runtime.init(), runtime.init()]);
+  await runtime.init();
+  expect(runtime.initialized).toBe(true);
+  expect(init).toHaveBeenCalledTimes(2);
+});
+
+it("reports how long the stores took, the slowest first", async () => {
+  const busy = () => {
+    const end = performance.now() + 3;
+    while (performance.now() < end);
+  };
+  const slow = new EmptyModule();
+  slow.init = busy;
+  const capture = vi.fn();
+  const analytics = { identify() {}, capture, captureException() {}, reset() {} };
+  await testRuntime({ computer: () => slow }, { analytics }).init();
+
+  const [event, figures] = capture.mock.calls[0] as [string, Record<string, unknown>];
+  expect(event).toBe("boot_perf:runtime.init.stores");
+  expect(figures).toMatchObject({ slowest: "computer" });
+  expect(figures.topJson).toContain("await:session.init");
+  await vi.waitFor(() =>
+    expect(capture).toHaveBeenLastCalledWith(
+      "boot_perf:runtime.init.microtasks",
+      expect.objectContaining({ firstHopJson: expect.any(String) }),
+    ),
+  );
+});
+
+it("shows a batch of sync errors as one toast", async () => {
+  class FailingDb extends DbPlaceholder {
+    report: Parameters<DbPlaceholder["onSyncError"]>[0] = () => {};
+    override onSyncError(listener: typeof this.report): Disposer {
+      this.report = listener;
+      return () => {};
+    }
+  }
+  const db = new FailingDb();
+  const runtime = testRuntime({ db: () => db });
+  await runtime.init();
+  db.report([{ message: "" }, {}]);
+  expect(runtime.toast.messages).toHaveLength(0);
+  db.report([{ message: "No access" }, {}, { message: "Too large" }]);
+  expect(runtime.toast.messages).toMatchObject([
+    { type: "error", message: "No access, Too large" },
+  ]);
+});
+
+it("tells the service's own addresses from others", () => {
+  const runtime = testRuntime();
+  expect(runtime.isApiUrl("https://api.test/files/a?b=c")).toBe(true);
+  expect(runtime.isApiUrl("https://api.test.evil.example/")).toBe(false);
+  expect(runtime.isApiUrl("not an address")).toBe(false);
+  expect(runtime.apiPathFromUrl("https://api.test/files/a?b=c")).toBe("/files/a?b=c");
+});
+
+it("fails a preview with the service's own words", async () => {
+  const answers = [
+    Response.json({ error: "File is gone" }, { status: 404 }),
+    new Response("<html>", { status: 502 }),
+  ];
+  const runtime = testRuntime({}, { fetch: async () => answers.shift() as Response });
+  const preview = () => runtime.downloadFileForPreview("https://api.test/files/a");
+  await expect(preview()).rejects.toThrow("File is gone");
+  await expect(preview()).rejects.toThrow("Server error (502)");
+});
+
+/** A signed-in page whose sync connection is down and whose token comes as the test says. */
+async function hiddenPage(answer: AuthTokenResult) {
+  class Auth extends AuthPlaceholder {
+    token: string | null = null;
+    notify = () => {};
+    override getAuthToken = () => this.token;
+    override initTokenResult = async () => answer;
+    override subscribe(listener: () => void): Disposer {
+      this.notify = listener;
+      return () => {
+        this.notify = () => {};
+      };
+    }
+  }
+  class Session extends SessionPlaceholder {
+    override readonly user = { id: "anna" };
+    override signOutInvalidSession = vi.fn(async () => {});
+  }
+  const auth = new Auth();
+  const db = new DbPlaceholder();
+  const connect = vi.spyOn(db, "connect");
+  const stores: Partial<StoreFactories> = { db: () => db, session: () => new Session() };
+  const runtime = testRuntime(stores, { auth });
+  let show = () => {};
+  runtime.onBecameVisible = (listener) => {
+    show = listener;
+    return () => {};
+  };
+  await runtime.init();
+  return { auth, connect, runtime, show: () => show() };
+}
+
+it("connects sync again when the page becomes visible", async () => {
+  const { connect, show } = await hiddenPage({ ok: true, token: "t" });
+  show();
+  show();
+  await vi.waitFor(() => expect(connect).toHaveBeenCalledTimes(1));
+});
+
+it("waits for the next token when the service could not give one", async () => {
+  const { auth, connect, show } = await hiddenPage({ ok: false, reason: "transient-error" });
+  show();
+  await new Promise((resolve) => setTimeout(resolve));
+  auth.notify();
+  expect(connect).not.toHaveBeenCalled();
+  auth.token = "t";
+  auth.notify();
+  auth.notify();
+  expect(connect).toHaveBeenCalledTimes(1);
+});
+
+it("ends a session that the service no longer knows", async () => {
+  const { connect, runtime, show } = await hiddenPage({ ok: false, reason: "unauthenticated" });
+  show();
+  await vi.waitFor(() => expect(runtime.session.signOutInvalidSession).toHaveBeenCalled());
+  expect(connect).not.toHaveBeenCalled();
+});

@@ -1,0 +1,130 @@
+import { translate } from "../locale/i18n.ts";
+import { SHARED_MESSAGES } from "../locale/shared-messages.ts";
+import { Disposers } from "./disposers.ts";
+import { type CachedAsset, PlatformHooks } from "./platform-hooks.ts";
+import { type AnalyticsClient, silentAnalytics } from "./reporting/analytics-client.ts";
+import { type RuntimeLogger, silentLogger } from "./reporting/runtime-logger.ts";
+import type { RuntimeOptions } from "./runtime-options.ts";
+import { type StoreFactories, type StoreName, storeFactories } from "./runtime-stores.ts";
+import { StartTimes } from "./start-times.ts";
+import type { RuntimeStorage } from "./storage/runtime-storage.ts";
+import { CLOSE_ORDER, INIT_ORDER } from "./store-orders.ts";
+import { VisibilityReconnect } from "./visibility-reconnect.ts";
+
+/** The root of a page: holds every store, and starts and stops them in a fixed order. */
+export class AppRuntime extends PlatformHooks {
+  readonly auth: RuntimeOptions["auth"];
+  readonly storage: RuntimeStorage;
+  readonly baseStorage: RuntimeStorage;
+  readonly env: string;
+  readonly fetch: typeof globalThis.fetch;
+  readonly daemonLaunched: boolean;
+  readonly analytics: AnalyticsClient;
+  readonly logger: RuntimeLogger;
+  /** The shell window's id; empty in a browser. */
+  readonly windowId: string = "";
+
+  private isInitialized = false;
+  private initInFlight: Promise<void> | null = null;
+  /** What runs until the runtime closes. */
+  protected readonly disposers = new Disposers();
+
+  constructor(options: RuntimeOptions, platformStores: Partial<StoreFactories> = {}) {
+    super();
+    this.auth = options.auth;
+    this.storage = options.storage;
+    this.baseStorage = options.baseStorage ?? options.storage;
+    this.env = options.env;
+    this.fetch = options.fetch ?? globalThis.fetch.bind(globalThis);
+    this.daemonLaunched = options.daemonLaunched ?? false;
+    this.analytics = options.analytics ?? silentAnalytics;
+    this.logger = options.logger ?? silentLogger;
+
+    const stores = this as Record<StoreName, unknown>;
+    for (const [name, make] of Object.entries({ ...storeFactories, ...platformStores })) {
+      stores[name as StoreName] = make(this, options);
+    }
+  }
+
+  get initialized(): boolean {
+    return this.isInitialized;
+  }
+
+  /** Starts the runtime once; callers that come while it starts share the one run. */
+  async init(): Promise<void> {
+    if (this.isInitialized) return;
+    this.initInFlight ??= this.start()
+      .then(() => {
+        this.isInitialized = true;
+      })
+      .finally(() => {
+        this.initInFlight = null;
+      });
+    await this.initInFlight;
+  }
+
+  close(): void {
+    this.disposers.dispose();
+    for (const name of CLOSE_ORDER) this[name].close();
+    void this.db.resetEngine();
+    this.isInitialized = false;
+  }
+
+  apiRequestHeaders(): Record<string, string> {
+    return {
+      ...this.auth.getAuthHeaders(),
+      "Accept-Language": this.locale.currentLocale || "en",
+    };
+  }
+
+  isApiUrl(url: string): boolean {
+    return URL.canParse(url) && new URL(url).origin === new URL(this.api.baseUrl).origin;
+  }
+
+  apiPathFromUrl(url: string): string {
+    const { pathname, search } = new URL(url);
+    return pathname + search;
+  }
+
+  async downloadFileForPreview(
+    url: string,
+    _cacheKey?: string,
+    signal?: AbortSignal,
+  ): Promise<CachedAsset> {
+    const response = await (this.isApiUrl(url)
+      ? this.api.fetch(this.apiPathFromUrl(url), { signal })
+      : this.fetch(url, { signal }));
+    if (!response.ok) {
+      const body = await response.json().catch(() => null);
+      throw new Error(body?.error || `Server error (${response.status})`);
+    }
+    const blob = await response.blob();
+    if (!URL.createObjectURL) throw new Error(translate(SHARED_MESSAGES.binaryPreviewUnsupported));
+    return { uri: URL.createObjectURL(blob), contentType: response.headers.get("content-type") };
+  }
+
+  /** The whole start; it runs again after a failure. */
+  protected async start(): Promise<void> {
+    const times = new StartTimes(this.analytics);
+    await times.awaitStep("storage.whenReady", () => this.storage.whenReady?.());
+    await times.awaitStep("session.init", () => this.session.init());
+    await times.awaitStep("db.init", () => this.db.init());
+    for (const name of INIT_ORDER) times.step(name, () => this[name].init());
+    times.report();
+
+    const reconnect = new VisibilityReconnect(this);
+    this.disposers.add(
+      this.db.onSyncError((errors) => this.showSyncErrors(errors)),
+      this.onBecameVisible(() => reconnect.onVisible()),
+      () => reconnect.close(),
+    );
+  }
+
+  private showSyncErrors(errors: { message?: string }[]): void {
+    const text = errors
+      .map(({ message }) => message)
+      .filter(Boolean)
+      .join(", ");
+    if (text) this.toast.error(text);
+  }
+}

@@ -1,0 +1,16 @@
+export type Disposer = () => void;
+
+/** Collects what a store has started, so that its `close` ends all of it. */
+export class Disposers {
+  private held: Disposer[] = [];
+
+  add(...disposers: (Disposer | null)[]): void {
+    for (const disposer of disposers) if (disposer) this.held.push(disposer);
+  }
+
+  dispose(): void {
+    const held = this.held;
+    this.held = [];
+    for (const disposer of held) disposer();
+  }
+}

@@ -1,0 +1,71 @@
+import { reaction } from "mobx";
+import type { EffectiveTheme } from "../../theme/theme-mode.ts";
+import { AppRuntime } from "../app-runtime.ts";
+import type { Disposer } from "../disposers.ts";
+import { type DeviceLocation, readDeviceLocation } from "./device-location.ts";
+import { applyTheme, readSystemColorScheme, watchSystemColorScheme } from "./document-theme.ts";
+import { downloadPageFile } from "./download-page-file.ts";
+
+declare global {
+  interface Window {
+    /** For developers and automated drivers. */
+    __TOVANE_RUNTIME__?: AppRuntime;
+  }
+}
+
+/** What a page answers alike inside the desktop program and in an ordinary browser. */
+export class PageRuntime extends AppRuntime {
+  override detectDeviceLocale(): string | null {
+    return navigator.language || null;
+  }
+
+  override detectColorScheme(): EffectiveTheme {
+    return readSystemColorScheme();
+  }
+
+  override addColorSchemeListener(listener: (scheme: EffectiveTheme) => void): Disposer {
+    return watchSystemColorScheme(listener);
+  }
+
+  override fetchDeviceLocation(): Promise<DeviceLocation | null> {
+    return readDeviceLocation();
+  }
+
+  override scheduleFrame(callback: () => void): void {
+    requestAnimationFrame(callback);
+  }
+
+  override onBecameVisible(listener: () => void): Disposer {
+    const report = () => {
+      if (document.visibilityState === "visible") listener();
+    };
+    document.addEventListener("visibilitychange", report);
+    return () => document.removeEventListener("visibilitychange", report);
+  }
+
+  override addNetworkListener(onOffline: () => void, onOnline: () => void): Disposer {
+    window.addEventListener("offline", onOffline);
+    window.addEventListener("online", onOnline);
+    return () => {
+      window.removeEventListener("offline", onOffline);
+      window.removeEventListener("online", onOnline);
+    };
+  }
+
+  override downloadFile(fileName: string, data: string, contentType?: string): void {
+    downloadPageFile(fileName, data, contentType);
+  }
+
+  override async prompt(title: string, message = "", defaultValue = ""): Promise<string | null> {
+    return window.prompt(message || title, defaultValue);
+  }
+
+  protected override async start(): Promise<void> {
+    window.__TOVANE_RUNTIME__ = this;
+    await this.accounts.init();
+    await super.start();
+    this.disposers.add(
+      reaction(() => this.theme.effectiveMode, applyTheme, { fireImmediately: true }),
+    );
+  }
+}

@@ -1,0 +1,112 @@
+import { i18n } from "../locale/i18n.ts";
+import type { ThemeMode } from "../theme/theme-mode.ts";
+import type { AppRuntime } from "./app-runtime.ts";
+import type { Disposer } from "./disposers.ts";
+import { EmptyModule } from "./runtime-module.ts";
+
+// Stores that are still to come, as far as others read them: the state of a signed-out page. Each
+// goes when its store takes its place in `runtime-stores.ts`.
+
+export type AuthTokenResult =
+  | { ok: true; token: string }
+  | { ok: false; reason: "unauthenticated" | "transient-error" | "offline" };
+
+export class AuthPlaceholder {
+  getAuthToken(): string | null {
+    return null;
+  }
+
+  getAuthHeaders(): Record<string, string> {
+    return {};
+  }
+
+  async initTokenResult(): Promise<AuthTokenResult> {
+    return { ok: false, reason: "unauthenticated" };
+  }
+
+  subscribe(_listener: () => void): Disposer {
+    return () => {};
+  }
+}
+
+export class ApiPlaceholder extends EmptyModule {
+  constructor(
+    readonly baseUrl: string,
+    private readonly runtime: AppRuntime,
+  ) {
+    super();
+  }
+
+  fetch(path: string, init?: RequestInit): Promise<Response> {
+    const headers = this.runtime.apiRequestHeaders();
+    return this.runtime.fetch(this.baseUrl + path, { ...init, headers });
+  }
+}
+
+export class SessionPlaceholder extends EmptyModule {
+  readonly isLoading: boolean = false;
+  readonly user: { id: string } | null = null;
+  readonly isLoggedInAsUser: boolean = false;
+  readonly canAccessApp: boolean = false;
+  /** Why the start of a user's session failed. */
+  readonly startupError: Error | null = null;
+
+  async signOutInvalidSession(): Promise<void> {}
+}
+
+export class DbPlaceholder extends EmptyModule {
+  async connect(): Promise<void> {}
+  async reconnect(): Promise<void> {}
+  async resetEngine(): Promise<void> {}
+
+  onSyncError(_listener: (errors: { message?: string }[]) => void): Disposer {
+    return () => {};
+  }
+}
+
+export class SyncStatusPlaceholder extends EmptyModule {
+  readonly connected: boolean = false;
+  readonly connecting: boolean = false;
+}
+
+export class UserPreferencesPlaceholder extends EmptyModule {
+  readonly loaded: boolean = false;
+  readonly row: { theme_mode: string | null } | null = null;
+
+  setThemeMode(_mode: ThemeMode): void {}
+}
+
+export class LocalePlaceholder extends EmptyModule {
+  get currentLocale(): string {
+    return i18n.locale;
+  }
+}
+
+export class WindowsPlaceholder extends EmptyModule {
+  readonly appWindowTitle: string | null = null;
+}
+
+export class UrlIntakePlaceholder extends EmptyModule {
+  captureLaunchUrl(_url: string): void {}
+}
+
+class Evictor {
+  async evictAll(): Promise<void> {}
+}
+
+export class DrivePlaceholder extends EmptyModule {
+  readonly cache = { eviction: new Evictor() };
+}
+
+export class ThreadPlaceholder extends EmptyModule {
+  readonly localMessageCacheEvictor = new Evictor();
+}
+
+interface TabReference {
+  id: string;
+}
+
+export class PanesPlaceholder extends EmptyModule {
+  readonly chat: { tab: TabReference | null; focused: boolean } = { tab: null, focused: false };
+  readonly activePane: { activeTab: TabReference | null } = { activeTab: null };
+}

@@ -1,0 +1,149 @@
+import { DOWNLOAD_URL } from "../settings/public-addresses.ts";
+import type { EffectiveTheme } from "../theme/theme-mode.ts";
+import type { Disposer } from "./disposers.ts";
+import type { DeviceLocation } from "./page/device-location.ts";
+import type { RuntimeStores } from "./runtime-stores.ts";
+import { RuntimeUtils } from "./runtime-utils.ts";
+
+export type PlatformKind = "web" | "desktop" | "mobile";
+
+export interface ConfirmOptions {
+  title: string;
+  description: string;
+  confirmLabel?: string;
+  danger?: boolean;
+}
+
+export interface CachedAsset {
+  uri: string;
+  contentType: string | null;
+}
+
+/** Carries the types of the stores; the runtime's constructor fills them in from a list. */
+const StoreHolder = class {} as new () => RuntimeStores;
+
+/**
+ * What shared code asks of the platform. The answers here are those of a platform that offers
+ * nothing; the runtime of a platform overrides what it can do.
+ */
+export class PlatformHooks extends StoreHolder {
+  utils = new RuntimeUtils();
+
+  readonly platform: PlatformKind = "web";
+  readonly singleTab: boolean = false;
+  /** Whether the embedded browser is offered. */
+  readonly canBrowse: boolean = true;
+  readonly hasSignedOutShell: boolean = true;
+  readonly suggestionsEnabled: boolean = false;
+  readonly webSuggestEnabled: boolean = true;
+  readonly canControlLocalComputer: boolean = false;
+  readonly previewDevToolsAvailable: boolean = false;
+  readonly onboardingAsksForChatApp: boolean = true;
+  readonly defaultBrowserAvailable: boolean = false;
+  readonly isLocalMountAvailable: boolean = false;
+
+  canOpenTab(type: string): boolean {
+    return type !== "browser" || this.canBrowse;
+  }
+
+  /** Runs after a sign-out. */
+  afterLogOut(): void {}
+
+  openDownloadApp(_kind?: string): void {
+    this.utils.openUrl(DOWNLOAD_URL);
+  }
+
+  detectDeviceLocale(): string | null {
+    return null;
+  }
+
+  detectColorScheme(): EffectiveTheme {
+    return "dark";
+  }
+
+  addColorSchemeListener(_listener: (scheme: EffectiveTheme) => void): Disposer {
+    return () => {};
+  }
+
+  async fetchDeviceLocation(): Promise<DeviceLocation | null> {
+    return null;
+  }
+
+  /** Runs the callback before the next paint. */
+  scheduleFrame(callback: () => void): void {
+    setTimeout(callback, 0);
+  }
+
+  /** Null where the platform does not tell. */
+  onBecameVisible(_listener: () => void): Disposer | null {
+    return null;
+  }
+
+  addNetworkListener?(onOffline: () => void, onOnline: () => void): Disposer;
+
+  onActiveTabChanged?(): void;
+
+  focusPaneInput(_paneId: string): void {}
+
+  createLiveSessionSocket(url: string): WebSocket {
+    return new WebSocket(url);
+  }
+
+  localAppPreviewUrl?(slot: {
+    checkoutComputerId: string;
+    slotLoopbackIp: string;
+    slotProxyPort: number;
+  }): string | null;
+
+  copyToClipboard(_text: string): void {}
+
+  shareText(_text: string): void {}
+
+  /** Saves text, or what a URL holds, as a file of the user's. */
+  downloadFile(_fileName: string, _data: string, _contentType?: string): void {}
+
+  exportHtmlToPdf(_html: string, _fileName: string): void {}
+
+  async confirm(_options: ConfirmOptions): Promise<boolean> {
+    return true;
+  }
+
+  async prompt(_title: string, _message?: string, _defaultValue?: string): Promise<string | null> {
+    return null;
+  }
+
+  async readCachedAsset(_id: string): Promise<string | null> {
+    return null;
+  }
+
+  async writeCachedAsset(_id: string, _blob: Blob, _contentType: string): Promise<string | null> {
+    return null;
+  }
+
+  async cacheRemoteAsset(_id: string, _url: string): Promise<CachedAsset | null> {
+    return null;
+  }
+
+  async deleteCachedAsset(_id: string): Promise<void> {}
+
+  releaseCachedAssetUri(_uri: string): void {}
+
+  registerAppIdentityToken(_key: string, _token: string, _ttlMs: number): void {}
+
+  /** Without a key every token goes. */
+  clearAppIdentityToken(_key?: string): void {}
+
+  async defaultBrowserIsDefault(): Promise<boolean> {
+    return false;
+  }
+
+  async defaultBrowserRequestDefault(): Promise<boolean> {
+    return false;
+  }
+
+  async defaultBrowserOpenSystemSettings(): Promise<void> {}
+
+  buildLocalMediaUrl(_path: string, _mimeType: string): string | null {
+    return null;
+  }
+}

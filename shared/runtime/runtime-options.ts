@@ -1,0 +1,20 @@
+import type { AuthPlaceholder } from "./placeholders.ts";
+import type { AnalyticsClient } from "./reporting/analytics-client.ts";
+import type { RuntimeLogger } from "./reporting/runtime-logger.ts";
+import type { RuntimeStorage } from "./storage/runtime-storage.ts";
+
+export interface RuntimeOptions {
+  auth: AuthPlaceholder;
+  /** For keys that belong to this window. */
+  storage: RuntimeStorage;
+  /** For keys that all windows of the page's origin share; `storage` unless given. */
+  baseStorage?: RuntimeStorage;
+  env: string;
+  /** For requests that do not go to the service's API. */
+  fetch?: typeof globalThis.fetch;
+  /** Whether the local daemon started the program, so that the window runs this device's session. */
+  daemonLaunched?: boolean;
+  analytics?: AnalyticsClient;
+  logger?: RuntimeLogger;
+  apiUrl: string;
+}

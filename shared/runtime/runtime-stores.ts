@@ -1,0 +1,207 @@
+import type { AppRuntime } from "./app-runtime.ts";
+import { DebugStore } from "./dev-tools/debug-store.ts";
+import { DevToolsRegistry } from "./dev-tools/dev-tools-registry.ts";
+import { ToastStore } from "./notices/toast-store.ts";
+import {
+  ApiPlaceholder,
+  DbPlaceholder,
+  DrivePlaceholder,
+  LocalePlaceholder,
+  PanesPlaceholder,
+  SessionPlaceholder,
+  SyncStatusPlaceholder,
+  ThreadPlaceholder,
+  UrlIntakePlaceholder,
+  UserPreferencesPlaceholder,
+  WindowsPlaceholder,
+} from "./placeholders.ts";
+import { EmptyModule } from "./runtime-module.ts";
+import type { RuntimeOptions } from "./runtime-options.ts";
+import { ThemeStore } from "./theme/theme-store.ts";
+
+/** The stores of a page; each is a property of its runtime. */
+export interface RuntimeStores {
+  server: EmptyModule;
+  api: ApiPlaceholder;
+  instant: EmptyModule;
+  mux: EmptyModule;
+  toolMux: EmptyModule;
+  debug: DebugStore;
+  drive: DrivePlaceholder;
+  fs: EmptyModule;
+  thread: ThreadPlaceholder;
+  broadcast: EmptyModule;
+  search: EmptyModule;
+  actions: EmptyModule;
+  mentions: EmptyModule;
+  toast: ToastStore;
+  authFlow: EmptyModule;
+  accountGate: EmptyModule;
+  syncStatus: SyncStatusPlaceholder;
+  unread: EmptyModule;
+  currentDeviceState: EmptyModule;
+  userPreferences: UserPreferencesPlaceholder;
+  announcements: EmptyModule;
+  incognito: EmptyModule;
+  computerSettings: EmptyModule;
+  appLifecycle: EmptyModule;
+  liveSession: EmptyModule;
+  apiKeys: EmptyModule;
+  apps: EmptyModule;
+  security: EmptyModule;
+  vault: EmptyModule;
+  connections: EmptyModule;
+  onboarding: EmptyModule;
+  storages: EmptyModule;
+  databases: EmptyModule;
+  secretCollections: EmptyModule;
+  databaseCredentials: EmptyModule;
+  automations: EmptyModule;
+  ambient: EmptyModule;
+  support: EmptyModule;
+  files: EmptyModule;
+  send: EmptyModule;
+  preview: EmptyModule;
+  hoverPreview: EmptyModule;
+  terminalSessionCache: EmptyModule;
+  notification: EmptyModule;
+  updates: EmptyModule;
+  membership: EmptyModule;
+  settings: EmptyModule;
+  customize: EmptyModule;
+  browserHistory: EmptyModule;
+  bookmarks: EmptyModule;
+  defaultBrowser: EmptyModule;
+  recents: EmptyModule;
+  homeScreen: EmptyModule;
+  passwordFill: EmptyModule;
+  browserChallenge: EmptyModule;
+  omnibox: EmptyModule;
+  browserImport: EmptyModule;
+  modelPreferences: EmptyModule;
+  urlIntake: UrlIntakePlaceholder;
+  externalAuth: EmptyModule;
+  assetCache: EmptyModule;
+  sync: EmptyModule;
+  locale: LocalePlaceholder;
+  theme: ThemeStore;
+  agentContext: EmptyModule;
+  location: EmptyModule;
+  health: EmptyModule;
+  changes: EmptyModule;
+  agents: EmptyModule;
+  memoryPressure: EmptyModule;
+  tabs: EmptyModule;
+  windows: WindowsPlaceholder;
+  recentlyClosed: EmptyModule;
+  session: SessionPlaceholder;
+  space: EmptyModule;
+  computer: EmptyModule;
+  terminal: EmptyModule;
+  browser: EmptyModule;
+  audio: EmptyModule;
+  wallpaperGate: EmptyModule;
+  shell: EmptyModule;
+  db: DbPlaceholder;
+  accounts: EmptyModule;
+  panes: PanesPlaceholder;
+  devTools: DevToolsRegistry;
+}
+
+export type StoreName = keyof RuntimeStores;
+
+export type StoreFactories = {
+  [Name in StoreName]: (runtime: AppRuntime, options: RuntimeOptions) => RuntimeStores[Name];
+};
+
+/**
+ * Makes each store, in the order of creation. A constructor finds no other store on the runtime;
+ * a platform's runtime hands in factories of its own for the stores that it does differently.
+ */
+export const storeFactories: StoreFactories = {
+  server: () => new EmptyModule(),
+  api: (runtime, options) => new ApiPlaceholder(options.apiUrl, runtime),
+  instant: () => new EmptyModule(),
+  mux: () => new EmptyModule(),
+  toolMux: () => new EmptyModule(),
+  debug: () => new DebugStore(),
+  drive: () => new DrivePlaceholder(),
+  fs: () => new EmptyModule(),
+  thread: () => new ThreadPlaceholder(),
+  broadcast: () => new EmptyModule(),
+  search: () => new EmptyModule(),
+  actions: () => new EmptyModule(),
+  mentions: () => new EmptyModule(),
+  toast: () => new ToastStore(),
+  authFlow: () => new EmptyModule(),
+  accountGate: () => new EmptyModule(),
+  syncStatus: () => new SyncStatusPlaceholder(),
+  unread: () => new EmptyModule(),
+  currentDeviceState: () => new EmptyModule(),
+  userPreferences: () => new UserPreferencesPlaceholder(),
+  announcements: () => new EmptyModule(),
+  incognito: () => new EmptyModule(),
+  computerSettings: () => new EmptyModule(),
+  appLifecycle: () => new EmptyModule(),
+  liveSession: () => new EmptyModule(),
+  apiKeys: () => new EmptyModule(),
+  apps: () => new EmptyModule(),
+  security: () => new EmptyModule(),
+  vault: () => new EmptyModule(),
+  connections: () => new EmptyModule(),
+  onboarding: () => new EmptyModule(),
+  storages: () => new EmptyModule(),
+  databases: () => new EmptyModule(),
+  secretCollections: () => new EmptyModule(),
+  databaseCredentials: () => new EmptyModule(),
+  automations: () => new EmptyModule(),
+  ambient: () => new EmptyModule(),
+  support: () => new EmptyModule(),
+  files: () => new EmptyModule(),
+  send: () => new EmptyModule(),
+  preview: () => new EmptyModule(),
+  hoverPreview: () => new EmptyModule(),
+  terminalSessionCache: () => new EmptyModule(),
+  notification: () => new EmptyModule(),
+  updates: () => new EmptyModule(),
+  membership: () => new EmptyModule(),
+  settings: () => new EmptyModule(),
+  customize: () => new EmptyModule(),
+  browserHistory: () => new EmptyModule(),
+  bookmarks: () => new EmptyModule(),
+  defaultBrowser: () => new EmptyModule(),
+  recents: () => new EmptyModule(),
+  homeScreen: () => new EmptyModule(),
+  passwordFill: () => new EmptyModule(),
+  browserChallenge: () => new EmptyModule(),
+  omnibox: () => new EmptyModule(),
+  browserImport: () => new EmptyModule(),
+  modelPreferences: () => new EmptyModule(),
+  urlIntake: () => new UrlIntakePlaceholder(),
+  externalAuth: () => new EmptyModule(),
+  assetCache: () => new EmptyModule(),
+  sync: () => new EmptyModule(),
+  locale: () => new LocalePlaceholder(),
+  theme: (runtime) => new ThemeStore(runtime),
+  agentContext: () => new EmptyModule(),
+  location: () => new EmptyModule(),
+  health: () => new EmptyModule(),
+  changes: () => new EmptyModule(),
+  agents: () => new EmptyModule(),
+  memoryPressure: () => new EmptyModule(),
+  tabs: () => new EmptyModule(),
+  windows: () => new WindowsPlaceholder(),
+  recentlyClosed: () => new EmptyModule(),
+  session: () => new SessionPlaceholder(),
+  space: () => new EmptyModule(),
+  computer: () => new EmptyModule(),
+  terminal: () => new EmptyModule(),
+  browser: () => new EmptyModule(),
+  audio: () => new EmptyModule(),
+  wallpaperGate: () => new EmptyModule(),
+  shell: () => new EmptyModule(),
+  db: () => new DbPlaceholder(),
+  accounts: () => new EmptyModule(),
+  panes: () => new PanesPlaceholder(),
+  devTools: (runtime) => new DevToolsRegistry(runtime),
+};

@@ -1,0 +1,204 @@
+import type { StoreName } from "./runtime-stores.ts";
+
+/** Stores that `init` awaits before the others, or that start when they are first used. */
+type StartedElsewhere =
+  | "accounts"
+  | "api"
+  | "authFlow"
+  | "broadcast"
+  | "connections"
+  | "db"
+  | "debug"
+  | "devTools"
+  | "files"
+  | "instant"
+  | "mux"
+  | "search"
+  | "server"
+  | "session"
+  | "terminalSessionCache"
+  | "toast";
+
+/** Stores that hold nothing open, and the database, whose engine is reset last. */
+type NothingToClose =
+  | "accounts"
+  | "api"
+  | "authFlow"
+  | "broadcast"
+  | "db"
+  | "files"
+  | "instant"
+  | "mux"
+  | "search"
+  | "server"
+  | "toast";
+
+export const INIT_ORDER = orderOfStores<StartedElsewhere>()([
+  "syncStatus",
+  "space",
+  "drive",
+  "fs",
+  "thread",
+  "settings",
+  "customize",
+  "panes",
+  "actions",
+  "mentions",
+  "accountGate",
+  "wallpaperGate",
+  "browser",
+  "browserHistory",
+  "bookmarks",
+  "defaultBrowser",
+  "recents",
+  "userPreferences",
+  "announcements",
+  "incognito",
+  "modelPreferences",
+  "urlIntake",
+  "externalAuth",
+  "assetCache",
+  "sync",
+  "locale",
+  "theme",
+  "agentContext",
+  "location",
+  "health",
+  "changes",
+  "computer",
+  "toolMux",
+  "currentDeviceState",
+  "memoryPressure",
+  "tabs",
+  "windows",
+  "recentlyClosed",
+  "homeScreen",
+  "computerSettings",
+  "apps",
+  "agents",
+  "appLifecycle",
+  "audio",
+  "liveSession",
+  "terminal",
+  "apiKeys",
+  "security",
+  "vault",
+  "storages",
+  "databases",
+  "secretCollections",
+  "databaseCredentials",
+  "automations",
+  "ambient",
+  "support",
+  "send",
+  "preview",
+  "hoverPreview",
+  "shell",
+  "onboarding",
+  "notification",
+  "unread",
+  "passwordFill",
+  "browserChallenge",
+  "omnibox",
+  "browserImport",
+  "updates",
+  "membership",
+]);
+
+export const CLOSE_ORDER = orderOfStores<NothingToClose>()([
+  "terminalSessionCache",
+  "preview",
+  "hoverPreview",
+  "shell",
+  "onboarding",
+  "wallpaperGate",
+  "notification",
+  "updates",
+  "membership",
+  "send",
+  "changes",
+  "support",
+  "ambient",
+  "automations",
+  "databaseCredentials",
+  "secretCollections",
+  "databases",
+  "storages",
+  "vault",
+  "security",
+  "apiKeys",
+  "connections",
+  "apps",
+  "agents",
+  "terminal",
+  "toolMux",
+  "computerSettings",
+  "appLifecycle",
+  "audio",
+  "liveSession",
+  "accountGate",
+  "actions",
+  "mentions",
+  "panes",
+  "settings",
+  "customize",
+  "homeScreen",
+  "omnibox",
+  "unread",
+  "browser",
+  "browserHistory",
+  "bookmarks",
+  "defaultBrowser",
+  "recents",
+  "announcements",
+  "incognito",
+  "modelPreferences",
+  "userPreferences",
+  "urlIntake",
+  "externalAuth",
+  "assetCache",
+  "sync",
+  "theme",
+  "locale",
+  "agentContext",
+  "location",
+  "health",
+  "passwordFill",
+  "browserChallenge",
+  "browserImport",
+  "tabs",
+  "windows",
+  "recentlyClosed",
+  "memoryPressure",
+  "currentDeviceState",
+  "computer",
+  "thread",
+  "space",
+  "fs",
+  "drive",
+  "syncStatus",
+  "session",
+  "devTools",
+  "debug",
+]);
+
+/**
+ * Checks an order while it compiles: each store stands in it once, but for those left out. The
+ * error names the stores at fault.
+ */
+function orderOfStores<LeftOut extends StoreName>() {
+  return <const Order extends readonly StoreName[]>(
+    order: Order & NoFault<Exclude<StoreName, Order[number] | LeftOut> | Repeated<Order>>,
+  ): Order => order;
+}
+
+type NoFault<Fault extends StoreName> = [Fault] extends [never] ? unknown : { fault: Fault };
+
+type Repeated<Order extends readonly StoreName[]> = Order extends readonly [
+  infer First extends StoreName,
+  ...infer Rest extends readonly StoreName[],
+]
+  ? First extends Rest[number]
+    ? First
+    : Repeated<Rest>
+  : never;

@@ -1,0 +1,55 @@
+import type { AppRuntime } from "./app-runtime.ts";
+import type { Disposer } from "./disposers.ts";
+
+/**
+ * Frees memory and brings sync back when the page becomes visible again: a page in the background
+ * may have lost its connection, and the token that it needs for a new one.
+ */
+export class VisibilityReconnect {
+  private isRunning = false;
+  /** Set while a connection waits for the next token. */
+  private stopWaiting: Disposer | null = null;
+
+  constructor(private readonly runtime: AppRuntime) {}
+
+  close(): void {
+    this.stopWaiting?.();
+    this.stopWaiting = null;
+  }
+
+  onVisible(): void {
+    const { drive, thread, syncStatus, session } = this.runtime;
+    drive.cache.eviction.evictAll().catch(ignore);
+    thread.localMessageCacheEvictor.evictAll().catch(ignore);
+
+    if (syncStatus.connected || !session.user || this.isRunning) return;
+    this.close();
+    this.isRunning = true;
+    // A failure is left to the next time that the page becomes visible.
+    this.reconnect()
+      .catch(ignore)
+      .finally(() => {
+        this.isRunning = false;
+      });
+  }
+
+  private async reconnect(): Promise<void> {
+    const { auth, session } = this.runtime;
+    const result = await auth.initTokenResult();
+    if (result.ok || auth.getAuthToken()) return this.connect();
+    if (result.reason === "unauthenticated") return session.signOutInvalidSession();
+
+    this.stopWaiting = auth.subscribe(() => {
+      if (!auth.getAuthToken()) return;
+      this.close();
+      this.connect().catch(ignore);
+    });
+  }
+
+  private connect(): Promise<void> {
+    const { db, syncStatus } = this.runtime;
+    return syncStatus.connected || syncStatus.connecting ? db.reconnect() : db.connect();
+  }
+}
+
+function ignore(): void {}

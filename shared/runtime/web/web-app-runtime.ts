@@ -1,0 +1,91 @@
+import { reaction, when } from "mobx";
+import { API_URL, APP_ENV } from "../../settings/build-settings.ts";
+import { PageRuntime } from "../page/page-runtime.ts";
+import { AuthPlaceholder } from "../placeholders.ts";
+import type { CachedAsset, ConfirmOptions } from "../platform-hooks.ts";
+import { safeLocalStorage } from "../storage/page-storage.ts";
+import { forgetLaunchUrl, takeLaunchUrl } from "./launch-url.ts";
+import { applyDocumentTitle, readPublicSeo } from "./public-metadata.ts";
+import { setSignedInCookie } from "./signed-in-cookie.ts";
+import { WebRuntimeUtils } from "./web-runtime-utils.ts";
+
+/** Tabs that need the shell or a computer of the user's. */
+const DESKTOP_TABS = new Set(["browser", "terminal", "desktop"]);
+
+/** The runtime of the page in an ordinary browser. */
+export class WebAppRuntime extends PageRuntime {
+  override readonly utils = new WebRuntimeUtils();
+  override readonly canBrowse = false;
+  override readonly hasSignedOutShell = false;
+
+  constructor() {
+    super({
+      auth: new AuthPlaceholder(),
+      storage: safeLocalStorage,
+      env: APP_ENV,
+      apiUrl: API_URL,
+    });
+  }
+
+  override canOpenTab(type: string): boolean {
+    return !DESKTOP_TABS.has(type);
+  }
+
+  override afterLogOut(): void {
+    setSignedInCookie(this.env, false);
+    location.assign("/");
+  }
+
+  override copyToClipboard(text: string): void {
+    void this.utils.writeToClipboard(text);
+  }
+
+  override async confirm({ title, description }: ConfirmOptions): Promise<boolean> {
+    return window.confirm(`${title}\n\n${description}`);
+  }
+
+  override async cacheRemoteAsset(_id: string, url: string): Promise<CachedAsset> {
+    return { uri: url, contentType: null };
+  }
+
+  protected override async start(): Promise<void> {
+    await super.start();
+    this.keepTitle();
+    this.keepSignedInCookie();
+    this.openLaunchUrl();
+  }
+
+  private keepTitle(): void {
+    const publicSeo = readPublicSeo(document);
+    this.disposers.add(
+      reaction(
+        () => ({
+          signedIn: this.session.isLoggedInAsUser,
+          appTitle: this.windows.appWindowTitle,
+        }),
+        (state) => applyDocumentTitle({ ...state, document, publicSeo }),
+        { fireImmediately: true },
+      ),
+    );
+  }
+
+  /** A page that is still restoring its session says nothing, so that it never signs out others. */
+  private keepSignedInCookie(): void {
+    this.disposers.add(
+      reaction(
+        () => (this.session.isLoading ? null : this.session.isLoggedInAsUser),
+        (signedIn) => {
+          if (signedIn !== null) setSignedInCookie(this.env, signedIn);
+        },
+        { fireImmediately: true },
+      ),
+    );
+  }
+
+  private openLaunchUrl(): void {
+    const launchUrl = takeLaunchUrl();
+    if (!launchUrl) return;
+    this.disposers.add(when(() => this.session.canAccessApp, forgetLaunchUrl));
+    this.urlIntake.captureLaunchUrl(launchUrl);
+  }
+}

@@ -1,0 +1,20 @@
+/** The settings of `build.env`. */
+interface ImportMetaEnv {
+  readonly API_URL: string;
+  readonly SYNC_SERVICE_URL: string;
+  readonly APP_ENV: string;
+  readonly ANALYTICS_PROJECT_TOKEN: string;
+  readonly STORAGE_BUCKET_NAME: string;
+  readonly STORAGE_ENDPOINT: string;
+  readonly SUPPORT_WIDGET_APP_ID: string;
+  readonly LOCAL_API_HOST: string;
+  readonly DEV_API_HOST: string;
+  readonly WEB_ORIGIN: string;
+  readonly WEBSITE_URL: string;
+  readonly DOWNLOAD_URL: string;
+  readonly INSTALL_URL: string;
+  readonly DOCS_URL: string;
+  readonly IOS_STORE_URL: string;
+  readonly ANDROID_STORE_URL: string;
+  readonly SERVICE_APP_DOMAIN: string;
+}

@@ -1,0 +1,30 @@
+import { DEFAULT_LOCALE, matchLocale } from "../locale/supported-locales.ts";
+import { STORAGE_BUCKET_NAME, STORAGE_ENDPOINT } from "./build-settings.ts";
+
+export const {
+  /** The service's public web origin: in-app links begin with it. */
+  WEB_ORIGIN,
+  WEBSITE_URL,
+  DOWNLOAD_URL,
+  INSTALL_URL,
+} = import.meta.env;
+
+export const MOBILE_STORE_URLS = {
+  ios: import.meta.env.IOS_STORE_URL,
+  android: import.meta.env.ANDROID_STORE_URL,
+};
+
+export function serviceSubdomainUrl(name: string): string {
+  return `https://${name}.${import.meta.env.SERVICE_APP_DOMAIN}`;
+}
+
+export function docsUrl(locale: string, path: string): string {
+  const code = matchLocale(locale, false);
+  const language = code === DEFAULT_LOCALE ? "" : `/${code}`;
+  return `${import.meta.env.DOCS_URL}${language}${path.startsWith("/") ? path : `/${path}`}`;
+}
+
+/** Where the object storage serves a public object, such as a space's logo. */
+export function publicObjectUrl(key: string): string {
+  return `https://${STORAGE_BUCKET_NAME}.${STORAGE_ENDPOINT.replace(/^https:\/\//, "")}/${key}`;
+}

@@ -1,0 +1,32 @@
+/** What the desktop shell offers a page; a family or call that a shell lacks is skipped. */
+export interface ShellBridge {
+  platform?: string;
+  windowAppearance?: { nativeGlassEnabled?: boolean };
+  window?: HostWindow;
+  browser?: ViewFamily & { notifyBootOverlayShown?(): void };
+  app?: ViewFamily;
+  shell?: { setAppFrameUnderlay?(color: string): void };
+}
+
+/** The operations of the window that a page sits in. */
+export interface HostWindow {
+  close?(): void;
+  minimize?(): void;
+  toggleFullScreen?(): void;
+  toggleMaximize?(): void;
+  onFullScreenChange?(listener: (isFullScreen: boolean) => void): () => void;
+}
+
+/** Native views lie above the page: while a source suspends them, page content shows there. */
+interface ViewFamily {
+  setActiveViewSuspended?(source: ViewSuspendSource, suspended: boolean): void;
+}
+
+export type ViewSuspendSource = "boot-overlay" | "sync-gate" | "fullscreen-gate" | "app-surface";
+
+declare global {
+  interface Window {
+    /** Absent in an ordinary browser. */
+    tovane?: ShellBridge;
+  }
+}
