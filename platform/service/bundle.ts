@@ -1,0 +1,15 @@
+import { build } from "esbuild";
+
+/** Writes the service as one file that Node.js runs; the built pages belong beside it in `pages/`. */
+export async function bundleService(outfile: string): Promise<void> {
+  await build({
+    entryPoints: [`${import.meta.dirname}/main.ts`],
+    outfile,
+    bundle: true,
+    platform: "node",
+    format: "esm",
+    target: "node20",
+    packages: "external",
+    logLevel: "warning",
+  });
+}

@@ -1,0 +1,85 @@
+import { randomBytes } from "node:crypto";
+import { once } from "node:events";
+import { mkdirSync, readdirSync, renameSync, rmSync } from "node:fs";
+import { connect, createServer } from "node:net";
+import { dirname, join, relative, resolve } from "node:path";
+import { Database } from "./database.ts";
+
+/** The system's limit for the path of a socket, in bytes, where it is lowest. Node cuts the rest. */
+const maxSocketPath = 103;
+
+const claimEnding = ".claim";
+
+/** Opens the database in a folder that no other service uses, and keeps others out from then on. */
+export async function openDataFolder(folder: string): Promise<Database> {
+  await claim(folder);
+  const file = join(folder, "service.db");
+  // A killed service leaves the library's lock behind, and with it every statement fails.
+  rmSync(`${file}.lock`, { recursive: true, force: true });
+  try {
+    const database = new Database(file);
+    // The claim must outlast the use of the file, so this goes before its own removal.
+    process.prependOnceListener("exit", () => database.close());
+    return database;
+  } catch (error) {
+    throw new Error(`The database ${file} cannot be opened: ${(error as Error).message}.`);
+  }
+}
+
+/**
+ * A claim is a socket that this process listens on: whatever ends the process ends the claim too.
+ * Each service looks for others only when its own claim can be seen. So of two that start at the
+ * same moment at least one gives up, perhaps both.
+ */
+async function claim(folder: string) {
+  const path = claimPath(folder);
+  try {
+    mkdirSync(folder, { recursive: true });
+    // A socket file exists a moment before it answers, and would pass for a dead one.
+    const unfinishedPath = path.slice(0, -claimEnding.length);
+    await once(createServer((socket) => socket.destroy()).listen(unfinishedPath), "listening");
+    renameSync(unfinishedPath, path);
+  } catch (error) {
+    const { code } = error as NodeJS.ErrnoException;
+    throw new Error(
+      `The data folder ${folder} is not writable (${code}); SERVICE_DATA sets another.`,
+    );
+  }
+  process.once("exit", () => rmSync(path, { force: true }));
+
+  for (const name of readdirSync(folder)) {
+    const other = join(dirname(path), name);
+    if (!name.endsWith(claimEnding) || other === path) continue;
+    if (await isAlive(other)) {
+      throw new Error(`The data folder ${folder} is in use by another running service.`);
+    }
+    // Names never come again, so this cannot be the claim of a service that has just started.
+    rmSync(other, { force: true });
+  }
+}
+
+function claimPath(folder: string): string {
+  const name = randomBytes(8).toString("hex") + claimEnding;
+  const absolute = join(resolve(folder), name);
+  const fromHere = relative("", absolute);
+  const path = fromHere.length < absolute.length ? fromHere : absolute;
+  if (Buffer.byteLength(path) > maxSocketPath) {
+    throw new Error(
+      `The path of the data folder ${folder} is too long; SERVICE_DATA sets another.`,
+    );
+  }
+  return path;
+}
+
+async function isAlive(socketPath: string): Promise<boolean> {
+  const socket = connect(socketPath);
+  try {
+    await once(socket, "connect");
+    return true;
+  } catch (error) {
+    // Any other failure, such as a full queue or missing rights, comes from a living process.
+    return !["ECONNREFUSED", "ENOENT"].includes((error as NodeJS.ErrnoException).code ?? "");
+  } finally {
+    socket.destroy();
+  }
+}

@@ -1,0 +1,29 @@
+import { join } from "node:path";
+import { createApp } from "./app.ts";
+import { openDataFolder } from "./data-folder.ts";
+import { servePages } from "./pages.ts";
+import { serve } from "./server.ts";
+
+async function start() {
+  // Open connections end with the process: a client that gets no answer has to ask again anyway.
+  for (const signal of ["SIGINT", "SIGTERM"]) process.once(signal, () => process.exit(0));
+
+  const port = readPort(process.env.SERVICE_PORT || "4680");
+  const pages = servePages(join(import.meta.dirname, "pages"));
+  const { url } = await serve(port, async () => {
+    const database = await openDataFolder(process.env.SERVICE_DATA || ".data");
+    return createApp({ clock: { now: Date.now }, database, pages });
+  });
+  console.log(url);
+}
+
+function readPort(text: string): number {
+  const port = Number(text);
+  if (/^\d+$/.test(text) && port < 65536) return port;
+  throw new Error(`SERVICE_PORT is "${text}", which is no port.`);
+}
+
+start().catch((error: Error) => {
+  console.error(error.message);
+  process.exit(1);
+});
