@@ -28,7 +28,7 @@ export function messageMacros(): Plugin {
               ...(id.endsWith("x") ? (["jsx"] as const) : []),
             ],
           },
-          plugins: [[linguiMacro, { stripMessageProp: false }], finishDescriptors],
+          plugins: [[linguiMacro, { stripMessageField: false }], finishDescriptors],
         });
         return result?.code ? { code: result.code, map: result.map } : null;
       },

@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { expect, test } from "vitest";
 import {
   errorScreenCopyText,
   errorScreenHtml,
@@ -10,7 +10,7 @@ import {
 const span = (part: string, text: string) => `<span class="error-screen-${part}">${text}</span>`;
 const at = `${span("indent", "")}${span("at", "at")} `;
 
-it.each([
+test.each([
   ["TypeError: x is null", true, span("type", "TypeError") + span("msg", ": x is null")],
   ["plain words", true, span("msg", "plain words")],
   [
@@ -24,14 +24,14 @@ it.each([
   expect(stackLineHtml(line, isFirst)).toBe(html);
 });
 
-it("shows markup in an error as text", () => {
+test("shows markup in an error as text", () => {
   const html = errorScreenHtml(errorScreenModel({ message: '<img src="x">', stack: "E: <b>&" }));
   expect(html).toContain("&lt;img src=&quot;x&quot;&gt;");
   expect(html).toContain(": &lt;b&gt;&amp;");
   expect(html).not.toMatch(/<(img|b)\b/);
 });
 
-it("leaves out what it does not know", () => {
+test("leaves out what it does not know", () => {
   expect(stackBlockHtml("", null)).toBe("");
   expect(stackBlockHtml(null, "\n at App")).toContain("Component stack");
   expect(errorScreenModel({ message: " " }).message).toBe("An unexpected error occurred");

@@ -1,4 +1,4 @@
-import { afterEach, expect, it, vi } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { activateLocale, bootstrapLocale, CATALOG_LOADERS, resolveLocale } from "./catalogs.ts";
 import { COMMON_MESSAGES } from "./common-messages.ts";
 import { i18n, translate } from "./i18n.ts";
@@ -12,7 +12,7 @@ afterEach(async () => {
   await activateLocale("en");
 });
 
-it.each([
+test.each([
   [null, "en"],
   ["", "en"],
   ["xx-YY", "en"],
@@ -25,12 +25,12 @@ it.each([
   expect(resolveLocale(tag)).toBe(code);
 });
 
-it("offers the pseudo locale only where asked", () => {
+test("offers the pseudo locale only where asked", () => {
   expect(matchLocale("en-xx", true)).toBe("en-XX");
   expect(matchLocale("en-xx", false)).toBe("en");
 });
 
-it("translates, and shows English where a catalogue has no text", async () => {
+test("translates, and shows English where a catalogue has no text", async () => {
   expect(translate(COMMON_MESSAGES.retry)).toBe("Retry");
   await activateLocale("de-AT");
   expect(translate(COMMON_MESSAGES.retry)).toBe("Wiederholen");
@@ -39,7 +39,7 @@ it("translates, and shows English where a catalogue has no text", async () => {
   expect(deletedItemMessage("a.txt")).toBe('Deleted "a.txt"');
 });
 
-it("loads a catalogue once and keeps the active locale when loading fails", async () => {
+test("loads a catalogue once and keeps the active locale when loading fails", async () => {
   const load = vi.fn().mockRejectedValueOnce(new Error("offline"));
   load.mockResolvedValue({ messages: {} });
   CATALOG_LOADERS.it = load;
@@ -53,7 +53,7 @@ it("loads a catalogue once and keeps the active locale when loading fails", asyn
   expect(load).toHaveBeenCalledTimes(2);
 });
 
-it("starts in the stored language, else the device's, and in English when it cannot load", async () => {
+test("starts in the stored language, else the device's, and in English when it cannot load", async () => {
   await bootstrapLocale(
     () => "de",
     () => "fr",
@@ -75,7 +75,7 @@ it("starts in the stored language, else the device's, and in English when it can
   log.mockRestore();
 });
 
-it("finds a language by its names in the offered languages", () => {
+test("finds a language by its names in the offered languages", () => {
   expect(localeSearchTerms("de")).toEqual(
     expect.arrayContaining(["de", "German", "Deutsch", "allemand", "ドイツ語"]),
   );

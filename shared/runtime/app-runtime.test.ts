@@ -1,4 +1,4 @@
-import { expect, it, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { Disposer } from "./disposers.ts";
 import {
   AuthPlaceholder,
@@ -10,7 +10,7 @@ import { EmptyModule } from "./runtime-module.ts";
 import type { StoreFactories } from "./runtime-stores.ts";
 import { testRuntime } from "./testing.ts";
 
-it("starts once for all callers, and again after a failure", async () => {
+test("starts once for all callers, and again after a failure", async () => {
   const session = new SessionPlaceholder();
   const init = vi.spyOn(session, "init").mockImplementationOnce(() => {
     throw new Error("no storage");
@@ -25,7 +25,7 @@ it("starts once for all callers, and again after a failure", async () => {
   expect(init).toHaveBeenCalledTimes(2);
 });
 
-it("reports how long the stores took, the slowest first", async () => {
+test("reports how long the stores took, the slowest first", async () => {
   const busy = () => {
     const end = performance.now() + 3;
     while (performance.now() < end);
@@ -48,7 +48,7 @@ it("reports how long the stores took, the slowest first", async () => {
   );
 });
 
-it("shows a batch of sync errors as one toast", async () => {
+test("shows a batch of sync errors as one toast", async () => {
   class FailingDb extends DbPlaceholder {
     report: Parameters<DbPlaceholder["onSyncError"]>[0] = () => {};
     override onSyncError(listener: typeof this.report): Disposer {
@@ -67,7 +67,7 @@ it("shows a batch of sync errors as one toast", async () => {
   ]);
 });
 
-it("tells the service's own addresses from others", () => {
+test("tells the service's own addresses from others", () => {
   const runtime = testRuntime();
   expect(runtime.isApiUrl("https://api.test/files/a?b=c")).toBe(true);
   expect(runtime.isApiUrl("https://api.test.evil.example/")).toBe(false);
@@ -75,7 +75,7 @@ it("tells the service's own addresses from others", () => {
   expect(runtime.apiPathFromUrl("https://api.test/files/a?b=c")).toBe("/files/a?b=c");
 });
 
-it("fails a preview with the service's own words", async () => {
+test("fails a preview with the service's own words", async () => {
   const answers = [
     Response.json({ error: "File is gone" }, { status: 404 }),
     new Response("<html>", { status: 502 }),
@@ -118,14 +118,14 @@ async function hiddenPage(answer: AuthTokenResult) {
   return { auth, connect, runtime, show: () => show() };
 }
 
-it("connects sync again when the page becomes visible", async () => {
+test("connects sync again when the page becomes visible", async () => {
   const { connect, show } = await hiddenPage({ ok: true, token: "t" });
   show();
   show();
   await vi.waitFor(() => expect(connect).toHaveBeenCalledTimes(1));
 });
 
-it("waits for the next token when the service could not give one", async () => {
+test("waits for the next token when the service could not give one", async () => {
   const { auth, connect, show } = await hiddenPage({ ok: false, reason: "transient-error" });
   show();
   await new Promise((resolve) => setTimeout(resolve));
@@ -137,7 +137,7 @@ it("waits for the next token when the service could not give one", async () => {
   expect(connect).toHaveBeenCalledTimes(1);
 });
 
-it("ends a session that the service no longer knows", async () => {
+test("ends a session that the service no longer knows", async () => {
   const { connect, runtime, show } = await hiddenPage({ ok: false, reason: "unauthenticated" });
   show();
   await vi.waitFor(() => expect(runtime.session.signOutInvalidSession).toHaveBeenCalled());

@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { expect, test } from "vitest";
 import { assertDesktopEndpoints, assertStorageBucket, requireBuildSetting } from "./checks.ts";
 import { publicObjectUrl } from "./public-addresses.ts";
 
@@ -6,7 +6,7 @@ const dev = `https://${import.meta.env.DEV_API_HOST}`;
 const local = `https://${import.meta.env.LOCAL_API_HOST}`;
 const prod = "https://api.tovane.example";
 
-it.each([
+test.each([
   ["prod", prod, prod, null],
   ["prod", prod, "http://localhost:4680", "Prod desktop build cannot use local/dev endpoints: "],
   ["prod", dev, prod, "Prod desktop build cannot use local/dev endpoints: "],
@@ -21,14 +21,14 @@ it.each([
   else expect(check).not.toThrow();
 });
 
-it("names the setting that is missing or belongs to another environment", () => {
+test("names the setting that is missing or belongs to another environment", () => {
   expect(() => requireBuildSetting("API_URL", "")).toThrow("API_URL is required");
   expect(() => assertStorageBucket("dev", "tovane-drive-prod")).toThrow(
     "STORAGE_BUCKET_NAME expected tovane-drive-dev, got tovane-drive-prod",
   );
 });
 
-it("builds public object addresses without the endpoint's scheme", () => {
+test("builds public object addresses without the endpoint's scheme", () => {
   expect(publicObjectUrl("logos/a.png")).toBe(
     "https://tovane-drive-local.storage.tovane.example/logos/a.png",
   );

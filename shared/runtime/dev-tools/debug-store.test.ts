@@ -1,10 +1,10 @@
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { DebugStore } from "./debug-store.ts";
 
 beforeEach(() => void vi.useFakeTimers({ now: 1000 }));
 afterEach(() => void vi.useRealTimers());
 
-it("keeps the last 200 transitions and counts their time from the first", () => {
+test("keeps the last 200 transitions and counts their time from the first", () => {
   const debug = new DebugStore();
   for (let index = 0; index < 201; index++) {
     debug.recordTransition(`t${index}`, { index });
@@ -15,7 +15,7 @@ it("keeps the last 200 transitions and counts their time from the first", () => 
   expect(timeline[0]).toMatchObject({ name: "t1", relativeMs: 10, state: { index: 1 } });
 });
 
-it("holds a caller at an enabled breakpoint until it is resumed", async () => {
+test("holds a caller at an enabled breakpoint until it is resumed", async () => {
   const debug = new DebugStore();
   await debug.breakpoint("connect");
   expect(debug.resume()).toBe(false);
@@ -34,7 +34,7 @@ it("holds a caller at an enabled breakpoint until it is resumed", async () => {
   await held;
 });
 
-it.each([
+test.each([
   ["a second hit", (debug: DebugStore) => void debug.breakpoint("b")],
   ["clearing", (debug: DebugStore) => debug.clearBreakpoints()],
   ["closing", (debug: DebugStore) => debug.close()],

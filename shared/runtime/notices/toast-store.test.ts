@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type ToastMessage, ToastStore } from "./toast-store.ts";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -6,7 +6,7 @@ afterEach(() => void vi.useRealTimers());
 
 const undo = () => {};
 
-it.each<[string, (toasts: ToastStore) => string, number]>([
+test.each<[string, (toasts: ToastStore) => string, number]>([
   ["info", (toasts) => toasts.info("a"), 3000],
   ["success", (toasts) => toasts.success("a"), 3000],
   ["error", (toasts) => toasts.error("a"), 5000],
@@ -22,7 +22,7 @@ it.each<[string, (toasts: ToastStore) => string, number]>([
   expect(toasts.messages).toHaveLength(0);
 });
 
-it("keeps a toast without a duration until it is dismissed", () => {
+test("keeps a toast without a duration until it is dismissed", () => {
   const toasts = new ToastStore();
   const id = toasts.info("update ready", 0);
   vi.runAllTimers();
@@ -31,7 +31,7 @@ it("keeps a toast without a duration until it is dismissed", () => {
   expect(toasts.messages).toHaveLength(0);
 });
 
-it("hands toasts to the renderer and keeps none", () => {
+test("hands toasts to the renderer and keeps none", () => {
   const toasts = new ToastStore();
   const rendered: ToastMessage[] = [];
   toasts.setRenderer((toast) => rendered.push(toast));

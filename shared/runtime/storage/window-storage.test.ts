@@ -1,8 +1,8 @@
-import { expect, it } from "vitest";
+import { expect, test } from "vitest";
 import { memoryStorage } from "../testing.ts";
 import { cleanupWindowStorageKeys, scopeStorageKeys, windowPrefix } from "./window-storage.ts";
 
-it("keeps a window's keys apart and shares the global ones", () => {
+test("keeps a window's keys apart and shares the global ones", () => {
   const entries = new Map<string, string>();
   const storage = scopeStorageKeys(windowPrefix("prod", "w1"), memoryStorage(entries));
   storage.set("pane-tabs:work", "a");
@@ -15,7 +15,7 @@ it("keeps a window's keys apart and shares the global ones", () => {
   expect(storage.get("pane-tabs:work")).toBe("a");
 });
 
-it("sweeps only the keys of closed windows, and keeps its count when the storage refuses", () => {
+test("sweeps only the keys of closed windows, and keeps its count when the storage refuses", () => {
   const keys = ["tovane:prod:w:w2:x", "tovane:prod:locale", "other:w:w1:x", "tovane:prod:w:w1:x"];
   const removed: string[] = [];
   expect(cleanupWindowStorageKeys(new Set(["w2"]), keys, (key) => removed.push(key))).toBe(1);

@@ -1,10 +1,10 @@
 // @vitest-environment happy-dom
-import { expect, it } from "vitest";
+import { expect, test } from "vitest";
 import { concentricRadius, smoothCorners, tileRadius } from "./corners.ts";
 import { sidebarRowHeight } from "./sidebar-metrics.ts";
 import { windowControlsReserve } from "./sizes.ts";
 
-it.each([
+test.each([
   ["30px", 30],
   ["", 28],
   ["abc", 28],
@@ -17,13 +17,13 @@ it.each([
   expect(sidebarRowHeight(element)).toBe(height);
 });
 
-it("reserves room for the window controls of each layout", () => {
+test("reserves room for the window controls of each layout", () => {
   expect(["mac", "windows", "linux", "other", undefined].map(windowControlsReserve)).toEqual([
     66, 120, 106, 66, 66,
   ]);
 });
 
-it("rounds tiles and what lies around them alike", () => {
+test("rounds tiles and what lies around them alike", () => {
   expect(tileRadius(17)).toBe(9);
   expect(concentricRadius(30, 16)).toBe(15);
   expect(smoothCorners("8px 8px 0 0")).toContain("calc(8px * 0.5) calc(8px * 0.5) 0 0;");

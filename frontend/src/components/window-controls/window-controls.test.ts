@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { beforeEach, expect, it } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { bindWindowControls } from "./bind-window-controls.ts";
 import { injectWindowControlsStyle, renderWindowControls } from "./window-controls.ts";
 
@@ -30,7 +30,7 @@ beforeEach(() => {
 const maximize = () => document.getElementById("wc-maximize") as HTMLElement;
 const maximizeLabel = () => maximize().getAttribute("aria-label");
 
-it.each([
+test.each([
   ["macOS", true, "Enter full screen", ["toggleFullScreen", "toggleFullScreen"]],
   ["other systems", false, "Maximize window", ["toggleMaximize", "toggleFullScreen"]],
 ])("maximises as %s does", (_, isMac, label, expected) => {
@@ -39,11 +39,13 @@ it.each([
   maximize().click();
   setFullScreen(true);
   expect(maximizeLabel()).toBe("Exit full screen");
-  maximize().querySelector("svg")?.dispatchEvent(new MouseEvent("click", { bubbles: true }));
+  maximize()
+    .querySelector("svg")
+    ?.dispatchEvent(new MouseEvent("click", { bubbles: true }));
   expect(calls).toEqual(expected);
 });
 
-it("skips what the window lacks, ignores clicks beside the buttons and can be undone", () => {
+test("skips what the window lacks, ignores clicks beside the buttons and can be undone", () => {
   const unbind = bindWindowControls(container, host, false);
   document.getElementById("wc-minimize")?.click();
   document.querySelector<HTMLElement>(".tv-window-controls--linux")?.click();
@@ -56,7 +58,7 @@ it("skips what the window lacks, ignores clicks beside the buttons and can be un
   expect(() => bindWindowControls(container, {}, false)()).not.toThrow();
 });
 
-it("adds its style once a document", () => {
+test("adds its style once a document", () => {
   injectWindowControlsStyle(document);
   injectWindowControlsStyle(document);
   expect(document.querySelectorAll("#window-controls-shared-style")).toHaveLength(1);

@@ -1,0 +1,33 @@
+import { I18nProvider } from "@lingui/react";
+import { observer } from "mobx-react-lite";
+import { useEffect, useState } from "react";
+import { i18n } from "#shared/locale/i18n.ts";
+import { runtime } from "../runtime.ts";
+import { dismissBootOverlay } from "./boot/boot-overlay.ts";
+import { FirstScreen } from "./first-screen.tsx";
+
+/** Starts the runtime, and uncovers the page once there is something worth showing. */
+export const AppGate = observer(function AppGate() {
+  const [isReady, setReady] = useState(runtime.initialized);
+  const [startError, setStartError] = useState<unknown>(null);
+  const isShown = isReady && runtime.theme.resolved;
+
+  useEffect(() => {
+    runtime.init().then(() => setReady(true), setStartError);
+  }, []);
+
+  useEffect(() => {
+    if (!isShown) return;
+    const frame = requestAnimationFrame(dismissBootOverlay);
+    return () => cancelAnimationFrame(frame);
+  }, [isShown]);
+
+  if (startError) throw startError;
+  if (!isReady) return null;
+  // The key builds every view anew in another language, so views need not watch it themselves.
+  return (
+    <I18nProvider key={runtime.locale.currentLocale} i18n={i18n}>
+      <FirstScreen />
+    </I18nProvider>
+  );
+});

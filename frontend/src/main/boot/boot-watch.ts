@@ -1,0 +1,51 @@
+import { attempt } from "#shared/attempt.ts";
+import { installBootErrorHooks } from "./boot-error-hooks.ts";
+import {
+  BOOT_RELOAD_KEY,
+  bootOverlayUp,
+  bootReloadAttempted,
+  reloadBootOnce,
+  rootHasContent,
+} from "./boot-failure.ts";
+import { BOOT_OVERLAY_DISMISS_EVENT } from "./boot-overlay.ts";
+
+/** A development server can leave a page waiting for a module that never comes. */
+export const DEV_BOOT_WATCHDOG_MS = 20_000;
+
+/** Watches over the start of the page, from before anything else of it runs. */
+export function startBootWatch(href = location.href): void {
+  // The page has booted: a failure of its next start may reload it again.
+  window.addEventListener(BOOT_OVERLAY_DISMISS_EVENT, () =>
+    attempt(() => sessionStorage.removeItem(BOOT_RELOAD_KEY)),
+  );
+  installBootErrorHooks();
+  if (isDevServerUrl(href)) setTimeout(reloadEmptyDevPage, DEV_BOOT_WATCHDOG_MS);
+}
+
+function reloadEmptyDevPage(): void {
+  const hasContent = rootHasContent();
+  const isDue = devBootReloadDue({
+    dismissed: !bootOverlayUp(),
+    alreadyReloaded: bootReloadAttempted(),
+    rootHasContent: hasContent,
+    runtimeReady: hasContent,
+  });
+  if (isDue) reloadBootOnce();
+}
+
+export function isDevServerUrl(href: string): boolean {
+  if (!URL.canParse(href)) return false;
+  const { protocol, hostname } = new URL(href);
+  return protocol === "http:" && hostname === "localhost";
+}
+
+/** Whether a development page that has had its time should try again. */
+export function devBootReloadDue(facts: {
+  dismissed: boolean;
+  alreadyReloaded: boolean;
+  rootHasContent: boolean;
+  runtimeReady: boolean;
+}): boolean {
+  if (facts.alreadyReloaded) return false;
+  return !facts.rootHasContent || (!facts.dismissed && !facts.runtimeReady);
+}

@@ -1,0 +1,36 @@
+import { attempt } from "#shared/attempt.ts";
+import type {} from "#shared/types/shell-bridge.ts";
+import { bindWindowControls } from "../../components/window-controls/bind-window-controls.ts";
+import { BOOT_OVERLAY_DISMISS_EVENT, SIDEBAR_REVEAL_CHECK_EVENT } from "../boot/boot-overlay.ts";
+
+// Runs at the end of the body, before any module: the window can be closed and moved out of the
+// way while the page still loads.
+
+/** Longer than the fade; with transitions switched off, no event tells its end. */
+const FADE_LIMIT_MS = 1200;
+
+const controls = document.getElementById("window-controls") as HTMLElement;
+const bridge = window.tovane;
+if (!bridge) controls.dataset.shellHidden = "";
+bindWindowControls(controls, bridge?.window ?? {}, bridge?.platform === "darwin");
+
+window.addEventListener(
+  BOOT_OVERLAY_DISMISS_EVENT,
+  () => {
+    const overlay = document.getElementById("boot-overlay");
+    if (overlay) {
+      // Reading the layout makes the fade begin at full opacity.
+      overlay.getBoundingClientRect();
+      overlay.dataset.dismissed = "";
+      overlay.addEventListener("transitionend", ({ target }) => {
+        if (target === overlay) overlay.remove();
+      });
+      setTimeout(() => overlay.remove(), FADE_LIMIT_MS);
+    }
+    window.dispatchEvent(new Event(SIDEBAR_REVEAL_CHECK_EVENT));
+  },
+  { once: true },
+);
+
+// The shell answers by showing the window and hiding native views that would lie above the overlay.
+requestAnimationFrame(() => attempt(() => bridge?.browser?.notifyBootOverlayShown?.()));

@@ -1,0 +1,98 @@
+import { Component, type ErrorInfo, type ReactNode } from "react";
+import { runtime } from "../../runtime.ts";
+import { requestBootOverlayDismiss } from "../boot/boot-overlay.ts";
+import { paintErrorScreen } from "./paint-error-screen.ts";
+import { listenForReactionErrors, toError } from "./reaction-errors.ts";
+import { StartupErrorProbe } from "./startup-error-probe.tsx";
+
+interface Props {
+  /** Also shows what is thrown in reactions and at the start of a session: for the page's root. */
+  catchGlobal?: boolean;
+  fallback?: ReactNode;
+  children: ReactNode;
+}
+
+interface State {
+  hasError: boolean;
+  error: Error | null;
+  errorInfo: Partial<ErrorInfo> | null;
+}
+
+declare global {
+  interface Window {
+    __TOVANE_DEBUG__?: {
+      error?: { error: Error; errorInfo: Partial<ErrorInfo> | null; timestamp: number };
+    };
+  }
+}
+
+const noError: State = { hasError: false, error: null, errorInfo: null };
+
+/** Shows the error screen in place of views that have failed. */
+export class ErrorBoundary extends Component<Props, State> {
+  override state = noError;
+  private host: HTMLElement | null = null;
+  private stopListening: (() => void) | null = null;
+
+  static getDerivedStateFromError(thrown: unknown): State {
+    return { hasError: true, error: toError(thrown), errorInfo: null };
+  }
+
+  override componentDidMount(): void {
+    if (!this.props.catchGlobal) return;
+    this.stopListening = listenForReactionErrors((error) => {
+      this.record(error, null);
+      this.setState({ hasError: true, error, errorInfo: null });
+    });
+  }
+
+  override componentWillUnmount(): void {
+    this.stopListening?.();
+  }
+
+  override componentDidCatch(thrown: unknown, errorInfo: ErrorInfo): void {
+    this.record(toError(thrown), errorInfo);
+    this.setState({ errorInfo });
+  }
+
+  override componentDidUpdate(): void {
+    this.paint();
+  }
+
+  override render(): ReactNode {
+    const { catchGlobal, fallback, children } = this.props;
+    if (this.state.hasError) {
+      return fallback ?? <div className="error-screen-host" ref={this.attachHost} />;
+    }
+    return (
+      <>
+        {catchGlobal && <StartupErrorProbe />}
+        {children}
+      </>
+    );
+  }
+
+  private readonly attachHost = (host: HTMLElement | null): void => {
+    this.host = host;
+    this.paint();
+  };
+
+  private paint(): void {
+    const { error, errorInfo } = this.state;
+    paintErrorScreen(this.host, error, errorInfo, () => this.retry());
+  }
+
+  /** A session that could not start needs a new page; other views can simply be drawn again. */
+  private retry(): void {
+    if (runtime.session.startupError) location.reload();
+    else this.setState(noError);
+  }
+
+  private record(error: Error, errorInfo: ErrorInfo | null): void {
+    runtime.logger.error("ErrorBoundary", error.message, error.stack);
+    runtime.analytics.captureException(error, { componentStack: errorInfo?.componentStack });
+    requestBootOverlayDismiss();
+    window.__TOVANE_DEBUG__ ??= {};
+    window.__TOVANE_DEBUG__.error = { error, errorInfo, timestamp: Date.now() };
+  }
+}

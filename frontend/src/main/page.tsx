@@ -1,0 +1,41 @@
+import { createRoot, type Root } from "react-dom/client";
+import { bootstrapLocale } from "#shared/locale/catalogs.ts";
+import { localeStorageKey } from "#shared/locale/supported-locales.ts";
+import { runtime } from "../runtime.ts";
+import { AppGate } from "./app-gate.tsx";
+import { installConsoleLoggers } from "./errors/console-loggers.ts";
+import { ErrorBoundary } from "./errors/error-boundary.tsx";
+import { watchReactionErrors } from "./errors/reaction-errors.ts";
+import { PageRoute } from "./errors/router-error-screen.tsx";
+import { installLinkInterception } from "./link-interception.ts";
+import { installTabFocusGuard } from "./tab-focus-guard.ts";
+
+declare global {
+  interface Window {
+    /** Kept when a development server evaluates this module again. */
+    __TOVANE_VIEW_ROOT__?: Root;
+  }
+}
+
+watchReactionErrors();
+installTabFocusGuard(document);
+installConsoleLoggers();
+installLinkInterception((url) => runtime.utils.openUrl(url));
+
+const container = document.getElementById("root");
+if (!container) throw new Error("Root container not found");
+window.__TOVANE_VIEW_ROOT__ ??= createRoot(container);
+
+// The first view speaks the user's language.
+await bootstrapLocale(
+  () => runtime.baseStorage.get(localeStorageKey(runtime.env)),
+  () => runtime.detectDeviceLocale(),
+);
+
+window.__TOVANE_VIEW_ROOT__.render(
+  <ErrorBoundary catchGlobal>
+    <PageRoute>
+      <AppGate />
+    </PageRoute>
+  </ErrorBoundary>,
+);

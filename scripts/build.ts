@@ -1,0 +1,10 @@
+import { build } from "vite";
+import { bundleService } from "../platform/service/bundle.ts";
+import { pagesConfig } from "./pages.ts";
+
+const folder = process.argv[2] ?? "dist";
+
+await Promise.all([
+  build({ ...pagesConfig(`${folder}/pages`), logLevel: "warn" }),
+  bundleService(`${folder}/service.js`),
+]);

@@ -1,0 +1,30 @@
+import { createServer } from "vite";
+import { pagesConfig } from "./pages.ts";
+
+const servicePort = Number(process.env.SERVICE_PORT || 4680);
+
+/** Where Vite serves the files of the pages; all other addresses are the service's. */
+const pageFiles = /^\/(@|src\/|node_modules\/|favicon\.svg|share\.png)/;
+
+const server = await createServer({
+  ...pagesConfig(),
+  server: {
+    host: "localhost",
+    port: servicePort + 1,
+    strictPort: true,
+    hmr: { path: "@hmr" },
+    proxy: {
+      "^/": {
+        target: `http://127.0.0.1:${servicePort}`,
+        ws: true,
+        // An address that the browser opens is a page, whatever its path.
+        bypass: ({ url = "/", headers }) => {
+          if (pageFiles.test(url)) return url;
+          return headers.accept?.includes("text/html") ? "/index.html" : undefined;
+        },
+      },
+    },
+  },
+});
+await server.listen();
+console.log(`http://localhost:${servicePort + 1}`);

@@ -1,0 +1,30 @@
+import { resolve } from "node:path";
+import react from "@vitejs/plugin-react";
+import type { InlineConfig } from "vite";
+import { defineBuildSettings } from "./vite/build-settings.ts";
+import { decorators } from "./vite/decorators.ts";
+import { documentParts, preloadPageCode } from "./vite/document.tsx";
+import { messageCatalogs, messageMacros } from "./vite/messages.ts";
+
+/** How the pages are built, for the service and for development alike. */
+export function pagesConfig(outFolder = "dist/pages"): InlineConfig {
+  return {
+    configFile: false,
+    root: resolve("frontend"),
+    define: defineBuildSettings(),
+    plugins: [
+      messageMacros(),
+      messageCatalogs(),
+      decorators(),
+      documentParts(),
+      preloadPageCode(),
+      react(),
+    ],
+    build: {
+      outDir: resolve(outFolder),
+      emptyOutDir: true,
+      target: "es2022",
+      sourcemap: true,
+    },
+  };
+}

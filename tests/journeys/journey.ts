@@ -1,0 +1,28 @@
+import { type BrowserContext, chromium, type Page } from "playwright-core";
+import { test as base, inject } from "vitest";
+
+const serviceUrl = inject("serviceUrl");
+const browser = chromium.connect(inject("browserEndpoint"));
+
+interface Journey {
+  /** A browser profile of this journey's own; its pages open at the service's address. */
+  context: BrowserContext;
+  page: Page;
+}
+
+/** A test that uses the running program as a person does. */
+export const journey = base.extend<Journey>({
+  // biome-ignore lint/correctness/noEmptyPattern: the runner reads the names a fixture asks for
+  context: async ({}, use) => {
+    const context = await (await browser).newContext({
+      baseURL: serviceUrl,
+      locale: "en-US",
+      reducedMotion: "reduce",
+    });
+    await use(context);
+    await context.close();
+  },
+  page: async ({ context }, use) => {
+    await use(await context.newPage());
+  },
+});

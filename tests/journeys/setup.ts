@@ -1,0 +1,31 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { chromium } from "playwright-core";
+import type { TestProject } from "vitest/node";
+import { findChromium } from "../chromium.ts";
+import { startService } from "../service-process.ts";
+
+declare module "vitest" {
+  interface ProvidedContext {
+    serviceUrl: string;
+    browserEndpoint: string;
+  }
+}
+
+/** Starts the one service and the one browser that all journeys share. */
+export async function setup(project: TestProject) {
+  const data = mkdtempSync(join(tmpdir(), "journeys-"));
+  const [service, browser] = await Promise.all([
+    startService({ data }),
+    chromium.launchServer({ executablePath: findChromium() }),
+  ]);
+  project.provide("serviceUrl", service.url);
+  project.provide("browserEndpoint", browser.wsEndpoint());
+
+  return async () => {
+    await browser.close();
+    await service.stop();
+    rmSync(data, { recursive: true });
+  };
+}

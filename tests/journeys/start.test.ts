@@ -1,0 +1,65 @@
+import { expect } from "vitest";
+import { journey } from "./journey.ts";
+
+journey("opens at any address, and takes an in-app link out of it", async ({ page }) => {
+  for (const address of ["/", "/ref/threads/7?tab=files#end"]) {
+    await page.goto(address);
+    await page.getByRole("button", { name: "System" }).waitFor();
+    await page.locator("#boot-overlay").waitFor({ state: "detached" });
+  }
+  expect(new URL(page.url()).pathname).toBe("/app/");
+  expect(await page.evaluate(() => sessionStorage.getItem("tovane:launch-url"))).toMatch(
+    /\/ref\/threads\/7\?tab=files#end$/,
+  );
+});
+
+journey("speaks the stored language from its first view on", async ({ context, page }) => {
+  await context.addInitScript(() => {
+    new MutationObserver(() => {
+      const text = document.querySelector("#root")?.textContent;
+      if (text) document.documentElement.dataset.firstText ??= text;
+    }).observe(document, { childList: true, subtree: true });
+  });
+  await page.goto("/");
+  for (const [locale, text] of Object.entries({ xx: "SystemLightDark", de: "SystemHellDunkel" })) {
+    await page.evaluate((value) => localStorage.setItem("tovane:local:locale", value), locale);
+    await page.reload();
+    await page.locator("#root button").first().waitFor();
+    expect(await page.locator("html").getAttribute("data-first-text")).toBe(text);
+  }
+});
+
+journey("keeps Tab from walking through the chrome", async ({ page }) => {
+  await page.goto("/");
+  const focused = () => page.evaluate(() => document.activeElement?.tagName);
+  await page.getByRole("button", { name: "Dark" }).focus();
+  await page.keyboard.press("Tab");
+  expect(await focused()).toBe("BODY");
+
+  await page.evaluate(() =>
+    document.querySelector("main")?.append(document.createElement("input")),
+  );
+  await page.locator("input").focus();
+  await page.keyboard.press("Tab");
+  expect(await focused()).toBe("INPUT");
+
+  await page.locator("main").evaluate((main) => {
+    main.dataset.allowShellTabFocus = "true";
+  });
+  await page.keyboard.press("Shift+Tab");
+  expect(await focused()).toBe("BUTTON");
+});
+
+journey("opens web links beside the program, never in its place", async ({ context, page }) => {
+  await context.route("http://localhost:9/", (route) => route.fulfill({ body: "elsewhere" }));
+  await page.goto("/");
+  await page.locator("main").evaluate((main) => {
+    main.insertAdjacentHTML("beforeend", '<a href="http://localhost:9/">link</a>');
+  });
+  const [opened] = await Promise.all([
+    context.waitForEvent("page"),
+    page.getByRole("link", { name: "link" }).click(),
+  ]);
+  expect(opened.url()).toBe("http://localhost:9/");
+  expect(await page.locator("main").count()).toBe(1);
+});

@@ -1,0 +1,45 @@
+import type { Page } from "playwright-core";
+import { expect } from "vitest";
+import { journey } from "./journey.ts";
+
+const dark = "rgb(24, 24, 24)";
+const light = "rgb(225, 225, 225)";
+
+const background = (page: Page) =>
+  page.evaluate(() => getComputedStyle(document.documentElement).backgroundColor);
+
+const shows = (page: Page, color: string) =>
+  page.waitForFunction(
+    (expected) => getComputedStyle(document.documentElement).backgroundColor === expected,
+    color,
+  );
+
+journey("has its colours before any module has arrived", async ({ context, page }) => {
+  await page.goto("/");
+  await context.route("**/assets/*", () => {});
+  for (const [mode, color] of Object.entries({ light, dark })) {
+    await page.evaluate((value) => localStorage.setItem("tovane:local:theme", value), mode);
+    await page.goto("/", { waitUntil: "commit" });
+    await page.locator("#boot-overlay svg").waitFor();
+    expect(await background(page)).toBe(color);
+    const overlay = page.locator("#boot-overlay");
+    expect(await overlay.evaluate((element) => getComputedStyle(element).backgroundColor)).toBe(
+      color,
+    );
+  }
+});
+
+journey("changes in all windows at once, and with the system", async ({ context, page }) => {
+  const second = await context.newPage();
+  await Promise.all([page.goto("/"), second.goto("/")]);
+  await page.getByRole("button", { name: "Light" }).click();
+  await shows(second, light);
+
+  await page.emulateMedia({ colorScheme: "dark" });
+  await page.getByRole("button", { name: "System" }).click();
+  await shows(page, dark);
+  await page.emulateMedia({ colorScheme: "light" });
+  await shows(page, light);
+  await page.reload();
+  await shows(page, light);
+});

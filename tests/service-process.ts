@@ -1,0 +1,29 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { text } from "node:stream/consumers";
+
+export interface ServiceProcess {
+  url: string;
+  stop(signal?: NodeJS.Signals): Promise<void>;
+}
+
+/** Runs a built service on a free port, or on a given one. */
+export async function startService(options: {
+  data: string;
+  port?: number;
+  script?: string;
+}): Promise<ServiceProcess> {
+  const { data, port = 0, script = "dist/service.js" } = options;
+  const env = { ...process.env, SERVICE_PORT: String(port), SERVICE_DATA: data };
+  const child = spawn(process.execPath, [script], { env, stdio: ["ignore", "pipe", "pipe"] });
+  const printed = await Promise.race([once(child.stdout, "data"), text(child.stderr)]);
+  const url = String(printed).trim();
+  if (!url.startsWith("http")) throw new Error(`The service did not start: ${url}`);
+  return {
+    url,
+    async stop(signal = "SIGTERM") {
+      child.kill(signal);
+      if (child.exitCode === null && child.signalCode === null) await once(child, "exit");
+    },
+  };
+}
