@@ -22,6 +22,8 @@ const server = await createServer({
           if (pageFiles.test(url)) return url;
           return headers.accept?.includes("text/html") ? "/index.html" : undefined;
         },
+        // A stopped service looks to the page as it does without this server: the line is cut.
+        configure: (proxy) => proxy.on("error", (_error, _request, answer) => answer.destroy()),
       },
     },
   },

@@ -1,0 +1,11 @@
+export type PaneId = "chat" | "work";
+
+/** The pane in which a tab opens when nobody names one. */
+export function paneForTabType({ type }: { type: string }): PaneId {
+  return type === "thread" || type === "new" ? "chat" : "work";
+}
+
+/** Where a page's request for a new tab opens it, and whether it is shown at once. */
+export function openIntent(target: PaneId = "work", activate = true) {
+  return { target, activate };
+}

@@ -1,0 +1,75 @@
+import { observable, runInAction } from "mobx";
+import { expect, test } from "vitest";
+import type { EffectiveTheme, ThemeMode } from "../../theme/theme-mode.ts";
+import { SessionPlaceholder } from "../placeholders.ts";
+import type { StoreFactories } from "../runtime-stores.ts";
+import { memoryStorage, testRuntime } from "../testing.ts";
+
+const key = "tovane:local:theme";
+
+function startTheme(stored: string | null, stores: Partial<StoreFactories> = {}) {
+  const entries = new Map(stored ? [[key, stored]] : []);
+  const runtime = testRuntime(stores, { storage: memoryStorage(entries) });
+  let reportScheme = (_: EffectiveTheme) => {};
+  runtime.detectColorScheme = () => "light";
+  runtime.addColorSchemeListener = (listener) => {
+    reportScheme = listener;
+    return () => {};
+  };
+  runtime.theme.init();
+  return { theme: runtime.theme, entries, reportScheme };
+}
+
+/** The settings of a signed-in user, which arrive some time after the start. */
+function lateSettings() {
+  const settings = observable({
+    loaded: false,
+    row: null as { theme_mode: string | null } | null,
+    init() {},
+    close() {},
+    setThemeMode: (mode: ThemeMode) => arrive(mode),
+  });
+  const arrive = (theme_mode: string | null) =>
+    runInAction(() => Object.assign(settings, { loaded: true, row: { theme_mode } }));
+  const session = Object.assign(new SessionPlaceholder(), { user: { id: "anna" } });
+  return { arrive, stores: { session: () => session, userPreferences: () => settings } };
+}
+
+test.each([
+  [null, "dark", "dark"],
+  ["blue", "dark", "dark"],
+  ["light", "light", "light"],
+  ["system", "system", "light"],
+])("starts with the stored mode %s", (stored, mode, effective) => {
+  const { theme, entries } = startTheme(stored);
+  expect([theme.mode, theme.effectiveMode]).toEqual([mode, effective]);
+  expect(entries.get(key) ?? null).toBe(stored);
+  expect(theme.resolved).toBe(true);
+});
+
+test("follows the system without storing what it says", () => {
+  const { theme, entries, reportScheme } = startTheme("system");
+  reportScheme("dark");
+  expect(theme.effectiveMode).toBe("dark");
+  expect(entries.get(key)).toBe("system");
+  theme.switchMode();
+  expect(theme.mode).toBe("light");
+  expect(theme.options.filter((option) => option.selected)).toMatchObject([{ label: "Light" }]);
+});
+
+test("takes the mode of the user's settings once they are there", () => {
+  const { arrive, stores } = lateSettings();
+  const { theme, entries } = startTheme("light", stores);
+  expect([theme.mode, theme.resolved]).toEqual(["light", false]);
+  arrive("dark");
+  expect([theme.mode, theme.resolved]).toEqual(["dark", true]);
+  expect(entries.get(key)).toBe("dark");
+  arrive("purple");
+  arrive(null);
+  expect(theme.mode).toBe("dark");
+});
+
+test("is unresolved while the session is loading", () => {
+  const session = Object.assign(new SessionPlaceholder(), { isLoading: true });
+  expect(startTheme("light", { session: () => session }).theme.resolved).toBe(false);
+});

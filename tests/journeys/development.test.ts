@@ -1,0 +1,40 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect } from "vitest";
+import { startService } from "../service-process.ts";
+import { journey } from "./journey.ts";
+
+journey("keeps its page while the service is stopped", async ({ page }) => {
+  const data = mkdtempSync(join(tmpdir(), "development-"));
+  let service = await startService({ data });
+  const port = Number(new URL(service.url).port);
+  const env = { ...process.env, NODE_ENV: "development", SERVICE_PORT: String(port) };
+  const development = spawn("node", ["--import", "tsx", "scripts/dev.ts"], { env });
+  try {
+    const [address] = await once(development.stdout, "data");
+    const callService = () =>
+      page.evaluate(async () => {
+        const answer = await fetch("/nowhere");
+        return answer.status;
+      });
+
+    await page.goto(String(address).trim());
+    await page.getByRole("button", { name: "System" }).waitFor();
+    expect(await callService()).toBe(404);
+
+    await service.stop("SIGKILL");
+    await page.reload();
+    await page.getByRole("button", { name: "System" }).waitFor();
+    await expect(callService()).rejects.toThrow("Failed to fetch");
+
+    service = await startService({ data, port });
+    expect(await callService()).toBe(404);
+  } finally {
+    development.kill();
+    await service.stop();
+    rmSync(data, { recursive: true });
+  }
+});
