@@ -77,6 +77,8 @@ test.concurrent.for(["SIGINT", "SIGTERM"] as const)(
     await once(halfSent, "connect");
     halfSent.write("POST / HTTP/1.1\r\nContent-Length: 9\r\n");
 
+    // Ctrl+C reaches it from the terminal and again from npm.
+    child.kill(signal);
     child.kill(signal);
     expect(await once(child, "exit")).toEqual([0, null]);
   },

@@ -6,7 +6,8 @@ import { serve } from "./server.ts";
 
 async function start() {
   // Open connections end with the process: a client that gets no answer has to ask again anyway.
-  for (const signal of ["SIGINT", "SIGTERM"]) process.once(signal, () => process.exit(0));
+  // A terminal and npm both pass on Ctrl+C, so the signal may come twice.
+  for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => process.exit(0));
 
   const port = readPort(process.env.SERVICE_PORT || "4680");
   const pages = servePages(join(import.meta.dirname, "pages"));
