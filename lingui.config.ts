@@ -1,27 +1,11 @@
 import { formatter } from "@lingui/format-po";
+import { DEFAULT_LOCALE, SUPPORTED_LOCALES } from "./shared/locale/supported-locales.ts";
 
 /** English is the text in the source; the catalogues hold what is translated. */
 export default {
-  locales: [
-    "es",
-    "fr",
-    "de",
-    "pt",
-    "it",
-    "nl",
-    "pl",
-    "ru",
-    "uk",
-    "tr",
-    "hi",
-    "ja",
-    "ko",
-    "zh-Hans",
-    "zh-Hant",
-    "id",
-    "vi",
-  ],
-  sourceLocale: "en",
+  locales: SUPPORTED_LOCALES.map(({ code }) => code).filter((code) => !code.startsWith("en")),
+  sourceLocale: DEFAULT_LOCALE,
+  runtimeConfigModule: { i18n: ["#shared/locale/i18n.ts", "i18n"] as const },
   catalogs: [{ path: "<rootDir>/locales/{locale}", include: ["frontend", "shared"] }],
   format: formatter({ lineNumbers: false, origins: false }),
 };

@@ -3,7 +3,7 @@ import react from "@vitejs/plugin-react";
 import type { InlineConfig } from "vite";
 import { defineBuildSettings } from "./vite/build-settings.ts";
 import { decorators } from "./vite/decorators.ts";
-import { documentParts, preloadPageCode } from "./vite/document.tsx";
+import { documentParts } from "./vite/document.tsx";
 import { messageCatalogs, messageMacros } from "./vite/messages.ts";
 
 /** How the pages are built, for the service and for development alike. */
@@ -12,14 +12,7 @@ export function pagesConfig(outFolder = "dist/pages"): InlineConfig {
     configFile: false,
     root: resolve("frontend"),
     define: defineBuildSettings(),
-    plugins: [
-      messageMacros(),
-      messageCatalogs(),
-      decorators(),
-      documentParts(),
-      preloadPageCode(),
-      react(),
-    ],
+    plugins: [messageMacros(), messageCatalogs(), decorators(), documentParts(), react()],
     build: {
       outDir: resolve(outFolder),
       emptyOutDir: true,

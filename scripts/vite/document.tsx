@@ -41,34 +41,6 @@ export function documentParts(): Plugin {
   };
 }
 
-/**
- * Fetches the page's code while its entry, which loads it, is still on the way. Vite does this only
- * for what an entry imports at once.
- */
-export function preloadPageCode(): Plugin {
-  return {
-    name: "preload-page-code",
-    transformIndexHtml: {
-      order: "post",
-      handler(_html, { bundle, chunk }) {
-        if (!bundle || !chunk) return [];
-        const files = new Set(chunk.dynamicImports);
-        // A set also visits what is added to it on the way.
-        for (const file of files) {
-          const imported = bundle[file];
-          if (imported?.type === "chunk") for (const next of imported.imports) files.add(next);
-        }
-        for (const file of [chunk.fileName, ...chunk.imports]) files.delete(file);
-        return Array.from(files, (file) => ({
-          tag: "link",
-          attrs: { rel: "modulepreload", crossorigin: true, href: `/${file}` },
-          injectTo: "head",
-        }));
-      },
-    },
-  };
-}
-
 async function bundleScript(entryPoint: string): Promise<string> {
   const { outputFiles } = await build({
     entryPoints: [entryPoint],

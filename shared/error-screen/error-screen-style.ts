@@ -87,7 +87,7 @@ export const errorScreenStyle = `
 .error-screen-fn { color: var(--text-primary); font-weight: 500; }
 .error-screen-loc { color: var(--blue); }
 .error-screen-at, .error-screen-dim { color: var(--text-muted); }
-.error-screen-indent::before { content: "  "; }
-#boot-overlay[data-boot-crash] { display: flex; overflow-y: auto; pointer-events: auto; }
+.error-screen-indent::before { content: "  "; font-family: inherit; }
+#boot-overlay[data-boot-crash] { align-items: stretch; overflow-y: auto; pointer-events: auto; }
 #boot-overlay[data-boot-crash] .error-screen { min-height: 100vh; }
 `;

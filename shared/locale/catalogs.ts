@@ -46,7 +46,7 @@ export async function bootstrapLocale(
   detectDevice: () => string | null,
 ): Promise<void> {
   try {
-    await activateLocale(readStored() || detectDevice());
+    await activateLocale(readStored() ?? detectDevice());
   } catch (error) {
     console.error("[locale] loading the catalogue failed:", error);
     await activateLocale(DEFAULT_LOCALE);

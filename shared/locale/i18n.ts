@@ -1,12 +1,29 @@
-import { i18n, type MessageDescriptor } from "@lingui/core";
+import { I18n, type MessageDescriptor, type MessageOptions, setupI18n } from "@lingui/core";
 import { DEFAULT_LOCALE } from "./supported-locales.ts";
 
-// English needs no catalogue: its texts stand in the code that shows them.
-i18n.load(DEFAULT_LOCALE, {});
-i18n.activate(DEFAULT_LOCALE);
-
 export type { MessageDescriptor };
-export { i18n };
+
+// English needs no catalogue: its texts stand in the code that shows them.
+const english = { locale: DEFAULT_LOCALE, messages: { [DEFAULT_LOCALE]: {} } };
+const fallback = setupI18n(english);
+
+/** What the active catalogue lacks is shown in English, with the plurals of English. */
+class PageI18n extends I18n {
+  override _(
+    message: MessageDescriptor | string,
+    values?: Record<string, unknown>,
+    options?: MessageOptions,
+  ): string {
+    const id = typeof message === "string" ? message : message.id;
+    const isKnown = this.locale === DEFAULT_LOCALE || id in this.messages;
+    // Both forms of a message are one overload to the compiler, and one argument to lingui.
+    const text = message as string;
+    return isKnown ? super._(text, values, options) : fallback._(text, values, options);
+  }
+}
+
+/** The one instance of a page; the message macros use it too. */
+export const i18n: I18n = new PageI18n(english);
 
 export function translate(descriptor: MessageDescriptor): string {
   return i18n._(descriptor);

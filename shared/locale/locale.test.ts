@@ -1,3 +1,4 @@
+import { plural, t } from "@lingui/core/macro";
 import { afterEach, expect, test, vi } from "vitest";
 import { activateLocale, bootstrapLocale, CATALOG_LOADERS, resolveLocale } from "./catalogs.ts";
 import { COMMON_MESSAGES } from "./common-messages.ts";
@@ -37,6 +38,13 @@ test("translates, and shows English where a catalogue has no text", async () => 
   await activateLocale("fr");
   expect(translate(COMMON_MESSAGES.retry)).toBe("Retry");
   expect(deletedItemMessage("a.txt")).toBe('Deleted "a.txt"');
+});
+
+test("counts as English does in a text that is not translated", async () => {
+  const found = (count: number) => t`${plural(count, { one: "# hit", other: "# hits" })}`;
+  CATALOG_LOADERS.ja = async () => ({ messages: {} });
+  await activateLocale("ja");
+  expect([0, 1, 2].map(found)).toEqual(["0 hits", "1 hit", "2 hits"]);
 });
 
 test("loads a catalogue once and keeps the active locale when loading fails", async () => {

@@ -79,6 +79,10 @@ export class PlatformHooks extends StoreHolder {
     return null;
   }
 
+  addVisibilityListener(listener: () => void): Disposer | null {
+    return this.onBecameVisible(listener);
+  }
+
   addNetworkListener?(onOffline: () => void, onOnline: () => void): Disposer;
 
   onActiveTabChanged?(): void;

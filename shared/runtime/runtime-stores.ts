@@ -105,7 +105,10 @@ export interface RuntimeStores {
   db: DbPlaceholder;
   accounts: EmptyModule;
   panes: PanesPlaceholder;
+  frame: EmptyModule;
   devTools: DevToolsRegistry;
+  toolExecutor: EmptyModule;
+  findOverlay: EmptyModule;
 }
 
 export type StoreName = keyof RuntimeStores;
@@ -203,5 +206,8 @@ export const storeFactories: StoreFactories = {
   db: () => new DbPlaceholder(),
   accounts: () => new EmptyModule(),
   panes: () => new PanesPlaceholder(),
+  frame: () => new EmptyModule(),
   devTools: (runtime) => new DevToolsRegistry(runtime),
+  toolExecutor: () => new EmptyModule(),
+  findOverlay: () => new EmptyModule(),
 };

@@ -37,11 +37,11 @@ export class StartTimes {
 
   /** Called when the last step has run; the microtasks are reported once they have drained. */
   report(): void {
-    const drainStartedAt = performance.now();
+    const totalMs = performance.now() - this.startedAt;
     const top = largest(this.steps, SLOWEST_STEPS);
     const [slowest, slowestMs] = Object.entries(top)[0] ?? [null, null];
     this.analytics.capture("boot_perf:runtime.init.stores", {
-      totalMs: drainStartedAt - this.startedAt,
+      totalMs,
       storeCount: Object.keys(this.steps).length,
       slowest,
       slowestMs,
@@ -49,6 +49,7 @@ export class StartTimes {
       topJson: JSON.stringify(top),
     });
 
+    const drainStartedAt = performance.now();
     this.lastHopAt = drainStartedAt;
     setTimeout(() => {
       this.analytics.capture("boot_perf:runtime.init.microtasks", {

@@ -11,13 +11,16 @@ type StartedElsewhere =
   | "debug"
   | "devTools"
   | "files"
+  | "findOverlay"
+  | "frame"
   | "instant"
   | "mux"
   | "search"
   | "server"
   | "session"
   | "terminalSessionCache"
-  | "toast";
+  | "toast"
+  | "toolExecutor";
 
 /** Stores that hold nothing open, and the database, whose engine is reset last. */
 type NothingToClose =
@@ -27,11 +30,14 @@ type NothingToClose =
   | "broadcast"
   | "db"
   | "files"
+  | "findOverlay"
+  | "frame"
   | "instant"
   | "mux"
   | "search"
   | "server"
-  | "toast";
+  | "toast"
+  | "toolExecutor";
 
 export const INIT_ORDER = orderOfStores<StartedElsewhere>()([
   "syncStatus",
@@ -106,6 +112,7 @@ export const INIT_ORDER = orderOfStores<StartedElsewhere>()([
 ]);
 
 export const CLOSE_ORDER = orderOfStores<NothingToClose>()([
+  "devTools",
   "terminalSessionCache",
   "preview",
   "hoverPreview",
@@ -178,7 +185,6 @@ export const CLOSE_ORDER = orderOfStores<NothingToClose>()([
   "drive",
   "syncStatus",
   "session",
-  "devTools",
   "debug",
 ]);
 

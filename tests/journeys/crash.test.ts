@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
+import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect } from "vitest";
 import { type ServiceProcess, startService } from "../service-process.ts";
 import { journey } from "./journey.ts";
@@ -23,15 +24,22 @@ afterAll(async () => {
   rmSync(folder, { recursive: true });
 });
 
+function countLoads(page: Page) {
+  let loads = 0;
+  page.on("request", (request) => {
+    if (request.isNavigationRequest()) loads++;
+  });
+  return () => loads;
+}
+
 journey("shows what is wrong when the page cannot start", async ({ context, page }) => {
   await context.grantPermissions(["clipboard-read", "clipboard-write"], { origin: service.url });
-  let loads = 0;
-  page.on("load", () => loads++);
+  const loads = countLoads(page);
   await page.goto(service.url);
 
   const reason = "STORAGE_BUCKET_NAME expected tovane-drive-prod, got tovane-drive-local";
   await page.getByRole("paragraph").filter({ hasText: reason }).waitFor();
-  expect(loads).toBe(2);
+  expect(loads()).toBe(2);
 
   await page.getByRole("button", { name: "Copy" }).click();
   await page.getByRole("button", { name: "Copied" }).waitFor();
@@ -42,4 +50,28 @@ journey("shows what is wrong when the page cannot start", async ({ context, page
     page.getByRole("button", { name: "Retry" }).click(),
   ]);
   await page.getByRole("paragraph").filter({ hasText: reason }).waitFor();
+});
+
+journey("says so when its code does not arrive", async ({ context, page }) => {
+  await context.route("**/assets/*.js", (route) => route.abort());
+  await page.goto("/");
+  await page.getByText("The page's code could not be loaded").waitFor();
+  await context.unroute("**/assets/*.js");
+  await page.getByRole("button", { name: "Retry" }).click();
+  await page.getByRole("button", { name: "System" }).waitFor();
+});
+
+journey("shows an error of its start once, without loading again and again", async ({ page }) => {
+  const loads = countLoads(page);
+  await page.addInitScript(() => {
+    Object.defineProperty(document, "cookie", {
+      set() {
+        throw new Error("no cookies here");
+      },
+    });
+  });
+  await page.goto("/");
+  await page.getByRole("paragraph").filter({ hasText: "no cookies here" }).waitFor();
+  await page.locator("#boot-overlay").waitFor({ state: "detached" });
+  expect(loads()).toBe(1);
 });

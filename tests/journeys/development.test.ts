@@ -9,8 +9,9 @@ import { journey } from "./journey.ts";
 
 journey("keeps its page while the service is stopped", async ({ page }) => {
   const data = mkdtempSync(join(tmpdir(), "development-"));
-  let service = await startService({ data });
-  const port = Number(new URL(service.url).port);
+  // Below the ports that the system gives out, or another service could take it in between.
+  const port = 20_000 + (process.pid % 5000) * 2;
+  let service = await startService({ data, port });
   const env = { ...process.env, NODE_ENV: "development", SERVICE_PORT: String(port) };
   const development = spawn("node", ["--import", "tsx", "scripts/dev.ts"], { env });
   try {

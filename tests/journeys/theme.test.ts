@@ -34,12 +34,17 @@ journey("changes in all windows at once, and with the system", async ({ context,
   await Promise.all([page.goto("/"), second.goto("/")]);
   await page.getByRole("button", { name: "Light" }).click();
   await shows(second, light);
-
-  await page.emulateMedia({ colorScheme: "dark" });
-  await page.getByRole("button", { name: "System" }).click();
+  // The choice itself has followed, so that the other one can be made there.
+  await second.getByRole("button", { name: "Dark", pressed: false }).click();
   await shows(page, dark);
-  await page.emulateMedia({ colorScheme: "light" });
-  await shows(page, light);
+
+  const setSystem = (colorScheme: "dark" | "light") =>
+    Promise.all([page, second].map((window) => window.emulateMedia({ colorScheme })));
+  await setSystem("light");
+  await page.getByRole("button", { name: "System" }).click();
+  await shows(second, light);
+  await setSystem("dark");
+  await Promise.all([shows(page, dark), shows(second, dark)]);
   await page.reload();
-  await shows(page, light);
+  await shows(page, dark);
 });

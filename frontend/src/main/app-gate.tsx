@@ -4,16 +4,23 @@ import { useEffect, useState } from "react";
 import { i18n } from "#shared/locale/i18n.ts";
 import { runtime } from "../runtime.ts";
 import { dismissBootOverlay } from "./boot/boot-overlay.ts";
+import { toError } from "./errors/reaction-errors.ts";
 import { FirstScreen } from "./first-screen.tsx";
 
 /** Starts the runtime, and uncovers the page once there is something worth showing. */
 export const AppGate = observer(function AppGate() {
   const [isReady, setReady] = useState(runtime.initialized);
-  const [startError, setStartError] = useState<unknown>(null);
+  const [startError, setStartError] = useState<Error | null>(null);
   const isShown = isReady && runtime.theme.resolved;
 
   useEffect(() => {
-    runtime.init().then(() => setReady(true), setStartError);
+    runtime.init().then(
+      () => setReady(true),
+      (reason) => {
+        setStartError(toError(reason));
+        dismissBootOverlay();
+      },
+    );
   }, []);
 
   useEffect(() => {

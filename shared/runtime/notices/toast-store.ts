@@ -64,14 +64,9 @@ export class ToastStore implements RuntimeModule {
     return this.custom({ message, type: "undo", duration, onUndo });
   }
 
-  custom(toast: CustomToast): string {
+  custom({ type = "info", duration = SHORT_MS, ...toast }: CustomToast): string {
     lastToastNumber++;
-    return this.present({
-      type: "info",
-      duration: SHORT_MS,
-      ...toast,
-      id: `toast-${lastToastNumber}`,
-    });
+    return this.present({ ...toast, id: `toast-${lastToastNumber}`, type, duration });
   }
 
   @action present(toast: ToastMessage): string {

@@ -1,5 +1,5 @@
 import { reaction } from "mobx";
-import type { EffectiveTheme } from "../../theme/theme-mode.ts";
+import { type EffectiveTheme, isThemeMode } from "../../theme/theme-mode.ts";
 import { AppRuntime } from "../app-runtime.ts";
 import type { Disposer } from "../disposers.ts";
 import { type DeviceLocation, readDeviceLocation } from "./device-location.ts";
@@ -66,6 +66,16 @@ export class PageRuntime extends AppRuntime {
     await super.start();
     this.disposers.add(
       reaction(() => this.theme.effectiveMode, applyTheme, { fireImmediately: true }),
+      this.followOtherWindows(),
     );
+  }
+
+  /** A theme chosen in one window is the choice of all. */
+  private followOtherWindows(): Disposer {
+    const onStorage = ({ key, newValue }: StorageEvent) => {
+      if (key === this.theme.storageKey && isThemeMode(newValue)) this.theme.applyMode(newValue);
+    };
+    window.addEventListener("storage", onStorage);
+    return () => window.removeEventListener("storage", onStorage);
   }
 }

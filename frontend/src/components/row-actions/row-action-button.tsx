@@ -50,7 +50,8 @@ export const RowMenuButton = styled.button.attrs({ type: "button", tabIndex: -1 
   ${rowAction}
   margin-left: auto;
 
-  ${RowActionButton} + & {
+  .${ROW_ACTIONS_HOST_CLASS}:hover ${RowActionButton} + &,
+  & + ${RowActionButton} {
     ${afterAction}
   }
 

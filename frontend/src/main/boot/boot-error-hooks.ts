@@ -11,6 +11,15 @@ const benignResizeMessages = new Set([
 
 /** Hands every error that matters for the start to the boot's failure handling. */
 export function installBootErrorHooks(): void {
+  // A script that does not arrive raises its error on its element, where only capturing hears it.
+  window.addEventListener(
+    "error",
+    ({ target }) => {
+      if (!(target instanceof HTMLScriptElement) || target.type !== "module") return;
+      handleBootFailure({ message: `The page's code could not be loaded: ${target.src}` });
+    },
+    { capture: true },
+  );
   window.addEventListener("error", ({ message, filename, error }) => {
     if (isIgnorableWindowError(message, filename)) return;
     const stack = stackOf(error);

@@ -2,7 +2,7 @@ import { BOOT_CRASH_ATTRIBUTE, errorScreenModel } from "#shared/error-screen/err
 import { mountErrorScreen } from "#shared/error-screen/mount-error-screen.ts";
 import { requestBootOverlayDismiss } from "./boot-overlay.ts";
 
-// Loaded before everything else of the page: this must work whatever else fails.
+// Part of the document's own script: this must work whatever else fails, and import little.
 
 export interface BootFailure {
   message?: string;

@@ -1,10 +1,14 @@
 import { attempt } from "#shared/attempt.ts";
+import { BOOT_CRASH_ATTRIBUTE } from "#shared/error-screen/error-screen.ts";
 import type {} from "#shared/types/shell-bridge.ts";
 import { bindWindowControls } from "../../components/window-controls/bind-window-controls.ts";
 import { BOOT_OVERLAY_DISMISS_EVENT, SIDEBAR_REVEAL_CHECK_EVENT } from "../boot/boot-overlay.ts";
+import { startBootWatch } from "../boot/boot-watch.ts";
 
-// Runs at the end of the body, before any module: the window can be closed and moved out of the
-// way while the page still loads.
+// Runs at the end of the body, before any module: whatever fails from here on shows on the screen,
+// and the window can be closed or moved out of the way while the page still loads.
+
+startBootWatch();
 
 /** Longer than the fade; with transitions switched off, no event tells its end. */
 const FADE_LIMIT_MS = 1200;
@@ -18,14 +22,18 @@ window.addEventListener(
   BOOT_OVERLAY_DISMISS_EVENT,
   () => {
     const overlay = document.getElementById("boot-overlay");
-    if (overlay) {
+    // An error that is shown in the overlay stays until the page is loaded again.
+    const remove = () => {
+      if (!overlay?.hasAttribute(BOOT_CRASH_ATTRIBUTE)) overlay?.remove();
+    };
+    if (overlay && !overlay.hasAttribute(BOOT_CRASH_ATTRIBUTE)) {
       // Reading the layout makes the fade begin at full opacity.
       overlay.getBoundingClientRect();
       overlay.dataset.dismissed = "";
       overlay.addEventListener("transitionend", ({ target }) => {
-        if (target === overlay) overlay.remove();
+        if (target === overlay) remove();
       });
-      setTimeout(() => overlay.remove(), FADE_LIMIT_MS);
+      setTimeout(remove, FADE_LIMIT_MS);
     }
     window.dispatchEvent(new Event(SIDEBAR_REVEAL_CHECK_EVENT));
   },

@@ -13,7 +13,6 @@ const selectable = [
   "code",
   ".selectable",
   "[data-selectable]",
-  "[data-selectable] *",
   ".xterm",
   ".cm-content",
   ".ProseMirror",
@@ -25,6 +24,7 @@ const selectable = [
 const frame = `
 html, body, #root { width: 100%; height: 100%; overflow: clip; overscroll-behavior: none; }
 html, body { background: var(--bg-main, #181818); }
+#root { position: relative; }
 body {
   color: var(--text-primary);
   -webkit-font-smoothing: antialiased;
@@ -36,7 +36,7 @@ body {
 const selection = `
 ::selection { background: ${tint("--blue", 0.2)}; }
 #root { user-select: none; cursor: default; }
-#root :is(${selectable}) { user-select: text; cursor: text; }
+#root :where(${selectable}) { user-select: text; cursor: text; }
 #root :is(button, [role="button"], [role="tab"], [role="menuitem"], [role="toolbar"], [role="tablist"]) { cursor: default; }
 #root [data-selectable] a { cursor: pointer; }
 #root [data-selectable] svg { cursor: inherit; }
@@ -100,7 +100,7 @@ const bootOverlay = `
   transition: opacity 520ms cubic-bezier(0.22, 1, 0.36, 1);
 }
 #boot-overlay[data-dismissed] { opacity: 0; }
-:root[data-shell="desktop"] #boot-overlay { background: #181818; }
+:root[data-shell="desktop"] #boot-overlay:not([data-boot-crash]) { background: #181818; }
 `;
 
 const windowControls = `

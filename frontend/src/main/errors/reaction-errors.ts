@@ -7,14 +7,18 @@ const REACTION_ERROR_EVENT = "tovane:reaction-error";
 export function watchReactionErrors(): void {
   onReactionError((thrown) => {
     const error = toError(thrown);
-    // First the page: when it can show the error itself, its start has not failed.
-    window.dispatchEvent(new CustomEvent(REACTION_ERROR_EVENT, { detail: { error } }));
-    handleBootFailure({ message: error.message, stack: error.stack });
+    const event = new CustomEvent(REACTION_ERROR_EVENT, { detail: { error }, cancelable: true });
+    const isUnseen = window.dispatchEvent(event);
+    if (isUnseen) handleBootFailure({ message: error.message, stack: error.stack });
   });
 }
 
+/** Who listens shows the error; it then is no longer a failure of the start. */
 export function listenForReactionErrors(listener: (error: Error) => void): () => void {
-  const report = (event: Event) => listener((event as CustomEvent<{ error: Error }>).detail.error);
+  const report = (event: Event) => {
+    event.preventDefault();
+    listener((event as CustomEvent<{ error: Error }>).detail.error);
+  };
   window.addEventListener(REACTION_ERROR_EVENT, report);
   return () => window.removeEventListener(REACTION_ERROR_EVENT, report);
 }
