@@ -6,6 +6,12 @@ export default {
   locales: SUPPORTED_LOCALES.map(({ code }) => code).filter((code) => !code.startsWith("en")),
   sourceLocale: DEFAULT_LOCALE,
   runtimeConfigModule: { i18n: ["#shared/locale/i18n.ts", "i18n"] as const },
-  catalogs: [{ path: "<rootDir>/locales/{locale}", include: ["frontend", "shared"] }],
+  catalogs: [
+    {
+      path: "<rootDir>/locales/{locale}",
+      include: ["frontend", "shared"],
+      exclude: ["**/*.test.*"],
+    },
+  ],
   format: formatter({ lineNumbers: false, origins: false }),
 };

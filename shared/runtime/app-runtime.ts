@@ -105,6 +105,8 @@ export class AppRuntime extends PlatformHooks {
 
   /** The whole start; it runs again after a failure. */
   protected async start(): Promise<void> {
+    // A start that failed half-way has left some of this running.
+    this.disposers.dispose();
     const times = new StartTimes(this.analytics);
     await times.awaitStep("storage.whenReady", () => this.storage.whenReady?.());
     await times.awaitStep("session.init", () => this.session.init());
