@@ -7,6 +7,9 @@ export default defineConfig({
   define: defineBuildSettings(),
   plugins: [messageMacros(), messageCatalogs(), decorators()],
   test: {
+    // The files of a worker share their modules: loading all stores anew for each file would cost
+    // more than the tests. So a test puts back what it changes in a module.
+    isolate: false,
     include: ["{frontend,shared,platform,scripts}/**/*.test.{ts,tsx}"],
   },
 });

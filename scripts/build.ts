@@ -1,5 +1,5 @@
 import { build } from "vite";
-import { bundleService } from "../platform/service/bundle.ts";
+import { bundleService } from "#platform/service/bundle.ts";
 import { pagesConfig } from "./pages.ts";
 
 const folder = process.argv[2] ?? "dist";

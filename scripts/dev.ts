@@ -8,6 +8,7 @@ const pageFiles = /^\/(@|src\/|node_modules\/|favicon\.svg|share\.png)/;
 
 const server = await createServer({
   ...pagesConfig(),
+  logLevel: "warn",
   server: {
     host: "localhost",
     port: servicePort + 1,

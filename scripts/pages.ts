@@ -3,7 +3,7 @@ import react from "@vitejs/plugin-react";
 import type { InlineConfig } from "vite";
 import { defineBuildSettings } from "./vite/build-settings.ts";
 import { decorators } from "./vite/decorators.ts";
-import { documentParts } from "./vite/document.tsx";
+import { documentParts } from "./vite/document.ts";
 import { messageCatalogs, messageMacros } from "./vite/messages.ts";
 
 /** How the pages are built, for the service and for development alike. */

@@ -15,10 +15,8 @@ function run(program: string, args: string[]): boolean {
   return spawnSync(program, args, { stdio: "inherit", env }).status === 0;
 }
 
-function check(name: string, ...command: [string, ...string[]]): boolean {
-  const [program, ...args] = command;
-  const isRight = run(program, args);
-  if (isRight) return true;
+function check(name: string, program: string, ...args: string[]): boolean {
+  if (run(program, args)) return true;
   console.error(`${name} failed`);
   failed++;
   return false;
@@ -29,6 +27,7 @@ function runTests(config: string): boolean {
   const reporters = ["--reporter=dot", "--reporter=json", `--outputFile.json=${report}`];
   const succeeded = run("vitest", ["run", "--config", config, ...reporters]);
   const counts = JSON.parse(readFileSync(report, "utf8"));
+  rmSync(report);
   passed += counts.numPassedTests;
   // A file that does not even load has no failed test of its own.
   failed += succeeded ? 0 : Math.max(1, counts.numFailedTests);

@@ -19,7 +19,7 @@ export function findChromium(): string | undefined {
 }
 
 /** Installs Debian's Chromium where the tests may do that; throws what to do elsewhere. */
-export function ensureChromium(): void {
+export function ensureChromium() {
   if (findChromium()) return;
   if (process.getuid?.() !== 0) {
     throw new Error("The tests need Chromium: install it, or set CHROMIUM_PATH to its program.");

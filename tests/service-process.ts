@@ -16,6 +16,10 @@ export async function startService(options: {
   const { data, port = 0, script = "dist/service.js" } = options;
   const env = { ...process.env, SERVICE_PORT: String(port), SERVICE_DATA: data };
   const child = spawn(process.execPath, [script], { env, stdio: ["ignore", "pipe", "pipe"] });
+  const kill = () => child.kill();
+  // A test run that fails leaves no service behind.
+  process.once("exit", kill);
+  child.once("exit", () => process.off("exit", kill));
   const printed = await Promise.race([once(child.stdout, "data"), text(child.stderr)]);
   const url = String(printed).trim();
   if (!url.startsWith("http")) throw new Error(`The service did not start: ${url}`);

@@ -1,14 +1,5 @@
 import sqlite from "node-sqlite3-wasm";
-
-/**
- * The steps that lead from an empty file to today's tables. Files remember how many they have
- * taken, so a step that is in use never changes: new ones follow at the end.
- */
-const schemaSteps = [
-  // The id tells clients whether a position they hold was reached in this very database.
-  `CREATE TABLE database_identity (id TEXT NOT NULL) STRICT;
-   INSERT INTO database_identity VALUES (lower(hex(randomblob(16))));`,
-];
+import { schemaSteps } from "./schema.ts";
 
 /** The service's database, with its tables in place. */
 export class Database extends sqlite.Database {
@@ -38,10 +29,14 @@ export class Database extends sqlite.Database {
   }
 
   private upgradeSchema() {
-    const stepsTaken = Number(this.get("PRAGMA user_version")?.user_version);
-    for (const [index, step] of schemaSteps.entries()) {
-      if (index < stepsTaken) continue;
-      this.transaction(() => this.exec(`${step} PRAGMA user_version = ${index + 1};`));
+    this.exec("CREATE TABLE IF NOT EXISTS schema_steps (name TEXT PRIMARY KEY) STRICT");
+    const taken = new Set(this.all("SELECT name FROM schema_steps").map(({ name }) => name));
+    for (const [name, step] of Object.entries(schemaSteps)) {
+      if (taken.has(name)) continue;
+      this.transaction(() => {
+        this.exec(step);
+        this.run("INSERT INTO schema_steps VALUES (?)", [name]);
+      });
     }
   }
 }

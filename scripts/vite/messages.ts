@@ -72,6 +72,14 @@ function finishDescriptors() {
       Program: {
         exit(program: NodePath<types.Program>) {
           program.traverse({
+            CallExpression(call) {
+              const [message] = call.node.arguments;
+              const isMessage = message?.leadingComments?.some(({ value }) => value === "i18n");
+              if (!isMessage || call.getFunctionParent()) return;
+              throw call.buildCodeFrameError(
+                "Here a text is translated once, before the language is known: use msg, and translate it when it is shown.",
+              );
+            },
             ObjectProperty({ node, parent }) {
               const isMessage = parent.leadingComments?.some(({ value }) => value === "i18n");
               if (!isMessage || !types.isStringLiteral(node.value)) return;

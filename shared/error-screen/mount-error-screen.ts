@@ -5,14 +5,14 @@ import {
   errorScreenHtml,
 } from "./error-screen.ts";
 
-const COPIED_MS = 2000;
+const copiedMs = 2000;
 
 /** Paints the screen into an element and wires its buttons; Retry reloads the page unless told. */
 export function mountErrorScreen(
   element: Element,
   model: ErrorScreenModel,
   { onRetry = () => location.reload() }: { onRetry?: () => void } = {},
-): void {
+) {
   element.innerHTML = errorScreenHtml(model);
   element.querySelector("[data-error-retry]")?.addEventListener("click", onRetry);
 
@@ -22,6 +22,6 @@ export function mountErrorScreen(
     copyButton.innerHTML = errorScreenCopyButtonHtml(model, true);
     setTimeout(() => {
       copyButton.innerHTML = errorScreenCopyButtonHtml(model, false);
-    }, COPIED_MS);
+    }, copiedMs);
   });
 }

@@ -1,28 +1,40 @@
 import { expect, test, vi } from "vitest";
-import type { Disposer } from "./disposers.ts";
-import {
-  AuthPlaceholder,
-  type AuthTokenResult,
-  DbPlaceholder,
-  SessionPlaceholder,
-} from "./placeholders.ts";
-import { EmptyModule } from "./runtime-module.ts";
-import type { StoreFactories } from "./runtime-stores.ts";
+import { AuthPlaceholder, type AuthTokenResult } from "./placeholders.ts";
 import { testRuntime } from "./testing.ts";
 
-test("starts once for all callers, and again after a failure", async () => {
-  const session = new SessionPlaceholder();
-  const init = vi.spyOn(session, "init").mockImplementationOnce(() => {
-    throw new Error("no storage");
-  });
-  const runtime = testRuntime({ session: () => session });
+test("starts once for all callers, and anew after a failure", async () => {
+  const init = vi.fn().mockRejectedValueOnce(new Error("no storage"));
+  const closeTheme = vi.fn();
+  const runtime = testRuntime({ session: { init }, theme: { close: closeTheme } });
 
   await expect(runtime.init()).rejects.toThrow("no storage");
-  expect(runtime.initialized).toBe(false);
+  expect([runtime.initialized, closeTheme.mock.calls.length]).toEqual([false, 0]);
   await Promise.all([runtime.init(), runtime.init()]);
   await runtime.init();
   expect(runtime.initialized).toBe(true);
   expect(init).toHaveBeenCalledTimes(2);
+  // What the failed start had begun was ended before the next.
+  expect(closeTheme).toHaveBeenCalledTimes(1);
+});
+
+test("ends with close what init has started", async () => {
+  const listeners = new Set<unknown>();
+  const listen = (listener: unknown) => {
+    listeners.add(listener);
+    return () => void listeners.delete(listener);
+  };
+  const resetEngine = vi.fn(async () => {});
+  const runtime = testRuntime({ db: { async init() {}, onSyncError: listen, resetEngine } });
+  runtime.onBecameVisible = listen;
+  runtime.addColorSchemeListener = listen;
+
+  await runtime.init();
+  expect(listeners.size).toBe(3);
+  runtime.close();
+  expect(listeners.size).toBe(0);
+  expect(resetEngine).toHaveBeenCalled();
+  await runtime.init();
+  expect(listeners.size).toBe(3);
 });
 
 test("reports how long the stores took, the slowest first", async () => {
@@ -30,11 +42,9 @@ test("reports how long the stores took, the slowest first", async () => {
     const end = performance.now() + 3;
     while (performance.now() < end);
   };
-  const slow = new EmptyModule();
-  slow.init = busy;
   const capture = vi.fn();
   const analytics = { identify() {}, capture, captureException() {}, reset() {} };
-  await testRuntime({ computer: () => slow }, { analytics }).init();
+  await testRuntime({ computer: { init: busy } }, { analytics }).init();
 
   const [event, figures] = capture.mock.calls[0] as [string, Record<string, unknown>];
   expect(event).toBe("boot_perf:runtime.init.stores");
@@ -49,19 +59,16 @@ test("reports how long the stores took, the slowest first", async () => {
 });
 
 test("shows a batch of sync errors as one toast", async () => {
-  class FailingDb extends DbPlaceholder {
-    report: Parameters<DbPlaceholder["onSyncError"]>[0] = () => {};
-    override onSyncError(listener: typeof this.report): Disposer {
-      this.report = listener;
-      return () => {};
-    }
-  }
-  const db = new FailingDb();
-  const runtime = testRuntime({ db: () => db });
+  let report = (_: { message?: string }[]) => {};
+  const onSyncError = (listener: typeof report) => {
+    report = listener;
+    return () => {};
+  };
+  const runtime = testRuntime({ db: { onSyncError } });
   await runtime.init();
-  db.report([{ message: "" }, {}]);
+  report([{ message: "" }, {}]);
   expect(runtime.toast.messages).toHaveLength(0);
-  db.report([{ message: "No access" }, {}, { message: "Too large" }]);
+  report([{ message: "No access" }, {}, { message: "Too large" }]);
   expect(runtime.toast.messages).toMatchObject([
     { type: "error", message: "No access, Too large" },
   ]);
@@ -93,29 +100,30 @@ async function hiddenPage(answer: AuthTokenResult) {
     notify = () => {};
     override getAuthToken = () => this.token;
     override initTokenResult = async () => answer;
-    override subscribe(listener: () => void): Disposer {
+    override subscribe(listener: () => void) {
       this.notify = listener;
       return () => {
         this.notify = () => {};
       };
     }
   }
-  class Session extends SessionPlaceholder {
-    override readonly user = { id: "anna" };
-    override signOutInvalidSession = vi.fn(async () => {});
-  }
   const auth = new Auth();
-  const db = new DbPlaceholder();
-  const connect = vi.spyOn(db, "connect");
-  const stores: Partial<StoreFactories> = { db: () => db, session: () => new Session() };
-  const runtime = testRuntime(stores, { auth });
+  const connect = vi.fn(async () => {});
+  const signOut = vi.fn(async () => {});
+  const runtime = testRuntime(
+    {
+      db: { connect, onSyncError: () => () => {} },
+      session: { user: { id: "anna" }, signOutInvalidSession: signOut },
+    },
+    { auth },
+  );
   let show = () => {};
   runtime.onBecameVisible = (listener) => {
     show = listener;
     return () => {};
   };
   await runtime.init();
-  return { auth, connect, runtime, show: () => show() };
+  return { auth, connect, signOut, show: () => show() };
 }
 
 test("connects sync again when the page becomes visible", async () => {
@@ -138,8 +146,8 @@ test("waits for the next token when the service could not give one", async () =>
 });
 
 test("ends a session that the service no longer knows", async () => {
-  const { connect, runtime, show } = await hiddenPage({ ok: false, reason: "unauthenticated" });
+  const { connect, signOut, show } = await hiddenPage({ ok: false, reason: "unauthenticated" });
   show();
-  await vi.waitFor(() => expect(runtime.session.signOutInvalidSession).toHaveBeenCalled());
+  await vi.waitFor(() => expect(signOut).toHaveBeenCalled());
   expect(connect).not.toHaveBeenCalled();
 });

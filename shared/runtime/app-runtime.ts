@@ -25,6 +25,7 @@ export class AppRuntime extends PlatformHooks {
   readonly windowId: string = "";
 
   private isInitialized = false;
+  private hasFailed = false;
   private initInFlight: Promise<void> | null = null;
   /** What runs until the runtime closes. */
   protected readonly disposers = new Disposers();
@@ -53,21 +54,16 @@ export class AppRuntime extends PlatformHooks {
   /** Starts the runtime once; callers that come while it starts share the one run. */
   async init(): Promise<void> {
     if (this.isInitialized) return;
-    this.initInFlight ??= this.start()
-      .then(() => {
-        this.isInitialized = true;
-      })
-      .finally(() => {
-        this.initInFlight = null;
-      });
+    this.initInFlight ??= this.startOnce();
     await this.initInFlight;
   }
 
-  close(): void {
+  close() {
     this.disposers.dispose();
     for (const name of CLOSE_ORDER) this[name].close();
     void this.db.resetEngine();
     this.isInitialized = false;
+    this.hasFailed = false;
   }
 
   apiRequestHeaders(): Record<string, string> {
@@ -103,10 +99,21 @@ export class AppRuntime extends PlatformHooks {
     return { uri: URL.createObjectURL(blob), contentType: response.headers.get("content-type") };
   }
 
-  /** The whole start; it runs again after a failure. */
+  private async startOnce(): Promise<void> {
+    try {
+      // A start that failed half-way has left stores running.
+      if (this.hasFailed) this.close();
+      await this.start();
+      this.isInitialized = true;
+    } catch (error) {
+      this.hasFailed = true;
+      throw error;
+    } finally {
+      this.initInFlight = null;
+    }
+  }
+
   protected async start(): Promise<void> {
-    // A start that failed half-way has left some of this running.
-    this.disposers.dispose();
     const times = new StartTimes(this.analytics);
     await times.awaitStep("storage.whenReady", () => this.storage.whenReady?.());
     await times.awaitStep("session.init", () => this.session.init());
@@ -122,7 +129,7 @@ export class AppRuntime extends PlatformHooks {
     );
   }
 
-  private showSyncErrors(errors: { message?: string }[]): void {
+  private showSyncErrors(errors: { message?: string }[]) {
     const text = errors
       .map(({ message }) => message)
       .filter(Boolean)

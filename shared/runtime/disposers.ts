@@ -4,11 +4,11 @@ export type Disposer = () => void;
 export class Disposers {
   private held: Disposer[] = [];
 
-  add(...disposers: (Disposer | null)[]): void {
+  add(...disposers: (Disposer | null)[]) {
     for (const disposer of disposers) if (disposer) this.held.push(disposer);
   }
 
-  dispose(): void {
+  dispose() {
     const held = this.held;
     this.held = [];
     for (const disposer of held) disposer();

@@ -73,7 +73,7 @@ export class UserPreferencesPlaceholder extends EmptyModule {
   readonly loaded: boolean = false;
   readonly row: { theme_mode: string | null } | null = null;
 
-  setThemeMode(_mode: ThemeMode): void {}
+  setThemeMode(_mode: ThemeMode) {}
 }
 
 export class LocalePlaceholder extends EmptyModule {
@@ -87,7 +87,7 @@ export class WindowsPlaceholder extends EmptyModule {
 }
 
 export class UrlIntakePlaceholder extends EmptyModule {
-  captureLaunchUrl(_url: string): void {}
+  captureLaunchUrl(_url: string) {}
 }
 
 class Evictor {

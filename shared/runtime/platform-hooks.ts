@@ -47,9 +47,9 @@ export class PlatformHooks extends StoreHolder {
   }
 
   /** Runs after a sign-out. */
-  afterLogOut(): void {}
+  afterLogOut() {}
 
-  openDownloadApp(_kind?: string): void {
+  openDownloadApp(_kind?: string) {
     this.utils.openUrl(DOWNLOAD_URL);
   }
 
@@ -70,7 +70,7 @@ export class PlatformHooks extends StoreHolder {
   }
 
   /** Runs the callback before the next paint. */
-  scheduleFrame(callback: () => void): void {
+  scheduleFrame(callback: () => void) {
     setTimeout(callback, 0);
   }
 
@@ -87,7 +87,7 @@ export class PlatformHooks extends StoreHolder {
 
   onActiveTabChanged?(): void;
 
-  focusPaneInput(_paneId: string): void {}
+  focusPaneInput(_paneId: string) {}
 
   createLiveSessionSocket(url: string): WebSocket {
     return new WebSocket(url);
@@ -99,14 +99,14 @@ export class PlatformHooks extends StoreHolder {
     slotProxyPort: number;
   }): string | null;
 
-  copyToClipboard(_text: string): void {}
+  copyToClipboard(_text: string) {}
 
-  shareText(_text: string): void {}
+  shareText(_text: string) {}
 
   /** Saves text, or what a URL holds, as a file of the user's. */
-  downloadFile(_fileName: string, _data: string, _contentType?: string): void {}
+  downloadFile(_fileName: string, _data: string, _contentType?: string) {}
 
-  exportHtmlToPdf(_html: string, _fileName: string): void {}
+  exportHtmlToPdf(_html: string, _fileName: string) {}
 
   async confirm(_options: ConfirmOptions): Promise<boolean> {
     return true;
@@ -130,12 +130,12 @@ export class PlatformHooks extends StoreHolder {
 
   async deleteCachedAsset(_id: string): Promise<void> {}
 
-  releaseCachedAssetUri(_uri: string): void {}
+  releaseCachedAssetUri(_uri: string) {}
 
-  registerAppIdentityToken(_key: string, _token: string, _ttlMs: number): void {}
+  registerAppIdentityToken(_key: string, _token: string, _ttlMs: number) {}
 
   /** Without a key every token goes. */
-  clearAppIdentityToken(_key?: string): void {}
+  clearAppIdentityToken(_key?: string) {}
 
   async defaultBrowserIsDefault(): Promise<boolean> {
     return false;

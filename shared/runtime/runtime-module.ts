@@ -6,6 +6,6 @@ export interface RuntimeModule {
 
 /** Stands where a store will be. */
 export class EmptyModule implements RuntimeModule {
-  init(): void {}
-  close(): void {}
+  init() {}
+  close() {}
 }

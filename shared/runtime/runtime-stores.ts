@@ -15,113 +15,18 @@ import {
   UserPreferencesPlaceholder,
   WindowsPlaceholder,
 } from "./placeholders.ts";
-import { EmptyModule } from "./runtime-module.ts";
+import { EmptyModule, type RuntimeModule } from "./runtime-module.ts";
 import type { RuntimeOptions } from "./runtime-options.ts";
 import { ThemeStore } from "./theme/theme-store.ts";
 
-/** The stores of a page; each is a property of its runtime. */
-export interface RuntimeStores {
-  server: EmptyModule;
-  api: ApiPlaceholder;
-  instant: EmptyModule;
-  mux: EmptyModule;
-  toolMux: EmptyModule;
-  debug: DebugStore;
-  drive: DrivePlaceholder;
-  fs: EmptyModule;
-  thread: ThreadPlaceholder;
-  broadcast: EmptyModule;
-  search: EmptyModule;
-  actions: EmptyModule;
-  mentions: EmptyModule;
-  toast: ToastStore;
-  authFlow: EmptyModule;
-  accountGate: EmptyModule;
-  syncStatus: SyncStatusPlaceholder;
-  unread: EmptyModule;
-  currentDeviceState: EmptyModule;
-  userPreferences: UserPreferencesPlaceholder;
-  announcements: EmptyModule;
-  incognito: EmptyModule;
-  computerSettings: EmptyModule;
-  appLifecycle: EmptyModule;
-  liveSession: EmptyModule;
-  apiKeys: EmptyModule;
-  apps: EmptyModule;
-  security: EmptyModule;
-  vault: EmptyModule;
-  connections: EmptyModule;
-  onboarding: EmptyModule;
-  storages: EmptyModule;
-  databases: EmptyModule;
-  secretCollections: EmptyModule;
-  databaseCredentials: EmptyModule;
-  automations: EmptyModule;
-  ambient: EmptyModule;
-  support: EmptyModule;
-  files: EmptyModule;
-  send: EmptyModule;
-  preview: EmptyModule;
-  hoverPreview: EmptyModule;
-  terminalSessionCache: EmptyModule;
-  notification: EmptyModule;
-  updates: EmptyModule;
-  membership: EmptyModule;
-  settings: EmptyModule;
-  customize: EmptyModule;
-  browserHistory: EmptyModule;
-  bookmarks: EmptyModule;
-  defaultBrowser: EmptyModule;
-  recents: EmptyModule;
-  homeScreen: EmptyModule;
-  passwordFill: EmptyModule;
-  browserChallenge: EmptyModule;
-  omnibox: EmptyModule;
-  browserImport: EmptyModule;
-  modelPreferences: EmptyModule;
-  urlIntake: UrlIntakePlaceholder;
-  externalAuth: EmptyModule;
-  assetCache: EmptyModule;
-  sync: EmptyModule;
-  locale: LocalePlaceholder;
-  theme: ThemeStore;
-  agentContext: EmptyModule;
-  location: EmptyModule;
-  health: EmptyModule;
-  changes: EmptyModule;
-  agents: EmptyModule;
-  memoryPressure: EmptyModule;
-  tabs: EmptyModule;
-  windows: WindowsPlaceholder;
-  recentlyClosed: EmptyModule;
-  session: SessionPlaceholder;
-  space: EmptyModule;
-  computer: EmptyModule;
-  terminal: EmptyModule;
-  browser: EmptyModule;
-  audio: EmptyModule;
-  wallpaperGate: EmptyModule;
-  shell: EmptyModule;
-  db: DbPlaceholder;
-  accounts: EmptyModule;
-  panes: PanesPlaceholder;
-  frame: EmptyModule;
-  devTools: DevToolsRegistry;
-  toolExecutor: EmptyModule;
-  findOverlay: EmptyModule;
-}
-
-export type StoreName = keyof RuntimeStores;
-
-export type StoreFactories = {
-  [Name in StoreName]: (runtime: AppRuntime, options: RuntimeOptions) => RuntimeStores[Name];
-};
+type MakeStore = (runtime: AppRuntime, options: RuntimeOptions) => RuntimeModule;
 
 /**
- * Makes each store, in the order of creation. A constructor finds no other store on the runtime;
- * a platform's runtime hands in factories of its own for the stores that it does differently.
+ * Makes each store, in the order of creation. A constructor finds no other store on the runtime,
+ * and not yet the answers of its platform. A platform's runtime hands in factories of its own for
+ * the stores that it does differently.
  */
-export const storeFactories: StoreFactories = {
+export const storeFactories = {
   server: () => new EmptyModule(),
   api: (runtime, options) => new ApiPlaceholder(options.apiUrl, runtime),
   instant: () => new EmptyModule(),
@@ -210,4 +115,15 @@ export const storeFactories: StoreFactories = {
   devTools: (runtime) => new DevToolsRegistry(runtime),
   toolExecutor: () => new EmptyModule(),
   findOverlay: () => new EmptyModule(),
+} satisfies Record<string, MakeStore>;
+
+/** The stores of a page; each is a property of its runtime. */
+export type RuntimeStores = {
+  [Name in keyof typeof storeFactories]: ReturnType<(typeof storeFactories)[Name]>;
+};
+
+export type StoreName = keyof RuntimeStores;
+
+export type StoreFactories = {
+  [Name in StoreName]: (runtime: AppRuntime, options: RuntimeOptions) => RuntimeStores[Name];
 };

@@ -1,9 +1,9 @@
 export class RuntimeUtils {
   async writeToClipboard(_text: string): Promise<void> {}
 
-  openUrl(_url: string): void {}
+  openUrl(_url: string) {}
 
-  openSystemBrowser(url: string): void {
+  openSystemBrowser(url: string) {
     this.openUrl(url);
   }
 

@@ -2,8 +2,8 @@ import type { AnalyticsClient } from "./reporting/analytics-client.ts";
 
 type Times = Record<string, number>;
 
-const SLOWEST_STEPS = 20;
-const SLOWEST_HOPS = 15;
+const slowestSteps = 20;
+const slowestHops = 15;
 
 /** Measures the start of a runtime: its steps, and the microtasks that they leave behind. */
 export class StartTimes {
@@ -21,7 +21,7 @@ export class StartTimes {
   }
 
   /** Runs a step without waiting for what it returns; one under a millisecond is not worth a line. */
-  step(name: string, run: () => unknown): void {
+  step(name: string, run: () => unknown) {
     const startedAt = performance.now();
     run();
     const elapsed = performance.now() - startedAt;
@@ -36,9 +36,9 @@ export class StartTimes {
   }
 
   /** Called when the last step has run; the microtasks are reported once they have drained. */
-  report(): void {
+  report() {
     const totalMs = performance.now() - this.startedAt;
-    const top = largest(this.steps, SLOWEST_STEPS);
+    const top = largest(this.steps, slowestSteps);
     const [slowest, slowestMs] = Object.entries(top)[0] ?? [null, null];
     this.analytics.capture("boot_perf:runtime.init.stores", {
       totalMs,
@@ -54,7 +54,7 @@ export class StartTimes {
     setTimeout(() => {
       this.analytics.capture("boot_perf:runtime.init.microtasks", {
         drainMs: performance.now() - drainStartedAt,
-        firstHopJson: JSON.stringify(largest(this.hops, SLOWEST_HOPS)),
+        firstHopJson: JSON.stringify(largest(this.hops, slowestHops)),
       });
     }, 0);
   }

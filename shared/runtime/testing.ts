@@ -1,8 +1,13 @@
 import { AppRuntime } from "./app-runtime.ts";
 import { AuthPlaceholder } from "./placeholders.ts";
 import type { RuntimeOptions } from "./runtime-options.ts";
-import type { StoreFactories } from "./runtime-stores.ts";
+import type { RuntimeStores, StoreFactories, StoreName } from "./runtime-stores.ts";
 import type { RuntimeStorage } from "./storage/runtime-storage.ts";
+
+/** What a test puts in the place of stores: only the members that it needs. */
+export type FakeStores = {
+  [Name in StoreName]?: Partial<Pick<RuntimeStores[Name], keyof RuntimeStores[Name]>>;
+};
 
 export function memoryStorage(entries = new Map<string, string>()): RuntimeStorage {
   return {
@@ -13,9 +18,9 @@ export function memoryStorage(entries = new Map<string, string>()): RuntimeStora
   };
 }
 
-/** A runtime without a page, for tests of its stores; each test names what it replaces. */
+/** A runtime without a page, for tests of its stores. */
 export function testRuntime(
-  stores: Partial<StoreFactories> = {},
+  fakes: FakeStores = {},
   options: Partial<RuntimeOptions> = {},
 ): AppRuntime {
   return new AppRuntime(
@@ -26,6 +31,19 @@ export function testRuntime(
       apiUrl: "https://api.test",
       ...options,
     },
-    stores,
+    fakeFactories(fakes),
   );
+}
+
+/** Gives each fake the lifecycle of a store, unless it brings its own. */
+export function fakeFactories(fakes: FakeStores): Partial<StoreFactories> {
+  const factories = Object.entries(fakes).map(([name, fake]) => {
+    const lifecycle = { init() {}, close() {} };
+    // Defined on the fake itself, which may be observable or change during the test.
+    for (const [member, value] of Object.entries(lifecycle)) {
+      if (!(member in fake)) Object.defineProperty(fake, member, { value });
+    }
+    return [name, () => fake];
+  });
+  return Object.fromEntries(factories);
 }

@@ -12,12 +12,12 @@ export class VisibilityReconnect {
 
   constructor(private readonly runtime: AppRuntime) {}
 
-  close(): void {
+  close() {
     this.stopWaiting?.();
     this.stopWaiting = null;
   }
 
-  onVisible(): void {
+  onVisible() {
     const { drive, thread, syncStatus, session } = this.runtime;
     drive.cache.eviction.evictAll().catch(ignore);
     thread.localMessageCacheEvictor.evictAll().catch(ignore);
@@ -52,4 +52,4 @@ export class VisibilityReconnect {
   }
 }
 
-function ignore(): void {}
+function ignore() {}

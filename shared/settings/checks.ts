@@ -3,7 +3,7 @@ export function requireBuildSetting(name: string, value: string | undefined): st
   return value;
 }
 
-export function assertStorageBucket(env: string, bucketName: string): void {
+export function assertStorageBucket(env: string, bucketName: string) {
   const expected = `tovane-drive-${env}`;
   if (bucketName === expected) return;
   throw new Error(`STORAGE_BUCKET_NAME expected ${expected}, got ${bucketName}`);
@@ -12,7 +12,7 @@ export function assertStorageBucket(env: string, bucketName: string): void {
 const loopbackHosts = ["localhost", "127.0.0.1"];
 
 /** Keeps a build that goes to users from talking to hosts that only developers reach. */
-export function assertDesktopEndpoints(env: string, apiUrl: string, syncUrl: string): void {
+export function assertDesktopEndpoints(env: string, apiUrl: string, syncUrl: string) {
   const joined = `${apiUrl} ${syncUrl}`;
   const localHosts = [...loopbackHosts, import.meta.env.LOCAL_API_HOST];
   if (env === "prod" && namesHost(joined, [...localHosts, import.meta.env.DEV_API_HOST])) {

@@ -1,3 +1,8 @@
+/** Makes a setting that does not exist an error, not an `any`. */
+interface ViteTypeOptions {
+  strictImportMetaEnv: unknown;
+}
+
 /** The settings of `build.env`. */
 interface ImportMetaEnv {
   readonly API_URL: string;

@@ -1,6 +1,6 @@
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
-import { startTestService } from "../../platform/service/testing.ts";
+import { startTestService } from "#platform/service/testing.ts";
 import type { Figure } from "./bench.ts";
 
 /** How the test run grows with the project. */

@@ -10,18 +10,18 @@ import { journey } from "./journey.ts";
 
 // Inside the checkout, where the built service finds its packages.
 const folder = mkdtempSync("dist/wrong-setting-");
+const data = mkdtempSync(join(tmpdir(), "crash-"));
 let service: ServiceProcess;
 
 beforeAll(async () => {
   const env = { ...process.env, NODE_ENV: undefined, APP_ENV: "prod" };
   await promisify(execFile)("node", ["--import", "tsx", "scripts/build.ts", folder], { env });
-  const data = mkdtempSync(join(tmpdir(), "crash-"));
   service = await startService({ data, script: join(folder, "service.js") });
 });
 
 afterAll(async () => {
   await service.stop();
-  rmSync(folder, { recursive: true });
+  for (const made of [folder, data]) rmSync(made, { recursive: true });
 });
 
 function countLoads(page: Page) {

@@ -16,10 +16,8 @@ declare module "vitest" {
 /** Starts the one service and the one browser that all journeys share. */
 export async function setup(project: TestProject) {
   const data = mkdtempSync(join(tmpdir(), "journeys-"));
-  const [service, browser] = await Promise.all([
-    startService({ data }),
-    chromium.launchServer({ executablePath: findChromium() }),
-  ]);
+  const service = await startService({ data });
+  const browser = await chromium.launchServer({ executablePath: findChromium() });
   project.provide("serviceUrl", service.url);
   project.provide("browserEndpoint", browser.wsEndpoint());
 

@@ -51,15 +51,29 @@ journey("keeps Tab from walking through the chrome", async ({ page }) => {
 });
 
 journey("opens web links beside the program, never in its place", async ({ context, page }) => {
-  await context.route("http://localhost:9/", (route) => route.fulfill({ body: "elsewhere" }));
+  await context.route("http://localhost:9/*", (route) => route.fulfill({ body: "elsewhere" }));
   await page.goto("/");
   await page.locator("main").evaluate((main) => {
-    main.insertAdjacentHTML("beforeend", '<a href="http://localhost:9/">link</a>');
+    main.insertAdjacentHTML("beforeend", '<a href="http://localhost:9/link">link</a>');
   });
-  const [opened] = await Promise.all([
-    context.waitForEvent("page"),
-    page.getByRole("link", { name: "link" }).click(),
-  ]);
-  expect(opened.url()).toBe("http://localhost:9/");
+  const openedBy = async (act: () => Promise<unknown>) => {
+    const [opened] = await Promise.all([context.waitForEvent("page"), act()]);
+    return opened.url();
+  };
+  expect(await openedBy(() => page.getByRole("link", { name: "link" }).click())).toBe(
+    "http://localhost:9/link",
+  );
+
+  // A preview frame reports its links; a message from anywhere else opens nothing.
+  const openPreviewLink = () =>
+    page.evaluate(() => {
+      const message = (url: string) => ({ type: "tovane-preview-link", url, meta: false });
+      window.postMessage(message("http://localhost:9/forged"));
+      const frame = document.createElement("iframe");
+      const call = `parent.postMessage(${JSON.stringify(message("http://localhost:9/preview"))}, "*")`;
+      frame.srcdoc = `<script>${call}</script>`;
+      document.querySelector("main")?.append(frame);
+    });
+  expect(await openedBy(openPreviewLink)).toBe("http://localhost:9/preview");
   expect(await page.locator("main").count()).toBe(1);
 });

@@ -2,9 +2,9 @@ import { I18nProvider } from "@lingui/react";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { i18n } from "#shared/locale/i18n.ts";
+import { toError } from "#shared/to-error.ts";
 import { runtime } from "../runtime.ts";
 import { dismissBootOverlay } from "./boot/boot-overlay.ts";
-import { toError } from "./errors/reaction-errors.ts";
 import { FirstScreen } from "./first-screen.tsx";
 
 /** Starts the runtime, and uncovers the page once there is something worth showing. */

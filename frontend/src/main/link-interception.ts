@@ -5,7 +5,7 @@ type OpenLink = (url: string, options: { activate: boolean }) => void;
  * Takes web links out of the browser's hands: followed, they would replace the program by a page.
  * Links that are clicked inside preview frames arrive as messages.
  */
-export function installLinkInterception(open: OpenLink): void {
+export function installLinkInterception(open: OpenLink) {
   document.addEventListener("click", (event) => {
     const target = event.target instanceof Element ? event.target : null;
     const href = target?.closest("a[href]")?.getAttribute("href");

@@ -6,8 +6,8 @@ import { AppGate } from "./app-gate.tsx";
 import { installConsoleLoggers } from "./errors/console-loggers.ts";
 import { ErrorBoundary } from "./errors/error-boundary.tsx";
 import { watchReactionErrors } from "./errors/reaction-errors.ts";
-import { PageRoute } from "./errors/router-error-screen.tsx";
 import { installLinkInterception } from "./link-interception.ts";
+import { PageRoute } from "./page-route.tsx";
 import { installTabFocusGuard } from "./tab-focus-guard.ts";
 
 declare global {

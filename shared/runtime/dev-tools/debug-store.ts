@@ -15,7 +15,7 @@ interface PendingBreakpoint {
   release: () => void;
 }
 
-const TIMELINE_LIMIT = 200;
+const timelineLimit = 200;
 
 /** A short timeline of what the stores did, and named points at which a test can hold them. */
 export class DebugStore implements RuntimeModule {
@@ -26,26 +26,26 @@ export class DebugStore implements RuntimeModule {
   /** 0 while the timeline is empty. */
   private timelineStart = 0;
 
-  init(): void {}
+  init() {}
 
-  close(): void {
+  close() {
     this.clearBreakpoints();
     this.clearTimeline();
   }
 
-  enableBreakpoint(name: string): void {
+  enableBreakpoint(name: string) {
     this.enabled.add(name);
   }
 
-  enableBreakpoints(names: Iterable<string>): void {
+  enableBreakpoints(names: Iterable<string>) {
     for (const name of names) this.enabled.add(name);
   }
 
-  disableBreakpoint(name: string): void {
+  disableBreakpoint(name: string) {
     this.enabled.delete(name);
   }
 
-  clearBreakpoints(): void {
+  clearBreakpoints() {
     this.enabled.clear();
     this.resume();
   }
@@ -58,7 +58,7 @@ export class DebugStore implements RuntimeModule {
     return this.pending && { name: this.pending.name, hitAt: this.pending.hitAt };
   }
 
-  onBreakpointHit(callback: (name: string) => void): void {
+  onBreakpointHit(callback: (name: string) => void) {
     this.hitCallback = callback;
   }
 
@@ -81,7 +81,7 @@ export class DebugStore implements RuntimeModule {
     return pending !== null;
   }
 
-  recordTransition(name: string, state?: unknown): void {
+  recordTransition(name: string, state?: unknown) {
     this.record({ type: "transition", name, state });
   }
 
@@ -89,7 +89,7 @@ export class DebugStore implements RuntimeModule {
     return [...this.timeline];
   }
 
-  clearTimeline(): void {
+  clearTimeline() {
     this.timeline = [];
     this.timelineStart = 0;
   }
@@ -98,7 +98,7 @@ export class DebugStore implements RuntimeModule {
     const timestamp = Date.now();
     this.timelineStart ||= timestamp;
     this.timeline.push({ ...entry, timestamp, relativeMs: timestamp - this.timelineStart });
-    if (this.timeline.length > TIMELINE_LIMIT) this.timeline.shift();
+    if (this.timeline.length > timelineLimit) this.timeline.shift();
     return timestamp;
   }
 }

@@ -14,7 +14,7 @@ test("shows the latest registration of the tab that the user looks at", () => {
   const panes = new PanesPlaceholder();
   panes.chat.tab = { id: "chat" };
   panes.activePane.activeTab = { id: "work" };
-  const { devTools } = testRuntime({ panes: () => panes });
+  const { devTools } = testRuntime({ panes });
   const title = () => devTools.activeContext?.title;
   const [first, second] = [{}, {}];
 
@@ -32,7 +32,7 @@ test("shows the latest registration of the tab that the user looks at", () => {
 test("keeps callbacks to itself and runs them when asked", () => {
   const panes = new PanesPlaceholder();
   panes.chat.tab = { id: "chat" };
-  const { devTools } = testRuntime({ panes: () => panes });
+  const { devTools } = testRuntime({ panes });
   const onPress = vi.fn();
   devTools.register("chat", {}, context("chat", true, onPress));
   expect(devTools.hasActiveToggle).toBe(true);

@@ -33,18 +33,18 @@ export class DevToolsRegistry implements RuntimeModule {
 
   constructor(private readonly runtime: AppRuntime) {}
 
-  init(): void {}
+  init() {}
 
-  @action close(): void {
+  @action close() {
     this.registrations = [];
   }
 
-  @action register(tabId: string, owner: object, context: DevToolsContext): void {
+  @action register(tabId: string, owner: object, context: DevToolsContext) {
     this.unregister(tabId, owner);
     this.registrations = [...this.registrations, { owner, tabId, context }];
   }
 
-  @action unregister(tabId: string, owner: object): void {
+  @action unregister(tabId: string, owner: object) {
     this.registrations = this.registrations.filter(
       (registration) => registration.owner !== owner || registration.tabId !== tabId,
     );
@@ -76,7 +76,7 @@ export class DevToolsRegistry implements RuntimeModule {
     return items?.some((item) => item.kind === "toggle" && item.active) ?? false;
   }
 
-  press(sectionId: string, itemId: string): void {
+  press(sectionId: string, itemId: string) {
     const section = this.activeContext?.sections.find(({ id }) => id === sectionId);
     section?.items.find(({ id }) => id === itemId)?.onPress?.();
   }

@@ -27,9 +27,9 @@ export interface ToastMessage {
 type CustomToast = Pick<ToastMessage, "message"> & Partial<Omit<ToastMessage, "id">>;
 type ToastRenderer = (toast: ToastMessage) => void;
 
-const SHORT_MS = 3000;
+const shortMs = 3000;
 /** An error has to be read, an undo offer to be reached. */
-const LONG_MS = 5000;
+const longMs = 5000;
 
 /** Shared by all stores of a page, so that an id names one toast for the life of the page. */
 let lastToastNumber = 0;
@@ -40,11 +40,11 @@ export class ToastStore implements RuntimeModule {
   readonly messages = observable.array<ToastMessage>([], { deep: false });
   private renderer: ToastRenderer | null = null;
 
-  init(): void {}
+  init() {}
 
-  close(): void {}
+  close() {}
 
-  show(message: string, type: ToastType = "info", duration = SHORT_MS): string {
+  show(message: string, type: ToastType = "info", duration = shortMs): string {
     return this.custom({ message, type, duration });
   }
 
@@ -52,7 +52,7 @@ export class ToastStore implements RuntimeModule {
     return this.show(message, "success", duration);
   }
 
-  error(message: string, duration = LONG_MS): string {
+  error(message: string, duration = longMs): string {
     return this.show(message, "error", duration);
   }
 
@@ -60,11 +60,11 @@ export class ToastStore implements RuntimeModule {
     return this.show(message, "info", duration);
   }
 
-  undo(message: string, onUndo: () => void, duration = LONG_MS): string {
+  undo(message: string, onUndo: () => void, duration = longMs): string {
     return this.custom({ message, type: "undo", duration, onUndo });
   }
 
-  custom({ type = "info", duration = SHORT_MS, ...toast }: CustomToast): string {
+  custom({ type = "info", duration = shortMs, ...toast }: CustomToast): string {
     lastToastNumber++;
     return this.present({ ...toast, id: `toast-${lastToastNumber}`, type, duration });
   }
@@ -81,16 +81,16 @@ export class ToastStore implements RuntimeModule {
     return toast.id;
   }
 
-  @action dismiss(id: string): void {
+  @action dismiss(id: string) {
     this.messages.replace(this.messages.filter((toast) => toast.id !== id));
   }
 
-  @action clear(): void {
+  @action clear() {
     this.messages.clear();
   }
 
   /** Hands every later toast to the renderer; the store then keeps none itself. */
-  setRenderer(renderer: ToastRenderer | null): void {
+  setRenderer(renderer: ToastRenderer | null) {
     this.renderer = renderer;
   }
 }

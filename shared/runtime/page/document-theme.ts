@@ -17,7 +17,7 @@ export function watchSystemColorScheme(listener: (scheme: EffectiveTheme) => voi
 }
 
 /** Shows a theme in this page, in the frame of its window and in all other pages. */
-export function applyTheme(theme: EffectiveTheme): void {
+export function applyTheme(theme: EffectiveTheme) {
   document.documentElement.dataset.theme = theme;
   pushFrameUnderlay(theme);
   try {
@@ -30,7 +30,7 @@ export function applyTheme(theme: EffectiveTheme): void {
 }
 
 /** The shell paints the frame in this colour wherever no page covers it. */
-function pushFrameUnderlay(theme: EffectiveTheme): void {
+function pushFrameUnderlay(theme: EffectiveTheme) {
   const color = THEME_PALETTES[theme][ThemeToken.BROWSER_FRAME_BG];
   window.tovane?.shell?.setAppFrameUnderlay?.(color);
 }

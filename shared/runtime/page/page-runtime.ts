@@ -31,7 +31,7 @@ export class PageRuntime extends AppRuntime {
     return readDeviceLocation();
   }
 
-  override scheduleFrame(callback: () => void): void {
+  override scheduleFrame(callback: () => void) {
     requestAnimationFrame(callback);
   }
 
@@ -52,7 +52,7 @@ export class PageRuntime extends AppRuntime {
     };
   }
 
-  override downloadFile(fileName: string, data: string, contentType?: string): void {
+  override downloadFile(fileName: string, data: string, contentType?: string) {
     downloadPageFile(fileName, data, contentType);
   }
 

@@ -1,15 +1,13 @@
 import { observable, runInAction } from "mobx";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { EffectiveTheme, ThemeMode } from "../../theme/theme-mode.ts";
-import { SessionPlaceholder } from "../placeholders.ts";
-import type { StoreFactories } from "../runtime-stores.ts";
-import { memoryStorage, testRuntime } from "../testing.ts";
+import { type FakeStores, memoryStorage, testRuntime } from "../testing.ts";
 
 const key = "tovane:local:theme";
 
-function startTheme(stored: string | null, stores: Partial<StoreFactories> = {}) {
+function startTheme(stored: string | null, fakes: FakeStores = {}) {
   const entries = new Map(stored ? [[key, stored]] : []);
-  const runtime = testRuntime(stores, { storage: memoryStorage(entries) });
+  const runtime = testRuntime(fakes, { storage: memoryStorage(entries) });
   let reportScheme = (_: EffectiveTheme) => {};
   runtime.detectColorScheme = () => "light";
   runtime.addColorSchemeListener = (listener) => {
@@ -18,21 +16,6 @@ function startTheme(stored: string | null, stores: Partial<StoreFactories> = {})
   };
   runtime.theme.init();
   return { theme: runtime.theme, entries, reportScheme };
-}
-
-/** The settings of a signed-in user, which arrive some time after the start. */
-function lateSettings() {
-  const settings = observable({
-    loaded: false,
-    row: null as { theme_mode: string | null } | null,
-    init() {},
-    close() {},
-    setThemeMode: (mode: ThemeMode) => arrive(mode),
-  });
-  const arrive = (theme_mode: string | null) =>
-    runInAction(() => Object.assign(settings, { loaded: true, row: { theme_mode } }));
-  const session = Object.assign(new SessionPlaceholder(), { user: { id: "anna" } });
-  return { arrive, stores: { session: () => session, userPreferences: () => settings } };
 }
 
 test.each([
@@ -57,9 +40,16 @@ test("follows the system without storing what it says", () => {
   expect(theme.options.filter((option) => option.selected)).toMatchObject([{ label: "Light" }]);
 });
 
-test("takes the mode of the user's settings once they are there", () => {
-  const { arrive, stores } = lateSettings();
-  const { theme, entries } = startTheme("light", stores);
+test("takes the mode of the user's settings once they are there, and writes the choice back", () => {
+  const settings = observable({ loaded: false, row: null as { theme_mode: string | null } | null });
+  const arrive = (theme_mode: string | null) =>
+    runInAction(() => Object.assign(settings, { loaded: true, row: { theme_mode } }));
+  const setThemeMode = vi.fn((mode: ThemeMode) => arrive(mode));
+  const { theme, entries } = startTheme("light", {
+    session: { user: { id: "anna" } },
+    userPreferences: Object.assign(settings, { setThemeMode }),
+  });
+
   expect([theme.mode, theme.resolved]).toEqual(["light", false]);
   arrive("dark");
   expect([theme.mode, theme.resolved]).toEqual(["dark", true]);
@@ -67,9 +57,11 @@ test("takes the mode of the user's settings once they are there", () => {
   arrive("purple");
   arrive(null);
   expect(theme.mode).toBe("dark");
+
+  theme.setMode("system");
+  expect(settings.row?.theme_mode).toBe("system");
 });
 
 test("is unresolved while the session is loading", () => {
-  const session = Object.assign(new SessionPlaceholder(), { isLoading: true });
-  expect(startTheme("light", { session: () => session }).theme.resolved).toBe(false);
+  expect(startTheme("light", { session: { isLoading: true } }).theme.resolved).toBe(false);
 });

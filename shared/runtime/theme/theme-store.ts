@@ -35,7 +35,7 @@ export class ThemeStore implements RuntimeModule {
 
   constructor(private readonly runtime: AppRuntime) {}
 
-  init(): void {
+  init() {
     const stored = this.runtime.baseStorage.get(this.storageKey);
     if (isThemeMode(stored)) this.applyMode(stored);
 
@@ -50,7 +50,7 @@ export class ThemeStore implements RuntimeModule {
     );
   }
 
-  close(): void {
+  close() {
     this.disposers.dispose();
   }
 
@@ -91,20 +91,20 @@ export class ThemeStore implements RuntimeModule {
   }
 
   /** The user's choice, which follows the user to every device. */
-  setMode(mode: ThemeMode): void {
+  setMode(mode: ThemeMode) {
     this.applyMode(mode);
     this.runtime.userPreferences.setThemeMode(mode);
   }
 
-  switchMode(): void {
+  switchMode() {
     this.setMode(this.switchTargetMode);
   }
 
-  @action setSystemMode(scheme: EffectiveTheme): void {
+  @action setSystemMode(scheme: EffectiveTheme) {
     this.systemMode = scheme;
   }
 
-  @action applyMode(mode: ThemeMode): void {
+  @action applyMode(mode: ThemeMode) {
     this.mode = mode;
     this.runtime.baseStorage.set(this.storageKey, mode);
   }

@@ -3,20 +3,20 @@ import { WEB_ORIGIN } from "../../settings/public-addresses.ts";
 import { safeSessionStorage } from "../storage/page-storage.ts";
 
 /** Holds the in-app link that opened the page, so that it survives a reload during sign-in. */
-const LAUNCH_URL_KEY = "tovane:launch-url";
+const launchUrlKey = "tovane:launch-url";
 
 const DEEP_LINK_PREFIX = "/ref/";
 
 /** The in-app link that opened this page, taken out of its address; null without one. */
 export function takeLaunchUrl(): string | null {
   const { pathname, search, hash, origin } = location;
-  if (!pathname.startsWith(DEEP_LINK_PREFIX)) return safeSessionStorage.get(LAUNCH_URL_KEY);
+  if (!pathname.startsWith(DEEP_LINK_PREFIX)) return safeSessionStorage.get(launchUrlKey);
   const launchUrl = WEB_ORIGIN + pathname + search + hash;
   attempt(() => history.replaceState(null, "", `${origin}/app/`));
-  safeSessionStorage.set(LAUNCH_URL_KEY, launchUrl);
+  safeSessionStorage.set(launchUrlKey, launchUrl);
   return launchUrl;
 }
 
-export function forgetLaunchUrl(): void {
-  safeSessionStorage.remove(LAUNCH_URL_KEY);
+export function forgetLaunchUrl() {
+  safeSessionStorage.remove(launchUrlKey);
 }

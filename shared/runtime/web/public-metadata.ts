@@ -45,7 +45,7 @@ export function readPublicSeo(page: Document): PublicSeo {
 }
 
 /** Puts back what was read; a tag that has gone since is not made again. */
-export function restorePublicSeo(page: Document, seo: PublicSeo): void {
+export function restorePublicSeo(page: Document, seo: PublicSeo) {
   page.title = seo.title;
   for (const { key, name, value } of seo.metas) {
     const meta = findMeta(page, key, name);
@@ -63,7 +63,7 @@ export function applyDocumentTitle(state: {
   signedIn: boolean;
   appTitle: string | null;
   publicSeo: PublicSeo;
-}): void {
+}) {
   if (state.signedIn) state.document.title = state.appTitle || state.publicSeo.title;
   else restorePublicSeo(state.document, state.publicSeo);
 }

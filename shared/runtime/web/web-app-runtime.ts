@@ -3,6 +3,7 @@ import { API_URL, APP_ENV } from "../../settings/build-settings.ts";
 import { PageRuntime } from "../page/page-runtime.ts";
 import { AuthPlaceholder } from "../placeholders.ts";
 import type { CachedAsset, ConfirmOptions } from "../platform-hooks.ts";
+import type { StoreFactories } from "../runtime-stores.ts";
 import { safeLocalStorage } from "../storage/page-storage.ts";
 import { forgetLaunchUrl, takeLaunchUrl } from "./launch-url.ts";
 import { applyDocumentTitle, readPublicSeo } from "./public-metadata.ts";
@@ -10,7 +11,7 @@ import { setSignedInCookie } from "./signed-in-cookie.ts";
 import { WebRuntimeUtils } from "./web-runtime-utils.ts";
 
 /** Tabs that need the shell or a computer of the user's. */
-const DESKTOP_TABS = new Set(["browser", "terminal", "desktop"]);
+const desktopTabs = new Set(["browser", "terminal", "desktop"]);
 
 /** The runtime of the page in an ordinary browser. */
 export class WebAppRuntime extends PageRuntime {
@@ -18,25 +19,26 @@ export class WebAppRuntime extends PageRuntime {
   override readonly canBrowse = false;
   override readonly hasSignedOutShell = false;
 
-  constructor() {
-    super({
+  constructor(stores: Partial<StoreFactories> = {}) {
+    const options = {
       auth: new AuthPlaceholder(),
       storage: safeLocalStorage,
       env: APP_ENV,
       apiUrl: API_URL,
-    });
+    };
+    super(options, stores);
   }
 
   override canOpenTab(type: string): boolean {
-    return !DESKTOP_TABS.has(type);
+    return !desktopTabs.has(type);
   }
 
-  override afterLogOut(): void {
+  override afterLogOut() {
     setSignedInCookie(this.env, false);
     location.assign("/");
   }
 
-  override copyToClipboard(text: string): void {
+  override copyToClipboard(text: string) {
     void this.utils.writeToClipboard(text);
   }
 
@@ -55,7 +57,7 @@ export class WebAppRuntime extends PageRuntime {
     this.openLaunchUrl();
   }
 
-  private keepTitle(): void {
+  private keepTitle() {
     const publicSeo = readPublicSeo(document);
     this.disposers.add(
       reaction(
@@ -70,7 +72,7 @@ export class WebAppRuntime extends PageRuntime {
   }
 
   /** A page that is still restoring its session says nothing, so that it never signs out others. */
-  private keepSignedInCookie(): void {
+  private keepSignedInCookie() {
     this.disposers.add(
       reaction(
         () => (this.session.isLoading ? null : this.session.isLoggedInAsUser),
@@ -82,7 +84,7 @@ export class WebAppRuntime extends PageRuntime {
     );
   }
 
-  private openLaunchUrl(): void {
+  private openLaunchUrl() {
     const launchUrl = takeLaunchUrl();
     if (!launchUrl) return;
     this.disposers.add(when(() => this.session.canAccessApp, forgetLaunchUrl));

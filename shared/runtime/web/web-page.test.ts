@@ -1,5 +1,7 @@
 // @vitest-environment happy-dom
+import { observable, runInAction } from "mobx";
 import { beforeEach, expect, test, vi } from "vitest";
+import { fakeFactories } from "../testing.ts";
 import { applyDocumentTitle, readPublicSeo } from "./public-metadata.ts";
 import { WebAppRuntime } from "./web-app-runtime.ts";
 import { WebRuntimeUtils } from "./web-runtime-utils.ts";
@@ -27,6 +29,34 @@ test("shows the window's title to a user and the public one to everybody else", 
   expect(apply(true, "Notes | Tovane")).toBe("Notes | Tovane");
   expect(apply(true, null)).toBe("Public");
   expect(apply(false, "Notes | Tovane")).toBe("Public");
+});
+
+test("tells the window's title, the sign-in and the link that opened the page", async () => {
+  const session = observable({ isLoading: true, isLoggedInAsUser: false, canAccessApp: false });
+  const windows = observable({ appWindowTitle: null as string | null });
+  const captureLaunchUrl = vi.fn();
+  sessionStorage.setItem("tovane:launch-url", "https://app.tovane.example/ref/x");
+  const cookies = vi.spyOn(document, "cookie", "set");
+  const fakes = fakeFactories({ session, windows, urlIntake: { captureLaunchUrl } });
+  const runtime = new WebAppRuntime(fakes);
+
+  await runtime.init();
+  expect(cookies).not.toHaveBeenCalled();
+  expect(captureLaunchUrl).toHaveBeenCalledWith("https://app.tovane.example/ref/x");
+
+  const signIn = { isLoading: false, isLoggedInAsUser: true, canAccessApp: true };
+  runInAction(() => Object.assign(session, signIn));
+  runInAction(() => Object.assign(windows, { appWindowTitle: "Notes | Tovane" }));
+  expect(cookies.mock.lastCall?.[0]).toBe(
+    "tovane_local_signed_in=1; Path=/; Max-Age=31536000; SameSite=Lax",
+  );
+  expect(document.title).toBe("Notes | Tovane");
+  expect(sessionStorage.getItem("tovane:launch-url")).toBeNull();
+
+  runInAction(() => Object.assign(session, { isLoggedInAsUser: false }));
+  expect(cookies.mock.lastCall?.[0]).toContain("Max-Age=0");
+  expect(document.title).toBe("Public");
+  runtime.close();
 });
 
 test("opens only what a browser can", () => {

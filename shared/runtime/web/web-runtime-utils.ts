@@ -6,7 +6,7 @@ export class WebRuntimeUtils extends RuntimeUtils {
     return writeToClipboard(text);
   }
 
-  override openUrl(url: string): void {
+  override openUrl(url: string) {
     const address = url.startsWith("http") ? url : `https://${url}`;
     window.open(address, "_blank", "noopener,noreferrer");
   }

@@ -42,10 +42,7 @@ export function renderWindowControls({
 }
 
 /** Adds the style of all three looks, once a document. */
-export function injectWindowControlsStyle(
-  page: Document,
-  id = "window-controls-shared-style",
-): void {
+export function injectWindowControlsStyle(page: Document, id = "window-controls-shared-style") {
   if (page.getElementById(id)) return;
   const style = page.createElement("style");
   style.id = id;

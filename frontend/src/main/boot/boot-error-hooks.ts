@@ -2,7 +2,7 @@ import { isNetworkError } from "#shared/http/network-error.ts";
 import { handleBootFailure } from "./boot-failure.ts";
 
 /** The terminal emulator's module throws while it is taken down; nothing is lost by it. */
-const TERMINAL_MODULE = "virtual:terminal";
+const terminalModule = "virtual:terminal";
 
 const benignResizeMessages = new Set([
   "ResizeObserver loop completed with undelivered notifications.",
@@ -10,7 +10,7 @@ const benignResizeMessages = new Set([
 ]);
 
 /** Hands every error that matters for the start to the boot's failure handling. */
-export function installBootErrorHooks(): void {
+export function installBootErrorHooks() {
   // A script that does not arrive raises its error on its element, where only capturing hears it.
   window.addEventListener(
     "error",
@@ -35,7 +35,7 @@ export function installBootErrorHooks(): void {
 }
 
 export function isIgnorableWindowError(message: string, fileName: string): boolean {
-  return isBenignResizeObserverMessage(message) || fileName.includes(TERMINAL_MODULE);
+  return isBenignResizeObserverMessage(message) || fileName.includes(terminalModule);
 }
 
 export function isBenignResizeObserverMessage(message: string): boolean {
@@ -43,7 +43,7 @@ export function isBenignResizeObserverMessage(message: string): boolean {
 }
 
 export function isIgnorableRejection(reason: unknown): boolean {
-  if (reason instanceof TypeError && reason.stack?.includes(TERMINAL_MODULE)) return true;
+  if (reason instanceof TypeError && reason.stack?.includes(terminalModule)) return true;
   return isNetworkError(reason);
 }
 

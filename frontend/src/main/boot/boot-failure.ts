@@ -66,7 +66,7 @@ export function bootReloadAttempted(): boolean {
   }
 }
 
-export function reloadBootOnce(): void {
+export function reloadBootOnce() {
   try {
     sessionStorage.setItem(BOOT_RELOAD_KEY, "1");
   } catch {
@@ -75,7 +75,7 @@ export function reloadBootOnce(): void {
   location.reload();
 }
 
-function paintBootCrash(failure: Pick<BootFailure, "message" | "stack">): void {
+function paintBootCrash(failure: Pick<BootFailure, "message" | "stack">) {
   let overlay = document.getElementById("boot-overlay");
   if (!overlay) {
     overlay = document.createElement("div");

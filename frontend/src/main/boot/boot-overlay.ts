@@ -7,12 +7,12 @@ export const BOOT_OVERLAY_DISMISS_EVENT = "boot-overlay-dismiss";
 export const SIDEBAR_REVEAL_CHECK_EVENT = "tovane:sidebar-launch-reveal-check";
 
 /** Uncovers the page: the native views that lay hidden behind the overlay may show again. */
-export function dismissBootOverlay(): void {
+export function dismissBootOverlay() {
   window.tovane?.browser?.setActiveViewSuspended?.("boot-overlay", false);
   window.tovane?.app?.setActiveViewSuspended?.("boot-overlay", false);
   requestBootOverlayDismiss();
 }
 
-export function requestBootOverlayDismiss(): void {
+export function requestBootOverlayDismiss() {
   window.dispatchEvent(new Event(BOOT_OVERLAY_DISMISS_EVENT));
 }

@@ -13,7 +13,7 @@ import { BOOT_OVERLAY_DISMISS_EVENT } from "./boot-overlay.ts";
 export const DEV_BOOT_WATCHDOG_MS = 20_000;
 
 /** Watches over the start of the page, from before anything else of it runs. */
-export function startBootWatch(href = location.href): void {
+export function startBootWatch(href = location.href) {
   // The page has booted: a failure of its next start may reload it again.
   window.addEventListener(BOOT_OVERLAY_DISMISS_EVENT, () =>
     attempt(() => sessionStorage.removeItem(BOOT_RELOAD_KEY)),
@@ -22,7 +22,7 @@ export function startBootWatch(href = location.href): void {
   if (isDevServerUrl(href)) setTimeout(reloadEmptyDevPage, DEV_BOOT_WATCHDOG_MS);
 }
 
-function reloadEmptyDevPage(): void {
+function reloadEmptyDevPage() {
   const hasContent = rootHasContent();
   const isDue = devBootReloadDue({
     dismissed: !bootOverlayUp(),

@@ -6,7 +6,8 @@ import {
   isIgnorableRejection,
 } from "./boot-error-hooks.ts";
 import { BOOT_RELOAD_KEY, bootFailurePolicy, handleBootFailure } from "./boot-failure.ts";
-import { devBootReloadDue, isDevServerUrl } from "./boot-watch.ts";
+import { requestBootOverlayDismiss } from "./boot-overlay.ts";
+import { devBootReloadDue, isDevServerUrl, startBootWatch } from "./boot-watch.ts";
 
 const starting = {
   ignorable: false,
@@ -37,6 +38,13 @@ test("shows the crash screen in the overlay once a reload has not helped", () =>
   const overlay = document.getElementById("boot-overlay");
   expect(overlay?.textContent).toContain("API_URL is required");
   expect(overlay?.hasAttribute("data-dismissed")).toBe(false);
+});
+
+test("may reload again once the page has booted", () => {
+  startBootWatch();
+  sessionStorage.setItem(BOOT_RELOAD_KEY, "1");
+  requestBootOverlayDismiss();
+  expect(sessionStorage.getItem(BOOT_RELOAD_KEY)).toBeNull();
 });
 
 test.each([

@@ -11,7 +11,7 @@ import { startBootWatch } from "../boot/boot-watch.ts";
 startBootWatch();
 
 /** Longer than the fade; with transitions switched off, no event tells its end. */
-const FADE_LIMIT_MS = 1200;
+const fadeLimitMs = 1200;
 
 const controls = document.getElementById("window-controls") as HTMLElement;
 const bridge = window.tovane;
@@ -33,7 +33,7 @@ window.addEventListener(
       overlay.addEventListener("transitionend", ({ target }) => {
         if (target === overlay) remove();
       });
-      setTimeout(remove, FADE_LIMIT_MS);
+      setTimeout(remove, fadeLimitMs);
     }
     window.dispatchEvent(new Event(SIDEBAR_REVEAL_CHECK_EVENT));
   },

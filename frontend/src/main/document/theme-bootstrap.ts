@@ -3,7 +3,7 @@ import { isThemeMode, THEME_CHANNEL, themeStorageKey } from "#shared/theme/theme
 import type {} from "#shared/types/shell-bridge.ts";
 
 // The first script of every page: it runs before the body is parsed, so that the first frame has
-// the right theme, and keeps the page in step with the others until its runtime does.
+// the right theme, and keeps a page without a runtime in step with the others.
 
 const root = document.documentElement;
 const lightScheme = matchMedia("(prefers-color-scheme: light)");
@@ -13,7 +13,7 @@ if (!environmentTag) throw new Error("Missing tovane-env meta tag");
 if (!environmentTag.content) throw new Error("Missing Tovane environment");
 const storageKey = themeStorageKey(environmentTag.content);
 
-function applyStoredTheme(): void {
+function applyStoredTheme() {
   const stored = safeLocalStorage.get(storageKey);
   const mode = isThemeMode(stored) ? stored : "dark";
   root.dataset.theme = mode === "system" ? (lightScheme.matches ? "light" : "dark") : mode;
@@ -22,7 +22,9 @@ function applyStoredTheme(): void {
 applyStoredTheme();
 if (window.tovane) root.dataset.shell = "desktop";
 
-lightScheme.addEventListener("change", applyStoredTheme);
+lightScheme.addEventListener("change", () => {
+  if (safeLocalStorage.get(storageKey) === "system") applyStoredTheme();
+});
 window.addEventListener("storage", ({ key }) => {
   if (key === storageKey) applyStoredTheme();
 });

@@ -5,7 +5,7 @@ import {
 } from "../boot/boot-error-hooks.ts";
 
 /** Writes uncaught errors to the console in one form, and keeps out those that mean nothing. */
-export function installConsoleLoggers(): void {
+export function installConsoleLoggers() {
   window.addEventListener("error", (event) => {
     const { message, filename, lineno, colno } = event;
     if (isBenignResizeObserverMessage(message)) event.preventDefault();

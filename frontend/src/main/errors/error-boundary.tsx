@@ -1,8 +1,9 @@
 import { Component, type ErrorInfo, type ReactNode } from "react";
+import { toError } from "#shared/to-error.ts";
 import { runtime } from "../../runtime.ts";
 import { requestBootOverlayDismiss } from "../boot/boot-overlay.ts";
 import { paintErrorScreen } from "./paint-error-screen.ts";
-import { listenForReactionErrors, toError } from "./reaction-errors.ts";
+import { listenForReactionErrors } from "./reaction-errors.ts";
 import { StartupErrorProbe } from "./startup-error-probe.tsx";
 
 interface Props {
@@ -38,7 +39,7 @@ export class ErrorBoundary extends Component<Props, State> {
     return { hasError: true, error: toError(thrown), errorInfo: null };
   }
 
-  override componentDidMount(): void {
+  override componentDidMount() {
     if (!this.props.catchGlobal) return;
     this.stopListening = listenForReactionErrors((error) => {
       this.record(error, null);
@@ -46,16 +47,16 @@ export class ErrorBoundary extends Component<Props, State> {
     });
   }
 
-  override componentWillUnmount(): void {
+  override componentWillUnmount() {
     this.stopListening?.();
   }
 
-  override componentDidCatch(thrown: unknown, errorInfo: ErrorInfo): void {
+  override componentDidCatch(thrown: unknown, errorInfo: ErrorInfo) {
     this.record(toError(thrown), errorInfo);
     this.setState({ errorInfo });
   }
 
-  override componentDidUpdate(): void {
+  override componentDidUpdate() {
     this.paint();
   }
 
@@ -77,18 +78,18 @@ export class ErrorBoundary extends Component<Props, State> {
     this.paint();
   };
 
-  private paint(): void {
+  private paint() {
     const { error, errorInfo } = this.state;
     paintErrorScreen(this.host, error, errorInfo, () => this.retry());
   }
 
   /** A session that could not start needs a new page; other views can simply be drawn again. */
-  private retry(): void {
+  private retry() {
     if (runtime.session.startupError) location.reload();
     else this.setState(noError);
   }
 
-  private record(error: Error, errorInfo: ErrorInfo | null): void {
+  private record(error: Error, errorInfo: ErrorInfo | null) {
     runtime.logger.error("ErrorBoundary", error.message, error.stack);
     runtime.analytics.captureException(error, { componentStack: errorInfo?.componentStack });
     requestBootOverlayDismiss();

@@ -10,7 +10,7 @@ export function paintErrorScreen(
   error: Error | null,
   info: { componentStack?: string | null } | null,
   onRetry: () => void,
-): void {
+) {
   if (!host) return;
   const model = {
     ...errorScreenModel({

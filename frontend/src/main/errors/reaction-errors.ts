@@ -1,10 +1,11 @@
 import { onReactionError } from "mobx";
+import { toError } from "#shared/to-error.ts";
 import { handleBootFailure } from "../boot/boot-failure.ts";
 
 const REACTION_ERROR_EVENT = "tovane:reaction-error";
 
 /** Reports what is thrown inside a reaction, which would otherwise only reach the console. */
-export function watchReactionErrors(): void {
+export function watchReactionErrors() {
   onReactionError((thrown) => {
     const error = toError(thrown);
     const event = new CustomEvent(REACTION_ERROR_EVENT, { detail: { error }, cancelable: true });
@@ -21,8 +22,4 @@ export function listenForReactionErrors(listener: (error: Error) => void): () =>
   };
   window.addEventListener(REACTION_ERROR_EVENT, report);
   return () => window.removeEventListener(REACTION_ERROR_EVENT, report);
-}
-
-export function toError(thrown: unknown): Error {
-  return thrown instanceof Error ? thrown : new Error(String(thrown));
 }

@@ -1,0 +1,13 @@
+import { renderToStaticMarkup } from "react-dom/server";
+import { BootLogoMark } from "../../components/boot-logo/boot-logo.tsx";
+import { renderWindowControls } from "../../components/window-controls/window-controls.ts";
+import { mainPageStyle } from "./page-style.ts";
+
+/** What the comments of a document stand for; written in while it is built. */
+export const staticParts: Record<string, string> = {
+  "page style": `<style>${mainPageStyle}</style>`,
+  "window controls": renderWindowControls({ contentId: "window-controls-content" }),
+  "boot logo": renderToStaticMarkup(
+    <BootLogoMark glassPrefix="html-glass-" facetPrefix="html-facet-" />,
+  ),
+};

@@ -1,0 +1,37 @@
+import { expect, test } from "vitest";
+import { importFaults } from "./import-table.ts";
+
+const exists = (path: string) => /\.tsx?$/.test(path);
+
+test.each([
+  ["shared/a/b.ts", 'import { x } from "../../frontend/src/x.ts";', "frontend/src/x.ts"],
+  ["shared/a.ts", 'import type { X } from "#frontend/x.ts";', "frontend/src/x.ts"],
+  ["shared/a.ts", 'export * from "#platform/service/app.ts";', "platform/service/app.ts"],
+  ["shared/a.ts", 'const x = import("#platform/service/app.ts");', "platform/service/app.ts"],
+  ["shared/a.ts", 'import { useState } from "react";', "react"],
+  ["shared/a.ts", 'import { readFileSync } from "node:fs";', "node:fs"],
+  ["frontend/src/a/b.tsx", 'import "#platform/service/app.ts";', "platform/service/app.ts"],
+  ["frontend/shell/a.ts", 'import "#platform/desktop/index.ts";', "platform/desktop/index.ts"],
+  ["platform/service/a.ts", 'import "../desktop/contract.ts";', "platform/desktop/contract.ts"],
+  ["platform/service/a.ts", 'import "#shared/runtime/a.ts";', "shared/runtime/a.ts"],
+])("%s may not: %s", (file, source, target) => {
+  expect(importFaults(file, `\n${source}`, exists)).toEqual([
+    `${file}:2: may not import ${target}`,
+  ]);
+});
+
+test.each([
+  ["shared/a/b.ts", 'import { x } from "../c.ts"; import { y } from "mobx";'],
+  ["frontend/src/runtime.ts", 'import "#platform/sync-engine/index.ts";'],
+  ["frontend/shell/a.ts", 'import "#platform/desktop/contract.ts"; import "node:fs";'],
+  ["platform/service/a.ts", 'import "./b.ts"; import "#shared/types/c.ts";'],
+  ["shared/a.test.ts", 'import "#platform/service/testing.ts"; import "node:fs";'],
+])("%s may: %s", (file, source) => {
+  expect(importFaults(file, source, exists)).toEqual([]);
+});
+
+test("asks for the full name of a file", () => {
+  expect(importFaults("shared/a.ts", 'import "./b";', exists)).toEqual([
+    "shared/a.ts:1: ./b is not the full name of a file",
+  ]);
+});

@@ -1,0 +1,69 @@
+import { readFileSync } from "node:fs";
+import { dirname, join } from "node:path/posix";
+
+interface Rule {
+  /** The rule of a file is the first whose path the file's begins with. */
+  from: string;
+  /** The paths that it may import; `*` is the importing file's own folder. */
+  may: string[];
+  /** Packages that it may not import. */
+  never?: RegExp;
+}
+
+const rules: Rule[] = [
+  // The start-up file of a process chooses its implementations.
+  { from: "frontend/src/runtime.ts", may: [""] },
+  { from: "shared/", may: ["shared/", "locales/"], never: /^(node:|react|styled-components)/ },
+  { from: "frontend/src/", may: ["shared/", "frontend/src/"], never: /^node:/ },
+  { from: "frontend/shell/", may: ["shared/", "frontend/shell/", "platform/[^/]+/contract.ts"] },
+  { from: "platform/*/", may: ["shared/types/", "shared/sync/", "platform/*/"] },
+];
+
+/** Tests may start the stand-ins that they need, whatever they test. */
+const testsMay = ["platform/", "tests/"];
+
+const aliases: Record<string, string> = JSON.parse(readFileSync("package.json", "utf8")).imports;
+
+const importPattern =
+  /\b(?:from|import)\s*\(?\s*["']([^"'\n]+)["']|\bnew URL\(\s*["'](\.[^"'\n]+)["']/g;
+
+/** What a file imports against the table in docs/architecture.md, a line each. */
+export function importFaults(
+  file: string,
+  source: string,
+  exists: (path: string) => boolean,
+): string[] {
+  const rule = rules.find(({ from }) => matches(from, file, file));
+  if (!rule) return [];
+  const isTest = /\.test\.tsx?$/.test(file);
+  const may = isTest ? [...rule.may, ...testsMay] : rule.may;
+
+  return Array.from(source.matchAll(importPattern), (match) => {
+    const specifier = (match[1] ?? match[2]) as string;
+    const fault = (text: string) =>
+      `${file}:${source.slice(0, match.index).split("\n").length}: ${text}`;
+
+    if (!/^[.#]/.test(specifier)) {
+      return !isTest && rule.never?.test(specifier) ? fault(`may not import ${specifier}`) : null;
+    }
+    const target = resolveImport(file, specifier);
+    if (!may.some((pattern) => matches(pattern, file, target))) {
+      return fault(`may not import ${target}`);
+    }
+    return exists(target) ? null : fault(`${specifier} is not the full name of a file`);
+  }).filter((fault) => fault !== null);
+}
+
+/** The path in this project that an import names, relative to its root. */
+function resolveImport(file: string, specifier: string): string {
+  if (specifier.startsWith(".")) return join(dirname(file), specifier);
+  const alias = Object.keys(aliases).find((name) => specifier.startsWith(name.slice(0, -1)));
+  return alias
+    ? join((aliases[alias] as string).replace("*", specifier.slice(alias.length - 1)))
+    : specifier;
+}
+
+function matches(pattern: string, file: string, path: string): boolean {
+  const [, ownFolder] = file.split("/");
+  return new RegExp(`^${pattern.replace("*", ownFolder as string)}`).test(path);
+}
