@@ -1,27 +1,5 @@
 import type { StoreName } from "./runtime-stores.ts";
 
-/** Stores that `init` awaits before the others, or that start when they are first used. */
-type StartedElsewhere =
-  | "accounts"
-  | "api"
-  | "authFlow"
-  | "broadcast"
-  | "connections"
-  | "db"
-  | "debug"
-  | "devTools"
-  | "files"
-  | "findOverlay"
-  | "frame"
-  | "instant"
-  | "mux"
-  | "search"
-  | "server"
-  | "session"
-  | "terminalSessionCache"
-  | "toast"
-  | "toolExecutor";
-
 /** Stores that hold nothing open, and the database, whose engine is reset last. */
 type NothingToClose =
   | "accounts"
@@ -38,6 +16,10 @@ type NothingToClose =
   | "server"
   | "toast"
   | "toolExecutor";
+
+/** Stores that `init` awaits before the others, or that start when they are first used. */
+type StartedElsewhere =
+  NothingToClose | "connections" | "debug" | "devTools" | "session" | "terminalSessionCache";
 
 export const INIT_ORDER = orderOfStores<StartedElsewhere>()([
   "syncStatus",

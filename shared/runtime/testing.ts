@@ -38,10 +38,9 @@ export function testRuntime(
 /** Gives each fake the lifecycle of a store, unless it brings its own. */
 export function fakeFactories(fakes: FakeStores): Partial<StoreFactories> {
   const factories = Object.entries(fakes).map(([name, fake]) => {
-    const lifecycle = { init() {}, close() {} };
     // Defined on the fake itself, which may be observable or change during the test.
-    for (const [member, value] of Object.entries(lifecycle)) {
-      if (!(member in fake)) Object.defineProperty(fake, member, { value });
+    for (const member of ["init", "close"]) {
+      if (!(member in fake)) Object.defineProperty(fake, member, { value() {} });
     }
     return [name, () => fake];
   });

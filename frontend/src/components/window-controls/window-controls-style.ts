@@ -1,3 +1,6 @@
+/** The element that holds the style in a document. */
+export const windowControlsStyleId = "window-controls-shared-style";
+
 /** All three looks. */
 export const windowControlsStyle = `
 .tv-window-controls--mac, .tv-window-controls--windows, .tv-window-controls--linux {

@@ -1,6 +1,6 @@
 import type { EffectiveTheme } from "#shared/theme/theme-mode.ts";
 import { type ControlsLayout, controlGlyphs, type WindowControl } from "./control-glyphs.ts";
-import { windowControlsStyle } from "./window-controls-style.ts";
+import { windowControlsStyle, windowControlsStyleId } from "./window-controls-style.ts";
 
 // Plain functions on a document: the same markup stands in the main page before any view exists,
 // and in the overlay page while a dialog covers the window.
@@ -42,7 +42,7 @@ export function renderWindowControls({
 }
 
 /** Adds the style of all three looks, once a document. */
-export function injectWindowControlsStyle(page: Document, id = "window-controls-shared-style") {
+export function injectWindowControlsStyle(page: Document, id = windowControlsStyleId) {
   if (page.getElementById(id)) return;
   const style = page.createElement("style");
   style.id = id;

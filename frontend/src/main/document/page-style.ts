@@ -2,7 +2,6 @@ import { errorScreenStyle } from "#shared/error-screen/error-screen-style.ts";
 import { bootLogoStyle } from "../../components/boot-logo/boot-logo.tsx";
 import { GlobalThemeStyle } from "../../components/global-style/global-theme-style.ts";
 import { tint } from "../../components/tokens/colors.ts";
-import { windowControlsStyle } from "../../components/window-controls/window-controls-style.ts";
 
 /** What can be selected in a page that otherwise behaves like a native window. */
 const selectable = [
@@ -130,5 +129,4 @@ export const mainPageStyle = [
   bootOverlay,
   errorScreenStyle,
   windowControls,
-  windowControlsStyle,
 ].join("");

@@ -1,11 +1,15 @@
 import { renderToStaticMarkup } from "react-dom/server";
 import { BootLogoMark } from "../../components/boot-logo/boot-logo.tsx";
 import { renderWindowControls } from "../../components/window-controls/window-controls.ts";
+import {
+  windowControlsStyle,
+  windowControlsStyleId,
+} from "../../components/window-controls/window-controls-style.ts";
 import { mainPageStyle } from "./page-style.ts";
 
 /** What the comments of a document stand for; written in while it is built. */
 export const staticParts: Record<string, string> = {
-  "page style": `<style>${mainPageStyle}</style>`,
+  "page style": `<style>${mainPageStyle}</style><style id="${windowControlsStyleId}">${windowControlsStyle}</style>`,
   "window controls": renderWindowControls({ contentId: "window-controls-content" }),
   "boot logo": renderToStaticMarkup(
     <BootLogoMark glassPrefix="html-glass-" facetPrefix="html-facet-" />,
