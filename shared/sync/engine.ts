@@ -1,0 +1,144 @@
+import type { TableDefinition } from "./schema/table.ts";
+import type { WriteOperation } from "./write-catalogue.ts";
+
+export type SqlValue = string | number | Uint8Array | null;
+
+export type SqlRow = Record<string, SqlValue>;
+
+export interface QueryResult {
+  rows: SqlRow[];
+  rowsAffected: number;
+  /** The same number as `rowsAffected`. */
+  changes: number;
+}
+
+/** Stops what it was handed out for; a second call does nothing. */
+export type Stop = () => void;
+
+export interface SqlExecutor {
+  /** Rejects with SQLite's own text. */
+  execute(sql: string, params?: readonly SqlValue[]): Promise<QueryResult>;
+  getAll(sql: string, params?: readonly SqlValue[]): Promise<SqlRow[]>;
+}
+
+export interface WatchHandler {
+  onResult(result: QueryResult): void;
+  onError?(error: Error): void;
+}
+
+/** The local database of one identity, which the engine keeps in step with the service. */
+export interface SyncDatabase extends SqlExecutor {
+  readonly ready: boolean;
+  readonly currentStatus: SyncEngineStatus;
+
+  init(): Promise<void>;
+  waitForReady(): Promise<void>;
+
+  /** Commits all of `run` or nothing; a window that goes away in the middle rolls back. */
+  writeTransaction<T>(run: (transaction: SqlExecutor) => Promise<T>): Promise<T>;
+
+  /** Reads again when a table that the query reads has changed, whoever changed it. */
+  watch(
+    sql: string,
+    params: readonly SqlValue[],
+    handler: WatchHandler,
+    options?: { signal?: AbortSignal },
+  ): void;
+  watch(sql: string, params?: readonly SqlValue[]): AsyncIterable<QueryResult>;
+
+  /** Starts to sync. Never rejects because of the network, the token or the service. */
+  connect(connector: SyncConnector): Promise<void>;
+  disconnect(): Promise<void>;
+  /** Also deletes the identity's local data; calls of other windows then reject. */
+  disconnectAndClear(): Promise<void>;
+  close(options?: { disconnect?: boolean }): Promise<void>;
+
+  registerListener(listener: { statusChanged(status: SyncEngineStatus): void }): Stop;
+  syncStream(name: string, params: StreamParams): SyncStream;
+
+  /** The oldest local transaction that still has to reach the service. */
+  getNextCrudTransaction(): Promise<CrudTransaction | null>;
+}
+
+export interface SyncDatabaseOptions {
+  schema: Readonly<Record<string, TableDefinition>>;
+  database: { dbFilename: string };
+  /** Without effect: the windows of an identity always share one engine. */
+  flags: { enableMultiTabs: boolean };
+}
+
+/** What a page loads when it opens its first database. */
+export interface SyncEngineModule {
+  SyncDatabase: new (options: SyncDatabaseOptions) => SyncDatabase;
+  /** Rejects while a window has the file open. */
+  deleteDatabase(dbFilename: string): Promise<void>;
+}
+
+export interface SyncConnector {
+  fetchCredentials(): Promise<SyncCredentials>;
+  /** Sends one transaction. The engine calls it again while some are queued, one call at a time. */
+  uploadData(database: SyncDatabase): Promise<void>;
+}
+
+export interface SyncCredentials {
+  endpoint: string;
+  token: string;
+}
+
+export interface CrudTransaction {
+  crud: CrudEntry[];
+  /** Names this transaction for good, so that the service carries it out once however often it is sent. */
+  idempotencyKey: string;
+  /** Takes the transaction out of the queue. */
+  complete(): Promise<void>;
+}
+
+export interface CrudEntry {
+  /** Rises with every queued operation and is never used again. */
+  clientId: number;
+  op: WriteOperation;
+  table: string;
+  id: string;
+  opData?: SqlRow;
+}
+
+export type StreamParams = Record<string, SqlValue>;
+
+export interface SyncStream {
+  subscribe(options: { ttl: number; priority: number }): Promise<SyncStreamSubscription>;
+  /** Drops the subscription for all its holders, and with it the rows that nothing else selects. */
+  unsubscribeAll(): Promise<void>;
+}
+
+export interface SyncStreamSubscription {
+  waitForFirstSync(): Promise<void>;
+  /** Ends this hold; the rows stay until the ttl has run out. */
+  unsubscribe(): void;
+}
+
+export interface SyncEngineStatus {
+  connected: boolean;
+  /** From `connect` to its first outcome; retries do not show. */
+  connecting: boolean;
+  hasSynced: boolean;
+  priorityOneSynced: boolean;
+  dataFlowStatus: {
+    uploading: boolean;
+    downloading: boolean;
+    /** The last failure, until a connection works. */
+    downloadError: Error | null;
+  };
+  syncStreams: SyncStreamStatus[];
+}
+
+export interface SyncStreamStatus {
+  subscription: {
+    name: string;
+    parameters: StreamParams | null;
+    active: boolean;
+    hasExplicitSubscription: boolean;
+    hasSynced: boolean;
+  };
+  progress: { downloadedOperations: number; totalOperations: number } | null;
+  core: { priority: number };
+}

@@ -1,0 +1,32 @@
+export type ColumnType = "text" | "integer" | "real";
+
+export const text = "text";
+export const integer = "integer";
+export const real = "real";
+
+type Columns = Record<string, ColumnType>;
+
+/** A table of the local database. The sync engine adds the key column `id` to each. */
+export interface TableDefinition<Defined extends Columns = Columns> {
+  columns: Defined;
+  /** The columns of each index by its name. */
+  indexes: Record<string, readonly string[]>;
+  /** Rows stay on this device: sync neither fills the table nor uploads it. */
+  localOnly: boolean;
+}
+
+type Indexes<Defined extends Columns> = Record<string, (keyof Defined & string)[]>;
+
+export function syncedTable<const Defined extends Columns>(
+  columns: Defined,
+  indexes: Indexes<Defined> = {},
+): TableDefinition<Defined> {
+  return { columns, indexes, localOnly: false };
+}
+
+export function localOnlyTable<const Defined extends Columns>(
+  columns: Defined,
+  indexes: Indexes<Defined> = {},
+): TableDefinition<Defined> {
+  return { columns, indexes, localOnly: true };
+}
