@@ -1,8 +1,12 @@
+import type { OverlayBridge } from "./overlay.ts";
+
 /** What the desktop shell offers a page; a family or call that a shell lacks is skipped. */
 export interface ShellBridge {
   platform?: string;
   windowAppearance?: { nativeGlassEnabled?: boolean };
   window?: HostWindow;
+  /** Absent in the page that draws the panels. */
+  overlay?: OverlayBridge;
   browser?: ViewFamily & { notifyBootOverlayShown?(): void };
   app?: ViewFamily;
   shell?: { setAppFrameUnderlay?(color: string): void };
