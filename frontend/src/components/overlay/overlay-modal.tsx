@@ -1,4 +1,4 @@
-import { comparer } from "mobx";
+import { compareStructural } from "mobx";
 import { useEffect, useEffectEvent, useRef } from "react";
 import { makePanelId } from "#shared/runtime/overlay/panel-id.ts";
 import type { ModalPanel, OverlayEvent, PanelAction } from "#shared/types/overlay.ts";
@@ -44,7 +44,7 @@ export function OverlayModal({ open, onOpenChange, onAction, ...fields }: Overla
   }, [client, open]);
 
   useEffect(() => {
-    if (!panelId.current || comparer.structural(sentFields.current, fields)) return;
+    if (!panelId.current || compareStructural(sentFields.current, fields)) return;
     sentFields.current = fields;
     void client?.updatePanel({ ...fields, id: panelId.current, kind: "modal" });
   });
