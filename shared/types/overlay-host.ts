@@ -17,6 +17,8 @@ export interface OverlayHostBridge {
   onCloseAll: Subscribe<{ reason: PanelCloseReason }>;
   onHostBounds?: Subscribe<OverlayHostBounds>;
   emit(event: OverlayEvent): void;
+  /** Whether a pressed key is for the panels; absent where only they could have got it. */
+  hasKeyboard?(): boolean;
   /** The operating system; "web" in an ordinary browser. */
   platform: string;
   /** True when the panels lie in the page that opens them. */

@@ -93,6 +93,12 @@ export interface WidgetPanel extends PanelBase {
 export type PanelSpec =
   MenuPanel | PopoverPanel | TooltipPanel | ModalPanel | SwitcherPanel | WidgetPanel;
 
+/** Whether the panel takes the keyboard when it opens, so that no tooltip may lie above it. */
+export function isInteractivePanel({ kind, focusOnOpen }: PanelSpec): boolean {
+  if (kind === "popover") return focusOnOpen !== false;
+  return kind === "menu" || kind === "modal" || kind === "switcher";
+}
+
 export type PanelKind = PanelSpec["kind"];
 export const PanelKind = { POPOVER: "popover", WIDGET: "widget" } as const;
 
