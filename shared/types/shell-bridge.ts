@@ -1,5 +1,7 @@
+import type { ShellShortcuts } from "./shell-shortcuts.ts";
+
 /** What the desktop shell offers a page; a family or call that a shell lacks is skipped. */
-export interface ShellBridge {
+export interface ShellBridge extends ShellShortcuts {
   platform?: string;
   windowAppearance?: { nativeGlassEnabled?: boolean };
   window?: HostWindow;
