@@ -3,6 +3,7 @@ import { DebugStore } from "./dev-tools/debug-store.ts";
 import { DevToolsRegistry } from "./dev-tools/dev-tools-registry.ts";
 import { ToastStore } from "./notices/toast-store.ts";
 import {
+  ActionsPlaceholder,
   ApiPlaceholder,
   DbPlaceholder,
   DrivePlaceholder,
@@ -38,7 +39,7 @@ export const storeFactories = {
   thread: () => new ThreadPlaceholder(),
   broadcast: () => new EmptyModule(),
   search: () => new EmptyModule(),
-  actions: () => new EmptyModule(),
+  actions: (runtime) => new ActionsPlaceholder(runtime),
   mentions: () => new EmptyModule(),
   toast: () => new ToastStore(),
   authFlow: () => new EmptyModule(),

@@ -1,7 +1,8 @@
 import type { OverlayBridge } from "./overlay.ts";
+import type { ShellShortcuts } from "./shell-shortcuts.ts";
 
 /** What the desktop shell offers a page; a family or call that a shell lacks is skipped. */
-export interface ShellBridge {
+export interface ShellBridge extends ShellShortcuts {
   platform?: string;
   windowAppearance?: { nativeGlassEnabled?: boolean };
   window?: HostWindow;
