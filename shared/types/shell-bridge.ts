@@ -1,3 +1,4 @@
+import type { OverlayBridge } from "./overlay.ts";
 import type { ShellShortcuts } from "./shell-shortcuts.ts";
 
 /** What the desktop shell offers a page; a family or call that a shell lacks is skipped. */
@@ -5,6 +6,8 @@ export interface ShellBridge extends ShellShortcuts {
   platform?: string;
   windowAppearance?: { nativeGlassEnabled?: boolean };
   window?: HostWindow;
+  /** Absent in the page that draws the panels. */
+  overlay?: OverlayBridge;
   browser?: ViewFamily & { notifyBootOverlayShown?(): void };
   app?: ViewFamily;
   shell?: { setAppFrameUnderlay?(color: string): void };

@@ -1,0 +1,1 @@
+// What panels can show. A large content comes by `lazy(() => import(…))`.

@@ -1,0 +1,51 @@
+import { isInteractivePanel, type OverlayEvent, type PanelSpec } from "../../types/overlay.ts";
+
+/** Marks the layer in which a page draws its own panels. */
+export const inlineLayerAttribute = "data-inline-overlay-host";
+
+/**
+ * Shares the keyboard between a page and the panels drawn in it, as a window would between two
+ * views: it knows whose a key is, and gives the focus back to the page.
+ */
+export class InlineKeyboard {
+  private readonly interactiveIds = new Set<string>();
+  /** Has the focus in the page, or had it when a panel took it. */
+  private pageFocus: Element | null = document.activeElement;
+
+  constructor() {
+    document.addEventListener("focusin", ({ target }) => {
+      if (!isInLayer(target)) this.pageFocus = target as Element;
+    });
+    document.addEventListener("focusout", ({ target, relatedTarget }) => {
+      const wentNowhere = relatedTarget === null && this.interactiveIds.size === 0;
+      if (wentNowhere && target === this.pageFocus) this.pageFocus = null;
+    });
+  }
+
+  get isWithPanels(): boolean {
+    return this.interactiveIds.size > 0 || isInLayer(document.activeElement);
+  }
+
+  noteOpen(spec: PanelSpec) {
+    if (isInteractivePanel(spec)) this.interactiveIds.add(spec.id);
+  }
+
+  noteEvent(event: OverlayEvent) {
+    if (event.type === "panel:yield-focus") this.returnFocus();
+    if (event.type !== "panel:close" || !this.interactiveIds.delete(event.panelId)) return;
+    // The focus is seen to be nowhere only once the panel has left the page.
+    if (event.reason !== "reload") setTimeout(() => this.returnFocus(), 0);
+  }
+
+  /** Whoever has taken the focus in the page meanwhile keeps it. */
+  private returnFocus() {
+    const focused = document.activeElement;
+    const isFree = focused === null || focused === document.body || isInLayer(focused);
+    if (!isFree || this.interactiveIds.size > 0) return;
+    if (this.pageFocus instanceof HTMLElement) this.pageFocus.focus({ preventScroll: true });
+  }
+}
+
+function isInLayer(target: EventTarget | null): boolean {
+  return target instanceof Element && target.closest(`[${inlineLayerAttribute}]`) !== null;
+}
