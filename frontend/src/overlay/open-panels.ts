@@ -3,8 +3,8 @@ import { type Disposer, Disposers } from "#shared/runtime/disposers.ts";
 import {
   type OverlayEvent,
   type OverlayHostBounds,
-  PanelContentKey,
   type PanelCloseReason,
+  PanelContentKey,
   type PanelPatch,
   type PanelSpec,
 } from "#shared/types/overlay.ts";

@@ -1,31 +1,10 @@
 import { DropdownMenu } from "radix-ui";
 import { useRef } from "react";
-import styled, { css } from "styled-components";
 import type { MenuPanel, PanelAction, PanelCloseReason } from "#shared/types/overlay.ts";
-import { smoothCorners } from "../../components/tokens/corners.ts";
-import { glassDropdownSurface, glassIn } from "../../components/tokens/surfaces.ts";
+import { BareMenuContent, GlassMenuContent } from "../../components/menu/glass-menu.tsx";
 import { panelFrameAttribute } from "../escape-key.ts";
 import { AnchorBox } from "./anchor-box.tsx";
 import { contentCallbacks, type FrameProps } from "./frame-props.ts";
-
-const Surface = styled(DropdownMenu.Content)<{ $isBare: boolean; $isEdgeToEdge: boolean }>`
-  z-index: 2001;
-  outline: none;
-  pointer-events: auto;
-  max-height: var(--radix-dropdown-menu-content-available-height);
-  overflow-y: auto;
-  ${({ $isBare, $isEdgeToEdge }) =>
-    $isBare
-      ? css`
-          transform-origin: var(--radix-dropdown-menu-content-transform-origin);
-          animation: ${glassIn} 0.14s ease-out;
-        `
-      : css`
-          ${glassDropdownSurface}
-          padding: ${$isEdgeToEdge ? 0 : 4}px;
-          ${smoothCorners("var(--radius-md)")}
-        `}
-`;
 
 /** A menu below its trigger, or where the pointer was. */
 export function MenuPanelFrame({ spec, panels, Content }: FrameProps<MenuPanel>) {
@@ -38,6 +17,9 @@ export function MenuPanelFrame({ spec, panels, Content }: FrameProps<MenuPanel>)
     if (action.type === "select") closeReason.current = "select";
     onAction(action, value);
   };
+
+  const Surface = spec.surface === "bare" ? BareMenuContent : GlassMenuContent;
+  const padding = spec.contentProps?.edgeToEdge === true ? 0 : undefined;
 
   return (
     <DropdownMenu.Root open modal={false} onOpenChange={close}>
@@ -52,13 +34,11 @@ export function MenuPanelFrame({ spec, panels, Content }: FrameProps<MenuPanel>)
         alignOffset={spec.alignOffset ?? 0}
         collisionPadding={8}
         loop
-        style={{ minWidth: spec.minWidth ?? 200 }}
+        style={{ minWidth: spec.minWidth ?? 200, padding }}
         onCloseAutoFocus={(event) => event.preventDefault()}
         onInteractOutside={(event) => {
           if (isInsideModelInfoCard(event.target)) event.preventDefault();
         }}
-        $isBare={spec.surface === "bare"}
-        $isEdgeToEdge={spec.contentProps?.edgeToEdge === true}
       >
         <Content {...spec.contentProps} onAction={reportAction} onDismiss={close} />
       </Surface>
