@@ -37,7 +37,9 @@ export const OverlayRoot = observer(function OverlayRoot({ host }: { host: Overl
           </PanelErrorBoundary>
         ))}
       </PanelLayer>
-      {panels.list.some(({ spec }) => spec.kind === "modal") && <OverlayWindowControls host={host} />}
+      {panels.list.some(({ spec }) => spec.kind === "modal") && (
+        <OverlayWindowControls host={host} />
+      )}
     </div>
   );
 });
