@@ -20,7 +20,7 @@ export interface WidgetContentProps extends PanelContentProps {
   onLayout(layout: PanelLayout): void;
 }
 
-type PanelContent = ComponentType<Record<string, unknown>>;
+export type PanelContent = ComponentType<Record<string, unknown>>;
 
 const panelContentRegistry = new Map<string, PanelContent>();
 

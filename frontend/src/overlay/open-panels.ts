@@ -1,0 +1,127 @@
+import { action, computed, observableRef } from "mobx";
+import { type Disposer, Disposers } from "#shared/runtime/disposers.ts";
+import {
+  type OverlayEvent,
+  type OverlayHostBounds,
+  PanelContentKey,
+  type PanelCloseReason,
+  type PanelPatch,
+  type PanelSpec,
+} from "#shared/types/overlay.ts";
+import type { OverlayHostBridge } from "#shared/types/overlay-host.ts";
+import { getPanelContent } from "./panel-content.ts";
+
+export interface OpenPanel {
+  readonly spec: PanelSpec;
+  /** Tells an open that replaced this panel from the one before. */
+  readonly openNumber: number;
+}
+
+/**
+ * The panels that are open, the oldest first and the topmost last. It does what the host says, and
+ * tells the host of everything that becomes of a panel.
+ */
+export class OpenPanels {
+  @observableRef accessor list: readonly OpenPanel[] = [];
+  @observableRef accessor hostBounds: OverlayHostBounds | null = null;
+  private lastOpenNumber = 0;
+
+  constructor(readonly host: OverlayHostBridge) {}
+
+  /** A collapsed host has no room for panels that fill the window. */
+  @computed get hasRoom(): boolean {
+    const view = this.hostBounds?.view;
+    return view !== undefined && view.width > 0 && view.height > 0;
+  }
+
+  /** Follows the host until the disposer is called. */
+  connect(): Disposer {
+    const { host } = this;
+    const disposers = new Disposers();
+    disposers.add(
+      host.onOpenPanel((spec) => this.open(spec)),
+      host.onClosePanel(({ panelId, reason }) => this.remove(panelId, reason)),
+      host.onUpdatePanel((patch) => this.update(patch)),
+      host.onCloseAll(({ reason }) => this.closeAll(reason)),
+      host.onHostBounds?.((bounds) => this.setHostBounds(bounds)) ?? null,
+    );
+    host.emit({ type: "overlay:ready" });
+    return () => disposers.dispose();
+  }
+
+  emit(event: OverlayEvent) {
+    this.host.emit(event);
+  }
+
+  /** Closes a panel from inside; one that is locked only its opener can close. */
+  dismiss(panelId: string, reason: PanelCloseReason) {
+    const spec = this.find(panelId);
+    if (!spec || (spec.kind === "modal" && spec.locked)) return;
+    this.remove(panelId, reason);
+  }
+
+  /** Takes away a panel that can't be drawn, also when it is locked: nobody could see or close it. */
+  fail(panelId: string, error: unknown, componentStack?: string | null) {
+    console.error("[overlay] panel render failed", panelId, error, componentStack);
+    if (this.find(panelId)) this.remove(panelId, "dismiss");
+  }
+
+  /** Closes the topmost panel; answers whether there was one to take the key. */
+  escape(): boolean {
+    // The grab strip of the divider comes back at once and would keep every dialog open.
+    const top = this.list.findLast(
+      ({ spec }) => spec.contentKey !== PanelContentKey.SplitResizeHandle,
+    );
+    if (top) this.dismiss(top.spec.id, "escape");
+    return top !== undefined;
+  }
+
+  @action private open(spec: PanelSpec) {
+    if (spec.kind !== "tooltip" && !getPanelContent(spec.contentKey)) {
+      console.warn(`[overlay] ${spec.kind} content key not found:`, spec.contentKey);
+      this.remove(spec.id, "dismiss");
+      return;
+    }
+    if (spec.kind !== "tooltip") this.closeTooltips();
+    this.lastOpenNumber++;
+    const others = this.list.filter((panel) => panel.spec.id !== spec.id);
+    this.list = [...others, { spec, openNumber: this.lastOpenNumber }];
+    if (spec.kind === "tooltip") {
+      queueMicrotask(() => this.emit({ type: "panel:opened", panelId: spec.id }));
+    }
+  }
+
+  @action private update(patch: PanelPatch) {
+    this.list = this.list.map((panel) => {
+      const { id, kind } = panel.spec;
+      if (id !== patch.id || kind !== patch.kind) return panel;
+      return { ...panel, spec: { ...panel.spec, ...patch } as PanelSpec };
+    });
+  }
+
+  /** Emits also for an unknown id: whoever asked for the close waits for the answer. */
+  @action private remove(panelId: string, reason: PanelCloseReason) {
+    this.list = this.list.filter(({ spec }) => spec.id !== panelId);
+    this.emit({ type: "panel:close", panelId, reason });
+  }
+
+  @action private closeAll(reason: PanelCloseReason) {
+    const closed = this.list;
+    this.list = [];
+    for (const { spec } of closed) this.emit({ type: "panel:close", panelId: spec.id, reason });
+  }
+
+  private closeTooltips() {
+    for (const { spec } of this.list) {
+      if (spec.kind === "tooltip") this.remove(spec.id, "dismiss");
+    }
+  }
+
+  @action private setHostBounds(bounds: OverlayHostBounds) {
+    this.hostBounds = bounds;
+  }
+
+  private find(panelId: string): PanelSpec | undefined {
+    return this.list.find(({ spec }) => spec.id === panelId)?.spec;
+  }
+}

@@ -1,0 +1,43 @@
+import { observer } from "mobx-react-lite";
+import { Suspense, useEffect, useState } from "react";
+import type { OverlayHostBridge } from "#shared/types/overlay-host.ts";
+import { PanelLayer } from "../components/overlay/inside-panel.ts";
+import { installEscapeKey } from "./escape-key.ts";
+import { HeldShortcutFocusSink } from "./held-shortcut-focus-sink.tsx";
+import { OpenPanels } from "./open-panels.ts";
+import { PanelErrorBoundary } from "./panel-error-boundary.tsx";
+import { PanelFrame } from "./panel-frame.tsx";
+import { OverlayWindowControls } from "./window-controls.tsx";
+import "./register-contents.ts";
+
+/** Draws all open panels, one above the other, for whichever host it is given. */
+export const OverlayRoot = observer(function OverlayRoot({ host }: { host: OverlayHostBridge }) {
+  const [panels] = useState(() => new OpenPanels(host));
+  const [layer, setLayer] = useState<HTMLElement | null>(null);
+
+  useEffect(() => {
+    if (!layer) return;
+    const removeEscapeKey = installEscapeKey(panels, layer);
+    const disconnect = panels.connect();
+    return () => {
+      disconnect();
+      removeEscapeKey();
+    };
+  }, [panels, layer]);
+
+  return (
+    <div ref={setLayer}>
+      <HeldShortcutFocusSink />
+      <PanelLayer value={layer}>
+        {panels.list.map((panel) => (
+          <PanelErrorBoundary key={panel.spec.id} panelId={panel.spec.id} panels={panels}>
+            <Suspense fallback={null}>
+              <PanelFrame panel={panel} panels={panels} />
+            </Suspense>
+          </PanelErrorBoundary>
+        ))}
+      </PanelLayer>
+      {panels.list.some(({ spec }) => spec.kind === "modal") && <OverlayWindowControls host={host} />}
+    </div>
+  );
+});
