@@ -1,0 +1,162 @@
+import { type CSSProperties, useEffect, useId, useRef } from "react";
+import styled, { keyframes } from "styled-components";
+import { agentFacePalette, blinkTiming } from "#shared/runtime/icons/agent-face.ts";
+import { type AgentAvatarConfig, DEFAULT_AGENT_AVATAR } from "#shared/types/agent-avatar.ts";
+import { themed } from "../tokens/colors.ts";
+
+const blink = keyframes`
+  0%, 92%, 100% { transform: none; }
+  95% { transform: scaleY(0.08); }
+`;
+
+const glow = keyframes`
+  50% { opacity: 0.45; }
+`;
+
+/** The pointer's place, from -1 to 1, turns the face and moves its eyes. */
+const Face = styled.svg`
+  flex: none;
+  transform: rotate(calc(var(--gaze-x, 0) * 4deg));
+  transform-origin: 50% 60%;
+  transition: transform 250ms;
+
+  .status-light {
+    animation: ${glow} 2.4s ease-in-out infinite;
+  }
+
+  .eyes {
+    transform: translate(calc(var(--gaze-x, 0) * 5px), calc(var(--gaze-y, 0) * 4px));
+    transition: transform 120ms;
+  }
+
+  .lids {
+    transform-origin: 60px 53px;
+    animation: ${blink} var(--blink-cycle) ease-in-out var(--blink-start) infinite;
+  }
+
+  .pupils {
+    transform: translate(calc(var(--gaze-x, 0) * 3px), calc(var(--gaze-y, 0) * 3.2px));
+    transition: transform 100ms;
+  }
+
+  @media (prefers-reduced-motion: reduce) {
+    .status-light,
+    .lids {
+      animation: none;
+    }
+  }
+`;
+
+interface AgentFaceProps {
+  size?: number;
+  /** The eyes follow the pointer. */
+  follow?: boolean;
+  config?: AgentAvatarConfig | null;
+  /** Faces of different seeds blink at different times. */
+  animationSeed?: string;
+}
+
+export function AgentFace({ size = 16, follow = false, config, animationSeed }: AgentFaceProps) {
+  const face = useRef<SVGSVGElement>(null);
+  const id = useId();
+  const { cycleMs, startMs } = blinkTiming(`${animationSeed ?? "face"}:${id}`);
+  const isSquare = config?.shape === "square";
+
+  useEffect(() => {
+    if (follow && face.current) return followPointer(face.current);
+  }, [follow]);
+
+  const style = {
+    ...faceColors(config ?? DEFAULT_AGENT_AVATAR),
+    "--blink-cycle": `${cycleMs}ms`,
+    "--blink-start": `${-startMs}ms`,
+  } as CSSProperties;
+  const head = { fill: `url(#tv-face-head-${id})`, stroke: "var(--ring)", strokeWidth: 2 };
+  const screen = { fill: `url(#tv-face-screen-${id})` };
+
+  return (
+    <Face ref={face} width={size} height={size} viewBox="0 0 120 120" style={style} aria-hidden="true">
+      <defs>
+        <VerticalGradient id={`tv-face-head-${id}`} from="--head-start" to="--head-end" />
+        <VerticalGradient id={`tv-face-screen-${id}`} from="--screen-start" to="--screen-end" />
+      </defs>
+      {isSquare ? (
+        <>
+          <rect x="2" y="2" width="116" height="116" rx="34" {...head} />
+          <rect x="13" y="13" width="94" height="94" rx="26" {...screen} />
+        </>
+      ) : (
+        <>
+          <circle cx="60" cy="60" r="58" {...head} />
+          <circle cx="60" cy="60" r="47" {...screen} />
+        </>
+      )}
+      <circle className="status-light" cx="96" cy="30" r="4" fill="#3ddc84" />
+      <g fill="#ff8a5b" opacity="0.28">
+        <circle cx="34" cy="76" r="6" />
+        <circle cx="86" cy="76" r="6" />
+      </g>
+      <g className="eyes">
+        <g className="lids">
+          <g fill="var(--feature)">
+            <rect x="36" y="40" width="16" height="26" rx="8" />
+            <rect x="68" y="40" width="16" height="26" rx="8" />
+          </g>
+          <g className="pupils" fill="var(--pupil)">
+            <circle cx="44" cy="53" r="3.8" />
+            <circle cx="76" cy="53" r="3.8" />
+          </g>
+        </g>
+      </g>
+      <path
+        d="M48 80Q60 91 72 80"
+        fill="none"
+        stroke="var(--feature)"
+        strokeWidth="3.6"
+        strokeLinecap="round"
+      />
+    </Face>
+  );
+}
+
+function VerticalGradient({ id, from, to }: { id: string; from: string; to: string }) {
+  return (
+    <linearGradient id={id} x2="0" y2="1">
+      <stop stopColor={`var(${from})`} />
+      <stop offset="1" stopColor={`var(${to})`} />
+    </linearGradient>
+  );
+}
+
+function faceColors(config: AgentAvatarConfig): Record<string, string> {
+  const light = agentFacePalette(config, "light");
+  const dark = agentFacePalette(config, "dark");
+  const color = (name: keyof typeof light) => themed({ light: light[name], dark: dark[name] });
+  return {
+    "--head-start": color("headStart"),
+    "--head-end": color("headEnd"),
+    "--screen-start": color("screenStart"),
+    "--screen-end": color("screenEnd"),
+    "--ring": color("ring"),
+    "--feature": color("feature"),
+    "--pupil": color("pupil"),
+  };
+}
+
+/** Writes the pointer's place into the face's style, so that nothing is drawn again by React. */
+function followPointer(face: SVGSVGElement): () => void {
+  const clamp = (value: number) => Math.max(-1, Math.min(1, value));
+  const onPointerMove = ({ clientX, clientY }: PointerEvent) => {
+    const { left, top, width, height } = face.getBoundingClientRect();
+    const x = clamp((2.2 * (clientX - left - width / 2)) / innerWidth);
+    const y = clamp((2.2 * (clientY - top - height / 2)) / innerHeight);
+    face.style.setProperty("--gaze-x", x.toFixed(3));
+    face.style.setProperty("--gaze-y", y.toFixed(3));
+  };
+  window.addEventListener("pointermove", onPointerMove, { passive: true });
+  return () => {
+    window.removeEventListener("pointermove", onPointerMove);
+    face.style.removeProperty("--gaze-x");
+    face.style.removeProperty("--gaze-y");
+  };
+}
