@@ -1,6 +1,7 @@
 import { createRoot } from "react-dom/client";
 import { bootstrapLocale } from "#shared/locale/catalogs.ts";
 import { isThemeMode } from "#shared/theme/theme-mode.ts";
+import { TooltipGroup } from "../components/tooltip/tooltip.tsx";
 import { installTabFocusGuard } from "../main/tab-focus-guard.ts";
 import { runtime } from "../runtime.ts";
 import { Gallery } from "./gallery.tsx";
@@ -20,4 +21,8 @@ await runtime.init();
 
 const container = document.getElementById("root");
 if (!container) throw new Error("Root container not found");
-createRoot(container).render(<Gallery />);
+createRoot(container).render(
+  <TooltipGroup>
+    <Gallery />
+  </TooltipGroup>,
+);

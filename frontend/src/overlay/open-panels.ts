@@ -34,6 +34,14 @@ export class OpenPanels {
     return view !== undefined && view.width > 0 && view.height > 0;
   }
 
+  /** The panel that Escape closes. */
+  get top(): PanelSpec | undefined {
+    // The grab strip of the divider comes back at once and would keep every dialog open.
+    const isClosable = ({ spec }: OpenPanel) =>
+      spec.contentKey !== PanelContentKey.SplitResizeHandle;
+    return this.list.findLast(isClosable)?.spec;
+  }
+
   /** Follows the host until the disposer is called. */
   connect(): Disposer {
     const { host } = this;
@@ -64,16 +72,6 @@ export class OpenPanels {
   fail(panelId: string, error: unknown, componentStack?: string | null) {
     console.error("[overlay] panel render failed", panelId, error, componentStack);
     if (this.find(panelId)) this.remove(panelId, "dismiss");
-  }
-
-  /** Closes the topmost panel; answers whether there was one to take the key. */
-  escape(): boolean {
-    // The grab strip of the divider comes back at once and would keep every dialog open.
-    const top = this.list.findLast(
-      ({ spec }) => spec.contentKey !== PanelContentKey.SplitResizeHandle,
-    );
-    if (top) this.dismiss(top.spec.id, "escape");
-    return top !== undefined;
   }
 
   @action private open(spec: PanelSpec) {

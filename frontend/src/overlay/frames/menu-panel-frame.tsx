@@ -1,7 +1,11 @@
-import { DropdownMenu } from "radix-ui";
 import { useRef } from "react";
 import type { MenuPanel, PanelAction, PanelCloseReason } from "#shared/types/overlay.ts";
-import { BareMenuContent, GlassMenuContent } from "../../components/menu/glass-menu.tsx";
+import {
+  BareMenuContent,
+  GlassMenu,
+  GlassMenuContent,
+  GlassMenuTrigger,
+} from "../../components/menu/glass-menu.tsx";
 import { panelFrameAttribute } from "../escape-key.ts";
 import { AnchorBox } from "./anchor-box.tsx";
 import { contentCallbacks, type FrameProps } from "./frame-props.ts";
@@ -19,13 +23,11 @@ export function MenuPanelFrame({ spec, panels, Content }: FrameProps<MenuPanel>)
   };
 
   const Surface = spec.surface === "bare" ? BareMenuContent : GlassMenuContent;
-  const padding = spec.contentProps?.edgeToEdge === true ? 0 : undefined;
-
   return (
-    <DropdownMenu.Root open modal={false} onOpenChange={close}>
-      <DropdownMenu.Trigger asChild>
+    <GlassMenu open modal={false} onOpenChange={close}>
+      <GlassMenuTrigger asChild>
         <AnchorBox anchor={spec.anchor} />
-      </DropdownMenu.Trigger>
+      </GlassMenuTrigger>
       <Surface
         {...{ [panelFrameAttribute]: "" }}
         side={spec.side ?? "bottom"}
@@ -34,16 +36,25 @@ export function MenuPanelFrame({ spec, panels, Content }: FrameProps<MenuPanel>)
         alignOffset={spec.alignOffset ?? 0}
         collisionPadding={8}
         loop
-        style={{ minWidth: spec.minWidth ?? 200, padding }}
-        onCloseAutoFocus={(event) => event.preventDefault()}
+        style={{
+          minWidth: spec.minWidth ?? 200,
+          padding: spec.contentProps?.edgeToEdge === true ? 0 : undefined,
+        }}
+        onCloseAutoFocus={preventDefault}
+        // The menu hands this on to its focus scope, though its own type leaves it out.
+        {...(spec.focusOnOpen === false && { onOpenAutoFocus: preventDefault })}
         onInteractOutside={(event) => {
           if (isInsideModelInfoCard(event.target)) event.preventDefault();
         }}
       >
         <Content {...spec.contentProps} onAction={reportAction} onDismiss={close} />
       </Surface>
-    </DropdownMenu.Root>
+    </GlassMenu>
   );
+}
+
+function preventDefault(event: Event) {
+  event.preventDefault();
 }
 
 /** The card beside a list of models belongs to the menu that it explains. */
