@@ -1,4 +1,4 @@
-import { CheckIcon } from "@phosphor-icons/react/dist/csr/Check";
+import { CheckIcon } from "@phosphor-icons/react/Check";
 import type { KeyboardEvent } from "react";
 import styled from "styled-components";
 import type { MenuControls, MenuEntry, MenuItem, MenuSubmenu } from "#shared/types/menu.ts";

@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { XIcon } from "@phosphor-icons/react/dist/csr/X";
+import { XIcon } from "@phosphor-icons/react/X";
 import { type ReactNode, useContext, useId, useLayoutEffect } from "react";
 import styled from "styled-components";
 import { smoothCorners } from "../tokens/corners.ts";
