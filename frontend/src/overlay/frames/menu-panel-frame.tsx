@@ -1,23 +1,14 @@
-import { DropdownMenu } from "radix-ui";
 import { useRef } from "react";
-import styled from "styled-components";
 import type { MenuPanel, PanelAction, PanelCloseReason } from "#shared/types/overlay.ts";
 import {
+  BareMenuContent,
   GlassMenu,
   GlassMenuContent,
   GlassMenuTrigger,
 } from "../../components/menu/glass-menu.tsx";
-import { glassIn } from "../../components/tokens/surfaces.ts";
 import { panelFrameAttribute } from "../escape-key.ts";
 import { AnchorBox } from "./anchor-box.tsx";
 import { contentCallbacks, type FrameProps } from "./frame-props.ts";
-
-const BareMenuContent = styled(DropdownMenu.Content)`
-  z-index: 2001;
-  pointer-events: auto;
-  transform-origin: var(--radix-dropdown-menu-content-transform-origin);
-  animation: ${glassIn} 0.14s;
-`;
 
 /** A menu below its trigger, or where the pointer was. */
 export function MenuPanelFrame({ spec, panels, Content }: FrameProps<MenuPanel>) {
