@@ -5,6 +5,7 @@ import type { OverlayHostBounds, TooltipPanel } from "#shared/types/overlay.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { glassSurface } from "../../components/tokens/surfaces.ts";
+import { ShortcutHint } from "../../components/tooltip/shortcut-hint.tsx";
 import type { OpenPanels } from "../open-panels.ts";
 import type { PanelContent } from "../panel-content.ts";
 import { placeTooltip } from "./place-tooltip.ts";
@@ -25,7 +26,7 @@ const DefaultTooltip = styled.div`
   color: var(--text-primary);
   font-size: 12px;
   line-height: 16px;
-  white-space: pre-line;
+  white-space: pre-wrap;
   overflow-wrap: anywhere;
   ${glassSurface}
   ${smoothCorners("var(--radius-md)")}
@@ -75,7 +76,14 @@ export const TooltipPanelFrame = observer(function TooltipPanelFrame(props: Tool
       role="tooltip"
       style={{ ...place, visibility: isShown && size.width > 0 ? "visible" : "hidden" }}
     >
-      {Content ? <Content {...spec.contentProps} /> : <DefaultTooltip>{text}</DefaultTooltip>}
+      {Content ? (
+        <Content {...spec.contentProps} />
+      ) : (
+        <DefaultTooltip>
+          {text}
+          {shortcut && <ShortcutHint combo={shortcut} />}
+        </DefaultTooltip>
+      )}
     </Box>
   );
 });

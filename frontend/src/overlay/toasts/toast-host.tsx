@@ -15,7 +15,7 @@ interface ToastHostProps extends WidgetContentProps {
 export function ToastHost({ toasts = [], onAction, onLayout }: ToastHostProps) {
   const stack = useRef<HTMLDivElement>(null);
   const shownIds = useRef(new Set<string>());
-  const theme = useSyncExternalStore(observeDocumentTheme, documentThemeMode, () => "dark");
+  const theme = useSyncExternalStore(observeDocumentTheme, documentThemeMode);
   const reportAction = useEffectEvent((action: ToastHostAction) => onAction(action));
   const reportLayout = useEffectEvent(onLayout);
 

@@ -4,7 +4,7 @@ import { smoothCorners } from "../../components/tokens/corners.ts";
 
 /** The look of the toasts, over that of their library. */
 export const ToastStack = styled.div`
-  [data-sonner-toast][data-styled="true"] {
+  && [data-sonner-toast][data-styled="true"] {
     overflow: visible;
     border: 1px solid var(--border-strong);
     background: var(--modal-bg);
@@ -14,7 +14,7 @@ export const ToastStack = styled.div`
     ${smoothCorners("var(--radius-xl)")}
   }
 
-  [data-sonner-toast][data-styled="true"] [data-close-button] {
+  && [data-sonner-toast][data-styled="true"] [data-close-button] {
     top: 0;
     right: 0;
     left: auto;
@@ -24,21 +24,21 @@ export const ToastStack = styled.div`
     transform: translate(50%, -50%);
   }
 
-  [data-sonner-toast][data-styled="true"] [data-close-button]:hover {
+  && [data-sonner-toast][data-styled="true"] [data-close-button]:hover {
     background: var(--bg-hover);
     color: var(--text-primary);
   }
 
-  [data-sonner-toast][data-styled="true"] :is([data-title], [data-description]) {
+  && [data-sonner-toast][data-styled="true"] :is([data-title], [data-description]) {
     cursor: text;
     user-select: text;
   }
 
-  [data-sonner-toast][data-styled="true"] [data-description] {
+  && [data-sonner-toast][data-styled="true"] [data-description] {
     color: var(--text-secondary);
   }
 
-  [data-sonner-toast][data-styled="true"] [data-button] {
+  && [data-sonner-toast][data-styled="true"] [data-button] {
     height: 28px;
     margin-left: 0;
     padding: 0 10px;
@@ -47,16 +47,16 @@ export const ToastStack = styled.div`
     ${smoothCorners("8px")}
   }
 
-  [data-sonner-toast][data-styled="true"] [data-button]:hover {
+  && [data-sonner-toast][data-styled="true"] [data-button]:hover {
     background: ${tint("--accent", 0.85)};
   }
 
-  [data-sonner-toast][data-styled="true"] [data-button][data-cancel] {
+  && [data-sonner-toast][data-styled="true"] [data-button][data-cancel] {
     background: var(--bg-elevated);
     color: var(--text-primary);
   }
 
-  [data-sonner-toast][data-styled="true"] [data-button][data-cancel]:hover {
+  && [data-sonner-toast][data-styled="true"] [data-button][data-cancel]:hover {
     background: var(--bg-hover);
   }
 `;
