@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { CheckIcon } from "@phosphor-icons/react/Check";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import styled from "styled-components";
@@ -152,7 +153,7 @@ export function SelectOptionList({
           onChange={({ target }) => setSearch(target.value)}
         />
       )}
-      {shown.length === 0 && <Empty>No matches</Empty>}
+      {shown.length === 0 && <Empty>{t`No matches`}</Empty>}
       <Options ref={list} role="listbox" style={{ maxHeight }}>
         {shown.map((option, index) => (
           <Option
