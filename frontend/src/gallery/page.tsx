@@ -4,7 +4,6 @@ import { isThemeMode } from "#shared/theme/theme-mode.ts";
 import { AssetCache } from "../components/icon/asset-cache.ts";
 import { TooltipGroup } from "../components/tooltip/tooltip.tsx";
 import { installTabFocusGuard } from "../main/tab-focus-guard.ts";
-import { PagePanels } from "../overlay/page-panels.tsx";
 import { runtime } from "../runtime.ts";
 import { Gallery } from "./gallery.tsx";
 
@@ -27,7 +26,6 @@ createRoot(container).render(
   <AssetCache value={runtime.assetCache}>
     <TooltipGroup>
       <Gallery />
-      <PagePanels />
     </TooltipGroup>
   </AssetCache>,
 );
