@@ -1,4 +1,4 @@
-import { CheckIcon } from "@phosphor-icons/react/dist/csr/Check";
+import { CheckIcon } from "@phosphor-icons/react/Check";
 import type { KeyboardEvent } from "react";
 import styled from "styled-components";
 import type { MenuControls, MenuEntry, MenuItem, MenuSubmenu } from "#shared/types/menu.ts";
@@ -108,7 +108,7 @@ function BrowserMenuRow({ entry, columns, ...callbacks }: RowProps) {
         </Identity>
       );
     case "controls":
-      return <ControlsRow controls={entry} onAction={callbacks.onAction} />;
+      return <ControlsRow controls={entry} columns={columns} {...callbacks} />;
     case "submenu":
       return <SubmenuRow submenu={entry} columns={columns} {...callbacks} />;
     case "item":
@@ -161,7 +161,12 @@ function SubmenuRow({
   );
 }
 
-function LeadingCells({ row, columns }: { row: MenuItem | MenuSubmenu; columns: Columns }) {
+interface LeadingCellsProps {
+  row: Pick<MenuItem, "checked" | "icon">;
+  columns: Columns;
+}
+
+function LeadingCells({ row, columns }: LeadingCellsProps) {
   return (
     <>
       {columns.hasChecks && (
@@ -210,11 +215,9 @@ const trailingKeys = new Set(["ArrowRight", "+", "="]);
 /** Changes a value as often as wanted: it never closes the menu. */
 function ControlsRow({
   controls,
+  columns,
   onAction,
-}: {
-  controls: MenuControls;
-  onAction: PanelContentProps["onAction"];
-}) {
+}: PanelContentProps & { controls: MenuControls; columns: Columns }) {
   const { label, valueLabel, leadingAction, trailingAction } = controls;
   const invoke = (itemId: string) => onAction({ type: "invoke", itemId });
 
@@ -229,6 +232,7 @@ function ControlsRow({
 
   return (
     <GlassMenuItem onSelect={(event) => event.preventDefault()} onKeyDown={onKeyDown}>
+      <LeadingCells row={{}} columns={columns} />
       <span data-text="">{label}</span>
       <StepButton type="button" tabIndex={-1} onClick={() => invoke(leadingAction.id)}>
         {leadingAction.label}
