@@ -1,3 +1,4 @@
+import type { NativeMenuItemSpec } from "./menu.ts";
 import type { OverlayBridge } from "./overlay.ts";
 import type { ShellShortcuts } from "./shell-shortcuts.ts";
 
@@ -8,6 +9,13 @@ export interface ShellBridge extends ShellShortcuts {
   window?: HostWindow;
   /** Absent in the page that draws the panels. */
   overlay?: OverlayBridge;
+  menu?: {
+    /** Answers the id of the chosen item; null when the menu closes without a choice. */
+    showContextMenu?(
+      items: NativeMenuItemSpec[],
+      point: { x: number; y: number },
+    ): Promise<string | null>;
+  };
   browser?: ViewFamily & { notifyBootOverlayShown?(): void };
   app?: ViewFamily;
   shell?: { setAppFrameUnderlay?(color: string): void };

@@ -3,6 +3,7 @@ import { useEffect, useRef } from "react";
 import styled from "styled-components";
 import { smoothCorners } from "../components/tokens/corners.ts";
 import { fontSizes, spacing } from "../components/tokens/sizes.ts";
+import { PagePanels } from "../overlay/page-panels.tsx";
 import { runtime } from "../runtime.ts";
 import { gallery } from "./gallery-state.ts";
 import { gallerySections } from "./sections.ts";
@@ -79,6 +80,7 @@ export function Gallery() {
         ))}
       </Sections>
       <AnswerLog />
+      <PagePanels />
     </Page>
   );
 }

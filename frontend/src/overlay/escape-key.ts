@@ -14,10 +14,13 @@ export function installEscapeKey(panels: OpenPanels, layer: HTMLElement): Dispos
   const onKeyDown = (event: KeyboardEvent) => {
     // An input method's Escape ends its composition.
     if (event.key !== "Escape" || event.isComposing || event.keyCode === 229) return;
-    if (panels.host.hasKeyboard?.() === false || layer.querySelector(openInnerLayer)) return;
-    if (!panels.escape()) return;
+    const { top } = panels;
+    if (!top || panels.host.hasKeyboard?.() === false) return;
+    // Submenus go together with their menu.
+    if (top.kind !== "menu" && layer.querySelector(openInnerLayer)) return;
     event.preventDefault();
     event.stopPropagation();
+    panels.dismiss(top.id, "escape");
   };
   window.addEventListener("keydown", onKeyDown, { capture: true });
   return () => window.removeEventListener("keydown", onKeyDown, { capture: true });

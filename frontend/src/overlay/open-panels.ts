@@ -3,8 +3,8 @@ import { type Disposer, Disposers } from "#shared/runtime/disposers.ts";
 import {
   type OverlayEvent,
   type OverlayHostBounds,
-  PanelContentKey,
   type PanelCloseReason,
+  PanelContentKey,
   type PanelPatch,
   type PanelSpec,
 } from "#shared/types/overlay.ts";
@@ -32,6 +32,14 @@ export class OpenPanels {
   @computed get hasRoom(): boolean {
     const view = this.hostBounds?.view;
     return view !== undefined && view.width > 0 && view.height > 0;
+  }
+
+  /** The panel that Escape closes. */
+  get top(): PanelSpec | undefined {
+    // The grab strip of the divider comes back at once and would keep every dialog open.
+    const isClosable = ({ spec }: OpenPanel) =>
+      spec.contentKey !== PanelContentKey.SplitResizeHandle;
+    return this.list.findLast(isClosable)?.spec;
   }
 
   /** Follows the host until the disposer is called. */
@@ -64,16 +72,6 @@ export class OpenPanels {
   fail(panelId: string, error: unknown, componentStack?: string | null) {
     console.error("[overlay] panel render failed", panelId, error, componentStack);
     if (this.find(panelId)) this.remove(panelId, "dismiss");
-  }
-
-  /** Closes the topmost panel; answers whether there was one to take the key. */
-  escape(): boolean {
-    // The grab strip of the divider comes back at once and would keep every dialog open.
-    const top = this.list.findLast(
-      ({ spec }) => spec.contentKey !== PanelContentKey.SplitResizeHandle,
-    );
-    if (top) this.dismiss(top.spec.id, "escape");
-    return top !== undefined;
   }
 
   @action private open(spec: PanelSpec) {

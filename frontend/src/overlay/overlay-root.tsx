@@ -2,6 +2,7 @@ import { observer } from "mobx-react-lite";
 import { Suspense, useEffect, useState } from "react";
 import type { OverlayHostBridge } from "#shared/types/overlay-host.ts";
 import { PanelLayer } from "../components/overlay/inside-panel.ts";
+import { TooltipGroup } from "../components/tooltip/tooltip.tsx";
 import { installEscapeKey } from "./escape-key.ts";
 import { HeldShortcutFocusSink } from "./held-shortcut-focus-sink.tsx";
 import { OpenPanels } from "./open-panels.ts";
@@ -29,15 +30,19 @@ export const OverlayRoot = observer(function OverlayRoot({ host }: { host: Overl
     <div ref={setLayer}>
       <HeldShortcutFocusSink />
       <PanelLayer value={layer}>
-        {panels.list.map((panel) => (
-          <PanelErrorBoundary key={panel.spec.id} panelId={panel.spec.id} panels={panels}>
-            <Suspense fallback={null}>
-              <PanelFrame panel={panel} panels={panels} />
-            </Suspense>
-          </PanelErrorBoundary>
-        ))}
+        <TooltipGroup>
+          {panels.list.map((panel) => (
+            <PanelErrorBoundary key={panel.spec.id} panelId={panel.spec.id} panels={panels}>
+              <Suspense fallback={null}>
+                <PanelFrame panel={panel} panels={panels} />
+              </Suspense>
+            </PanelErrorBoundary>
+          ))}
+        </TooltipGroup>
       </PanelLayer>
-      {panels.list.some(({ spec }) => spec.kind === "modal") && <OverlayWindowControls host={host} />}
+      {panels.list.some(({ spec }) => spec.kind === "modal") && (
+        <OverlayWindowControls host={host} />
+      )}
     </div>
   );
 });

@@ -27,7 +27,8 @@ export const PanelFrame = observer(function PanelFrame(props: {
     return <TooltipPanelFrame spec={spec} panels={panels} Content={Content} />;
   }
   if (!Content) return null;
-  if (spec.kind === "widget") return <WidgetPanelFrame spec={spec} panels={panels} Content={Content} />;
+  if (spec.kind === "widget")
+    return <WidgetPanelFrame spec={spec} panels={panels} Content={Content} />;
   if (!panels.hasRoom) return null;
   switch (spec.kind) {
     case "menu":

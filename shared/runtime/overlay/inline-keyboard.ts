@@ -1,3 +1,4 @@
+import { observable, runInAction } from "mobx";
 import { isInteractivePanel, type OverlayEvent, type PanelSpec } from "../../types/overlay.ts";
 
 /** Marks the layer in which a page draws its own panels. */
@@ -8,7 +9,7 @@ export const inlineLayerAttribute = "data-inline-overlay-host";
  * views: it knows whose a key is, and gives the focus back to the page.
  */
 export class InlineKeyboard {
-  private readonly interactiveIds = new Set<string>();
+  private readonly interactiveIds = observable.set<string>();
   /** Has the focus in the page, or had it when a panel took it. */
   private pageFocus: Element | null = document.activeElement;
 
@@ -17,22 +18,28 @@ export class InlineKeyboard {
       if (!isInLayer(target)) this.pageFocus = target as Element;
     });
     document.addEventListener("focusout", ({ target, relatedTarget }) => {
-      const wentNowhere = relatedTarget === null && this.interactiveIds.size === 0;
+      const wentNowhere = relatedTarget === null && !this.hasInteractivePanel;
       if (wentNowhere && target === this.pageFocus) this.pageFocus = null;
     });
   }
 
+  /** While true, no key is for the page. */
+  get hasInteractivePanel(): boolean {
+    return this.interactiveIds.size > 0;
+  }
+
   get isWithPanels(): boolean {
-    return this.interactiveIds.size > 0 || isInLayer(document.activeElement);
+    return this.hasInteractivePanel || isInLayer(document.activeElement);
   }
 
   noteOpen(spec: PanelSpec) {
-    if (isInteractivePanel(spec)) this.interactiveIds.add(spec.id);
+    if (isInteractivePanel(spec)) runInAction(() => this.interactiveIds.add(spec.id));
   }
 
   noteEvent(event: OverlayEvent) {
     if (event.type === "panel:yield-focus") this.returnFocus();
-    if (event.type !== "panel:close" || !this.interactiveIds.delete(event.panelId)) return;
+    if (event.type !== "panel:close") return;
+    if (!runInAction(() => this.interactiveIds.delete(event.panelId))) return;
     // The focus is seen to be nowhere only once the panel has left the page.
     if (event.reason !== "reload") setTimeout(() => this.returnFocus(), 0);
   }
@@ -41,7 +48,7 @@ export class InlineKeyboard {
   private returnFocus() {
     const focused = document.activeElement;
     const isFree = focused === null || focused === document.body || isInLayer(focused);
-    if (!isFree || this.interactiveIds.size > 0) return;
+    if (!isFree || this.hasInteractivePanel) return;
     if (this.pageFocus instanceof HTMLElement) this.pageFocus.focus({ preventScroll: true });
   }
 }

@@ -14,6 +14,7 @@ export interface InlineOverlayBridge {
   shell: OverlayBridge;
   /** The panels' side. */
   host: OverlayHostBridge;
+  keyboard: InlineKeyboard;
   /** Called before every open: the panels' code loads with the first. */
   onNeedHost(listener: () => void): () => void;
 }
@@ -102,7 +103,11 @@ export function createInlineOverlayBridge(): InlineOverlayBridge {
       inline: true,
       platform: "web",
     },
-    onNeedHost: needs.add,
+    keyboard,
+    onNeedHost(listener) {
+      if (waiting.size > 0) listener();
+      return needs.add(listener);
+    },
   };
 }
 

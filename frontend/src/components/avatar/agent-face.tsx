@@ -63,7 +63,7 @@ export function AgentFace({ size = 16, follow = false, config, animationSeed }: 
   const isSquare = config?.shape === "square";
 
   useEffect(() => {
-    if (follow && face.current) return followPointer(face.current);
+    return follow && face.current ? followPointer(face.current) : undefined;
   }, [follow]);
 
   const style = {
@@ -75,7 +75,14 @@ export function AgentFace({ size = 16, follow = false, config, animationSeed }: 
   const screen = { fill: `url(#tv-face-screen-${id})` };
 
   return (
-    <Face ref={face} width={size} height={size} viewBox="0 0 120 120" style={style} aria-hidden="true">
+    <Face
+      ref={face}
+      width={size}
+      height={size}
+      viewBox="0 0 120 120"
+      style={style}
+      aria-hidden="true"
+    >
       <defs>
         <VerticalGradient id={`tv-face-head-${id}`} from="--head-start" to="--head-end" />
         <VerticalGradient id={`tv-face-screen-${id}`} from="--screen-start" to="--screen-end" />

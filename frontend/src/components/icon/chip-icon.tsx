@@ -1,40 +1,40 @@
-import { ArrowsClockwiseIcon } from "@phosphor-icons/react/dist/csr/ArrowsClockwise";
-import { BookmarkSimpleIcon } from "@phosphor-icons/react/dist/csr/BookmarkSimple";
-import { BookOpenIcon } from "@phosphor-icons/react/dist/csr/BookOpen";
-import { BrainIcon } from "@phosphor-icons/react/dist/csr/Brain";
-import { BrowserIcon } from "@phosphor-icons/react/dist/csr/Browser";
-import { ChatCircleIcon } from "@phosphor-icons/react/dist/csr/ChatCircle";
-import { ChatsCircleIcon } from "@phosphor-icons/react/dist/csr/ChatsCircle";
-import { CircleHalfIcon } from "@phosphor-icons/react/dist/csr/CircleHalf";
-import { ClockIcon } from "@phosphor-icons/react/dist/csr/Clock";
-import { CopyIcon } from "@phosphor-icons/react/dist/csr/Copy";
-import { CreditCardIcon } from "@phosphor-icons/react/dist/csr/CreditCard";
-import { DesktopIcon } from "@phosphor-icons/react/dist/csr/Desktop";
-import { DetectiveIcon } from "@phosphor-icons/react/dist/csr/Detective";
-import { FileIcon } from "@phosphor-icons/react/dist/csr/File";
-import { FolderIcon } from "@phosphor-icons/react/dist/csr/Folder";
-import { FolderLockIcon } from "@phosphor-icons/react/dist/csr/FolderLock";
-import { GearIcon } from "@phosphor-icons/react/dist/csr/Gear";
-import { GitBranchIcon } from "@phosphor-icons/react/dist/csr/GitBranch";
-import { GlobeIcon } from "@phosphor-icons/react/dist/csr/Globe";
-import { HardDrivesIcon } from "@phosphor-icons/react/dist/csr/HardDrives";
-import { KeyIcon } from "@phosphor-icons/react/dist/csr/Key";
-import { KeyboardIcon } from "@phosphor-icons/react/dist/csr/Keyboard";
-import { LifebuoyIcon } from "@phosphor-icons/react/dist/csr/Lifebuoy";
-import { LightningIcon } from "@phosphor-icons/react/dist/csr/Lightning";
-import { LockIcon } from "@phosphor-icons/react/dist/csr/Lock";
-import { MagnifyingGlassIcon } from "@phosphor-icons/react/dist/csr/MagnifyingGlass";
-import { PackageIcon } from "@phosphor-icons/react/dist/csr/Package";
-import { PaperclipIcon } from "@phosphor-icons/react/dist/csr/Paperclip";
-import { PlusIcon } from "@phosphor-icons/react/dist/csr/Plus";
-import { RobotIcon } from "@phosphor-icons/react/dist/csr/Robot";
-import { SparkleIcon } from "@phosphor-icons/react/dist/csr/Sparkle";
-import { TerminalIcon } from "@phosphor-icons/react/dist/csr/Terminal";
-import { TranslateIcon } from "@phosphor-icons/react/dist/csr/Translate";
-import { UserSwitchIcon } from "@phosphor-icons/react/dist/csr/UserSwitch";
-import { WarningIcon } from "@phosphor-icons/react/dist/csr/Warning";
-import { XIcon } from "@phosphor-icons/react/dist/csr/X";
-import type { IconWeight } from "@phosphor-icons/react/dist/lib/types";
+import type { IconWeight } from "@phosphor-icons/react";
+import { ArrowsClockwiseIcon } from "@phosphor-icons/react/ArrowsClockwise";
+import { BookmarkSimpleIcon } from "@phosphor-icons/react/BookmarkSimple";
+import { BookOpenIcon } from "@phosphor-icons/react/BookOpen";
+import { BrainIcon } from "@phosphor-icons/react/Brain";
+import { BrowserIcon } from "@phosphor-icons/react/Browser";
+import { ChatCircleIcon } from "@phosphor-icons/react/ChatCircle";
+import { ChatsCircleIcon } from "@phosphor-icons/react/ChatsCircle";
+import { CircleHalfIcon } from "@phosphor-icons/react/CircleHalf";
+import { ClockIcon } from "@phosphor-icons/react/Clock";
+import { CopyIcon } from "@phosphor-icons/react/Copy";
+import { CreditCardIcon } from "@phosphor-icons/react/CreditCard";
+import { DesktopIcon } from "@phosphor-icons/react/Desktop";
+import { DetectiveIcon } from "@phosphor-icons/react/Detective";
+import { FileIcon } from "@phosphor-icons/react/File";
+import { FolderIcon } from "@phosphor-icons/react/Folder";
+import { FolderLockIcon } from "@phosphor-icons/react/FolderLock";
+import { GearIcon } from "@phosphor-icons/react/Gear";
+import { GitBranchIcon } from "@phosphor-icons/react/GitBranch";
+import { GlobeIcon } from "@phosphor-icons/react/Globe";
+import { HardDrivesIcon } from "@phosphor-icons/react/HardDrives";
+import { KeyIcon } from "@phosphor-icons/react/Key";
+import { KeyboardIcon } from "@phosphor-icons/react/Keyboard";
+import { LifebuoyIcon } from "@phosphor-icons/react/Lifebuoy";
+import { LightningIcon } from "@phosphor-icons/react/Lightning";
+import { LockIcon } from "@phosphor-icons/react/Lock";
+import { MagnifyingGlassIcon } from "@phosphor-icons/react/MagnifyingGlass";
+import { PackageIcon } from "@phosphor-icons/react/Package";
+import { PaperclipIcon } from "@phosphor-icons/react/Paperclip";
+import { PlusIcon } from "@phosphor-icons/react/Plus";
+import { RobotIcon } from "@phosphor-icons/react/Robot";
+import { SparkleIcon } from "@phosphor-icons/react/Sparkle";
+import { TerminalIcon } from "@phosphor-icons/react/Terminal";
+import { TranslateIcon } from "@phosphor-icons/react/Translate";
+import { UserSwitchIcon } from "@phosphor-icons/react/UserSwitch";
+import { WarningIcon } from "@phosphor-icons/react/Warning";
+import { XIcon } from "@phosphor-icons/react/X";
 import type { ComponentType } from "react";
 import { BrandMark } from "./brand-mark.tsx";
 import { PlugIcon } from "./plug-icon.tsx";
@@ -83,6 +83,8 @@ const glyphs: Record<string, [Glyph, IconWeight?]> = {
   "circle-half": [CircleHalfIcon],
   "credit-card": [CreditCardIcon],
 };
+
+export const chipIconNames = Object.keys(glyphs);
 
 /** Draws the glyph of a name; one that is not known is a file. */
 export function ChipIcon({ name, size = 14 }: { name: string; size?: number }) {

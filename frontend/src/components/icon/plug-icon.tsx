@@ -1,5 +1,5 @@
-import { PlugIcon as Plug } from "@phosphor-icons/react/dist/csr/Plug";
-import type { IconWeight } from "@phosphor-icons/react/dist/lib/types";
+import type { IconWeight } from "@phosphor-icons/react";
+import { PlugIcon as Plug } from "@phosphor-icons/react/Plug";
 
 const turned = { transform: "rotate(-90deg)" };
 

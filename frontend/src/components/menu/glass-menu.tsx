@@ -5,7 +5,7 @@ import { usePortalContainer } from "../overlay/inside-panel.ts";
 import { menuColors, tint } from "../tokens/colors.ts";
 import { smoothCorners } from "../tokens/corners.ts";
 import { fontSizes, spacing } from "../tokens/sizes.ts";
-import { glassDropdownSurface } from "../tokens/surfaces.ts";
+import { glassDropdownSurface, glassIn } from "../tokens/surfaces.ts";
 
 // In-page menus, and the menus that panels show. The surface styles all rows, which carry no style of
 // their own: a menu of hundreds of rows opens as fast as one without any style.
@@ -68,7 +68,17 @@ const surface = css`
   ${rows}
 `;
 
-/** The surface of a menu; it stands in a `GlassMenuPortal`. */
+/** For a menu whose content paints its own surface. */
+export const BareMenuContent = styled(DropdownMenu.Content)`
+  z-index: 2001;
+  max-height: var(--radix-dropdown-menu-content-available-height);
+  overflow: hidden auto;
+  pointer-events: auto;
+  transform-origin: var(--radix-dropdown-menu-content-transform-origin);
+  animation: ${glassIn} 0.14s ease-out;
+  ${rows}
+`;
+
 export const GlassMenuContent = styled(DropdownMenu.Content)`
   ${surface}
   z-index: 2001;

@@ -163,6 +163,7 @@ export function nativeItemsToMenuElements(
   onSelect: (id: string) => void,
 ): ReactNode[] {
   return items.map((item, index) => {
+    // biome-ignore lint/suspicious/noArrayIndexKey: a separator is known by nothing but its place
     if (item.type === "separator") return <BrowserMenuSeparator key={`sep-${index}`} />;
     const { id, label, enabled, checked } = item;
     const disabled = enabled === false;

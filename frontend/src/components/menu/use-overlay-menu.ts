@@ -4,8 +4,8 @@ import type { OverlayClient } from "#shared/runtime/overlay/overlay-client.ts";
 import type { MenuEntry } from "#shared/types/menu.ts";
 import {
   type OverlayEvent,
-  PanelContentKey,
   type PanelAlign,
+  PanelContentKey,
   type PanelRect,
 } from "#shared/types/overlay.ts";
 import { DismissGuard } from "../overlay/dismiss-guard.ts";

@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
-import { XIcon } from "@phosphor-icons/react/dist/csr/X";
+import { XIcon } from "@phosphor-icons/react/X";
 import { type ReactNode, useContext, useId, useLayoutEffect } from "react";
 import styled from "styled-components";
-import { smoothCorners } from "../tokens/corners.ts";
+import { IconButton } from "../button/icon-button.tsx";
 import { spacing } from "../tokens/sizes.ts";
 import { DialogTitleId } from "./modal.tsx";
 
@@ -24,25 +24,6 @@ const Title = styled.h2`
   white-space: nowrap;
 `;
 
-const CloseButton = styled.button`
-  display: flex;
-  flex: none;
-  align-items: center;
-  justify-content: center;
-  width: 28px;
-  height: 28px;
-  border: 0;
-  background: transparent;
-  color: var(--text-secondary);
-  ${smoothCorners("8px")}
-
-  &:hover,
-  &:focus-visible {
-    background: var(--bg-hover);
-    color: var(--text-primary);
-  }
-`;
-
 const Leading = styled.div`
   position: absolute;
   top: 14px;
@@ -50,7 +31,7 @@ const Leading = styled.div`
   z-index: 1;
 `;
 
-const FloatingClose = styled(CloseButton)`
+const FloatingClose = styled.div`
   position: absolute;
   top: 14px;
   right: 14px;
@@ -68,8 +49,8 @@ export function ModalHeader(props: ModalHeaderProps) {
   return (
     <>
       {props.leading && <Leading>{props.leading}</Leading>}
-      <FloatingClose type="button" aria-label={t`Close`} onClick={props.onClose}>
-        <XIcon size={14} />
+      <FloatingClose>
+        <CloseButton onClose={props.onClose} />
       </FloatingClose>
     </>
   );
@@ -87,10 +68,16 @@ function TitleBar({ title, onClose }: { title: ReactNode; onClose(): void }) {
   return (
     <Bar>
       <Title id={id}>{title}</Title>
-      <CloseButton type="button" aria-label={t`Close`} onClick={onClose}>
-        <XIcon size={14} />
-      </CloseButton>
+      <CloseButton onClose={onClose} />
     </Bar>
+  );
+}
+
+function CloseButton({ onClose }: { onClose(): void }) {
+  return (
+    <IconButton $variant="plain" aria-label={t`Close`} onClick={onClose}>
+      <XIcon size={14} />
+    </IconButton>
   );
 }
 

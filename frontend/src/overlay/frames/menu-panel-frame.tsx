@@ -1,31 +1,14 @@
-import { DropdownMenu } from "radix-ui";
 import { useRef } from "react";
-import styled, { css } from "styled-components";
 import type { MenuPanel, PanelAction, PanelCloseReason } from "#shared/types/overlay.ts";
-import { smoothCorners } from "../../components/tokens/corners.ts";
-import { glassDropdownSurface, glassIn } from "../../components/tokens/surfaces.ts";
+import {
+  BareMenuContent,
+  GlassMenu,
+  GlassMenuContent,
+  GlassMenuTrigger,
+} from "../../components/menu/glass-menu.tsx";
 import { panelFrameAttribute } from "../escape-key.ts";
 import { AnchorBox } from "./anchor-box.tsx";
 import { contentCallbacks, type FrameProps } from "./frame-props.ts";
-
-const Surface = styled(DropdownMenu.Content)<{ $isBare: boolean; $isEdgeToEdge: boolean }>`
-  z-index: 2001;
-  outline: none;
-  pointer-events: auto;
-  max-height: var(--radix-dropdown-menu-content-available-height);
-  overflow-y: auto;
-  ${({ $isBare, $isEdgeToEdge }) =>
-    $isBare
-      ? css`
-          transform-origin: var(--radix-dropdown-menu-content-transform-origin);
-          animation: ${glassIn} 0.14s ease-out;
-        `
-      : css`
-          ${glassDropdownSurface}
-          padding: ${$isEdgeToEdge ? 0 : 4}px;
-          ${smoothCorners("var(--radius-md)")}
-        `}
-`;
 
 /** A menu below its trigger, or where the pointer was. */
 export function MenuPanelFrame({ spec, panels, Content }: FrameProps<MenuPanel>) {
@@ -39,11 +22,12 @@ export function MenuPanelFrame({ spec, panels, Content }: FrameProps<MenuPanel>)
     onAction(action, value);
   };
 
+  const Surface = spec.surface === "bare" ? BareMenuContent : GlassMenuContent;
   return (
-    <DropdownMenu.Root open modal={false} onOpenChange={close}>
-      <DropdownMenu.Trigger asChild>
+    <GlassMenu open modal={false} onOpenChange={close}>
+      <GlassMenuTrigger asChild>
         <AnchorBox anchor={spec.anchor} />
-      </DropdownMenu.Trigger>
+      </GlassMenuTrigger>
       <Surface
         {...{ [panelFrameAttribute]: "" }}
         side={spec.side ?? "bottom"}
@@ -52,18 +36,25 @@ export function MenuPanelFrame({ spec, panels, Content }: FrameProps<MenuPanel>)
         alignOffset={spec.alignOffset ?? 0}
         collisionPadding={8}
         loop
-        style={{ minWidth: spec.minWidth ?? 200 }}
-        onCloseAutoFocus={(event) => event.preventDefault()}
+        style={{
+          minWidth: spec.minWidth ?? 200,
+          padding: spec.contentProps?.edgeToEdge === true ? 0 : undefined,
+        }}
+        onCloseAutoFocus={preventDefault}
+        // The menu hands this on to its focus scope, though its own type leaves it out.
+        {...(spec.focusOnOpen === false && { onOpenAutoFocus: preventDefault })}
         onInteractOutside={(event) => {
           if (isInsideModelInfoCard(event.target)) event.preventDefault();
         }}
-        $isBare={spec.surface === "bare"}
-        $isEdgeToEdge={spec.contentProps?.edgeToEdge === true}
       >
         <Content {...spec.contentProps} onAction={reportAction} onDismiss={close} />
       </Surface>
-    </DropdownMenu.Root>
+    </GlassMenu>
   );
+}
+
+function preventDefault(event: Event) {
+  event.preventDefault();
 }
 
 /** The card beside a list of models belongs to the menu that it explains. */

@@ -22,8 +22,7 @@ export function placeTooltip(spec: TooltipPanel, measured: Size, bounds: Overlay
   const insets = tooltipInsets(side);
   const width = Math.max(1, Math.ceil(measured.width));
   const height = Math.max(1, Math.ceil(measured.height));
-  const alignWithin = (room: number) =>
-    align === "start" ? 0 : align === "end" ? room : room / 2;
+  const alignWithin = (room: number) => (align === "start" ? 0 : align === "end" ? room : room / 2);
 
   const x =
     side === "left"

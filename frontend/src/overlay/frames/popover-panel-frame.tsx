@@ -1,28 +1,13 @@
-import { Popover } from "radix-ui";
-import styled, { css } from "styled-components";
 import type { PopoverPanel } from "#shared/types/overlay.ts";
-import { smoothCorners } from "../../components/tokens/corners.ts";
-import { glassIn, glassSurface } from "../../components/tokens/surfaces.ts";
+import {
+  AnchoredPopover,
+  AnchoredPopoverAnchor,
+  BarePopoverContent,
+  PopoverContent,
+} from "../../components/popover/anchored-popover.tsx";
 import { panelFrameAttribute } from "../escape-key.ts";
 import { AnchorBox } from "./anchor-box.tsx";
 import { contentCallbacks, type FrameProps } from "./frame-props.ts";
-
-const Surface = styled(Popover.Content)<{ $hasChrome: boolean }>`
-  outline: none;
-  pointer-events: auto;
-  ${({ $hasChrome }) =>
-    $hasChrome
-      ? css`
-          z-index: 2001;
-          max-height: var(--radix-popover-content-available-height);
-          overflow: auto;
-          ${glassSurface}
-          ${smoothCorners("var(--radius-lg)")}
-          transform-origin: var(--radix-popover-content-transform-origin);
-          animation: ${glassIn} 0.14s ease-out;
-        `
-      : "z-index: 1500;"}
-`;
 
 /** A panel beside its trigger that may hold any controls. */
 export function PopoverPanelFrame({ spec, panels, Content }: FrameProps<PopoverPanel>) {
@@ -32,9 +17,10 @@ export function PopoverPanelFrame({ spec, panels, Content }: FrameProps<PopoverP
     if (mayDismiss === false) event.preventDefault();
   };
 
+  const Surface = spec.shellChrome === false ? BarePopoverContent : PopoverContent;
   return (
-    <Popover.Root open onOpenChange={callbacks.onDismiss}>
-      <Popover.Anchor asChild>
+    <AnchoredPopover open onOpenChange={callbacks.onDismiss}>
+      <AnchoredPopoverAnchor asChild>
         <AnchorBox
           anchor={{
             ...anchor,
@@ -42,7 +28,7 @@ export function PopoverPanelFrame({ spec, panels, Content }: FrameProps<PopoverP
             y: anchor.y - (hostBounds?.y ?? 0),
           }}
         />
-      </Popover.Anchor>
+      </AnchoredPopoverAnchor>
       <Surface
         {...{ [panelFrameAttribute]: "" }}
         side={spec.side ?? "bottom"}
@@ -57,7 +43,6 @@ export function PopoverPanelFrame({ spec, panels, Content }: FrameProps<PopoverP
         onCloseAutoFocus={(event) => event.preventDefault()}
         onPointerDownOutside={keepUnless(spec.dismissOnInteractOutside)}
         onFocusOutside={keepUnless(spec.dismissOnFocusOutside)}
-        $hasChrome={spec.shellChrome !== false}
       >
         <Content
           {...spec.contentProps}
@@ -65,7 +50,7 @@ export function PopoverPanelFrame({ spec, panels, Content }: FrameProps<PopoverP
           onSelect={() => panels.dismiss(spec.id, "select")}
         />
       </Surface>
-    </Popover.Root>
+    </AnchoredPopover>
   );
 }
 

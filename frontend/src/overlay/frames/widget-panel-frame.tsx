@@ -24,9 +24,7 @@ const Frame = styled(DismissableLayer.Branch)`
 `;
 
 /** Content at a place of its own. */
-export const WidgetPanelFrame = observer(function WidgetPanelFrame(
-  props: FrameProps<WidgetPanel>,
-) {
+export const WidgetPanelFrame = observer(function WidgetPanelFrame(props: FrameProps<WidgetPanel>) {
   const { spec, panels, Content } = props;
   const panelId = spec.id;
 
