@@ -1,7 +1,13 @@
 import type { ComponentProps, ReactNode } from "react";
 import styled, { type RuleSet } from "styled-components";
 import { Spinner } from "../spinner/spinner.tsx";
-import { type ButtonShape, type ButtonSize, buttonStyle, variantStyles } from "./button-style.ts";
+import {
+  type ButtonShape,
+  type ButtonSize,
+  type ButtonVariant,
+  buttonStyle,
+  variantStyles,
+} from "./button-style.ts";
 
 export interface ButtonProps extends Omit<ComponentProps<"button">, "children"> {
   children?: ReactNode;
@@ -102,3 +108,13 @@ export const SecondaryButton = createButton(variantStyles.secondary, "SecondaryB
 export const DangerButton = createButton(variantStyles.danger, "DangerButton");
 export const BlueButton = createButton(variantStyles.blue, "BlueButton");
 export const PlainButton = createButton(variantStyles.plain, "PlainButton");
+
+export const buttonsByVariant: Record<ButtonVariant, typeof Button> = {
+  default: Button,
+  outline: OutlineButton,
+  primary: PrimaryButton,
+  secondary: SecondaryButton,
+  danger: DangerButton,
+  blue: BlueButton,
+  plain: PlainButton,
+};

@@ -1,5 +1,5 @@
 import styled from "styled-components";
-import { Button } from "../button/button.tsx";
+import { SecondaryButton } from "../button/button.tsx";
 import { spacing } from "../tokens/sizes.ts";
 import { FieldCaption, FieldGroup } from "./field-parts.tsx";
 
@@ -28,7 +28,7 @@ export function ColorSwatchPicker({ label, colors, value, onChange }: ColorSwatc
       <FieldCaption>{label}</FieldCaption>
       <Swatches>
         {colors.map((color) => (
-          <Button
+          <SecondaryButton
             key={color}
             square
             selected={color === value}
@@ -36,7 +36,7 @@ export function ColorSwatchPicker({ label, colors, value, onChange }: ColorSwatc
             onClick={() => onChange(color)}
           >
             <Dot style={{ background: color }} />
-          </Button>
+          </SecondaryButton>
         ))}
       </Swatches>
     </FieldGroup>

@@ -13,6 +13,7 @@ import {
 } from "../../components/button/button.tsx";
 import { ChromeIconButton } from "../../components/button/chrome-icon-button.tsx";
 import { IconButton } from "../../components/button/icon-button.tsx";
+import { SplitButton } from "../../components/button/split-button.tsx";
 import { openLink } from "../../components/link/open-link.ts";
 import { shimmerStyle, textShimmerStyle } from "../../components/spinner/shimmer.ts";
 import { Spinner } from "../../components/spinner/spinner.tsx";
@@ -33,6 +34,11 @@ const members = [
 ];
 
 const sizes = ["sm", "md", "lg", "xl", "card"] as const;
+
+const splitItems = [
+  { id: "copy", label: "Save a copy" },
+  { id: "all", label: "Save all", enabled: false },
+];
 
 const Wide = styled.div`
   display: grid;
@@ -90,6 +96,22 @@ function Content() {
           <PlusIcon />
         </IconButton>
         <IconButton aria-label="Adding" loading />
+      </Sample>
+      <Sample name="SplitButton">
+        {(["default", "primary"] as const).map((variant) => (
+          <SplitButton
+            key={variant}
+            $variant={variant}
+            items={splitItems}
+            onClick={() => gallery.writeLine("split: Save")}
+            onSelect={(id) => gallery.writeLine(`split: ${id}`)}
+          >
+            Save
+          </SplitButton>
+        ))}
+        <SplitButton loading items={splitItems} onSelect={() => {}}>
+          Save
+        </SplitButton>
       </Sample>
       <Sample name="ChromeIconButton">
         {[28, 30, 40].map((size) => (
