@@ -5,6 +5,7 @@ import { chromium } from "playwright-core";
 import { findChromium } from "../chromium.ts";
 import { startService } from "../service-process.ts";
 import { measureFirstView } from "./first-view.ts";
+import { measureKit } from "./kit.ts";
 import { measureTests } from "./test-growth.ts";
 
 /** A measured value and the most that it may be. */
@@ -21,6 +22,7 @@ const browser = await chromium.launch({ executablePath: findChromium() });
 const figures: Figure[] = [];
 try {
   figures.push(...(await measureFirstView(browser, service.url)));
+  figures.push(...(await measureKit(browser)));
 } finally {
   await browser.close();
   await service.stop();
