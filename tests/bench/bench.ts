@@ -6,6 +6,7 @@ import { findChromium } from "../chromium.ts";
 import { startService } from "../service-process.ts";
 import { measureFirstView } from "./first-view.ts";
 import { measureKit } from "./kit.ts";
+import { measureMenus } from "./menus.ts";
 import { measureTests } from "./test-growth.ts";
 
 /** A measured value and the most that it may be. */
@@ -23,6 +24,7 @@ const figures: Figure[] = [];
 try {
   figures.push(...(await measureFirstView(browser, service.url)));
   figures.push(...(await measureKit(browser)));
+  figures.push(...(await measureMenus(browser)));
 } finally {
   await browser.close();
   await service.stop();

@@ -60,6 +60,7 @@ const Log = styled.div`
   color: var(--text-secondary);
   font-family: var(--font-mono);
   font-size: ${fontSizes.small}px;
+  white-space: pre-wrap;
   user-select: text;
 `;
 
@@ -103,20 +104,25 @@ const NameField = observer(function NameField() {
   );
 });
 
+/** Older lines become one text, so that a log of thousands is as light as one of twenty. */
+const recentLines = 20;
+
 const AnswerLog = observer(function AnswerLog() {
   const element = useRef<HTMLDivElement>(null);
-  const lineCount = gallery.log.length;
+  const lines = gallery.log.slice();
+  const recentStart = Math.max(0, lines.length - recentLines);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new line scrolls into view
   useEffect(() => {
     element.current?.scrollTo({ top: element.current.scrollHeight });
-  }, [lineCount]);
+  }, [lines.length]);
 
   return (
     <Log ref={element} role="log" aria-label="Log">
-      {gallery.log.map((line, index) => (
+      {recentStart > 0 && <div>{lines.slice(0, recentStart).join("\n")}</div>}
+      {lines.slice(recentStart).map((line, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: lines are only ever added at the end
-        <div key={index}>{line}</div>
+        <div key={recentStart + index}>{line}</div>
       ))}
     </Log>
   );

@@ -74,7 +74,7 @@ export class OpenPanels {
     if (this.find(panelId)) this.remove(panelId, "dismiss");
   }
 
-  @action private open(spec: PanelSpec) {
+  private open(spec: PanelSpec) {
     if (spec.kind !== "tooltip" && !getPanelContent(spec.contentKey)) {
       console.warn(`[overlay] ${spec.kind} content key not found:`, spec.contentKey);
       this.remove(spec.id, "dismiss");
@@ -83,29 +83,30 @@ export class OpenPanels {
     if (spec.kind !== "tooltip") this.closeTooltips();
     this.lastOpenNumber++;
     const others = this.list.filter((panel) => panel.spec.id !== spec.id);
-    this.list = [...others, { spec, openNumber: this.lastOpenNumber }];
+    this.setList([...others, { spec, openNumber: this.lastOpenNumber }]);
     if (spec.kind === "tooltip") {
       queueMicrotask(() => this.emit({ type: "panel:opened", panelId: spec.id }));
     }
   }
 
-  @action private update(patch: PanelPatch) {
-    this.list = this.list.map((panel) => {
+  private update(patch: PanelPatch) {
+    const merge = (panel: OpenPanel): OpenPanel => {
       const { id, kind } = panel.spec;
       if (id !== patch.id || kind !== patch.kind) return panel;
       return { ...panel, spec: { ...panel.spec, ...patch } as PanelSpec };
-    });
+    };
+    this.setList(this.list.map(merge));
   }
 
   /** Emits also for an unknown id: whoever asked for the close waits for the answer. */
-  @action private remove(panelId: string, reason: PanelCloseReason) {
-    this.list = this.list.filter(({ spec }) => spec.id !== panelId);
+  private remove(panelId: string, reason: PanelCloseReason) {
+    this.setList(this.list.filter(({ spec }) => spec.id !== panelId));
     this.emit({ type: "panel:close", panelId, reason });
   }
 
-  @action private closeAll(reason: PanelCloseReason) {
+  private closeAll(reason: PanelCloseReason) {
     const closed = this.list;
-    this.list = [];
+    this.setList([]);
     for (const { spec } of closed) this.emit({ type: "panel:close", panelId: spec.id, reason });
   }
 
@@ -113,6 +114,11 @@ export class OpenPanels {
     for (const { spec } of this.list) {
       if (spec.kind === "tooltip") this.remove(spec.id, "dismiss");
     }
+  }
+
+  /** Events follow the change, so that the host finds the page as they say. */
+  @action private setList(list: readonly OpenPanel[]) {
+    this.list = list;
   }
 
   @action private setHostBounds(bounds: OverlayHostBounds) {

@@ -2,6 +2,7 @@ import { observer } from "mobx-react-lite";
 import { Suspense, useEffect, useState } from "react";
 import type { OverlayHostBridge } from "#shared/types/overlay-host.ts";
 import { PanelLayer } from "../components/overlay/inside-panel.ts";
+import { fontSizes } from "../components/tokens/sizes.ts";
 import { TooltipGroup } from "../components/tooltip/tooltip.tsx";
 import { installEscapeKey } from "./escape-key.ts";
 import { HeldShortcutFocusSink } from "./held-shortcut-focus-sink.tsx";
@@ -27,7 +28,7 @@ export const OverlayRoot = observer(function OverlayRoot({ host }: { host: Overl
   }, [panels, layer]);
 
   return (
-    <div ref={setLayer}>
+    <div ref={setLayer} style={{ fontSize: fontSizes.body }}>
       <HeldShortcutFocusSink />
       <PanelLayer value={layer}>
         <TooltipGroup>

@@ -37,19 +37,22 @@ export class InlineKeyboard {
   }
 
   noteEvent(event: OverlayEvent) {
-    if (event.type === "panel:yield-focus") this.returnFocus();
+    if (event.type === "panel:yield-focus") this.returnFocus(this.pageFocus);
     if (event.type !== "panel:close") return;
     if (!runInAction(() => this.interactiveIds.delete(event.panelId))) return;
-    // The focus is seen to be nowhere only once the panel has left the page.
-    if (event.reason !== "reload") setTimeout(() => this.returnFocus(), 0);
+    if (event.reason === "reload") return;
+    const target = this.pageFocus;
+    // At once, for the next key; and again after a press beside the panel, which takes the focus away.
+    queueMicrotask(() => this.returnFocus(target));
+    setTimeout(() => this.returnFocus(target), 0);
   }
 
   /** Whoever has taken the focus in the page meanwhile keeps it. */
-  private returnFocus() {
+  private returnFocus(target: Element | null) {
     const focused = document.activeElement;
     const isFree = focused === null || focused === document.body || isInLayer(focused);
     if (!isFree || this.hasInteractivePanel) return;
-    if (this.pageFocus instanceof HTMLElement) this.pageFocus.focus({ preventScroll: true });
+    if (target instanceof HTMLElement) target.focus({ preventScroll: true });
   }
 }
 

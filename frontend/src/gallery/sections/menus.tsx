@@ -1,4 +1,5 @@
 import { observer } from "mobx-react-lite";
+import { DropdownMenu as Primitive } from "radix-ui";
 import { type ReactNode, useEffect, useState } from "react";
 import styled from "styled-components";
 import { Button } from "../../components/button/button.tsx";
@@ -98,6 +99,9 @@ const Menus = observer(function Menus() {
       <Sample name="GlassMenu">
         <InPageMenu />
       </Sample>
+      <Sample name="Bare menu, to compare speeds">
+        <BareMenu />
+      </Sample>
     </>
   );
 });
@@ -154,6 +158,21 @@ function InPageMenu() {
         </GlassMenuContent>
       </GlassMenuPortal>
     </GlassMenu>
+  );
+}
+
+function BareMenu() {
+  return (
+    <Primitive.Root modal={false}>
+      <Primitive.Trigger>Bare long menu</Primitive.Trigger>
+      <Primitive.Portal>
+        <Primitive.Content>
+          {longMenu.map((label) => (
+            <Primitive.Item key={label}>{label}</Primitive.Item>
+          ))}
+        </Primitive.Content>
+      </Primitive.Portal>
+    </Primitive.Root>
   );
 }
 
