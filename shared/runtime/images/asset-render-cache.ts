@@ -31,19 +31,20 @@ export interface AssetView {
  * from its own address, and here stays only which ones failed.
  */
 export class AssetRenderCache implements RuntimeModule {
-  private readonly failedIds = observable.set<string>();
+  /** A map, since a view that asks a set for one id is drawn again for each other one. */
+  private readonly failures = observable.map<string, true>();
 
   constructor(private readonly runtime: AppRuntime) {}
 
   init() {}
 
   close() {
-    runInAction(() => this.failedIds.clear());
+    runInAction(() => this.failures.clear());
   }
 
   view({ kind, url }: AssetReference): AssetView {
     const id = this.idOf({ kind, url });
-    const renderFailed = this.failedIds.has(id);
+    const renderFailed = this.failures.has(id);
     const drawable = url && isDrawable(url) && !renderFailed ? url : null;
     return {
       id,
@@ -64,7 +65,7 @@ export class AssetRenderCache implements RuntimeModule {
 
   /** A picture that failed gets another chance. */
   ensure(asset: AssetReference) {
-    runInAction(() => this.failedIds.delete(this.idOf(asset)));
+    runInAction(() => this.failures.delete(this.idOf(asset)));
   }
 
   ensureFavicon(favicon: FaviconReference) {
@@ -72,7 +73,7 @@ export class AssetRenderCache implements RuntimeModule {
   }
 
   markFailed(asset: AssetReference) {
-    runInAction(() => this.failedIds.add(this.idOf(asset)));
+    runInAction(() => this.failures.set(this.idOf(asset), true));
   }
 
   markFaviconFailed(favicon: FaviconReference, _drawnUri: string) {

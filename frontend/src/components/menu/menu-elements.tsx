@@ -103,10 +103,8 @@ function entryOf(kind: string | undefined, props: unknown, id: string): MenuEntr
 }
 
 function textOf(children: ReactNode): string {
-  if (typeof children === "number") return String(children);
-  if (typeof children === "string") return children;
-  if (!Array.isArray(children)) return "";
-  return children.filter((child) => typeof child === "string").join("");
+  if (Array.isArray(children)) return children.map(textOf).join("");
+  return typeof children === "string" || typeof children === "number" ? String(children) : "";
 }
 
 /** Declares entries that a caller has as data; `onChoose` gets the id of what was chosen. */

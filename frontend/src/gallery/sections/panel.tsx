@@ -47,9 +47,9 @@ function Content() {
           }}
           onResizeEnd={() => gallery.writeLine("panel: resized")}
         >
-          <Side>Panel</Side>
+          <Side>Folds when small</Side>
         </ResizableContainer>
-        {!isNeighbourFolded && <Neighbour>Neighbour</Neighbour>}
+        {!isNeighbourFolded && <Neighbour>Folds when crowded</Neighbour>}
       </Frame>
       <Button selected={!isFolded} onClick={() => setFolded(!isFolded)}>
         Panel
