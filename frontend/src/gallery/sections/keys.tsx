@@ -5,7 +5,7 @@ import { useShortcutLayer, useShortcuts } from "../../components/shortcut/use-sh
 import { gallery } from "../gallery-state.ts";
 import { type GallerySection, Sample } from "../section.tsx";
 
-const chords = ["mod+c", "mod+k", "mod+shift+[", "alt+t", "escape"];
+const chords = ["mod+c", "mod+k", "mod+shift+[", "alt+t"];
 
 function Content() {
   const [lastChord, setLastChord] = useState("none");
