@@ -59,4 +59,7 @@ journey("goes on after panels that can't be drawn", async ({ gallery }) => {
   await gallery.getByRole("tooltip").waitFor();
   await gallery.getByRole("button", { name: "Menu", exact: true }).click();
   await gallery.getByRole("menu").waitFor();
+  // Keys that are pressed in a menu are none of the page's.
+  await gallery.keyboard.press("Alt+t");
+  await gallery.getByText("Last chord: none").waitFor();
 });
