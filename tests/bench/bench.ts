@@ -4,8 +4,8 @@ import { join } from "node:path";
 import { chromium } from "playwright-core";
 import { findChromium } from "../chromium.ts";
 import { startService } from "../service-process.ts";
+import { measureControls } from "./controls.ts";
 import { measureFirstView } from "./first-view.ts";
-import { measureKit } from "./kit.ts";
 import { measureMenus } from "./menus.ts";
 import { measureTests } from "./test-growth.ts";
 
@@ -23,7 +23,7 @@ const browser = await chromium.launch({ executablePath: findChromium() });
 const figures: Figure[] = [];
 try {
   figures.push(...(await measureFirstView(browser, service.url)));
-  figures.push(...(await measureKit(browser)));
+  figures.push(...(await measureControls(browser)));
   figures.push(...(await measureMenus(browser)));
 } finally {
   await browser.close();

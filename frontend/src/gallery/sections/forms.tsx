@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import styled from "styled-components";
-import { filledFieldStyle, outlineFieldStyle } from "../../components/field/field-style.ts";
+import { fieldStyles } from "../../components/field/field-style.ts";
 import { TextArea, TextInput } from "../../components/field/text-input.ts";
 import { ColorSwatchPicker } from "../../components/form/color-swatch-picker.tsx";
 import {
@@ -25,12 +25,12 @@ const Column = styled.div`
 
 const FilledBox = styled.div`
   padding: 8px;
-  ${filledFieldStyle}
+  ${fieldStyles.filled}
 `;
 
 const OutlineBox = styled.div`
   padding: 8px;
-  ${outlineFieldStyle}
+  ${fieldStyles.outline}
 `;
 
 const segments = [

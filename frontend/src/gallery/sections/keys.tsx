@@ -1,11 +1,16 @@
 import { useState } from "react";
+import { isMacPlatform } from "#shared/runtime/shortcuts/mac-platform.ts";
+import { formatShortcutDisplay } from "#shared/runtime/shortcuts/shortcut-display.ts";
 import { Button } from "../../components/button/button.tsx";
 import { TextInput } from "../../components/field/text-input.ts";
 import { useShortcutLayer, useShortcuts } from "../../components/shortcut/use-shortcut.ts";
 import { gallery } from "../gallery-state.ts";
 import { type GallerySection, Sample } from "../section.tsx";
 
-const chords = ["mod+c", "mod+k", "mod+shift+[", "alt+t", "escape"];
+const chords = ["mod+c", "mod+k", "mod+shift+[", "alt+t"];
+
+const displayed = (chord: string) =>
+  formatShortcutDisplay(chord, isMacPlatform() ? "mac" : "other");
 
 function Content() {
   const [lastChord, setLastChord] = useState("none");
@@ -25,7 +30,7 @@ function Content() {
     <>
       <Sample name="useShortcuts">
         <span>Last chord: {lastChord}</span>
-        <span>Registered: {chords.join(", ")}</span>
+        <span>Registered: {chords.map(displayed).join(", ")}</span>
         <span>
           <TextInput aria-label="Keys" placeholder="Text keeps its own keys" />
         </span>

@@ -125,6 +125,11 @@ function Rows() {
                   <TreeStatusPill $tone="good">good</TreeStatusPill>
                   <TreeStatusPill $tone="warn">warn</TreeStatusPill>
                   <TreeStatusPill $tone="bad">bad</TreeStatusPill>
+                </TreeRow>
+              </TreeRowContainer>
+              <TreeRowContainer>
+                <TreeRow depth={0}>
+                  <Label>Buttons</Label>
                   <TreeRowPillButton $tone="app-ready">
                     <TreeRowPillLabel>Open the app</TreeRowPillLabel>
                   </TreeRowPillButton>

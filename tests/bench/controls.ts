@@ -8,7 +8,7 @@ import { countRenders, rendersOf } from "./render-count.ts";
 const drawnAnyway = ["Favicon", "LiveMenu", "ThemeSwitch"];
 
 /** What the controls of the kit cost while they are used. */
-export async function measureKit(browser: Browser): Promise<Figure[]> {
+export async function measureControls(browser: Browser): Promise<Figure[]> {
   const gallery = await serveGallery();
   const context = await browser.newContext({ locale: "en-US" });
   const page = await context.newPage();
