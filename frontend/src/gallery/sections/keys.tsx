@@ -7,7 +7,7 @@ import { useShortcutLayer, useShortcuts } from "../../components/shortcut/use-sh
 import { gallery } from "../gallery-state.ts";
 import { type GallerySection, Sample } from "../section.tsx";
 
-const chords = ["mod+c", "mod+k", "mod+shift+[", "alt+t", "escape"];
+const chords = ["mod+c", "mod+k", "mod+shift+[", "alt+t"];
 
 const displayed = (chord: string) =>
   formatShortcutDisplay(chord, isMacPlatform() ? "mac" : "other");
@@ -22,6 +22,7 @@ function Content() {
   useShortcutLayer(isLayerOpen ? "gallery" : null, {
     escape: () => {
       setLayerOpen(false);
+      setLastChord("escape");
       gallery.writeLine("layer: closed by Escape");
     },
   });
