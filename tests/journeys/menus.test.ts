@@ -69,6 +69,24 @@ journey("keeps what was typed in a dialog while its list closes", async ({ galle
   expect(await focusedText(gallery)).toBe("Dialog");
 });
 
+journey("closes one thing in a dialog of the page for each Escape", async ({ gallery }) => {
+  await gallery.getByRole("button", { name: "Top right, glass" }).click();
+  const dialog = gallery.getByRole("dialog").filter({ hasText: "Top right" });
+  const option = gallery.getByRole("option", { name: "January" });
+  const field = dialog.getByRole("textbox", { name: "Text" });
+  await dialog.getByRole("button", { name: "Month" }).click();
+  await option.waitFor();
+  await gallery.keyboard.press("Escape");
+  await option.waitFor({ state: "detached" });
+
+  await field.focus();
+  await gallery.keyboard.press("Escape");
+  expect(await field.and(gallery.locator(":focus")).count()).toBe(0);
+  expect(await dialog.count()).toBe(1);
+  await gallery.keyboard.press("Escape");
+  await dialog.waitFor({ state: "detached" });
+});
+
 journey("holds a confirm dialog while its answer is carried out", async ({ gallery }) => {
   await gallery.getByLabel("confirmMatch").fill("Blue");
   await gallery.getByLabel("Fails").check();
