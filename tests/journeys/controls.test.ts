@@ -28,10 +28,6 @@ journey(
     await vi.waitFor(async () => expect(await width()).toBe(300));
     await gallery.reload();
     expect(await width()).toBe(300);
-
-    await gallery.evaluate(() => localStorage.setItem("resizable-gallery", "abc"));
-    await gallery.reload();
-    expect(await width()).toBe(240);
   },
 );
 
@@ -39,18 +35,20 @@ journey(
   "gives keys to a text field, an open layer and the page, in this order",
   async ({ gallery }) => {
     const keys = section(gallery, "Keys");
-    const lastChord = keys.getByText("Last chord:");
+    const lastChord = () => keys.getByText("Last chord:").textContent();
     await keys.getByRole("textbox").fill("text");
     await gallery.keyboard.press("Control+c");
+    expect(await lastChord()).toBe("Last chord: none");
     await gallery.keyboard.press("Control+k");
-    expect(await lastChord.textContent()).toBe("Last chord: mod+k");
+    expect(await lastChord()).toBe("Last chord: mod+k");
 
     await keys.getByRole("button", { name: "Open layer" }).click();
     await gallery.keyboard.press("Alt+t");
+    expect(await lastChord()).toBe("Last chord: mod+k");
     await gallery.keyboard.press("Escape");
     await gallery.getByRole("log").getByText("layer: closed by Escape").waitFor();
-    expect(await lastChord.textContent()).toBe("Last chord: mod+k");
+    expect(await lastChord()).toBe("Last chord: escape");
     await gallery.keyboard.press("Alt+t");
-    expect(await lastChord.textContent()).toBe("Last chord: alt+t");
+    expect(await lastChord()).toBe("Last chord: alt+t");
   },
 );

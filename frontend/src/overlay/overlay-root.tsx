@@ -47,9 +47,7 @@ export const OverlayRoot = observer(function OverlayRoot({ host }: { host: Overl
           ))}
         </TooltipGroup>
       </PanelLayer>
-      {panels.list.some(({ spec }) => spec.kind === "modal") && (
-        <OverlayWindowControls host={host} />
-      )}
+      {hasDialog && <OverlayWindowControls host={host} />}
     </div>
   );
 });

@@ -22,6 +22,7 @@ function Content() {
   useShortcutLayer(isLayerOpen ? "gallery" : null, {
     escape: () => {
       setLayerOpen(false);
+      setLastChord("escape");
       gallery.writeLine("layer: closed by Escape");
     },
   });
