@@ -30,6 +30,8 @@ export const journey = base.extend<Journey>({
   gallery: async ({ context }, use) => {
     const page = await context.newPage();
     await page.goto(inject("galleryUrl"));
+    // Dozens of spinners at once would keep a core busy.
+    await page.addStyleTag({ content: "main * { animation: none !important }" });
     await use(page);
   },
 });

@@ -26,8 +26,9 @@ journey("loads what draws panels with the first toast", async ({ page }) => {
   expect(overlayCode()).toHaveLength(1);
 });
 
-journey("copies a long error and leaves its toast open", async ({ gallery, context }) => {
+journey("leaves the page usable beside a toast", async ({ gallery, context }) => {
   await context.grantPermissions(["clipboard-read", "clipboard-write"]);
+  await gallery.getByRole("button", { name: "Open layer" }).click();
   const message = `Could not ${"save ".repeat(38)}`;
   await showToast(gallery, "error", message);
 
@@ -35,5 +36,30 @@ journey("copies a long error and leaves its toast open", async ({ gallery, conte
   await error.getByText(`${message.slice(0, 79)}...`, { exact: true }).waitFor();
   await error.getByRole("button", { name: "Copy" }).click();
   await vi.waitFor(async () => expect(await readClipboard(gallery)).toBe(message));
-  expect(await error.isVisible()).toBe(true);
+
+  await gallery.keyboard.press("Escape");
+  await gallery.getByRole("log").getByText("layer: closed by Escape").waitFor();
+  const box = await error.boundingBox();
+  if (!box) throw new Error("The toast is gone");
+  const beside = await gallery.evaluate(
+    ([x, y]) => document.elementFromPoint(x, y)?.closest("#root")?.id,
+    [box.x - 2, box.y + box.height / 2] as const,
+  );
+  expect(beside).toBe("root");
+});
+
+journey("goes on after panels that can't be drawn", async ({ gallery }) => {
+  const log = gallery.getByRole("log");
+  await gallery.getByRole("button", { name: "Content throws" }).click();
+  await log.getByText("panel:close dismiss").waitFor();
+  await gallery.getByRole("button", { name: "Unknown content" }).click();
+  expect(await log.innerText()).toBe("panel:close dismiss\npanel:close dismiss");
+
+  await gallery.getByRole("button", { name: "Small", exact: true }).hover();
+  await gallery.getByRole("tooltip").waitFor();
+  await gallery.getByRole("button", { name: "Menu", exact: true }).click();
+  await gallery.getByRole("menu").waitFor();
+  // Keys that are pressed in a menu are none of the page's.
+  await gallery.keyboard.press("Alt+t");
+  await gallery.getByText("Last chord: none").waitFor();
 });

@@ -1,7 +1,7 @@
 import { createRoot } from "react-dom/client";
 import { bootstrapLocale } from "#shared/locale/catalogs.ts";
 import { isThemeMode } from "#shared/theme/theme-mode.ts";
-import { AssetCache } from "../components/icon/asset-cache.ts";
+import { PageServicesContext } from "../components/page-services.ts";
 import { TooltipGroup } from "../components/tooltip/tooltip.tsx";
 import { installTabFocusGuard } from "../main/tab-focus-guard.ts";
 import { runtime } from "../runtime.ts";
@@ -23,9 +23,9 @@ await runtime.init();
 const container = document.getElementById("root");
 if (!container) throw new Error("Root container not found");
 createRoot(container).render(
-  <AssetCache value={runtime.assetCache}>
+  <PageServicesContext value={runtime}>
     <TooltipGroup>
       <Gallery />
     </TooltipGroup>
-  </AssetCache>,
+  </PageServicesContext>,
 );

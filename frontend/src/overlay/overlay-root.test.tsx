@@ -14,6 +14,7 @@ import type {
   WidgetPanel,
 } from "#shared/types/overlay.ts";
 import type { OverlayHostBridge } from "#shared/types/overlay-host.ts";
+import { Modal } from "../components/modal/modal.tsx";
 import { OverlayRoot } from "./overlay-root.tsx";
 import { type PanelContentProps, registerPanelContent } from "./panel-content.ts";
 
@@ -168,6 +169,28 @@ test("removes a panel that can't be drawn, also when it is locked", async () => 
   ]);
   expect(drawnTexts()).toEqual(["a"]);
   expect(bridge.keyboard.hasInteractivePanel).toBe(false);
+});
+
+test("stays readable above a dialog of the page, and hides what lies below one of its own", async () => {
+  await draw();
+  const page = createRoot(document.body.appendChild(document.createElement("div")));
+  await act(async () =>
+    page.render(
+      <Modal onClose={() => {}}>
+        <button type="button">page</button>
+      </Modal>,
+    ),
+  );
+  const readable = () =>
+    Array.from(document.querySelectorAll("button"))
+      .filter((button) => !button.closest('[aria-hidden="true"]'))
+      .map((button) => button.textContent);
+
+  await open(widget("a"));
+  expect(readable().sort()).toEqual(["a", "page"]);
+  await open(dialog("b"));
+  expect(readable()).toEqual(["b"]);
+  await act(async () => page.unmount());
 });
 
 test("lays the window's buttons over a dialog on macOS", async () => {

@@ -27,8 +27,14 @@ export const OverlayRoot = observer(function OverlayRoot({ host }: { host: Overl
     };
   }, [panels, layer]);
 
+  const hasDialog = panels.list.some(({ spec }) => spec.kind === "modal");
   return (
-    <div ref={setLayer} style={{ fontSize: fontSizes.body }}>
+    <div
+      ref={setLayer}
+      style={{ fontSize: fontSizes.body }}
+      // A dialog of the page below hides everything else from screen readers, but not what lies here.
+      {...(!hasDialog && { "data-radix-aria-hidden-exclude": "" })}
+    >
       <HeldShortcutFocusSink />
       <PanelLayer value={layer}>
         <TooltipGroup>

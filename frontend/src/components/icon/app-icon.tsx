@@ -1,9 +1,9 @@
 import { observer } from "mobx-react-lite";
 import { type ReactNode, useEffect } from "react";
 import { AppLetterTile } from "../avatar/app-letter-tile.tsx";
+import { useAssetCache } from "../page-services.ts";
 import { tileRadius } from "../tokens/corners.ts";
 import { ArrivingImage } from "./arriving-image.tsx";
-import { useAssetCache } from "./asset-cache.ts";
 
 interface AppIconProps {
   iconUrl?: string | null;

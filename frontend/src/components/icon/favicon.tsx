@@ -1,8 +1,8 @@
 import { GlobeIcon } from "@phosphor-icons/react/Globe";
 import { observer } from "mobx-react-lite";
 import { useEffect } from "react";
+import { useAssetCache } from "../page-services.ts";
 import { ArrivingImage } from "./arriving-image.tsx";
-import { useAssetCache } from "./asset-cache.ts";
 
 interface FaviconProps {
   /** The page whose sign it is. */

@@ -2,6 +2,7 @@ import { DropdownMenu } from "radix-ui";
 import type { ComponentProps } from "react";
 import styled, { css } from "styled-components";
 import { usePortalContainer } from "../overlay/inside-panel.ts";
+import { KeyLayer } from "../shortcut/key-layer.ts";
 import { menuColors, tint } from "../tokens/colors.ts";
 import { smoothCorners } from "../tokens/corners.ts";
 import { fontSizes, spacing } from "../tokens/sizes.ts";
@@ -79,10 +80,19 @@ export const BareMenuContent = styled(DropdownMenu.Content)`
   ${rows}
 `;
 
-export const GlassMenuContent = styled(DropdownMenu.Content)`
+const GlassSurface = styled(DropdownMenu.Content)`
   ${surface}
   z-index: 2001;
 `;
+
+export function GlassMenuContent({ children, ...props }: ComponentProps<typeof GlassSurface>) {
+  return (
+    <GlassSurface {...props}>
+      <KeyLayer />
+      {children}
+    </GlassSurface>
+  );
+}
 
 /** A submenu lies above its menu. */
 export const GlassMenuSubContent = styled(DropdownMenu.SubContent)`

@@ -10,6 +10,7 @@ import {
 } from "react";
 import styled, { css, keyframes } from "styled-components";
 import { usePortalContainer } from "../overlay/inside-panel.ts";
+import { KeyLayer } from "../shortcut/key-layer.ts";
 import { smoothCorners } from "../tokens/corners.ts";
 
 export type ModalPlacement = "center" | "top-right";
@@ -210,6 +211,7 @@ export function Modal({
                 onEscapeKeyDown={onEscape}
                 onPointerDownOutside={onPressOutside}
               >
+                <KeyLayer />
                 <VisuallyHidden.Root>
                   <Dialog.Title>{t`Dialog`}</Dialog.Title>
                   <Dialog.Description>{t`Dialog content`}</Dialog.Description>

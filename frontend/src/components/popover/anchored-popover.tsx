@@ -2,6 +2,7 @@ import { Popover } from "radix-ui";
 import type { ComponentProps } from "react";
 import styled from "styled-components";
 import { usePortalContainer } from "../overlay/inside-panel.ts";
+import { KeyLayer } from "../shortcut/key-layer.ts";
 import { smoothCorners } from "../tokens/corners.ts";
 import { glassIn } from "../tokens/surfaces.ts";
 
@@ -23,7 +24,7 @@ export const BarePopoverContent = styled(Popover.Content)`
   pointer-events: auto;
 `;
 
-export const PopoverContent = styled(BarePopoverContent)`
+const Surface = styled(BarePopoverContent)`
   z-index: 2001;
   border: 1px solid var(--border-strong);
   background: var(--popover-bg);
@@ -33,3 +34,12 @@ export const PopoverContent = styled(BarePopoverContent)`
   animation: ${glassIn} 0.14s cubic-bezier(0.16, 1, 0.3, 1);
   ${smoothCorners("var(--radius-lg)")}
 `;
+
+export function PopoverContent({ children, ...props }: ComponentProps<typeof Surface>) {
+  return (
+    <Surface {...props}>
+      <KeyLayer />
+      {children}
+    </Surface>
+  );
+}
