@@ -193,6 +193,20 @@ test("stays readable above a dialog of the page, and hides what lies below one o
   await act(async () => page.unmount());
 });
 
+test("finds the trigger of a panel also from a host that shows a part of the window", async () => {
+  const part = { x: 300, y: 100, width: 400, height: 50 };
+  await draw({
+    onHostBounds(listener) {
+      listener({ view: part, window: { x: 0, y: 0, width: 800, height: 600 } });
+      return () => {};
+    },
+  });
+  const anchor = { x: 320, y: 110, width: 20, height: 20 };
+  await open({ id: "a", kind: "popover", contentKey: textKey, anchor, hostBounds: part });
+  const { left, top } = document.querySelector<HTMLElement>("[data-overlay-chrome]")?.style ?? {};
+  expect([left, top]).toEqual(["20px", "10px"]);
+});
+
 test("lays the window's buttons over a dialog on macOS", async () => {
   const close = vi.fn();
   await draw({ platform: "darwin", window: { close } });

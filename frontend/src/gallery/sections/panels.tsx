@@ -1,9 +1,11 @@
 import { type FormEvent, useEffect } from "react";
+import styled from "styled-components";
 import type { ToastType } from "#shared/runtime/notices/toast-store.ts";
 import { getOverlayClient } from "#shared/runtime/overlay/overlay-client.ts";
 import { makePanelId } from "#shared/runtime/overlay/panel-id.ts";
 import type { OverlayEvent, PanelContentKey } from "#shared/types/overlay.ts";
 import { Button } from "../../components/button/button.tsx";
+import { TextInput } from "../../components/field/text-input.ts";
 import { registerPanelContent } from "../../overlay/panel-content.ts";
 import { runtime } from "../../runtime.ts";
 import { gallery } from "../gallery-state.ts";
@@ -17,6 +19,21 @@ const unknownKey = "gallery-unknown" as PanelContentKey;
 registerPanelContent(throwingKey, () => {
   throw new Error("This content always fails");
 });
+
+const ToastForm = styled.form`
+  display: flex;
+  align-items: end;
+  gap: 12px;
+
+  label {
+    display: grid;
+    gap: 4px;
+  }
+
+  select {
+    height: 28px;
+  }
+`;
 
 function Panels() {
   useEffect(() => getOverlayClient()?.onEvent(logEvent), []);
@@ -45,23 +62,36 @@ function ToastSample() {
   };
   return (
     <Sample name="Toast">
-      <form onSubmit={show}>
+      <ToastForm onSubmit={show}>
         <label>
-          Type{" "}
+          Type
           <select name="type">
             {toastTypes.map((type) => (
               <option key={type}>{type}</option>
             ))}
           </select>
-        </label>{" "}
-        <label>
-          Message <input name="message" defaultValue="The file was saved" />
-        </label>{" "}
-        <label>
-          Duration <input name="duration" type="number" defaultValue="3000" />
-        </label>{" "}
+        </label>
+        <label htmlFor="toast-message">
+          Message{" "}
+          <TextInput
+            id="toast-message"
+            name="message"
+            defaultValue="The file was saved"
+            $size="sm"
+          />
+        </label>
+        <label htmlFor="toast-duration">
+          Duration{" "}
+          <TextInput
+            id="toast-duration"
+            name="duration"
+            type="number"
+            defaultValue="3000"
+            $size="sm"
+          />
+        </label>
         <Button type="submit">Show</Button>
-      </form>
+      </ToastForm>
     </Sample>
   );
 }

@@ -1,12 +1,18 @@
+import { observer } from "mobx-react-lite";
 import type { ComponentPropsWithRef } from "react";
 import type { PanelRect } from "#shared/types/overlay.ts";
+import type { OpenPanels } from "../open-panels.ts";
 
 interface AnchorBoxProps extends ComponentPropsWithRef<"div"> {
   anchor: PanelRect;
+  panels: OpenPanels;
 }
 
 /** Stands where the opener's trigger is, for the floating panel to be placed by. */
-export function AnchorBox({ anchor, ...rest }: AnchorBoxProps) {
+export const AnchorBox = observer(function AnchorBox(props: AnchorBoxProps) {
+  const { anchor, panels, ...rest } = props;
+  // The host may show only a part of the window.
+  const view = panels.hostBounds?.view ?? { x: 0, y: 0 };
   return (
     <div
       {...rest}
@@ -14,8 +20,8 @@ export function AnchorBox({ anchor, ...rest }: AnchorBoxProps) {
       tabIndex={-1}
       style={{
         position: "fixed",
-        left: anchor.x,
-        top: anchor.y,
+        left: anchor.x - view.x,
+        top: anchor.y - view.y,
         width: Math.max(1, anchor.width),
         height: Math.max(1, anchor.height),
         visibility: "hidden",
@@ -23,4 +29,4 @@ export function AnchorBox({ anchor, ...rest }: AnchorBoxProps) {
       }}
     />
   );
-}
+});

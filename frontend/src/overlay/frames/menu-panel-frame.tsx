@@ -26,7 +26,7 @@ export function MenuPanelFrame({ spec, panels, Content }: FrameProps<MenuPanel>)
   return (
     <GlassMenu open modal={false} onOpenChange={close}>
       <GlassMenuTrigger asChild>
-        <AnchorBox anchor={spec.anchor} />
+        <AnchorBox anchor={spec.anchor} panels={panels} />
       </GlassMenuTrigger>
       <Surface
         {...{ [panelFrameAttribute]: "" }}

@@ -12,7 +12,6 @@ import { contentCallbacks, type FrameProps } from "./frame-props.ts";
 /** A panel beside its trigger that may hold any controls. */
 export function PopoverPanelFrame({ spec, panels, Content }: FrameProps<PopoverPanel>) {
   const callbacks = contentCallbacks(spec, panels);
-  const { anchor, hostBounds } = spec;
   const keepUnless = (mayDismiss: boolean | undefined) => (event: Event) => {
     if (mayDismiss === false) event.preventDefault();
   };
@@ -21,13 +20,7 @@ export function PopoverPanelFrame({ spec, panels, Content }: FrameProps<PopoverP
   return (
     <AnchoredPopover open onOpenChange={callbacks.onDismiss}>
       <AnchoredPopoverAnchor asChild>
-        <AnchorBox
-          anchor={{
-            ...anchor,
-            x: anchor.x - (hostBounds?.x ?? 0),
-            y: anchor.y - (hostBounds?.y ?? 0),
-          }}
-        />
+        <AnchorBox anchor={spec.anchor} panels={panels} />
       </AnchoredPopoverAnchor>
       <Surface
         {...{ [panelFrameAttribute]: "" }}
@@ -36,7 +29,7 @@ export function PopoverPanelFrame({ spec, panels, Content }: FrameProps<PopoverP
         sideOffset={spec.sideOffset ?? 6}
         alignOffset={spec.alignOffset ?? 0}
         collisionPadding={8}
-        style={spec.matchAnchorWidth ? exactWidth(anchor.width) : undefined}
+        style={spec.matchAnchorWidth ? exactWidth(spec.anchor.width) : undefined}
         onOpenAutoFocus={(event) => {
           if (spec.focusOnOpen === false) event.preventDefault();
         }}

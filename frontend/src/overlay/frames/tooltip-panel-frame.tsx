@@ -1,6 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { useLayoutEffect, useRef, useState } from "react";
 import styled from "styled-components";
+import { placeTooltip } from "#shared/runtime/overlay/tooltip-geometry.ts";
 import type { OverlayHostBounds, TooltipPanel } from "#shared/types/overlay.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { spacing } from "../../components/tokens/sizes.ts";
@@ -8,7 +9,6 @@ import { glassSurface } from "../../components/tokens/surfaces.ts";
 import { ShortcutHint } from "../../components/tooltip/shortcut-hint.tsx";
 import type { OpenPanels } from "../open-panels.ts";
 import type { PanelContent } from "../panel-content.ts";
-import { placeTooltip } from "./place-tooltip.ts";
 
 const Box = styled.div`
   position: fixed;

@@ -1,4 +1,4 @@
-import type { OverlayHostBounds, PanelSide, TooltipPanel } from "#shared/types/overlay.ts";
+import type { OverlayHostBounds, PanelSide, TooltipPanel } from "../../types/overlay.ts";
 
 interface Size {
   width: number;
@@ -6,7 +6,7 @@ interface Size {
 }
 
 /** Room for the tooltip's shadow, by which the host is larger than the tooltip. */
-export function tooltipInsets(side: PanelSide) {
+function tooltipInsets(side: PanelSide) {
   const facing: Record<PanelSide, PanelSide> = {
     top: "bottom",
     bottom: "top",
