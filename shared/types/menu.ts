@@ -1,4 +1,4 @@
-import type { AvatarKind } from "../runtime/icons/seeded-avatar.ts";
+import type { AvatarKind } from "./avatar.ts";
 
 interface RowBase {
   id: string;

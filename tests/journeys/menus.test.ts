@@ -56,6 +56,17 @@ journey("closes a menu by a click on its button, however slow", async ({ gallery
   expect(await menu.count()).toBe(0);
 });
 
+journey("chooses from a list above the page", async ({ gallery }) => {
+  const select = gallery.getByRole("button", { name: "Month" }).first();
+  const options = gallery.getByRole("option").filter({ hasText: "March" });
+  await select.click();
+  await gallery.getByRole("textbox", { name: "Search..." }).fill("third");
+  await gallery.keyboard.press("Enter");
+  await gallery.getByRole("log").getByText("select: march").waitFor();
+  await select.getByText("March").waitFor();
+  await options.waitFor({ state: "detached" });
+});
+
 journey("keeps what was typed in a dialog while its list closes", async ({ gallery }) => {
   await gallery.getByRole("button", { name: "Dialog", exact: true }).click();
   const dialog = gallery.getByRole("dialog", { name: "First dialog" });

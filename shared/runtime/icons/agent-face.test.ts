@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { DEFAULT_AGENT_AVATAR } from "../../types/agent-avatar.ts";
+import { DEFAULT_AGENT_AVATAR } from "../../types/avatar.ts";
 import { agentFacePalette, blinkTiming } from "./agent-face.ts";
 
 test("draws the default face in both themes with eyes that stand out", () => {

@@ -1,5 +1,5 @@
 import type { EffectiveTheme } from "../../theme/theme-mode.ts";
-import type { AgentAvatarConfig } from "../../types/agent-avatar.ts";
+import type { AgentAvatarConfig } from "../../types/avatar.ts";
 
 type Rgb = readonly [red: number, green: number, blue: number];
 

@@ -1,9 +1,8 @@
+import type { AvatarKind } from "../../types/avatar.ts";
 import { firstCharacter } from "./first-character.ts";
 
 // Letter tiles of users, spaces and apps have a colour that is made from an id, and so is the same
 // on every device.
-
-export type AvatarKind = "user" | "space" | "app";
 
 const hueOffsets: Record<AvatarKind, number> = { user: 0, space: 120, app: 240 };
 

@@ -1,4 +1,4 @@
-import type { AgentAvatarConfig } from "../../types/agent-avatar.ts";
+import type { AgentAvatarConfig } from "../../types/avatar.ts";
 
 /** The fixed glyphs of tabs, each with the name of its glyph in lists like the command palette. */
 const staticIconNames = {

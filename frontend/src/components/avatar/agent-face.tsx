@@ -1,7 +1,7 @@
 import { type CSSProperties, useEffect, useId, useRef } from "react";
 import styled, { keyframes } from "styled-components";
 import { agentFacePalette, blinkTiming } from "#shared/runtime/icons/agent-face.ts";
-import { type AgentAvatarConfig, DEFAULT_AGENT_AVATAR } from "#shared/types/agent-avatar.ts";
+import { type AgentAvatarConfig, DEFAULT_AGENT_AVATAR } from "#shared/types/avatar.ts";
 import { themed } from "../tokens/colors.ts";
 
 const blink = keyframes`

@@ -1,4 +1,4 @@
-import type { AgentAvatarConfig } from "#shared/types/agent-avatar.ts";
+import type { AgentAvatarConfig } from "#shared/types/avatar.ts";
 import { AgentFace } from "./agent-face.tsx";
 import { LetterTile } from "./letter-tile.tsx";
 

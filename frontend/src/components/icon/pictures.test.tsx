@@ -3,7 +3,7 @@ import { act, type ReactNode } from "react";
 import { createRoot } from "react-dom/client";
 import { afterEach, expect, test, vi } from "vitest";
 import { testRuntime } from "#shared/runtime/testing.ts";
-import { DEFAULT_AGENT_AVATAR } from "#shared/types/agent-avatar.ts";
+import { DEFAULT_AGENT_AVATAR } from "#shared/types/avatar.ts";
 import { Avatar } from "../avatar/avatar.tsx";
 import { PageServicesContext } from "../page-services.ts";
 import { AppIcon } from "./app-icon.tsx";

@@ -11,8 +11,10 @@ import {
   BrowserMenuLabel,
   BrowserMenuSeparator,
   BrowserMenuSubmenu,
+  menuElementsFromEntries,
   menuEntriesFromChildren,
 } from "./menu-elements.tsx";
+import { invokeMenuControl, menuEntriesToWire, selectMenuItem } from "./menu-entries.ts";
 import { isEditableTarget, toAccelerator, toNativeMenuItems } from "./native-menu.ts";
 import { ContextMenuTrigger, DropdownMenuTrigger } from "./native-menu-triggers.tsx";
 import { OverlayMenu } from "./use-overlay-menu.ts";
@@ -57,6 +59,36 @@ test("reads entries from elements and names each by its place", () => {
     </>
   );
   expect(menuEntriesFromChildren(fragment)).toMatchObject([{ id: "i-0-0" }, { id: "i-0-1" }]);
+});
+
+test("declares entries that are given as data, and tells which was chosen", () => {
+  const chosen: string[] = [];
+  const data: MenuEntry[] = [
+    { type: "item", id: "rename", label: "Rename", shortcut: "⌘R", destructive: true },
+    {
+      type: "submenu",
+      id: "more",
+      label: "More",
+      items: [
+        {
+          type: "controls",
+          id: "zoom",
+          label: "Zoom",
+          valueLabel: "100%",
+          leadingAction: { id: "out", label: "−" },
+          trailingAction: { id: "in", label: "+" },
+        },
+      ],
+    },
+  ];
+  const entries = menuEntriesFromChildren(menuElementsFromEntries(data, (id) => chosen.push(id)));
+  expect(menuEntriesToWire(entries)).toMatchObject([
+    { ...data[0], id: "i-0" },
+    { type: "submenu", label: "More", items: [{ type: "controls", valueLabel: "100%" }] },
+  ]);
+  selectMenuItem(entries, "i-0");
+  invokeMenuControl(entries, "in");
+  expect(chosen).toEqual(["rename", "in"]);
 });
 
 test.each([

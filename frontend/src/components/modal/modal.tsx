@@ -82,6 +82,10 @@ const Positioner = styled.div<{ $placement: ModalPlacement }>`
 
 const Stage = styled.div`
   width: 100%;
+
+  & > * {
+    pointer-events: auto;
+  }
 `;
 
 const surfaces = {

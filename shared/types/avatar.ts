@@ -1,3 +1,6 @@
+/** Whom a letter tile stands for; each kind has colours of its own. */
+export type AvatarKind = "user" | "space" | "app";
+
 /** How an agent's face is drawn; colours are "#rrggbb". */
 export interface AgentAvatarConfig {
   shape: "round" | "square";
