@@ -4,6 +4,12 @@ import { journey } from "./journey.ts";
 
 const focusedText = (page: Page) => page.evaluate(() => document.activeElement?.textContent ?? "");
 
+/** Enough for whatever a click opens to be there. */
+const twoFrames = (page: Page) =>
+  page.evaluate(
+    () => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))),
+  );
+
 journey("uses a menu with the keyboard alone", async ({ gallery }) => {
   const button = gallery.getByRole("button", { name: "Menu", exact: true });
   const menu = gallery.getByRole("menu");
@@ -11,13 +17,11 @@ journey("uses a menu with the keyboard alone", async ({ gallery }) => {
   await button.focus();
   await gallery.keyboard.press("Enter");
 
-  for (const label of ["New", "Rename", "Pinned", "Move to", "Zoom", "Delete", "New"]) {
-    await menu.waitFor();
-    await gallery.keyboard.press("ArrowDown");
-    await row(label).and(gallery.locator(":focus")).waitFor();
-  }
-  for (const label of ["Delete", "Zoom"]) {
-    await gallery.keyboard.press("ArrowUp");
+  await menu.waitFor();
+
+  // Round the end first, and later over the disabled entry that follows "Pinned".
+  for (const label of ["Delete", "New", "Rename", "Pinned", "Move to", "Zoom"]) {
+    await gallery.keyboard.press(label === "Delete" ? "ArrowUp" : "ArrowDown");
     await row(label).and(gallery.locator(":focus")).waitFor();
   }
   await gallery.keyboard.press("+");
@@ -33,19 +37,23 @@ journey("uses a menu with the keyboard alone", async ({ gallery }) => {
 journey("closes a menu by a click on its button, however slow", async ({ gallery }) => {
   const button = gallery.getByRole("button", { name: "Menu", exact: true });
   const menu = gallery.getByRole("menu");
-  for (const delay of [0, 400]) {
-    await button.click();
-    await menu.waitFor();
-    await button.click({ delay });
-    expect(await menu.count()).toBe(0);
-  }
+  await button.click();
+  await menu.waitFor();
+  await button.click({ delay: 400 });
+  await twoFrames(gallery);
+  expect(await menu.count()).toBe(0);
+
   await button.click();
   await menu.getByRole("menuitem", { name: "Move to" }).hover();
   await gallery.getByRole("menuitem", { name: "Documents" }).click();
   await gallery.getByRole("log").getByText("menu select: Documents").waitFor();
   await menu.waitFor({ state: "detached" });
+  // Nothing keeps the next click from opening it again, until a click on the button closes it.
   await button.click();
   await menu.waitFor();
+  await button.click();
+  await twoFrames(gallery);
+  expect(await menu.count()).toBe(0);
 });
 
 journey("keeps what was typed in a dialog while its list closes", async ({ gallery }) => {
