@@ -1,6 +1,7 @@
 import { compareStructural } from "mobx";
 import { useEffect, useLayoutEffect, useState } from "react";
 import type { OverlayClient } from "#shared/runtime/overlay/overlay-client.ts";
+import { makePanelId } from "#shared/runtime/overlay/panel-id.ts";
 import type { MenuEntry } from "#shared/types/menu.ts";
 import {
   type OverlayEvent,
@@ -50,7 +51,7 @@ export class OverlayMenu {
     if (!client || items.length === 0) return;
     this.close();
 
-    const id = `menu-${crypto.randomUUID()}`;
+    const id = makePanelId("menu");
     const stopListening = client.onEvent((event) => this.onEvent(event));
     this.current = { id, options, items, stopListening };
     this.onOpenChange(true);
