@@ -4,7 +4,7 @@ import { pagesConfig } from "./pages.ts";
 const servicePort = Number(process.env.SERVICE_PORT || 4680);
 
 /** Where Vite serves the files of the pages; all other addresses are the service's. */
-const pageFiles = /^\/(@|src\/|node_modules\/|favicon\.svg|share\.png)/;
+const pageFiles = /^\/(@|src\/|node_modules\/|favicon\.svg|share\.png|gallery\.html)/;
 
 const server = await createServer({
   ...pagesConfig(),

@@ -6,6 +6,7 @@ import { type AnalyticsClient, silentAnalytics } from "./reporting/analytics-cli
 import { type RuntimeLogger, silentLogger } from "./reporting/runtime-logger.ts";
 import type { RuntimeOptions } from "./runtime-options.ts";
 import { type StoreFactories, type StoreName, storeFactories } from "./runtime-stores.ts";
+import type { ShortcutStore } from "./shortcuts/shortcut-store.ts";
 import { StartTimes } from "./start-times.ts";
 import type { RuntimeStorage } from "./storage/runtime-storage.ts";
 import { CLOSE_ORDER, INIT_ORDER } from "./store-orders.ts";
@@ -49,6 +50,10 @@ export class AppRuntime extends PlatformHooks {
 
   get initialized(): boolean {
     return this.isInitialized;
+  }
+
+  get shortcut(): ShortcutStore {
+    return this.actions.shortcuts;
   }
 
   /** Starts the runtime once; callers that come while it starts share the one run. */

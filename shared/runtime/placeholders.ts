@@ -3,6 +3,7 @@ import type { ThemeMode } from "../theme/theme-mode.ts";
 import type { AppRuntime } from "./app-runtime.ts";
 import type { Disposer } from "./disposers.ts";
 import { EmptyModule } from "./runtime-module.ts";
+import { ShortcutStore } from "./shortcuts/shortcut-store.ts";
 
 // Stores that are still to come, as far as others read them: the state of a signed-out page. Each
 // goes when its store takes its place in `runtime-stores.ts`.
@@ -106,7 +107,28 @@ interface TabReference {
   id: string;
 }
 
+export class ActionsPlaceholder extends EmptyModule {
+  readonly shortcuts: ShortcutStore;
+
+  constructor(runtime: AppRuntime) {
+    super();
+    this.shortcuts = new ShortcutStore({
+      focusBrowserTab: (browserTabId) => runtime.panes.focusBrowserTab(browserTabId),
+    });
+  }
+
+  override init() {
+    this.shortcuts.init();
+  }
+
+  override close() {
+    this.shortcuts.close();
+  }
+}
+
 export class PanesPlaceholder extends EmptyModule {
   readonly chat: { tab: TabReference | null; focused: boolean } = { tab: null, focused: false };
   readonly activePane: { activeTab: TabReference | null } = { activeTab: null };
+
+  focusBrowserTab(_browserTabId: string) {}
 }

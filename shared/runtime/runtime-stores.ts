@@ -1,8 +1,10 @@
 import type { AppRuntime } from "./app-runtime.ts";
 import { DebugStore } from "./dev-tools/debug-store.ts";
 import { DevToolsRegistry } from "./dev-tools/dev-tools-registry.ts";
+import { AssetRenderCache } from "./images/asset-render-cache.ts";
 import { ToastStore } from "./notices/toast-store.ts";
 import {
+  ActionsPlaceholder,
   ApiPlaceholder,
   DbPlaceholder,
   DrivePlaceholder,
@@ -38,7 +40,7 @@ export const storeFactories = {
   thread: () => new ThreadPlaceholder(),
   broadcast: () => new EmptyModule(),
   search: () => new EmptyModule(),
-  actions: () => new EmptyModule(),
+  actions: (runtime) => new ActionsPlaceholder(runtime),
   mentions: () => new EmptyModule(),
   toast: () => new ToastStore(),
   authFlow: () => new EmptyModule(),
@@ -87,7 +89,7 @@ export const storeFactories = {
   modelPreferences: () => new EmptyModule(),
   urlIntake: () => new UrlIntakePlaceholder(),
   externalAuth: () => new EmptyModule(),
-  assetCache: () => new EmptyModule(),
+  assetCache: (runtime) => new AssetRenderCache(runtime),
   sync: () => new EmptyModule(),
   locale: () => new LocalePlaceholder(),
   theme: (runtime) => new ThemeStore(runtime),

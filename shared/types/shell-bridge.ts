@@ -1,8 +1,21 @@
+import type { NativeMenuItemSpec } from "./menu.ts";
+import type { OverlayBridge } from "./overlay.ts";
+import type { ShellShortcuts } from "./shell-shortcuts.ts";
+
 /** What the desktop shell offers a page; a family or call that a shell lacks is skipped. */
-export interface ShellBridge {
+export interface ShellBridge extends ShellShortcuts {
   platform?: string;
   windowAppearance?: { nativeGlassEnabled?: boolean };
   window?: HostWindow;
+  /** Absent in the page that draws the panels. */
+  overlay?: OverlayBridge;
+  menu?: {
+    /** Answers the id of the chosen item; null when the menu closes without a choice. */
+    showContextMenu?(
+      items: NativeMenuItemSpec[],
+      point: { x: number; y: number },
+    ): Promise<string | null>;
+  };
   browser?: ViewFamily & { notifyBootOverlayShown?(): void };
   app?: ViewFamily;
   shell?: { setAppFrameUnderlay?(color: string): void };

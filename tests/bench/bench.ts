@@ -4,7 +4,9 @@ import { join } from "node:path";
 import { chromium } from "playwright-core";
 import { findChromium } from "../chromium.ts";
 import { startService } from "../service-process.ts";
+import { measureControls } from "./controls.ts";
 import { measureFirstView } from "./first-view.ts";
+import { measureMenus } from "./menus.ts";
 import { measureTests } from "./test-growth.ts";
 
 /** A measured value and the most that it may be. */
@@ -21,6 +23,8 @@ const browser = await chromium.launch({ executablePath: findChromium() });
 const figures: Figure[] = [];
 try {
   figures.push(...(await measureFirstView(browser, service.url)));
+  figures.push(...(await measureControls(browser)));
+  figures.push(...(await measureMenus(browser)));
 } finally {
   await browser.close();
   await service.stop();

@@ -3,19 +3,11 @@ import type { Browser, Page } from "playwright-core";
 import { build, type Rolldown } from "vite";
 import type {} from "#shared/runtime/page/page-runtime.ts";
 import type { Figure } from "./bench.ts";
-
-interface Fiber {
-  flags: number;
-  type: unknown;
-  alternate: Fiber | null;
-  child: Fiber | null;
-  sibling: Fiber | null;
-}
+import { countRenders, rendersOf } from "./render-count.ts";
 
 declare global {
   interface Window {
     benchStoresMs: number;
-    benchRenders: number;
   }
 }
 
@@ -50,8 +42,12 @@ export async function measureFirstView(browser: Browser, url: string): Promise<F
       limit: 5,
       unit: " ms",
     },
-    // The choice of the theme itself is made of five.
-    { name: "Views drawn again for a new theme", value: await themeRenders(page), limit: 5 },
+    {
+      name: "Views drawn again for a new theme",
+      value: await rendersOf(page, () => chooseLight(page)),
+      // The choice of the theme itself is made of five.
+      limit: 5,
+    },
   ];
   await context.close();
   return figures;
@@ -73,37 +69,9 @@ function recordStoresStart() {
   });
 }
 
-/** Runs in the page: stands where developer tools would listen to React. */
-function countRenders() {
-  const performedWork = 1;
-  const count = (fiber: Fiber | null): number => {
-    if (!fiber) return 0;
-    const isView = typeof fiber.type === "function" || typeof fiber.type === "object";
-    const wasDrawn = isView && fiber.alternate !== null && (fiber.flags & performedWork) !== 0;
-    // Below a fiber that is its own former self nothing was drawn.
-    const below = fiber.child === fiber.alternate?.child ? 0 : count(fiber.child);
-    return Number(wasDrawn) + below + count(fiber.sibling);
-  };
-  window.benchRenders = 0;
-  Object.assign(window, {
-    __REACT_DEVTOOLS_GLOBAL_HOOK__: {
-      supportsFiber: true,
-      inject: () => 1,
-      onCommitFiberUnmount() {},
-      onCommitFiberRoot(_id: number, root: { current: Fiber }) {
-        window.benchRenders += count(root.current);
-      },
-    },
-  });
-}
-
-async function themeRenders(page: Page): Promise<number> {
-  await page.evaluate(() => {
-    window.benchRenders = 0;
-  });
+async function chooseLight(page: Page) {
   await page.getByRole("button", { name: "Light" }).click();
   await page.locator('html[data-theme="light"]').waitFor();
-  return page.evaluate(() => window.benchRenders);
 }
 
 /** Scripts, styles and data that the page asks for only after some script has run. */

@@ -8,6 +8,8 @@ interface Journey {
   /** A browser profile of this journey's own; its pages open at the service's address. */
   context: BrowserContext;
   page: Page;
+  /** The page that shows every control of the kit. */
+  gallery: Page;
 }
 
 /** A test that uses the running program as a person does. */
@@ -24,5 +26,12 @@ export const journey = base.extend<Journey>({
   },
   page: async ({ context }, use) => {
     await use(await context.newPage());
+  },
+  gallery: async ({ context }, use) => {
+    const page = await context.newPage();
+    await page.goto(inject("galleryUrl"));
+    // Dozens of spinners at once would keep a core busy.
+    await page.addStyleTag({ content: "main * { animation: none !important }" });
+    await use(page);
   },
 });

@@ -5,24 +5,31 @@ import { chromium } from "playwright-core";
 import type { TestProject } from "vitest/node";
 import { findChromium } from "../chromium.ts";
 import { startService } from "../service-process.ts";
+import { serveGallery } from "./gallery.ts";
 
 declare module "vitest" {
   interface ProvidedContext {
     serviceUrl: string;
+    galleryUrl: string;
     browserEndpoint: string;
   }
 }
 
-/** Starts the one service and the one browser that all journeys share. */
+/** Starts the one service, gallery and browser that all journeys share. */
 export async function setup(project: TestProject) {
   const data = mkdtempSync(join(tmpdir(), "journeys-"));
-  const service = await startService({ data });
-  const browser = await chromium.launchServer({ executablePath: findChromium() });
+  const [service, gallery, browser] = await Promise.all([
+    startService({ data }),
+    serveGallery(),
+    chromium.launchServer({ executablePath: findChromium() }),
+  ]);
   project.provide("serviceUrl", service.url);
+  project.provide("galleryUrl", gallery.url);
   project.provide("browserEndpoint", browser.wsEndpoint());
 
   return async () => {
     await browser.close();
+    await gallery.close();
     await service.stop();
     rmSync(data, { recursive: true });
   };

@@ -3,6 +3,8 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { i18n } from "#shared/locale/i18n.ts";
 import { toError } from "#shared/to-error.ts";
+import { PageServicesContext } from "../components/page-services.ts";
+import { PagePanels } from "../overlay/page-panels.tsx";
 import { runtime } from "../runtime.ts";
 import { dismissBootOverlay } from "./boot/boot-overlay.ts";
 import { FirstScreen } from "./first-screen.tsx";
@@ -33,8 +35,11 @@ export const AppGate = observer(function AppGate() {
   if (!isReady) return null;
   // The key builds every view anew in another language, so views need not watch it themselves.
   return (
-    <I18nProvider key={runtime.locale.currentLocale} i18n={i18n}>
-      <FirstScreen />
-    </I18nProvider>
+    <PageServicesContext value={runtime}>
+      <I18nProvider key={runtime.locale.currentLocale} i18n={i18n}>
+        <FirstScreen />
+      </I18nProvider>
+      <PagePanels />
+    </PageServicesContext>
   );
 });

@@ -2,6 +2,7 @@ import { reaction } from "mobx";
 import { type EffectiveTheme, isThemeMode } from "../../theme/theme-mode.ts";
 import { AppRuntime } from "../app-runtime.ts";
 import type { Disposer } from "../disposers.ts";
+import { OverlayToasts } from "../overlay/overlay-toasts.ts";
 import { type DeviceLocation, readDeviceLocation } from "./device-location.ts";
 import { applyTheme, readSystemColorScheme, watchSystemColorScheme } from "./document-theme.ts";
 import { downloadPageFile } from "./download-page-file.ts";
@@ -62,12 +63,22 @@ export class PageRuntime extends AppRuntime {
 
   protected override async start(): Promise<void> {
     window.__TOVANE_RUNTIME__ = this;
+    this.disposers.add(this.drawToasts());
     await this.accounts.init();
     await super.start();
     this.disposers.add(
       reaction(() => this.theme.effectiveMode, applyTheme, { fireImmediately: true }),
       this.followOtherWindows(),
     );
+  }
+
+  private drawToasts(): Disposer {
+    const toasts = new OverlayToasts();
+    this.toast.setRenderer((toast) => toasts.present(toast));
+    return () => {
+      this.toast.setRenderer(null);
+      toasts.close();
+    };
   }
 
   /** A theme chosen in one window is the choice of all. */

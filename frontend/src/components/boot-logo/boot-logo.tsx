@@ -67,8 +67,10 @@ export function BootLogo() {
   );
 }
 
-const ringOutline = encodeURIComponent(
-  `<svg xmlns="http://www.w3.org/2000/svg" viewBox="48 41 104 118"><path fill-rule="evenodd" d="M100 41 152 71V129L100 159 48 129V71ZM100 74 124 100 100 126 76 100Z"/></svg>`,
+export const ringOutline = "M100 41 152 71V129L100 159 48 129V71ZM100 74 124 100 100 126 76 100Z";
+
+const ringMask = encodeURIComponent(
+  `<svg xmlns="http://www.w3.org/2000/svg" viewBox="48 41 104 118"><path fill-rule="evenodd" d="${ringOutline}"/></svg>`,
 );
 
 export const bootLogoStyle = `
@@ -97,8 +99,8 @@ export const bootLogoStyle = `
   height: 43px;
   overflow: hidden;
   pointer-events: none;
-  -webkit-mask: url("data:image/svg+xml,${ringOutline}") center / contain no-repeat;
-  mask: url("data:image/svg+xml,${ringOutline}") center / contain no-repeat;
+  -webkit-mask: url("data:image/svg+xml,${ringMask}") center / contain no-repeat;
+  mask: url("data:image/svg+xml,${ringMask}") center / contain no-repeat;
 }
 .tovane-boot-sheen-layer {
   position: absolute;

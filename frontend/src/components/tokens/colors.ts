@@ -25,3 +25,8 @@ export const iconColors = {
   orangeBg: tint("--orange", 0.12),
   blueBg: tint("--blue", 0.15),
 };
+
+/** A colour that follows the theme without anything being drawn again. */
+export function themed({ light, dark }: { light: string; dark: string }): string {
+  return `light-dark(${light}, ${dark})`;
+}

@@ -41,9 +41,11 @@ export const glassDropdownSurface = css`
 
 const grainedSurfaces = new Set(["sidebar"]);
 
-const grain = encodeURIComponent(
+const grainMarkup = encodeURIComponent(
   `<svg xmlns="http://www.w3.org/2000/svg" width="200" height="200"><filter id="n"><feTurbulence type="fractalNoise" baseFrequency="0.8" numOctaves="2" stitchTiles="stitch"/><feColorMatrix type="saturate" values="0"/></filter><rect width="200" height="200" filter="url(#n)"/></svg>`,
 );
+
+export const grainImage = `url("data:image/svg+xml,${grainMarkup}")`;
 
 /** A film of grain over a surface that has one; nothing over others. */
 export function surfaceGrain(surface: string, layer: number, opacity: number) {
@@ -55,7 +57,7 @@ export function surfaceGrain(surface: string, layer: number, opacity: number) {
       inset: 0;
       z-index: ${layer};
       pointer-events: none;
-      background: url("data:image/svg+xml,${grain}") 0 0 / 200px;
+      background: ${grainImage} 0 0 / 200px;
       mix-blend-mode: screen;
       opacity: ${opacity};
     }

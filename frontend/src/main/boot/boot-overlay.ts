@@ -3,9 +3,6 @@ import type {} from "#shared/types/shell-bridge.ts";
 /** Asks the document for its boot overlay to go. */
 export const BOOT_OVERLAY_DISMISS_EVENT = "boot-overlay-dismiss";
 
-/** Tells the sidebar that what covered it is going away, so that it may slide in. */
-export const SIDEBAR_REVEAL_CHECK_EVENT = "tovane:sidebar-launch-reveal-check";
-
 /** Uncovers the page: the native views that lay hidden behind the overlay may show again. */
 export function dismissBootOverlay() {
   window.tovane?.browser?.setActiveViewSuspended?.("boot-overlay", false);

@@ -1,8 +1,9 @@
 import { attempt } from "#shared/attempt.ts";
 import { BOOT_CRASH_ATTRIBUTE } from "#shared/error-screen/error-screen.ts";
 import type {} from "#shared/types/shell-bridge.ts";
+import { SIDEBAR_REVEAL_CHECK_EVENT } from "../../components/resizable/boot-cover.ts";
 import { bindWindowControls } from "../../components/window-controls/bind-window-controls.ts";
-import { BOOT_OVERLAY_DISMISS_EVENT, SIDEBAR_REVEAL_CHECK_EVENT } from "../boot/boot-overlay.ts";
+import { BOOT_OVERLAY_DISMISS_EVENT } from "../boot/boot-overlay.ts";
 import { startBootWatch } from "../boot/boot-watch.ts";
 
 // Runs at the end of the body, before any module: whatever fails from here on shows on the screen,

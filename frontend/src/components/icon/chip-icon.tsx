@@ -1,0 +1,94 @@
+import type { IconWeight } from "@phosphor-icons/react";
+import { ArrowsClockwiseIcon } from "@phosphor-icons/react/ArrowsClockwise";
+import { BookmarkSimpleIcon } from "@phosphor-icons/react/BookmarkSimple";
+import { BookOpenIcon } from "@phosphor-icons/react/BookOpen";
+import { BrainIcon } from "@phosphor-icons/react/Brain";
+import { BrowserIcon } from "@phosphor-icons/react/Browser";
+import { ChatCircleIcon } from "@phosphor-icons/react/ChatCircle";
+import { ChatsCircleIcon } from "@phosphor-icons/react/ChatsCircle";
+import { CircleHalfIcon } from "@phosphor-icons/react/CircleHalf";
+import { ClockIcon } from "@phosphor-icons/react/Clock";
+import { CopyIcon } from "@phosphor-icons/react/Copy";
+import { CreditCardIcon } from "@phosphor-icons/react/CreditCard";
+import { DesktopIcon } from "@phosphor-icons/react/Desktop";
+import { DetectiveIcon } from "@phosphor-icons/react/Detective";
+import { FileIcon } from "@phosphor-icons/react/File";
+import { FolderIcon } from "@phosphor-icons/react/Folder";
+import { FolderLockIcon } from "@phosphor-icons/react/FolderLock";
+import { GearIcon } from "@phosphor-icons/react/Gear";
+import { GitBranchIcon } from "@phosphor-icons/react/GitBranch";
+import { GlobeIcon } from "@phosphor-icons/react/Globe";
+import { HardDrivesIcon } from "@phosphor-icons/react/HardDrives";
+import { KeyIcon } from "@phosphor-icons/react/Key";
+import { KeyboardIcon } from "@phosphor-icons/react/Keyboard";
+import { LifebuoyIcon } from "@phosphor-icons/react/Lifebuoy";
+import { LightningIcon } from "@phosphor-icons/react/Lightning";
+import { LockIcon } from "@phosphor-icons/react/Lock";
+import { MagnifyingGlassIcon } from "@phosphor-icons/react/MagnifyingGlass";
+import { PackageIcon } from "@phosphor-icons/react/Package";
+import { PaperclipIcon } from "@phosphor-icons/react/Paperclip";
+import { PlusIcon } from "@phosphor-icons/react/Plus";
+import { RobotIcon } from "@phosphor-icons/react/Robot";
+import { SparkleIcon } from "@phosphor-icons/react/Sparkle";
+import { TerminalIcon } from "@phosphor-icons/react/Terminal";
+import { TranslateIcon } from "@phosphor-icons/react/Translate";
+import { UserSwitchIcon } from "@phosphor-icons/react/UserSwitch";
+import { WarningIcon } from "@phosphor-icons/react/Warning";
+import { XIcon } from "@phosphor-icons/react/X";
+import type { ComponentType } from "react";
+import { BrandMark } from "./brand-mark.tsx";
+import { PlugIcon } from "./plug-icon.tsx";
+
+type Glyph = ComponentType<{ size: number; weight?: IconWeight }>;
+
+/** The glyphs that records name: entries of menus, linked items, rows of lists. */
+const glyphs: Record<string, [Glyph, IconWeight?]> = {
+  file: [FileIcon],
+  folder: [FolderIcon, "fill"],
+  package: [PackageIcon, "fill"],
+  "chat-circle": [ChatCircleIcon],
+  "chats-circle": [ChatsCircleIcon],
+  "git-branch": [GitBranchIcon],
+  "hard-drives": [HardDrivesIcon],
+  sparkle: [SparkleIcon, "fill"],
+  plus: [PlusIcon],
+  paperclip: [PaperclipIcon],
+  "magnifying-glass": [MagnifyingGlassIcon],
+  gear: [GearIcon],
+  lock: [LockIcon],
+  key: [KeyIcon, "fill"],
+  "folder-lock": [FolderLockIcon, "fill"],
+  globe: [GlobeIcon],
+  browser: [BrowserIcon],
+  brand: [BrandMark],
+  "bookmark-simple": [BookmarkSimpleIcon],
+  detective: [DetectiveIcon, "fill"],
+  terminal: [TerminalIcon],
+  "terminal-window": [TerminalIcon],
+  brain: [BrainIcon, "fill"],
+  robot: [RobotIcon],
+  keyboard: [KeyboardIcon],
+  lifebuoy: [LifebuoyIcon],
+  warning: [WarningIcon],
+  lightning: [LightningIcon, "fill"],
+  plug: [PlugIcon],
+  clock: [ClockIcon, "bold"],
+  "book-open": [BookOpenIcon],
+  "user-switch": [UserSwitchIcon],
+  desktop: [DesktopIcon],
+  copy: [CopyIcon],
+  x: [XIcon],
+  translate: [TranslateIcon],
+  "arrows-clockwise": [ArrowsClockwiseIcon],
+  "circle-half": [CircleHalfIcon],
+  "credit-card": [CreditCardIcon],
+};
+
+export const chipIconNames = Object.keys(glyphs);
+
+/** Draws the glyph of a name; one that is not known is a file. */
+export function ChipIcon({ name, size = 14 }: { name: string; size?: number }) {
+  const known = Object.hasOwn(glyphs, name) ? glyphs[name] : undefined;
+  const [Glyph, weight] = known ?? [FileIcon];
+  return <Glyph size={size} weight={weight} />;
+}

@@ -1,0 +1,114 @@
+import { Slot } from "radix-ui";
+import type { ComponentProps, MouseEvent, ReactElement } from "react";
+import type { NativeMenuItem } from "#shared/types/menu.ts";
+import { roundedRect } from "../overlay/rounded-rect.ts";
+import {
+  BrowserContextMenu,
+  BrowserContextMenuContent,
+  BrowserContextMenuTrigger,
+} from "./browser-context-menu.tsx";
+import {
+  BrowserDropdownMenu,
+  BrowserDropdownMenuContent,
+  BrowserDropdownMenuTrigger,
+} from "./browser-dropdown-menu.tsx";
+import { nativeItemsToMenuElements } from "./menu-elements.tsx";
+import {
+  isEditableTarget,
+  isNativeMenuAvailable,
+  type MenuPoint,
+  showNativeMenu,
+} from "./native-menu.ts";
+
+// These prefer the system's own menu, and draw one where there is none.
+
+type ChildProps = Omit<ComponentProps<typeof Slot.Root>, "children" | "onSelect">;
+
+interface TriggerProps extends ChildProps {
+  items: readonly NativeMenuItem[];
+  /** Gets the id of the chosen item. */
+  onSelect?(id: string): void;
+  onOpenChange?(open: boolean): void;
+  children: ReactElement;
+}
+
+interface DropdownMenuTriggerProps extends TriggerProps {
+  align?: "start" | "end";
+}
+
+/** Makes its one child the button of a menu. */
+export function DropdownMenuTrigger({
+  items,
+  onSelect = () => {},
+  align = "start",
+  onOpenChange,
+  children,
+  ...rest
+}: DropdownMenuTriggerProps) {
+  const child = <Slot.Root {...rest}>{children}</Slot.Root>;
+  if (!isNativeMenuAvailable()) {
+    return (
+      <BrowserDropdownMenu align={align} onOpenChange={onOpenChange}>
+        <BrowserDropdownMenuTrigger>{child}</BrowserDropdownMenuTrigger>
+        <BrowserDropdownMenuContent>
+          {nativeItemsToMenuElements(items, onSelect)}
+        </BrowserDropdownMenuContent>
+      </BrowserDropdownMenu>
+    );
+  }
+
+  const openBelow = (event: MouseEvent<HTMLElement>) => {
+    if (event.defaultPrevented) return;
+    const { x, y, width, height } = roundedRect(event.currentTarget);
+    const point = { x: align === "end" ? x + width : x, y: y + height };
+    void chooseNatively(items, point, { onSelect, onOpenChange });
+  };
+  return <Slot.Root onClick={openBelow}>{child}</Slot.Root>;
+}
+
+/** Makes its one child the area whose right click opens a menu. */
+export function ContextMenuTrigger({
+  items,
+  onSelect = () => {},
+  onOpenChange,
+  children,
+  ...rest
+}: TriggerProps) {
+  const child = <Slot.Root {...rest}>{children}</Slot.Root>;
+  if (!isNativeMenuAvailable()) {
+    return (
+      <BrowserContextMenu onOpenChange={onOpenChange}>
+        <BrowserContextMenuTrigger>{child}</BrowserContextMenuTrigger>
+        <BrowserContextMenuContent>
+          {nativeItemsToMenuElements(items, onSelect)}
+        </BrowserContextMenuContent>
+      </BrowserContextMenu>
+    );
+  }
+
+  const openAtPointer = (event: MouseEvent) => {
+    if (event.defaultPrevented || isEditableTarget(event.target)) return;
+    event.preventDefault();
+    event.stopPropagation();
+    const point = { x: event.clientX, y: event.clientY };
+    // The system's menu stops the page at once, so the event has to be over.
+    setTimeout(() => void chooseNatively(items, point, { onSelect, onOpenChange }), 0);
+  };
+  return <Slot.Root onContextMenu={openAtPointer}>{child}</Slot.Root>;
+}
+
+async function chooseNatively(
+  items: readonly NativeMenuItem[],
+  point: MenuPoint,
+  { onSelect, onOpenChange }: Pick<TriggerProps, "onSelect" | "onOpenChange">,
+) {
+  onOpenChange?.(true);
+  try {
+    const id = await showNativeMenu(items, point);
+    if (id !== null) onSelect?.(id);
+  } catch (error) {
+    console.error("[menu] the system's menu failed:", error);
+  } finally {
+    onOpenChange?.(false);
+  }
+}

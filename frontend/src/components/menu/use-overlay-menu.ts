@@ -1,0 +1,136 @@
+import { compareStructural } from "mobx";
+import { useEffect, useLayoutEffect, useState } from "react";
+import type { OverlayClient } from "#shared/runtime/overlay/overlay-client.ts";
+import { makePanelId } from "#shared/runtime/overlay/panel-id.ts";
+import type { MenuEntry } from "#shared/types/menu.ts";
+import {
+  type OverlayEvent,
+  type PanelAlign,
+  PanelContentKey,
+  type PanelRect,
+} from "#shared/types/overlay.ts";
+import { DismissGuard } from "../overlay/dismiss-guard.ts";
+import { useOverlayClient } from "../overlay/inside-panel.ts";
+import { invokeMenuControl, menuEntriesToWire, selectMenuItem } from "./menu-entries.ts";
+import type { MenuPoint } from "./native-menu.ts";
+
+export interface MenuOpenOptions {
+  trigger?: "click" | "contextmenu";
+  anchor?: PanelRect;
+  /** In place of an anchor. */
+  point?: MenuPoint;
+  align?: PanelAlign;
+  minWidth?: number;
+  edgeToEdge?: boolean;
+  focusOnOpen?: boolean;
+  appearance?: "default" | "picker";
+}
+
+interface OpenMenu {
+  id: string;
+  options: MenuOpenOptions;
+  items: MenuEntry[];
+  stopListening(): void;
+}
+
+/** The menu of one component: opens it above everything, keeps it up to date and runs the choice. */
+export class OverlayMenu {
+  client: OverlayClient | null = null;
+  readEntries: () => readonly MenuEntry[] = () => [];
+  onOpenChange: (open: boolean) => void = () => {};
+  readonly dismissals = new DismissGuard();
+  private current: OpenMenu | null = null;
+
+  get wasJustDismissed(): boolean {
+    return this.dismissals.wasJustDismissed;
+  }
+
+  readonly open = (options: MenuOpenOptions) => {
+    const { client } = this;
+    const items = menuEntriesToWire(this.readEntries());
+    if (!client || items.length === 0) return;
+    this.close();
+
+    const id = makePanelId("menu");
+    const stopListening = client.onEvent((event) => this.onEvent(event));
+    this.current = { id, options, items, stopListening };
+    this.onOpenChange(true);
+    const { trigger, focusOnOpen, align = "start", minWidth, appearance } = options;
+    void client.openPanel({
+      id,
+      kind: "menu",
+      contentKey: PanelContentKey.BrowserMenu,
+      contentProps: contentProps(items, options),
+      surface: appearance === "picker" ? "bare" : undefined,
+      trigger,
+      focusOnOpen,
+      anchor: options.anchor ?? { x: 0, y: 0, ...options.point, width: 0, height: 0 },
+      side: "bottom",
+      align,
+      minWidth,
+    });
+  };
+
+  readonly close = () => {
+    const { current } = this;
+    if (!current) return;
+    this.forget();
+    void this.client?.closePanel(current.id);
+  };
+
+  /** Shows changed entries in the open menu. */
+  update() {
+    const { current } = this;
+    if (!current) return;
+    const items = menuEntriesToWire(this.readEntries());
+    if (compareStructural(items, current.items)) return;
+    current.items = items;
+    const { id, options } = current;
+    void this.client?.updatePanel({
+      id,
+      kind: "menu",
+      contentProps: contentProps(items, options),
+    });
+  }
+
+  private onEvent(event: OverlayEvent) {
+    if (!("panelId" in event) || event.panelId !== this.current?.id) return;
+    if (event.type === "panel:close") {
+      if (event.reason === "dismiss") this.dismissals.noteDismissed();
+      this.forget();
+    }
+    if (event.type !== "panel:action") return;
+    const { type, itemId } = event.action;
+    if (type === "select") selectMenuItem(this.readEntries(), itemId);
+    if (type === "invoke") invokeMenuControl(this.readEntries(), itemId);
+  }
+
+  private forget() {
+    this.current?.stopListening();
+    this.current = null;
+    this.onOpenChange(false);
+  }
+}
+
+function contentProps(items: MenuEntry[], { edgeToEdge, appearance }: MenuOpenOptions) {
+  return { items, edgeToEdge, appearance };
+}
+
+/** The controller of a component's menu; it follows the entries and closes with the component. */
+export function useOverlayMenu(
+  readEntries: () => readonly MenuEntry[],
+  onOpenChange?: (open: boolean) => void,
+): OverlayMenu {
+  const client = useOverlayClient();
+  const [menu] = useState(() => new OverlayMenu());
+
+  useLayoutEffect(() => {
+    menu.client = client;
+    menu.readEntries = readEntries;
+    menu.onOpenChange = onOpenChange ?? (() => {});
+    menu.update();
+  });
+  useEffect(() => menu.close, [menu]);
+
+  return menu;
+}

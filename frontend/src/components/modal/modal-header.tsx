@@ -1,0 +1,90 @@
+import { t } from "@lingui/core/macro";
+import { XIcon } from "@phosphor-icons/react/X";
+import { type ReactNode, useContext, useId, useLayoutEffect } from "react";
+import styled from "styled-components";
+import { IconButton } from "../button/icon-button.tsx";
+import { spacing } from "../tokens/sizes.ts";
+import { DialogTitleId } from "./modal.tsx";
+
+const Bar = styled.header`
+  display: flex;
+  flex: none;
+  align-items: center;
+  justify-content: space-between;
+  gap: ${spacing.lg}px;
+  padding: ${spacing.lg}px ${spacing.lg}px ${spacing.lg}px ${spacing.xl}px;
+  border-bottom: 1px solid var(--border);
+`;
+
+const Title = styled.h2`
+  overflow: hidden;
+  font-size: 15px;
+  font-weight: 600;
+  text-overflow: ellipsis;
+  white-space: nowrap;
+`;
+
+const Leading = styled.div`
+  position: absolute;
+  top: 14px;
+  left: 16px;
+  z-index: 1;
+`;
+
+const FloatingClose = styled.div`
+  position: absolute;
+  top: 14px;
+  right: 14px;
+  z-index: 1;
+`;
+
+type ModalHeaderProps = { onClose(): void } & (
+  | { variant?: "bar"; title: ReactNode }
+  | { variant: "floating"; leading?: ReactNode }
+);
+
+/** The top of a dialog: a bar with its title, or just a close button over its content. */
+export function ModalHeader(props: ModalHeaderProps) {
+  if (props.variant !== "floating") return <TitleBar {...props} />;
+  return (
+    <>
+      {props.leading && <Leading>{props.leading}</Leading>}
+      <FloatingClose>
+        <CloseButton onClose={props.onClose} />
+      </FloatingClose>
+    </>
+  );
+}
+
+function TitleBar({ title, onClose }: { title: ReactNode; onClose(): void }) {
+  const id = useId();
+  const nameDialog = useContext(DialogTitleId);
+
+  useLayoutEffect(() => {
+    nameDialog(id);
+    return () => nameDialog(null);
+  }, [id, nameDialog]);
+
+  return (
+    <Bar>
+      <Title id={id}>{title}</Title>
+      <CloseButton onClose={onClose} />
+    </Bar>
+  );
+}
+
+function CloseButton({ onClose }: { onClose(): void }) {
+  return (
+    <IconButton $variant="plain" aria-label={t`Close`} onClick={onClose}>
+      <XIcon size={14} />
+    </IconButton>
+  );
+}
+
+/** The fields and texts under the header. */
+export const ModalBody = styled.div`
+  flex: 1;
+  min-height: 0;
+  padding: ${spacing.xl}px;
+  overflow: auto;
+`;

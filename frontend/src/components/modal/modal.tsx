@@ -1,0 +1,232 @@
+import { t } from "@lingui/core/macro";
+import { Dialog, VisuallyHidden } from "radix-ui";
+import {
+  type CSSProperties,
+  createContext,
+  type ReactNode,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
+import styled, { css, keyframes } from "styled-components";
+import { usePortalContainer } from "../overlay/inside-panel.ts";
+import { KeyLayer } from "../shortcut/key-layer.ts";
+import { smoothCorners } from "../tokens/corners.ts";
+
+export type ModalPlacement = "center" | "top-right";
+export type ModalSurface = "default" | "glass";
+
+export interface ModalProps {
+  children: ReactNode;
+  /** Asked for by Escape and by a press beside the dialog; the owner then stops drawing it. */
+  onClose(): void;
+  maxWidth?: number;
+  /** Keeps the top edge in place while the dialog's own height changes: it hangs in a stage this high. */
+  stageHeight?: number;
+  zIndex?: number;
+  dimBackground?: boolean;
+  /** Drawn in the stage below the dialog. */
+  afterContent?: ReactNode;
+  overflow?: CSSProperties["overflow"];
+  /** The top edge stays where it first appeared. */
+  pinTop?: boolean;
+  placement?: ModalPlacement;
+  surface?: ModalSurface;
+  /** False leaves the focus where it is, also on closing. */
+  focusOnOpen?: boolean;
+  /** Escape in a text field only leaves the field; a second one closes. */
+  escapeBlursFields?: boolean;
+}
+
+const fadeIn = keyframes`
+  from { opacity: 0; }
+`;
+
+const growIn = keyframes`
+  from { opacity: 0; transform: scale(0.97); }
+`;
+
+const Scrim = styled.div<{ $isDimmed: boolean }>`
+  position: fixed;
+  inset: 0;
+  background: ${({ $isDimmed }) => ($isDimmed ? "var(--scrim)" : "transparent")};
+  pointer-events: auto;
+  animation: ${fadeIn} 0.15s;
+  -webkit-app-region: no-drag;
+`;
+
+const placements = {
+  center: css`
+    align-items: center;
+    justify-content: center;
+    padding: 48px;
+  `,
+  "top-right": css`
+    align-items: flex-start;
+    justify-content: flex-end;
+    padding: 48px 24px 48px 48px;
+  `,
+};
+
+const Positioner = styled.div<{ $placement: ModalPlacement }>`
+  position: fixed;
+  inset: 0;
+  display: flex;
+  pointer-events: none;
+  ${({ $placement }) => placements[$placement]}
+
+  @media (max-width: 560px) {
+    padding: 16px;
+  }
+`;
+
+const Stage = styled.div`
+  width: 100%;
+
+  & > * {
+    pointer-events: auto;
+  }
+`;
+
+const surfaces = {
+  default: css`
+    background: var(--modal-bg);
+  `,
+  glass: css`
+    background: var(--tovane-modal-surface-bg);
+    backdrop-filter: blur(28px) saturate(145%);
+  `,
+};
+
+const Panel = styled(Dialog.Content)<{ $surface: ModalSurface }>`
+  position: relative;
+  display: flex;
+  flex-direction: column;
+  max-height: calc(100vh - 96px);
+  border: 1px solid var(--border-strong);
+  color: var(--text-primary);
+  box-shadow: 0 24px 80px var(--scrim), 0 4px 16px var(--scrim);
+  -webkit-app-region: no-drag;
+  animation: ${growIn} 0.15s;
+  ${smoothCorners("var(--radius-xl)")}
+  ${({ $surface }) => surfaces[$surface]}
+
+  @media (prefers-reduced-motion: reduce) {
+    animation: none;
+  }
+`;
+
+/** Tells the dialog which element holds its title. */
+export const DialogTitleId = createContext<(id: string | null) => void>(() => {});
+
+/** What floats above a dialog and belongs to it. A tooltip is in nobody's way. */
+const openFloating = '[data-radix-popper-content-wrapper]:not(:has([role="tooltip"]))';
+
+const textFields = 'input, textarea, [contenteditable]:not([contenteditable="false"])';
+
+/** The one frame of dialogs: a scrim over the page, and a panel that keeps the focus. */
+export function Modal({
+  children,
+  onClose,
+  maxWidth = 460,
+  stageHeight,
+  zIndex = 1000,
+  dimBackground = true,
+  afterContent,
+  overflow = "hidden",
+  pinTop = false,
+  placement = "center",
+  surface = "default",
+  focusOnOpen = true,
+  escapeBlursFields = true,
+}: ModalProps) {
+  const container = usePortalContainer();
+  const panel = useRef<HTMLDivElement>(null);
+  const [titleId, setTitleId] = useState<string | null>(null);
+  const [pinnedTop, setPinnedTop] = useState<number | null>(null);
+  // Taken before the content is there, which may focus a field of its own at once.
+  const [focusedBefore] = useState(() => document.activeElement);
+
+  useLayoutEffect(() => {
+    if (focusedBefore instanceof HTMLElement && focusedBefore.isContentEditable) {
+      focusedBefore.blur();
+    }
+  }, [focusedBefore]);
+
+  // The offset is free of the opening motion, which scales the panel.
+  useLayoutEffect(() => {
+    if (pinTop && panel.current) setPinnedTop((top) => top ?? panel.current?.offsetTop ?? null);
+  }, [pinTop]);
+
+  const takeFocus = (event: Event) => {
+    event.preventDefault();
+    if (focusOnOpen) panel.current?.focus({ preventScroll: true });
+  };
+
+  const returnFocus = (event: Event) => {
+    event.preventDefault();
+    const isFree = !document.activeElement || document.activeElement === document.body;
+    if (focusOnOpen && isFree && focusedBefore instanceof HTMLElement) {
+      focusedBefore.focus({ preventScroll: true });
+    }
+  };
+
+  const onEscape = (event: KeyboardEvent) => {
+    const focused = document.activeElement;
+    if (!escapeBlursFields || !(focused instanceof HTMLElement) || !focused.matches(textFields)) {
+      return;
+    }
+    event.preventDefault();
+    focused.blur();
+  };
+
+  const onPressOutside = (event: CustomEvent<{ originalEvent: Event }>) => {
+    const { target } = event.detail.originalEvent;
+    const isOnScrim = target instanceof HTMLElement && target.dataset.modalScrim !== undefined;
+    if (!isOnScrim || document.querySelector(openFloating)) event.preventDefault();
+  };
+
+  const stageStyle =
+    stageHeight === undefined
+      ? { maxWidth }
+      : { maxWidth, height: `min(${stageHeight}px, calc(100vh - 96px))` };
+
+  return (
+    <Dialog.Root open onOpenChange={onClose}>
+      <Dialog.Portal container={container}>
+        <div>
+          <Scrim data-modal-scrim="" $isDimmed={dimBackground} style={{ zIndex }} />
+          <Positioner
+            $placement={placement}
+            style={{
+              zIndex: zIndex + 1,
+              ...(pinnedTop !== null && { alignItems: "flex-start", paddingTop: pinnedTop }),
+            }}
+          >
+            <Stage style={stageStyle}>
+              <Panel
+                ref={panel}
+                data-allow-shell-tab-focus="true"
+                aria-labelledby={titleId ?? undefined}
+                $surface={surface}
+                style={{ overflow }}
+                onOpenAutoFocus={takeFocus}
+                onCloseAutoFocus={returnFocus}
+                onEscapeKeyDown={onEscape}
+                onPointerDownOutside={onPressOutside}
+              >
+                <KeyLayer />
+                <VisuallyHidden.Root>
+                  <Dialog.Title>{t`Dialog`}</Dialog.Title>
+                  <Dialog.Description>{t`Dialog content`}</Dialog.Description>
+                </VisuallyHidden.Root>
+                <DialogTitleId value={setTitleId}>{children}</DialogTitleId>
+              </Panel>
+              {afterContent}
+            </Stage>
+          </Positioner>
+        </div>
+      </Dialog.Portal>
+    </Dialog.Root>
+  );
+}

@@ -1,0 +1,31 @@
+import type { MouseEvent } from "react";
+
+/** A click this soon after its panel was dismissed belongs to the press that dismissed it. */
+const graceMs = 300;
+
+/**
+ * Keeps the button of an open panel from opening it again: the press on the button has already closed
+ * the panel as one beside it, and the click comes after.
+ */
+export class DismissGuard {
+  private dismissedAt = Number.NEGATIVE_INFINITY;
+  private pressedAt = Number.POSITIVE_INFINITY;
+
+  noteDismissed() {
+    this.dismissedAt = Date.now();
+  }
+
+  notePress() {
+    this.pressedAt = Date.now();
+  }
+
+  get wasJustDismissed(): boolean {
+    return Date.now() - this.dismissedAt < graceMs;
+  }
+
+  /** Also for a button that is held down for long. */
+  ignores({ detail }: MouseEvent): boolean {
+    const isFromPointer = detail > 0;
+    return this.wasJustDismissed || (isFromPointer && this.dismissedAt >= this.pressedAt);
+  }
+}

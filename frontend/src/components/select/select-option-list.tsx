@@ -1,0 +1,197 @@
+import { t } from "@lingui/core/macro";
+import { CheckIcon } from "@phosphor-icons/react/Check";
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import styled from "styled-components";
+import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import { smoothCorners } from "../tokens/corners.ts";
+import { fontSizes, spacing } from "../tokens/sizes.ts";
+import { filterOptions, nextEnabled, type SelectPanelOption } from "./select-options.ts";
+
+const smallestWidth = 180;
+
+const Search = styled.input`
+  display: block;
+  width: 100%;
+  padding: ${spacing.md}px ${spacing.lg}px;
+  border: 0;
+  border-bottom: 1px solid var(--border);
+  background: transparent;
+  color: var(--text-primary);
+  font-size: ${fontSizes.small}px;
+
+  &::placeholder {
+    color: var(--text-muted);
+  }
+`;
+
+const Options = styled.div`
+  padding: ${spacing.sm}px;
+  overflow: hidden auto;
+`;
+
+const Option = styled.button`
+  display: flex;
+  align-items: center;
+  gap: ${spacing.md}px;
+  width: 100%;
+  padding: ${spacing.field}px ${spacing.md}px;
+  border: 0;
+  background: transparent;
+  color: var(--text-primary);
+  font-size: ${fontSizes.small}px;
+  text-align: left;
+  ${smoothCorners("var(--radius-sm)")}
+
+  &[data-highlighted] {
+    background: var(--fill-hover);
+  }
+
+  &:disabled {
+    opacity: 0.4;
+  }
+
+  [data-icon] {
+    display: flex;
+    flex: none;
+    align-items: center;
+    justify-content: center;
+    width: 20px;
+    height: 20px;
+  }
+
+  [data-text] {
+    flex: 1;
+    min-width: 0;
+  }
+
+  [data-text] > * {
+    display: block;
+    overflow: hidden;
+    text-overflow: ellipsis;
+    white-space: nowrap;
+  }
+
+  small {
+    color: var(--text-muted);
+    font-size: 11px;
+  }
+`;
+
+const Empty = styled.p`
+  padding: ${spacing.md}px;
+  color: var(--text-muted);
+  font-size: ${fontSizes.small}px;
+`;
+
+interface SelectOptionListProps {
+  options: readonly SelectPanelOption[];
+  value: string;
+  /** Without it there is no search. */
+  searchPlaceholder?: string | null;
+  anchorWidth: number;
+  maxHeight?: number;
+  onAction(action: { type: "select"; value: string }): void;
+  onDismiss(): void;
+}
+
+/** The list of a `Select`, in a panel or in the page. */
+export function SelectOptionList({
+  options,
+  value,
+  searchPlaceholder,
+  anchorWidth,
+  maxHeight = 240,
+  onAction,
+  onDismiss,
+}: SelectOptionListProps) {
+  const [search, setSearch] = useState("");
+  const searchBox = useRef<HTMLInputElement>(null);
+  const list = useRef<HTMLDivElement>(null);
+  const shown = filterOptions(options, search);
+  const [highlighted, setHighlighted] = useHighlight(shown);
+
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => searchBox.current?.focus({ preventScroll: true }));
+    return () => cancelAnimationFrame(frame);
+  }, []);
+
+  const choose = (option: SelectPanelOption | undefined) => {
+    if (!option || option.disabled) return;
+    onAction({ type: "select", value: option.value });
+    onDismiss();
+  };
+
+  const moveHighlight = (step: 1 | -1) => {
+    if (shown.length === 0) return;
+    const index = nextEnabled(shown, highlighted, step);
+    setHighlighted(index);
+    (list.current?.children[index] as HTMLElement | undefined)?.focus();
+  };
+
+  const actions: Record<string, () => void> = {
+    ArrowDown: () => moveHighlight(1),
+    ArrowUp: () => moveHighlight(-1),
+    Enter: () => choose(shown[highlighted]),
+    Escape: onDismiss,
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    const action = actions[event.key];
+    if (!action || isComposingKey(event.nativeEvent)) return;
+    event.preventDefault();
+    action();
+  };
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: hears the keys of the search and the options
+    <div style={{ minWidth: Math.max(anchorWidth, smallestWidth) }} onKeyDown={onKeyDown}>
+      {searchPlaceholder && (
+        <Search
+          ref={searchBox}
+          value={search}
+          placeholder={searchPlaceholder}
+          aria-label={searchPlaceholder}
+          onChange={({ target }) => setSearch(target.value)}
+        />
+      )}
+      {shown.length === 0 && <Empty>{t`No matches`}</Empty>}
+      <Options ref={list} role="listbox" style={{ maxHeight }}>
+        {shown.map((option, index) => (
+          <Option
+            key={option.value}
+            type="button"
+            role="option"
+            aria-selected={option.value === value}
+            title={option.tooltip}
+            disabled={option.disabled}
+            tabIndex={index === highlighted ? 0 : -1}
+            data-highlighted={index === highlighted || undefined}
+            onPointerMove={() => !option.disabled && setHighlighted(index)}
+            onClick={() => choose(option)}
+          >
+            {option.iconMarkup && (
+              // biome-ignore lint/security/noDangerouslySetInnerHtml: drawn by the page's own select
+              <span data-icon="" dangerouslySetInnerHTML={{ __html: option.iconMarkup }} />
+            )}
+            <span data-text="">
+              <span>{option.label}</span>
+              {option.subtitle && <small>{option.subtitle}</small>}
+            </span>
+            {option.value === value && <CheckIcon size={12} weight="bold" />}
+          </Option>
+        ))}
+      </Options>
+    </div>
+  );
+}
+
+/** Each change of what is shown puts the highlight back on the first option that can be chosen. */
+function useHighlight(shown: readonly SelectPanelOption[]) {
+  const [highlighted, setHighlighted] = useState(() => nextEnabled(shown, -1, 1));
+  const shownValues = shown.map(({ value, disabled }) => `${value}\n${disabled}`).join("\n");
+  const [highlightedIn, setHighlightedIn] = useState(shownValues);
+  if (highlightedIn !== shownValues) {
+    setHighlightedIn(shownValues);
+    setHighlighted(nextEnabled(shown, -1, 1));
+  }
+  return [highlighted, setHighlighted] as const;
+}

@@ -1,0 +1,52 @@
+import type { ReactNode } from "react";
+
+export interface SelectOption {
+  /** Unique within the list. */
+  value: string;
+  label: string;
+  subtitle?: string;
+  icon?: ReactNode;
+  tooltip?: string;
+  disabled?: boolean;
+}
+
+/** An option as plain data, which a panel can be sent. */
+export interface SelectPanelOption extends Omit<SelectOption, "icon"> {
+  iconMarkup?: string;
+}
+
+/** The markup of each option's icon stands at the option's place. */
+export function toSelectPanelOptions(
+  options: readonly SelectOption[],
+  iconMarkups: readonly string[],
+): SelectPanelOption[] {
+  return options.map(({ icon: _, ...option }, index) => ({
+    ...option,
+    iconMarkup: iconMarkups[index] || undefined,
+  }));
+}
+
+export function filterOptions(
+  options: readonly SelectPanelOption[],
+  search: string,
+): readonly SelectPanelOption[] {
+  const query = search.toLowerCase().trim();
+  if (!query) return options;
+  return options.filter(({ label, value, subtitle = "" }) =>
+    [label, value, subtitle].some((text) => text.toLowerCase().includes(query)),
+  );
+}
+
+/** The next option in a direction that can be chosen, round the ends; the first without a start. */
+export function nextEnabled(
+  options: readonly SelectPanelOption[],
+  from: number,
+  step: 1 | -1,
+): number {
+  const { length } = options;
+  for (let distance = 1; distance <= length; distance++) {
+    const index = (from + step * distance + length * distance) % length;
+    if (!options[index]?.disabled) return index;
+  }
+  return Math.max(0, from);
+}

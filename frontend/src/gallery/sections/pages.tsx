@@ -1,0 +1,169 @@
+import { GearIcon } from "@phosphor-icons/react/dist/csr/Gear";
+import { observer } from "mobx-react-lite";
+import { useState } from "react";
+import styled from "styled-components";
+import { Button } from "../../components/button/button.tsx";
+import {
+  CatalogEmpty,
+  CatalogGrid,
+  CatalogGridItem,
+  CatalogSection,
+  CatalogSections,
+  CatalogSectionTitle,
+  CatalogShowMoreRow,
+} from "../../components/catalog/catalog-layout.tsx";
+import { CatalogListRow } from "../../components/catalog/catalog-list-row.tsx";
+import { IconTile, LetterIcon } from "../../components/catalog/icon-tile.tsx";
+import { InstallButton } from "../../components/catalog/install-button.tsx";
+import { hasProviderLogo, providerLogoDataUrl } from "../../components/catalog/provider-logos.ts";
+import { ShowMoreButton } from "../../components/form/show-more-list.tsx";
+import {
+  Card,
+  CardBody,
+  CardDivider,
+  CardIcon,
+  CardRow,
+  CardTitleRow,
+  PlainCardRow,
+} from "../../components/page/card.ts";
+import {
+  ListRowSubtitle,
+  ListRowText,
+  ListRowTitle,
+  ToggleCardRow,
+} from "../../components/page/list-row.tsx";
+import {
+  PageDescription,
+  PageHeader,
+  PageTitle,
+  SectionHeading,
+} from "../../components/page/page-text.ts";
+import { gallery } from "../gallery-state.ts";
+import { type GallerySection, Sample } from "../section.tsx";
+
+const Column = styled.div`
+  display: grid;
+  gap: 12px;
+  width: 480px;
+`;
+
+const Catalog = styled.div`
+  width: 700px;
+`;
+
+function Cards() {
+  const [isOn, setOn] = useState(false);
+  const rowText = (
+    <ListRowText>
+      <ListRowTitle>
+        A title that is cut when it is longer than its row, which this one is
+      </ListRowTitle>
+      <ListRowSubtitle>Subtitle</ListRowSubtitle>
+    </ListRowText>
+  );
+  return (
+    <Sample name="Card">
+      <Column>
+        <PageHeader>
+          <PageTitle>PageTitle</PageTitle>
+          <PageDescription>PageDescription</PageDescription>
+        </PageHeader>
+        <SectionHeading>SectionHeading</SectionHeading>
+        <CardRow>
+          <CardIcon>
+            <GearIcon />
+          </CardIcon>
+          <CardBody>
+            <CardTitleRow>
+              {rowText}
+              <Button>Change</Button>
+            </CardTitleRow>
+          </CardBody>
+        </CardRow>
+        <Card $variant="outline">
+          <PlainCardRow>
+            {rowText}
+            <Button>Change</Button>
+          </PlainCardRow>
+          <CardDivider />
+          <PlainCardRow>{rowText}</PlainCardRow>
+        </Card>
+        <ToggleCardRow
+          title="Block ads and trackers"
+          subtitle="On all pages"
+          on={isOn}
+          onClick={() => setOn(!isOn)}
+        />
+      </Column>
+    </Sample>
+  );
+}
+
+const providers = ["github", "figma", "unknown"];
+
+const Catalogue = observer(function Catalogue() {
+  const open = (name: string) => () => gallery.writeLine(`open: ${name}`);
+  return (
+    <Sample name="CatalogSections">
+      <Catalog>
+        <CatalogSections>
+          <CatalogSection>
+            <CatalogSectionTitle count={providers.length}>Connectors</CatalogSectionTitle>
+            <CatalogGrid>
+              {providers.map((provider) => (
+                <CatalogGridItem
+                  key={provider}
+                  icon={
+                    <IconTile>
+                      {(size) =>
+                        hasProviderLogo(provider) ? (
+                          <img src={providerLogoDataUrl(provider)} width={size} alt="" />
+                        ) : (
+                          <LetterIcon name={gallery.name} size={size} />
+                        )
+                      }
+                    </IconTile>
+                  }
+                  name={provider}
+                  description="What it is good for, in a line that is cut when it gets too long"
+                  action={
+                    <InstallButton aria-label="Install" onClick={open(`install ${provider}`)} />
+                  }
+                  onClick={open(provider)}
+                />
+              ))}
+            </CatalogGrid>
+            <CatalogShowMoreRow>
+              <ShowMoreButton>Show all</ShowMoreButton>
+            </CatalogShowMoreRow>
+          </CatalogSection>
+          <CatalogEmpty>CatalogEmpty</CatalogEmpty>
+        </CatalogSections>
+      </Catalog>
+      <Column>
+        {[false, true].map((bordered) => (
+          <CatalogListRow
+            key={String(bordered)}
+            bordered={bordered}
+            leading={<IconTile size={40}>{(size) => <GearIcon size={size} />}</IconTile>}
+            title="CatalogListRow"
+            subtitle={bordered ? "Bordered" : "Opens by a click"}
+            trailing={<InstallButton installed aria-label="Installed" />}
+            onClick={bordered ? undefined : open("list row")}
+          />
+        ))}
+      </Column>
+    </Sample>
+  );
+});
+
+function Content() {
+  return (
+    <>
+      <Cards />
+      <Catalogue />
+    </>
+  );
+}
+
+export const section: GallerySection = { title: "Pages and catalogues", Content };

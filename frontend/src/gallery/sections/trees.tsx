@@ -1,0 +1,235 @@
+import { FileIcon } from "@phosphor-icons/react/dist/csr/File";
+import { FolderIcon } from "@phosphor-icons/react/dist/csr/Folder";
+import { PlusIcon } from "@phosphor-icons/react/dist/csr/Plus";
+import { SpinnerGapIcon } from "@phosphor-icons/react/dist/csr/SpinnerGap";
+import { TrashIcon } from "@phosphor-icons/react/dist/csr/Trash";
+import { observer } from "mobx-react-lite";
+import { type ComponentProps, type ReactNode, useState } from "react";
+import styled from "styled-components";
+import { SelectionModel } from "#shared/runtime/selection/selection-model.ts";
+import { RowActionButton } from "../../components/row-actions/row-action-button.tsx";
+import {
+  routeSelectionClick,
+  useSelectionShortcuts,
+} from "../../components/shortcut/selection-shortcuts.ts";
+import { TreeGuideCorner, TreeGuideLine, TreeLines } from "../../components/tree/tree-lines.tsx";
+import {
+  TreeBody,
+  TreeEmptyState,
+  TreeLoadingState,
+  TreePanel,
+  TreePanelHeader,
+  TreePanelHeaderActions,
+  TreePanelHeaderButton,
+  TreePanelScroll,
+  TreePanelTitle,
+} from "../../components/tree/tree-panel.tsx";
+import {
+  TreeChevronDown,
+  TreeChevronRight,
+  TreeDragPreview,
+  TreeRenameInput,
+  TreeRow,
+  TreeRowGlyph,
+  TreeRowIcon,
+  TreeRowLabel,
+  TreeRowLabelText,
+  TreeRowMenuButton,
+  TreeRowPillButton,
+  TreeRowPillLabel,
+  TreeRowSecondaryText,
+  TreeRowSpinner,
+  TreeRowTrailing,
+  TreeStatusPill,
+  TreeSubRow,
+} from "../../components/tree/tree-row.tsx";
+import { TreeRowContainer } from "../../components/tree/tree-row-container.tsx";
+import { type GallerySection, Sample } from "../section.tsx";
+
+const Sidebar = styled.div`
+  width: 300px;
+  background: var(--bg-sidebar);
+`;
+
+function Label({ children, secondary }: { children: ReactNode; secondary?: string }) {
+  return (
+    <TreeRowLabel>
+      <TreeRowLabelText>{children}</TreeRowLabelText>
+      {secondary && <TreeRowSecondaryText>{secondary}</TreeRowSecondaryText>}
+    </TreeRowLabel>
+  );
+}
+
+const states: [name: string, ComponentProps<typeof TreeRowContainer>][] = [
+  ["Uploading", { isUploading: true }],
+  ["Hidden", { hidden: true }],
+  ["Dragged", { isDragging: true }],
+  ["Dropped on", { isOver: true }],
+  ["With an open menu", { isContextTarget: true }],
+];
+
+function Rows() {
+  return (
+    <Sample name="TreeRow">
+      <Sidebar>
+        <TreePanel>
+          <TreePanelHeader>
+            <TreePanelTitle>TreePanelTitle</TreePanelTitle>
+            <TreePanelHeaderActions>
+              <TreePanelHeaderButton active aria-label="Add">
+                <PlusIcon />
+              </TreePanelHeaderButton>
+            </TreePanelHeaderActions>
+          </TreePanelHeader>
+          <TreePanelScroll>
+            <TreeBody>
+              {states.map(([name, state]) => (
+                <TreeRowContainer key={name} {...state}>
+                  <TreeRow depth={0}>
+                    <TreeRowIcon>
+                      <FileIcon />
+                    </TreeRowIcon>
+                    <Label secondary="secondary text">{name}</Label>
+                  </TreeRow>
+                </TreeRowContainer>
+              ))}
+              <TreeRowContainer>
+                <TreeRow depth={1}>
+                  <TreeRowIcon>
+                    <TreeRowGlyph>
+                      <FolderIcon />
+                    </TreeRowGlyph>
+                    <TreeChevronRight />
+                  </TreeRowIcon>
+                  <Label secondary="a long text that gives up its width first">Folder</Label>
+                  <TreeRowTrailing>3</TreeRowTrailing>
+                  <TreeRowMenuButton aria-label="More">⋯</TreeRowMenuButton>
+                </TreeRow>
+              </TreeRowContainer>
+              <TreeRowContainer>
+                <TreeRow depth={0}>
+                  <TreeRowIcon>
+                    <TreeRowSpinner>
+                      <SpinnerGapIcon />
+                    </TreeRowSpinner>
+                  </TreeRowIcon>
+                  <TreeRenameInput defaultValue="TreeRenameInput" aria-label="Name" />
+                  <RowActionButton aria-label="Delete">
+                    <TrashIcon />
+                  </RowActionButton>
+                </TreeRow>
+              </TreeRowContainer>
+              <TreeRowContainer>
+                <TreeRow depth={0}>
+                  <Label>Pills</Label>
+                  <TreeStatusPill $tone="good">good</TreeStatusPill>
+                  <TreeStatusPill $tone="warn">warn</TreeStatusPill>
+                  <TreeStatusPill $tone="bad">bad</TreeStatusPill>
+                </TreeRow>
+              </TreeRowContainer>
+              <TreeRowContainer>
+                <TreeRow depth={0}>
+                  <Label>Buttons</Label>
+                  <TreeRowPillButton $tone="app-ready">
+                    <TreeRowPillLabel>Open the app</TreeRowPillLabel>
+                  </TreeRowPillButton>
+                  <TreeRowPillButton disabled>Busy</TreeRowPillButton>
+                </TreeRow>
+              </TreeRowContainer>
+            </TreeBody>
+          </TreePanelScroll>
+        </TreePanel>
+      </Sidebar>
+      <TreeDragPreview>
+        <FileIcon /> TreeDragPreview
+      </TreeDragPreview>
+      <Sidebar>
+        <TreeEmptyState>TreeEmptyState</TreeEmptyState>
+        <TreeLoadingState>TreeLoadingState</TreeLoadingState>
+      </Sidebar>
+    </Sample>
+  );
+}
+
+const nested: [name: string, lineLevels: boolean[]][] = [
+  ["Root", []],
+  ["First child", [false]],
+  ["Its child", [false, false]],
+  ["Its last child", [false, true]],
+  ["Last child", [true]],
+  ["Child of the last", [true, true]],
+];
+
+function Lines() {
+  return (
+    <Sample name="TreeLines">
+      {(["lines", "indent"] as const).map((variant) => (
+        <Sidebar key={variant}>
+          {nested.map(([name, lineLevels]) => (
+            <TreeRowContainer key={name}>
+              <TreeSubRow>
+                <TreeLines
+                  lineLevels={lineLevels}
+                  variant={variant}
+                  currentHasBefore
+                  currentHasAfter={!lineLevels.at(-1)}
+                  Line={TreeGuideLine}
+                  Corner={TreeGuideCorner}
+                />
+                <TreeRowIcon>
+                  <TreeRowGlyph>
+                    <FolderIcon />
+                  </TreeRowGlyph>
+                  <TreeChevronDown />
+                </TreeRowIcon>
+                <Label>{name}</Label>
+              </TreeSubRow>
+            </TreeRowContainer>
+          ))}
+        </Sidebar>
+      ))}
+    </Sample>
+  );
+}
+
+const selectable = ["One", "Two", "Three", "Four", "Five"];
+
+const Selection = observer(function Selection() {
+  const [selection] = useState(() => {
+    const model = new SelectionModel(() => selectable);
+    model.selectMultiple(["Two", "Three", "Four"]);
+    return model;
+  });
+  useSelectionShortcuts({ selection, getVisibleIds: () => selectable, scope: "gallery tree" });
+  return (
+    <Sample name="SelectionModel">
+      <Sidebar>
+        {selectable.map((id) => (
+          <TreeRowContainer
+            key={id}
+            selected={selection.isSelected(id)}
+            prevSelected={selection.isPrevSelected(id)}
+            nextSelected={selection.isNextSelected(id)}
+            onClick={(event) => routeSelectionClick(selection, id, event)}
+          >
+            <TreeRow depth={0}>
+              <Label>{id}</Label>
+            </TreeRow>
+          </TreeRowContainer>
+        ))}
+      </Sidebar>
+    </Sample>
+  );
+});
+
+function Content() {
+  return (
+    <>
+      <Rows />
+      <Lines />
+      <Selection />
+    </>
+  );
+}
+
+export const section: GallerySection = { title: "Trees", Content };

@@ -1,0 +1,160 @@
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import styled from "styled-components";
+import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import { Button, DangerButton, PrimaryButton } from "../../components/button/button.tsx";
+import { TextInput } from "../../components/field/text-input.ts";
+import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
+import { spacing } from "../../components/tokens/sizes.ts";
+import type { PanelContentProps } from "../panel-content.ts";
+import { DialogButtons, DialogText } from "./dialog-buttons.ts";
+import { useCountdown } from "./use-countdown.ts";
+
+export interface ConfirmDialogFields {
+  title: string;
+  description?: string;
+  confirmLabel?: string;
+  cancelLabel?: string;
+  /** Adds a third answer. */
+  secondaryLabel?: string;
+  danger?: boolean;
+  /** The answer is being carried out: nothing can be answered meanwhile. */
+  loading?: boolean;
+  /** Has to be typed exactly before the dialog can be confirmed. */
+  confirmMatch?: string;
+  /** How long the confirm button stays disabled. */
+  holdSeconds?: number;
+  hideCancel?: boolean;
+  autoFocus?: "cancel" | "confirm" | "input";
+}
+
+const Match = styled.div`
+  display: grid;
+  gap: ${spacing.md}px;
+  margin-top: ${spacing.lg}px;
+
+  b {
+    color: var(--text-primary);
+    font-weight: 500;
+  }
+`;
+
+const CancelButton = styled(Button)`
+  &[data-apart] {
+    margin-right: auto;
+  }
+`;
+
+/** A question. Its opener decides what each answer does, and closes it. */
+export function ConfirmDialog({
+  title,
+  description,
+  confirmLabel = "Confirm",
+  cancelLabel = "Cancel",
+  secondaryLabel,
+  danger = false,
+  loading = false,
+  confirmMatch,
+  holdSeconds = 0,
+  hideCancel = false,
+  autoFocus = "cancel",
+  onAction,
+}: ConfirmDialogFields & PanelContentProps) {
+  const input = useRef<HTMLInputElement>(null);
+  const cancelButton = useRef<HTMLButtonElement>(null);
+  const secondaryButton = useRef<HTMLButtonElement>(null);
+  const confirmButton = useRef<HTMLButtonElement>(null);
+
+  const question = JSON.stringify([title, description, confirmMatch, holdSeconds]);
+  const remaining = useCountdown(holdSeconds, question);
+  const [typed, setTyped] = useState({ question, text: "" });
+  const typedText = typed.question === question ? typed.text : "";
+  const isMatched = !confirmMatch || typedText === confirmMatch;
+  const canConfirm = !loading && isMatched && remaining === 0;
+  const confirmsOnEnter = canConfirm && (autoFocus === "confirm" || Boolean(confirmMatch));
+
+  // A failed answer gives the keyboard back, which the disabled buttons have lost.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another title is another question
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => {
+      const wantsInput = confirmMatch || autoFocus === "input";
+      const button = autoFocus === "confirm" ? confirmButton : cancelButton;
+      (wantsInput ? input : button).current?.focus();
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [autoFocus, confirmMatch, title, loading]);
+
+  const answer = (type: "cancel" | "secondary" | "confirm") => {
+    if (!loading) onAction({ type });
+  };
+  const confirm = () => {
+    if (canConfirm) answer("confirm");
+  };
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (isComposingKey(event.nativeEvent)) return;
+    const buttons = [cancelButton, secondaryButton, confirmButton].flatMap(
+      ({ current }) => current ?? [],
+    );
+    const focused = buttons.indexOf(document.activeElement as HTMLButtonElement);
+    if (event.key === "Enter" && !event.shiftKey && canConfirm && focused < 0) {
+      event.preventDefault();
+      confirm();
+    }
+    const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
+    if (step && focused >= 0) {
+      event.preventDefault();
+      buttons.at((focused + step) % buttons.length)?.focus();
+    }
+  };
+
+  const ConfirmButton = danger ? DangerButton : PrimaryButton;
+  return (
+    <>
+      <ModalHeader title={title} onClose={() => answer("cancel")} />
+      <ModalBody onKeyDown={onKeyDown}>
+        {description && <DialogText>{description}</DialogText>}
+        {confirmMatch && (
+          <Match>
+            <DialogText>
+              Type <b>{confirmMatch}</b> to confirm
+            </DialogText>
+            <TextInput
+              ref={input}
+              value={typedText}
+              placeholder={confirmMatch}
+              aria-label={confirmMatch}
+              disabled={loading}
+              onChange={({ target }) => setTyped({ question, text: target.value })}
+            />
+          </Match>
+        )}
+        <DialogButtons>
+          {!hideCancel && (
+            <CancelButton
+              ref={cancelButton}
+              data-apart={secondaryLabel ? "" : undefined}
+              disabled={loading}
+              onClick={() => answer("cancel")}
+            >
+              {cancelLabel}
+            </CancelButton>
+          )}
+          {secondaryLabel && (
+            <Button ref={secondaryButton} disabled={loading} onClick={() => answer("secondary")}>
+              {secondaryLabel}
+            </Button>
+          )}
+          <ConfirmButton
+            ref={confirmButton}
+            disabled={!canConfirm}
+            loading={loading}
+            subtitle={confirmsOnEnter ? "Enter" : undefined}
+            onClick={confirm}
+          >
+            {remaining > 0 ? `${confirmLabel} (${remaining})` : confirmLabel}
+          </ConfirmButton>
+        </DialogButtons>
+      </ModalBody>
+    </>
+  );
+}

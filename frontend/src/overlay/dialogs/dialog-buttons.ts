@@ -1,0 +1,19 @@
+import styled from "styled-components";
+import { spacing } from "../../components/tokens/sizes.ts";
+
+/** The answers of a dialog, at its right. */
+export const DialogButtons = styled.div`
+  display: flex;
+  flex-wrap: wrap;
+  justify-content: flex-end;
+  gap: ${spacing.md}px;
+  margin-top: ${spacing.xl}px;
+`;
+
+export const DialogText = styled.p`
+  color: var(--text-secondary);
+  font-size: 13px;
+  line-height: 1.5;
+  white-space: pre-line;
+  overflow-wrap: anywhere;
+`;

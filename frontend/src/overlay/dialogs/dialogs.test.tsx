@@ -1,0 +1,126 @@
+// @vitest-environment happy-dom
+import { act, type ReactElement } from "react";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { ConfirmDialog, type ConfirmDialogFields } from "./confirm-dialog.tsx";
+import { PickerDialog } from "./picker-dialog.tsx";
+import { QuitDialog } from "./quit-dialog.tsx";
+
+let root: Root;
+let container: HTMLElement;
+let heard: unknown[];
+
+const callbacks = { onAction: (action: unknown) => heard.push(action), onDismiss() {} };
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  heard = [];
+  container = document.body.appendChild(document.createElement("div"));
+  root = createRoot(container);
+});
+
+afterEach(async () => {
+  await act(async () => root.unmount());
+  document.body.replaceChildren();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+async function draw(dialog: ReactElement) {
+  await act(async () => root.render(dialog));
+  await pass(20);
+}
+
+const confirm = (fields: Partial<ConfirmDialogFields>) =>
+  draw(<ConfirmDialog title="Delete?" confirmLabel="Delete" {...fields} {...callbacks} />);
+
+const pass = (ms: number) => act(async () => vi.advanceTimersByTime(ms));
+
+const button = (label: string) =>
+  Array.from(container.querySelectorAll("button")).find(({ textContent }) =>
+    textContent?.startsWith(label),
+  ) as HTMLButtonElement;
+
+async function type(text: string) {
+  const input = container.querySelector("input") as HTMLInputElement;
+  const { set } = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value") ?? {};
+  await act(async () => {
+    set?.call(input, text);
+    input.dispatchEvent(new Event("input", { bubbles: true }));
+  });
+}
+
+const press = (key: string, more: KeyboardEventInit = {}) =>
+  act(async () => {
+    const init = { key, bubbles: true, cancelable: true, ...more };
+    document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", init));
+  });
+
+test("opens the button when the text is typed and the time is over", async () => {
+  await confirm({ confirmMatch: "Blue", holdSeconds: 1.5 });
+  expect(button("Delete").textContent).toBe("Delete (2)");
+  await type("Blue");
+  await press("Enter");
+  await pass(1000);
+  expect(button("Delete").textContent).toBe("Delete (1)");
+  await pass(1000);
+  expect(button("Delete").textContent).toBe("DeleteEnter");
+
+  for (const almost of ["blue", "Blue "]) {
+    await type(almost);
+    expect(button("Delete").disabled).toBe(true);
+    await press("Enter");
+  }
+  await type("Blue");
+  await press("Enter", { shiftKey: true });
+  await press("Enter", { isComposing: true });
+  expect(heard).toEqual([]);
+  await press("Enter");
+  expect(heard).toEqual([{ type: "confirm" }]);
+
+  await confirm({ confirmMatch: "Green", holdSeconds: 1.5 });
+  expect(button("Delete").textContent).toBe("Delete (2)");
+  expect(container.querySelector("input")?.value).toBe("");
+});
+
+test("answers nothing while an answer is carried out, and gives the keyboard back", async () => {
+  await confirm({ secondaryLabel: "Keep", loading: true });
+  for (const element of container.querySelectorAll("button")) element.click();
+  expect(heard).toEqual([]);
+  await confirm({ secondaryLabel: "Keep", loading: false });
+  expect(document.activeElement).toBe(button("Cancel"));
+});
+
+test("moves between the answers with the arrow keys, round the ends", async () => {
+  await confirm({ secondaryLabel: "Keep", autoFocus: "confirm" });
+  const focused = [];
+  for (const key of ["ArrowRight", "ArrowRight", "ArrowLeft", "ArrowLeft"]) {
+    await press(key);
+    focused.push(document.activeElement?.textContent);
+  }
+  expect(focused).toEqual(["Cancel", "Keep", "Cancel", "DeleteEnter"]);
+});
+
+test("picks the highlighted option, whichever has the focus", async () => {
+  const options = ["a", "b"].map((id) => ({ id, label: id }));
+  await draw(<PickerDialog title="Pick" options={options} {...callbacks} />);
+  expect(document.activeElement?.textContent).toBe("a");
+  for (const key of ["ArrowDown", "ArrowDown", "Enter", "ArrowUp", "ArrowUp", "Enter", "Escape"]) {
+    await press(key);
+  }
+  expect(heard).toEqual([
+    { type: "select", id: "b" },
+    { type: "select", id: "a" },
+    { type: "cancel" },
+  ]);
+});
+
+test.each([
+  [1, "Quit Tovane ⌘Q", "Open browser tabs will be lost."],
+  [3, "Close window ↵", "All 3 windows will close and open browser tabs will be lost."],
+])("asks about %d open windows", async (windowCount, focused, message) => {
+  await draw(<QuitDialog windowCount={windowCount} {...callbacks} />);
+  expect(document.activeElement?.textContent).toBe(focused);
+  expect(container.textContent).toContain(message);
+});

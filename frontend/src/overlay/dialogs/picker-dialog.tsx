@@ -1,0 +1,143 @@
+import { ArrowRightIcon } from "@phosphor-icons/react/ArrowRight";
+import { CopyIcon } from "@phosphor-icons/react/Copy";
+import { LinkIcon } from "@phosphor-icons/react/Link";
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import styled from "styled-components";
+import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import { ModalHeader } from "../../components/modal/modal-header.tsx";
+import { smoothCorners } from "../../components/tokens/corners.ts";
+import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
+import type { PanelContentProps } from "../panel-content.ts";
+
+export interface PickerDialogOption {
+  id: string;
+  label: string;
+  sublabel?: string;
+  iconName?: string;
+}
+
+interface PickerDialogProps extends PanelContentProps {
+  title: string;
+  options: readonly PickerDialogOption[];
+}
+
+const glyphs = { "arrow-right": ArrowRightIcon, copy: CopyIcon, link: LinkIcon };
+
+const Options = styled.div`
+  max-height: 320px;
+  padding: ${spacing.md}px;
+  overflow: auto;
+`;
+
+const Option = styled.button`
+  display: flex;
+  align-items: center;
+  gap: ${spacing.lg}px;
+  width: 100%;
+  padding: ${spacing.md}px;
+  border: 0;
+  background: transparent;
+  color: var(--text-primary);
+  font-size: ${fontSizes.body}px;
+  text-align: left;
+  ${smoothCorners("var(--radius-lg)")}
+
+  &[data-active] {
+    background: var(--fill-hover);
+  }
+
+  small {
+    color: var(--text-muted);
+    font-size: ${fontSizes.small}px;
+  }
+`;
+
+const IconTile = styled.span`
+  display: flex;
+  flex: none;
+  align-items: center;
+  justify-content: center;
+  width: 32px;
+  height: 32px;
+  background: var(--fill-subtle);
+  ${smoothCorners("12px")}
+`;
+
+const Texts = styled.span`
+  display: grid;
+  min-width: 0;
+
+  span {
+    overflow: hidden;
+    text-overflow: ellipsis;
+    white-space: nowrap;
+  }
+`;
+
+/** A list of which one option is picked. */
+export function PickerDialog({ title, options, onAction }: PickerDialogProps) {
+  const list = useRef<HTMLDivElement>(null);
+  const content = JSON.stringify([title, options]);
+  const [active, setActive] = useState({ content, index: 0 });
+  const activeIndex = active.content === content ? active.index : 0;
+  const activate = (index: number) => setActive({ content, index });
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another title is another question
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => list.current?.querySelector("button")?.focus());
+    return () => cancelAnimationFrame(frame);
+  }, [title]);
+
+  useEffect(() => {
+    list.current?.children[activeIndex]?.scrollIntoView({ block: "nearest" });
+  }, [activeIndex]);
+
+  const actions: Record<string, () => void> = {
+    Escape: () => onAction({ type: "cancel" }),
+    ArrowDown: () => activate(Math.min(activeIndex + 1, options.length - 1)),
+    ArrowUp: () => activate(Math.max(activeIndex - 1, 0)),
+    Enter: () => {
+      const option = options[activeIndex];
+      if (option) onAction({ type: "select", id: option.id });
+    },
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    const action = actions[event.key];
+    if (!action || isComposingKey(event.nativeEvent)) return;
+    event.preventDefault();
+    action();
+  };
+
+  return (
+    <>
+      <ModalHeader title={title} onClose={() => onAction({ type: "cancel" })} />
+      <Options ref={list} tabIndex={-1} onKeyDown={onKeyDown}>
+        {options.map(({ id, label, sublabel, iconName }, index) => (
+          <Option
+            key={id}
+            type="button"
+            data-active={index === activeIndex || undefined}
+            onPointerEnter={() => activate(index)}
+            onClick={() => onAction({ type: "select", id })}
+          >
+            <OptionIcon name={iconName} />
+            <Texts>
+              <span>{label}</span>
+              {sublabel && <small>{sublabel}</small>}
+            </Texts>
+          </Option>
+        ))}
+      </Options>
+    </>
+  );
+}
+
+function OptionIcon({ name = "" }: { name?: string }) {
+  if (!Object.hasOwn(glyphs, name)) return null;
+  const Glyph = glyphs[name as keyof typeof glyphs];
+  return (
+    <IconTile>
+      <Glyph size={16} />
+    </IconTile>
+  );
+}

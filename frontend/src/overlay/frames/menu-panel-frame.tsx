@@ -1,0 +1,63 @@
+import { useRef } from "react";
+import type { MenuPanel, PanelAction, PanelCloseReason } from "#shared/types/overlay.ts";
+import {
+  BareMenuContent,
+  GlassMenu,
+  GlassMenuContent,
+  GlassMenuTrigger,
+} from "../../components/menu/glass-menu.tsx";
+import { panelFrameAttribute } from "../escape-key.ts";
+import { AnchorBox } from "./anchor-box.tsx";
+import { contentCallbacks, type FrameProps } from "./frame-props.ts";
+
+/** A menu below its trigger, or where the pointer was. */
+export function MenuPanelFrame({ spec, panels, Content }: FrameProps<MenuPanel>) {
+  const closeReason = useRef<PanelCloseReason>("dismiss");
+  const { onAction } = contentCallbacks(spec, panels);
+  const close = () => panels.dismiss(spec.id, closeReason.current);
+
+  const reportAction = (action: PanelAction, value?: unknown) => {
+    // The content closes the menu next, and then for this reason.
+    if (action.type === "select") closeReason.current = "select";
+    onAction(action, value);
+  };
+
+  const Surface = spec.surface === "bare" ? BareMenuContent : GlassMenuContent;
+  return (
+    <GlassMenu open modal={false} onOpenChange={close}>
+      <GlassMenuTrigger asChild>
+        <AnchorBox anchor={spec.anchor} panels={panels} />
+      </GlassMenuTrigger>
+      <Surface
+        {...{ [panelFrameAttribute]: "" }}
+        side={spec.side ?? "bottom"}
+        align={spec.align ?? "start"}
+        sideOffset={spec.sideOffset ?? 4}
+        alignOffset={spec.alignOffset ?? 0}
+        collisionPadding={8}
+        loop
+        style={{
+          minWidth: spec.minWidth ?? 200,
+          padding: spec.contentProps?.edgeToEdge === true ? 0 : undefined,
+        }}
+        onCloseAutoFocus={preventDefault}
+        // The menu hands this on to its focus scope, though its own type leaves it out.
+        {...(spec.focusOnOpen === false && { onOpenAutoFocus: preventDefault })}
+        onInteractOutside={(event) => {
+          if (isInsideModelInfoCard(event.target)) event.preventDefault();
+        }}
+      >
+        <Content {...spec.contentProps} onAction={reportAction} onDismiss={close} />
+      </Surface>
+    </GlassMenu>
+  );
+}
+
+function preventDefault(event: Event) {
+  event.preventDefault();
+}
+
+/** The card beside a list of models belongs to the menu that it explains. */
+function isInsideModelInfoCard(target: EventTarget | null): boolean {
+  return target instanceof Element && target.closest("[data-model-info-card]") !== null;
+}

@@ -1,0 +1,52 @@
+import type { PopoverPanel } from "#shared/types/overlay.ts";
+import {
+  AnchoredPopover,
+  AnchoredPopoverAnchor,
+  BarePopoverContent,
+  PopoverContent,
+} from "../../components/popover/anchored-popover.tsx";
+import { panelFrameAttribute } from "../escape-key.ts";
+import { AnchorBox } from "./anchor-box.tsx";
+import { contentCallbacks, type FrameProps } from "./frame-props.ts";
+
+/** A panel beside its trigger that may hold any controls. */
+export function PopoverPanelFrame({ spec, panels, Content }: FrameProps<PopoverPanel>) {
+  const callbacks = contentCallbacks(spec, panels);
+  const keepUnless = (mayDismiss: boolean | undefined) => (event: Event) => {
+    if (mayDismiss === false) event.preventDefault();
+  };
+
+  const Surface = spec.shellChrome === false ? BarePopoverContent : PopoverContent;
+  return (
+    <AnchoredPopover open onOpenChange={callbacks.onDismiss}>
+      <AnchoredPopoverAnchor asChild>
+        <AnchorBox anchor={spec.anchor} panels={panels} />
+      </AnchoredPopoverAnchor>
+      <Surface
+        {...{ [panelFrameAttribute]: "" }}
+        side={spec.side ?? "bottom"}
+        align={spec.align ?? "start"}
+        sideOffset={spec.sideOffset ?? 6}
+        alignOffset={spec.alignOffset ?? 0}
+        collisionPadding={8}
+        style={spec.matchAnchorWidth ? exactWidth(spec.anchor.width) : undefined}
+        onOpenAutoFocus={(event) => {
+          if (spec.focusOnOpen === false) event.preventDefault();
+        }}
+        onCloseAutoFocus={(event) => event.preventDefault()}
+        onPointerDownOutside={keepUnless(spec.dismissOnInteractOutside)}
+        onFocusOutside={keepUnless(spec.dismissOnFocusOutside)}
+      >
+        <Content
+          {...spec.contentProps}
+          {...callbacks}
+          onSelect={() => panels.dismiss(spec.id, "select")}
+        />
+      </Surface>
+    </AnchoredPopover>
+  );
+}
+
+function exactWidth(width: number) {
+  return { width, minWidth: width, maxWidth: width };
+}

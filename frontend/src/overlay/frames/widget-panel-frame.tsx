@@ -1,0 +1,60 @@
+import { observer } from "mobx-react-lite";
+import { DismissableLayer } from "radix-ui/internal";
+import type { MouseEvent } from "react";
+import styled from "styled-components";
+import { widgetFrameInHost, widgetHasHitInsets } from "#shared/runtime/overlay/widget-geometry.ts";
+import type { PanelAction, PanelLayout, WidgetPanel } from "#shared/types/overlay.ts";
+import { contentCallbacks, type FrameProps } from "./frame-props.ts";
+
+/** Solid widgets float above menus and dialogs. */
+const floatingLayer = 2100;
+
+/**
+ * As a branch of the layers around it, a widget closes no menu or dialog when it is clicked. It lets
+ * the pointer through wherever its content draws nothing.
+ */
+const Frame = styled(DismissableLayer.Branch)`
+  position: fixed;
+  /* Makes the frame the viewport of whatever its content fixes. */
+  transform: translate3d(0, 0, 0);
+
+  & > * {
+    pointer-events: auto;
+  }
+`;
+
+/** Content at a place of its own. */
+export const WidgetPanelFrame = observer(function WidgetPanelFrame(props: FrameProps<WidgetPanel>) {
+  const { spec, panels, Content } = props;
+  const panelId = spec.id;
+
+  const content = (
+    <Content
+      {...spec.contentProps}
+      {...contentCallbacks(spec, panels)}
+      onAction={(action: PanelAction) => {
+        panels.emit({ type: "panel:action", panelId, action });
+        if (spec.preserveFocusOnInteraction) panels.emit({ type: "panel:yield-focus", panelId });
+      }}
+      onLayout={(layout: PanelLayout) => panels.emit({ type: "panel:layout", panelId, ...layout })}
+    />
+  );
+  const bounds = panels.hostBounds;
+  if (!bounds || !panels.hasRoom) return content;
+
+  return (
+    <Frame
+      style={{
+        ...widgetFrameInHost(spec, bounds.view, bounds.window),
+        zIndex: widgetHasHitInsets(spec) ? undefined : floatingLayer,
+      }}
+      onMouseDown={spec.preserveFocusOnInteraction ? keepFocus : undefined}
+    >
+      {content}
+    </Frame>
+  );
+});
+
+function keepFocus(event: MouseEvent) {
+  if (event.target instanceof Element && event.target.closest("button")) event.preventDefault();
+}

@@ -1,0 +1,29 @@
+import { I18nProvider } from "@lingui/react";
+import { observer } from "mobx-react-lite";
+import { createPortal } from "react-dom";
+import { i18n } from "#shared/locale/i18n.ts";
+import { inlineLayerAttribute } from "#shared/runtime/overlay/inline-keyboard.ts";
+import { getInlineOverlayBridge } from "#shared/runtime/overlay/inline-overlay-bridge.ts";
+import { useShortcutLayer } from "../components/shortcut/use-shortcut.ts";
+import { runtime } from "../runtime.ts";
+import { OverlayRoot } from "./overlay-root.tsx";
+
+/** Draws the panels of a page in the page itself, above everything else. */
+export const InlineOverlayHost = observer(function InlineOverlayHost() {
+  const { host, keyboard } = getInlineOverlayBridge();
+  useShortcutLayer(keyboard.hasInteractivePanel ? "panels" : null, {});
+
+  return createPortal(
+    <div
+      {...{ [inlineLayerAttribute]: "1" }}
+      data-allow-shell-tab-focus="true"
+      style={{ position: "fixed", inset: 0, zIndex: 2147483000, pointerEvents: "none" }}
+    >
+      {/* In another language the panels are drawn anew; their openers send them again. */}
+      <I18nProvider key={runtime.locale.currentLocale} i18n={i18n}>
+        <OverlayRoot host={host} />
+      </I18nProvider>
+    </div>,
+    document.body,
+  );
+});

@@ -1,0 +1,131 @@
+import { action, computed, observableRef } from "mobx";
+import { type Disposer, Disposers } from "#shared/runtime/disposers.ts";
+import {
+  type OverlayEvent,
+  type OverlayHostBounds,
+  type PanelCloseReason,
+  PanelContentKey,
+  type PanelPatch,
+  type PanelSpec,
+} from "#shared/types/overlay.ts";
+import type { OverlayHostBridge } from "#shared/types/overlay-host.ts";
+import { getPanelContent } from "./panel-content.ts";
+
+export interface OpenPanel {
+  readonly spec: PanelSpec;
+  /** Tells an open that replaced this panel from the one before. */
+  readonly openNumber: number;
+}
+
+/**
+ * The panels that are open, the oldest first and the topmost last. It does what the host says, and
+ * tells the host of everything that becomes of a panel.
+ */
+export class OpenPanels {
+  @observableRef accessor list: readonly OpenPanel[] = [];
+  @observableRef accessor hostBounds: OverlayHostBounds | null = null;
+  private lastOpenNumber = 0;
+
+  constructor(readonly host: OverlayHostBridge) {}
+
+  /** A collapsed host has no room for panels that fill the window. */
+  @computed get hasRoom(): boolean {
+    const view = this.hostBounds?.view;
+    return view !== undefined && view.width > 0 && view.height > 0;
+  }
+
+  /** The panel that Escape closes. */
+  get top(): PanelSpec | undefined {
+    // The grab strip of the divider comes back at once and would keep every dialog open.
+    const isClosable = ({ spec }: OpenPanel) =>
+      spec.contentKey !== PanelContentKey.SplitResizeHandle;
+    return this.list.findLast(isClosable)?.spec;
+  }
+
+  /** Follows the host until the disposer is called. */
+  connect(): Disposer {
+    const { host } = this;
+    const disposers = new Disposers();
+    disposers.add(
+      host.onOpenPanel((spec) => this.open(spec)),
+      host.onClosePanel(({ panelId, reason }) => this.remove(panelId, reason)),
+      host.onUpdatePanel((patch) => this.update(patch)),
+      host.onCloseAll(({ reason }) => this.closeAll(reason)),
+      host.onHostBounds?.((bounds) => this.setHostBounds(bounds)) ?? null,
+    );
+    host.emit({ type: "overlay:ready" });
+    return () => disposers.dispose();
+  }
+
+  emit(event: OverlayEvent) {
+    this.host.emit(event);
+  }
+
+  /** Closes a panel from inside; one that is locked only its opener can close. */
+  dismiss(panelId: string, reason: PanelCloseReason) {
+    const spec = this.find(panelId);
+    if (!spec || (spec.kind === "modal" && spec.locked)) return;
+    this.remove(panelId, reason);
+  }
+
+  /** Takes away a panel that can't be drawn, also when it is locked: nobody could see or close it. */
+  fail(panelId: string, error: unknown, componentStack?: string | null) {
+    console.error("[overlay] panel render failed", panelId, error, componentStack);
+    if (this.find(panelId)) this.remove(panelId, "dismiss");
+  }
+
+  private open(spec: PanelSpec) {
+    if (spec.kind !== "tooltip" && !getPanelContent(spec.contentKey)) {
+      console.warn(`[overlay] ${spec.kind} content key not found:`, spec.contentKey);
+      this.remove(spec.id, "dismiss");
+      return;
+    }
+    if (spec.kind !== "tooltip") this.closeTooltips();
+    this.lastOpenNumber++;
+    const others = this.list.filter((panel) => panel.spec.id !== spec.id);
+    this.setList([...others, { spec, openNumber: this.lastOpenNumber }]);
+    if (spec.kind === "tooltip") {
+      queueMicrotask(() => this.emit({ type: "panel:opened", panelId: spec.id }));
+    }
+  }
+
+  private update(patch: PanelPatch) {
+    const merge = (panel: OpenPanel): OpenPanel => {
+      const { id, kind } = panel.spec;
+      if (id !== patch.id || kind !== patch.kind) return panel;
+      return { ...panel, spec: { ...panel.spec, ...patch } as PanelSpec };
+    };
+    this.setList(this.list.map(merge));
+  }
+
+  /** Emits also for an unknown id: whoever asked for the close waits for the answer. */
+  private remove(panelId: string, reason: PanelCloseReason) {
+    this.setList(this.list.filter(({ spec }) => spec.id !== panelId));
+    this.emit({ type: "panel:close", panelId, reason });
+  }
+
+  private closeAll(reason: PanelCloseReason) {
+    const closed = this.list;
+    this.setList([]);
+    for (const { spec } of closed) this.emit({ type: "panel:close", panelId: spec.id, reason });
+  }
+
+  private closeTooltips() {
+    for (const { spec } of this.list) {
+      if (spec.kind === "tooltip") this.remove(spec.id, "dismiss");
+    }
+  }
+
+  /** Events follow the change, so that the host finds the page as they say. */
+  @action private setList(list: readonly OpenPanel[]) {
+    this.list = list;
+  }
+
+  @action private setHostBounds(bounds: OverlayHostBounds) {
+    this.hostBounds = bounds;
+  }
+
+  private find(panelId: string): PanelSpec | undefined {
+    return this.list.find(({ spec }) => spec.id === panelId)?.spec;
+  }
+}

@@ -1,0 +1,221 @@
+// @vitest-environment happy-dom
+import { act } from "react";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import {
+  createInlineOverlayBridge,
+  type InlineOverlayBridge,
+} from "#shared/runtime/overlay/inline-overlay-bridge.ts";
+import type {
+  ModalPanel,
+  OverlayEvent,
+  PanelContentKey,
+  PanelSpec,
+  WidgetPanel,
+} from "#shared/types/overlay.ts";
+import type { OverlayHostBridge } from "#shared/types/overlay-host.ts";
+import { Modal } from "../components/modal/modal.tsx";
+import { OverlayRoot } from "./overlay-root.tsx";
+import { type PanelContentProps, registerPanelContent } from "./panel-content.ts";
+
+const textKey = "test-text" as PanelContentKey;
+const throwingKey = "test-throwing" as PanelContentKey;
+
+registerPanelContent(textKey, ({ text, onDismiss }: PanelContentProps & { text?: string }) => (
+  <button type="button" onClick={onDismiss}>
+    {text}
+  </button>
+));
+registerPanelContent(throwingKey, () => {
+  throw new Error("never draws");
+});
+
+let root: Root;
+let bridge: InlineOverlayBridge;
+let events: string[];
+
+beforeEach(() => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  bridge = createInlineOverlayBridge();
+  events = [];
+  bridge.shell.onEvent((event) => {
+    if (event.type !== "panel:layout") events.push(describe(event));
+  });
+});
+
+afterEach(async () => {
+  await act(async () => root.unmount());
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+function describe(event: OverlayEvent): string {
+  if (event.type === "panel:close") return `close ${event.panelId} ${event.reason}`;
+  return "panelId" in event ? `${event.type.slice(6)} ${event.panelId}` : event.type;
+}
+
+async function draw(host: Partial<OverlayHostBridge> = {}) {
+  root = createRoot(document.body.appendChild(document.createElement("div")));
+  await act(async () => root.render(<OverlayRoot host={{ ...bridge.host, ...host }} />));
+  events = [];
+}
+
+/** What the panels said while something was done to them. */
+async function during(step: () => unknown): Promise<string[]> {
+  events = [];
+  await act(async () => void step());
+  return events;
+}
+
+const dialog = (id: string, fields: Partial<ModalPanel> = {}): ModalPanel => ({
+  id,
+  kind: "modal",
+  contentKey: textKey,
+  contentProps: { text: id },
+  ...fields,
+});
+const widget = (id: string, contentKey = textKey): WidgetPanel => ({
+  id,
+  kind: "widget",
+  contentKey,
+  contentProps: { text: id },
+  width: 10,
+  height: 10,
+});
+const tooltip = (id: string): PanelSpec => ({
+  id,
+  kind: "tooltip",
+  text: id,
+  anchor: { x: 0, y: 0, width: 10, height: 10 },
+});
+
+const open = (...specs: PanelSpec[]) =>
+  during(() => {
+    for (const spec of specs) void bridge.shell.openPanel(spec);
+  });
+const pressEscape = (init: KeyboardEventInit = {}) => {
+  const event = new KeyboardEvent("keydown", {
+    key: "Escape",
+    bubbles: true,
+    cancelable: true,
+    ...init,
+  });
+  document.body.dispatchEvent(event);
+  return event.defaultPrevented;
+};
+const drawnTexts = () => Array.from(document.querySelectorAll("button"), (it) => it.textContent);
+
+test("answers each open once its content is there, also one that replaces a panel", async () => {
+  await draw();
+  expect(await open(dialog("a"))).toEqual(["opened a"]);
+  expect(await open(dialog("a", { contentProps: { text: "new" } }))).toEqual(["opened a"]);
+  expect(drawnTexts()).toEqual(["new"]);
+
+  await during(() =>
+    bridge.shell.updatePanel({ id: "a", kind: "widget", contentProps: { text: "no" } }),
+  );
+  await during(() =>
+    bridge.shell.updatePanel({ id: "a", kind: "modal", contentProps: { text: "yes" } }),
+  );
+  expect(drawnTexts()).toEqual(["yes"]);
+  expect(await during(() => bridge.shell.closePanel("gone"))).toEqual(["close gone request"]);
+  expect(await during(() => bridge.shell.closeAll("reload"))).toEqual(["close a reload"]);
+});
+
+test("lets tooltips lie side by side, and clears them for any other panel", async () => {
+  await draw();
+  await open(tooltip("a"), tooltip("b"));
+  expect(document.querySelectorAll('[role="tooltip"]')).toHaveLength(2);
+  expect(await open(widget("c"))).toEqual(["close a dismiss", "close b dismiss", "opened c"]);
+});
+
+test("closes the topmost panel by Escape, and keeps one that is locked", async () => {
+  await draw();
+  await open(dialog("a"), dialog("b", { locked: true }));
+  expect(await during(() => expect(pressEscape()).toBe(true))).toEqual([]);
+  await during(() => document.querySelectorAll("button")[1]?.click());
+  expect(drawnTexts()).toEqual(["a", "b"]);
+
+  expect(await during(() => bridge.shell.closePanel("b"))).toEqual(["close b request"]);
+  // The strip comes back at once, and would keep the dialog open for ever.
+  await open(widget("strip", "split-resize-handle"));
+  await during(() => pressEscape({ isComposing: true }));
+  expect(await during(pressEscape)).toEqual(["close a escape"]);
+});
+
+test("leaves Escape to the page while only passive panels are shown", async () => {
+  await draw();
+  await open(widget("a"));
+  expect(await during(() => expect(pressEscape()).toBe(false))).toEqual([]);
+  document.querySelector("button")?.focus();
+  // In a view of their own, panels get a key only when it is theirs.
+  await during(() => root.unmount());
+  await draw({ hasKeyboard: undefined });
+  await open(widget("a"));
+  expect(await during(pressEscape)).toEqual(["close a escape"]);
+});
+
+test("removes a panel that can't be drawn, also when it is locked", async () => {
+  vi.spyOn(console, "error").mockReturnValue();
+  vi.spyOn(console, "warn").mockReturnValue();
+  await draw();
+  await open(widget("a"));
+  expect(await open(dialog("b", { contentKey: throwingKey, locked: true }))).toEqual([
+    "close b dismiss",
+  ]);
+  const unknown = "test-unknown" as PanelContentKey;
+  expect(await open(dialog("c", { contentKey: unknown, locked: true }))).toEqual([
+    "close c dismiss",
+  ]);
+  expect(drawnTexts()).toEqual(["a"]);
+  expect(bridge.keyboard.hasInteractivePanel).toBe(false);
+});
+
+test("stays readable above a dialog of the page, and hides what lies below one of its own", async () => {
+  await draw();
+  const page = createRoot(document.body.appendChild(document.createElement("div")));
+  await act(async () =>
+    page.render(
+      <Modal onClose={() => {}}>
+        <button type="button">page</button>
+      </Modal>,
+    ),
+  );
+  const readable = () =>
+    Array.from(document.querySelectorAll("button"))
+      .filter((button) => !button.closest('[aria-hidden="true"]'))
+      .map((button) => button.textContent);
+
+  await open(widget("a"));
+  expect(readable().sort()).toEqual(["a", "page"]);
+  await open(dialog("b"));
+  expect(readable()).toEqual(["b"]);
+  await act(async () => page.unmount());
+});
+
+test("finds the trigger of a panel also from a host that shows a part of the window", async () => {
+  const part = { x: 300, y: 100, width: 400, height: 50 };
+  await draw({
+    onHostBounds(listener) {
+      listener({ view: part, window: { x: 0, y: 0, width: 800, height: 600 } });
+      return () => {};
+    },
+  });
+  const anchor = { x: 320, y: 110, width: 20, height: 20 };
+  await open({ id: "a", kind: "popover", contentKey: textKey, anchor, hostBounds: part });
+  const { left, top } = document.querySelector<HTMLElement>("[data-overlay-chrome]")?.style ?? {};
+  expect([left, top]).toEqual(["20px", "10px"]);
+});
+
+test("lays the window's buttons over a dialog on macOS", async () => {
+  const close = vi.fn();
+  await draw({ platform: "darwin", window: { close } });
+  const button = () =>
+    document.querySelector<HTMLElement>(
+      '#overlay-window-controls-content [aria-label="Close window"]',
+    );
+  expect(button()).toBeNull();
+  await open(dialog("a"));
+  button()?.click();
+  expect(close).toHaveBeenCalledOnce();
+});

@@ -1,0 +1,53 @@
+import { observer } from "mobx-react-lite";
+import { Suspense, useEffect, useState } from "react";
+import type { OverlayHostBridge } from "#shared/types/overlay-host.ts";
+import { PanelLayer } from "../components/overlay/inside-panel.ts";
+import { fontSizes } from "../components/tokens/sizes.ts";
+import { TooltipGroup } from "../components/tooltip/tooltip.tsx";
+import { installEscapeKey } from "./escape-key.ts";
+import { HeldShortcutFocusSink } from "./held-shortcut-focus-sink.tsx";
+import { OpenPanels } from "./open-panels.ts";
+import { PanelErrorBoundary } from "./panel-error-boundary.tsx";
+import { PanelFrame } from "./panel-frame.tsx";
+import { OverlayWindowControls } from "./window-controls.tsx";
+import "./register-contents.ts";
+
+/** Draws all open panels, one above the other, for whichever host it is given. */
+export const OverlayRoot = observer(function OverlayRoot({ host }: { host: OverlayHostBridge }) {
+  const [panels] = useState(() => new OpenPanels(host));
+  const [layer, setLayer] = useState<HTMLElement | null>(null);
+
+  useEffect(() => {
+    if (!layer) return;
+    const removeEscapeKey = installEscapeKey(panels, layer);
+    const disconnect = panels.connect();
+    return () => {
+      disconnect();
+      removeEscapeKey();
+    };
+  }, [panels, layer]);
+
+  const hasDialog = panels.list.some(({ spec }) => spec.kind === "modal");
+  return (
+    <div
+      ref={setLayer}
+      style={{ fontSize: fontSizes.body }}
+      // A dialog of the page below hides everything else from screen readers, but not what lies here.
+      {...(!hasDialog && { "data-radix-aria-hidden-exclude": "" })}
+    >
+      <HeldShortcutFocusSink />
+      <PanelLayer value={layer}>
+        <TooltipGroup>
+          {panels.list.map((panel) => (
+            <PanelErrorBoundary key={panel.spec.id} panelId={panel.spec.id} panels={panels}>
+              <Suspense fallback={null}>
+                <PanelFrame panel={panel} panels={panels} />
+              </Suspense>
+            </PanelErrorBoundary>
+          ))}
+        </TooltipGroup>
+      </PanelLayer>
+      {hasDialog && <OverlayWindowControls host={host} />}
+    </div>
+  );
+});

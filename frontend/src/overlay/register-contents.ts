@@ -1,0 +1,19 @@
+import { PanelContentKey } from "#shared/types/overlay.ts";
+import { SelectOptionList } from "../components/select/select-option-list.tsx";
+import { BrowserMenu } from "./browser-menu.tsx";
+import { ConfirmDialog } from "./dialogs/confirm-dialog.tsx";
+import { PickerDialog } from "./dialogs/picker-dialog.tsx";
+import { QuitDialog } from "./dialogs/quit-dialog.tsx";
+import { registerPanelContent } from "./panel-content.ts";
+import { SplitResizeHandle } from "./split-resize-handle.tsx";
+import { ToastHost } from "./toasts/toast-host.tsx";
+
+// What panels can show. A large content comes by `lazy(() => import(…))`.
+
+registerPanelContent(PanelContentKey.BrowserMenu, BrowserMenu);
+registerPanelContent(PanelContentKey.ConfirmDialog, ConfirmDialog);
+registerPanelContent(PanelContentKey.PickerDialog, PickerDialog);
+registerPanelContent(PanelContentKey.QuitDialog, QuitDialog);
+registerPanelContent(PanelContentKey.SelectPanel, SelectOptionList);
+registerPanelContent(PanelContentKey.SplitResizeHandle, SplitResizeHandle);
+registerPanelContent(PanelContentKey.ToastHost, ToastHost);

@@ -1,0 +1,62 @@
+import styled from "styled-components";
+import { tint } from "../../components/tokens/colors.ts";
+import { smoothCorners } from "../../components/tokens/corners.ts";
+
+/** The look of the toasts, over that of their library. */
+export const ToastStack = styled.div`
+  && [data-sonner-toast][data-styled="true"] {
+    overflow: visible;
+    border: 1px solid var(--border-strong);
+    background: var(--modal-bg);
+    backdrop-filter: blur(12px);
+    color: var(--text-primary);
+    font-size: 13px;
+    ${smoothCorners("var(--radius-xl)")}
+  }
+
+  && [data-sonner-toast][data-styled="true"] [data-close-button] {
+    top: 0;
+    right: 0;
+    left: auto;
+    border-color: var(--border-strong);
+    background: var(--bg-elevated);
+    color: var(--text-secondary);
+    transform: translate(50%, -50%);
+  }
+
+  && [data-sonner-toast][data-styled="true"] [data-close-button]:hover {
+    background: var(--bg-hover);
+    color: var(--text-primary);
+  }
+
+  && [data-sonner-toast][data-styled="true"] :is([data-title], [data-description]) {
+    cursor: text;
+    user-select: text;
+  }
+
+  && [data-sonner-toast][data-styled="true"] [data-description] {
+    color: var(--text-secondary);
+  }
+
+  && [data-sonner-toast][data-styled="true"] [data-button] {
+    height: 28px;
+    margin-left: 0;
+    padding: 0 10px;
+    background: var(--accent);
+    color: var(--bg-main);
+    ${smoothCorners("8px")}
+  }
+
+  && [data-sonner-toast][data-styled="true"] [data-button]:hover {
+    background: ${tint("--accent", 0.85)};
+  }
+
+  && [data-sonner-toast][data-styled="true"] [data-button][data-cancel] {
+    background: var(--bg-elevated);
+    color: var(--text-primary);
+  }
+
+  && [data-sonner-toast][data-styled="true"] [data-button][data-cancel]:hover {
+    background: var(--bg-hover);
+  }
+`;

@@ -1,0 +1,61 @@
+import { observable, runInAction } from "mobx";
+import { isInteractivePanel, type OverlayEvent, type PanelSpec } from "../../types/overlay.ts";
+
+/** Marks the layer in which a page draws its own panels. */
+export const inlineLayerAttribute = "data-inline-overlay-host";
+
+/**
+ * Shares the keyboard between a page and the panels drawn in it, as a window would between two
+ * views: it knows whose a key is, and gives the focus back to the page.
+ */
+export class InlineKeyboard {
+  private readonly interactiveIds = observable.set<string>();
+  /** Has the focus in the page, or had it when a panel took it. */
+  private pageFocus: Element | null = document.activeElement;
+
+  constructor() {
+    document.addEventListener("focusin", ({ target }) => {
+      if (!isInLayer(target)) this.pageFocus = target as Element;
+    });
+    document.addEventListener("focusout", ({ target, relatedTarget }) => {
+      const wentNowhere = relatedTarget === null && !this.hasInteractivePanel;
+      if (wentNowhere && target === this.pageFocus) this.pageFocus = null;
+    });
+  }
+
+  /** While true, no key is for the page. */
+  get hasInteractivePanel(): boolean {
+    return this.interactiveIds.size > 0;
+  }
+
+  get isWithPanels(): boolean {
+    return this.hasInteractivePanel || isInLayer(document.activeElement);
+  }
+
+  noteOpen(spec: PanelSpec) {
+    if (isInteractivePanel(spec)) runInAction(() => this.interactiveIds.add(spec.id));
+  }
+
+  noteEvent(event: OverlayEvent) {
+    if (event.type === "panel:yield-focus") this.returnFocus(this.pageFocus);
+    if (event.type !== "panel:close") return;
+    if (!runInAction(() => this.interactiveIds.delete(event.panelId))) return;
+    if (event.reason === "reload") return;
+    const target = this.pageFocus;
+    // At once, for the next key; and again after a press beside the panel, which takes the focus away.
+    queueMicrotask(() => this.returnFocus(target));
+    setTimeout(() => this.returnFocus(target), 0);
+  }
+
+  /** Whoever has taken the focus in the page meanwhile keeps it. */
+  private returnFocus(target: Element | null) {
+    const focused = document.activeElement;
+    const isFree = focused === null || focused === document.body || isInLayer(focused);
+    if (!isFree || this.hasInteractivePanel) return;
+    if (target instanceof HTMLElement) target.focus({ preventScroll: true });
+  }
+}
+
+function isInLayer(target: EventTarget | null): boolean {
+  return target instanceof Element && target.closest(`[${inlineLayerAttribute}]`) !== null;
+}

@@ -1,0 +1,119 @@
+import type {
+  OverlayBridge,
+  OverlayEvent,
+  PanelCloseReason,
+  PanelRect,
+  PanelSpec,
+} from "../../types/overlay.ts";
+import type { OverlayHostBridge } from "../../types/overlay-host.ts";
+import { InlineKeyboard } from "./inline-keyboard.ts";
+
+/** Connects the openers of a page with panels that the same page draws. */
+export interface InlineOverlayBridge {
+  /** The openers' side. */
+  shell: OverlayBridge;
+  /** The panels' side. */
+  host: OverlayHostBridge;
+  keyboard: InlineKeyboard;
+  /** Called before every open: the panels' code loads with the first. */
+  onNeedHost(listener: () => void): () => void;
+}
+
+class Subscribers<Message> {
+  private readonly listeners = new Set<(message: Message) => void>();
+
+  get size(): number {
+    return this.listeners.size;
+  }
+
+  readonly add = (listener: (message: Message) => void): (() => void) => {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  };
+
+  send(message: Message) {
+    for (const listener of [...this.listeners]) listener(message);
+  }
+}
+
+type Incoming<Member extends "onOpenPanel" | "onClosePanel" | "onUpdatePanel" | "onCloseAll"> =
+  Parameters<Parameters<OverlayHostBridge[Member]>[0]>[0];
+
+export function createInlineOverlayBridge(): InlineOverlayBridge {
+  const opens = new Subscribers<PanelSpec>();
+  const closes = new Subscribers<Incoming<"onClosePanel">>();
+  const updates = new Subscribers<Incoming<"onUpdatePanel">>();
+  const closeAlls = new Subscribers<Incoming<"onCloseAll">>();
+  const events = new Subscribers<OverlayEvent>();
+  const needs = new Subscribers<void>();
+  const keyboard = new InlineKeyboard();
+  /** Opened before anything could draw them. */
+  const waiting = new Map<string, PanelSpec>();
+
+  const emit = (event: OverlayEvent) => {
+    keyboard.noteEvent(event);
+    events.send(event);
+  };
+  const closeWaiting = (panelId: string, reason: PanelCloseReason) => {
+    if (waiting.delete(panelId)) emit({ type: "panel:close", panelId, reason });
+  };
+
+  return {
+    shell: {
+      async openPanel(spec) {
+        keyboard.noteOpen(spec);
+        needs.send();
+        if (opens.size === 0) waiting.set(spec.id, spec);
+        opens.send(spec);
+      },
+      async closePanel(panelId, reason = "request") {
+        closeWaiting(panelId, reason);
+        closes.send({ panelId, reason });
+      },
+      async updatePanel(patch) {
+        updates.send(patch);
+      },
+      async closeAll(reason = "request") {
+        for (const panelId of [...waiting.keys()]) closeWaiting(panelId, reason);
+        closeAlls.send({ reason });
+      },
+      onEvent: events.add,
+    },
+    host: {
+      onOpenPanel(listener) {
+        const remove = opens.add(listener);
+        for (const spec of waiting.values()) listener(spec);
+        waiting.clear();
+        return remove;
+      },
+      onClosePanel: closes.add,
+      onUpdatePanel: updates.add,
+      onCloseAll: closeAlls.add,
+      onHostBounds(listener) {
+        const report = () => {
+          const viewport: PanelRect = { x: 0, y: 0, width: innerWidth, height: innerHeight };
+          listener({ view: viewport, window: viewport });
+        };
+        report();
+        window.addEventListener("resize", report);
+        return () => window.removeEventListener("resize", report);
+      },
+      emit,
+      hasKeyboard: () => keyboard.isWithPanels,
+      inline: true,
+      platform: "web",
+    },
+    keyboard,
+    onNeedHost(listener) {
+      if (waiting.size > 0) listener();
+      return needs.add(listener);
+    },
+  };
+}
+
+let inlineBridge: InlineOverlayBridge | null = null;
+
+export function getInlineOverlayBridge(): InlineOverlayBridge {
+  inlineBridge ??= createInlineOverlayBridge();
+  return inlineBridge;
+}

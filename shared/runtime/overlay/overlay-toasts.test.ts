@@ -1,0 +1,89 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type PanelAction, PanelContentKey, type PanelSpec } from "../../types/overlay.ts";
+import type { ToastMessage } from "../notices/toast-store.ts";
+import { createInlineOverlayBridge, type InlineOverlayBridge } from "./inline-overlay-bridge.ts";
+import { OverlayToasts } from "./overlay-toasts.ts";
+
+const panelId = "toast-host-panel";
+
+let bridge: InlineOverlayBridge;
+let toasts: OverlayToasts;
+/** The panel as the page that draws it knows it. */
+let panel: Partial<PanelSpec> | null;
+
+beforeEach(() => {
+  bridge = createInlineOverlayBridge();
+  window.tovane = { overlay: bridge.shell };
+  panel = null;
+  bridge.host.onOpenPanel((spec) => {
+    panel = spec;
+  });
+  bridge.host.onUpdatePanel((patch) => {
+    panel = { ...panel, ...patch } as PanelSpec;
+  });
+  bridge.host.onClosePanel(() => {
+    panel = null;
+  });
+  toasts = new OverlayToasts();
+});
+
+afterEach(() => {
+  toasts.close();
+  window.tovane = undefined;
+});
+
+const toast = (id: string, fields: Partial<ToastMessage> = {}): ToastMessage => ({
+  id,
+  message: id,
+  type: "info",
+  duration: 3000,
+  ...fields,
+});
+const shown = () =>
+  (panel?.contentProps?.toasts as ToastMessage[] | undefined)?.map(({ id }) => id);
+const act = (action: PanelAction) => bridge.host.emit({ type: "panel:action", panelId, action });
+
+test("holds all toasts in one panel that grows with them", () => {
+  toasts.present(toast("a"));
+  expect(panel).toMatchObject({
+    contentKey: PanelContentKey.ToastHost,
+    width: 396,
+    height: 120,
+    focusOnOpen: false,
+  });
+  toasts.present(toast("b"));
+  toasts.present(toast("c"));
+  toasts.present(toast("a"));
+  expect(panel).toMatchObject({ height: 264 });
+  expect(shown()).toEqual(["b", "c", "a"]);
+
+  act({ type: "dismiss", id: "c" });
+  expect(shown()).toEqual(["b", "a"]);
+  toasts.close();
+  expect(panel).toBeNull();
+});
+
+test("runs the button that was clicked, once", () => {
+  const onUndo = vi.fn();
+  const onClick = vi.fn();
+  toasts.present(toast("a", { type: "undo", onUndo }));
+  toasts.present(toast("b", { actions: [{ id: "open", label: "Open", onClick }] }));
+  for (const [id, actionId] of [
+    ["a", "undo"],
+    ["a", "undo"],
+    ["b", "open"],
+  ]) {
+    act({ type: "action", id, actionId });
+  }
+  expect([onUndo.mock.calls.length, onClick.mock.calls.length]).toEqual([1, 1]);
+  expect(panel).toBeNull();
+});
+
+test("brings toasts back whose panel was closed under them", () => {
+  toasts.present(toast("a"));
+  panel = null;
+  bridge.host.emit({ type: "panel:close", panelId, reason: "dismiss" });
+  toasts.present(toast("b"));
+  expect(shown()).toEqual(["a", "b"]);
+});

@@ -1,0 +1,81 @@
+import { type OverlayEvent, PanelContentKey, type WidgetPanel } from "../../types/overlay.ts";
+import type { Disposer } from "../disposers.ts";
+import type { ToastMessage } from "../notices/toast-store.ts";
+import { type ToastHostAction, toToastView, undoActionId } from "../notices/toast-view.ts";
+import { getOverlayClient } from "./overlay-client.ts";
+
+const panel = { id: "toast-host-panel", kind: "widget" } as const;
+const width = 396;
+const firstToastHeight = 120;
+const nextToastHeight = 72;
+
+/** Shows the page's toasts in one panel, above everything else in the window. */
+export class OverlayToasts {
+  /** Oldest first. */
+  private toasts: ToastMessage[] = [];
+  private isPanelOpen = false;
+  private stopListening: Disposer | null = null;
+
+  present(toast: ToastMessage) {
+    this.stopListening ??= getOverlayClient()?.onEvent((event) => this.onEvent(event)) ?? null;
+    this.toasts = [...this.toasts.filter(({ id }) => id !== toast.id), toast];
+    this.sync();
+  }
+
+  dismiss(id: string) {
+    this.toasts = this.toasts.filter((toast) => toast.id !== id);
+    this.sync();
+  }
+
+  close() {
+    this.stopListening?.();
+    this.stopListening = null;
+    this.toasts = [];
+    this.sync();
+  }
+
+  private onEvent(event: OverlayEvent) {
+    if (!("panelId" in event) || event.panelId !== panel.id) return;
+    // The toasts stay, and come back with the next one.
+    if (event.type === "panel:close") this.isPanelOpen = false;
+    if (event.type !== "panel:action") return;
+    const action = event.action as ToastHostAction;
+    if (action.type === "dismiss") this.dismiss(action.id);
+    else this.runAction(action.id, action.actionId);
+  }
+
+  private runAction(toastId: string, actionId: string) {
+    const toast = this.toasts.find(({ id }) => id === toastId);
+    if (!toast) return;
+    if (actionId === undoActionId) toast.onUndo?.();
+    else toast.actions?.find(({ id }) => id === actionId)?.onClick?.();
+    this.dismiss(toastId);
+  }
+
+  private sync() {
+    const client = getOverlayClient();
+    if (!client) return;
+    if (this.toasts.length === 0) {
+      if (this.isPanelOpen) void client.closePanel(panel.id);
+      this.isPanelOpen = false;
+      return;
+    }
+    const content: Pick<WidgetPanel, "contentProps" | "width" | "height"> = {
+      contentProps: { toasts: this.toasts.map(toToastView) },
+      width,
+      height: firstToastHeight + nextToastHeight * (this.toasts.length - 1),
+    };
+    if (this.isPanelOpen) {
+      void client.updatePanel({ ...panel, ...content });
+      return;
+    }
+    this.isPanelOpen = true;
+    void client.openPanel({
+      ...panel,
+      ...content,
+      contentKey: PanelContentKey.ToastHost,
+      focusOnOpen: false,
+      preserveFocusOnInteraction: true,
+    });
+  }
+}

@@ -1,0 +1,68 @@
+type DisplayPlatform = "mac" | "other";
+
+const arrows = {
+  up: "↑",
+  arrowup: "↑",
+  down: "↓",
+  arrowdown: "↓",
+  left: "←",
+  arrowleft: "←",
+  right: "→",
+  arrowright: "→",
+};
+
+const punctuation = {
+  comma: ",",
+  period: ".",
+  slash: "/",
+  backslash: "\\",
+  equal: "=",
+  bracketleft: "[",
+  bracketright: "]",
+};
+
+const tokens: Record<DisplayPlatform, Record<string, string>> = {
+  mac: {
+    ...arrows,
+    ...punctuation,
+    mod: "⌘",
+    meta: "⌘",
+    ctrl: "⌃",
+    alt: "⌥",
+    shift: "⇧",
+    enter: "↵",
+    backspace: "⌫",
+    delete: "⌦",
+    escape: "Esc",
+    tab: "⇥",
+    space: "␣",
+    minus: "−",
+  },
+  other: {
+    ...arrows,
+    ...punctuation,
+    mod: "Ctrl",
+    meta: "Win",
+    ctrl: "Ctrl",
+    alt: "Alt",
+    shift: "Shift",
+    enter: "Enter",
+    backspace: "Backspace",
+    delete: "Delete",
+    escape: "Esc",
+    tab: "Tab",
+    space: "Space",
+    minus: "-",
+  },
+};
+
+/** A shortcut as lists of commands spell it out. */
+export function shortcutDisplayTokens(written: string, platform: DisplayPlatform = "mac") {
+  return written
+    .split("+")
+    .map((part) => tokens[platform][part.toLowerCase()] ?? part.toUpperCase());
+}
+
+export function formatShortcutDisplay(written: string, platform: DisplayPlatform = "mac"): string {
+  return shortcutDisplayTokens(written, platform).join(platform === "mac" ? "" : "+");
+}

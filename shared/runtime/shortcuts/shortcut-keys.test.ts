@@ -1,0 +1,38 @@
+import { expect, test } from "vitest";
+import type { ForwardedShortcut } from "../../types/shell-shortcuts.ts";
+import { formatShortcutDisplay } from "./shortcut-display.ts";
+import {
+  normalizeForwardedInput,
+  normalizeShortcutKey,
+  shortcutKeyFromEvent,
+} from "./shortcut-keys.ts";
+
+test.each([
+  ["mod+shift+[", "meta+shift+[", "ctrl+shift+["],
+  ["Shift + Mod + Comma", "meta+shift+,", "ctrl+shift+,"],
+  ["option+control+cmd+ArrowDown", "meta+ctrl+alt+arrowdown", "meta+ctrl+alt+arrowdown"],
+  // Full screen on macOS; elsewhere it must not take the key of "find".
+  ["ctrl+mod+f", "meta+ctrl+f", "ctrl+ctrl+f"],
+])("reads the written shortcut %s", (written, onMac, elsewhere) => {
+  expect(normalizeShortcutKey(written, true)).toBe(onMac);
+  expect(normalizeShortcutKey(written, false)).toBe(elsewhere);
+});
+
+test.each<[Omit<ForwardedShortcut, "type">, string]>([
+  [{ key: "{", code: "BracketLeft", meta: true, shift: true }, "meta+shift+["],
+  [{ key: "?", code: "Slash", shift: true }, "shift+/"],
+  [{ key: "†", code: "KeyT", alt: true }, "alt+t"],
+  [{ key: " ", code: "Space", control: true }, "ctrl+space"],
+  [{ key: "Tab", code: "Tab", control: true, shift: true }, "ctrl+shift+tab"],
+  [{ key: "Escape", code: "Escape" }, "escape"],
+])("names the chord of a typed key: %j", (input, chord) => {
+  const { key, code, meta, control, alt, shift } = input;
+  const event = { key, code, metaKey: meta, ctrlKey: control, altKey: alt, shiftKey: shift };
+  expect(shortcutKeyFromEvent(event as KeyboardEvent)).toBe(chord);
+  expect(normalizeForwardedInput({ type: "keyDown", ...input })).toBe(chord);
+});
+
+test("spells a shortcut as the platform does", () => {
+  expect(formatShortcutDisplay("mod+shift+k")).toBe("⌘⇧K");
+  expect(formatShortcutDisplay("mod+shift+k", "other")).toBe("Ctrl+Shift+K");
+});

@@ -1,0 +1,33 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import { build, preview } from "vite";
+import { pagesConfig } from "../../scripts/pages.ts";
+
+/** Serves the gallery, which no build of the program contains. */
+export async function serveGallery() {
+  const folder = mkdtempSync(join(tmpdir(), "gallery-"));
+  const config = pagesConfig(folder);
+  await build({
+    ...config,
+    logLevel: "warn",
+    build: {
+      ...config.build,
+      minify: false,
+      sourcemap: false,
+      rollupOptions: { input: resolve("frontend/gallery.html") },
+    },
+  });
+  const server = await preview({
+    configFile: false,
+    build: { outDir: folder },
+    preview: { host: "127.0.0.1", port: 0 },
+  });
+  return {
+    url: `${server.resolvedUrls?.local[0]}gallery.html`,
+    async close() {
+      await server.close();
+      rmSync(folder, { recursive: true });
+    },
+  };
+}

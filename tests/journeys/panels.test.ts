@@ -1,0 +1,65 @@
+import type { Page } from "playwright-core";
+import { expect, vi } from "vitest";
+import { journey } from "./journey.ts";
+
+const toast = (page: Page, text: string) => page.getByRole("listitem").filter({ hasText: text });
+
+const readClipboard = (page: Page) => page.evaluate(() => navigator.clipboard.readText());
+
+async function showToast(page: Page, type: string, message: string) {
+  await page.getByLabel("Type").selectOption(type);
+  await page.getByLabel("Message").fill(message);
+  await page.getByLabel("Duration").fill("0");
+  await page.getByRole("button", { name: "Show", exact: true }).click();
+}
+
+journey("loads what draws panels with the first toast", async ({ page }) => {
+  const loaded: string[] = [];
+  page.on("request", (request) => loaded.push(request.url()));
+  const overlayCode = () => loaded.filter((url) => url.includes("overlay"));
+  await page.goto("/");
+  await page.getByRole("button", { name: "System" }).click();
+  expect(overlayCode()).toEqual([]);
+
+  await page.evaluate(() => window.__TOVANE_RUNTIME__?.toast.success("Saved"));
+  await toast(page, "Saved").waitFor();
+  expect(overlayCode()).toHaveLength(1);
+});
+
+journey("leaves the page usable beside a toast", async ({ gallery, context }) => {
+  await context.grantPermissions(["clipboard-read", "clipboard-write"]);
+  await gallery.getByRole("button", { name: "Open layer" }).click();
+  const message = `Could not ${"save ".repeat(38)}`;
+  await showToast(gallery, "error", message);
+
+  const error = toast(gallery, "Could not");
+  await error.getByText(`${message.slice(0, 79)}...`, { exact: true }).waitFor();
+  await error.getByRole("button", { name: "Copy" }).click();
+  await vi.waitFor(async () => expect(await readClipboard(gallery)).toBe(message));
+
+  await gallery.keyboard.press("Escape");
+  await gallery.getByRole("log").getByText("layer: closed by Escape").waitFor();
+  const box = await error.boundingBox();
+  if (!box) throw new Error("The toast is gone");
+  const beside = await gallery.evaluate(
+    ([x, y]) => document.elementFromPoint(x, y)?.closest("#root")?.id,
+    [box.x - 2, box.y + box.height / 2] as const,
+  );
+  expect(beside).toBe("root");
+});
+
+journey("goes on after panels that can't be drawn", async ({ gallery }) => {
+  const log = gallery.getByRole("log");
+  await gallery.getByRole("button", { name: "Content throws" }).click();
+  await log.getByText("panel:close dismiss").waitFor();
+  await gallery.getByRole("button", { name: "Unknown content" }).click();
+  expect(await log.innerText()).toBe("panel:close dismiss\npanel:close dismiss");
+
+  await gallery.getByRole("button", { name: "Small", exact: true }).hover();
+  await gallery.getByRole("tooltip").waitFor();
+  await gallery.getByRole("button", { name: "Menu", exact: true }).click();
+  await gallery.getByRole("menu").waitFor();
+  // Keys that are pressed in a menu are none of the page's.
+  await gallery.keyboard.press("Alt+t");
+  await gallery.getByText("Last chord: none").waitFor();
+});
