@@ -26,14 +26,14 @@ export class SyncWatch implements SyncWatchHandle {
   ) {
     this.stopLocal = local
       ? runtime.db.watchQuery(
-        local,
-        (rows) => {
-          this.setLocal(rows.length > 0 ? "available" : "empty");
-          onRows?.(rows);
-        },
-        action((deliver: () => void) => deliver()),
-        { priority: priority ?? undefined, onRestart: () => this.setLocal("pending") },
-      )
+          local,
+          (rows) => {
+            this.setLocal(rows.length > 0 ? "available" : "empty");
+            onRows?.(rows);
+          },
+          action((deliver: () => void) => deliver()),
+          { priority: priority ?? undefined, onRestart: () => this.setLocal("pending") },
+        )
       : null;
     this.firstSync = this.awaitFirstSync();
   }
