@@ -67,9 +67,8 @@ test("tells whether rows are here and whether more will come", async () => {
   });
   expect(watch).toMatchObject({ local: "pending", remote: "pending" });
   deliver([]);
-  await vi.waitFor(
-    () => firstSyncs[0]?.reject(new Error("no such stream")) ?? expect(firstSyncs).toHaveLength(1),
-  );
+  await vi.waitFor(() => expect(firstSyncs).toHaveLength(1));
+  firstSyncs[0]?.reject(new Error("no such stream"));
   await watch.waitForFirstSync();
   expect(watch).toMatchObject({ local: "empty", remote: "error", showRemoteError: true });
   deliver([{ id: "1" }]);
