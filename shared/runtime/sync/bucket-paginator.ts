@@ -1,6 +1,6 @@
 import { compareStructural, observable, reaction } from "mobx";
+import type { SyncIntent, SyncScope } from "../../sync/definitions.ts";
 import type { StreamParams } from "../../sync/engine.ts";
-import type { SyncIntent, SyncScope } from "../../sync/sync-definitions.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { Disposer } from "../disposers.ts";
 import type { RemoteSyncState, SyncWatchHandle } from "./sync-watch-options.ts";

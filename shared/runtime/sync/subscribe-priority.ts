@@ -1,4 +1,4 @@
-import type { SyncDefinition, SyncIntent } from "../../sync/sync-definitions.ts";
+import type { SyncDefinition, SyncIntent } from "../../sync/definitions.ts";
 
 /** The tier of what every device holds; nothing on demand may reach it. */
 const core = 1;

@@ -1,6 +1,6 @@
 import { observable, runInAction } from "mobx";
 import { expect, test, vi } from "vitest";
-import type { SyncIntent } from "../../sync/sync-definitions.ts";
+import type { SyncIntent } from "../../sync/definitions.ts";
 import type { OnRows } from "../db/query.ts";
 import { testRuntime } from "../testing.ts";
 import { BucketPaginator } from "./bucket-paginator.ts";

@@ -1,9 +1,5 @@
+import { type SyncDefinition, type SyncScope, syncDefinitionById } from "../../sync/definitions.ts";
 import type { StreamParams, SyncStreamSubscription } from "../../sync/engine.ts";
-import {
-  type SyncDefinition,
-  type SyncScope,
-  syncDefinitionById,
-} from "../../sync/sync-definitions.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { EmptyModule } from "../runtime-module.ts";
 import { subscribePriority } from "./subscribe-priority.ts";

@@ -1,5 +1,5 @@
+import type { SyncIntent, SyncScope } from "../../sync/definitions.ts";
 import type { SqlRow, StreamParams } from "../../sync/engine.ts";
-import type { SyncIntent, SyncScope } from "../../sync/sync-definitions.ts";
 import type { Query } from "../db/query.ts";
 
 export interface SyncWatchOptions {
