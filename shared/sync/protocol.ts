@@ -15,12 +15,6 @@ export const UPLOADED_ROWS_STREAM = "uploaded_rows";
 /** The service says something at least this often, so a silent line is a broken one. */
 export const HEARTBEAT_MS = 10_000;
 
-/**
- * The stream of the rows that this database file has uploaded lately. The engine asks for it like for
- * any other, without parameters, so that a new row stays until its own stream selects it.
- */
-export const UPLOADS_STREAM = "uploads";
-
 /** Close codes; after all others the engine tries again with the token it has. */
 export const CLOSE_UNAUTHORIZED = 4401;
 
