@@ -1,6 +1,12 @@
 import type { QueryResult, SqlValue } from "#shared/sync/engine.ts";
 import type { Sqlite } from "./sqlite.ts";
-import { type TableUse, TableUses } from "./table-use.ts";
+import { TableUses } from "./table-use.ts";
+
+export interface FileOwner {
+  /** Learns what each transaction has changed. */
+  committed(tables: ReadonlySet<string>): void;
+  rolledBack(): void;
+}
 
 /**
  * The open file and its transactions. There is one connection for all, so work waits for its turn while
@@ -10,6 +16,8 @@ export class LocalFile {
   private readonly uses: TableUses;
   /** What the open transaction has changed so far. */
   private changed = new Set<string>();
+  private isClosed = false;
+  /** A window has a transaction open. */
   private isHeld = false;
   /** Rows of the service are written into an open transaction that takes more of them. */
   private isApplying = false;
@@ -17,29 +25,39 @@ export class LocalFile {
 
   constructor(
     private readonly sqlite: Sqlite,
-    /** Learns what each committed transaction has changed. */
-    private readonly committed: (tables: ReadonlySet<string>) => void,
+    private readonly owner: FileOwner,
   ) {
     this.uses = new TableUses(sqlite);
   }
 
   close() {
-    if (this.isApplying) this.endApplying();
+    this.endApplying();
+    this.isClosed = true;
     this.sqlite.close();
+    for (const run of this.waiting.splice(0)) run();
   }
 
   /** Runs one statement within the turn that the caller has. */
   run(sql: string, params?: readonly SqlValue[]): QueryResult {
     const { writes } = this.uses.of(sql);
     const { rows, changes } = this.sqlite.run(sql, params);
-    if (writes.has("sqlite_schema")) this.uses.forget();
-    else if (writes.size === 0 || changes === 0) return { rows, rowsAffected: 0, changes: 0 };
+    if (writes.has("sqlite_schema")) {
+      this.uses.forget();
+      this.changed.add("sqlite_schema");
+      return { rows, rowsAffected: 0, changes: 0 };
+    }
+    if (writes.size === 0 || changes === 0) return { rows, rowsAffected: 0, changes: 0 };
     for (const table of writes) this.changed.add(table);
     return { rows, rowsAffected: changes, changes };
   }
 
-  tableUse(sql: string): TableUse {
-    return this.uses.of(sql);
+  reads(sql: string): ReadonlySet<string> {
+    return this.uses.of(sql).reads;
+  }
+
+  writes(sql: string): boolean {
+    this.checkOpen();
+    return this.uses.of(sql).writes.size > 0;
   }
 
   /** Does `work`, which must only read, when no window has a transaction open. */
@@ -125,14 +143,19 @@ export class LocalFile {
     return new Promise((resolve, reject) => {
       const run = () => {
         try {
+          this.checkOpen();
           resolve(work());
         } catch (error) {
           reject(error);
         }
       };
-      if (this.isHeld) this.waiting.push(run);
+      if (this.isHeld && !this.isClosed) this.waiting.push(run);
       else run();
     });
+  }
+
+  private checkOpen() {
+    if (this.isClosed) throw new Error("The database has already been closed");
   }
 
   private commit() {
@@ -144,7 +167,7 @@ export class LocalFile {
     this.sqlite.run("COMMIT");
     const { changed } = this;
     this.changed = new Set();
-    if (changed.size > 0) this.committed(changed);
+    if (changed.size > 0) this.owner.committed(changed);
   }
 
   private rollback() {
@@ -155,5 +178,6 @@ export class LocalFile {
     } catch {
       // After some errors, a full disk for one, SQLite has rolled back by itself.
     }
+    this.owner.rolledBack();
   }
 }

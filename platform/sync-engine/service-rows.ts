@@ -1,4 +1,4 @@
-import type { ChangesMessage, RowBatch, StreamChanges } from "#shared/sync/protocol.ts";
+import type { RowBatch, StreamChanges } from "#shared/sync/protocol.ts";
 import type { LocalFile } from "./local-file.ts";
 import { quoted, type Schema } from "./tables.ts";
 
@@ -12,30 +12,24 @@ export class ServiceRows {
     private readonly schema: Schema,
   ) {}
 
-  /** `rounds` has the round of each stream that is still followed. */
-  apply(message: ChangesMessage, rounds: ReadonlyMap<number, number>) {
-    for (const stream of message.streams) {
-      const round = rounds.get(stream.key);
-      if (round === undefined) continue;
-      for (const batch of stream.puts) this.put(batch, stream.key, round);
-      for (const { table, ids } of stream.removes) this.remove(stream, table, ids);
-    }
-    if (message.completed !== undefined) this.confirm(message.completed);
+  apply(changes: StreamChanges, round: number) {
+    for (const batch of changes.puts) this.put(batch, changes.key, round);
+    for (const { table, ids } of changes.removes) this.remove(changes.key, table, ids);
   }
 
-  /** Takes out the rows that only these streams had selected, before the given round. */
-  leaveBehind(stream: number, beforeRound: number) {
+  /** Takes out the rows that only this stream had selected, or only in its earlier rounds. */
+  leaveBehind(stream: number, beforeRound = Number.MAX_SAFE_INTEGER) {
     const { rows } = this.file.run(
-      `DELETE FROM sync_selected WHERE stream = ? AND round < ? RETURNING tbl, id`,
+      "DELETE FROM sync_selected WHERE stream = ? AND round < ? RETURNING tbl, id",
       [stream, beforeRound],
     );
-    const idsByTable = Map.groupBy(rows, ({ tbl }) => tbl as string);
-    for (const [table, entries] of idsByTable) {
-      this.dropUnselected(
-        table,
-        entries.map(({ id }) => id as string),
-      );
+    const idsByTable = new Map<string, string[]>();
+    for (const { tbl, id } of rows) {
+      const ids = idsByTable.get(tbl as string) ?? [];
+      idsByTable.set(tbl as string, ids);
+      ids.push(id as string);
     }
+    for (const [table, ids] of idsByTable) this.dropUnselected(table, ids);
   }
 
   private put({ table, columns, rows }: RowBatch, stream: number, round: number) {
@@ -45,6 +39,7 @@ export class ServiceRows {
     const used = columns
       .map((name, index) => ({ name, value: `value ->> ${index}` }))
       .filter(({ name }) => name !== "id" && Object.hasOwn(known.columns, name));
+    const names = used.map(({ name }) => name);
 
     this.file.run(
       `INSERT INTO sync_selected SELECT '${table}', value ->> 0, ?2, ?3 FROM jsonb_each(?1) WHERE true
@@ -60,26 +55,20 @@ export class ServiceRows {
       );
     }
     this.file.run(
-      `${upsert(
-        table,
-        used.map(({ name }) => name),
-      )}
+      `${upsert(table, names)}
        SELECT ${["value ->> 0", ...used.map(({ value }) => value)].join(", ")} FROM jsonb_each(?)
        WHERE NOT EXISTS (
          SELECT 1 FROM sync_unconfirmed WHERE tbl = '${table}' AND sync_unconfirmed.id = value ->> 0
-       ) ${onConflict(
-         table,
-         used.map(({ name }) => name),
-       )}`,
+       ) ${onConflict(table, names)}`,
       [text],
     );
   }
 
-  private remove({ key }: StreamChanges, table: string, ids: string[]) {
+  private remove(stream: number, table: string, ids: string[]) {
     this.file.run(
       `DELETE FROM sync_selected
        WHERE tbl = ? AND id IN (SELECT value FROM json_each(?)) AND stream = ?`,
-      [table, JSON.stringify(ids), key],
+      [table, JSON.stringify(ids), stream],
     );
     this.dropUnselected(table, ids);
   }
@@ -96,7 +85,7 @@ export class ServiceRows {
   }
 
   /** Rows whose last local change the streams now contain become what the service holds. */
-  private confirm(clientId: number) {
+  confirm(clientId: number) {
     const { rows } = this.file.run("SELECT DISTINCT tbl FROM sync_unconfirmed WHERE last_id <= ?", [
       clientId,
     ]);

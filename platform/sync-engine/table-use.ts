@@ -38,6 +38,9 @@ export class TableUses {
     const reads = new Set<string>();
     const writes = new Set<string>();
     for (const { opcode, p1, p2, p3, p4 } of this.program(sql)) {
+      if (opcode === "AutoCommit" || opcode === "Savepoint") {
+        throw new Error("Transactions are begun and ended by the engine alone");
+      }
       const isMain = p3 === 0;
       if (opcode === "OpenRead" && isMain) reads.add(this.tableAt(p2 as number));
       else if (opcode === "OpenWrite" && isMain) writes.add(this.tableAt(p2 as number));
@@ -50,12 +53,14 @@ export class TableUses {
   }
 
   private program(sql: string) {
-    return this.sqlite.run(`EXPLAIN ${sql}`).rows;
+    return /^\s*EXPLAIN\b/i.test(sql) ? [] : this.sqlite.run(`EXPLAIN ${sql}`).rows;
   }
 
   private tableAt(rootPage: number): string {
     if (this.rootPages.size === 0) {
-      const { rows } = this.sqlite.run("SELECT rootpage, tbl_name FROM sqlite_schema WHERE rootpage > 0");
+      const { rows } = this.sqlite.run(
+        "SELECT rootpage, tbl_name FROM sqlite_schema WHERE rootpage > 0",
+      );
       this.rootPages = new Map(rows.map((row) => [row.rootpage as number, row.tbl_name as string]));
       this.rootPages.set(1, "sqlite_schema");
     }

@@ -33,7 +33,11 @@ CREATE TABLE IF NOT EXISTS sync_streams (
   -- Rises when the service starts anew; what then stays behind in an older round is not selected any more.
   round INTEGER NOT NULL DEFAULT 0,
   renewing INTEGER NOT NULL DEFAULT 0,
-  -- When nobody needs it any more; empty while somebody holds it, and for streams that are always there.
+  -- Somebody has subscribed it, beside or instead of the program itself.
+  explicit INTEGER NOT NULL DEFAULT 0,
+  -- Seconds from the end of the last hold.
+  ttl INTEGER NOT NULL DEFAULT 0,
+  -- Empty while somebody holds it.
   expires_at INTEGER,
   UNIQUE (name, params)
 );
@@ -50,6 +54,8 @@ CREATE TABLE IF NOT EXISTS sync_results (
 
 /** Brings the file's tables to the given schema; quick when they are there already. */
 export function prepareTables(sqlite: Sqlite, schema: Schema) {
+  // REPLACE thereby counts as the deletion of the old row, which the queue would miss otherwise.
+  sqlite.exec("PRAGMA recursive_triggers = ON");
   const wanted = JSON.stringify(schema);
   const known = sqlite.run("SELECT 1 FROM sqlite_schema WHERE name = 'sync_state'").rows.length > 0;
   if (known && sqlite.run("SELECT schema FROM sync_state").rows[0]?.schema === wanted) return;
@@ -62,7 +68,11 @@ export function prepareTables(sqlite: Sqlite, schema: Schema) {
   sqlite.run("UPDATE sync_state SET schema = ?", [wanted]);
 }
 
-function prepareTable(sqlite: Sqlite, name: string, { columns, indexes, localOnly }: TableDefinition) {
+function prepareTable(
+  sqlite: Sqlite,
+  name: string,
+  { columns, indexes, localOnly }: TableDefinition,
+) {
   const present = new Set(
     sqlite.run("SELECT name FROM pragma_table_info(?)", [name]).rows.map((row) => row.name),
   );
@@ -71,7 +81,9 @@ function prepareTable(sqlite: Sqlite, name: string, { columns, indexes, localOnl
     const all = ["id TEXT PRIMARY KEY NOT NULL", ...declarations].join(", ");
     sqlite.exec(`CREATE TABLE ${quoted(name)} (${all})`);
   } else {
-    const missing = declarations.filter((_, index) => !present.has(Object.keys(columns)[index] as string));
+    const missing = declarations.filter(
+      (_, index) => !present.has(Object.keys(columns)[index] as string),
+    );
     for (const column of missing) sqlite.exec(`ALTER TABLE ${quoted(name)} ADD COLUMN ${column}`);
     // The service has sent these rows without the new columns, so it has to send them again.
     if (missing.length > 0 && !localOnly) sqlite.exec("UPDATE sync_streams SET position = NULL");
@@ -97,7 +109,13 @@ const declare = (column: string, type: ColumnType) => `${quoted(column)} ${type.
  */
 function queueTriggers(table: string, columns: string[]): string {
   const local = "(SELECT applying FROM sync_state) = 0";
-  const trigger = (event: string, condition: string, row: "OLD" | "NEW", op: string, data?: string) => `
+  const trigger = (
+    event: string,
+    condition: string,
+    row: "OLD" | "NEW",
+    op: string,
+    data?: string,
+  ) => `
     CREATE TRIGGER ${quoted(`sync_${table}_on_${event.toLowerCase()}`)} AFTER ${event} ON ${quoted(table)}
     WHEN ${condition} BEGIN
       INSERT INTO upload_queue (data) VALUES (
@@ -111,7 +129,13 @@ function queueTriggers(table: string, columns: string[]): string {
   const changed = columns.map((column) => `OLD.${quoted(column)} IS NOT NEW.${quoted(column)}`);
   return [
     trigger("INSERT", local, "NEW", "PUT", filledColumns("NEW", columns)),
-    trigger("UPDATE", `${local} AND (${changed.join(" OR ")})`, "NEW", "PATCH", changedColumns(columns)),
+    trigger(
+      "UPDATE",
+      `${local} AND (${changed.join(" OR ")})`,
+      "NEW",
+      "PATCH",
+      changedColumns(columns),
+    ),
     trigger("DELETE", local, "OLD", "DELETE"),
     `CREATE TRIGGER ${quoted(`sync_${table}_keep_id`)} BEFORE UPDATE OF id ON ${quoted(table)}
      WHEN OLD.id IS NOT NEW.id BEGIN SELECT RAISE(ABORT, 'the id of a synced row cannot change'); END;`,
