@@ -13,16 +13,17 @@ import type {
 /** The core as one window sees it. */
 export interface EngineSession {
   /**
-   * Runs one statement, inside the window's open transaction when it names one. Of a statement outside
-   * a transaction the result is kept together with its effect: the same call again gets it once more.
+   * Runs one statement in a transaction of its own, in which the result is kept as well: the same call
+   * again, to the next core perhaps, gets that result and changes nothing.
    */
   execute(call: WriteCall, sql: string, params: readonly SqlValue[]): Promise<QueryResult>;
   executeIn(transaction: number, sql: string, params: readonly SqlValue[]): Promise<QueryResult>;
 
   /** Waits until no other transaction is open; answers the number of the new one. */
   begin(): Promise<number>;
-  /** Resolves too when this very call has committed before, in a core that is gone. */
   commit(call: WriteCall, transaction: number): Promise<void>;
+  /** Whether a core that is gone has carried out this `commit`. */
+  hasCommitted(call: WriteCall): Promise<boolean>;
   rollback(transaction: number): Promise<void>;
 
   /** The window chooses the number; results come through `queryResult`, the first one at once. */
@@ -58,6 +59,8 @@ export interface EngineWindow {
   fetchCredentials(): Promise<SyncCredentials>;
   /** Has the window's connector send one transaction. */
   uploadData(): Promise<void>;
+  /** Another window has cleared the database: every further call rejects. */
+  databaseCleared(): void;
 }
 
 export interface WriteCall {

@@ -4,7 +4,8 @@ import type { SqlRow, SqlValue } from "#shared/sync/engine.ts";
 export interface Sqlite {
   /**
    * Runs one statement to its end. It throws an error whose message is SQLite's own text. An
-   * implementation keeps the statements it has prepared, since the core runs the same few again and again.
+   * implementation keeps the statements it has prepared, since the core runs the same few again and
+   * again, and resets each after its run: a finished EXPLAIN would keep the next COMMIT from working.
    */
   run(sql: string, params?: readonly SqlValue[]): StatementResult;
   /** Runs a script of several statements without values. */

@@ -5,6 +5,8 @@ export interface Surroundings {
   now(): number;
   /** Between 0 and 1, for delays that shall differ. */
   random(): number;
+  /** Runs it as soon as what waits already has had its turn. */
+  soon(run: () => void): void;
   after(delayMs: number, run: () => void): Stop;
   openSocket(url: string, events: SocketEvents): SyncSocket;
 }

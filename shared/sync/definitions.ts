@@ -1,0 +1,57 @@
+import { appsInstalled, appsOwned, appsStoreListed } from "./definitions/apps.ts";
+import { automations } from "./definitions/automations.ts";
+import {
+  browserHistoryUrlsByMonth,
+  browserHistoryVisitsByWeek,
+  browserHistoryVisitsForUrl,
+} from "./definitions/browser-history.ts";
+import {
+  bookmarks,
+  browserDownloads,
+  driveIndex,
+  driveItemById,
+} from "./definitions/drive-and-browser.ts";
+import { spaceData } from "./definitions/space-data.ts";
+import {
+  computerLiveState,
+  computerRegistry,
+  spaceInfo,
+  userSettings,
+  userSpacesStream,
+} from "./definitions/spaces-and-user.ts";
+import type { SyncStreamSpec } from "./definitions/stream.ts";
+import {
+  threadActivity,
+  threadDetail,
+  threadMeta,
+  threadSidebarHeads,
+  threadUserState,
+} from "./definitions/threads.ts";
+import { turnChangePathDetail } from "./definitions/turn-change-paths.ts";
+
+/** Everything that the service sends to local databases. */
+export const SYNC_STREAMS: readonly SyncStreamSpec[] = [
+  spaceInfo,
+  userSpacesStream,
+  computerRegistry,
+  computerLiveState,
+  userSettings,
+  driveIndex,
+  driveItemById,
+  bookmarks,
+  browserDownloads,
+  appsOwned,
+  appsInstalled,
+  appsStoreListed,
+  spaceData,
+  browserHistoryUrlsByMonth,
+  browserHistoryVisitsByWeek,
+  browserHistoryVisitsForUrl,
+  automations,
+  threadSidebarHeads,
+  threadUserState,
+  threadMeta,
+  threadDetail,
+  threadActivity,
+  turnChangePathDetail,
+];
