@@ -1,4 +1,4 @@
-import type { TableDefinition } from "#shared/sync/schema/table.ts";
+import type { SyncDatabaseOptions } from "#shared/sync/engine.ts";
 
 // How the windows of one database file find each other. The one that holds the file's lock hosts the
 // engine's core in a worker; each of the others reaches it over a broadcast channel of its own. Every
@@ -19,15 +19,16 @@ export type BoardMessage =
 
 /** What a window tells the worker that it has started. */
 export type HostMessage =
-  | {
-      type: "start";
-      hostId: string;
-      dbFilename: string;
-      schema: Readonly<Record<string, TableDefinition>>;
-    }
+  | { type: "start"; hostId: string; options: SyncDatabaseOptions }
   | { type: "open"; windowId: string; line: MessagePort }
   /** Browsers tell windows that the network is back, and not their workers. */
-  | { type: "online" };
+  | { type: "online" }
+  /** The worker is about to be ended. */
+  | { type: "close" };
 
-/** What the worker answers to "start". */
-export type StartResult = { error?: unknown };
+/** What the worker tells its window. */
+export type HostNews =
+  | { type: "started" }
+  | { type: "failed"; error: unknown }
+  /** No deletion of the file is under way. */
+  | { type: "closed" };
