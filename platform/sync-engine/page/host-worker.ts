@@ -1,6 +1,7 @@
 import type { SyncDatabaseOptions } from "#shared/sync/engine.ts";
 import { SyncCore } from "../core.ts";
 import type { EngineSession, EngineWindow } from "../session.ts";
+import { prepareTables } from "../tables.ts";
 import {
   type BoardMessage,
   fileName,
@@ -42,7 +43,9 @@ self.onmessage = async ({ data }: MessageEvent<HostMessage>) => {
 };
 
 async function start(hostId: string, { database, schema }: SyncDatabaseOptions): Promise<SyncCore> {
-  const { sqlite, deleteFile } = await openPoolFile(database.dbFilename);
+  const { sqlite, deleteFile } = await openPoolFile(database.dbFilename, (empty) =>
+    prepareTables(empty, schema),
+  );
   const running = new SyncCore({
     sqlite,
     schema,

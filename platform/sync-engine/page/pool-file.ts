@@ -16,8 +16,16 @@ const filesInPool = 4;
 const releaseMs = 5_000;
 const retryMs = 20;
 
-/** Opens a database in its folder of the page's storage. Only a worker can do so, and only one at a time. */
-export async function openPoolFile(dbFilename: string): Promise<PoolFile> {
+const databasePath = "/database";
+
+/**
+ * Opens a database in its folder of the page's storage. Only a worker can do so, and only one at a time.
+ * `fill` makes the tables of a new one.
+ */
+export async function openPoolFile(
+  dbFilename: string,
+  fill: (sqlite: Sqlite) => void,
+): Promise<PoolFile> {
   // The other storages of the library need a page that is isolated from other origins.
   Object.assign(globalThis, {
     sqlite3ApiConfig: {
@@ -26,8 +34,10 @@ export async function openPoolFile(dbFilename: string): Promise<PoolFile> {
   });
   const sqlite3 = await initSqlite();
   const pool = await installPool(sqlite3, storageFolder(dbFilename));
-  const connection = new pool.OpfsSAHPoolDb("/database");
-  const sqlite = new WasmSqlite(sqlite3, connection);
+  if (!pool.getFileNames().includes(databasePath)) {
+    pool.importDb(databasePath, newDatabase(sqlite3, fill));
+  }
+  const sqlite = new WasmSqlite(sqlite3, new pool.OpfsSAHPoolDb(databasePath));
   // Without shared memory, SQLite writes ahead only where nobody else reads.
   sqlite.exec(`
     PRAGMA locking_mode = EXCLUSIVE;
@@ -41,6 +51,18 @@ export async function openPoolFile(dbFilename: string): Promise<PoolFile> {
       await deleteStorageFolder(dbFilename);
     },
   };
+}
+
+/** Hundreds of tables and indexes are made in memory, and written in one piece. */
+function newDatabase(sqlite3: Sqlite3Static, fill: (sqlite: Sqlite) => void): Uint8Array {
+  const database = new sqlite3.oo1.DB(":memory:");
+  const sqlite = new WasmSqlite(sqlite3, database);
+  try {
+    fill(sqlite);
+    return sqlite3.capi.sqlite3_js_db_export(database);
+  } finally {
+    sqlite.close();
+  }
 }
 
 async function installPool(sqlite3: Sqlite3Static, directory: string): Promise<SAHPoolUtil> {
