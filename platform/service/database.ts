@@ -36,6 +36,19 @@ export class Database extends sqlite.Database {
     }
   }
 
+  /**
+   * A transaction for what can be made anew from the rest. It does not wait for the disk: when the
+   * machine loses its power, the last ones may never have been.
+   */
+  derivedTransaction<Result>(work: () => Result): Result {
+    this.exec("PRAGMA synchronous = NORMAL");
+    try {
+      return this.transaction(work);
+    } finally {
+      this.exec("PRAGMA synchronous = FULL");
+    }
+  }
+
   private upgradeSchema() {
     this.exec("CREATE TABLE IF NOT EXISTS schema_steps (name TEXT PRIMARY KEY) STRICT");
     const taken = new Set(this.all("SELECT name FROM schema_steps").map(({ name }) => name));

@@ -188,7 +188,7 @@ export class SyncConnection {
         while (steps[0]?.next().done) steps.shift();
         return steps.length === 0;
       };
-      while (!database.transaction(isDone)) {
+      while (!database.derivedTransaction(isDone)) {
         hasWaited = true;
         await setImmediate();
       }
