@@ -116,6 +116,10 @@ export class SyncStreams {
       ON CONFLICT DO UPDATE SET number = excluded.number, version = excluded.version,
         present = excluded.present`);
     this.deleteUnusedBuckets();
+    database.onRollback(() => {
+      this.userSpaces.clear();
+      for (const bucket of this.buckets.values()) bucket.spaces = null;
+    });
   }
 
   callerOf(identity: string): Caller {
