@@ -78,7 +78,7 @@ export class TestFollower {
     private readonly socket: WebSocket,
     private readonly names: string[],
   ) {
-    this.closed = once(socket, "close").then(([code]) => code as number);
+    this.closed = new Promise((resolve) => socket.once("close", resolve));
     socket.on("message", (data) => {
       const message = JSON.parse(String(data)) as ServerMessage;
       this.messages.push(message);
