@@ -56,6 +56,7 @@ export class SyncCore {
   /** The streams that the service has been asked for in this connection, and those that it has sent whole. */
   private readonly requested = new Set<number>();
   private readonly current = new Set<number>();
+  private readonly stopForgetting: Stop;
   private applyEnd: Stop | null = null;
   private readonly refusals = new Map<number, string>();
 
@@ -91,7 +92,7 @@ export class SyncCore {
       () => this.publishStatus(),
     );
     this.file.write(() => this.streams.start());
-    surroundings.after(SyncCore.resultsMs, () => this.forgetOldResults());
+    this.stopForgetting = surroundings.after(SyncCore.resultsMs, () => this.forgetOldResults());
   }
 
   /** `windowId` is the window's own for as long as it lives, also when another core takes over. */
@@ -110,6 +111,8 @@ export class SyncCore {
 
   /** Closes the file; the host ends. */
   close() {
+    this.stopForgetting();
+    this.applyEnd?.();
     this.connection.disconnect();
     this.uploads.stop();
     this.file.close();
@@ -188,7 +191,7 @@ export class SyncCore {
   }
 
   private greet(send: (greeting: Omit<HelloMessage, "type" | "token">) => void) {
-    this.file.read(() => {
+    this.file.whenFree(() => {
       const expired = new Set(this.streams.expired());
       const streams = [...this.streams].filter((stream) => !expired.has(stream));
       this.requested.clear();

@@ -48,7 +48,7 @@ export class LiveQueries {
     for (const query of queries) this.stale.add(query);
     if (this.isScheduled || this.stale.size === 0) return;
     this.isScheduled = true;
-    this.surroundings.soon(() => this.file.read(() => this.readStale()));
+    this.surroundings.soon(() => this.file.whenFree(() => this.readStale()));
   }
 
   private readStale() {

@@ -65,6 +65,13 @@ export class LocalFile {
     return this.turn(work);
   }
 
+  /** Reads, or starts what writes, for nobody who waits; it is left out once the file is closed. */
+  whenFree(work: () => void) {
+    this.turn(work).catch((error) => {
+      if (!this.isClosed) throw error;
+    });
+  }
+
   /** All that `work` writes takes effect together, or nothing of it when it throws. */
   write<Result>(work: () => Result): Promise<Result> {
     return this.turn(() => {

@@ -60,12 +60,19 @@ export function prepareTables(sqlite: Sqlite, schema: Schema) {
   const known = sqlite.run("SELECT 1 FROM sqlite_schema WHERE name = 'sync_state'").rows.length > 0;
   if (known && sqlite.run("SELECT schema FROM sync_state").rows[0]?.schema === wanted) return;
 
-  sqlite.exec(bookkeeping);
-  if (!known) {
-    sqlite.run("INSERT INTO sync_state (database_id) VALUES (?)", [crypto.randomUUID()]);
+  sqlite.exec("BEGIN");
+  try {
+    sqlite.exec(bookkeeping);
+    if (!known) {
+      sqlite.run("INSERT INTO sync_state (database_id) VALUES (?)", [crypto.randomUUID()]);
+    }
+    for (const [name, definition] of Object.entries(schema)) prepareTable(sqlite, name, definition);
+    sqlite.run("UPDATE sync_state SET schema = ?", [wanted]);
+    sqlite.exec("COMMIT");
+  } catch (error) {
+    sqlite.exec("ROLLBACK");
+    throw error;
   }
-  for (const [name, definition] of Object.entries(schema)) prepareTable(sqlite, name, definition);
-  sqlite.run("UPDATE sync_state SET schema = ?", [wanted]);
 }
 
 function prepareTable(

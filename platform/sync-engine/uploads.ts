@@ -22,7 +22,7 @@ export class Uploads {
   /** To call when something may be new in the queue. After a failure it waits for the next attempt. */
   start() {
     if (this.isUploading || this.retries.isWaiting) return;
-    this.file.read(() => this.sendNext());
+    this.file.whenFree(() => this.sendNext());
   }
 
   /** The service answers again, or another window can send now. */

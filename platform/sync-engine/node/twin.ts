@@ -17,8 +17,13 @@ export interface TwinOptions {
 interface OpenFile {
   core: SyncCore;
   path: string;
-  /** Tells each window that its core has gone. */
-  lost: Set<() => void>;
+  windows: Set<OpenWindow>;
+}
+
+interface OpenWindow {
+  line: Line;
+  /** Tells the window that its core has gone. */
+  noteLoss(): void;
 }
 
 /** The sync engine in Node.js, with any number of windows on each of its files. */
@@ -40,7 +45,7 @@ export function createSyncEngineTwin({
     const path = folder ? join(folder, database.dbFilename) : ":memory:";
     const file: OpenFile = {
       path,
-      lost: new Set(),
+      windows: new Set(),
       core: new SyncCore({
         sqlite: new NodeSqlite(path),
         schema,
@@ -59,20 +64,17 @@ export function createSyncEngineTwin({
     const { dbFilename } = options.database;
     const windowId = crypto.randomUUID();
     return {
-      async openSession(window, noteLoss) {
+      async openSession(engineWindow, noteLoss) {
         const file = open.get(dbFilename) ?? openFile(options);
-        const line = new Line(window);
+        const line = new Line(engineWindow);
         const session = file.core.openSession(windowId, line.window);
-        const lost = () => {
-          line.isCut = true;
-          noteLoss();
-        };
-        file.lost.add(lost);
+        const window: OpenWindow = { line, noteLoss };
+        file.windows.add(window);
         const close = session.close.bind(session);
         session.close = async () => {
           await close();
-          file.lost.delete(lost);
-          if (file.lost.size > 0 || open.get(dbFilename) !== file) return;
+          file.windows.delete(window);
+          if (file.windows.size > 0 || open.get(dbFilename) !== file) return;
           open.delete(dbFilename);
           file.core.close();
         };
@@ -97,11 +99,12 @@ export function createSyncEngineTwin({
       if (!folder) throw new Error("A file in memory does not survive a crash");
       const ends = fileEnds.filter((end) => existsSync(file.path + end));
       for (const end of ends) copyFileSync(file.path + end, `${file.path}${end}.kept`);
-      const windows = [...file.lost];
-      for (const lost of windows) lost();
+      for (const { line } of file.windows) line.isCut = true;
       file.core.close();
       deleteFiles(file.path);
       for (const end of ends) renameSync(`${file.path}${end}.kept`, file.path + end);
+      open.delete(dbFilename);
+      for (const { noteLoss } of file.windows) noteLoss();
     },
   };
 }
