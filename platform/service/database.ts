@@ -6,6 +6,7 @@ import { upgradeSyncedTables } from "./sync/synced-tables.ts";
 export class Database extends sqlite.Database {
   /** Another data folder has another one, also after it was deleted and made anew. */
   readonly identity: string;
+  private readonly rollbackListeners = new Set<() => void>();
 
   constructor(file: string) {
     super(file);
@@ -32,7 +33,26 @@ export class Database extends sqlite.Database {
     } catch (error) {
       // After some errors, a full disk for one, SQLite has rolled back by itself.
       if (this.inTransaction) this.exec("ROLLBACK");
+      for (const listener of this.rollbackListeners) listener();
       throw error;
+    }
+  }
+
+  /** For whoever remembers what the database holds: some of it may never have been. */
+  onRollback(listener: () => void): void {
+    this.rollbackListeners.add(listener);
+  }
+
+  /**
+   * A transaction for what can be made anew from the rest. It does not wait for the disk: when the
+   * machine loses its power, the last ones may never have been.
+   */
+  derivedTransaction<Result>(work: () => Result): Result {
+    this.exec("PRAGMA synchronous = NORMAL");
+    try {
+      return this.transaction(work);
+    } finally {
+      this.exec("PRAGMA synchronous = FULL");
     }
   }
 

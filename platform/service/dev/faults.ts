@@ -15,7 +15,7 @@ export interface Fault extends Route {
   delayMs?: number;
   /** The answer never comes, though the request was carried out. */
   lose?: boolean;
-  /** How many answers this happens to; without it, until the route is mended. */
+  /** How many answers this happens to; without it, until the path or a wider one is set to 0 times. */
   times?: number;
 }
 

@@ -75,11 +75,7 @@ export class SyncConnection {
     this.hasNews = true;
     if (this.isSending || !this.claims) return;
     this.isSending = true;
-    this.sendChanges()
-      .catch((error) => this.fail(error))
-      .finally(() => {
-        this.isSending = false;
-      });
+    this.sendChanges().catch((error) => this.fail(error));
   }
 
   /** Says that the line is alive, and looks for what time alone has changed. */
@@ -104,7 +100,7 @@ export class SyncConnection {
         break;
       case "unsubscribe":
         this.followed.delete(message.key);
-        return;
+        break;
       case "completed":
         this.completed = Math.max(this.completed, message.clientId);
     }
@@ -163,18 +159,22 @@ export class SyncConnection {
   private async sendChanges() {
     let followed: FollowedStream[] = [];
     let completed = 0;
-    while (this.isOpen()) {
-      if (this.hasNews) {
-        // Changes that one request makes one after the other are told together.
-        await setImmediate();
-        this.hasNews = false;
-        completed = this.completed;
-        followed = [...this.followed.values()].sort((a, b) => a.priority - b.priority);
-        await this.evaluate(followed);
+    try {
+      while (this.isOpen()) {
+        if (this.hasNews) {
+          // Changes that one request makes one after the other are told together.
+          await setImmediate();
+          this.hasNews = false;
+          completed = this.completed;
+          followed = [...this.followed.values()].sort((a, b) => a.priority - b.priority);
+          await this.evaluate(followed);
+        }
+        const text = this.nextChanges(followed, completed);
+        if (text) await this.line.send(text);
+        else if (!this.hasNews) return;
       }
-      const text = this.nextChanges(followed, completed);
-      if (text) await this.line.send(text);
-      else if (!this.hasNews) return;
+    } finally {
+      this.isSending = false;
     }
   }
 
@@ -188,7 +188,7 @@ export class SyncConnection {
         while (steps[0]?.next().done) steps.shift();
         return steps.length === 0;
       };
-      while (!database.transaction(isDone)) {
+      while (!database.derivedTransaction(isDone)) {
         hasWaited = true;
         await setImmediate();
       }

@@ -33,14 +33,14 @@ export function mayAccess(table: TableName, row: SqlRow, { identity, spaces }: C
   return typeof value === "string" && [...spaces].some((id) => value.includes(`"${id}"`));
 }
 
-/** The same rule as a stream's condition. */
+/** The same rule as a stream's condition. The plus signs keep SQLite from finding rows by it. */
 export function accessCondition(table: TableName): string {
   const { spaceColumn, isPersonal } = accessOf(table);
-  const conditions = isPersonal ? ["user_id = auth.user_id()"] : [];
+  const conditions = isPersonal ? [`+${table}.user_id = auth.user_id()`] : [];
   if (spaceColumn === "space_ids") {
     conditions.push("space_ids && (SELECT space_id FROM user_spaces)");
   } else if (spaceColumn) {
-    conditions.push(`${spaceColumn} IN user_spaces`);
+    conditions.push(`+${table}.${spaceColumn} IN user_spaces`);
   }
   return conditions.join(" AND ");
 }

@@ -15,8 +15,6 @@ export interface StreamTable {
   columns: string[];
   /** All that the stream selects or the bucket holds, as a list of rows. */
   all: TextQuery;
-  /** What has changed after `:since`, whether the stream selects it or not, as a list of rows. */
-  changed: TextQuery;
   /** Which of `:rows` the bucket does not hold as they are, as `[row, version, isSelected]`. */
   differing: TextQuery;
   /** The content of those of `:ids` that the stream selects, as a list of lists. */
@@ -51,39 +49,38 @@ export function prepareStream(database: Database, stream: SyncStreamSpec): Strea
 }
 
 function prepareTable(database: Database, name: TableName, selected: string): StreamTable {
-  const prepare = (sql: string) =>
-    prepareText(
-      database,
-      `WITH user_spaces AS (SELECT value AS space_id FROM json_each(:spaces)) ${sql}`,
-    );
-  const columns = columnsOf(database, name, selected);
+  const userSpaces = "WITH user_spaces AS (SELECT value AS space_id FROM json_each(:spaces))";
+  const columns = columnsOf(name, selected);
   return {
     name,
     columns,
-    all: prepare(`
-      SELECT json_group_array(row) FROM (
+    all: prepareLater(
+      database,
+      `${userSpaces} SELECT json_group_array(row) FROM (
         SELECT v.row FROM (${selected}) s
           CROSS JOIN row_versions v ON v.table_name = '${name}' AND v.id = s.id
         UNION
         SELECT b.row FROM bucket_rows b JOIN row_versions v USING (row)
-          WHERE b.bucket = :bucket AND b.present AND v.table_name = '${name}')`),
-    changed: prepareText(
-      database,
-      `SELECT json_group_array(row) FROM row_versions
-       WHERE table_name = '${name}' AND version > :since`,
+          WHERE b.bucket = :bucket AND b.present AND v.table_name = '${name}')`,
     ),
-    differing: prepare(`
-      SELECT json_group_array(json_array(row, version, is_selected)) FROM (
+    // This one is prepared at once, so that the service does not start with SQL that fails.
+    differing: prepareText(
+      database,
+      `${userSpaces} SELECT json_group_array(json_array(row, version, is_selected)) FROM (
         SELECT v.row, v.version, b.version AS known_version, b.present AS was_selected,
           EXISTS (SELECT 1 FROM (${selected}) s WHERE s.id = v.id) AS is_selected
         FROM json_each(:rows) r
           CROSS JOIN row_versions v ON v.row = r.value
           LEFT JOIN bucket_rows b ON b.bucket = :bucket AND b.row = v.row)
       WHERE CASE WHEN is_selected THEN was_selected IS NOT 1 OR known_version <> version
-        ELSE was_selected = 1 END`),
-    read: prepare(`
-      SELECT json_group_array(json_array(${columns.map((column) => `"${column}"`).join(", ")}))
-      FROM (${selected}) WHERE id IN (SELECT value FROM json_each(:ids))`),
+        ELSE was_selected = 1 END`,
+    ),
+    read: prepareLater(
+      database,
+      `${userSpaces}
+       SELECT json_group_array(json_array(${columns.map((column) => `s."${column}"`).join(", ")}))
+       FROM json_each(:ids) i CROSS JOIN (${selected}) s ON s.id = i.value`,
+    ),
   };
 }
 
@@ -102,17 +99,21 @@ function toSqlite(sql: string): string {
   );
 }
 
-/** The columns that a query gives, as far as the schema still has them. */
-function columnsOf(database: Database, table: TableName, selected: string): string[] {
-  const [row] = database.all(`
-    WITH user_spaces AS (SELECT NULL AS space_id)
-    SELECT s.* FROM (SELECT 1) LEFT JOIN (${selected}) s ON true LIMIT 1`);
-  const defined = SYNC_SCHEMA[table].columns;
-  const columns = Object.keys(row ?? {}).filter((name) => name !== "id" && name in defined);
-  return ["id", ...columns];
+/** The columns that a query names; all of the schema for `*`. */
+function columnsOf(table: TableName, selected: string): string[] {
+  const [, list = ""] = /^SELECT (.*?) FROM /.exec(selected) ?? [];
+  return list.endsWith("*") ? ["id", ...Object.keys(SYNC_SCHEMA[table].columns)] : list.split(", ");
 }
 
-function prepareText(database: Database, sql: string): TextQuery {
+function prepareLater(database: Database, sql: string): TextQuery {
+  let query: TextQuery | undefined;
+  return (params) => {
+    query ??= prepareText(database, sql);
+    return query(params);
+  };
+}
+
+export function prepareText(database: Database, sql: string): TextQuery {
   const statement = database.prepare(sql);
   const names = [...new Set(sql.match(/:[a-z]\w*/g))];
   return (params) => {

@@ -75,9 +75,9 @@ const uploadedRows: SyncStreamSpec = {
   ),
   queries: SYNCED_TABLE_WRITES.map(({ name }) =>
     syncSql(`
-      SELECT * FROM ${name} WHERE ${accessCondition(name)} AND id IN (
-        SELECT id FROM uploaded_rows
-        WHERE database_id = subscription.parameter('database_id') AND table_name = '${name}')`),
+      SELECT ${name}.* FROM uploaded_rows u JOIN ${name} ON ${name}.id = u.id
+      WHERE u.database_id = subscription.parameter('database_id') AND u.table_name = '${name}'
+        AND ${accessCondition(name)}`),
   ),
 };
 
@@ -116,6 +116,10 @@ export class SyncStreams {
       ON CONFLICT DO UPDATE SET number = excluded.number, version = excluded.version,
         present = excluded.present`);
     this.deleteUnusedBuckets();
+    database.onRollback(() => {
+      this.userSpaces.clear();
+      for (const bucket of this.buckets.values()) bucket.spaces = null;
+    });
   }
 
   callerOf(identity: string): Caller {
@@ -151,11 +155,13 @@ export class SyncStreams {
     const evaluatedTo = this.rows.lastVersion;
     if (!isAnew && since === evaluatedTo) return;
 
-    const params = { ...this.paramsOf(bucket, spaces), ":since": since };
+    const params = this.paramsOf(bucket, spaces);
     let seen = 0;
     for (const table of bucket.stream.tables) {
       if (!isAnew && this.rows.lastVersionOf(table.name) <= since) continue;
-      const candidates: number[] = JSON.parse((isAnew ? table.all : table.changed)(params));
+      const candidates: number[] = JSON.parse(
+        isAnew ? table.all(params) : this.rows.changedAfter(table.name, since),
+      );
       for (let start = 0; start < candidates.length; start += sliceSize) {
         if (seen >= sliceSize) {
           yield;
@@ -246,7 +252,8 @@ export class SyncStreams {
       identity,
       spaces: row.spaces,
       evaluatedTo: row.evaluated_to,
-      lastNumber: row.last_number,
+      // A loss of power may have taken back numbers that clients have seen; none is given twice.
+      lastNumber: Math.max(row.last_number, this.clock.now() * 1_000),
     };
   }
 

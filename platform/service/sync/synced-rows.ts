@@ -27,6 +27,7 @@ export class SyncedRows {
   private readonly statements = new Map<TableName, TableStatements>();
   private readonly noteVersion: Statement;
   private readonly readVersion: Statement;
+  private readonly selectChanged: Statement;
   private readonly listeners = new Set<() => void>();
 
   constructor(private readonly database: Database) {
@@ -40,6 +41,8 @@ export class SyncedRows {
     this.noteVersion = database.prepare(`
       INSERT INTO row_versions (table_name, id, version) VALUES (?, ?, ?)
       ON CONFLICT DO UPDATE SET version = excluded.version`);
+    this.selectChanged = database.prepare(`
+      SELECT json_group_array(row) AS rows FROM row_versions WHERE table_name = ? AND version > ?`);
     this.readVersion = database.prepare(
       "SELECT version FROM row_versions WHERE table_name = ? AND id = ?",
     );
@@ -54,6 +57,11 @@ export class SyncedRows {
   /** The place of a table's last change. */
   lastVersionOf(table: TableName): number {
     return this.lastVersions.get(table) ?? 0;
+  }
+
+  /** The rows of a table that changed after another change, as JSON numbers of `row_versions`. */
+  changedAfter(table: TableName, version: number): string {
+    return this.selectChanged.all([table, version])[0]?.rows as string;
   }
 
   read(table: TableName, id: string): SqlRow | null {
