@@ -29,7 +29,7 @@ export interface Service {
   rows: SyncedRows;
   /** Takes over a connection that asks to become a web socket. */
   upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void;
-  /** Ends what runs by itself; the connections are the server's to end. */
+  /** Ends what goes on by itself; the database may be closed then. */
   close(): void;
 }
 

@@ -29,6 +29,7 @@ export class SyncConnections {
 
   close() {
     clearInterval(this.heartbeat);
+    for (const webSocket of this.server.clients) webSocket.terminate();
   }
 
   async upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {

@@ -114,11 +114,10 @@ function prepareLater(database: Database, sql: string): TextQuery {
 }
 
 export function prepareText(database: Database, sql: string): TextQuery {
-  const statement = database.prepare(sql);
+  const statement = database.statement(sql);
   const names = [...new Set(sql.match(/:[a-z]\w*/g))];
   return (params) => {
     const values = Object.fromEntries(names.map((name) => [name, params[name] ?? null]));
-    // `get` would leave the statement open, and with it a read transaction.
     const [row] = statement.all(values);
     return Object.values(row ?? {})[0] as string;
   };

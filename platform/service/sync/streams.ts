@@ -103,14 +103,14 @@ export class SyncStreams {
       ]),
     );
     this.selectUserSpaces = prepareUserSpaces(database);
-    this.forgetUploadedRows = database.prepare(
+    this.forgetUploadedRows = database.statement(
       "DELETE FROM uploaded_rows WHERE database_id = ? AND until <= ?",
     );
-    this.selectEntries = database.prepare(`
+    this.selectEntries = database.statement(`
       SELECT b.number, b.present, v.table_name, v.id FROM bucket_rows b JOIN row_versions v USING (row)
       WHERE b.bucket = ? AND b.number > ? AND (b.present OR b.number > ?)
       ORDER BY b.number LIMIT ?`);
-    this.storeEntries = database.prepare(`
+    this.storeEntries = database.statement(`
       INSERT INTO bucket_rows (bucket, number, row, version, present)
       SELECT ?, ? + key + 1, value ->> 0, value ->> 1, value ->> 2 FROM json_each(?) WHERE true
       ON CONFLICT DO UPDATE SET number = excluded.number, version = excluded.version,

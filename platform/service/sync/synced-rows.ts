@@ -1,9 +1,7 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { SYNC_SCHEMA, type TableName } from "#shared/sync/schema.ts";
 import { monthBucket, weekBucket } from "#shared/sync/time-buckets.ts";
-import type { Database } from "../database.ts";
-
-type Statement = ReturnType<Database["prepare"]>;
+import type { Database, Statement } from "../database.ts";
 
 interface TableStatements {
   columns: string[];
@@ -38,12 +36,12 @@ export class SyncedRows {
       this.lastVersions.set(table_name as TableName, version as number);
     }
     this.lastVersion = Math.max(0, ...this.lastVersions.values());
-    this.noteVersion = database.prepare(`
+    this.noteVersion = database.statement(`
       INSERT INTO row_versions (table_name, id, version) VALUES (?, ?, ?)
       ON CONFLICT DO UPDATE SET version = excluded.version`);
-    this.selectChanged = database.prepare(`
+    this.selectChanged = database.statement(`
       SELECT json_group_array(row) AS rows FROM row_versions WHERE table_name = ? AND version > ?`);
-    this.readVersion = database.prepare(
+    this.readVersion = database.statement(
       "SELECT version FROM row_versions WHERE table_name = ? AND id = ?",
     );
   }
@@ -65,7 +63,6 @@ export class SyncedRows {
   }
 
   read(table: TableName, id: string): SqlRow | null {
-    // `get` would leave the statement open, and with it a read transaction.
     return (this.statementsOf(table).read.all([id])[0] as SqlRow | undefined) ?? null;
   }
 
@@ -105,11 +102,11 @@ export class SyncedRows {
     const names = columns.map((name) => `"${name}"`);
     const statements = {
       columns,
-      read: this.database.prepare(`SELECT id, ${names.join(", ")} FROM ${table} WHERE id = ?`),
-      write: this.database.prepare(`
+      read: this.database.statement(`SELECT id, ${names.join(", ")} FROM ${table} WHERE id = ?`),
+      write: this.database.statement(`
         INSERT INTO ${table} (id, ${names.join(", ")}) VALUES (?${", ?".repeat(names.length)})
         ON CONFLICT DO UPDATE SET ${names.map((name) => `${name} = excluded.${name}`).join(", ")}`),
-      remove: this.database.prepare(`DELETE FROM ${table} WHERE id = ?`),
+      remove: this.database.statement(`DELETE FROM ${table} WHERE id = ?`),
     };
     this.statements.set(table, statements);
     return statements;

@@ -37,11 +37,11 @@ export class Uploads {
     database.run("DELETE FROM answered_uploads WHERE answered_at < ?", [
       clock.now() - answersLastMs,
     ]);
-    this.selectMerged = database.prepare(
+    this.selectMerged = database.statement(
       "SELECT kept_id FROM merged_rows WHERE table_name = ? AND id = ?",
     );
-    this.rememberMerged = database.prepare("INSERT OR REPLACE INTO merged_rows VALUES (?, ?, ?)");
-    this.rememberUploaded = database.prepare(
+    this.rememberMerged = database.statement("INSERT OR REPLACE INTO merged_rows VALUES (?, ?, ?)");
+    this.rememberUploaded = database.statement(
       "INSERT OR REPLACE INTO uploaded_rows VALUES (?, ?, ?, ?)",
     );
   }
