@@ -41,10 +41,14 @@ test("keeps clients in step through breaks, restarts and new spaces", options, a
   const port = Number(new URL(service.url).port);
   const users = await Promise.all(["anna", "ben"].map((name) => signIn(service.url, name)));
   const user = () => users[random(users.length)] as (typeof users)[number];
-  const clients = users.flatMap((owner) => [0, 1].map((nth) => ({ owner, nth })));
-  const followers: TestFollower[] = await Promise.all(
-    clients.map(({ owner, nth }) => owner.follow(streams, { databaseId: `${owner.userId}${nth}` })),
+  const clients = users.flatMap((owner) =>
+    [0, 1].map((nth) => ({ owner, databaseId: `${owner.userId}${nth}` })),
   );
+  const follow = (at: number, from?: TestFollower) => {
+    const { owner, databaseId } = clients[at] as (typeof clients)[number];
+    return owner.follow(streams, { databaseId, from });
+  };
+  const followers = await Promise.all(clients.map((_, at) => follow(at)));
 
   const write = async () => {
     const owner = user();
@@ -79,13 +83,9 @@ test("keeps clients in step through breaks, restarts and new spaces", options, a
   };
   const reconnect = async (at: number) => {
     const follower = followers[at] as TestFollower;
-    const { owner, nth } = clients[at] as (typeof clients)[number];
     follower.leave();
     await follower.closed;
-    followers[at] = await owner.follow(streams, {
-      databaseId: `${owner.userId}${nth}`,
-      from: follower,
-    });
+    followers[at] = await follow(at, follower);
   };
   const restart = async () => {
     await service.close();
@@ -111,8 +111,8 @@ test("keeps clients in step through breaks, restarts and new spaces", options, a
   database.exec("DELETE FROM bucket_rows; DELETE FROM buckets");
   database.close();
   service = await startTestService({ file, port });
-  for (const [at, { owner, nth }] of clients.entries()) {
-    const fresh = await owner.follow(streams, { databaseId: `${owner.userId}${nth}` });
+  for (const at of clients.keys()) {
+    const fresh = await follow(at);
     await fresh.caughtUp();
     expect(await held[at]).toEqual(contentOf(fresh));
   }
