@@ -49,7 +49,7 @@ export function createService({ clock, database, pages }: ServiceParts): Service
     return c.json({ error: "The service failed; its log says why." }, 500);
   });
   app.use(withFaults(faults));
-  app.route("/dev", devRoutes({ clock, faults, rows, tokens }));
+  app.route("/dev", devRoutes({ clock, database, faults, rows, tokens }));
   app.post("/sync", requireIdentity(tokens), uploadRoute(uploads));
   if (pages) app.get("*", pages);
 

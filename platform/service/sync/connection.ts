@@ -112,7 +112,10 @@ export class SyncConnection {
     if (!this.isOpen()) return;
     this.databaseId = databaseId;
     this.completed = completed;
-    for (const stream of streams) this.follow(stream);
+    // Each new bucket would else wait for the disk by itself.
+    this.parts.database.transaction(() => {
+      for (const stream of streams) this.follow(stream);
+    });
     this.noteChanges();
   }
 

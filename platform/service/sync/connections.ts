@@ -12,7 +12,6 @@ const maxMessageBytes = 1_000_000;
 export class SyncConnections {
   private readonly server = new WebSocketServer({ noServer: true, maxPayload: maxMessageBytes });
   private readonly connections = new Set<SyncConnection>();
-
   private readonly heartbeat: NodeJS.Timeout;
 
   constructor(private readonly parts: ConnectionParts) {

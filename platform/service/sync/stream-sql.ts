@@ -1,5 +1,4 @@
-import type { SyncStreamSpec } from "#shared/sync/definitions/stream.ts";
-import { USER_SPACES_CTE } from "#shared/sync/definitions/stream.ts";
+import { type SyncStreamSpec, USER_SPACES_CTE } from "#shared/sync/definitions/stream.ts";
 import type { SqlValue } from "#shared/sync/engine.ts";
 import { SYNC_SCHEMA, type TableName } from "#shared/sync/schema.ts";
 import type { Database } from "../database.ts";
@@ -113,7 +112,7 @@ function prepareLater(database: Database, sql: string): TextQuery {
   };
 }
 
-export function prepareText(database: Database, sql: string): TextQuery {
+function prepareText(database: Database, sql: string): TextQuery {
   const statement = database.statement(sql);
   const names = [...new Set(sql.match(/:[a-z]\w*/g))];
   return (params) => {

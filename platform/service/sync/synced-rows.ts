@@ -10,8 +10,8 @@ interface TableStatements {
   remove: Statement;
 }
 
-/** The latest instant that a date can hold, in both directions. */
-const maxTime = 8.64e15;
+/** Not far beyond it, in both directions, there are no dates any more. */
+const maxTime = 8e15;
 
 /**
  * The synced tables. Whatever part of the service changes one of their rows does it by `write`: the
@@ -47,9 +47,8 @@ export class SyncedRows {
   }
 
   /** Calls back after each change, before its transaction has ended. */
-  onChange(listener: () => void): () => void {
+  onChange(listener: () => void): void {
     this.listeners.add(listener);
-    return () => this.listeners.delete(listener);
   }
 
   /** The place of a table's last change. */
