@@ -1,16 +1,17 @@
 import { expect, test, vi } from "vitest";
-import { createApp } from "./app.ts";
+import { createService } from "./app.ts";
 import { Database } from "./database.ts";
 
 test("keeps the cause of an unexpected error in the log", async () => {
   const log = vi.spyOn(console, "error").mockReturnValue();
-  const app = createApp({
+  const { app, close } = createService({
     clock: { now: () => 0 },
     database: new Database(":memory:"),
     pages: () => {
       throw new Error("cause");
     },
   });
+  close();
   const answer = await app.request("/");
   expect(answer.status).toBe(500);
   expect(await answer.json()).toEqual({ error: expect.not.stringContaining("cause") });

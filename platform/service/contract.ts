@@ -1,3 +1,6 @@
+import type { SqlRow } from "#shared/sync/engine.ts";
+import type { TableName } from "#shared/sync/schema.ts";
+
 /** The one source of time in the service; nothing in it asks the system. */
 export interface Clock {
   /** Milliseconds since 1970, UTC. */
@@ -13,6 +16,8 @@ export interface TestClock extends Clock {
 export interface TestService {
   url: string;
   clock: TestClock;
+  /** Changes a row as the service itself does, or deletes it when there are no values. */
+  writeRow(table: TableName, id: string, values: SqlRow | null): void;
   /** Also cuts connections that are still open, so a test need not end its own first. */
   close(): Promise<void>;
 }

@@ -17,6 +17,18 @@ test("a file keeps its identity when it is opened again", () => {
   expect(identities[2]).not.toBe(identities[0]);
 });
 
+test("a table of the synced schema gains its new columns and keeps its rows", () => {
+  const folder = mkdtempSync(join(tmpdir(), "database-"));
+  const open = () => new Database(join(folder, "a.db"));
+  const old = open();
+  old.exec("ALTER TABLE bookmarks DROP COLUMN title; INSERT INTO bookmarks (id) VALUES ('b')");
+  old.close();
+  const upgraded = open();
+  expect(upgraded.all("SELECT id, title FROM bookmarks")).toEqual([{ id: "b", title: null }]);
+  upgraded.close();
+  rmSync(folder, { recursive: true });
+});
+
 test("a transaction that fails leaves nothing behind", () => {
   const database = new Database(":memory:");
   database.exec("CREATE TABLE notes (text)");

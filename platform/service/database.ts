@@ -1,21 +1,49 @@
 import sqlite from "node-sqlite3-wasm";
 import { schemaSteps } from "./schema.ts";
+import { upgradeSyncedTables } from "./sync/synced-tables.ts";
+
+export type Statement = ReturnType<sqlite.Database["prepare"]>;
 
 /** The service's database, with its tables in place. */
 export class Database extends sqlite.Database {
+  /** Another data folder has another one, also after it was deleted and made anew. */
+  readonly identity: string;
+  private readonly statements: Statement[] = [];
+  private readonly rollbackListeners = new Set<() => void>();
+
   constructor(file: string) {
     super(file);
     // The library has no shared memory, and without it a write-ahead log needs the lock for good.
     // One process owns the file anyway, and each write is several times as fast.
     this.exec("PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL;");
     this.upgradeSchema();
+    upgradeSyncedTables(this);
+    this.identity = this.all("SELECT id FROM database_identity")[0]?.id as string;
+  }
+
+  override close(): void {
+    // With a statement left, SQLite would keep the file open and locked.
+    for (const statement of this.statements.splice(0)) statement.finalize();
+    super.close();
+  }
+
+  /**
+   * A statement for many uses, ready as long as the database is open. Take rows by its `all`: after `get`
+   * it would hold on to what it reads.
+   */
+  statement(sql: string): Statement {
+    const statement = this.prepare(sql);
+    this.statements.push(statement);
+    return statement;
   }
 
   /**
    * All that `work` writes takes effect together, or nothing of it when it throws. It must not be
-   * asynchronous: while it waited, other requests would write into the same transaction.
+   * asynchronous: while it waited, other requests would write into the same transaction. Inside
+   * another transaction it is a part of that one.
    */
   transaction<Result>(work: () => Result): Result {
+    if (this.inTransaction) return work();
     this.exec("BEGIN");
     try {
       const result = work();
@@ -24,7 +52,26 @@ export class Database extends sqlite.Database {
     } catch (error) {
       // After some errors, a full disk for one, SQLite has rolled back by itself.
       if (this.inTransaction) this.exec("ROLLBACK");
+      for (const listener of this.rollbackListeners) listener();
       throw error;
+    }
+  }
+
+  /** For whoever remembers what the database holds: some of it may never have been. */
+  onRollback(listener: () => void): void {
+    this.rollbackListeners.add(listener);
+  }
+
+  /**
+   * A transaction for what can be made anew from the rest. It does not wait for the disk: when the
+   * machine loses its power, the last ones may never have been.
+   */
+  derivedTransaction<Result>(work: () => Result): Result {
+    this.exec("PRAGMA synchronous = NORMAL");
+    try {
+      return this.transaction(work);
+    } finally {
+      this.exec("PRAGMA synchronous = FULL");
     }
   }
 

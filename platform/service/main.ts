@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { createApp } from "./app.ts";
+import { createService } from "./app.ts";
 import { openDataFolder } from "./data-folder.ts";
 import { servePages } from "./pages.ts";
 import { serve } from "./server.ts";
@@ -13,7 +13,7 @@ async function start() {
   const pages = servePages(join(import.meta.dirname, "pages"));
   const { url } = await serve(port, async () => {
     const database = await openDataFolder(process.env.SERVICE_DATA || ".data");
-    return createApp({ clock: { now: Date.now }, database, pages });
+    return createService({ clock: { now: Date.now }, database, pages });
   });
   console.log(url);
 }

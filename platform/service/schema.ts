@@ -7,4 +7,64 @@ export const schemaSteps: Record<string, string> = {
   database_identity: `
     CREATE TABLE database_identity (id TEXT NOT NULL) STRICT;
     INSERT INTO database_identity VALUES (lower(hex(randomblob(16))));`,
+  token_key: `
+    CREATE TABLE token_key (key BLOB NOT NULL) STRICT;
+    INSERT INTO token_key VALUES (randomblob(32));`,
+
+  // Every row that a synced table ever had, with the place of its last change among all changes.
+  row_versions: `
+    CREATE TABLE row_versions (
+      row INTEGER PRIMARY KEY,
+      table_name TEXT NOT NULL,
+      id TEXT NOT NULL,
+      version INTEGER NOT NULL,
+      UNIQUE (table_name, id)
+    ) STRICT;
+    CREATE INDEX row_versions_by_version ON row_versions (table_name, version);`,
+
+  // What a stream selects for one identity. Each change of it gets the bucket's next number, and a
+  // client's position is such a number. A row that left stays, so that clients learn of it.
+  buckets: `
+    CREATE TABLE buckets (
+      bucket INTEGER PRIMARY KEY AUTOINCREMENT,
+      identity TEXT NOT NULL,
+      stream TEXT NOT NULL,
+      params TEXT NOT NULL,
+      spaces TEXT,
+      evaluated_to INTEGER NOT NULL DEFAULT 0,
+      used_at INTEGER NOT NULL,
+      UNIQUE (identity, stream, params)
+    ) STRICT;
+    CREATE TABLE bucket_rows (
+      bucket INTEGER NOT NULL,
+      row INTEGER NOT NULL,
+      number INTEGER NOT NULL,
+      version INTEGER NOT NULL,
+      present INTEGER NOT NULL,
+      PRIMARY KEY (bucket, row)
+    ) STRICT, WITHOUT ROWID;
+    CREATE INDEX bucket_rows_by_number ON bucket_rows (bucket, number);`,
+
+  uploads: `
+    CREATE TABLE answered_uploads (
+      identity TEXT NOT NULL,
+      key TEXT NOT NULL,
+      answer TEXT NOT NULL,
+      answered_at INTEGER NOT NULL,
+      PRIMARY KEY (identity, key)
+    ) STRICT, WITHOUT ROWID;
+    CREATE TABLE uploaded_rows (
+      database_id TEXT NOT NULL,
+      table_name TEXT NOT NULL,
+      id TEXT NOT NULL,
+      until INTEGER NOT NULL,
+      PRIMARY KEY (database_id, table_name, id)
+    ) STRICT, WITHOUT ROWID;
+    CREATE INDEX uploaded_rows_by_end ON uploaded_rows (database_id, until);
+    CREATE TABLE merged_rows (
+      table_name TEXT NOT NULL,
+      id TEXT NOT NULL,
+      kept_id TEXT NOT NULL,
+      PRIMARY KEY (table_name, id)
+    ) STRICT, WITHOUT ROWID;`,
 };

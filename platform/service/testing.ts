@@ -1,17 +1,27 @@
 import { once } from "node:events";
 import type { Socket } from "node:net";
-import { createApp } from "./app.ts";
+import { createService } from "./app.ts";
 import type { TestClock, TestService } from "./contract.ts";
 import { Database } from "./database.ts";
 import { servePages } from "./pages.ts";
 import { serve } from "./server.ts";
 
-/** Starts a service in this process; `pages` is the folder of built pages, if it shall serve any. */
-export async function startTestService(options: { pages?: string } = {}): Promise<TestService> {
+export interface TestServiceOptions {
+  /** The folder of built pages, if it shall serve any. */
+  pages?: string;
+  /** Keeps the data in this file, so that another service can go on with it after this one. */
+  file?: string;
+  port?: number;
+}
+
+/** Starts a service in this process. */
+export async function startTestService(options: TestServiceOptions = {}): Promise<TestService> {
   const clock: TestClock = { time: Date.UTC(2026, 0, 1), now: () => clock.time };
-  const database = new Database(":memory:");
+  const database = new Database(options.file ?? ":memory:");
   const pages = options.pages ? servePages(options.pages) : undefined;
-  const { url, server } = await serve(0, () => createApp({ clock, database, pages }));
+  const { url, server, service } = await serve(options.port ?? 0, () =>
+    createService({ clock, database, pages }),
+  );
 
   // Upgraded sockets leave the server's own list of connections.
   const sockets = new Set<Socket>();
@@ -20,10 +30,13 @@ export async function startTestService(options: { pages?: string } = {}): Promis
     socket.once("close", () => sockets.delete(socket));
   });
   const close = async () => {
+    service.close();
     server.close();
     for (const socket of sockets) socket.destroy();
     await once(server, "close");
     database.close();
   };
-  return { url, clock, close };
+  const writeRow: TestService["writeRow"] = (table, id, values) =>
+    service.rows.write(table, id, values);
+  return { url, clock, writeRow, close };
 }

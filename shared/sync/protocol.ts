@@ -6,6 +6,12 @@ import type { SqlValue, StreamParams } from "./engine.ts";
 
 export const SYNC_PATH = "sync/connection";
 
+/**
+ * Beside the streams of the definitions the engine follows this one, without parameters: the rows
+ * that this database file has uploaded in the last 4 hours, with all their columns.
+ */
+export const UPLOADED_ROWS_STREAM = "uploaded_rows";
+
 /** The service says something at least this often, so a silent line is a broken one. */
 export const HEARTBEAT_MS = 10_000;
 
@@ -23,7 +29,7 @@ export type ClientMessage =
 export interface HelloMessage {
   type: "hello";
   token: string;
-  /** The random id of the local database file. Rows uploaded from it stay subscribed for a while. */
+  /** The random id of the local database file, which its idempotency keys begin with. */
   databaseId: string;
   /** The last queued operation that has left the queue, in case its answer got lost. */
   completed: number;

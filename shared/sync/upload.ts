@@ -15,4 +15,14 @@ export interface SyncUploadResponse {
   errors: { message: string }[];
 }
 
+/** Names an upload for good, so that the service carries it out once however often it is sent. */
 export const IDEMPOTENCY_HEADER = "Idempotency-Key";
+
+export function idempotencyKey(databaseId: string, firstClientId: number): string {
+  return `${databaseId}:${firstClientId}`;
+}
+
+/** The id of the local database file that made a key; null for a key of another form. */
+export function databaseOfKey(key: string): string | null {
+  return /^(.+):\d+$/.exec(key)?.[1] ?? null;
+}

@@ -1,0 +1,90 @@
+import type { MiddlewareHandler } from "hono";
+import type { ContentfulStatusCode } from "hono/utils/http-status";
+import type { ServiceEnv } from "../env.ts";
+
+interface Route {
+  method: string;
+  /** A path that ends in `*` covers all below it. */
+  path: string;
+}
+
+export interface Fault extends Route {
+  /** The answer has this status instead, and nothing is carried out. */
+  status?: number;
+  /** The answer comes so much later. */
+  delayMs?: number;
+  /** The answer never comes, though the request was carried out. */
+  lose?: boolean;
+  /** How many answers this happens to; without it, until the path or a wider one is set to 0 times. */
+  times?: number;
+}
+
+export const FAULTS_PATH = "/dev/faults";
+
+/** Makes answers of the service fail, so that clients can be tried against it. */
+export class Faults {
+  private readonly faults = new Set<Fault>();
+  private readonly held = new Set<Route & { release: () => void }>();
+  private readonly listeners = new Set<() => void>();
+
+  /** Calls back when there is a new fault. */
+  onSet(listener: () => void): void {
+    this.listeners.add(listener);
+  }
+
+  set(fault: Fault) {
+    for (const known of this.faults) if (covers(fault, known)) this.faults.delete(known);
+    if (fault.times === 0) {
+      for (const answer of this.held) if (covers(fault, answer)) answer.release();
+    } else {
+      this.faults.add({ ...fault });
+      for (const listener of this.listeners) listener();
+    }
+  }
+
+  /** What shall happen to the next answer of a route. */
+  take(method: string, path: string): Fault | null {
+    for (const fault of this.faults) {
+      if (!covers(fault, { method, path })) continue;
+      if (fault.times !== undefined && --fault.times === 0) this.faults.delete(fault);
+      return fault;
+    }
+    return null;
+  }
+
+  /** Waits as long as a fault says, or until the route is mended. */
+  async hold({ delayMs }: Fault, method: string, path: string): Promise<void> {
+    if (!delayMs) return;
+    await new Promise<void>((resolve) => {
+      const release = () => {
+        clearTimeout(timer);
+        this.held.delete(answer);
+        resolve();
+      };
+      const timer = setTimeout(release, delayMs).unref();
+      const answer = { method, path, release };
+      this.held.add(answer);
+    });
+  }
+}
+
+/** Does to HTTP answers what the faults say. */
+export function withFaults(faults: Faults): MiddlewareHandler<ServiceEnv> {
+  return async (c, next) => {
+    const { method, path } = c.req;
+    const fault = path === FAULTS_PATH ? null : faults.take(method, path);
+    if (!fault) return next();
+    if (fault.status === undefined) await next();
+    await faults.hold(fault, method, path);
+    if (fault.lose) c.env?.outgoing.destroy();
+    if (fault.status === undefined) return;
+    return c.json({ error: "This failure was asked for." }, fault.status as ContentfulStatusCode);
+  };
+}
+
+function covers(pattern: Route, { method, path }: Route): boolean {
+  if (pattern.method !== method) return false;
+  return pattern.path.endsWith("*")
+    ? path.startsWith(pattern.path.slice(0, -1))
+    : path === pattern.path;
+}

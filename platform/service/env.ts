@@ -1,0 +1,11 @@
+import type { HttpBindings } from "@hono/node-server";
+
+/** What hono hands to the routes beside the request. */
+export interface ServiceEnv {
+  /** Missing when a test calls the app without a server. */
+  Bindings: HttpBindings | undefined;
+  Variables: {
+    /** The user or computer that asks. */
+    identity: string;
+  };
+}

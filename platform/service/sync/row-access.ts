@@ -1,0 +1,54 @@
+import { SYNC_STREAMS } from "#shared/sync/definitions.ts";
+import type { SqlRow } from "#shared/sync/engine.ts";
+import { SYNC_SCHEMA, type TableName } from "#shared/sync/schema.ts";
+
+/** Who may see and write the rows of a table. */
+interface RowAccess {
+  /** Names the space that a row lies in; a list when it lies in several. */
+  spaceColumn: "id" | "space_id" | "space_ids" | null;
+  /** Each row belongs to one user alone. */
+  isPersonal: boolean;
+}
+
+export interface Caller {
+  /** A user or a computer. */
+  identity: string;
+  spaces: ReadonlySet<string>;
+}
+
+const personalTables = new Set(
+  SYNC_STREAMS.flatMap(({ tablePolicies, queries }) =>
+    tablePolicies
+      .filter((_, index) => queries[index]?.sql.includes("user_id = auth.user_id()"))
+      .map(({ table }) => table),
+  ),
+);
+
+export function mayAccess(table: TableName, row: SqlRow, { identity, spaces }: Caller): boolean {
+  const { spaceColumn, isPersonal } = accessOf(table);
+  if (isPersonal && row.user_id !== identity) return false;
+  if (!spaceColumn) return true;
+  const value = row[spaceColumn];
+  if (spaceColumn !== "space_ids") return spaces.has(value as string);
+  return typeof value === "string" && [...spaces].some((id) => value.includes(`"${id}"`));
+}
+
+/** The same rule as a stream's condition. The plus signs keep SQLite from finding rows by it. */
+export function accessCondition(table: TableName): string {
+  const { spaceColumn, isPersonal } = accessOf(table);
+  const conditions = isPersonal ? [`+${table}.user_id = auth.user_id()`] : [];
+  if (spaceColumn === "space_ids") {
+    conditions.push("space_ids && (SELECT space_id FROM user_spaces)");
+  } else if (spaceColumn) {
+    conditions.push(`+${table}.${spaceColumn} IN user_spaces`);
+  }
+  return conditions.join(" AND ");
+}
+
+function accessOf(table: TableName): RowAccess {
+  const isPersonal = personalTables.has(table);
+  if (table === "spaces") return { spaceColumn: "id", isPersonal };
+  if (table === "computers") return { spaceColumn: "space_ids", isPersonal };
+  const hasSpace = "space_id" in SYNC_SCHEMA[table].columns;
+  return { spaceColumn: hasSpace ? "space_id" : null, isPersonal };
+}

@@ -1,0 +1,273 @@
+import { type SyncStreamSpec, syncSql, tablePolicy } from "#shared/sync/definitions/stream.ts";
+import { SYNC_STREAMS } from "#shared/sync/definitions.ts";
+import type { SqlValue, StreamParams } from "#shared/sync/engine.ts";
+import { UPLOADED_ROWS_STREAM } from "#shared/sync/protocol.ts";
+import { SYNCED_TABLE_WRITES } from "#shared/sync/write-catalogue.ts";
+import type { Clock } from "../contract.ts";
+import type { Database } from "../database.ts";
+import { accessCondition, type Caller } from "./row-access.ts";
+import {
+  paramNames,
+  prepareStream,
+  prepareUserSpaces,
+  type SqlParams,
+  type StreamTable,
+  type TextQuery,
+} from "./stream-sql.ts";
+import type { SyncedRows } from "./synced-rows.ts";
+
+/** So many rows are looked at before other requests get their turn. */
+const sliceSize = 2_000;
+
+/** A bucket that nobody has followed for so long is deleted; its followers begin anew. */
+const unusedAfterMs = 30 * 86_400_000;
+
+/** The tables that say which spaces are whose. */
+const membershipTables = [
+  "spaces",
+  "user_space_memberships",
+  "computer_space_memberships",
+] as const;
+
+/** What one stream with its parameters selects for one identity. All its clients share it. */
+export interface Bucket {
+  id: number;
+  stream: Stream;
+  params: SqlParams;
+  identity: string;
+  /** The spaces for which it was evaluated; null before the first time. */
+  spaces: string | null;
+  /** The last change that it takes into account. */
+  evaluatedTo: number;
+  /** The number of its own last change. */
+  lastNumber: number;
+}
+
+interface Stream {
+  name: string;
+  paramNames: string[];
+  tables: StreamTable[];
+}
+
+type BucketParam = [name: string, value: SqlValue];
+
+interface UserSpaces {
+  /** The last change of memberships that it takes into account. */
+  version: number;
+  /** The ids as JSON and in order, so that two texts can be compared. */
+  spaces: string;
+  caller: Caller;
+}
+
+export interface BucketEntry {
+  number: number;
+  isSelected: boolean;
+  table: string;
+  id: string;
+}
+
+/** Rows that a local database has uploaded stay with it, also while no other stream selects them. */
+const uploadedRows: SyncStreamSpec = {
+  name: UPLOADED_ROWS_STREAM,
+  priority: 1,
+  tablePolicies: SYNCED_TABLE_WRITES.map(({ name }) =>
+    tablePolicy(name, "recent", "The other streams may take up a new row later."),
+  ),
+  queries: SYNCED_TABLE_WRITES.map(({ name }) =>
+    syncSql(`
+      SELECT ${name}.* FROM uploaded_rows u JOIN ${name} ON ${name}.id = u.id
+      WHERE u.database_id = subscription.parameter('database_id') AND u.table_name = '${name}'
+        AND ${accessCondition(name)}`),
+  ),
+};
+
+/** Knows what each identity may see of the streams, and what has changed of it since when. */
+export class SyncStreams {
+  private readonly streams: Map<string, Stream>;
+  private readonly buckets = new Map<string, Bucket>();
+  private readonly userSpaces = new Map<string, UserSpaces>();
+  private readonly selectUserSpaces: TextQuery;
+  private readonly forgetUploadedRows;
+  private readonly selectEntries;
+  private readonly storeEntries;
+
+  constructor(
+    private readonly database: Database,
+    private readonly rows: SyncedRows,
+    private readonly clock: Clock,
+  ) {
+    this.streams = new Map(
+      [...SYNC_STREAMS, uploadedRows].map((spec) => [
+        spec.name,
+        { name: spec.name, paramNames: paramNames(spec), tables: prepareStream(database, spec) },
+      ]),
+    );
+    this.selectUserSpaces = prepareUserSpaces(database);
+    this.forgetUploadedRows = database.statement(
+      "DELETE FROM uploaded_rows WHERE database_id = ? AND until <= ?",
+    );
+    this.selectEntries = database.statement(`
+      SELECT b.number, b.present, v.table_name, v.id FROM bucket_rows b JOIN row_versions v USING (row)
+      WHERE b.bucket = ? AND b.number > ? AND (b.present OR b.number > ?)
+      ORDER BY b.number LIMIT ?`);
+    this.storeEntries = database.statement(`
+      INSERT INTO bucket_rows (bucket, number, row, version, present)
+      SELECT ?, ? + key + 1, value ->> 0, value ->> 1, value ->> 2 FROM json_each(?) WHERE true
+      ON CONFLICT DO UPDATE SET number = excluded.number, version = excluded.version,
+        present = excluded.present`);
+    this.deleteUnusedBuckets();
+    database.onRollback(() => this.doubtEverything());
+  }
+
+  callerOf(identity: string): Caller {
+    return this.userSpacesOf(identity).caller;
+  }
+
+  /** The bucket of a stream; or why there is none. */
+  open(identity: string, name: string, params: StreamParams): Bucket | string {
+    const stream = this.streams.get(name);
+    if (!stream) return `There is no stream ${name}.`;
+    const missing = stream.paramNames.filter((param) => params[param] == null);
+    if (missing.length > 0) return `The stream ${name} needs ${missing.join(" and ")}.`;
+
+    const used = stream.paramNames.map((param): BucketParam => [param, params[param] as SqlValue]);
+    const key = JSON.stringify([identity, name, used]);
+    const bucket = this.buckets.get(key) ?? this.loadBucket(identity, stream, used);
+    this.buckets.set(key, bucket);
+    return bucket;
+  }
+
+  /**
+   * Takes all changes into account that were made before the first step. A single change takes one
+   * step; much work takes more, so that others get their turn in between.
+   */
+  *evaluate(bucket: Bucket): Generator<void, void> {
+    const spaces = this.spacesOf(bucket.identity);
+    const isAnew = spaces !== bucket.spaces || this.forgetUploads(bucket);
+    const since = bucket.evaluatedTo;
+    const evaluatedTo = this.rows.lastVersion;
+    if (!isAnew && since === evaluatedTo) return;
+
+    const params = this.paramsOf(bucket, spaces);
+    let seen = 0;
+    for (const table of bucket.stream.tables) {
+      if (!isAnew && this.rows.lastVersionOf(table.name) <= since) continue;
+      const candidates: number[] = JSON.parse(
+        isAnew ? table.all(params) : this.rows.changedAfter(table.name, since),
+      );
+      for (let start = 0; start < candidates.length; start += sliceSize) {
+        if (seen >= sliceSize) {
+          yield;
+          seen = 0;
+        }
+        const slice = candidates.slice(start, start + sliceSize);
+        seen += slice.length;
+        this.compare(bucket, table, slice, params);
+      }
+    }
+    bucket.spaces = spaces;
+    bucket.evaluatedTo = evaluatedTo;
+    // What was no news to the bucket is looked at again after a restart, and is no news then either.
+    if (!isAnew && seen === 0) return;
+    this.database.run("UPDATE buckets SET spaces = ?, evaluated_to = ? WHERE bucket = ?", [
+      spaces,
+      evaluatedTo,
+      bucket.id,
+    ]);
+  }
+
+  /** What has changed after a number. Rows that left before `knownSince` are no news to the client. */
+  entriesAfter(bucket: Bucket, number: number, knownSince: number, limit: number): BucketEntry[] {
+    return this.selectEntries.all([bucket.id, number, knownSince, limit]).map((row) => ({
+      number: row.number as number,
+      isSelected: row.present === 1,
+      table: row.table_name as string,
+      id: row.id as string,
+    }));
+  }
+
+  /** The rows of a table as JSON, as far as the stream still selects them. */
+  readRows(bucket: Bucket, table: StreamTable, ids: string[]): string {
+    const params = this.paramsOf(bucket, this.spacesOf(bucket.identity));
+    return table.read({ ...params, ":ids": JSON.stringify(ids) });
+  }
+
+  private compare(bucket: Bucket, table: StreamTable, rows: number[], params: SqlParams) {
+    const differing = table.differing({ ...params, ":rows": JSON.stringify(rows) });
+    if (differing === "[]") return;
+    const { changes } = this.storeEntries.run([bucket.id, bucket.lastNumber, differing]);
+    bucket.lastNumber += changes;
+  }
+
+  /** Ends the time of rows that were uploaded long ago; answers whether there were any. */
+  private forgetUploads({ stream, params }: Bucket): boolean {
+    if (stream.name !== UPLOADED_ROWS_STREAM) return false;
+    const ended = [params[":param_database_id"] as string, this.clock.now()];
+    return this.forgetUploadedRows.run(ended).changes > 0;
+  }
+
+  private spacesOf(identity: string): string {
+    return this.userSpacesOf(identity).spaces;
+  }
+
+  private userSpacesOf(identity: string): UserSpaces {
+    const version = Math.max(...membershipTables.map((table) => this.rows.lastVersionOf(table)));
+    const known = this.userSpaces.get(identity);
+    if (known?.version === version) return known;
+    const spaces = this.selectUserSpaces({ ":identity": identity });
+    const current = {
+      version,
+      spaces,
+      caller: { identity, spaces: new Set<string>(JSON.parse(spaces)) },
+    };
+    this.userSpaces.set(identity, current);
+    return current;
+  }
+
+  private paramsOf(bucket: Bucket, spaces: string): SqlParams {
+    const { id, identity, params } = bucket;
+    return { ...params, ":bucket": id, ":identity": identity, ":spaces": spaces };
+  }
+
+  private loadBucket(identity: string, stream: Stream, params: BucketParam[]): Bucket {
+    const [row] = this.database.all(
+      `INSERT INTO buckets (identity, stream, params, used_at) VALUES (?, ?, ?, ?)
+       ON CONFLICT DO UPDATE SET used_at = excluded.used_at
+       RETURNING bucket, spaces, evaluated_to,
+         (SELECT coalesce(max(number), 0) FROM bucket_rows b WHERE b.bucket = buckets.bucket)
+           AS last_number`,
+      [identity, stream.name, JSON.stringify(params), this.clock.now()],
+    ) as [{ bucket: number; spaces: string | null; evaluated_to: number; last_number: number }];
+    return {
+      id: row.bucket,
+      stream,
+      params: Object.fromEntries(params.map(([name, value]) => [`:param_${name}`, value])),
+      identity,
+      spaces: row.spaces,
+      evaluatedTo: row.evaluated_to,
+      // A loss of power may have taken back numbers that clients have seen; none is given twice.
+      lastNumber: Math.max(row.last_number, this.clock.now() * 1_000),
+    };
+  }
+
+  /** What was learned in a transaction that failed is not true. */
+  private doubtEverything() {
+    this.userSpaces.clear();
+    const stored = new Set(
+      this.database.all("SELECT bucket FROM buckets").map((row) => row.bucket),
+    );
+    for (const [key, bucket] of this.buckets) {
+      if (stored.has(bucket.id)) bucket.spaces = null;
+      else this.buckets.delete(key);
+    }
+  }
+
+  private deleteUnusedBuckets() {
+    const unused = "SELECT bucket FROM buckets WHERE used_at < ?";
+    const before = [this.clock.now() - unusedAfterMs];
+    this.database.transaction(() => {
+      this.database.run(`DELETE FROM bucket_rows WHERE bucket IN (${unused})`, before);
+      this.database.run(`DELETE FROM buckets WHERE bucket IN (${unused})`, before);
+    });
+  }
+}

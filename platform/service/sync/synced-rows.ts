@@ -1,0 +1,129 @@
+import type { SqlRow } from "#shared/sync/engine.ts";
+import { SYNC_SCHEMA, type TableName } from "#shared/sync/schema.ts";
+import { monthBucket, weekBucket } from "#shared/sync/time-buckets.ts";
+import type { Database, Statement } from "../database.ts";
+
+interface TableStatements {
+  columns: string[];
+  read: Statement;
+  write: Statement;
+  remove: Statement;
+}
+
+/** Not far beyond it, in both directions, there are no dates any more. */
+const maxTime = 8e15;
+
+/**
+ * The synced tables. Whatever part of the service changes one of their rows does it by `write`: the
+ * streams that clients follow learn of it there.
+ */
+export class SyncedRows {
+  /** The place of the last change; they are counted over all tables. */
+  lastVersion: number;
+
+  private readonly lastVersions = new Map<TableName, number>();
+  private readonly statements = new Map<TableName, TableStatements>();
+  private readonly noteVersion: Statement;
+  private readonly readVersion: Statement;
+  private readonly selectChanged: Statement;
+  private readonly listeners = new Set<() => void>();
+
+  constructor(private readonly database: Database) {
+    const versions = database.all(
+      "SELECT table_name, max(version) AS version FROM row_versions GROUP BY table_name",
+    );
+    for (const { table_name, version } of versions) {
+      this.lastVersions.set(table_name as TableName, version as number);
+    }
+    this.lastVersion = Math.max(0, ...this.lastVersions.values());
+    this.noteVersion = database.statement(`
+      INSERT INTO row_versions (table_name, id, version) VALUES (?, ?, ?)
+      ON CONFLICT DO UPDATE SET version = excluded.version`);
+    this.selectChanged = database.statement(`
+      SELECT json_group_array(row) AS rows FROM row_versions WHERE table_name = ? AND version > ?`);
+    this.readVersion = database.statement(
+      "SELECT version FROM row_versions WHERE table_name = ? AND id = ?",
+    );
+  }
+
+  /** Calls back after each change, before its transaction has ended. */
+  onChange(listener: () => void): void {
+    this.listeners.add(listener);
+  }
+
+  /** The place of a table's last change. */
+  lastVersionOf(table: TableName): number {
+    return this.lastVersions.get(table) ?? 0;
+  }
+
+  /** The rows of a table that changed after another change, as JSON numbers of `row_versions`. */
+  changedAfter(table: TableName, version: number): string {
+    return this.selectChanged.all([table, version])[0]?.rows as string;
+  }
+
+  read(table: TableName, id: string): SqlRow | null {
+    return (this.statementsOf(table).read.all([id])[0] as SqlRow | undefined) ?? null;
+  }
+
+  /** Whether there is such a row or ever was. */
+  hasKnown(table: TableName, id: string): boolean {
+    return this.readVersion.all([table, id]).length > 0;
+  }
+
+  /**
+   * Makes the row or changes the given columns of it; without values it deletes the row. Columns that
+   * the table lacks are ignored.
+   */
+  write(table: TableName, id: string, values: SqlRow | null): void {
+    const { columns, write, remove } = this.statementsOf(table);
+    this.database.transaction(() => {
+      if (values) {
+        const row = withTimeBuckets(table, { ...this.read(table, id), ...values });
+        write.run([id, ...columns.map((name) => row[name] ?? null)]);
+      } else {
+        remove.run([id]);
+      }
+      this.noteChange(table, id);
+    });
+  }
+
+  private noteChange(table: TableName, id: string) {
+    this.lastVersion++;
+    this.lastVersions.set(table, this.lastVersion);
+    this.noteVersion.run([table, id, this.lastVersion]);
+    for (const listener of this.listeners) listener();
+  }
+
+  private statementsOf(table: TableName): TableStatements {
+    const known = this.statements.get(table);
+    if (known) return known;
+    const columns = Object.keys(SYNC_SCHEMA[table].columns);
+    const names = columns.map((name) => `"${name}"`);
+    const statements = {
+      columns,
+      read: this.database.statement(`SELECT id, ${names.join(", ")} FROM ${table} WHERE id = ?`),
+      write: this.database.statement(`
+        INSERT INTO ${table} (id, ${names.join(", ")}) VALUES (?${", ?".repeat(names.length)})
+        ON CONFLICT DO UPDATE SET ${names.map((name) => `${name} = excluded.${name}`).join(", ")}`),
+      remove: this.database.statement(`DELETE FROM ${table} WHERE id = ?`),
+    };
+    this.statements.set(table, statements);
+    return statements;
+  }
+}
+
+/** Fills the columns by which streams select rows of one month or week. */
+function withTimeBuckets(table: TableName, row: SqlRow): SqlRow {
+  const bucket = (name: string, of: typeof monthBucket, time: unknown) => {
+    const isTime = typeof time === "number" && Math.abs(time) <= maxTime;
+    return { ...row, [name]: isTime ? of(time) : null };
+  };
+  if (table === "threads") {
+    return bucket("month_bucket", monthBucket, row.last_message_at ?? row.created_at);
+  }
+  if (table === "browser_history_urls") {
+    return bucket("month_bucket", monthBucket, row.last_visit_time);
+  }
+  if (table === "browser_history_visits") return bucket("week_bucket", weekBucket, row.visit_time);
+  return row;
+}

@@ -1,0 +1,51 @@
+import type { TableDefinition } from "#shared/sync/schema/table.ts";
+import { SYNC_SCHEMA, type TableName } from "#shared/sync/schema.ts";
+import type { Database } from "../database.ts";
+
+/** What streams and uploads look for beyond the indexes of the local databases. */
+const serviceIndexes: Partial<Record<TableName, string[][]>> = {
+  browser_history_urls: [["user_id", "month_bucket"]],
+  browser_sessions: [["space_id", "ended_at"]],
+  drive_items: [["space_id", "path"]],
+  segments: [["thread_id", "turn_order"]],
+  settings: [["user_id"]],
+  threads: [["user_id", "sidebar_slot"]],
+  tool_calls: [["message_id"]],
+};
+
+/** Those tables of the local databases that the service holds too. */
+const syncedTables = (Object.entries(SYNC_SCHEMA) as [TableName, TableDefinition][]).filter(
+  ([, { localOnly }]) => !localOnly,
+);
+
+/** Makes the synced tables, and gives them the columns that the schema has gained since. */
+export function upgradeSyncedTables(database: Database): void {
+  const existing = new Set(
+    database
+      .all(`SELECT t.name || '.' || c.name AS name
+            FROM sqlite_schema t JOIN pragma_table_info(t.name) c WHERE t.type = 'table'`)
+      .map(({ name }) => name),
+  );
+  const steps = syncedTables.flatMap(([table, { columns, indexes }]) => {
+    const definitions = Object.entries(columns).map(([name, type]) => ({
+      name,
+      sql: `"${name}" ${type}`,
+    }));
+    const indexed = [...Object.values(indexes), ...(serviceIndexes[table] ?? [])];
+    return [
+      ...(existing.has(`${table}.id`)
+        ? definitions
+            .filter(({ name }) => !existing.has(`${table}.${name}`))
+            .map(({ sql }) => `ALTER TABLE ${table} ADD COLUMN ${sql}`)
+        : [
+            `CREATE TABLE ${table}
+             (id TEXT PRIMARY KEY NOT NULL, ${definitions.map(({ sql }) => sql).join(", ")})`,
+          ]),
+      ...indexed.map((names) => {
+        const list = names.map((name) => `"${name}"`).join(", ");
+        return `CREATE INDEX IF NOT EXISTS "${table} by ${names.join(", ")}" ON ${table} (${list})`;
+      }),
+    ];
+  });
+  database.transaction(() => database.exec(steps.join(";\n")));
+}

@@ -1,0 +1,226 @@
+import { randomUUID } from "node:crypto";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import type { SqlRow } from "#shared/sync/engine.ts";
+import type { SyncUploadOp } from "#shared/sync/upload.ts";
+import type { TestService } from "../contract.ts";
+import { startTestService } from "../testing.ts";
+import { signIn, type TestUser } from "./testing.ts";
+
+let service: TestService;
+let anna: TestUser;
+let ben: TestUser;
+
+beforeAll(async () => {
+  service = await startTestService();
+  [anna, ben] = await Promise.all([signIn(service.url, "anna"), signIn(service.url, "ben")]);
+});
+afterAll(() => service.close());
+
+function put(table: string, data: SqlRow, id: string = randomUUID()): SyncUploadOp {
+  return { table, op: "PUT", id, data };
+}
+
+function bookmark(user: TestUser, data: SqlRow = {}, id?: string): SyncUploadOp {
+  const required = { kind: "url", title: "Old", position: 0, date_added: 1 };
+  return put("bookmarks", { ...ownedBy(user), ...required, ...data }, id);
+}
+
+function ownedBy({ userId, spaceId }: TestUser): SqlRow {
+  return { user_id: userId, space_id: spaceId };
+}
+
+/** What the user gets of a stream, as a new client would. */
+async function rowsOf(user: TestUser, stream: string, params = {}): Promise<SqlRow[]> {
+  const follower = await user.follow({ [stream]: params });
+  await follower.caughtUp();
+  follower.leave();
+  return follower.rowsOf(stream);
+}
+
+async function findBookmark(user: TestUser, id: string) {
+  return (await rowsOf(user, "bookmarks")).find((row) => row.id === id);
+}
+
+describe("refuses with one sentence, and carries out the rest,", () => {
+  const known = randomUUID();
+  test.each<[string, (user: TestUser) => SyncUploadOp, string]>([
+    ["a table nobody may write", () => put("secrets", {}), "You can't create secrets"],
+    ["a table that there is not", () => put("x; DROP", {}), "You can't create x; DROP"],
+    [
+      "a way of writing the table lacks",
+      () => ({ table: "user_space_memberships", op: "PATCH", id: known, data: { role: "x" } }),
+      "You can't change user space memberships",
+    ],
+    [
+      "a new row without a required value",
+      (user) => bookmark(user, { title: "", date_added: null }),
+      "New bookmarks need title and date added",
+    ],
+    [
+      "an id that is no UUID",
+      (user) => bookmark(user, {}, "b1"),
+      "These bookmarks have no valid id",
+    ],
+  ])("%s", async (_name, refused, message) => {
+    const id = randomUUID();
+    const answer = await anna.upload([refused(anna), bookmark(anna, { position: 0 }, id)]);
+    expect(answer).toEqual({ ok: false, errors: [{ message }] });
+    expect(await findBookmark(anna, id)).toMatchObject({ position: 0 });
+  });
+});
+
+test("keeps a text whole that has a NUL in it", async () => {
+  const id = randomUUID();
+  await anna.upload([bookmark(anna, { title: "Before\0 and after" }, id)]);
+  expect(await findBookmark(anna, id)).toMatchObject({ title: "Before and after" });
+});
+
+test("lets nobody change what is another's, nor give a row away", async () => {
+  const [annas, bens, thread] = [randomUUID(), randomUUID(), randomUUID()];
+  await anna.upload([
+    bookmark(anna, {}, annas),
+    put("threads", { ...ownedBy(anna), title: "Old", agent_id: randomUUID() }, thread),
+  ]);
+  await ben.upload([bookmark(ben, {}, bens)]);
+
+  const patch = (table: string, id: string, data: SqlRow): SyncUploadOp => {
+    return { table, op: "PATCH", id, data };
+  };
+  const { errors } = await ben.upload([
+    patch("bookmarks", annas, { title: "New" }),
+    patch("bookmarks", annas, ownedBy(ben)),
+    bookmark(ben, {}, annas),
+    { table: "bookmarks", op: "DELETE", id: annas },
+    patch("threads", thread, { title: "New" }),
+    patch("spaces", anna.spaceId, { name: "New" }),
+    bookmark(anna),
+    bookmark(ben, { space_id: anna.spaceId }),
+    patch("bookmarks", bens, { space_id: anna.spaceId }),
+    patch("bookmarks", bens, { user_id: anna.userId }),
+    put("settings", { user_id: anna.userId, locale: "de" }),
+  ]);
+  expect(errors.map(({ message }) => message)).toEqual(
+    expect.arrayContaining(Array(11).fill(expect.stringMatching(/^You have no access to these /))),
+  );
+  expect(errors).toHaveLength(11);
+  expect(await findBookmark(anna, annas)).toMatchObject({ ...ownedBy(anna), title: "Old" });
+  expect(await findBookmark(ben, bens)).toMatchObject(ownedBy(ben));
+  expect(await rowsOf(anna, "thread_meta", { thread_id: thread })).toMatchObject([
+    { title: "Old" },
+  ]);
+  expect(await rowsOf(anna, "settings")).toEqual([]);
+});
+
+test("answers a request that comes again as before, and changes nothing", async () => {
+  const id = randomUUID();
+  const refused = put("secrets", {});
+  const first = await anna.upload([bookmark(anna, {}, id), refused], "database:1");
+  await anna.upload(
+    [{ table: "bookmarks", op: "PATCH", id, data: { title: "New" } }],
+    "database:2",
+  );
+
+  expect(await anna.upload([bookmark(anna, {}, id), refused], "database:1")).toEqual(first);
+  expect(await findBookmark(anna, id)).toMatchObject({ title: "New" });
+  // Another user's requests have keys of their own.
+  expect(await ben.upload([bookmark(ben)], "database:1")).toEqual({ ok: true, errors: [] });
+});
+
+test("ignores changes of rows that are gone, and columns that the table lacks", async () => {
+  const id = randomUUID();
+  const gone: SyncUploadOp[] = [
+    { table: "bookmarks", op: "PATCH", id, data: { title: "New" } },
+    { table: "bookmarks", op: "DELETE", id },
+  ];
+  expect(await anna.upload(gone)).toEqual({ ok: true, errors: [] });
+  expect(await findBookmark(anna, id)).toBeUndefined();
+
+  const message = { ...ownedBy(anna), thread_id: randomUUID(), role: "user", updated_at: 1 };
+  expect(await anna.upload([put("messages", message)])).toEqual({ ok: true, errors: [] });
+});
+
+test("keeps one row for a scope, whatever id a client gives it", async () => {
+  const [kept, merged, visit] = [randomUUID(), randomUUID(), randomUUID()];
+  const url = { ...ownedBy(anna), url: "https://a.example", last_visit_time: Date.UTC(2026, 0, 5) };
+  await anna.upload([put("browser_history_urls", { ...url, title: "First", hidden: 1 }, kept)]);
+  // All of this was written by a client that knew nothing of the first row.
+  await anna.upload([
+    put("browser_history_urls", { ...url, title: "Second" }, merged),
+    { table: "browser_history_urls", op: "PATCH", id: merged, data: { visit_count: 2 } },
+    put(
+      "browser_history_visits",
+      { ...ownedBy(anna), history_url_id: merged, visit_time: 1, transition: "link" },
+      visit,
+    ),
+  ]);
+  expect(
+    await rowsOf(anna, "browser_history_urls_by_month", { month_bucket: "2026-01" }),
+  ).toMatchObject([{ id: kept, title: "Second", hidden: 1, visit_count: 2 }]);
+  expect(
+    await rowsOf(anna, "browser_history_visits_for_url", { history_url_id: kept }),
+  ).toMatchObject([{ id: visit, week_bucket: "1969-12-29" }]);
+
+  // Once it is deleted, its scope is free for the other id.
+  await anna.upload([{ table: "browser_history_urls", op: "DELETE", id: merged }]);
+  await anna.upload([
+    put("browser_history_urls", url, merged),
+    { table: "browser_history_urls", op: "PATCH", id: merged, data: { title: "Third" } },
+  ]);
+  expect(
+    await rowsOf(anna, "browser_history_urls_by_month", { month_bucket: "2026-01" }),
+  ).toMatchObject([{ id: merged, title: "Third", visit_count: null }]);
+});
+
+test("moves and deletes what lies below a folder with it", async () => {
+  const ids = new Map<string, string>();
+  const item = (path: string, type = "folder", user = anna) => {
+    ids.set(path, randomUUID());
+    return put("drive_items", { space_id: user.spaceId, path, type }, ids.get(path));
+  };
+  const patch = (path: string, data: SqlRow): SyncUploadOp => {
+    return { table: "drive_items", op: "PATCH", id: ids.get(path) as string, data };
+  };
+  await ben.upload([item("a/other's", "folder", ben)]);
+  await anna.upload([item("a"), item("a/b"), item("a/b/App C", "app"), item("ab"), item("a/old")]);
+  await anna.upload([patch("a/old", { deleted_at: 5 })]);
+  await anna.upload([patch("a", { path: "x/y", parent_path: "x/" })]);
+
+  const moved = await rowsOf(anna, "drive_index");
+  expect(Object.fromEntries(moved.map(({ path, parent_path }) => [path, parent_path]))).toEqual({
+    "x/y": "x/",
+    "x/y/b": "x/y/",
+    "x/y/b/App C": "x/y/b/",
+    "x/y/old": "x/y/",
+    ab: null,
+  });
+  expect(moved.find(({ id }) => id === ids.get("a/b/App C"))?.sort_key).toBe("0_x/y/b/app c");
+  expect(await rowsOf(ben, "drive_index")).toMatchObject([{ path: "a/other's" }]);
+
+  await anna.upload([patch("a", { deleted_at: 9 })]);
+  const deleted = await rowsOf(anna, "drive_index");
+  expect(Object.fromEntries(deleted.map(({ path, deleted_at }) => [path, deleted_at]))).toEqual({
+    "x/y": 9,
+    "x/y/b": 9,
+    "x/y/b/App C": 9,
+    "x/y/old": 5,
+    ab: null,
+  });
+});
+
+test.each([
+  ["no JSON", "{", 400],
+  ["no list", '{"ops":{}}', 400],
+  [
+    "a value that no column holds",
+    '{"ops":[{"table":"t","op":"PUT","id":"i","data":{"a":[]}}]}',
+    400,
+  ],
+  ["no token", null, 401],
+])("refuses a whole request with %s", async (_name, body, status) => {
+  const answer = await fetch(`${service.url}/sync`, {
+    method: "POST",
+    headers: body ? { Authorization: `Bearer ${anna.token}` } : {},
+    body: body ?? '{"ops":[]}',
+  });
+  expect(answer.status).toBe(status);
+});

@@ -1,0 +1,157 @@
+import type { SqlRow, SqlValue } from "#shared/sync/engine.ts";
+import { isUuid } from "#shared/sync/row-id.ts";
+import type { TableName } from "#shared/sync/schema.ts";
+import { databaseOfKey, type SyncUploadOp, type SyncUploadResponse } from "#shared/sync/upload.ts";
+import { type SyncedTableWrite, syncedTableSpec } from "#shared/sync/write-catalogue.ts";
+import type { Clock } from "../contract.ts";
+import type { Database } from "../database.ts";
+import { cascadeDriveItem } from "./drive-cascade.ts";
+import { type Caller, mayAccess } from "./row-access.ts";
+import type { SyncStreams } from "./streams.ts";
+import type { SyncedRows } from "./synced-rows.ts";
+
+/** Streams may take up an uploaded row later than its client stops holding on to it by itself. */
+const uploadedRowsLastMs = 4 * 3_600_000;
+
+/** How long a client may take to repeat a request whose answer it did not get. */
+const answersLastMs = 90 * 86_400_000;
+
+/** Columns that name a row of a table whose rows may be merged. */
+const mergedReferences: Partial<Record<TableName, Record<string, TableName>>> = {
+  browser_history_visits: { history_url_id: "browser_history_urls" },
+  browser_extension_preferences: { browser_extension_id: "browser_extensions" },
+};
+
+/** Carries out what clients have written. */
+export class Uploads {
+  private readonly selectAnswer;
+  private readonly rememberAnswer;
+  private readonly selectMerged;
+  private readonly rememberMerged;
+  private readonly rememberUploaded;
+
+  constructor(
+    private readonly database: Database,
+    private readonly rows: SyncedRows,
+    private readonly streams: SyncStreams,
+    private readonly clock: Clock,
+  ) {
+    database.run("DELETE FROM answered_uploads WHERE answered_at < ?", [
+      clock.now() - answersLastMs,
+    ]);
+    this.selectAnswer = database.statement(
+      "SELECT answer FROM answered_uploads WHERE identity = ? AND key = ?",
+    );
+    this.rememberAnswer = database.statement("INSERT INTO answered_uploads VALUES (?, ?, ?, ?)");
+    this.selectMerged = database.statement(
+      "SELECT kept_id FROM merged_rows WHERE table_name = ? AND id = ?",
+    );
+    this.rememberMerged = database.statement("INSERT OR REPLACE INTO merged_rows VALUES (?, ?, ?)");
+    this.rememberUploaded = database.statement(
+      "INSERT OR REPLACE INTO uploaded_rows VALUES (?, ?, ?, ?)",
+    );
+  }
+
+  /** All that it admits takes effect together. A request that comes again changes nothing more. */
+  apply(identity: string, ops: SyncUploadOp[], key: string | undefined): SyncUploadResponse {
+    return this.database.transaction(() => {
+      const known = key && this.answerTo(identity, key);
+      if (known) return known;
+
+      const databaseId = key ? databaseOfKey(key) : null;
+      const errors = ops.flatMap((op) => {
+        const message = this.applyOne(this.streams.callerOf(identity), op, databaseId);
+        return message === null ? [] : [{ message }];
+      });
+      const answer = { ok: errors.length === 0, errors };
+      if (key) {
+        this.rememberAnswer.run([identity, key, JSON.stringify(answer), this.clock.now()]);
+      }
+      return answer;
+    });
+  }
+
+  private answerTo(identity: string, key: string): SyncUploadResponse | null {
+    const [row] = this.selectAnswer.all([identity, key]);
+    return row ? JSON.parse(row.answer as string) : null;
+  }
+
+  /** Answers the sentence for the user when it refuses the operation. */
+  private applyOne(caller: Caller, upload: SyncUploadOp, databaseId: string | null): string | null {
+    const spec = syncedTableSpec(upload.table);
+    const refusal = refusalOf(upload, spec);
+    if (refusal || !spec) return refusal;
+
+    const { name: table } = spec;
+    const values = this.valuesOf(table, upload.data);
+    const id = this.keptId(spec, upload, values);
+    const before = this.rows.read(table, id);
+    if (!before && upload.op !== "PUT") return null;
+
+    const isDelete = upload.op === "DELETE";
+    const isAllowed =
+      (!before || mayAccess(table, before, caller)) &&
+      (isDelete || mayAccess(table, { ...before, ...values, id }, caller));
+    if (!isAllowed) return `You have no access to these ${nounOf(table)}`;
+
+    this.rows.write(table, id, isDelete ? null : values);
+    if (isDelete) return null;
+    if (table === "drive_items" && before) {
+      cascadeDriveItem(this.database, this.rows, before, values);
+    }
+    if (id !== upload.id) this.rememberMerged.run([table, upload.id, id]);
+    if (databaseId) {
+      this.rememberUploaded.run([databaseId, table, id, this.clock.now() + uploadedRowsLastMs]);
+    }
+    return null;
+  }
+
+  /** What the upload says, with the ids that rows have here. */
+  private valuesOf(table: TableName, data: SqlRow = {}): SqlRow {
+    const { id: _, ...values } = data;
+    // Follows from the computer's memberships, and would show it to spaces that it is no member of.
+    if (table === "computers") delete values.space_ids;
+    for (const [column, target] of Object.entries(mergedReferences[table] ?? {})) {
+      const id = values[column];
+      if (typeof id === "string") values[column] = this.mergedInto(target, id) ?? id;
+    }
+    return values;
+  }
+
+  /** The row that an upload means: where a scope has one row only, it may bear another id here. */
+  private keptId(
+    { name: table, scopeKeys }: SyncedTableWrite,
+    { op, id }: SyncUploadOp,
+    values: SqlRow,
+  ): string {
+    if (scopeKeys.length === 0) return id;
+    if (op !== "PUT") return this.mergedInto(table, id) ?? id;
+    const scope = scopeKeys.map((key) => `"${key}" = ?`).join(" AND ");
+    const [kept] = this.database.all(
+      `SELECT id FROM ${table} WHERE ${scope} LIMIT 1`,
+      scopeKeys.map((key) => values[key] as SqlValue),
+    );
+    return (kept?.id as string | undefined) ?? id;
+  }
+
+  /** The row that took up another one, unless that one exists by itself again. */
+  private mergedInto(table: TableName, id: string): string | null {
+    const [merged] = this.selectMerged.all([table, id]);
+    return merged && !this.rows.read(table, id) ? (merged.kept_id as string) : null;
+  }
+}
+
+const verbs = { PUT: "create", PATCH: "change", DELETE: "delete" };
+
+function refusalOf({ table, op, id, data }: SyncUploadOp, spec: SyncedTableWrite | null) {
+  const noun = nounOf(table);
+  if (!spec?.supportedOps.includes(op)) return `You can't ${verbs[op]} ${noun}`;
+  if (!isUuid(id)) return `These ${noun} have no valid id`;
+  if (op !== "PUT") return null;
+  const missing = spec.requiredPutFields.filter((name) => (data?.[name] ?? "") === "");
+  return missing.length > 0 ? `New ${noun} need ${missing.map(nounOf).join(" and ")}` : null;
+}
+
+function nounOf(name: string): string {
+  return name.replaceAll("_", " ");
+}

@@ -1,0 +1,275 @@
+import { SYNC_STREAMS } from "#shared/sync/definitions.ts";
+import type { Stop, SyncEngineStatus } from "#shared/sync/engine.ts";
+import {
+  type ChangesMessage,
+  type HelloMessage,
+  type ServerMessage,
+  UPLOADED_ROWS_STREAM,
+} from "#shared/sync/protocol.ts";
+import { ConnectedWindows } from "./connected-windows.ts";
+import { Connection } from "./connection.ts";
+import { LiveQueries } from "./live-queries.ts";
+import { LocalFile } from "./local-file.ts";
+import { ServiceRows } from "./service-rows.ts";
+import type { EngineSession, EngineWindow, HoldOptions, StreamName } from "./session.ts";
+import type { Sqlite } from "./sqlite.ts";
+import { requestOf, type Stream, Streams } from "./streams.ts";
+import type { Surroundings } from "./surroundings.ts";
+import { prepareTables, type Schema } from "./tables.ts";
+import { UploadQueue } from "./upload-queue.ts";
+import { Uploads } from "./uploads.ts";
+import { WindowSession } from "./window-session.ts";
+
+export interface SyncCoreOptions {
+  sqlite: Sqlite;
+  schema: Schema;
+  surroundings: Surroundings;
+  /** Called once the core has closed the file, to delete it. */
+  deleteFile(): Promise<void>;
+}
+
+const autoStreams = [
+  ...SYNC_STREAMS.filter(({ autoSubscribe }) => autoSubscribe),
+  { name: UPLOADED_ROWS_STREAM, priority: 1 },
+];
+
+/**
+ * The one engine of a database file: it owns the file and the connection to the service and serves all
+ * windows. Whoever hosts it opens a session for each window and closes that of a window that has gone.
+ */
+export class SyncCore {
+  /** While a first load runs, its messages share a transaction for so long. */
+  private static readonly applyMs = 200;
+  /** Windows that outlived the last core have asked for their results by then. */
+  private static readonly resultsMs = 60_000;
+
+  readonly file: LocalFile;
+  readonly queue: UploadQueue;
+  readonly streams: Streams;
+  readonly liveQueries: LiveQueries;
+  readonly connection: Connection;
+  readonly uploads: Uploads;
+  readonly windows = new ConnectedWindows();
+  private readonly rows: ServiceRows;
+  private readonly sessions = new Set<WindowSession>();
+  private readonly databaseId: string;
+  /** The streams that the service has been asked for in this connection, and those that it has sent whole. */
+  private readonly requested = new Set<number>();
+  private readonly current = new Set<number>();
+  private readonly stopForgetting: Stop;
+  private applyEnd: Stop | null = null;
+  private readonly refusals = new Map<number, string>();
+
+  constructor(private readonly options: SyncCoreOptions) {
+    const { sqlite, schema, surroundings } = options;
+    prepareTables(sqlite, schema);
+    this.databaseId = sqlite.run("SELECT database_id FROM sync_state").rows[0]
+      ?.database_id as string;
+    this.file = new LocalFile(sqlite, schema, {
+      committed: (tables) => this.noteCommit(tables),
+      rolledBack: () => this.streams.load(),
+    });
+    this.queue = new UploadQueue(this.file, this.databaseId);
+    this.streams = new Streams(this.file, autoStreams, () => surroundings.now());
+    this.rows = new ServiceRows(this.file, schema);
+    this.liveQueries = new LiveQueries(this.file, surroundings);
+    this.connection = new Connection(surroundings, {
+      fetchCredentials: async () => {
+        const answer = this.windows.ask((window) => window.fetchCredentials());
+        if (!answer) throw new Error("No window is connected");
+        return answer;
+      },
+      greet: (send) => this.greet(send),
+      received: (message) => this.receive(message),
+      changed: () => this.publishStatus(),
+      connected: () => this.uploads.startAnew(),
+    });
+    this.uploads = new Uploads(
+      surroundings,
+      this.file,
+      this.queue,
+      () => this.windows.ask((window) => window.uploadData()),
+      () => this.publishStatus(),
+    );
+    this.file.write(() => this.streams.start());
+    this.stopForgetting = surroundings.after(SyncCore.resultsMs, () => this.forgetOldResults());
+  }
+
+  /** `windowId` is the window's own for as long as it lives, also when another core takes over. */
+  openSession(windowId: string, window: EngineWindow): EngineSession {
+    const session = new WindowSession(windowId, window, this);
+    this.sessions.add(session);
+    session.publishStatus();
+    return session;
+  }
+
+  /** The network is back: whatever waits to try again does so now. */
+  online() {
+    this.connection.restart();
+    this.uploads.startAnew();
+  }
+
+  /** Closes the file; the host ends. */
+  close() {
+    this.stopForgetting();
+    this.applyEnd?.();
+    this.connection.disconnect();
+    this.uploads.stop();
+    this.file.close();
+  }
+
+  async clear(by: WindowSession) {
+    this.close();
+    for (const session of this.sessions) if (session !== by) session.window.databaseCleared();
+    await this.options.deleteFile();
+  }
+
+  endSession(session: WindowSession) {
+    this.sessions.delete(session);
+  }
+
+  connect(window: EngineWindow) {
+    this.windows.add(window);
+    this.connection.connect();
+    this.uploads.startAnew();
+  }
+
+  disconnectUnused() {
+    if (this.windows.size > 0) return;
+    this.connection.disconnect();
+    this.uploads.stop();
+  }
+
+  /** To call within a writing turn. */
+  hold(name: StreamName, options: HoldOptions): number {
+    const before = this.streams.find(name)?.priority ?? Number.POSITIVE_INFINITY;
+    const stream = this.streams.hold(name, options);
+    const isMoreUrgent = stream.priority < before && !stream.hasSynced;
+    if (!this.requested.has(stream.key) || isMoreUrgent) {
+      this.requested.add(stream.key);
+      this.connection.send({ type: "subscribe", stream: requestOf(stream) });
+    }
+    return stream.key;
+  }
+
+  refusalOf(stream: Stream): string | undefined {
+    return this.refusals.get(stream.key);
+  }
+
+  complete(clientId: number) {
+    this.queue.complete(clientId);
+    this.connection.send({ type: "completed", clientId });
+  }
+
+  statusFor(window: EngineWindow): SyncEngineStatus {
+    const { connection, streams, uploads } = this;
+    const isSyncing = this.windows.has(window);
+    const connected = isSyncing && connection.isConnected;
+    const listed = [...streams].filter(({ name }) => name !== UPLOADED_ROWS_STREAM);
+    return {
+      connected,
+      connecting: isSyncing && connection.isConnecting,
+      hasSynced: streams.hasSynced,
+      priorityOneSynced: streams.priorityOneSynced,
+      dataFlowStatus: {
+        uploading: uploads.isUploading,
+        downloading: connected && this.current.size < this.requested.size,
+        downloadError: isSyncing ? connection.lastError : null,
+      },
+      syncStreams: listed.map((stream) => ({
+        subscription: {
+          name: stream.name,
+          parameters: stream.params,
+          active: connected && this.current.has(stream.key),
+          hasExplicitSubscription: stream.isExplicit,
+          hasSynced: stream.hasSynced,
+        },
+        progress: null,
+        core: { priority: stream.priority },
+      })),
+    };
+  }
+
+  private greet(send: (greeting: Omit<HelloMessage, "type" | "token">) => void) {
+    this.file.whenFree(() => {
+      const expired = new Set(this.streams.expired());
+      const streams = [...this.streams].filter((stream) => !expired.has(stream));
+      this.requested.clear();
+      this.current.clear();
+      this.refusals.clear();
+      for (const { key } of streams) this.requested.add(key);
+      send({
+        databaseId: this.databaseId,
+        completed: this.queue.completed,
+        streams: streams.map(requestOf),
+      });
+    });
+  }
+
+  private async receive(message: ServerMessage) {
+    if (message.type === "changes") await this.file.apply(() => this.applyChanges(message));
+    if (message.type === "refused") {
+      this.refusals.set(message.key, message.message);
+      this.requested.delete(message.key);
+      this.publishStatus();
+    }
+    // A subscription ends while the service answers, never while its rows could not be loaded again.
+    if (this.streams.expired().length > 0) await this.file.apply(() => this.dropExpired());
+  }
+
+  private applyChanges({ streams, completed }: ChangesMessage) {
+    for (const changes of streams) {
+      const stream = this.streams.get(changes.key);
+      if (!stream) continue;
+      this.streams.advance(stream, changes);
+      this.rows.apply(changes, stream.round);
+      if (!changes.synced) continue;
+      this.current.add(stream.key);
+      if (!stream.isRenewing) continue;
+      this.rows.leaveBehind(stream.key, stream.round);
+      this.streams.endRenewal(stream);
+    }
+    if (completed !== undefined) this.rows.confirm(completed);
+
+    if (streams.every(({ synced }) => synced)) this.file.endApplying();
+    else this.endApplyingSoon();
+  }
+
+  private endApplyingSoon() {
+    this.applyEnd ??= this.options.surroundings.after(SyncCore.applyMs, () => {
+      this.applyEnd = null;
+      this.file.endApplying();
+    });
+  }
+
+  private dropExpired() {
+    for (const stream of this.streams.expired()) {
+      this.rows.leaveBehind(stream.key);
+      this.streams.remove(stream);
+      this.requested.delete(stream.key);
+      this.current.delete(stream.key);
+      this.connection.send({ type: "unsubscribe", key: stream.key });
+    }
+    this.file.endApplying();
+  }
+
+  private noteCommit(tables: ReadonlySet<string>) {
+    this.liveQueries.noteChanges(tables);
+    if (tables.has("upload_queue")) this.uploads.start();
+    if (tables.has("sync_streams")) this.publishStatus();
+  }
+
+  private publishStatus() {
+    for (const session of this.sessions) session.publishStatus();
+  }
+
+  private forgetOldResults() {
+    const living = JSON.stringify([...this.sessions].map(({ id }) => id));
+    this.file.write(() =>
+      this.file.run(
+        "DELETE FROM sync_results WHERE window NOT IN (SELECT value FROM json_each(?))",
+        [living],
+      ),
+    );
+  }
+}

@@ -1,0 +1,44 @@
+import type { CrudEntry } from "#shared/sync/engine.ts";
+import { idempotencyKey } from "#shared/sync/upload.ts";
+import type { LocalFile } from "./local-file.ts";
+import type { QueuedTransaction } from "./session.ts";
+
+/** The local changes that the service has not got yet, as the triggers of the synced tables note them. */
+export class UploadQueue {
+  constructor(
+    private readonly file: LocalFile,
+    private readonly databaseId: string,
+  ) {}
+
+  get isEmpty(): boolean {
+    return this.file.run("SELECT 1 FROM upload_queue LIMIT 1").rows.length === 0;
+  }
+
+  /** The last operation that has left the queue. */
+  get completed(): number {
+    const { rows } = this.file.run(
+      `SELECT coalesce(
+         (SELECT min(id) - 1 FROM upload_queue),
+         (SELECT seq FROM sqlite_sequence WHERE name = 'upload_queue'), 0) AS id`,
+    );
+    return rows[0]?.id as number;
+  }
+
+  next(): QueuedTransaction | null {
+    const { rows } = this.file.run(
+      `SELECT id, data FROM upload_queue
+       WHERE id <= (SELECT min(last_id) FROM sync_transactions) ORDER BY id`,
+    );
+    if (rows.length === 0) return null;
+    const crud = rows.map((row): CrudEntry => {
+      const { op, type, id, data } = JSON.parse(row.data as string);
+      return { clientId: row.id as number, op, table: type, id, ...(data && { opData: data }) };
+    });
+    return { crud, idempotencyKey: idempotencyKey(this.databaseId, rows[0]?.id as number) };
+  }
+
+  complete(clientId: number) {
+    this.file.run("DELETE FROM upload_queue WHERE id <= ?", [clientId]);
+    this.file.run("DELETE FROM sync_transactions WHERE last_id <= ?", [clientId]);
+  }
+}

@@ -1,0 +1,48 @@
+import {
+  type SyncStreamSpec,
+  selectOfSpaces,
+  syncSql,
+  tablePolicy,
+  USER_SPACES_CTE,
+} from "./stream.ts";
+
+const catalogPolicy = tablePolicy(
+  "apps",
+  "firstOpen",
+  "Owned + installed app catalog must render immediately in Drive + Apps.",
+);
+
+export const appsOwned: SyncStreamSpec = {
+  name: "apps_owned",
+  autoSubscribe: true,
+  priority: 1,
+  with: [USER_SPACES_CTE],
+  tablePolicies: [catalogPolicy],
+  queries: [selectOfSpaces("apps")],
+};
+
+export const appsInstalled: SyncStreamSpec = {
+  name: "apps_installed",
+  autoSubscribe: true,
+  priority: 1,
+  with: [USER_SPACES_CTE],
+  tablePolicies: [catalogPolicy],
+  queries: [
+    syncSql("SELECT * FROM apps WHERE installed_space_ids && (SELECT space_id FROM user_spaces)"),
+  ],
+};
+
+export const appsStoreListed: SyncStreamSpec = {
+  name: "apps_store_listed",
+  autoSubscribe: true,
+  priority: 3,
+  with: [USER_SPACES_CTE],
+  tablePolicies: [
+    tablePolicy(
+      "apps",
+      "firstOpen",
+      "Store-listed apps sync with the catalog so Discover never waits on an on-demand slice.",
+    ),
+  ],
+  queries: [syncSql("SELECT * FROM apps WHERE is_listed_in_store = true")],
+};

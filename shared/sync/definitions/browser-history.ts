@@ -1,0 +1,44 @@
+import { type SyncStreamSpec, selectOwn, syncSql, tablePolicy } from "./stream.ts";
+
+const visitsPolicy = tablePolicy(
+  "browser_history_visits",
+  "recent",
+  "Retained visit rows power the History page, paginated on demand by week or by URL.",
+  { retentionDays: 90 },
+);
+
+export const browserHistoryUrlsByMonth: SyncStreamSpec = {
+  name: "browser_history_urls_by_month",
+  priority: 2,
+  tablePolicies: [
+    tablePolicy("browser_history_urls", "firstOpen", "The newest month is needed on open."),
+  ],
+  queries: [
+    syncSql(`
+      ${selectOwn("browser_history_urls").sql}
+      AND month_bucket = subscription.parameter('month_bucket')`),
+  ],
+};
+
+export const browserHistoryVisitsByWeek: SyncStreamSpec = {
+  name: "browser_history_visits_by_week",
+  priority: 2,
+  tablePolicies: [visitsPolicy],
+  queries: [
+    syncSql(`
+      ${selectOwn("browser_history_visits").sql}
+      AND week_bucket = subscription.parameter('week_bucket')`),
+  ],
+};
+
+export const browserHistoryVisitsForUrl: SyncStreamSpec = {
+  name: "browser_history_visits_for_url",
+  priority: 3,
+  tablePolicies: [visitsPolicy],
+  queries: [
+    syncSql(`
+      SELECT * FROM browser_history_visits
+      WHERE user_id = auth.user_id() AND space_id IN user_spaces
+        AND history_url_id = subscription.parameter('history_url_id')`),
+  ],
+};

@@ -1,0 +1,55 @@
+import {
+  type SyncStreamSpec,
+  selectOfSpaces,
+  selectOwn,
+  syncSql,
+  tablePolicy,
+  USER_SPACES_CTE,
+} from "./stream.ts";
+
+export const driveIndex: SyncStreamSpec = {
+  name: "drive_index",
+  autoSubscribe: true,
+  priority: 1,
+  with: [USER_SPACES_CTE],
+  tablePolicies: [tablePolicy("drive_items", "firstOpen", "The drive tree is needed on open.")],
+  queries: [selectOfSpaces("drive_items")],
+};
+
+export const driveItemById: SyncStreamSpec = {
+  name: "drive_item_by_id",
+  priority: 2,
+  tablePolicies: [
+    tablePolicy("drive_items", "onDemand", "Open path downloads one drive item by id."),
+  ],
+  queries: [
+    syncSql(`
+      SELECT * FROM drive_items
+      WHERE id = subscription.parameter('id') AND space_id IN user_spaces`),
+  ],
+};
+
+export const bookmarks: SyncStreamSpec = {
+  name: "bookmarks",
+  autoSubscribe: true,
+  priority: 1,
+  with: [USER_SPACES_CTE],
+  tablePolicies: [tablePolicy("bookmarks", "firstOpen", "The bookmarks bar is needed on open.")],
+  queries: [selectOwn("bookmarks")],
+};
+
+export const browserDownloads: SyncStreamSpec = {
+  name: "browser_downloads",
+  autoSubscribe: true,
+  priority: 2,
+  with: [USER_SPACES_CTE],
+  tablePolicies: [
+    tablePolicy(
+      "browser_downloads",
+      "recent",
+      "Downloads are useful only as bounded recent history.",
+      { retentionDays: 30 },
+    ),
+  ],
+  queries: [selectOwn("browser_downloads")],
+};

@@ -1,0 +1,123 @@
+import type { TableName } from "../schema.ts";
+import {
+  type StreamQuery,
+  type SyncStreamSpec,
+  selectOwn,
+  syncSql,
+  tablePolicy,
+  USER_SPACES_CTE,
+} from "./stream.ts";
+
+/** Root turns of one `root_page` of a thread: turns 1 to 10 are page 0. */
+export const ROOT_PAGE_SIZE = 10;
+
+/** Segment orders of one `activity_page` of a message: orders 0 to 39 are page 0. */
+export const ACTIVITY_PAGE_SIZE = 40;
+
+export const threadSidebarHeads: SyncStreamSpec = {
+  name: "thread_sidebar_heads_auto",
+  autoSubscribe: true,
+  priority: 2,
+  with: [USER_SPACES_CTE],
+  tablePolicies: [
+    tablePolicy("threads", "firstOpen", "Only the bounded per-agent sidebar head stays on device."),
+  ],
+  queries: [
+    syncSql(`
+      SELECT id, space_id, user_id, title, status, created_at, updated_at, last_message_at,
+        automation_id, parent_thread_id, root_thread_id, visibility, oldest_turn_order,
+        newest_turn_order, month_bucket, desired_stream, model_id, mode, is_main, agent_id,
+        archived_at, sidebar_slot, messaging_provider, messaging_open_url, last_message_preview,
+        last_message_role
+      FROM threads
+      WHERE space_id IN user_spaces AND user_id = auth.user_id() AND parent_thread_id IS NULL
+        AND sidebar_slot >= 0 AND sidebar_slot <= 5`),
+  ],
+};
+
+export const threadUserState: SyncStreamSpec = {
+  name: "thread_user_state_auto",
+  autoSubscribe: true,
+  priority: 2,
+  with: [USER_SPACES_CTE],
+  tablePolicies: [
+    tablePolicy("thread_user_state", "firstOpen", "Read state syncs for the signed-in user only."),
+  ],
+  queries: [selectOwn("thread_user_state")],
+};
+
+export const threadMeta: SyncStreamSpec = {
+  name: "thread_meta",
+  priority: 2,
+  tablePolicies: [
+    tablePolicy(
+      "threads",
+      "onDemand",
+      "Open path ensures the thread header (bounds) is on device.",
+    ),
+  ],
+  queries: [
+    syncSql(`
+      SELECT * FROM threads
+      WHERE id = subscription.parameter('thread_id')
+        AND space_id IN user_spaces AND user_id = auth.user_id()`),
+  ],
+};
+
+export const threadDetail: SyncStreamSpec = {
+  name: "thread_detail",
+  priority: 3,
+  tablePolicies: [
+    tablePolicy(
+      "messages",
+      "onDemand",
+      "Thread bodies sync one root turn page at a time, newest on open.",
+    ),
+    tablePolicy(
+      "segments",
+      "onDemand",
+      "Recent segments (is_recent = 1) for messages on the root turn page (type-agnostic, bounded by order).",
+    ),
+    tablePolicy("files", "onDemand", "Attachments belong to the messages of the page."),
+    tablePolicy("turn_changes", "onDemand", "Changes belong to the turns of the page."),
+    tablePolicy("turn_change_paths", "onDemand", "Changed paths belong to the turns of the page."),
+  ],
+  queries: [
+    selectRootPage("messages"),
+    syncSql(`${selectRootPage("segments").sql} AND segments.is_recent = 1`),
+    selectRootPage("files"),
+    selectRootPage("turn_changes"),
+    selectRootPage("turn_change_paths"),
+  ],
+};
+
+export const threadActivity: SyncStreamSpec = {
+  name: "thread_activity",
+  priority: 3,
+  tablePolicies: [
+    tablePolicy("segments", "onDemand", "Nested segment-order pages sync any type."),
+    tablePolicy("tool_calls", "onDemand", "Tool calls belong to the message that is open."),
+  ],
+  queries: [
+    syncSql(`
+      ${selectOfMessage("segments").sql} AND (segments."order" / ${ACTIVITY_PAGE_SIZE})
+        = CAST(subscription.parameter('activity_page') AS INTEGER)`),
+    selectOfMessage("tool_calls"),
+  ],
+};
+
+function selectRootPage(table: TableName): StreamQuery {
+  return syncSql(`
+    SELECT ${table}.* FROM ${table}
+    WHERE ${table}.user_id = auth.user_id() AND ${table}.space_id IN user_spaces
+      AND ${table}.thread_id = subscription.parameter('thread_id')
+      AND ((${table}.turn_order - 1) / ${ROOT_PAGE_SIZE})
+        = CAST(subscription.parameter('root_page') AS INTEGER)`);
+}
+
+function selectOfMessage(table: TableName): StreamQuery {
+  return syncSql(`
+    SELECT ${table}.* FROM ${table}
+    WHERE ${table}.user_id = auth.user_id() AND ${table}.space_id IN user_spaces
+      AND ${table}.message_id = subscription.parameter('message_id')`);
+}

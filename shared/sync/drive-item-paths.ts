@@ -1,0 +1,21 @@
+/** Where items of each type stand among those of their folder; others come last. */
+const typePriorities: Record<string, number> = {
+  app: 0,
+  skill: 0,
+  storage: 1,
+  folder: 1,
+  mount: 1,
+  file: 2,
+};
+
+const lastPriority = 9;
+
+/** The text by which the items of a drive are sorted. */
+export function driveSortKey(type: string, path: string): string {
+  return `${typePriorities[type] ?? lastPriority}_${path.toLowerCase()}`;
+}
+
+/** The folder of a path with its last slash; empty at the top. */
+export function parentPathOf(path: string): string {
+  return path.slice(0, path.lastIndexOf("/") + 1);
+}
