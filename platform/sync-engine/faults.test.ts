@@ -134,8 +134,12 @@ class Browser {
     this.twin.crash(this.filename);
   }
 
-  async subscribe() {
+  unsubscribe() {
     this.subscription?.unsubscribe();
+  }
+
+  async subscribe() {
+    this.unsubscribe();
     const thread = this.random.oneOf(this.shared);
     this.subscription = await this.database
       .syncStream("thread_meta", { thread_id: thread })
@@ -264,13 +268,20 @@ test.each(Array.from({ length: runs }, (_, run) => firstSeed + run))(
     for (const path of ["/sync", "/sync/connection", "/dev/token"]) {
       for (const method of ["GET", "POST"]) await service.setFault({ method, path, times: 0 });
     }
-    for (const browser of browsers) await Promise.all(browser.writes);
+    for (const browser of browsers) {
+      await Promise.all(browser.writes);
+      await browser.connect();
+    }
     await until(async () => {
-      pass(100);
+      pass(2);
       const done = await Promise.all(browsers.map((browser) => browser.isDone()));
       return done.every(Boolean);
     });
 
+    // Uploaded rows that no stream selects leave after 4 hours, and what views had asked for later.
+    for (const browser of browsers) browser.unsubscribe();
+    await settle();
+    pass(5 * 3_600_000);
     const { token } = await signIn(service.url, "anna");
     const follower = await user.follow(
       { bookmarks: {}, thread_sidebar_heads_auto: {}, space_data: {}, user_spaces_stream: {} },
@@ -279,13 +290,17 @@ test.each(Array.from({ length: runs }, (_, run) => firstSeed + run))(
     await follower.caughtUp();
     const expected = {
       bookmarks: sorted(follower.rowsOf("bookmarks")),
+      threads: sorted(follower.rowsOf("thread_sidebar_heads_auto")),
       ai_limits: sorted(follower.rowsOf("space_data")),
       user_space_memberships: sorted(follower.rowsOf("user_spaces_stream")),
       secrets: [],
     };
     for (const browser of browsers) {
       for (const [table, rows] of Object.entries(expected)) {
-        const read = async () => sorted(await browser.database.getAll(`SELECT * FROM ${table}`));
+        // The stream of threads leaves out columns.
+        const columns = Object.keys(rows[0] ?? { id: "" }).map((name) => `"${name}"`);
+        const read = async () =>
+          sorted(await browser.database.getAll(`SELECT ${columns} FROM ${table}`));
         await until(async () => (await read()).length === rows.length).catch(() => {});
         expect(await read()).toEqual(rows);
       }
