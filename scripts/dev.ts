@@ -1,3 +1,4 @@
+import { realpathSync } from "node:fs";
 import { createServer } from "vite";
 import { pagesConfig } from "./pages.ts";
 
@@ -14,6 +15,8 @@ const server = await createServer({
     port: servicePort + 1,
     strictPort: true,
     hmr: { path: "@hmr" },
+    // The packages may be a link to those of another checkout.
+    fs: { allow: [realpathSync("."), realpathSync("node_modules")] },
     proxy: {
       "^/": {
         target: `http://127.0.0.1:${servicePort}`,

@@ -13,6 +13,9 @@ export function pagesConfig(outFolder = "dist/pages"): InlineConfig {
     root: resolve("frontend"),
     define: defineBuildSettings(),
     plugins: [messageMacros(), messageCatalogs(), decorators(), documentParts(), react()],
+    worker: { format: "es" },
+    // It finds its WebAssembly file by its own address.
+    optimizeDeps: { exclude: ["@sqlite.org/sqlite-wasm"] },
     build: {
       outDir: resolve(outFolder),
       emptyOutDir: true,

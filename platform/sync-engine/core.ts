@@ -65,7 +65,7 @@ export class SyncCore {
     prepareTables(sqlite, schema);
     this.databaseId = sqlite.run("SELECT database_id FROM sync_state").rows[0]
       ?.database_id as string;
-    this.file = new LocalFile(sqlite, {
+    this.file = new LocalFile(sqlite, schema, {
       committed: (tables) => this.noteCommit(tables),
       rolledBack: () => this.streams.load(),
     });

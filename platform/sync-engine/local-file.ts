@@ -1,6 +1,8 @@
 import type { QueryResult, SqlValue } from "#shared/sync/engine.ts";
+import { QueueTriggers } from "./queue-triggers.ts";
 import type { Sqlite } from "./sqlite.ts";
 import { TableUses } from "./table-use.ts";
+import type { Schema } from "./tables.ts";
 
 export interface FileOwner {
   /** Learns what each transaction has changed. */
@@ -14,6 +16,7 @@ export interface FileOwner {
  */
 export class LocalFile {
   private readonly uses: TableUses;
+  private readonly triggers: QueueTriggers;
   /** What the open transaction has changed so far. */
   private changed = new Set<string>();
   private isClosed = false;
@@ -25,9 +28,11 @@ export class LocalFile {
 
   constructor(
     private readonly sqlite: Sqlite,
+    schema: Schema,
     private readonly owner: FileOwner,
   ) {
     this.uses = new TableUses(sqlite);
+    this.triggers = new QueueTriggers(sqlite, schema);
   }
 
   close() {
@@ -39,6 +44,7 @@ export class LocalFile {
 
   /** Runs one statement within the turn that the caller has. */
   run(sql: string, params?: readonly SqlValue[]): QueryResult {
+    if (!this.isApplying && this.triggers.ensure(this.uses.of(sql).writes)) this.uses.forget();
     const { writes } = this.uses.of(sql);
     const { rows, changes } = this.sqlite.run(sql, params);
     if (writes.has("sqlite_schema")) {
@@ -180,6 +186,7 @@ export class LocalFile {
   private rollback() {
     if (this.changed.has("sqlite_schema")) this.uses.forget();
     this.changed = new Set();
+    this.triggers.forget();
     try {
       this.sqlite.run("ROLLBACK");
     } catch {

@@ -1,0 +1,60 @@
+/** Where messages go to and come from: one end of a message channel, or a broadcast channel of just two. */
+export type Line = MessagePort | BroadcastChannel;
+
+type Message =
+  | { type: "call"; id: number; name: string; args: unknown[] }
+  | { type: "result"; id: number; value: unknown }
+  | { type: "failure"; id: number; error: unknown };
+
+interface WaitingCall {
+  resolve(value: unknown): void;
+  reject(error: unknown): void;
+}
+
+/**
+ * One end of a line over which two objects call each other's methods. Every call gives a promise, which
+ * never settles when the other end is gone.
+ */
+export class CallLine<Remote extends object> {
+  /** Stands for the object that the other end serves. */
+  readonly remote: Remote;
+  private readonly waiting = new Map<number, WaitingCall>();
+  private lastId = 0;
+
+  constructor(private readonly line: Line) {
+    this.remote = new Proxy({} as Remote, {
+      // A promise that is resolved with this object asks whether it is a promise too.
+      get: (_, name) =>
+        name === "then" ? undefined : (...args: unknown[]) => this.call(String(name), args),
+    });
+  }
+
+  /** Takes calls and results from now on. */
+  serve(local: object) {
+    this.line.onmessage = ({ data }: MessageEvent<Message>) => {
+      if (data.type === "call") return void this.answer(local, data.id, data.name, data.args);
+      const call = this.waiting.get(data.id);
+      this.waiting.delete(data.id);
+      if (data.type === "result") call?.resolve(data.value);
+      else call?.reject(data.error);
+    };
+  }
+
+  private call(name: string, args: unknown[]) {
+    return new Promise((resolve, reject) => {
+      const id = ++this.lastId;
+      this.line.postMessage({ type: "call", id, name, args } satisfies Message);
+      this.waiting.set(id, { resolve, reject });
+    });
+  }
+
+  private async answer(local: object, id: number, name: string, args: unknown[]) {
+    const answer = (message: Message) => this.line.postMessage(message);
+    try {
+      const method: (...args: unknown[]) => unknown = Reflect.get(local, name);
+      answer({ type: "result", id, value: await method.apply(local, args) });
+    } catch (error) {
+      answer({ type: "failure", id, error });
+    }
+  }
+}

@@ -1,0 +1,32 @@
+import type { SyncDatabaseOptions, SyncEngineModule } from "#shared/sync/engine.ts";
+import { WindowDatabase } from "../window-database.ts";
+import { fileName } from "./board.ts";
+import { HostAccess } from "./host-access.ts";
+import { deleteStorageFolder } from "./storage-folder.ts";
+
+/** The sync engine of a page; loaded when the page opens its first database. */
+export const SyncDatabase: SyncEngineModule["SyncDatabase"] = class extends WindowDatabase {
+  private readonly host: HostAccess;
+
+  constructor(options: SyncDatabaseOptions) {
+    const host = new HostAccess(options);
+    super(host);
+    this.host = host;
+  }
+
+  override async disconnectAndClear() {
+    await super.disconnectAndClear();
+    this.host.close();
+  }
+
+  override async close() {
+    await super.close();
+    this.host.close();
+  }
+};
+
+export const deleteDatabase: SyncEngineModule["deleteDatabase"] = (dbFilename) =>
+  navigator.locks.request(fileName(dbFilename), { ifAvailable: true }, (lock) => {
+    if (!lock) throw new Error(`A window has ${dbFilename} open`);
+    return deleteStorageFolder(dbFilename);
+  });

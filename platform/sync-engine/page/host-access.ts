@@ -1,0 +1,134 @@
+import type { SyncDatabaseOptions } from "#shared/sync/engine.ts";
+import type { EngineAccess, EngineSession, EngineWindow } from "../session.ts";
+import { type BoardMessage, fileName, windowLock } from "./board.ts";
+import { CallLine, type Line } from "./calls.ts";
+import { OwnHost } from "./own-host.ts";
+
+/** After a start that failed here, other windows have so long to take the file's lock. */
+const restartMs = 1_000;
+
+/** The window, this one or another, whose worker runs the core. */
+interface Host {
+  id: string;
+  /** Asks for a session; the first message on the line says that it is open. */
+  openLine(): Line;
+  /** Resolves when another host has taken its place, or with the reason why it could not start. */
+  ended: Promise<unknown>;
+  end(reason?: unknown): void;
+}
+
+/**
+ * One window's way to the core of a database file: over the window that hosts it, or in a worker of its
+ * own from the moment that this window has the file's lock.
+ */
+export class HostAccess implements EngineAccess {
+  private readonly windowId = crypto.randomUUID();
+  private readonly name: string;
+  private readonly board: BroadcastChannel;
+  private readonly closing = new AbortController();
+  private readonly closed = new Promise<void>((resolve) => {
+    this.closing.signal.addEventListener("abort", () => resolve());
+  });
+  private host: Host | undefined;
+  private waiting: ((host: Host) => void)[] = [];
+  private hadSession = false;
+
+  constructor(private readonly options: SyncDatabaseOptions) {
+    this.name = fileName(options.database.dbFilename);
+    this.board = new BroadcastChannel(this.name);
+    void this.hostInTurn();
+    void this.followOthers();
+  }
+
+  async openSession(window: EngineWindow, lost: () => void): Promise<EngineSession> {
+    const databaseCleared = () => {
+      window.databaseCleared();
+      this.close();
+    };
+    for (;;) {
+      const host = this.host ?? (await new Promise<Host>((found) => this.waiting.push(found)));
+      const line = host.openLine();
+      const calls = new CallLine<EngineSession>(line);
+      const opened = new Promise<"opened">((resolve) => {
+        line.onmessage = () => {
+          calls.serve({ ...window, databaseCleared });
+          resolve("opened");
+        };
+      });
+      const outcome = await Promise.race([opened, host.ended]);
+      if (outcome === "opened") {
+        this.hadSession = true;
+        void host.ended.then(lost);
+        return calls.remote;
+      }
+      line.close();
+      // A window that has worked with the database waits for a host that can open it.
+      if (outcome && !this.hadSession) throw outcome;
+    }
+  }
+
+  /** The window is done with the database; from now on another one may host it. */
+  close() {
+    this.closing.abort();
+    this.board.close();
+  }
+
+  /** Hosts the file whenever this window has its lock, until it closes the database. */
+  private async hostInTurn() {
+    const { signal } = this.closing;
+    while (!signal.aborted) {
+      await navigator.locks.request(this.name, { signal }, () => this.runHost()).catch(() => {});
+      if (!signal.aborted) await new Promise((resolve) => setTimeout(resolve, restartMs));
+    }
+  }
+
+  private async runHost() {
+    const own = new OwnHost(this.options);
+    this.follow(own.id, () => own.openLine(this.windowId));
+    try {
+      await own.started;
+    } catch (error) {
+      own.end();
+      this.host?.end(error);
+      this.host = undefined;
+      return;
+    }
+    await this.closed;
+    await own.close();
+  }
+
+  /** Learns from hosts in other windows that they are there. */
+  private async followOthers() {
+    const tell = (message: BoardMessage) => this.board.postMessage(message);
+    const { windowId } = this;
+    // A host takes a window whose lock is free for gone, so the lock comes first.
+    await new Promise<void>((held) => {
+      void navigator.locks.request(windowLock(windowId), () => {
+        held();
+        return this.closed;
+      });
+    });
+    if (this.closing.signal.aborted) return;
+    this.board.onmessage = ({ data }: MessageEvent<BoardMessage>) => {
+      if (data.type !== "hosted") return;
+      this.follow(data.hostId, () => {
+        const line = crypto.randomUUID();
+        const channel = new BroadcastChannel(line);
+        tell({ type: "open", windowId, line });
+        return channel;
+      });
+    };
+    tell({ type: "joined" });
+  }
+
+  private follow(id: string, openLine: () => Line) {
+    if (this.host?.id === id) return;
+    this.host?.end();
+    let end: Host["end"] = () => {};
+    const ended = new Promise<unknown>((resolve) => {
+      end = resolve;
+    });
+    this.host = { id, openLine, ended, end };
+    for (const found of this.waiting.splice(0)) found(this.host);
+  }
+}

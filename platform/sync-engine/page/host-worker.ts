@@ -1,0 +1,84 @@
+import type { SyncDatabaseOptions } from "#shared/sync/engine.ts";
+import { SyncCore } from "../core.ts";
+import type { EngineSession, EngineWindow } from "../session.ts";
+import { prepareTables } from "../tables.ts";
+import {
+  type BoardMessage,
+  fileName,
+  type HostMessage,
+  type HostNews,
+  windowLock,
+} from "./board.ts";
+import { CallLine, type Line } from "./calls.ts";
+import { openPoolFile } from "./pool-file.ts";
+import { workerSurroundings } from "./worker-surroundings.ts";
+
+// Runs in the worker of the window that hosts a database file: the engine's core, for all windows.
+
+let core: Promise<SyncCore>;
+/** Under way from the moment that a window has cleared the database. */
+let deletion: Promise<void> | undefined;
+
+self.onmessage = async ({ data }: MessageEvent<HostMessage>) => {
+  const tell = (news: HostNews) => self.postMessage(news);
+  switch (data.type) {
+    case "start":
+      core = start(data.hostId, data.options);
+      core.then(
+        () => tell({ type: "started" }),
+        (error) => tell({ type: "failed", error }),
+      );
+      break;
+    case "open":
+      openSession(await core, data.windowId, data.line);
+      break;
+    case "online":
+      (await core).online();
+      break;
+    case "close":
+      await deletion;
+      // The window that has cleared the database gets its answer before.
+      workerSurroundings.soon(() => tell({ type: "closed" }));
+  }
+};
+
+async function start(hostId: string, { database, schema }: SyncDatabaseOptions): Promise<SyncCore> {
+  const { sqlite, deleteFile } = await openPoolFile(database.dbFilename, (empty) =>
+    prepareTables(empty, schema),
+  );
+  const running = new SyncCore({
+    sqlite,
+    schema,
+    surroundings: workerSurroundings,
+    deleteFile() {
+      deletion = deleteFile();
+      return deletion;
+    },
+  });
+
+  const board = new BroadcastChannel(fileName(database.dbFilename));
+  const tellHost = () => board.postMessage({ type: "hosted", hostId } satisfies BoardMessage);
+  board.onmessage = ({ data }: MessageEvent<BoardMessage>) => {
+    if (data.type === "joined") tellHost();
+    if (data.type === "open") void serveWindow(running, data.windowId, data.line);
+  };
+  tellHost();
+  return running;
+}
+
+/** Serves another window until its lock tells that it has gone. */
+async function serveWindow(running: SyncCore, windowId: string, lineName: string) {
+  const line = new BroadcastChannel(lineName);
+  const session = openSession(running, windowId, line);
+  await navigator.locks.request(windowLock(windowId), () => {});
+  line.close();
+  await session.close();
+}
+
+function openSession(running: SyncCore, windowId: string, line: Line): EngineSession {
+  const calls = new CallLine<EngineWindow>(line);
+  line.postMessage("opened");
+  const session = running.openSession(windowId, calls.remote);
+  calls.serve(session);
+  return session;
+}

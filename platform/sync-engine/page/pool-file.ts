@@ -1,0 +1,85 @@
+import initSqlite, { type SAHPoolUtil, type Sqlite3Static } from "@sqlite.org/sqlite-wasm";
+import type { Sqlite } from "../sqlite.ts";
+import { deleteStorageFolder, storageFolder } from "./storage-folder.ts";
+import { WasmSqlite } from "./wasm-sqlite.ts";
+
+export interface PoolFile {
+  sqlite: Sqlite;
+  /** Only after `sqlite` has been closed. */
+  deleteFile(): Promise<void>;
+}
+
+/** The database itself, its journals, and one to spare. */
+const filesInPool = 4;
+
+/** A window that was just closed may still hold its files for a moment. */
+const releaseMs = 5_000;
+const retryMs = 20;
+
+const databasePath = "/database";
+
+/**
+ * Opens a database in its folder of the page's storage. Only a worker can do so, and only one at a time.
+ * `fill` makes the tables of a new one.
+ */
+export async function openPoolFile(
+  dbFilename: string,
+  fill: (sqlite: Sqlite) => void,
+): Promise<PoolFile> {
+  // The other storages of the library need a page that is isolated from other origins.
+  Object.assign(globalThis, {
+    sqlite3ApiConfig: {
+      disable: { vfs: { opfs: true, "opfs-vfs": true, "opfs-wl": true, kvvfs: true } },
+    },
+  });
+  const sqlite3 = await initSqlite();
+  const pool = await installPool(sqlite3, storageFolder(dbFilename));
+  if (!pool.getFileNames().includes(databasePath)) {
+    pool.importDb(databasePath, newDatabase(sqlite3, fill));
+  }
+  const sqlite = new WasmSqlite(sqlite3, new pool.OpfsSAHPoolDb(databasePath));
+  // Without shared memory, SQLite writes ahead only where nobody else reads.
+  sqlite.exec(`
+    PRAGMA locking_mode = EXCLUSIVE;
+    PRAGMA journal_mode = WAL;
+    PRAGMA temp_store = MEMORY;
+  `);
+  return {
+    sqlite,
+    async deleteFile() {
+      pool.pauseVfs();
+      await deleteStorageFolder(dbFilename);
+    },
+  };
+}
+
+/** Hundreds of tables and indexes are made in memory, and written in one piece. */
+function newDatabase(sqlite3: Sqlite3Static, fill: (sqlite: Sqlite) => void): Uint8Array {
+  const database = new sqlite3.oo1.DB(":memory:");
+  const sqlite = new WasmSqlite(sqlite3, database);
+  try {
+    fill(sqlite);
+    return sqlite3.capi.sqlite3_js_db_export(database);
+  } finally {
+    sqlite.close();
+  }
+}
+
+async function installPool(sqlite3: Sqlite3Static, directory: string): Promise<SAHPoolUtil> {
+  const giveUpAt = performance.now() + releaseMs;
+  const options = {
+    directory,
+    initialCapacity: filesInPool,
+    // As it comes, a pool that fails to open deletes its files.
+    preserveOnInitFailure: true,
+    forceReinitIfPreviouslyFailed: true,
+  };
+  for (;;) {
+    try {
+      return await sqlite3.installOpfsSAHPoolVfs(options);
+    } catch (error) {
+      if (performance.now() > giveUpAt) throw error;
+      await new Promise((resolve) => setTimeout(resolve, retryMs));
+    }
+  }
+}
