@@ -137,6 +137,7 @@ export class WindowSession implements EngineSession {
   async connect(): Promise<void> {
     this.checkOpen();
     this.core.connect(this.window);
+    this.publishStatus();
   }
 
   async disconnect(): Promise<void> {
