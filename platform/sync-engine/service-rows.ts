@@ -42,9 +42,9 @@ export class ServiceRows {
     const names = used.map(({ name }) => name);
 
     this.file.run(
-      `INSERT INTO sync_selected SELECT '${table}', value ->> 0, ?2, ?3 FROM jsonb_each(?1) WHERE true
+      `INSERT INTO sync_selected SELECT '${table}', value, ?2, ?3 FROM json_each(?1) WHERE true
        ON CONFLICT DO UPDATE SET round = excluded.round WHERE round < excluded.round`,
-      [text, stream, round],
+      [JSON.stringify(rows.map(([id]) => id)), stream, round],
     );
     if (this.hasUnconfirmed(table)) {
       const members = used.map(({ name, value }) => `'${name}', ${value}`).join(", ");
