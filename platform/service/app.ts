@@ -29,7 +29,7 @@ export interface Service {
   rows: SyncedRows;
   /** Takes over a connection that asks to become a web socket. */
   upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void;
-  /** Ends what runs by itself; the connections are the server's to end. */
+  /** Ends what goes on by itself; the database may be closed then. */
   close(): void;
 }
 
@@ -49,7 +49,7 @@ export function createService({ clock, database, pages }: ServiceParts): Service
     return c.json({ error: "The service failed; its log says why." }, 500);
   });
   app.use(withFaults(faults));
-  app.route("/dev", devRoutes({ clock, faults, rows, tokens }));
+  app.route("/dev", devRoutes({ clock, database, faults, rows, tokens }));
   app.post("/sync", requireIdentity(tokens), uploadRoute(uploads));
   if (pages) app.get("*", pages);
 

@@ -2,10 +2,13 @@ import sqlite from "node-sqlite3-wasm";
 import { schemaSteps } from "./schema.ts";
 import { upgradeSyncedTables } from "./sync/synced-tables.ts";
 
+export type Statement = ReturnType<sqlite.Database["prepare"]>;
+
 /** The service's database, with its tables in place. */
 export class Database extends sqlite.Database {
   /** Another data folder has another one, also after it was deleted and made anew. */
   readonly identity: string;
+  private readonly statements: Statement[] = [];
   private readonly rollbackListeners = new Set<() => void>();
 
   constructor(file: string) {
@@ -16,6 +19,22 @@ export class Database extends sqlite.Database {
     this.upgradeSchema();
     upgradeSyncedTables(this);
     this.identity = this.all("SELECT id FROM database_identity")[0]?.id as string;
+  }
+
+  override close(): void {
+    // With a statement left, SQLite would keep the file open and locked.
+    for (const statement of this.statements.splice(0)) statement.finalize();
+    super.close();
+  }
+
+  /**
+   * A statement for many uses, ready as long as the database is open. Take rows by its `all`: after `get`
+   * it would hold on to what it reads.
+   */
+  statement(sql: string): Statement {
+    const statement = this.prepare(sql);
+    this.statements.push(statement);
+    return statement;
   }
 
   /**

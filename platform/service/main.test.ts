@@ -100,7 +100,8 @@ test.concurrent("goes on after it was killed, with all that it had answered", as
   const follower = await anna.follow({ bookmarks: {}, space_info: {} });
   await write(anna, "First", "database:1");
   await follower.caughtUp();
-  const positions = { ...follower.positions };
+  follower.leave();
+  await follower.closed;
   await write(anna, "Second", "database:2");
   killed.child.kill("SIGKILL");
   await once(killed.child, "exit");
@@ -110,7 +111,7 @@ test.concurrent("goes on after it was killed, with all that it had answered", as
   const again = await signIn(url.origin, "anna");
   await write(again, "First", "database:1");
   const { token } = anna;
-  const returned = await again.follow({ bookmarks: {}, space_info: {} }, { token, positions });
+  const returned = await again.follow({ bookmarks: {}, space_info: {} }, { token, from: follower });
   await returned.caughtUp();
   expect(returned.rowsOf("bookmarks")).toMatchObject([{ title: "Second" }]);
   expect(returned.sentRows).toBe(1);

@@ -108,7 +108,8 @@ export class Connection {
         received: (text) => !isOld() && this.receive(text),
         closed: (code) => {
           if (isOld()) return;
-          if (code === CLOSE_UNAUTHORIZED) this.credentials = null;
+          // Without an answer it may be the credentials that are wrong, whatever the reason given.
+          if (code === CLOSE_UNAUTHORIZED || !this.isConnected) this.credentials = null;
           this.fail(new Error("The network connection to the service has ended"));
         },
       });

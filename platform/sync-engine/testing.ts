@@ -1,3 +1,5 @@
+import type { SyncConnector } from "#shared/sync/engine.ts";
+import { IDEMPOTENCY_HEADER } from "#shared/sync/upload.ts";
 import { openNodeSocket } from "./node/surroundings.ts";
 import type { SocketEvents, Surroundings, SyncSocket } from "./surroundings.ts";
 
@@ -53,4 +55,49 @@ export class TestSurroundings implements Surroundings {
 /** Lets everything run that is ready to. */
 export async function settle() {
   for (let turn = 0; turn < 5; turn++) await new Promise((resolve) => setImmediate(resolve));
+}
+
+/** Waits for something that the network or another process brings about. */
+export async function until(condition: () => boolean | Promise<boolean>) {
+  const end = performance.now() + 10_000;
+  while (!(await condition())) {
+    if (performance.now() > end) throw new Error(`This never came about: ${condition}`);
+    await new Promise((resolve) => setImmediate(resolve));
+  }
+}
+
+/** Lets a database sync as a test user, with the plainest upload there is. */
+export function connectorFor(url: string, user: string): SyncConnector {
+  const fetchCredentials = async () => {
+    const answer = await fetch(`${url}/dev/token?user=${user}`);
+    if (!answer.ok) throw new Error(`The service answered ${answer.status}`);
+    const { token } = await answer.json();
+    return { endpoint: url, token };
+  };
+  return {
+    fetchCredentials,
+    async uploadData(database) {
+      const transaction = await database.getNextCrudTransaction();
+      if (!transaction) return;
+      const { token } = await fetchCredentials();
+      const answer = await fetch(`${url}/sync`, {
+        method: "POST",
+        headers: {
+          Authorization: `Bearer ${token}`,
+          "Content-Type": "application/json",
+          [IDEMPOTENCY_HEADER]: transaction.idempotencyKey,
+        },
+        body: JSON.stringify({
+          ops: transaction.crud.map(({ op, table, id, opData }) => ({
+            op,
+            table,
+            id,
+            data: opData,
+          })),
+        }),
+      });
+      if (!answer.ok) throw new Error(`The service answered ${answer.status}`);
+      await transaction.complete();
+    },
+  };
 }

@@ -4,12 +4,14 @@ import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
 import { testUserId } from "#shared/sync/test-user.ts";
 import type { Tokens } from "../auth/tokens.ts";
 import type { Clock } from "../contract.ts";
+import type { Database } from "../database.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { SyncedRows } from "../sync/synced-rows.ts";
 import type { Faults } from "./faults.ts";
 
 interface DevParts {
   clock: Clock;
+  database: Database;
   faults: Faults;
   rows: SyncedRows;
   tokens: Tokens;
@@ -25,7 +27,7 @@ const faultRequest = z.object({
 });
 
 /** What only a service on one's own machine offers: test users and failures on demand. */
-export function devRoutes({ clock, faults, rows, tokens }: DevParts): Hono<ServiceEnv> {
+export function devRoutes({ clock, database, faults, rows, tokens }: DevParts): Hono<ServiceEnv> {
   const routes = new Hono<ServiceEnv>();
   routes.use(refuseForeigners);
 
@@ -33,17 +35,14 @@ export function devRoutes({ clock, faults, rows, tokens }: DevParts): Hono<Servi
     const name = c.req.query("user") || "anna";
     const userId = testUserId(name);
     const spaceId = deterministicUuid("test-space", name);
-    // Who has left the space stays outside.
-    if (!rows.hasKnown("spaces", spaceId)) {
-      const now = { created_at: clock.now(), updated_at: clock.now() };
-      rows.write("spaces", spaceId, { name, identifier: name, ...now });
-      rows.write("user_space_memberships", deterministicUuid(spaceId, userId), {
-        space_id: spaceId,
-        user_id: userId,
-        role: "admin",
-        ...now,
-      });
-    }
+    database.transaction(() => {
+      // Who has left the space stays outside.
+      if (rows.hasKnown("spaces", spaceId)) return;
+      const times = { created_at: clock.now(), updated_at: clock.now() };
+      rows.write("spaces", spaceId, { name, identifier: name, ...times });
+      const membership = { space_id: spaceId, user_id: userId, role: "admin", ...times };
+      rows.write("user_space_memberships", deterministicUuid(spaceId, userId), membership);
+    });
     return c.json({ token: await tokens.sign(userId), userId, spaceId });
   });
 

@@ -28,9 +28,8 @@ export class Faults {
   private readonly listeners = new Set<() => void>();
 
   /** Calls back when there is a new fault. */
-  onSet(listener: () => void): () => void {
+  onSet(listener: () => void): void {
     this.listeners.add(listener);
-    return () => this.listeners.delete(listener);
   }
 
   set(fault: Fault) {

@@ -33,12 +33,12 @@ test("sends what there is, then each change, and after a break only what has cha
   expect(follower.rowsOf("bookmarks").map(({ title }) => title)).toEqual(["A", "B"]);
   expect(follower.sentRows).toBe(3);
   follower.leave();
+  await follower.closed;
 
   await anna.upload([{ table: "bookmarks", op: "PATCH", id: second.id, data: { title: "C" } }]);
-  const { positions } = follower;
-  const returned = await anna.follow({ bookmarks: {}, user_settings: {} }, { positions });
+  const returned = await anna.follow({ bookmarks: {}, user_settings: {} }, { from: follower });
   await returned.caughtUp();
-  expect(returned.rowsOf("bookmarks")).toMatchObject([{ id: second.id, title: "C" }]);
+  expect(returned.rowsOf("bookmarks").map(({ title }) => title)).toEqual(["C", "B"]);
   expect(returned.sentRows).toBe(1);
 });
 
@@ -163,7 +163,7 @@ test("begins anew for a client that comes from another data folder", async () =>
   const other = await startTestService();
   const annaThere = await signIn(other.url, "anna");
   await annaThere.upload([bookmark(annaThere)]);
-  const moved = await annaThere.follow({ bookmarks: {} }, { positions: follower.positions });
+  const moved = await annaThere.follow({ bookmarks: {} }, { from: follower });
   await moved.caughtUp();
   expect(moved.changes[0]?.streams).toMatchObject([{ reset: true, synced: true }]);
   expect(moved.rowsOf("bookmarks")).toHaveLength(1);

@@ -109,10 +109,13 @@ export class SyncConnection {
 
   private async start({ token, databaseId, completed, streams }: HelloMessage) {
     await this.authorize(token);
-    if (!this.claims) return;
+    if (!this.isOpen()) return;
     this.databaseId = databaseId;
     this.completed = completed;
-    for (const stream of streams) this.follow(stream);
+    // Each new bucket would else wait for the disk by itself.
+    this.parts.database.transaction(() => {
+      for (const stream of streams) this.follow(stream);
+    });
     this.noteChanges();
   }
 
@@ -163,7 +166,7 @@ export class SyncConnection {
       while (this.isOpen()) {
         if (this.hasNews) {
           // Changes that one request makes one after the other are told together.
-          await setImmediate();
+          if (!(await this.nextTurn())) return;
           this.hasNews = false;
           completed = this.completed;
           followed = [...this.followed.values()].sort((a, b) => a.priority - b.priority);
@@ -190,7 +193,7 @@ export class SyncConnection {
       };
       while (!database.derivedTransaction(isDone)) {
         hasWaited = true;
-        await setImmediate();
+        if (!(await this.nextTurn())) return;
       }
     }
   }
@@ -244,6 +247,12 @@ export class SyncConnection {
       `{"key":${key},${needsReset ? '"reset":true,' : ""}"puts":[${puts.join()}],` +
       `"removes":${JSON.stringify(removes)},"position":${position},"synced":${followed.isSynced}}`;
     return { text, count: entries.length };
+  }
+
+  /** Lets others do their work; answers whether the connection still stands. */
+  private async nextTurn(): Promise<boolean> {
+    await setImmediate();
+    return this.isOpen();
   }
 
   /** A connection whose token has run out gets nothing more. */

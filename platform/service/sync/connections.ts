@@ -12,7 +12,6 @@ const maxMessageBytes = 1_000_000;
 export class SyncConnections {
   private readonly server = new WebSocketServer({ noServer: true, maxPayload: maxMessageBytes });
   private readonly connections = new Set<SyncConnection>();
-
   private readonly heartbeat: NodeJS.Timeout;
 
   constructor(private readonly parts: ConnectionParts) {
@@ -29,6 +28,7 @@ export class SyncConnections {
 
   close() {
     clearInterval(this.heartbeat);
+    for (const webSocket of this.server.clients) webSocket.terminate();
   }
 
   async upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {

@@ -1,5 +1,4 @@
-import type { SyncStreamSpec } from "#shared/sync/definitions/stream.ts";
-import { USER_SPACES_CTE } from "#shared/sync/definitions/stream.ts";
+import { type SyncStreamSpec, USER_SPACES_CTE } from "#shared/sync/definitions/stream.ts";
 import type { SqlValue } from "#shared/sync/engine.ts";
 import { SYNC_SCHEMA, type TableName } from "#shared/sync/schema.ts";
 import type { Database } from "../database.ts";
@@ -113,12 +112,11 @@ function prepareLater(database: Database, sql: string): TextQuery {
   };
 }
 
-export function prepareText(database: Database, sql: string): TextQuery {
-  const statement = database.prepare(sql);
+function prepareText(database: Database, sql: string): TextQuery {
+  const statement = database.statement(sql);
   const names = [...new Set(sql.match(/:[a-z]\w*/g))];
   return (params) => {
     const values = Object.fromEntries(names.map((name) => [name, params[name] ?? null]));
-    // `get` would leave the statement open, and with it a read transaction.
     const [row] = statement.all(values);
     return Object.values(row ?? {})[0] as string;
   };

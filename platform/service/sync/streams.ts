@@ -103,23 +103,20 @@ export class SyncStreams {
       ]),
     );
     this.selectUserSpaces = prepareUserSpaces(database);
-    this.forgetUploadedRows = database.prepare(
+    this.forgetUploadedRows = database.statement(
       "DELETE FROM uploaded_rows WHERE database_id = ? AND until <= ?",
     );
-    this.selectEntries = database.prepare(`
+    this.selectEntries = database.statement(`
       SELECT b.number, b.present, v.table_name, v.id FROM bucket_rows b JOIN row_versions v USING (row)
       WHERE b.bucket = ? AND b.number > ? AND (b.present OR b.number > ?)
       ORDER BY b.number LIMIT ?`);
-    this.storeEntries = database.prepare(`
+    this.storeEntries = database.statement(`
       INSERT INTO bucket_rows (bucket, number, row, version, present)
       SELECT ?, ? + key + 1, value ->> 0, value ->> 1, value ->> 2 FROM json_each(?) WHERE true
       ON CONFLICT DO UPDATE SET number = excluded.number, version = excluded.version,
         present = excluded.present`);
     this.deleteUnusedBuckets();
-    database.onRollback(() => {
-      this.userSpaces.clear();
-      for (const bucket of this.buckets.values()) bucket.spaces = null;
-    });
+    database.onRollback(() => this.doubtEverything());
   }
 
   callerOf(identity: string): Caller {
@@ -135,13 +132,9 @@ export class SyncStreams {
 
     const used = stream.paramNames.map((param): BucketParam => [param, params[param] as SqlValue]);
     const key = JSON.stringify([identity, name, used]);
-    const known = this.buckets.get(key) ?? this.loadBucket(identity, stream, used);
-    this.buckets.set(key, known);
-    this.database.run("UPDATE buckets SET used_at = ? WHERE bucket = ?", [
-      this.clock.now(),
-      known.id,
-    ]);
-    return known;
+    const bucket = this.buckets.get(key) ?? this.loadBucket(identity, stream, used);
+    this.buckets.set(key, bucket);
+    return bucket;
   }
 
   /**
@@ -255,6 +248,18 @@ export class SyncStreams {
       // A loss of power may have taken back numbers that clients have seen; none is given twice.
       lastNumber: Math.max(row.last_number, this.clock.now() * 1_000),
     };
+  }
+
+  /** What was learned in a transaction that failed is not true. */
+  private doubtEverything() {
+    this.userSpaces.clear();
+    const stored = new Set(
+      this.database.all("SELECT bucket FROM buckets").map((row) => row.bucket),
+    );
+    for (const [key, bucket] of this.buckets) {
+      if (stored.has(bucket.id)) bucket.spaces = null;
+      else this.buckets.delete(key);
+    }
   }
 
   private deleteUnusedBuckets() {

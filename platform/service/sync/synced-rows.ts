@@ -1,9 +1,7 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { SYNC_SCHEMA, type TableName } from "#shared/sync/schema.ts";
 import { monthBucket, weekBucket } from "#shared/sync/time-buckets.ts";
-import type { Database } from "../database.ts";
-
-type Statement = ReturnType<Database["prepare"]>;
+import type { Database, Statement } from "../database.ts";
 
 interface TableStatements {
   columns: string[];
@@ -12,8 +10,8 @@ interface TableStatements {
   remove: Statement;
 }
 
-/** The latest instant that a date can hold, in both directions. */
-const maxTime = 8.64e15;
+/** Not far beyond it, in both directions, there are no dates any more. */
+const maxTime = 8e15;
 
 /**
  * The synced tables. Whatever part of the service changes one of their rows does it by `write`: the
@@ -38,20 +36,19 @@ export class SyncedRows {
       this.lastVersions.set(table_name as TableName, version as number);
     }
     this.lastVersion = Math.max(0, ...this.lastVersions.values());
-    this.noteVersion = database.prepare(`
+    this.noteVersion = database.statement(`
       INSERT INTO row_versions (table_name, id, version) VALUES (?, ?, ?)
       ON CONFLICT DO UPDATE SET version = excluded.version`);
-    this.selectChanged = database.prepare(`
+    this.selectChanged = database.statement(`
       SELECT json_group_array(row) AS rows FROM row_versions WHERE table_name = ? AND version > ?`);
-    this.readVersion = database.prepare(
+    this.readVersion = database.statement(
       "SELECT version FROM row_versions WHERE table_name = ? AND id = ?",
     );
   }
 
   /** Calls back after each change, before its transaction has ended. */
-  onChange(listener: () => void): () => void {
+  onChange(listener: () => void): void {
     this.listeners.add(listener);
-    return () => this.listeners.delete(listener);
   }
 
   /** The place of a table's last change. */
@@ -65,7 +62,6 @@ export class SyncedRows {
   }
 
   read(table: TableName, id: string): SqlRow | null {
-    // `get` would leave the statement open, and with it a read transaction.
     return (this.statementsOf(table).read.all([id])[0] as SqlRow | undefined) ?? null;
   }
 
@@ -105,11 +101,11 @@ export class SyncedRows {
     const names = columns.map((name) => `"${name}"`);
     const statements = {
       columns,
-      read: this.database.prepare(`SELECT id, ${names.join(", ")} FROM ${table} WHERE id = ?`),
-      write: this.database.prepare(`
+      read: this.database.statement(`SELECT id, ${names.join(", ")} FROM ${table} WHERE id = ?`),
+      write: this.database.statement(`
         INSERT INTO ${table} (id, ${names.join(", ")}) VALUES (?${", ?".repeat(names.length)})
         ON CONFLICT DO UPDATE SET ${names.map((name) => `${name} = excluded.${name}`).join(", ")}`),
-      remove: this.database.prepare(`DELETE FROM ${table} WHERE id = ?`),
+      remove: this.database.statement(`DELETE FROM ${table} WHERE id = ?`),
     };
     this.statements.set(table, statements);
     return statements;

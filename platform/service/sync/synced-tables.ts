@@ -14,7 +14,7 @@ const serviceIndexes: Partial<Record<TableName, string[][]>> = {
 };
 
 /** Those tables of the local databases that the service holds too. */
-export const syncedTables = (Object.entries(SYNC_SCHEMA) as [TableName, TableDefinition][]).filter(
+const syncedTables = (Object.entries(SYNC_SCHEMA) as [TableName, TableDefinition][]).filter(
   ([, { localOnly }]) => !localOnly,
 );
 

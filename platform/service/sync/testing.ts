@@ -20,9 +20,10 @@ export interface TestUser {
   userId: string;
   spaceId: string;
   upload(ops: SyncUploadOp[], key?: string): Promise<SyncUploadResponse>;
+  /** With `from` it goes on where another follower stands. */
   follow(
     streams: Record<string, StreamParams>,
-    options?: Partial<HelloMessage> & { positions?: Record<string, string> },
+    options?: Partial<HelloMessage> & { from?: TestFollower },
   ): Promise<TestFollower>;
 }
 
@@ -46,9 +47,9 @@ export async function signIn(url: string, name: string): Promise<TestUser> {
       if (!answer.ok) throw new Error(`${answer.status} ${await answer.text()}`);
       return answer.json() as Promise<SyncUploadResponse>;
     },
-    async follow(streams, { positions = {}, ...hello } = {}) {
+    async follow(streams, { from, ...hello } = {}) {
       const socket = new WebSocket(`${url.replace("http", "ws")}/${SYNC_PATH}`);
-      const follower = new TestFollower(socket, Object.keys(streams));
+      const follower = new TestFollower(socket, Object.keys(streams), from);
       await once(socket, "open");
       follower.say({
         type: "hello",
@@ -56,7 +57,7 @@ export async function signIn(url: string, name: string): Promise<TestUser> {
         databaseId: "test-database",
         completed: 0,
         streams: Object.entries(streams).map(([name, params], key) => {
-          return { key, name, params, priority: 1, position: positions[name] ?? null };
+          return { key, name, params, priority: 1, position: follower.positions[name] ?? null };
         }),
         ...hello,
       });
@@ -69,15 +70,20 @@ export async function signIn(url: string, name: string): Promise<TestUser> {
 export class TestFollower {
   readonly messages: ServerMessage[] = [];
   /** Where the client stands in each stream. */
-  readonly positions: Record<string, string> = {};
+  readonly positions: Record<string, string>;
   readonly closed: Promise<number>;
-  private readonly rows = new Map<string, Map<string, SqlRow>>();
+  private readonly rows: Map<string, Map<string, SqlRow>>;
   private waiting: (() => void)[] = [];
 
   constructor(
     private readonly socket: WebSocket,
     private readonly names: string[],
+    from?: TestFollower,
   ) {
+    this.positions = { ...from?.positions };
+    this.rows = new Map(
+      Array.from(from?.rows ?? [], ([name, rows]) => [name, new Map(rows)] as const),
+    );
     this.closed = new Promise((resolve) => socket.once("close", resolve));
     socket.on("message", (data) => {
       const message = JSON.parse(String(data)) as ServerMessage;

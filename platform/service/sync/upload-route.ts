@@ -4,13 +4,16 @@ import { IDEMPOTENCY_HEADER, type SyncUploadOp } from "#shared/sync/upload.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { Uploads } from "./uploads.ts";
 
+/** SQLite would end a text at its first NUL, and lose what comes after it. */
+const text = z.string().transform((value) => value.replaceAll("\0", ""));
+
 const uploadRequest = z.object({
   ops: z.array(
     z.object({
       table: z.string(),
       op: z.enum(["PUT", "PATCH", "DELETE"]),
       id: z.string(),
-      data: z.record(z.string(), z.union([z.string(), z.number(), z.null()])).optional(),
+      data: z.record(z.string(), z.union([text, z.number(), z.null()])).optional(),
     }),
   ) satisfies z.ZodType<SyncUploadOp[]>,
 });

@@ -69,6 +69,12 @@ describe("refuses with one sentence, and carries out the rest,", () => {
   });
 });
 
+test("keeps a text whole that has a NUL in it", async () => {
+  const id = randomUUID();
+  await anna.upload([bookmark(anna, { title: "Before\0 and after" }, id)]);
+  expect(await findBookmark(anna, id)).toMatchObject({ title: "Before and after" });
+});
+
 test("lets nobody change what is another's, nor give a row away", async () => {
   const [annas, bens, thread] = [randomUUID(), randomUUID(), randomUUID()];
   await anna.upload([

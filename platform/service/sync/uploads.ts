@@ -24,6 +24,8 @@ const mergedReferences: Partial<Record<TableName, Record<string, TableName>>> = 
 
 /** Carries out what clients have written. */
 export class Uploads {
+  private readonly selectAnswer;
+  private readonly rememberAnswer;
   private readonly selectMerged;
   private readonly rememberMerged;
   private readonly rememberUploaded;
@@ -37,11 +39,15 @@ export class Uploads {
     database.run("DELETE FROM answered_uploads WHERE answered_at < ?", [
       clock.now() - answersLastMs,
     ]);
-    this.selectMerged = database.prepare(
+    this.selectAnswer = database.statement(
+      "SELECT answer FROM answered_uploads WHERE identity = ? AND key = ?",
+    );
+    this.rememberAnswer = database.statement("INSERT INTO answered_uploads VALUES (?, ?, ?, ?)");
+    this.selectMerged = database.statement(
       "SELECT kept_id FROM merged_rows WHERE table_name = ? AND id = ?",
     );
-    this.rememberMerged = database.prepare("INSERT OR REPLACE INTO merged_rows VALUES (?, ?, ?)");
-    this.rememberUploaded = database.prepare(
+    this.rememberMerged = database.statement("INSERT OR REPLACE INTO merged_rows VALUES (?, ?, ?)");
+    this.rememberUploaded = database.statement(
       "INSERT OR REPLACE INTO uploaded_rows VALUES (?, ?, ?, ?)",
     );
   }
@@ -59,22 +65,14 @@ export class Uploads {
       });
       const answer = { ok: errors.length === 0, errors };
       if (key) {
-        this.database.run("INSERT INTO answered_uploads VALUES (?, ?, ?, ?)", [
-          identity,
-          key,
-          JSON.stringify(answer),
-          this.clock.now(),
-        ]);
+        this.rememberAnswer.run([identity, key, JSON.stringify(answer), this.clock.now()]);
       }
       return answer;
     });
   }
 
   private answerTo(identity: string, key: string): SyncUploadResponse | null {
-    const [row] = this.database.all(
-      "SELECT answer FROM answered_uploads WHERE identity = ? AND key = ?",
-      [identity, key],
-    );
+    const [row] = this.selectAnswer.all([identity, key]);
     return row ? JSON.parse(row.answer as string) : null;
   }
 
@@ -111,6 +109,7 @@ export class Uploads {
   /** What the upload says, with the ids that rows have here. */
   private valuesOf(table: TableName, data: SqlRow = {}): SqlRow {
     const { id: _, ...values } = data;
+    // Follows from the computer's memberships, and would show it to spaces that it is no member of.
     if (table === "computers") delete values.space_ids;
     for (const [column, target] of Object.entries(mergedReferences[table] ?? {})) {
       const id = values[column];

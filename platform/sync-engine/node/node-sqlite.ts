@@ -21,7 +21,14 @@ export class NodeSqlite implements Sqlite {
   run(sql: string, params: readonly SqlValue[] = []): StatementResult {
     // An EXPLAIN counts as running until it is finalized, and then nothing can be committed.
     if (sql.startsWith("EXPLAIN")) return { rows: this.database.all(sql) as SqlRow[], changes: 0 };
-    const rows = this.prepare(sql).all([...params]) as SqlRow[];
+    const statement = this.prepare(sql);
+    let rows: SqlRow[];
+    try {
+      rows = statement.all([...params]) as SqlRow[];
+    } catch (error) {
+      this.discard(sql, statement);
+      throw error;
+    }
     const [count] = this.prepare("SELECT changes() AS changes").all();
     // Prepared statements remember the columns of a table as they were.
     if (/^\s*(CREATE|ALTER|DROP)\b/i.test(sql)) this.forgetStatements();
@@ -45,6 +52,16 @@ export class NodeSqlite implements Sqlite {
     const statement = this.database.prepare(sql);
     this.statements.set(sql, statement);
     return statement;
+  }
+
+  /** A statement that has failed keeps its error: it neither runs again nor ends without it. */
+  private discard(sql: string, statement: Statement) {
+    this.statements.delete(sql);
+    try {
+      statement.finalize();
+    } catch {
+      // The error that the caller gets anyway.
+    }
   }
 
   private forgetStatements() {
