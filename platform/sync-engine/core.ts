@@ -131,6 +131,7 @@ export class SyncCore {
   connect(window: EngineWindow) {
     this.windows.add(window);
     this.connection.connect();
+    this.publishStatus();
     this.uploads.startAnew();
   }
 

@@ -113,6 +113,7 @@ async function hiddenPage(answer: AuthTokenResult) {
   const runtime = testRuntime(
     {
       db: { connect, onSyncError: () => () => {} },
+      syncStatus: { connected: false, connecting: false },
       session: { user: { id: "anna" }, signOutInvalidSession: signOut },
     },
     { auth },

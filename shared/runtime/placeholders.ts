@@ -24,6 +24,10 @@ export class AuthPlaceholder {
     return { ok: false, reason: "unauthenticated" };
   }
 
+  async refreshToken(): Promise<string | null> {
+    return null;
+  }
+
   subscribe(_listener: () => void): Disposer {
     return () => {};
   }
@@ -43,30 +47,39 @@ export class ApiPlaceholder extends EmptyModule {
   }
 }
 
+export type ActiveSession =
+  { type: "user"; userId: string; email: string } | { type: "computer"; computerId: string };
+
 export class SessionPlaceholder extends EmptyModule {
+  readonly activeSession: ActiveSession | null = null;
   readonly isLoading: boolean = false;
   readonly user: { id: string } | null = null;
   readonly isLoggedInAsUser: boolean = false;
   readonly canAccessApp: boolean = false;
   /** Why the start of a user's session failed. */
-  readonly startupError: Error | null = null;
+  get startupError(): Error | null {
+    return null;
+  }
 
   async signOutInvalidSession(): Promise<void> {}
 }
 
-export class DbPlaceholder extends EmptyModule {
-  async connect(): Promise<void> {}
-  async reconnect(): Promise<void> {}
-  async resetEngine(): Promise<void> {}
+export class SyncStatusPlaceholder extends EmptyModule {
+  constructor(private readonly runtime: AppRuntime) {
+    super();
+  }
 
-  onSyncError(_listener: (errors: { message?: string }[]) => void): Disposer {
-    return () => {};
+  get connected(): boolean {
+    return this.runtime.db.syncStatus.connected;
+  }
+
+  get connecting(): boolean {
+    return this.runtime.db.syncStatus.connecting;
   }
 }
 
-export class SyncStatusPlaceholder extends EmptyModule {
-  readonly connected: boolean = false;
-  readonly connecting: boolean = false;
+export class ComputerPlaceholder extends EmptyModule {
+  readonly deviceComputerId: string | null = null;
 }
 
 export class UserPreferencesPlaceholder extends EmptyModule {

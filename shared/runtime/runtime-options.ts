@@ -1,3 +1,4 @@
+import type { SyncEngineModule } from "../sync/engine.ts";
 import type { AuthPlaceholder } from "./placeholders.ts";
 import type { AnalyticsClient } from "./reporting/analytics-client.ts";
 import type { RuntimeLogger } from "./reporting/runtime-logger.ts";
@@ -17,4 +18,7 @@ export interface RuntimeOptions {
   analytics?: AnalyticsClient;
   logger?: RuntimeLogger;
   apiUrl: string;
+  syncServiceUrl: string;
+  /** Loads the engine of the local database, when the first one is opened. */
+  loadSyncEngine: () => Promise<SyncEngineModule>;
 }

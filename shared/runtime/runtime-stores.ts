@@ -1,10 +1,11 @@
 import type { AppRuntime } from "./app-runtime.ts";
+import { DesktopDbClient } from "./db/desktop-db-client.ts";
 import { DebugStore } from "./dev-tools/debug-store.ts";
 import { DevToolsRegistry } from "./dev-tools/dev-tools-registry.ts";
 import { ToastStore } from "./notices/toast-store.ts";
 import {
   ApiPlaceholder,
-  DbPlaceholder,
+  ComputerPlaceholder,
   DrivePlaceholder,
   LocalePlaceholder,
   PanesPlaceholder,
@@ -17,6 +18,7 @@ import {
 } from "./placeholders.ts";
 import { EmptyModule, type RuntimeModule } from "./runtime-module.ts";
 import type { RuntimeOptions } from "./runtime-options.ts";
+import { SyncStore } from "./sync/sync-store.ts";
 import { ThemeStore } from "./theme/theme-store.ts";
 
 type MakeStore = (runtime: AppRuntime, options: RuntimeOptions) => RuntimeModule;
@@ -43,7 +45,7 @@ export const storeFactories = {
   toast: () => new ToastStore(),
   authFlow: () => new EmptyModule(),
   accountGate: () => new EmptyModule(),
-  syncStatus: () => new SyncStatusPlaceholder(),
+  syncStatus: (runtime) => new SyncStatusPlaceholder(runtime),
   unread: () => new EmptyModule(),
   currentDeviceState: () => new EmptyModule(),
   userPreferences: () => new UserPreferencesPlaceholder(),
@@ -88,7 +90,7 @@ export const storeFactories = {
   urlIntake: () => new UrlIntakePlaceholder(),
   externalAuth: () => new EmptyModule(),
   assetCache: () => new EmptyModule(),
-  sync: () => new EmptyModule(),
+  sync: (runtime) => new SyncStore(runtime),
   locale: () => new LocalePlaceholder(),
   theme: (runtime) => new ThemeStore(runtime),
   agentContext: () => new EmptyModule(),
@@ -102,13 +104,13 @@ export const storeFactories = {
   recentlyClosed: () => new EmptyModule(),
   session: () => new SessionPlaceholder(),
   space: () => new EmptyModule(),
-  computer: () => new EmptyModule(),
+  computer: () => new ComputerPlaceholder(),
   terminal: () => new EmptyModule(),
   browser: () => new EmptyModule(),
   audio: () => new EmptyModule(),
   wallpaperGate: () => new EmptyModule(),
   shell: () => new EmptyModule(),
-  db: () => new DbPlaceholder(),
+  db: (runtime, options) => new DesktopDbClient(runtime, options),
   accounts: () => new EmptyModule(),
   panes: () => new PanesPlaceholder(),
   frame: () => new EmptyModule(),

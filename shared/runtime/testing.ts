@@ -29,10 +29,16 @@ export function testRuntime(
       storage: memoryStorage(),
       env: "local",
       apiUrl: "https://api.test",
+      syncServiceUrl: "https://sync.test",
+      loadSyncEngine: noSyncEngine,
       ...options,
     },
     fakeFactories(fakes),
   );
+}
+
+export async function noSyncEngine(): Promise<never> {
+  throw new Error("This test opens no database.");
 }
 
 /** Gives each fake the lifecycle of a store, unless it brings its own. */

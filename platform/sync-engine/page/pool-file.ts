@@ -58,6 +58,8 @@ function newDatabase(sqlite3: Sqlite3Static, fill: (sqlite: Sqlite) => void): Ui
   const database = new sqlite3.oo1.DB(":memory:");
   const sqlite = new WasmSqlite(sqlite3, database);
   try {
+    // Most tables hold few rows, and each has pages of its own for every index.
+    sqlite.exec("PRAGMA page_size = 4096");
     fill(sqlite);
     return sqlite3.capi.sqlite3_js_db_export(database);
   } finally {

@@ -1,13 +1,14 @@
 import { reaction, when } from "mobx";
-import { API_URL, APP_ENV } from "../../settings/build-settings.ts";
+import { API_URL, APP_ENV, SYNC_SERVICE_URL } from "../../settings/build-settings.ts";
 import { PageRuntime } from "../page/page-runtime.ts";
-import { AuthPlaceholder } from "../placeholders.ts";
 import type { CachedAsset, ConfirmOptions } from "../platform-hooks.ts";
+import type { RuntimeOptions } from "../runtime-options.ts";
 import type { StoreFactories } from "../runtime-stores.ts";
 import { safeLocalStorage } from "../storage/page-storage.ts";
 import { forgetLaunchUrl, takeLaunchUrl } from "./launch-url.ts";
 import { applyDocumentTitle, readPublicSeo } from "./public-metadata.ts";
 import { setSignedInCookie } from "./signed-in-cookie.ts";
+import { TestUserAuth, TestUserSession, testUserName } from "./test-user.ts";
 import { WebRuntimeUtils } from "./web-runtime-utils.ts";
 
 /** Tabs that need the shell or a computer of the user's. */
@@ -19,14 +20,20 @@ export class WebAppRuntime extends PageRuntime {
   override readonly canBrowse = false;
   override readonly hasSignedOutShell = false;
 
-  constructor(stores: Partial<StoreFactories> = {}) {
+  constructor(
+    { loadSyncEngine }: Pick<RuntimeOptions, "loadSyncEngine">,
+    stores: Partial<StoreFactories> = {},
+  ) {
+    const userName = testUserName();
     const options = {
-      auth: new AuthPlaceholder(),
+      auth: new TestUserAuth(userName, API_URL),
       storage: safeLocalStorage,
       env: APP_ENV,
       apiUrl: API_URL,
+      syncServiceUrl: SYNC_SERVICE_URL,
+      loadSyncEngine,
     };
-    super(options, stores);
+    super(options, { session: (runtime) => new TestUserSession(runtime, userName), ...stores });
   }
 
   override canOpenTab(type: string): boolean {

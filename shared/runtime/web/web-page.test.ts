@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { observable, runInAction } from "mobx";
 import { beforeEach, expect, test, vi } from "vitest";
-import { fakeFactories } from "../testing.ts";
+import { fakeFactories, noSyncEngine } from "../testing.ts";
 import { applyDocumentTitle, readPublicSeo } from "./public-metadata.ts";
 import { WebAppRuntime } from "./web-app-runtime.ts";
 import { WebRuntimeUtils } from "./web-runtime-utils.ts";
@@ -38,7 +38,7 @@ test("tells the window's title, the sign-in and the link that opened the page", 
   sessionStorage.setItem("tovane:launch-url", "https://app.tovane.example/ref/x");
   const cookies = vi.spyOn(document, "cookie", "set");
   const fakes = fakeFactories({ session, windows, urlIntake: { captureLaunchUrl } });
-  const runtime = new WebAppRuntime(fakes);
+  const runtime = new WebAppRuntime({ loadSyncEngine: noSyncEngine }, fakes);
 
   await runtime.init();
   expect(cookies).not.toHaveBeenCalled();
@@ -60,7 +60,7 @@ test("tells the window's title, the sign-in and the link that opened the page", 
 });
 
 test("opens only what a browser can", () => {
-  const runtime = new WebAppRuntime();
+  const runtime = new WebAppRuntime({ loadSyncEngine: noSyncEngine });
   expect(
     ["thread", "browser", "terminal", "desktop"].map((type) => runtime.canOpenTab(type)),
   ).toEqual([true, false, false, false]);

@@ -1,0 +1,62 @@
+import type { CrudEntry, SqlExecutor } from "../../sync/engine.ts";
+
+/**
+ * A folder that was moved or deleted took its items along, here and again at the service. So only the
+ * outermost items are sent; this leaves out those below them.
+ */
+export async function dedupeCascadeOps(
+  ops: CrudEntry[],
+  readRows: SqlExecutor["getAll"],
+): Promise<CrudEntry[]> {
+  const patches = ops.filter(({ op }) => op === "PATCH");
+  const moves = patches.filter(({ opData }) => opData?.path);
+  const deletions = patches.filter(({ opData }) => (opData?.deleted_at ?? null) !== null);
+  const inner = new Set<CrudEntry>();
+
+  if (moves.length > 1) {
+    markInner(
+      moves.map((op) => ({ op, path: String(op.opData?.path) })),
+      inner,
+    );
+  }
+  if (deletions.length > 1) {
+    const rows = await readRows(
+      "SELECT id, path FROM drive_items WHERE id IN (SELECT value FROM json_each(?))",
+      [JSON.stringify(deletions.map(({ id }) => id))],
+    );
+    const paths = new Map(rows.map(({ id, path }) => [id, path]));
+    markInner(
+      deletions.flatMap((op) => {
+        const path = paths.get(op.id);
+        return path ? { op, path: String(path) } : [];
+      }),
+      inner,
+    );
+  }
+  if (inner.size === 0) return ops;
+  console.log(`[sync] Deduplicated ${inner.size} cascade child ops`);
+  return ops.filter((op) => !inner.has(op));
+}
+
+interface PlacedOp {
+  op: CrudEntry;
+  path: string;
+}
+
+/** Marks the operations whose path lies below that of another row. */
+function markInner(placed: PlacedOp[], inner: Set<CrudEntry>) {
+  const rowsAt = new Map<string, Set<string>>();
+  for (const { op, path } of placed) rowsAt.set(path, (rowsAt.get(path) ?? new Set()).add(op.id));
+  for (const { op, path } of placed) {
+    const isBelowAnother = foldersAbove(path).some((folder) =>
+      [...(rowsAt.get(folder) ?? [])].some((id) => id !== op.id),
+    );
+    if (isBelowAnother) inner.add(op);
+  }
+}
+
+/** "/a/b/c" gives "/a" and "/a/b". */
+function foldersAbove(path: string): string[] {
+  const names = path.split("/");
+  return names.slice(1).map((_, index) => names.slice(0, index + 1).join("/"));
+}

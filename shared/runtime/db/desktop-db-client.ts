@@ -1,0 +1,63 @@
+import type { SyncEngineModule } from "../../sync/engine.ts";
+import { SYNC_SCHEMA } from "../../sync/schema.ts";
+import type { AppRuntime } from "../app-runtime.ts";
+import type { RuntimeOptions } from "../runtime-options.ts";
+import { SyncedDbClient } from "./synced-db-client.ts";
+import type { SyncUploadLogEntry } from "./upload-log.ts";
+
+const UPLOAD_LOG_LIMIT = 100;
+
+/** The database client of a page: one file for each identity, opened by an engine loaded on demand. */
+export class DesktopDbClient extends SyncedDbClient {
+  private engineCtor: SyncEngineModule["SyncDatabase"] | null = null;
+
+  constructor(
+    runtime: AppRuntime,
+    private readonly options: Pick<RuntimeOptions, "syncServiceUrl" | "loadSyncEngine">,
+  ) {
+    const uploadLog: SyncUploadLogEntry[] = [];
+    const onSyncOp = (entry: SyncUploadLogEntry) => {
+      uploadLog.push(entry);
+      if (uploadLog.length > UPLOAD_LOG_LIMIT) uploadLog.shift();
+    };
+    super(runtime, { endpoint: options.syncServiceUrl, onSyncOp });
+    Object.assign(globalThis, { __SYNC_LOG__: uploadLog });
+  }
+
+  override async openLocal(): Promise<void> {
+    this.engineCtor ??= (await this.options.loadSyncEngine()).SyncDatabase;
+    await super.openLocal();
+  }
+
+  override ensureEngine() {
+    if (!this.currentEngine && this.engineCtor) {
+      this.currentEngine = new this.engineCtor({
+        schema: SYNC_SCHEMA,
+        database: { dbFilename: this.currentDbFilename() },
+        flags: { enableMultiTabs: false },
+      });
+    }
+    super.ensureEngine();
+  }
+
+  override engineIdentityKey(): string | null {
+    const { session, computer } = this.runtime;
+    return session.activeSession || computer.deviceComputerId ? this.currentDbFilename() : null;
+  }
+
+  currentDbFilename(): string {
+    const { session, computer } = this.runtime;
+    const active = session.activeSession;
+    const userId = active?.type === "user" ? active.userId : session.user?.id;
+    const computerId = computer.deviceComputerId;
+    if (computerId && (active?.type === "computer" || !userId)) {
+      return this.dbFileName("c", computerId);
+    }
+    if (userId) return this.dbFileName("user", userId);
+    throw new Error("DesktopDbClient: no user or computer identity");
+  }
+
+  private dbFileName(kind: "user" | "c", id: string): string {
+    return `tovane-${this.runtime.env}-${kind}-${id}.db`;
+  }
+}

@@ -1,0 +1,73 @@
+import type { QueryResult, SqlExecutor, SqlRow, SqlValue } from "../../sync/engine.ts";
+import { assertUuidId } from "../../sync/row-id.ts";
+import { tableDefinition } from "../../sync/schema.ts";
+import { HARD_DELETE_TABLES } from "../../sync/write-catalogue.ts";
+
+export type SqlWriter = ReturnType<typeof createSqlWriter>;
+
+/**
+ * Builds the writes of stores: stamps their times and refuses what could never reach the service.
+ * Names of tables and columns come from the schema; a condition holds `?` for each of its values.
+ */
+export function createSqlWriter(execute: SqlExecutor["execute"]) {
+  async function dbInsert(table: string, row: SqlRow): Promise<QueryResult> {
+    assertUuidId(table, row.id);
+    const values = { ...stamp(table, ["created_at", "updated_at"]), ...row };
+    const columns = Object.keys(values);
+    const places = columns.map(() => "?");
+    return execute(
+      `INSERT INTO ${quote(table)} (${columns.map(quote).join(", ")}) VALUES (${places.join(", ")})`,
+      Object.values(values),
+    );
+  }
+
+  async function dbUpdate(
+    table: string,
+    patch: SqlRow,
+    where: string,
+    params: readonly SqlValue[] = [],
+  ): Promise<QueryResult> {
+    const values = { ...stamp(table, ["updated_at"]), ...patch };
+    const assignments = Object.keys(values).map((column) => `${quote(column)} = ?`);
+    return execute(`UPDATE ${quote(table)} SET ${assignments.join(", ")} WHERE ${where}`, [
+      ...Object.values(values),
+      ...params,
+    ]);
+  }
+
+  async function dbDelete(
+    table: string,
+    where: string,
+    params: readonly SqlValue[] = [],
+  ): Promise<QueryResult> {
+    if (!HARD_DELETE_TABLES.has(table)) {
+      throw new Error(
+        `[db] Hard delete not allowed on "${table}"; use dbSoftDelete instead. If this table genuinely needs hard delete, add it to shared/sync/write-catalogue`,
+      );
+    }
+    return execute(`DELETE FROM ${quote(table)} WHERE ${where}`, params);
+  }
+
+  async function dbSoftDelete(
+    table: string,
+    where: string,
+    params: readonly SqlValue[] = [],
+  ): Promise<QueryResult> {
+    const now = Date.now();
+    return dbUpdate(table, { updated_at: now, deleted_at: now }, where, params);
+  }
+
+  return { dbInsert, dbUpdate, dbDelete, dbSoftDelete };
+}
+
+/** The time now for those of the columns that the table has; `messages` keeps no `updated_at`. */
+function stamp(table: string, columns: string[]): SqlRow {
+  const now = Date.now();
+  const kept = columns.filter((column) => tableDefinition(table)?.columns[column]);
+  return Object.fromEntries(kept.map((column) => [column, now]));
+}
+
+/** Some columns are named by a keyword. */
+function quote(name: string): string {
+  return `"${name.replaceAll('"', '""')}"`;
+}

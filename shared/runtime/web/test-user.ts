@@ -1,0 +1,69 @@
+import { observableRef } from "mobx";
+import { testUserId } from "../../sync/test-user.ts";
+import { toError } from "../../to-error.ts";
+import type { AppRuntime } from "../app-runtime.ts";
+import { type ActiveSession, AuthPlaceholder, SessionPlaceholder } from "../placeholders.ts";
+
+// Stands in for signing in: the page works as a test user of the local service.
+
+/** The user that the page's address names, as in "/?user=ben". */
+export function testUserName(): string {
+  return new URLSearchParams(location.search).get("user") || "anna";
+}
+
+export class TestUserAuth extends AuthPlaceholder {
+  private token: string | null = null;
+
+  constructor(
+    private readonly name: string,
+    private readonly apiUrl: string,
+  ) {
+    super();
+  }
+
+  override getAuthToken(): string | null {
+    return this.token;
+  }
+
+  override async initTokenResult() {
+    const token = this.token ?? (await this.refreshToken());
+    return token
+      ? { ok: true as const, token }
+      : { ok: false as const, reason: "offline" as const };
+  }
+
+  override async refreshToken(): Promise<string | null> {
+    const address = `${this.apiUrl}/dev/token?user=${encodeURIComponent(this.name)}`;
+    const answer = await fetch(address).catch(() => null);
+    if (!answer?.ok) return null;
+    this.token = (await answer.json()).token;
+    return this.token;
+  }
+}
+
+export class TestUserSession extends SessionPlaceholder {
+  override readonly user: { id: string };
+  override readonly activeSession: ActiveSession;
+  @observableRef private accessor connectError: Error | null = null;
+
+  constructor(
+    private readonly runtime: AppRuntime,
+    name: string,
+  ) {
+    super();
+    const userId = testUserId(name);
+    this.user = { id: userId };
+    this.activeSession = { type: "user", userId, email: `${name}@test.example` };
+  }
+
+  override get startupError(): Error | null {
+    return this.connectError;
+  }
+
+  /** The page does not wait for the database: it has work to show before. */
+  override init() {
+    this.runtime.db.connect().catch((reason) => {
+      this.connectError = toError(reason);
+    });
+  }
+}
