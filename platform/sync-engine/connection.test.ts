@@ -190,6 +190,21 @@ test("goes on from the last position, and after a reset drops what does not come
   expect((await bookmarks()).map(({ id }) => id)).toEqual(["b", "c"]);
 });
 
+test("after a message that it cannot write it begins again where the file is", async () => {
+  await connect();
+  await network.send("bookmarks", [{ id: "a" }], { position: "here" });
+  await Promise.all([
+    network.send("bookmarks", [{ id: "b" }, { id: null }], { synced: false }),
+    network.send("bookmarks", [{ id: "c" }]),
+  ]);
+  expect((await bookmarks()).map(({ id }) => id)).toEqual(["a"]);
+  expect(database.currentStatus.dataFlowStatus.downloadError?.message).toMatch("NOT NULL");
+  network.advance(2000);
+  await settle();
+  await network.accept();
+  expect(network.hello.streams.find(({ name }) => name === "bookmarks")?.position).toBe("here");
+});
+
 test("a subscription ends a while after its last hold, and only while the service answers", async () => {
   await connect();
   const stream = database.syncStream("thread_meta", { thread_id: "t" });

@@ -68,6 +68,7 @@ export class SyncCore {
     this.file = new LocalFile(sqlite, schema, {
       committed: (tables) => this.noteCommit(tables),
       rolledBack: () => this.streams.load(),
+      applyingFailed: (error) => this.connection.fail(error),
     });
     this.queue = new UploadQueue(this.file, this.databaseId);
     this.streams = new Streams(this.file, autoStreams, () => surroundings.now());
@@ -80,7 +81,7 @@ export class SyncCore {
         return answer;
       },
       greet: (send) => this.greet(send),
-      received: (message) => this.receive(message),
+      received: (message, isCurrent) => this.receive(message, isCurrent),
       changed: () => this.publishStatus(),
       connected: () => this.uploads.startAnew(),
     });
@@ -207,15 +208,18 @@ export class SyncCore {
     });
   }
 
-  private async receive(message: ServerMessage) {
-    if (message.type === "changes") await this.file.apply(() => this.applyChanges(message));
+  private receive(message: ServerMessage, isCurrent: () => boolean) {
     if (message.type === "refused") {
       this.refusals.set(message.key, message.message);
       this.requested.delete(message.key);
       this.publishStatus();
     }
-    // A subscription ends while the service answers, never while its rows could not be loaded again.
-    if (this.streams.expired().length > 0) await this.file.apply(() => this.dropExpired());
+    this.file.whenFree(() => {
+      if (!isCurrent()) return;
+      if (message.type === "changes") this.file.apply(() => this.applyChanges(message));
+      // A subscription ends while the service answers, never while its rows could not be loaded again.
+      if (this.streams.expired().length > 0) this.file.apply(() => this.dropExpired());
+    });
   }
 
   private applyChanges({ streams, completed }: ChangesMessage) {
