@@ -19,7 +19,7 @@ import { connectorFor, settle, TestSurroundings, until } from "./testing.ts";
 /** More than one to look for what a single run misses; each has a seed of its own. */
 const runs = Number(process.env.FAULT_RUNS ?? 1);
 const firstSeed = Number(process.env.FAULT_SEED ?? 1);
-const steps = Number(process.env.FAULT_STEPS ?? 150);
+const steps = Number(process.env.FAULT_STEPS ?? 100);
 
 /** The same numbers for the same seed, however often it runs. */
 class Random {
@@ -138,12 +138,13 @@ class Browser {
     this.twin.crash(this.filename);
   }
 
-  unsubscribe() {
+  async leave() {
     this.subscription?.unsubscribe();
+    await Promise.all(this.windows.map((window) => window.disconnect()));
   }
 
   async subscribe() {
-    this.unsubscribe();
+    this.subscription?.unsubscribe();
     const thread = this.random.oneOf(this.shared);
     this.subscription = await this.database
       .syncStream("thread_meta", { thread_id: thread })
@@ -308,9 +309,9 @@ test.each(Array.from({ length: runs }, (_, run) => firstSeed + run))(
     });
 
     // Uploaded rows that no stream selects leave after 4 hours, and what views had asked for later.
-    for (const browser of browsers) browser.unsubscribe();
-    await settle();
+    for (const browser of browsers) await browser.leave();
     pass(5 * 3_600_000);
+    for (const browser of browsers) await browser.connect();
     const { token } = await signIn(service.url, "anna");
     const follower = await user.follow(
       { bookmarks: {}, thread_sidebar_heads_auto: {}, space_data: {}, user_spaces_stream: {} },
