@@ -1,5 +1,6 @@
 import initSqlite, { type SAHPoolUtil, type Sqlite3Static } from "@sqlite.org/sqlite-wasm";
 import type { Sqlite } from "../sqlite.ts";
+import { GatheredWrites, type SyncFile } from "./gathered-writes.ts";
 import { deleteStorageFolder, storageFolder } from "./storage-folder.ts";
 import { WasmSqlite } from "./wasm-sqlite.ts";
 
@@ -32,6 +33,7 @@ export async function openPoolFile(
       disable: { vfs: { opfs: true, "opfs-vfs": true, "opfs-wl": true, kvvfs: true } },
     },
   });
+  gatherWrites();
   const sqlite3 = await initSqlite();
   const pool = await installPool(sqlite3, storageFolder(dbFilename));
   if (!pool.getFileNames().includes(databasePath)) {
@@ -50,6 +52,19 @@ export async function openPoolFile(
       pool.pauseVfs();
       await deleteStorageFolder(dbFilename);
     },
+  };
+}
+
+interface SyncFileHandle {
+  createSyncAccessHandle(): Promise<SyncFile>;
+}
+
+/** The pool opens its files by itself, so this changes how all files of the worker are opened. */
+function gatherWrites() {
+  const handles = FileSystemFileHandle.prototype as unknown as SyncFileHandle;
+  const open = handles.createSyncAccessHandle;
+  handles.createSyncAccessHandle = async function (this: SyncFileHandle) {
+    return new GatheredWrites(await open.call(this));
   };
 }
 
