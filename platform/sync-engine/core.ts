@@ -39,7 +39,7 @@ const autoStreams = [
  */
 export class SyncCore {
   /** While a first load runs, its messages share a transaction for so long. */
-  private static readonly applyMs = 200;
+  private static readonly applyMs = 100;
   /** Windows that outlived the last core have asked for their results by then. */
   private static readonly resultsMs = 60_000;
 
