@@ -95,7 +95,7 @@ export class Downloads {
       if (!changes.synced) continue;
       this.complete.add(stream.key);
       if (!stream.isRenewing) continue;
-      this.rows.leaveBehind(stream.key, stream.round);
+      this.rows.leaveBehind([stream.key], stream.round);
       this.streams.endRenewal(stream);
     }
     if (completed !== undefined) this.rows.confirm(completed);
@@ -108,8 +108,9 @@ export class Downloads {
   }
 
   private dropExpired() {
-    for (const stream of this.streams.expired()) {
-      this.rows.leaveBehind(stream.key);
+    const expired = this.streams.expired();
+    this.rows.leaveBehind(expired.map(({ key }) => key));
+    for (const stream of expired) {
       this.streams.remove(stream);
       this.requested.delete(stream.key);
       this.say({ type: "unsubscribe", key: stream.key });

@@ -87,6 +87,9 @@ class Browser {
   readonly own = new Map<string, string>();
   /** How often it has counted on the row that the browsers hand to and fro. */
   counted = 0;
+  /** Where that row has shown an older number again. */
+  readonly setbacks: string[] = [];
+  private lastSeen = 0;
   readonly writes: Promise<unknown>[] = [];
 
   constructor(
@@ -115,6 +118,13 @@ class Browser {
     };
     this.windows = [0, 1].map(() => new this.twin.SyncDatabase(options));
     await Promise.all(this.windows.map((window) => window.init()));
+    this.database.watch("SELECT position FROM bookmarks WHERE id = ?", [countedRow], {
+      onResult: ({ rows }) => {
+        const position = (rows[0]?.position as number | undefined) ?? 0;
+        if (position < this.lastSeen) this.setbacks.push(`${this.lastSeen} -> ${position}`);
+        this.lastSeen = position;
+      },
+    });
   }
 
   async connect() {
@@ -335,6 +345,7 @@ test.each(Array.from({ length: runs }, (_, run) => firstSeed + run))(
         expect(await read()).toEqual(rows);
       }
       const titles = new Map(expected.bookmarks.map(({ id, title }) => [id, title]));
+      expect(browser.setbacks).toEqual([]);
       for (const [id, title] of browser.own) expect(titles.get(id)).toBe(title);
     }
 
