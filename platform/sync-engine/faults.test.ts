@@ -19,7 +19,7 @@ import { connectorFor, settle, TestSurroundings, until } from "./testing.ts";
 /** More than one to look for what a single run misses; each has a seed of its own. */
 const runs = Number(process.env.FAULT_RUNS ?? 1);
 const firstSeed = Number(process.env.FAULT_SEED ?? 1);
-const steps = Number(process.env.FAULT_STEPS ?? 300);
+const steps = Number(process.env.FAULT_STEPS ?? 100);
 
 /** The same numbers for the same seed, however often it runs. */
 class Random {
@@ -36,6 +36,9 @@ class Random {
     return values[this.below(values.length)] as Value;
   }
 }
+
+/** One for each browser alone, and one that they hand to and fro. */
+const countedRows = [randomUUID(), randomUUID(), randomUUID()];
 
 /** The service, which is killed and starts again with the same data. */
 class FailingService {
@@ -83,6 +86,11 @@ class Browser {
   private count = 0;
   /** Rows that only this browser writes: the title that each must have in the end. */
   readonly own = new Map<string, string>();
+  /** How often it has counted each row up. */
+  readonly counts = new Map<string, number>();
+  /** Where such a row has shown an older number again. */
+  readonly setbacks: string[] = [];
+  private readonly lastSeen = new Map<unknown, number>();
   readonly writes: Promise<unknown>[] = [];
 
   constructor(
@@ -111,6 +119,16 @@ class Browser {
     };
     this.windows = [0, 1].map(() => new this.twin.SyncDatabase(options));
     await Promise.all(this.windows.map((window) => window.init()));
+    this.database.watch("SELECT id, position FROM bookmarks WHERE title = 'counted'", [], {
+      onResult: ({ rows }) => {
+        for (const row of rows) {
+          const position = row.position as number;
+          const last = this.lastSeen.get(row.id) ?? 0;
+          if (position < last) this.setbacks.push(`${last} -> ${position}`);
+          this.lastSeen.set(row.id, position);
+        }
+      },
+    });
   }
 
   async connect() {
@@ -132,6 +150,11 @@ class Browser {
 
   crash() {
     this.twin.crash(this.filename);
+  }
+
+  async leave() {
+    this.subscription?.unsubscribe();
+    await Promise.all(this.windows.map((window) => window.disconnect()));
   }
 
   async subscribe() {
@@ -197,13 +220,30 @@ class Browser {
         window
           .writeTransaction(async (transaction) => {
             await transaction.execute(...insertBookmark(id, text));
-            await transaction.execute("UPDATE bookmarks SET position = position + 1");
+            await transaction.execute("UPDATE bookmarks SET url = title");
             if (this.random.below(3) === 0) throw new Error("changed my mind");
           })
           .catch(() => {}),
     ];
     const write = this.random.oneOf(kinds)();
     this.writes.push(write.catch(() => {}));
+  }
+
+  /**
+   * Counts one row up alone, and another only from the other browser's number. So a write that is lost,
+   * done twice or sent again after the other's answer shows in the end.
+   */
+  countUp() {
+    const sql = "UPDATE bookmarks SET position = position + 1 WHERE id = ?";
+    const isFirst = Number(this.name === "first");
+    const add = async (id: string, condition: string) => {
+      const { rowsAffected } = await this.random.oneOf(this.windows).execute(sql + condition, [id]);
+      this.counts.set(id, (this.counts.get(id) ?? 0) + rowsAffected);
+    };
+    this.writes.push(
+      add(countedRows[isFirst] as string, ""),
+      add(countedRows[2] as string, ` AND position % 2 = ${isFirst}`),
+    );
   }
 
   async isDone(): Promise<boolean> {
@@ -223,6 +263,9 @@ test.each(Array.from({ length: runs }, (_, run) => firstSeed + run))(
     const service = new FailingService(join(folder, "service.db"));
     await service.start();
     const user = await signIn(service.url, "anna");
+    const owner = { user_id: user.userId, space_id: user.spaceId };
+    const data = { ...owner, kind: "url", title: "counted", position: 0, date_added: 1 };
+    await user.upload(countedRows.map((id) => ({ table: "bookmarks", op: "PUT", id, data })));
     const shared = Array.from({ length: 8 }, () => randomUUID());
     const browsers = ["first", "second"].map(
       (name) => new Browser(name, folder, surroundings, service, user, random, shared),
@@ -244,7 +287,9 @@ test.each(Array.from({ length: runs }, (_, run) => firstSeed + run))(
       () => random.oneOf(browsers).subscribe(),
       () => pass(random.below(100_000)),
       () => service.setFault({ method: "POST", path: "/sync", status: 503, times: 3 }),
-      () => service.setFault({ method: "POST", path: "/sync", lose: true, times: 2 }),
+      () => service.setFault({ method: "POST", path: "/sync", lose: true, times: 1 }),
+      () => service.setFault({ method: "POST", path: "/sync", lose: true, times: 3 }),
+      () => service.setFault({ method: "POST", path: "/sync", lose: true, times: 9 }),
       () => service.setFault({ method: "POST", path: "/sync", delayMs: 1e9, times: 1 }),
       () => service.setFault({ method: "POST", path: "/sync", times: 0 }),
       () => service.setFault({ method: "GET", path: "/sync/connection", lose: true, times: 1 }),
@@ -255,8 +300,10 @@ test.each(Array.from({ length: runs }, (_, run) => firstSeed + run))(
 
     for (let step = 0; step < steps; step++) {
       random.oneOf(browsers).write();
-      if (random.below(4) === 0) await random.oneOf(faults)();
-      if (random.below(2) === 0) await settle();
+      for (const browser of browsers) browser.countUp();
+      if (random.below(8) === 0) await random.oneOf(faults)();
+      // Now and then the network gets the time to answer.
+      for (let turn = random.below(20); turn > 0; turn--) await settle();
       if (random.below(3) === 0) pass(random.below(3000));
     }
 
@@ -264,13 +311,20 @@ test.each(Array.from({ length: runs }, (_, run) => firstSeed + run))(
     for (const path of ["/sync", "/sync/connection", "/dev/token"]) {
       for (const method of ["GET", "POST"]) await service.setFault({ method, path, times: 0 });
     }
-    for (const browser of browsers) await Promise.all(browser.writes);
+    for (const browser of browsers) {
+      await Promise.all(browser.writes);
+      await browser.connect();
+    }
     await until(async () => {
-      pass(100);
+      pass(2);
       const done = await Promise.all(browsers.map((browser) => browser.isDone()));
       return done.every(Boolean);
     });
 
+    // Uploaded rows that no stream selects leave after 4 hours, and what views had asked for later.
+    for (const browser of browsers) await browser.leave();
+    pass(5 * 3_600_000);
+    for (const browser of browsers) await browser.connect();
     const { token } = await signIn(service.url, "anna");
     const follower = await user.follow(
       { bookmarks: {}, thread_sidebar_heads_auto: {}, space_data: {}, user_spaces_stream: {} },
@@ -279,18 +333,28 @@ test.each(Array.from({ length: runs }, (_, run) => firstSeed + run))(
     await follower.caughtUp();
     const expected = {
       bookmarks: sorted(follower.rowsOf("bookmarks")),
+      threads: sorted(follower.rowsOf("thread_sidebar_heads_auto")),
       ai_limits: sorted(follower.rowsOf("space_data")),
       user_space_memberships: sorted(follower.rowsOf("user_spaces_stream")),
       secrets: [],
     };
     for (const browser of browsers) {
       for (const [table, rows] of Object.entries(expected)) {
-        const read = async () => sorted(await browser.database.getAll(`SELECT * FROM ${table}`));
+        // The stream of threads leaves out columns.
+        const columns = Object.keys(rows[0] ?? { id: "" }).map((name) => `"${name}"`);
+        const read = async () =>
+          sorted(await browser.database.getAll(`SELECT ${columns} FROM ${table}`));
         await until(async () => (await read()).length === rows.length).catch(() => {});
         expect(await read()).toEqual(rows);
       }
       const titles = new Map(expected.bookmarks.map(({ id, title }) => [id, title]));
+      expect(browser.setbacks).toEqual([]);
       for (const [id, title] of browser.own) expect(titles.get(id)).toBe(title);
+    }
+
+    for (const id of countedRows) {
+      const counted = browsers.reduce((sum, { counts }) => sum + (counts.get(id) ?? 0), 0);
+      expect(expected.bookmarks.find((row) => row.id === id)?.position).toBe(counted);
     }
 
     await Promise.all(browsers.map((browser) => browser.close()));

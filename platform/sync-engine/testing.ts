@@ -69,7 +69,9 @@ export async function until(condition: () => boolean | Promise<boolean>) {
 /** Lets a database sync as a test user, with the plainest upload there is. */
 export function connectorFor(url: string, user: string): SyncConnector {
   const fetchCredentials = async () => {
-    const { token } = await (await fetch(`${url}/dev/token?user=${user}`)).json();
+    const answer = await fetch(`${url}/dev/token?user=${user}`);
+    if (!answer.ok) throw new Error(`The service answered ${answer.status}`);
+    const { token } = await answer.json();
     return { endpoint: url, token };
   };
   return {

@@ -84,7 +84,7 @@ export class ComputerPlaceholder extends EmptyModule {
 }
 
 export class UserPreferencesPlaceholder extends EmptyModule {
-  readonly loaded: boolean = false;
+  readonly loaded: boolean = true;
   readonly row: { theme_mode: string | null } | null = null;
 
   setThemeMode(_mode: ThemeMode) {}

@@ -1,5 +1,6 @@
 import initSqlite, { type SAHPoolUtil, type Sqlite3Static } from "@sqlite.org/sqlite-wasm";
 import type { Sqlite } from "../sqlite.ts";
+import { GatheredWrites, type SyncFile } from "./gathered-writes.ts";
 import { deleteStorageFolder, storageFolder } from "./storage-folder.ts";
 import { WasmSqlite } from "./wasm-sqlite.ts";
 
@@ -32,6 +33,7 @@ export async function openPoolFile(
       disable: { vfs: { opfs: true, "opfs-vfs": true, "opfs-wl": true, kvvfs: true } },
     },
   });
+  gatherWrites();
   const sqlite3 = await initSqlite();
   const pool = await installPool(sqlite3, storageFolder(dbFilename));
   if (!pool.getFileNames().includes(databasePath)) {
@@ -53,11 +55,26 @@ export async function openPoolFile(
   };
 }
 
+interface SyncFileHandle {
+  createSyncAccessHandle(): Promise<SyncFile>;
+}
+
+/** The pool opens its files by itself, so this changes how all files of the worker are opened. */
+function gatherWrites() {
+  const handles = FileSystemFileHandle.prototype as unknown as SyncFileHandle;
+  const open = handles.createSyncAccessHandle;
+  handles.createSyncAccessHandle = async function (this: SyncFileHandle) {
+    return new GatheredWrites(await open.call(this));
+  };
+}
+
 /** Hundreds of tables and indexes are made in memory, and written in one piece. */
 function newDatabase(sqlite3: Sqlite3Static, fill: (sqlite: Sqlite) => void): Uint8Array {
   const database = new sqlite3.oo1.DB(":memory:");
   const sqlite = new WasmSqlite(sqlite3, database);
   try {
+    // Most tables hold few rows, and each has pages of its own for every index.
+    sqlite.exec("PRAGMA page_size = 4096");
     fill(sqlite);
     return sqlite3.capi.sqlite3_js_db_export(database);
   } finally {

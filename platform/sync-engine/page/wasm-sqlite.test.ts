@@ -53,10 +53,19 @@ test("fails with SQLite's own text, and goes on", () => {
   expect(sqlite.run("SELECT id FROM items").rows).toEqual([{ id: 1 }]);
 });
 
-test("a kept statement sees the columns that its table has now", () => {
+test("a kept statement sees its table as it is now", () => {
   const read = () => sqlite.run("SELECT * FROM items").rows;
+  const written = () => {
+    const program = sqlite.run("EXPLAIN INSERT INTO items VALUES (2, 'b')").rows;
+    return program.filter(({ opcode }) => opcode === "OpenWrite").length;
+  };
   sqlite.exec("CREATE TABLE items (id); INSERT INTO items VALUES (1)");
   expect(read()).toEqual([{ id: 1 }]);
   sqlite.exec("ALTER TABLE items RENAME COLUMN id TO number; ALTER TABLE items ADD COLUMN name");
   expect(read()).toEqual([{ number: 1, name: null }]);
+
+  expect(written()).toBe(1);
+  sqlite.exec("CREATE TABLE log (id)");
+  sqlite.exec("CREATE TRIGGER t AFTER INSERT ON items BEGIN INSERT INTO log VALUES (1); END");
+  expect(written()).toBe(2);
 });

@@ -82,6 +82,8 @@ export class WasmSqlite implements Sqlite {
     } finally {
       library.sqlite3_reset(pointer);
       library.sqlite3_clear_bindings(pointer);
+      // SQLite compiles a kept statement anew after a change of the schema, but not one to explain.
+      if (sql.startsWith("EXPLAIN")) this.forget(sql, statement);
     }
   }
 
@@ -90,8 +92,7 @@ export class WasmSqlite implements Sqlite {
   }
 
   close(): void {
-    for (const { pointer } of this.statements.values()) this.library.sqlite3_finalize(pointer);
-    this.statements.clear();
+    for (const [sql, statement] of this.statements) this.forget(sql, statement);
     this.connection.close();
   }
 
@@ -100,11 +101,14 @@ export class WasmSqlite implements Sqlite {
     this.statements.delete(sql);
     this.statements.set(sql, statement);
     if (this.statements.size > keptStatements) {
-      const [oldest, { pointer }] = this.statements.entries().next().value as [string, Statement];
-      this.statements.delete(oldest);
-      this.library.sqlite3_finalize(pointer);
+      this.forget(...(this.statements.entries().next().value as [string, Statement]));
     }
     return statement;
+  }
+
+  private forget(sql: string, { pointer }: Statement) {
+    this.statements.delete(sql);
+    this.library.sqlite3_finalize(pointer);
   }
 
   private prepare(sql: string): Statement {

@@ -1,0 +1,89 @@
+/** A file that a worker has for itself, as browsers open it for their "access handles". */
+export interface SyncFile {
+  read(into: ArrayBufferView, options: { at: number }): number;
+  write(from: ArrayBufferView, options: { at: number }): number;
+  flush(): void;
+  truncate(size: number): void;
+  getSize(): number;
+  close(): void;
+}
+
+interface Piece {
+  start: number;
+  end: number;
+}
+
+/** As much of the file as is gathered at a time. */
+const windowSize = 256 * 1024;
+/** SQLite writes a page of its log before the header that stands in front of it. */
+const headerRoom = 512;
+
+/**
+ * A file whose writes reach the system in few large pieces. SQLite hands over every page of its log in
+ * two calls, each of which costs more than what it writes, above all in a private window. What was not
+ * flushed can be lost in a crash; SQLite expects that of any file.
+ */
+export class GatheredWrites implements SyncFile {
+  private readonly buffer = new Uint8Array(windowSize);
+  /** Where the buffer's first byte belongs in the file. */
+  private base = 0;
+  /** What of the buffer is written, without pieces that touch each other. */
+  private pieces: Piece[] = [];
+
+  constructor(private readonly file: SyncFile) {}
+
+  read(into: ArrayBufferView, { at }: { at: number }): number {
+    if (at + into.byteLength > this.base) this.pass();
+    return this.file.read(into, { at });
+  }
+
+  write(from: ArrayBufferView, { at }: { at: number }): number {
+    const bytes = new Uint8Array(from.buffer, from.byteOffset, from.byteLength);
+    const end = at + bytes.length;
+    if (this.pieces.length === 0 || at < this.base || end > this.base + windowSize) {
+      this.pass();
+      this.base = Math.max(0, at - headerRoom);
+    }
+    if (end > this.base + windowSize) return this.file.write(bytes, { at });
+    this.buffer.set(bytes, at - this.base);
+    this.add({ start: at, end });
+    return bytes.length;
+  }
+
+  flush() {
+    this.pass();
+    this.file.flush();
+  }
+
+  truncate(size: number) {
+    this.pass();
+    this.file.truncate(size);
+  }
+
+  getSize(): number {
+    this.pass();
+    return this.file.getSize();
+  }
+
+  close() {
+    this.pass();
+    this.file.close();
+  }
+
+  private add(piece: Piece) {
+    const touches = ({ start, end }: Piece) => start <= piece.end && end >= piece.start;
+    const touching = this.pieces.filter(touches);
+    const start = Math.min(piece.start, ...touching.map((other) => other.start));
+    const end = Math.max(piece.end, ...touching.map((other) => other.end));
+    this.pieces = [...this.pieces.filter((other) => !touches(other)), { start, end }];
+  }
+
+  private pass() {
+    for (const { start, end } of this.pieces.splice(0)) {
+      const written = this.file.write(this.buffer.subarray(start - this.base, end - this.base), {
+        at: start,
+      });
+      if (written !== end - start) throw new Error("The storage is full");
+    }
+  }
+}

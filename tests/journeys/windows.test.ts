@@ -1,0 +1,92 @@
+import type { Page } from "playwright-core";
+import { expect } from "vitest";
+import { journey } from "./journey.ts";
+import { addBookmarks, bookmarksIn, openAs, waitForUploads } from "./local-database.ts";
+
+journey(
+  "windows share a database, and the next one hosts it after a crash",
+  async ({ context, page }) => {
+    const second = await context.newPage();
+    const sent: string[] = [];
+    context.on("request", (request) => {
+      if (!request.url().endsWith("/sync")) return;
+      for (const { data } of request.postDataJSON().ops) sent.push(data.title);
+    });
+    await openAs("crash", page);
+    await openAs("crash", second);
+    await Promise.all([
+      addBookmarks(page, ["a1", "a2", "a3"]),
+      addBookmarks(second, ["b1", "b2", "b3"]),
+    ]);
+    await waitForUploads(second);
+    const written = ["a1", "a2", "a3", "b1", "b2", "b3"];
+    expect(sent.toSorted()).toEqual(written);
+
+    const more = Array.from({ length: 20 }, (_, index) => `c${index + 10}`);
+    const writing = addBookmarks(second, more);
+    await second.waitForFunction(async () => {
+      const rows = await window.__TOVANE_RUNTIME__?.db.getAll("SELECT 1 FROM bookmarks");
+      return rows && rows.length > 6;
+    });
+    page.goto("chrome://crash").catch(() => {});
+    await writing;
+    expect(await bookmarksIn(second)).toEqual([...written, ...more]);
+    await waitForUploads(second);
+    expect(new Set(sent)).toEqual(new Set([...written, ...more]));
+  },
+);
+
+journey(
+  "a transaction that a reload interrupts is undone, and holds up nobody",
+  async ({ context, page }) => {
+    const second = await context.newPage();
+    await openAs("reload", page);
+    await openAs("reload", second);
+    for (const [reloaded, other, title] of [
+      [second, page, "with its host elsewhere"],
+      [page, second, "with its host"],
+    ] as const) {
+      await beginTransaction(reloaded);
+      const written = addBookmarks(other, [title]);
+      await reloaded.reload();
+      await written;
+    }
+    expect(await bookmarksIn(page)).toEqual(["with its host", "with its host elsewhere"]);
+  },
+);
+
+/** Leaves a transaction open that has written a bookmark. */
+function beginTransaction(page: Page): Promise<void> {
+  return page.evaluate(
+    () =>
+      new Promise<void>((hasWritten) => {
+        void window.__TOVANE_RUNTIME__?.db.writeTransaction(async (transaction) => {
+          await transaction.execute("INSERT INTO bookmarks (id, title) VALUES ('x', 'undone')");
+          hasWritten();
+          await new Promise(() => {});
+        });
+      }),
+  );
+}
+
+journey("users have databases of their own, side by side", async ({ context, page }) => {
+  const [again, other] = [await context.newPage(), await context.newPage()];
+  await Promise.all([openAs("mia", page), openAs("noah", other)]);
+  await openAs("mia", again);
+  await addBookmarks(again, ["mia's"]);
+  await addBookmarks(other, ["noah's"]);
+  expect(await bookmarksIn(page)).toEqual(["mia's"]);
+  expect(await bookmarksIn(other)).toEqual(["noah's"]);
+
+  await again.evaluate(() => window.__TOVANE_RUNTIME__?.db.disconnectAndClear());
+  expect(await bookmarksIn(page)).toEqual([]);
+  expect(await bookmarksIn(other)).toEqual(["noah's"]);
+  const files = await other.evaluate(async () => {
+    const storage = await navigator.storage.getDirectory();
+    const names: string[] = [];
+    for await (const name of (await storage.getDirectoryHandle("sync-engine")).keys())
+      names.push(name);
+    return names;
+  });
+  expect(files).toHaveLength(1);
+});
