@@ -14,8 +14,8 @@ export interface ConnectionOwner {
   fetchCredentials(): Promise<SyncCredentials>;
   /** Hands over what the service needs to know first; what changes afterwards comes through `send`. */
   greet(send: (greeting: Omit<HelloMessage, "type" | "token">) => void): void;
-  /** Rejects when the message can't be written down; the connection then starts anew. */
-  received(message: ServerMessage): Promise<void>;
+  /** A message counts only as long as its connection does: the next one begins where the file is. */
+  received(message: ServerMessage, isCurrent: () => boolean): void;
   /** The service has answered. */
   connected(): void;
   changed(): void;
@@ -130,9 +130,7 @@ export class Connection {
       this.owner.changed();
       this.owner.connected();
     }
-    this.owner.received(JSON.parse(text)).catch((error) => {
-      if (attempt === this.attempt) this.fail(error);
-    });
+    this.owner.received(JSON.parse(text), () => attempt === this.attempt);
   }
 
   private watchSilence() {
@@ -165,7 +163,9 @@ export class Connection {
     });
   }
 
-  private fail(error: Error) {
+  /** Ends the connection, if there is one, and tries again later. */
+  fail(error: Error) {
+    if (!this.isWanted) return;
     this.end();
     this.isConnecting = false;
     this.lastError = error;

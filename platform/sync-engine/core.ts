@@ -1,19 +1,15 @@
 import { SYNC_STREAMS } from "#shared/sync/definitions.ts";
 import type { Stop, SyncEngineStatus } from "#shared/sync/engine.ts";
-import {
-  type ChangesMessage,
-  type HelloMessage,
-  type ServerMessage,
-  UPLOADED_ROWS_STREAM,
-} from "#shared/sync/protocol.ts";
+import { UPLOADED_ROWS_STREAM } from "#shared/sync/protocol.ts";
 import { ConnectedWindows } from "./connected-windows.ts";
 import { Connection } from "./connection.ts";
+import { Downloads } from "./downloads.ts";
 import { LiveQueries } from "./live-queries.ts";
 import { LocalFile } from "./local-file.ts";
 import { ServiceRows } from "./service-rows.ts";
-import type { EngineSession, EngineWindow, HoldOptions, StreamName } from "./session.ts";
+import type { EngineSession, EngineWindow } from "./session.ts";
 import type { Sqlite } from "./sqlite.ts";
-import { requestOf, type Stream, Streams } from "./streams.ts";
+import { Streams } from "./streams.ts";
 import type { Surroundings } from "./surroundings.ts";
 import { prepareTables, type Schema } from "./tables.ts";
 import { UploadQueue } from "./upload-queue.ts";
@@ -38,8 +34,6 @@ const autoStreams = [
  * windows. Whoever hosts it opens a session for each window and closes that of a window that has gone.
  */
 export class SyncCore {
-  /** While a first load runs, its messages share a transaction for so long. */
-  private static readonly applyMs = 200;
   /** Windows that outlived the last core have asked for their results by then. */
   private static readonly resultsMs = 60_000;
 
@@ -49,16 +43,11 @@ export class SyncCore {
   readonly liveQueries: LiveQueries;
   readonly connection: Connection;
   readonly uploads: Uploads;
+  readonly downloads: Downloads;
   readonly windows = new ConnectedWindows();
-  private readonly rows: ServiceRows;
   private readonly sessions = new Set<WindowSession>();
   private readonly databaseId: string;
-  /** The streams that the service has been asked for in this connection, and those that it has sent whole. */
-  private readonly requested = new Set<number>();
-  private readonly current = new Set<number>();
   private readonly stopForgetting: Stop;
-  private applyEnd: Stop | null = null;
-  private readonly refusals = new Map<number, string>();
 
   constructor(private readonly options: SyncCoreOptions) {
     const { sqlite, schema, surroundings } = options;
@@ -68,10 +57,18 @@ export class SyncCore {
     this.file = new LocalFile(sqlite, schema, {
       committed: (tables) => this.noteCommit(tables),
       rolledBack: () => this.streams.load(),
+      applyingFailed: (error) => this.connection.fail(error),
     });
     this.queue = new UploadQueue(this.file, this.databaseId);
     this.streams = new Streams(this.file, autoStreams, () => surroundings.now());
-    this.rows = new ServiceRows(this.file, schema);
+    this.downloads = new Downloads(
+      surroundings,
+      this.file,
+      this.streams,
+      new ServiceRows(this.file, schema),
+      (message) => this.connection.send(message),
+      () => this.publishStatus(),
+    );
     this.liveQueries = new LiveQueries(this.file, surroundings);
     this.connection = new Connection(surroundings, {
       fetchCredentials: async () => {
@@ -79,8 +76,12 @@ export class SyncCore {
         if (!answer) throw new Error("No window is connected");
         return answer;
       },
-      greet: (send) => this.greet(send),
-      received: (message) => this.receive(message),
+      greet: (send) =>
+        this.file.whenFree(() => {
+          const { databaseId, queue, downloads } = this;
+          send({ databaseId, completed: queue.completed, streams: downloads.begin() });
+        }),
+      received: (message, isCurrent) => this.downloads.receive(message, isCurrent),
       changed: () => this.publishStatus(),
       connected: () => this.uploads.startAnew(),
     });
@@ -112,7 +113,7 @@ export class SyncCore {
   /** Closes the file; the host ends. */
   close() {
     this.stopForgetting();
-    this.applyEnd?.();
+    this.downloads.stop();
     this.connection.disconnect();
     this.uploads.stop();
     this.file.close();
@@ -141,29 +142,13 @@ export class SyncCore {
     this.uploads.stop();
   }
 
-  /** To call within a writing turn. */
-  hold(name: StreamName, options: HoldOptions): number {
-    const before = this.streams.find(name)?.priority ?? Number.POSITIVE_INFINITY;
-    const stream = this.streams.hold(name, options);
-    const isMoreUrgent = stream.priority < before && !stream.hasSynced;
-    if (!this.requested.has(stream.key) || isMoreUrgent) {
-      this.requested.add(stream.key);
-      this.connection.send({ type: "subscribe", stream: requestOf(stream) });
-    }
-    return stream.key;
-  }
-
-  refusalOf(stream: Stream): string | undefined {
-    return this.refusals.get(stream.key);
-  }
-
   complete(clientId: number) {
     this.queue.complete(clientId);
     this.connection.send({ type: "completed", clientId });
   }
 
   statusFor(window: EngineWindow): SyncEngineStatus {
-    const { connection, streams, uploads } = this;
+    const { connection, streams, uploads, downloads } = this;
     const isSyncing = this.windows.has(window);
     const connected = isSyncing && connection.isConnected;
     const listed = [...streams].filter(({ name }) => name !== UPLOADED_ROWS_STREAM);
@@ -174,14 +159,14 @@ export class SyncCore {
       priorityOneSynced: streams.priorityOneSynced,
       dataFlowStatus: {
         uploading: uploads.isUploading,
-        downloading: connected && this.current.size < this.requested.size,
+        downloading: connected && downloads.isRunning,
         downloadError: isSyncing ? connection.lastError : null,
       },
       syncStreams: listed.map((stream) => ({
         subscription: {
           name: stream.name,
           parameters: stream.params,
-          active: connected && this.current.has(stream.key),
+          active: connected && downloads.isActive(stream),
           hasExplicitSubscription: stream.isExplicit,
           hasSynced: stream.hasSynced,
         },
@@ -189,69 +174,6 @@ export class SyncCore {
         core: { priority: stream.priority },
       })),
     };
-  }
-
-  private greet(send: (greeting: Omit<HelloMessage, "type" | "token">) => void) {
-    this.file.whenFree(() => {
-      const expired = new Set(this.streams.expired());
-      const streams = [...this.streams].filter((stream) => !expired.has(stream));
-      this.requested.clear();
-      this.current.clear();
-      this.refusals.clear();
-      for (const { key } of streams) this.requested.add(key);
-      send({
-        databaseId: this.databaseId,
-        completed: this.queue.completed,
-        streams: streams.map(requestOf),
-      });
-    });
-  }
-
-  private async receive(message: ServerMessage) {
-    if (message.type === "changes") await this.file.apply(() => this.applyChanges(message));
-    if (message.type === "refused") {
-      this.refusals.set(message.key, message.message);
-      this.requested.delete(message.key);
-      this.publishStatus();
-    }
-    // A subscription ends while the service answers, never while its rows could not be loaded again.
-    if (this.streams.expired().length > 0) await this.file.apply(() => this.dropExpired());
-  }
-
-  private applyChanges({ streams, completed }: ChangesMessage) {
-    for (const changes of streams) {
-      const stream = this.streams.get(changes.key);
-      if (!stream) continue;
-      this.streams.advance(stream, changes);
-      this.rows.apply(changes, stream.round);
-      if (!changes.synced) continue;
-      this.current.add(stream.key);
-      if (!stream.isRenewing) continue;
-      this.rows.leaveBehind(stream.key, stream.round);
-      this.streams.endRenewal(stream);
-    }
-    if (completed !== undefined) this.rows.confirm(completed);
-
-    if (streams.every(({ synced }) => synced)) this.file.endApplying();
-    else this.endApplyingSoon();
-  }
-
-  private endApplyingSoon() {
-    this.applyEnd ??= this.options.surroundings.after(SyncCore.applyMs, () => {
-      this.applyEnd = null;
-      this.file.endApplying();
-    });
-  }
-
-  private dropExpired() {
-    for (const stream of this.streams.expired()) {
-      this.rows.leaveBehind(stream.key);
-      this.streams.remove(stream);
-      this.requested.delete(stream.key);
-      this.current.delete(stream.key);
-      this.connection.send({ type: "unsubscribe", key: stream.key });
-    }
-    this.file.endApplying();
   }
 
   private noteCommit(tables: ReadonlySet<string>) {

@@ -19,7 +19,7 @@ import { connectorFor, settle, TestSurroundings, until } from "./testing.ts";
 /** More than one to look for what a single run misses; each has a seed of its own. */
 const runs = Number(process.env.FAULT_RUNS ?? 1);
 const firstSeed = Number(process.env.FAULT_SEED ?? 1);
-const steps = Number(process.env.FAULT_STEPS ?? 300);
+const steps = Number(process.env.FAULT_STEPS ?? 100);
 
 /** The same numbers for the same seed, however often it runs. */
 class Random {
@@ -36,6 +36,8 @@ class Random {
     return values[this.below(values.length)] as Value;
   }
 }
+
+const countedRow = randomUUID();
 
 /** The service, which is killed and starts again with the same data. */
 class FailingService {
@@ -83,6 +85,11 @@ class Browser {
   private count = 0;
   /** Rows that only this browser writes: the title that each must have in the end. */
   readonly own = new Map<string, string>();
+  /** How often it has counted on the row that the browsers hand to and fro. */
+  counted = 0;
+  /** Where that row has shown an older number again. */
+  readonly setbacks: string[] = [];
+  private lastSeen = 0;
   readonly writes: Promise<unknown>[] = [];
 
   constructor(
@@ -111,6 +118,13 @@ class Browser {
     };
     this.windows = [0, 1].map(() => new this.twin.SyncDatabase(options));
     await Promise.all(this.windows.map((window) => window.init()));
+    this.database.watch("SELECT position FROM bookmarks WHERE id = ?", [countedRow], {
+      onResult: ({ rows }) => {
+        const position = (rows[0]?.position as number | undefined) ?? 0;
+        if (position < this.lastSeen) this.setbacks.push(`${this.lastSeen} -> ${position}`);
+        this.lastSeen = position;
+      },
+    });
   }
 
   async connect() {
@@ -134,12 +148,13 @@ class Browser {
     this.twin.crash(this.filename);
   }
 
-  unsubscribe() {
+  async leave() {
     this.subscription?.unsubscribe();
+    await Promise.all(this.windows.map((window) => window.disconnect()));
   }
 
   async subscribe() {
-    this.unsubscribe();
+    this.subscription?.unsubscribe();
     const thread = this.random.oneOf(this.shared);
     this.subscription = await this.database
       .syncStream("thread_meta", { thread_id: thread })
@@ -201,13 +216,31 @@ class Browser {
         window
           .writeTransaction(async (transaction) => {
             await transaction.execute(...insertBookmark(id, text));
-            await transaction.execute("UPDATE bookmarks SET position = position + 1");
+            await transaction.execute("UPDATE bookmarks SET url = title");
             if (this.random.below(3) === 0) throw new Error("changed my mind");
           })
           .catch(() => {}),
     ];
     const write = this.random.oneOf(kinds)();
     this.writes.push(write.catch(() => {}));
+  }
+
+  /**
+   * Each browser may count on only from the other's number. So a write that is lost, done twice or
+   * sent again after the other's answer shows in the end.
+   */
+  countInTurn() {
+    const write = this.random
+      .oneOf(this.windows)
+      .execute("UPDATE bookmarks SET position = position + 1 WHERE id = ? AND position % 2 = ?", [
+        countedRow,
+        Number(this.name === "first"),
+      ]);
+    this.writes.push(
+      write.then(({ rowsAffected }) => {
+        this.counted += rowsAffected;
+      }),
+    );
   }
 
   async isDone(): Promise<boolean> {
@@ -227,6 +260,9 @@ test.each(Array.from({ length: runs }, (_, run) => firstSeed + run))(
     const service = new FailingService(join(folder, "service.db"));
     await service.start();
     const user = await signIn(service.url, "anna");
+    const owner = { user_id: user.userId, space_id: user.spaceId };
+    const first = { ...owner, kind: "url", title: "counted", position: 0, date_added: 1 };
+    await user.upload([{ table: "bookmarks", op: "PUT", id: countedRow, data: first }]);
     const shared = Array.from({ length: 8 }, () => randomUUID());
     const browsers = ["first", "second"].map(
       (name) => new Browser(name, folder, surroundings, service, user, random, shared),
@@ -248,7 +284,9 @@ test.each(Array.from({ length: runs }, (_, run) => firstSeed + run))(
       () => random.oneOf(browsers).subscribe(),
       () => pass(random.below(100_000)),
       () => service.setFault({ method: "POST", path: "/sync", status: 503, times: 3 }),
-      () => service.setFault({ method: "POST", path: "/sync", lose: true, times: 2 }),
+      () => service.setFault({ method: "POST", path: "/sync", lose: true, times: 1 }),
+      () => service.setFault({ method: "POST", path: "/sync", lose: true, times: 3 }),
+      () => service.setFault({ method: "POST", path: "/sync", lose: true, times: 9 }),
       () => service.setFault({ method: "POST", path: "/sync", delayMs: 1e9, times: 1 }),
       () => service.setFault({ method: "POST", path: "/sync", times: 0 }),
       () => service.setFault({ method: "GET", path: "/sync/connection", lose: true, times: 1 }),
@@ -259,8 +297,10 @@ test.each(Array.from({ length: runs }, (_, run) => firstSeed + run))(
 
     for (let step = 0; step < steps; step++) {
       random.oneOf(browsers).write();
-      if (random.below(4) === 0) await random.oneOf(faults)();
-      if (random.below(2) === 0) await settle();
+      for (const browser of browsers) browser.countInTurn();
+      if (random.below(8) === 0) await random.oneOf(faults)();
+      // Now and then the network gets the time to answer.
+      for (let turn = random.below(20); turn > 0; turn--) await settle();
       if (random.below(3) === 0) pass(random.below(3000));
     }
 
@@ -279,9 +319,9 @@ test.each(Array.from({ length: runs }, (_, run) => firstSeed + run))(
     });
 
     // Uploaded rows that no stream selects leave after 4 hours, and what views had asked for later.
-    for (const browser of browsers) browser.unsubscribe();
-    await settle();
+    for (const browser of browsers) await browser.leave();
     pass(5 * 3_600_000);
+    for (const browser of browsers) await browser.connect();
     const { token } = await signIn(service.url, "anna");
     const follower = await user.follow(
       { bookmarks: {}, thread_sidebar_heads_auto: {}, space_data: {}, user_spaces_stream: {} },
@@ -305,8 +345,12 @@ test.each(Array.from({ length: runs }, (_, run) => firstSeed + run))(
         expect(await read()).toEqual(rows);
       }
       const titles = new Map(expected.bookmarks.map(({ id, title }) => [id, title]));
+      expect(browser.setbacks).toEqual([]);
       for (const [id, title] of browser.own) expect(titles.get(id)).toBe(title);
     }
+
+    const counted = browsers.reduce((sum, browser) => sum + browser.counted, 0);
+    expect(expected.bookmarks.find(({ id }) => id === countedRow)?.position).toBe(counted);
 
     await Promise.all(browsers.map((browser) => browser.close()));
     await service.kill();

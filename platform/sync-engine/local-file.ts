@@ -8,6 +8,8 @@ export interface FileOwner {
   /** Learns what each transaction has changed. */
   committed(tables: ReadonlySet<string>): void;
   rolledBack(): void;
+  /** Rows of the service could not be written; all since the last commit have to come again. */
+  applyingFailed(error: Error): void;
 }
 
 /**
@@ -126,30 +128,38 @@ export class LocalFile {
    * Writes rows of the service. Many messages may share one transaction, which costs far less than one
    * for each; it ends with `endApplying`, and before anybody else writes.
    */
-  apply(work: () => void): Promise<void> {
-    return this.turn(() => {
-      if (!this.isApplying) {
-        this.sqlite.run("BEGIN");
-        this.sqlite.run("UPDATE sync_state SET applying = 1");
-        this.isApplying = true;
-      }
-      try {
+  apply(work: () => void) {
+    this.whenFree(() =>
+      this.tryApplying(() => {
+        if (!this.isApplying) {
+          this.sqlite.run("BEGIN");
+          this.isApplying = true;
+          this.sqlite.run("UPDATE sync_state SET applying = 1");
+        }
         work();
-      } catch (error) {
-        this.isApplying = false;
-        this.rollback();
-        throw error;
-      }
-    });
+      }),
+    );
   }
 
   endApplying() {
     if (!this.isApplying) return;
-    this.isApplying = false;
-    this.sqlite.run("UPDATE sync_state SET applying = 0");
-    // The triggers that fill the queue were there, but did nothing.
-    this.changed.delete("upload_queue");
-    this.commit();
+    this.tryApplying(() => {
+      this.sqlite.run("UPDATE sync_state SET applying = 0");
+      // The triggers that fill the queue were there, but did nothing.
+      this.changed.delete("upload_queue");
+      this.commit();
+      this.isApplying = false;
+    });
+  }
+
+  private tryApplying(work: () => void) {
+    try {
+      work();
+    } catch (error) {
+      this.isApplying = false;
+      this.rollback();
+      this.owner.applyingFailed(error as Error);
+    }
   }
 
   private turn<Result>(work: () => Result): Promise<Result> {
@@ -180,7 +190,8 @@ export class LocalFile {
     this.sqlite.run("COMMIT");
     const { changed } = this;
     this.changed = new Set();
-    if (changed.size > 0) this.owner.committed(changed);
+    // Whatever goes wrong there must not look as if the transaction had failed.
+    if (changed.size > 0) queueMicrotask(() => this.isClosed || this.owner.committed(changed));
   }
 
   private rollback() {

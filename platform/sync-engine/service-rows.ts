@@ -17,11 +17,12 @@ export class ServiceRows {
     for (const { table, ids } of changes.removes) this.remove(changes.key, table, ids);
   }
 
-  /** Takes out the rows that only this stream had selected, or only in its earlier rounds. */
-  leaveBehind(stream: number, beforeRound = Number.MAX_SAFE_INTEGER) {
+  /** Takes out the rows that only these streams had selected, or only in their earlier rounds. */
+  leaveBehind(streams: number[], beforeRound = Number.MAX_SAFE_INTEGER) {
     const { rows } = this.file.run(
-      "DELETE FROM sync_selected WHERE stream = ? AND round < ? RETURNING tbl, id",
-      [stream, beforeRound],
+      `DELETE FROM sync_selected WHERE stream IN (SELECT value FROM json_each(?)) AND round < ?
+       RETURNING tbl, id`,
+      [JSON.stringify(streams), beforeRound],
     );
     const idsByTable = new Map<string, string[]>();
     for (const { tbl, id } of rows) {
@@ -42,9 +43,9 @@ export class ServiceRows {
     const names = used.map(({ name }) => name);
 
     this.file.run(
-      `INSERT INTO sync_selected SELECT '${table}', value ->> 0, ?2, ?3 FROM jsonb_each(?1) WHERE true
+      `INSERT INTO sync_selected SELECT '${table}', value, ?2, ?3 FROM json_each(?1) WHERE true
        ON CONFLICT DO UPDATE SET round = excluded.round WHERE round < excluded.round`,
-      [text, stream, round],
+      [JSON.stringify(rows.map(([id]) => id)), stream, round],
     );
     if (this.hasUnconfirmed(table)) {
       const members = used.map(({ name, value }) => `'${name}', ${value}`).join(", ");

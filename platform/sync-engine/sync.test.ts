@@ -1,58 +1,121 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { TestService } from "#platform/service/contract.ts";
+import { signIn, type TestUser } from "#platform/service/sync/testing.ts";
 import { startTestService } from "#platform/service/testing.ts";
-import type { SqlRow, SyncDatabase } from "#shared/sync/engine.ts";
+import type { SyncDatabase } from "#shared/sync/engine.ts";
 import { SYNC_SCHEMA } from "#shared/sync/schema.ts";
 import { createSyncEngineTwin } from "./node/twin.ts";
-import { connectorFor, TestSurroundings, until } from "./testing.ts";
+import { connectorFor, until } from "./testing.ts";
 
 let service: TestService;
-let surroundings: TestSurroundings;
+let anna: TestUser;
 const open: SyncDatabase[] = [];
 
 beforeEach(async () => {
   service = await startTestService();
-  surroundings = new TestSurroundings();
+  anna = await signIn(service.url, "anna");
 });
 afterEach(async () => {
   await Promise.all(open.splice(0).map((database) => database.close()));
   await service.close();
 });
 
-/** A database of its own in each call, as another browser of the user has. */
-async function openBrowser(user = "anna") {
-  const { SyncDatabase } = createSyncEngineTwin({ surroundings });
-  const database = new SyncDatabase({
+/** Two windows of another browser with each call. */
+function openBrowser(): [SyncDatabase, SyncDatabase] {
+  const { SyncDatabase } = createSyncEngineTwin();
+  const options = {
     schema: SYNC_SCHEMA,
     database: { dbFilename: "test.db" },
     flags: { enableMultiTabs: false },
-  });
-  open.push(database);
-  await database.init();
-  return { database, connect: () => database.connect(connectorFor(service.url, user)) };
+  };
+  const windows: [SyncDatabase, SyncDatabase] = [
+    new SyncDatabase(options),
+    new SyncDatabase(options),
+  ];
+  open.push(...windows);
+  return windows;
 }
 
-const isIdle = (database: SyncDatabase) => async () => {
-  const [counts] = await database.getAll(
-    "SELECT (SELECT count(*) FROM upload_queue) + (SELECT count(*) FROM sync_unconfirmed) AS open",
-  );
-  return counts?.open === 0 && database.currentStatus.hasSynced;
-};
+const connect = (database: SyncDatabase) => database.connect(connectorFor(service.url, "anna"));
 
-test("carries what was written offline to another browser", async () => {
-  const [first, second] = [await openBrowser(), await openBrowser()];
-  await first.connect();
-  await until(() => first.database.currentStatus.hasSynced);
-  const [space] = await first.database.getAll("SELECT * FROM user_space_memberships");
-  console.log(space, first.database.currentStatus);
-  const id = crypto.randomUUID();
-  await first.database.execute(
-    "INSERT INTO bookmarks (id, user_id, space_id, kind, title, position, date_added) VALUES (?, ?, ?, 'url', 'A', 0, 1)",
-    [id, space?.user_id as string, space?.space_id as string],
+const addBookmark = (database: SyncDatabase, title: string) =>
+  database.execute(
+    `INSERT INTO bookmarks (id, user_id, space_id, kind, title, position, date_added)
+     VALUES (?, ?, ?, 'url', ?, 0, 1)`,
+    [crypto.randomUUID(), anna.userId, anna.spaceId, title],
   );
-  await second.connect();
-  await until(async () => (await second.database.getAll("SELECT * FROM bookmarks")).length === 1);
-  await until(isIdle(first.database));
-  console.log(await first.database.getAll("SELECT * FROM bookmarks"));
-  expect(1 as unknown as SqlRow).toBe(1);
+
+const titles = async (database: SyncDatabase) =>
+  (await database.getAll("SELECT title FROM bookmarks ORDER BY title")).map(({ title }) => title);
+
+const isConfirmed = async (database: SyncDatabase) =>
+  (await database.getAll("SELECT id FROM upload_queue UNION SELECT id FROM sync_unconfirmed"))
+    .length === 0;
+
+test("brings what was written offline to another browser", async () => {
+  const [writer] = openBrowser();
+  const [reader] = openBrowser();
+  await connect(reader);
+  await addBookmark(writer, "A");
+  await addBookmark(writer, "B");
+  await connect(writer);
+  await until(async () => (await titles(reader)).length === 2);
+  expect(await titles(reader)).toEqual(["A", "B"]);
+});
+
+test("takes back what the service refuses, and goes on", async () => {
+  const [database] = openBrowser();
+  await connect(database);
+  await until(() => database.currentStatus.hasSynced);
+  await database.execute("UPDATE user_space_memberships SET role = 'x'");
+  await addBookmark(database, "A");
+  await until(() => isConfirmed(database));
+  expect(await database.getAll("SELECT role FROM user_space_memberships")).toEqual([
+    { role: "admin" },
+  ]);
+  expect(await titles(database)).toEqual(["A"]);
+});
+
+test("shows a row that the service had already under the service's id", async () => {
+  const limit = { space_id: anna.spaceId, counter_type: "tokens", threshold: 1 };
+  const known = crypto.randomUUID();
+  await anna.upload([{ table: "ai_limits", op: "PUT", id: known, data: limit }]);
+  const [database] = openBrowser();
+  await database.execute(
+    "INSERT INTO ai_limits (id, space_id, counter_type, threshold) VALUES (?, ?, 'tokens', 2)",
+    [crypto.randomUUID(), anna.spaceId],
+  );
+  await connect(database);
+  await until(() => isConfirmed(database));
+  expect(await database.getAll("SELECT id, threshold FROM ai_limits")).toEqual([
+    { id: known, threshold: 2 },
+  ]);
+});
+
+test("keeps a sent message that no stream selects yet", async () => {
+  const [database] = openBrowser();
+  await connect(database);
+  await database.execute(
+    "INSERT INTO messages (id, user_id, space_id, thread_id, role) VALUES (?, ?, ?, ?, 'user')",
+    [crypto.randomUUID(), anna.userId, anna.spaceId, crypto.randomUUID()],
+  );
+  await until(() => isConfirmed(database));
+  expect(await database.getAll("SELECT role FROM messages")).toEqual([{ role: "user" }]);
+});
+
+test("windows share one connection, which outlives the one that began it", async () => {
+  const [first, second] = openBrowser();
+  await connect(first);
+  await until(() => first.currentStatus.connected);
+  expect(second.currentStatus.connected).toBe(false);
+  await connect(second);
+  expect(second.currentStatus).toMatchObject({ connected: true, connecting: false });
+
+  await first.close();
+  await addBookmark(second, "A");
+  await until(() => isConfirmed(second));
+  await second.disconnect();
+  expect(second.currentStatus.connected).toBe(false);
+  await addBookmark(second, "B");
+  expect(await isConfirmed(second)).toBe(false);
 });

@@ -107,7 +107,7 @@ export class WindowSession implements EngineSession {
   subscribe(hold: number, stream: StreamName, options: HoldOptions): Promise<void> {
     return this.core.file.write(() => {
       this.checkOpen();
-      this.holds.set(hold, { stream: this.core.hold(stream, options), options });
+      this.holds.set(hold, { stream: this.core.downloads.hold(stream, options), options });
     });
   }
 
@@ -137,6 +137,7 @@ export class WindowSession implements EngineSession {
   async connect(): Promise<void> {
     this.checkOpen();
     this.core.connect(this.window);
+    this.publishStatus();
   }
 
   async disconnect(): Promise<void> {
@@ -193,7 +194,7 @@ export class WindowSession implements EngineSession {
   private settleFirstSyncs() {
     for (const wait of this.firstSyncs) {
       const stream = this.core.streams.get(wait.stream);
-      const refusal = stream ? this.core.refusalOf(stream) : "The subscription has ended";
+      const refusal = stream ? this.core.downloads.refusalOf(stream) : "The subscription has ended";
       if (!stream?.hasSynced && refusal === undefined) continue;
       this.firstSyncs.delete(wait);
       if (stream?.hasSynced) wait.resolve();
