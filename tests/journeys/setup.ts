@@ -21,7 +21,11 @@ export async function setup(project: TestProject) {
   const [service, gallery, browser] = await Promise.all([
     startService({ data }),
     serveGallery(),
-    chromium.launchServer({ executablePath: findChromium() }),
+    chromium.launchServer({
+      executablePath: findChromium(),
+      // Compiling the database's engine for speed takes a second of processor time in every new profile.
+      args: ["--js-flags=--liftoff-only"],
+    }),
   ]);
   project.provide("serviceUrl", service.url);
   project.provide("galleryUrl", gallery.url);
