@@ -1,0 +1,23 @@
+/** The part of the X11 client that is used here. Requests take their answer as a last function. */
+declare module "x11" {
+  type Answer = (error: Error | null, answer: unknown) => void;
+
+  export interface Requests {
+    [request: string]: (...values: unknown[]) => void;
+  }
+
+  export interface Client {
+    on(event: "event", listener: (event: { name: string; atom?: number }) => void): void;
+    on(event: "error" | "end", listener: (error?: Error) => void): void;
+    require(extension: string, answer: (error: Error | null, extension: Requests) => void): void;
+    terminate(): void;
+  }
+
+  export interface Display {
+    client: Client & Requests;
+    screen: { root: number; pixel_width: number; pixel_height: number }[];
+  }
+
+  export function createClient(answer: (error: Error | null, display: Display) => void): void;
+  export const eventMask: Record<string, number>;
+}

@@ -1,0 +1,249 @@
+import { mkdtempSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { beforeAll, describe, expect, test, vi } from "vitest";
+import type { HostOptions, PageOptions, Window } from "./contract.ts";
+import { memoryStage, type Stage } from "./contract-stages.ts";
+
+const bridge = `
+  const told = [];
+  transport.listen("tell", (event, ...values) => told.push(values));
+  expose("shell", {
+    told: () => told,
+    ask: (...values) => transport.request("ask", ...values),
+    say: (value) => transport.message("say", value),
+    askNow: () => transport.requestSync("ask-now"),
+  });
+`;
+const shellPage: PageOptions = { role: "shell", bridge };
+const guestPage: PageOptions = { role: "guest", partition: "guests" };
+
+describe.each([["in memory", memoryStage]])("%s", (_name, createStage) => {
+  const exits: number[] = [];
+  const options: HostOptions = {
+    name: "Contract",
+    version: "1.2.3",
+    isPackaged: true,
+    appPath: import.meta.dirname,
+    resourcesPath: import.meta.dirname,
+    argv: ["program", "first"],
+    headless: true,
+    onExit: (code) => exits.push(code),
+  };
+  const userData = mkdtempSync(join(tmpdir(), "contract-"));
+  let stage: Stage;
+  let host: Stage["host"];
+
+  beforeAll(async () => {
+    stage = createStage(options);
+    host = stage.host;
+    host.app.setUserDataPath(userData);
+    host.sessions.declareSchemes([
+      { scheme: "app", standard: true, secure: true, fetch: true, stream: true },
+    ]);
+    await host.app.requestSingleInstanceLock({});
+    await host.app.whenReady();
+    for (const session of [host.sessions.default, host.sessions.fromPartition("guests")]) {
+      session.handleScheme("app", ({ url }) => {
+        if (url.endsWith("/broken")) throw new Error("no such document");
+        if (url.endsWith("/slow")) return new Promise(() => {});
+        const headers = { "Content-Type": "text/html" };
+        return new Response(`<title>${new URL(url).pathname}</title>`, { headers });
+      });
+    }
+  });
+
+  function openWindow(page = shellPage, show = true): Window {
+    const window = host.windows.create({ width: 800, height: 600, minHeight: 300, show, page });
+    stage.prepare(window.page, page);
+    return window;
+  }
+
+  function openView(window: Window, page = guestPage) {
+    const view = host.windows.createView(window, page);
+    stage.prepare(view.page, page);
+    window.content.add(view);
+    view.setBounds({ x: 100, y: 100, width: 200, height: 150 });
+    return view;
+  }
+
+  test("a page reaches the shell through its bridge alone", async () => {
+    const { page } = openWindow();
+    host.ipc.handle("ask", ({ sender }, ...values) => {
+      if (values.length === 0) throw new Error("nothing was asked");
+      return [sender.role, ...values];
+    });
+    const said: unknown[] = [];
+    host.ipc.on("say", (_event, value) => said.push(value));
+    host.ipc.on("ask-now", (event) => {
+      event.returnValue = { id: event.sender.id };
+    });
+    await page.loadURL("app://tovane/shell");
+    const run = (code: string) => page.executeJavaScript(code);
+
+    const bytes = "new Uint8Array([1, 255])";
+    expect(await run(`shell.ask({ a: [1, null] }, ${bytes})`)).toEqual([
+      "shell",
+      { a: [1, null] },
+      new Uint8Array([1, 255]),
+    ]);
+    expect(await run("shell.ask().catch(({ message }) => message)")).toBe("nothing was asked");
+    expect(await run("shell.askNow()")).toEqual({ id: page.id });
+
+    await run("for (let i = 0; i < 5; i++) shell.say(i); shell.ask('after')");
+    expect(said).toEqual([0, 1, 2, 3, 4]);
+
+    for (let i = 0; i < 5; i++) page.send("tell", i, { i });
+    expect(await run("shell.told()")).toEqual([0, 1, 2, 3, 4].map((i) => [i, { i }]));
+
+    const guest = openView(host.windows.of(page) as Window).page;
+    await guest.loadURL("app://tovane/guest");
+    expect(await guest.executeJavaScript("typeof shell")).toBe("undefined");
+  });
+
+  test("a load tells its steps, and why it failed", async () => {
+    const { page } = openWindow();
+    const steps: string[] = [];
+    const names = [
+      "did-start-loading",
+      "did-start-navigation",
+      "did-navigate",
+      "dom-ready",
+    ] as const;
+    for (const name of [...names, "did-finish-load", "did-stop-loading"] as const) {
+      page.on(name, () => steps.push(name));
+    }
+    await page.loadURL("app://tovane/one");
+    await vi.waitFor(() => expect(page.isLoading()).toBe(false));
+    expect(steps).toEqual([...names, "did-finish-load", "did-stop-loading"]);
+    expect([page.getURL(), page.getTitle()]).toEqual(["app://tovane/one", "/one"]);
+
+    const slow = page.loadURL("app://tovane/slow");
+    const next = page.loadURL("app://tovane/two");
+    await expect(slow).rejects.toMatchObject({ errno: -3, code: "ERR_ABORTED" });
+    await next;
+    const broken = page.loadURL("app://tovane/broken");
+    await expect(broken).rejects.toMatchObject({ errno: -2, code: "ERR_FAILED" });
+
+    await page.loadURL("app://tovane/three");
+    page.goBack();
+    await vi.waitFor(() => expect(page.getURL()).toBe("app://tovane/two"));
+    expect([page.canGoBack(), page.canGoForward()]).toEqual([true, true]);
+  });
+
+  test("a view keeps its document wherever it lies, and while the window's page reloads", async () => {
+    const window = openWindow();
+    await window.page.loadURL("app://tovane/shell");
+    const [first, second] = [openView(window), openView(window)];
+    await first.page.loadURL("app://tovane/guest");
+    await first.page.executeJavaScript("globalThis.typed = 'kept'");
+
+    window.content.add(first);
+    expect(window.content.children).toEqual([second, first]);
+    window.content.remove(first);
+    window.content.add(first);
+    first.setBounds({ x: -100_000, y: 0, width: 200, height: 150 });
+    first.setBounds({ x: 0, y: 0, width: 200, height: 150 });
+
+    await window.page.executeJavaScript("globalThis.typed = 'lost'");
+    const reloaded = vi.fn();
+    window.page.on("did-finish-load", reloaded);
+    window.page.reload();
+    await vi.waitFor(() => expect(reloaded).toHaveBeenCalled());
+    expect(await window.page.executeJavaScript("typeof typed")).toBe("undefined");
+    expect(await first.page.executeJavaScript("typed")).toBe("kept");
+    const image = await first.page.capturePage();
+    expect(image.getSize()).toEqual({ width: 200, height: 150 });
+  });
+
+  test("a window answers from the call on, and takes its views along when it closes", async () => {
+    const window = openWindow(shellPage, false);
+    const view = openView(window);
+    const events: string[] = [];
+    for (const name of ["show", "resize", "close", "closed", "hide"] as const) {
+      window.on(name, () => events.push(`${name} ${host.windows.all().includes(window)}`));
+    }
+    view.page.on("destroyed", () => events.push("view destroyed"));
+
+    expect(window.isVisible()).toBe(false);
+    window.show();
+    window.setBounds({ x: 40, y: 30, width: 500, height: 100 });
+    expect(window.isVisible()).toBe(true);
+    expect(window.getBounds()).toEqual({ x: 40, y: 30, width: 500, height: 300 });
+    expect(host.windows.of(view.page)).toBe(window);
+    await vi.waitFor(() => expect(events).toEqual(["show true", "resize true"]));
+
+    window.close();
+    await vi.waitFor(() => expect(events).toContain("closed false"));
+    expect(events.slice(2)).toEqual(["close true", "view destroyed", "closed false"]);
+    expect(() => window.getBounds()).toThrow("destroyed");
+    expect(() => view.page.reload()).toThrow("destroyed");
+    view.page.send("tell", "nobody");
+    window.destroy();
+    expect([window.isDestroyed(), view.page.isDestroyed()]).toEqual([true, true]);
+  });
+
+  test("the keyboard moves between a window's pages without an event of the window", async () => {
+    const window = openWindow();
+    const view = openView(window);
+    await Promise.all([
+      window.page.loadURL("app://tovane/shell"),
+      view.page.loadURL("app://tovane/guest"),
+    ]);
+    window.focus();
+    window.page.focus();
+    await vi.waitFor(() => expect(host.windows.focusedPage()).toBe(window.page));
+
+    const events: string[] = [];
+    window.on("focus", () => events.push("window focus"));
+    window.on("blur", () => events.push("window blur"));
+    window.page.on("blur", () => events.push("page blur"));
+    view.page.on("focus", () => events.push("view focus"));
+    view.page.focus();
+    await vi.waitFor(() => expect(events).toEqual(["page blur", "view focus"]));
+    expect([view.page.isFocused(), window.page.isFocused()]).toEqual([true, false]);
+    expect(host.windows.focused()).toBe(window);
+  });
+
+  test("a page whose process was ended returns with its bridge", async () => {
+    const { page } = openWindow();
+    await page.loadURL("app://tovane/shell");
+    const gone = vi.fn();
+    const stop = host.app.on("render-process-gone", (gonePage, { reason }) =>
+      gone(gonePage, reason),
+    );
+    stage.kill(page);
+    await vi.waitFor(() => expect(page.isCrashed()).toBe(true));
+
+    page.reload();
+    await vi.waitFor(() => expect(page.isCrashed() || page.isLoading()).toBe(false));
+    expect(await page.executeJavaScript("shell.askNow()")).toEqual({ id: page.id });
+    expect(gone.mock.calls.filter(([gonePage]) => gonePage === page)).toEqual([[page, "killed"]]);
+    stop();
+  });
+
+  test("a second start hands over its arguments", async () => {
+    const second = createStage({ ...options, argv: ["program", "second"] }).host.app;
+    second.setUserDataPath(userData);
+    const started = vi.fn();
+    host.app.on("second-instance", started);
+    expect(await second.requestSingleInstanceLock({ from: "second" })).toBe(false);
+    await vi.waitFor(() => expect(started).toHaveBeenCalled());
+    expect(started).toHaveBeenCalledWith(["program", "second"], { from: "second" });
+  });
+
+  // The last one: there is no host afterwards.
+  test("quitting closes the windows before the program ends", async () => {
+    for (const window of host.windows.all().slice(1)) window.destroy();
+    const events: string[] = [];
+    const [window] = host.windows.all();
+    host.app.on("before-quit", () => events.push(`before-quit ${window?.isDestroyed()}`));
+    window?.on("close", () => events.push("close"));
+    window?.on("closed", () => events.push("closed"));
+    host.app.on("window-all-closed", () => events.push("window-all-closed"));
+    host.app.on("will-quit", () => events.push("will-quit"));
+    host.app.quit();
+    await vi.waitFor(() => expect(exits).toEqual([0]));
+    expect(events).toEqual(["before-quit false", "close", "closed", "will-quit"]);
+  });
+});
