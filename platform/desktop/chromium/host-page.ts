@@ -15,7 +15,14 @@ export interface FramePlace {
 export type HostPageReport =
   | { type: "ready" }
   | { type: "focus" }
-  | { type: "load-failed"; id: number; url: string; isMainFrame: boolean; errno: number; code: string }
+  | {
+      type: "load-failed";
+      id: number;
+      url: string;
+      isMainFrame: boolean;
+      errno: number;
+      code: string;
+    }
   | { type: "unresponsive" | "responsive"; id: number }
   | { type: "audible"; id: number; isAudible: boolean }
   | { type: "window-open"; id: number; url: string; disposition: string }
