@@ -1,4 +1,4 @@
-import { type Client, createClient, type Display, type Requests } from "x11";
+import { type Client, createClient, type Display, type Requests, type XEvent } from "x11";
 
 /** Requests take their answer as a last function, which `ask` adds. */
 export interface XExtension {
@@ -24,8 +24,10 @@ export class XServer {
     });
   }
 
-  on(listener: (event: { name: string; atom?: number }) => void) {
+  /** Answers the removal of the listener. */
+  on(listener: (event: XEvent) => void) {
     this.client.on("event", listener);
+    return () => this.client.off("event", listener);
   }
 
   close() {

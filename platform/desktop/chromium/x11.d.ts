@@ -6,8 +6,25 @@ declare module "x11" {
     [request: string]: (...values: unknown[]) => void;
   }
 
+  /** What an event has depends on its name. */
+  export interface XEvent {
+    name: string;
+    /** The window that the event was selected on. */
+    wid: number;
+    /** The same for events that have the changed window in `wid`. */
+    event?: number;
+    atom?: number;
+    x: number;
+    y: number;
+    width: number;
+    height: number;
+    mode: number;
+    detail: number;
+  }
+
   export interface Client {
-    on(event: "event", listener: (event: { name: string; atom?: number }) => void): void;
+    on(event: "event", listener: (event: XEvent) => void): void;
+    off(event: "event", listener: (event: XEvent) => void): void;
     on(event: "error" | "end", listener: (error?: Error) => void): void;
     require(extension: string, answer: (error: Error | null, extension: Requests) => void): void;
     terminate(): void;

@@ -9,12 +9,12 @@ import type {
   SaveDialogResult,
   WebContents,
 } from "../contract.ts";
+import { Focus } from "../focus.ts";
 import { images } from "../images.ts";
 import { IpcRegistry } from "../ipc-registry.ts";
 import { MemoryApp } from "./app.ts";
 import { MemoryClock } from "./clock.ts";
 import { MemoryDialogs } from "./dialogs.ts";
-import { MemoryFocus } from "./focus.ts";
 import { MemoryKeys } from "./keys.ts";
 import { MemoryMenus } from "./menus.ts";
 import type { Call, NotedEmitter } from "./noted.ts";
@@ -23,6 +23,7 @@ import { MemoryScreen } from "./screen.ts";
 import { MemorySessions } from "./session.ts";
 import { MemorySystem } from "./system.ts";
 import { MemoryUpdates } from "./updates.ts";
+import type { MemoryWindow } from "./window.ts";
 import { MemoryWindows } from "./windows.ts";
 
 /** The host without a browser: what a test sees and steers beside what the shell does. */
@@ -76,7 +77,7 @@ export class Memory implements MemoryHost {
   cursor: Point = { x: 0, y: 0 };
 
   readonly pages = new Set<MemoryPage>();
-  readonly focus = new MemoryFocus();
+  readonly focus = new Focus<MemoryWindow, MemoryPage>();
   private lastId = 0;
 
   readonly app: MemoryApp;
