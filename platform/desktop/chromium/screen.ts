@@ -51,9 +51,10 @@ export class ChromiumScreen implements Screen {
       server.atom("_NET_WORKAREA"),
     ]);
     const readDisplays = async () => {
-      const last = JSON.stringify(this.displays);
-      this.displays = await readDisplaysOf(server, randr, workArea);
-      return last !== JSON.stringify(this.displays);
+      const displays = await readDisplaysOf(server, randr, workArea);
+      const hasChanged = JSON.stringify(displays) !== JSON.stringify(this.displays);
+      this.displays = displays;
+      return hasChanged;
     };
     await Promise.all([readDisplays(), this.askForCursor(server)]);
 
