@@ -49,7 +49,7 @@ function createBridgeScope(
   originless: string,
 ): BridgeScope {
   // The page may replace any global later on.
-  const { CustomEvent, XMLHttpRequest, dispatchEvent, Error } = window;
+  const { CustomEvent, XMLHttpRequest, dispatchEvent } = window;
   const pending = new Map<
     number,
     [resolve: (value: unknown) => void, reject: (e: Error) => void]

@@ -38,12 +38,15 @@ export class PageLoads {
   /** Loads that the program has begun itself are no question to it. */
   private expectedUrl: string | null = null;
   private isMoving = false;
+  private movedSteps = 0;
   private loadedLoader = "";
   private currentLoader = "";
   private isErrorPage = false;
   /** The address that has been reached but not been told yet. */
   private arrivedUrl: string | null = null;
   private history = { position: -1, length: 0 };
+  /** How far the document that comes next lies from the shown one; null for a new address. */
+  private steps: number | null = null;
   private hasHistory = false;
 
   constructor(private readonly page: LoadingPage) {}
@@ -77,6 +80,7 @@ export class PageLoads {
     });
     session.on("Page.domContentEventFired", () => {
       this.tellArrival(0);
+      this.readHistory(session);
       if (!this.isErrorPage) this.page.fire("dom-ready");
     });
     session.on("Page.loadEventFired", () => {
@@ -119,6 +123,7 @@ export class PageLoads {
     const entry = entries[currentIndex + steps];
     if (!entry) return;
     this.isMoving = true;
+    this.movedSteps = steps;
     session.tell("Page.navigateToHistoryEntry", { entryId: entry.id });
   }
 
@@ -177,6 +182,11 @@ export class PageLoads {
     if (!isSameDocument) {
       if (!this.isLoading) this.page.fire("did-start-loading");
       this.loadingFrames.add(frameId);
+      if (isMainFrame) {
+        const isNew = navigationType === "differentDocument";
+        this.steps = isNew ? null : navigationType.startsWith("history") ? this.movedSteps : 0;
+        this.movedSteps = 0;
+      }
     }
     this.page.fire("did-start-navigation", { isMainFrame, isSameDocument });
   }
@@ -190,15 +200,20 @@ export class PageLoads {
     this.isErrorPage = frame.unreachableUrl !== undefined;
     this.url = fromPageUrl(frame.url + (frame.urlFragment ?? ""));
     this.arrivedUrl = this.isErrorPage ? null : this.url;
-    this.page.target.session.then((session) => this.readHistory(session));
+    const position = Math.max(0, this.history.position + (this.steps ?? 1));
+    this.history = { position, length: this.steps === null ? position + 1 : this.history.length };
   }
 
   private async readHistory(session: DevToolsSession) {
-    // The page's first document was none that anybody asked for.
-    if (!this.hasHistory) await session.send("Page.resetNavigationHistory");
-    this.hasHistory = true;
-    const { currentIndex, entries } = await session.send("Page.getNavigationHistory");
-    this.history = { position: currentIndex, length: entries.length };
+    try {
+      // The page's first document was none that anybody asked for.
+      if (!this.hasHistory) await session.send("Page.resetNavigationHistory");
+      this.hasHistory = true;
+      const { currentIndex, entries } = await session.send("Page.getNavigationHistory");
+      this.history = { position: currentIndex, length: entries.length };
+    } catch {
+      // The page is gone, or already leaves again.
+    }
   }
 
   private settle() {

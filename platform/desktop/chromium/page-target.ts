@@ -125,8 +125,22 @@ export class PageTarget {
     this.host.app.fire("render-process-gone", this.page, details);
   }
 
+  /** Its view moves to another window, where it needs a new page. */
+  reopen() {
+    const { page } = this;
+    const url = page.loads.url;
+    this.leave();
+    this.session = this.open();
+    this.session.catch(() => {});
+    if (url) page.loads.load(url).catch(() => {});
+  }
+
   end() {
     this.host.secrets.delete(this.secret);
+    this.leave();
+  }
+
+  private leave() {
     this.host.frames.forgetPage(this.page);
     if (this.storage) this.page.session.leave(this.storage);
   }

@@ -1,7 +1,12 @@
+import { buildHelpers } from "../key-rule.ts";
 import type { DevToolsSession } from "./devtools.ts";
 import { createValueCodec } from "./values.ts";
 
 const codec = createValueCodec();
+const encodeThis = `function () {
+  ${buildHelpers};
+  return (${createValueCodec})().encode(this);
+}`;
 
 /** The value of a script in a page; a promise's value counts as that of the script. */
 export async function evaluateValue(
@@ -16,7 +21,9 @@ export async function evaluateValue(
   });
   if (exceptionDetails) {
     const { exception, text } = exceptionDetails;
-    const [message = text] = (exception?.description ?? String(exception?.value)).split("\n    at ");
+    const [message = text] = (exception?.description ?? String(exception?.value)).split(
+      "\n    at ",
+    );
     throw new Error(message.replace(/^(Uncaught )?Error: /, ""));
   }
   const { objectId } = result;
@@ -24,7 +31,7 @@ export async function evaluateValue(
   // Only the page itself can tell byte arrays from records.
   const { result: text } = await session.send("Runtime.callFunctionOn", {
     objectId,
-    functionDeclaration: `function () { return (${createValueCodec})().encode(this) }`,
+    functionDeclaration: encodeThis,
     returnByValue: true,
   });
   session.tell("Runtime.releaseObject", { objectId });

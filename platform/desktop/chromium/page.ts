@@ -54,7 +54,10 @@ export class ChromiumPage implements WebContents {
       : host.sessions.default;
     this.loads = new PageLoads(this);
     this.target = new PageTarget(host, this);
-    this.debugger = new ChromiumDebugger(() => this.target.openSession());
+    this.debugger = new ChromiumDebugger(
+      () => this.target.openSession(),
+      async (session) => (await host.browser).detach(session),
+    );
     host.pages.add(this);
   }
 

@@ -30,7 +30,8 @@ export class Processes {
   read(browserId: number): ProcessMetrics[] {
     return [process.pid, ...withDescendants(browserId)].flatMap((pid) => {
       const status = readProcess(pid, "status");
-      const kilobytes = (name: string) => Number(new RegExp(`${name}:\\s+(\\d+)`).exec(status)?.[1]);
+      const kilobytes = (name: string) =>
+        Number(new RegExp(`${name}:\\s+(\\d+)`).exec(status)?.[1]);
       const workingSetKb = kilobytes("VmRSS");
       if (!workingSetKb) return [];
       const [, type = "browser"] = /--type=([\w-]+)/.exec(readProcess(pid, "cmdline")) ?? [];

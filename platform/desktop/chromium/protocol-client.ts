@@ -12,7 +12,10 @@ export class ProtocolClient {
     private readonly dataFolder: string,
     private readonly command: string[],
   ) {
-    this.fileName = `${name.toLowerCase().replace(/[^\w]+/g, "-").replace(/-$/, "")}.desktop`;
+    this.fileName = `${name
+      .toLowerCase()
+      .replace(/[^\w]+/g, "-")
+      .replace(/-$/, "")}.desktop`;
   }
 
   isDefault(scheme: string): boolean {
@@ -56,8 +59,10 @@ const mimeType = (scheme: string) => `x-scheme-handler/${scheme}`;
 
 function readDefault(scheme: string): string {
   try {
-    const options = { encoding: "utf8", stdio: ["ignore", "pipe", "ignore"] } as const;
-    return execFileSync("xdg-mime", ["query", "default", mimeType(scheme)], options).trim();
+    return execFileSync("xdg-mime", ["query", "default", mimeType(scheme)], {
+      encoding: "utf8",
+      stdio: ["ignore", "pipe", "ignore"],
+    }).trim();
   } catch {
     return "";
   }

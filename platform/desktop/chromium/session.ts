@@ -45,10 +45,7 @@ export class ChromiumSession implements Session {
     this.schemes.set(`${scheme}:`, handler);
   }
 
-  onBeforeSendHeaders(
-    urls: string[],
-    change: (request: OutgoingRequest) => HeaderMap | undefined,
-  ) {
+  onBeforeSendHeaders(urls: string[], change: (request: OutgoingRequest) => HeaderMap | undefined) {
     this.beforeSend = { urls, matches: urlMatcher(urls), change };
     this.changeRules();
   }
@@ -109,8 +106,7 @@ export class ChromiumSessions implements Sessions {
   }
 
   fromPartition(name: string): ChromiumSession {
-    const session =
-      this.partitions.get(name) ?? new ChromiumSession(name, false, this.changeRules);
+    const session = this.partitions.get(name) ?? new ChromiumSession(name, false, this.changeRules);
     this.partitions.set(name, session);
     return session;
   }

@@ -111,8 +111,7 @@ export class ChromiumView implements View {
 
   moveTo(window: ChromiumWindow) {
     this.place.window.views.delete(this);
-    this.place.window.content.remove(this);
-    this.page.target.leaveWindow();
+    this.place.window.forget(this);
     this.place.window = window;
     window.views.add(this);
     this.page.target.reopen();

@@ -51,8 +51,8 @@ export class ChromiumWindows implements Windows {
   openFor(opener: ChromiumPage, url: string) {
     const { partition } = opener.options;
     const page = { role: "popup", partition };
-    this.create({ width: 800, height: 600, frame: true, show: true, page }).page
-      .loadURL(url)
+    this.create({ width: 800, height: 600, frame: true, show: true, page })
+      .page.loadURL(url)
       .catch(() => {});
   }
 }
