@@ -1,5 +1,7 @@
 import { createContext, runInContext } from "node:vm";
+import { expect, vi } from "vitest";
 import type { DesktopHost, HostOptions, KeyPress, PageOptions, WebContents } from "./contract.ts";
+import { startChromiumHost } from "./index.ts";
 import { Memory } from "./memory/host.ts";
 
 /** A host for the suite, with the hand of the user and of the system where a case needs one. */
@@ -8,7 +10,7 @@ export interface Stage {
   /** Called for each page before it loads anything. */
   prepare(page: WebContents, options: PageOptions): void;
   /** Ends the page's process from outside. */
-  kill(page: WebContents): void;
+  kill(page: WebContents): void | Promise<void>;
   press(page: WebContents, key: KeyPress): Promise<void>;
   /** Chooses from the menu that comes next; null closes it. */
   choose(label: string | null): void;
@@ -48,5 +50,23 @@ export function memoryStage(options: HostOptions): Stage {
       const answer = { canceled: path === null, filePaths: path === null ? [] : [path] };
       host.answers.open.push(answer);
     },
+  };
+}
+
+/** Real pages in Chromium. */
+export function chromiumStage(options: HostOptions): Stage {
+  const host = startChromiumHost(options);
+  return {
+    host,
+    prepare() {},
+    async kill(page) {
+      await vi.waitFor(() => expect(page.getOSProcessId()).toBeGreaterThan(0), 5000);
+      process.kill(page.getOSProcessId(), "SIGKILL");
+    },
+    async press() {
+      throw new Error("not yet");
+    },
+    choose() {},
+    pick() {},
   };
 }

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeAll, describe, expect, test, vi } from "vitest";
 import type { HostOptions, PageOptions, Window } from "./contract.ts";
-import { memoryStage, type Stage } from "./contract-stages.ts";
+import { chromiumStage, memoryStage, type Stage } from "./contract-stages.ts";
 
 const bridge = `
   const told = [];
@@ -18,7 +18,10 @@ const bridge = `
 const shellPage: PageOptions = { role: "shell", bridge };
 const guestPage: PageOptions = { role: "guest", partition: "guests" };
 
-describe.each([["in memory", memoryStage]])("%s", (_name, createStage) => {
+describe.each([
+  ["in memory", memoryStage],
+  ["in Chromium", chromiumStage],
+])("%s", { timeout: 20_000 }, (_name, createStage) => {
   const exits: number[] = [];
   const options: HostOptions = {
     name: "Contract",
@@ -122,13 +125,13 @@ describe.each([["in memory", memoryStage]])("%s", (_name, createStage) => {
     const next = page.loadURL("app://tovane/two");
     await expect(slow).rejects.toMatchObject({ errno: -3, code: "ERR_ABORTED" });
     await next;
-    const broken = page.loadURL("app://tovane/broken");
-    await expect(broken).rejects.toMatchObject({ errno: -2, code: "ERR_FAILED" });
-
     await page.loadURL("app://tovane/three");
     page.goBack();
     await vi.waitFor(() => expect(page.getURL()).toBe("app://tovane/two"));
     expect([page.canGoBack(), page.canGoForward()]).toEqual([true, true]);
+
+    const broken = page.loadURL("app://tovane/broken");
+    await expect(broken).rejects.toMatchObject({ errno: -2, code: "ERR_FAILED" });
   });
 
   test("a view keeps its document wherever it lies, and while the window's page reloads", async () => {
@@ -212,7 +215,7 @@ describe.each([["in memory", memoryStage]])("%s", (_name, createStage) => {
     const stop = host.app.on("render-process-gone", (gonePage, { reason }) =>
       gone(gonePage, reason),
     );
-    stage.kill(page);
+    await stage.kill(page);
     await vi.waitFor(() => expect(page.isCrashed()).toBe(true));
 
     page.reload();

@@ -184,7 +184,7 @@ export class PageTarget {
     host.frames.followPage(page, session, targetId);
     page.loads.follow(session, targetId);
     this.follow(session);
-    this.addScripts(session);
+    await this.prepare(session);
     this.storage = {
       setCookie: (cookie) => setCookie(session, cookie),
       clearStorage: async () => {
@@ -195,19 +195,23 @@ export class PageTarget {
     return session;
   }
 
-  private addScripts(session: DevToolsSession) {
+  /** A page that loads before all this is done could run without its bridge. */
+  private async prepare(session: DevToolsSession) {
     const { bridge, mainWorldScripts = [] } = this.page.options;
-    const add = (source: string, worldName?: string) =>
-      session.tell("Page.addScriptToEvaluateOnNewDocument", { source, worldName });
-    session.tell("Page.enable");
-    session.tell("Runtime.enable");
-    session.tell("Runtime.addBinding", { name: "hostReport", executionContextName: agentWorld });
-    add(scriptOf(runPageAgent), agentWorld);
+    const scripts: [source: string, world?: string][] = [[scriptOf(runPageAgent), agentWorld]];
     if (bridge !== undefined) {
-      add(scriptOf(runBridgeRelay, this.secret), agentWorld);
-      add(bridgeSource(bridge, this.secret));
+      scripts.push([scriptOf(runBridgeRelay, this.secret), agentWorld]);
+      scripts.push([bridgeSource(bridge, this.secret)]);
     }
-    for (const script of mainWorldScripts) add(script);
+    for (const script of mainWorldScripts) scripts.push([script]);
+    await Promise.all([
+      session.send("Page.enable"),
+      session.send("Runtime.enable"),
+      session.send("Runtime.addBinding", { name: "hostReport", executionContextName: agentWorld }),
+      ...scripts.map(([source, worldName]) =>
+        session.send("Page.addScriptToEvaluateOnNewDocument", { source, worldName }),
+      ),
+    ]);
   }
 
   private follow(session: DevToolsSession) {

@@ -72,9 +72,10 @@ export class ChromiumWindow implements Window {
     this.link.call("setBackground", backgroundColor);
     if (frame) this.link.call("setBar", title);
     this.layout.change();
+    const { bounds } = this.state;
     this.#do((window) => {
       window.setTitle(title);
-      window.setBounds(this.state.bounds);
+      window.setBounds(bounds);
       if (options.icon) window.setIcon(options.icon);
     });
     session.then(({ ended }) => ended).then(() => this.#leave());
@@ -245,10 +246,10 @@ export class ChromiumWindow implements Window {
   #show(operation: string, isActive: boolean) {
     const { logShow } = this.host.windows;
     if (logShow) return logShow(operation);
-    const wasShown = this.state.isShown;
+    const { bounds, isShown: wasShown } = this.state;
     this.state = { ...this.state, isShown: true, isMinimized: false };
     this.#do((window) => {
-      if (!wasShown) window.show(this.state.bounds, isActive);
+      if (!wasShown) window.show(bounds, isActive);
       else if (isActive) window.focus();
     });
   }
