@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { System } from "../contract.ts";
-import { findBrowser, startBrowser, Switches } from "./browser-process.ts";
+import { findBrowser, Switches, startBrowser } from "./browser-process.ts";
 
 /** Views cannot be printed, so a second Chromium without a display opens the address for it. */
 export const printToPdf: System["printToPdf"] = async (url, options) => {
