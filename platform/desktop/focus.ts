@@ -44,7 +44,7 @@ export class Focus<Window extends FocusWindow<Page>, Page extends FocusPage> {
     if (lastPage !== page) page?.fire("focus");
   }
 
-  private pageOf(window: Window): Page | null {
+  pageOf(window: Window): Page | null {
     const page = this.pages.get(window);
     return page === undefined ? window.page : page;
   }

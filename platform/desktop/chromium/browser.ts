@@ -79,7 +79,7 @@ export class Browser {
       setBounds: ({ x: left, y: top, width, height }: Rect) =>
         setBounds({ left, top, width, height }),
       setFullScreen: (on) => setBounds({ windowState: on ? "fullscreen" : "normal" }),
-      close: () => browser.tell("Target.closeTarget", { targetId }),
+      close: () => this.closeTarget(targetId),
     };
   }
 
@@ -89,6 +89,26 @@ export class Browser {
       this.awaitedPages.set(address, resolve),
     );
     return { targetId, session: await this.attach(targetId) };
+  }
+
+  detach(session: DevToolsSession) {
+    const { sessionId } = session;
+    this.devTools.browser.tell("Target.detachFromTarget", { sessionId });
+  }
+
+  closeTarget(targetId: string) {
+    this.devTools.browser.tell("Target.closeTarget", { targetId });
+  }
+
+  async openDevTools(targetId: string, panelId: string, onClose: () => void): Promise<string> {
+    const { browser } = this.devTools;
+    const opened = await browser.send("Target.openDevTools", { targetId, panelId });
+    const stop = browser.on("Target.targetDestroyed", (destroyed) => {
+      if (destroyed.targetId !== opened.targetId) return;
+      stop();
+      onClose();
+    });
+    return opened.targetId;
   }
 
   close() {
@@ -126,7 +146,7 @@ export class Browser {
     });
   }
 
-  private async attach(targetId: string): Promise<DevToolsSession> {
+  async attach(targetId: string): Promise<DevToolsSession> {
     const { sessionId } = await this.devTools.browser.send("Target.attachToTarget", {
       targetId,
       flatten: true,

@@ -43,7 +43,7 @@ export class DevTools {
   session(id: string): DevToolsSession {
     let session = this.sessions.get(id);
     if (!session) {
-      session = new DevToolsSession((message) => this.write({ ...message, sessionId: id }));
+      session = new DevToolsSession((message) => this.write({ ...message, sessionId: id }), id);
       this.sessions.set(id, session);
     }
     return session;
@@ -76,10 +76,19 @@ export class DevTools {
 export class DevToolsSession {
   private readonly answers = new Map<number, Answer>();
   private readonly listeners = new Map<string, Set<Listener>>();
+  private listenToAll: ((method: string, params: unknown) => void) | null = null;
   private lastId = 0;
   private hasEnded = false;
+  private tellEnd: () => void = () => {};
+  /** Resolves when the target or Chromium itself is gone. */
+  readonly ended = new Promise<void>((resolve) => {
+    this.tellEnd = resolve;
+  });
 
-  constructor(private readonly write: (message: object) => void) {}
+  constructor(
+    private readonly write: (message: object) => void,
+    readonly sessionId?: string,
+  ) {}
 
   send<Method extends keyof Commands>(
     method: Method,
@@ -105,8 +114,14 @@ export class DevToolsSession {
     return () => listeners.delete(listener as Listener);
   }
 
+  /** Every event, whatever its name. */
+  onAny(listener: (method: string, params: unknown) => void) {
+    this.listenToAll = listener;
+  }
+
   receive({ id, method, params, result, error }: Message) {
     if (id === undefined) {
+      this.listenToAll?.(method, params);
       for (const listener of this.listeners.get(method) ?? []) listener(params);
       return;
     }
@@ -120,5 +135,6 @@ export class DevToolsSession {
     this.hasEnded = true;
     for (const { reject } of this.answers.values()) reject(new Error("The target is gone"));
     this.answers.clear();
+    this.tellEnd();
   }
 }

@@ -30,7 +30,7 @@ const page = `<!doctype html>
 <title></title>
 <meta name="theme-color" content="#181818">
 <link rel="manifest" href="/.well-known/manifest.webmanifest">
-<style>html, body { margin: 0; overflow: hidden; background: #181818 }</style>
+<style>html, body { height: 100%; margin: 0; overflow: hidden; background: #181818 }</style>
 `;
 
 const manifest = {

@@ -3,7 +3,8 @@ import type { Rect } from "../contract.ts";
 /** How a frame lies in its window. */
 export interface FramePlace {
   id: number;
-  rect: Rect;
+  /** Null fills the window. */
+  rect: Rect | null;
   /** Frames with a higher number lie above those with a lower one. */
   layer: number;
   isShown: boolean;
@@ -117,10 +118,11 @@ export function runHostPage() {
       for (const { id, rect, layer, isShown, background, clip } of places) {
         const style = frames.get(id)?.style;
         if (!style) continue;
-        style.left = `${rect.x}px`;
-        style.top = `${rect.y}px`;
-        style.width = `${rect.width}px`;
-        style.height = `${rect.height}px`;
+        const top = bar?.offsetHeight ?? 0;
+        style.left = `${rect?.x ?? 0}px`;
+        style.top = `${top + (rect?.y ?? 0)}px`;
+        style.width = rect ? `${rect.width}px` : "100%";
+        style.height = rect ? `${rect.height}px` : `calc(100% - ${top}px)`;
         style.zIndex = String(layer);
         style.visibility = isShown ? "visible" : "hidden";
         style.background = background;
@@ -175,7 +177,9 @@ export function runHostPage() {
   Object.assign(globalThis, { hostPage: api });
 
   // What lies between the frames can get the keyboard too.
-  addEventListener("focus", () => report({ type: "focus" }));
+  addEventListener("focus", () => {
+    if (document.activeElement === document.body) report({ type: "focus" });
+  });
   if (document.readyState === "loading") {
     addEventListener("DOMContentLoaded", () => report({ type: "ready" }));
   } else {

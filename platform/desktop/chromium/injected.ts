@@ -1,3 +1,5 @@
+import { buildHelpers } from "../key-rule.ts";
+
 /**
  * The text by which a page runs one of our functions. Such a function can use its arguments and the
  * page's own globals, but nothing of the file that it stands in.
@@ -7,6 +9,5 @@ export function scriptOf<Args extends unknown[]>(
   ...args: Args
 ): string {
   const values = args.map((value) => JSON.stringify(value) ?? "undefined").join();
-  // Where functions keep their names, the compiled text calls a helper that pages do not have.
-  return `((__name) => (${run})(${values}))((value) => value)`;
+  return `(() => { ${buildHelpers}; return (${run})(${values}) })()`;
 }

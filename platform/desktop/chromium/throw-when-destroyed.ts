@@ -2,7 +2,15 @@ interface Destroyable {
   isDestroyed(): boolean;
 }
 
-const worksWhenDestroyed = new Set(["constructor", "isDestroyed", "destroy", "send", "fire", "on"]);
+const worksWhenDestroyed = new Set([
+  "constructor",
+  "isDestroyed",
+  "destroy",
+  "send",
+  "fire",
+  "on",
+  "end",
+]);
 
 /** Makes the methods of a class throw on an object that is destroyed; `#private` ones still work. */
 export function throwWhenDestroyed<Type extends Destroyable>(type: {

@@ -24,8 +24,8 @@ declare module "x11" {
 
   export interface Client {
     on(event: "event", listener: (event: XEvent) => void): void;
-    off(event: "event", listener: (event: XEvent) => void): void;
     on(event: "error" | "end", listener: (error?: Error) => void): void;
+    off(event: "event", listener: (event: XEvent) => void): void;
     require(extension: string, answer: (error: Error | null, extension: Requests) => void): void;
     terminate(): void;
   }
