@@ -9,29 +9,25 @@ export interface KeyReport {
   chord: string | null;
 }
 
-/** What a document decides about its keys by. */
-interface KeyAgent {
-  decide: KeyRule;
-  chordOf(key: KeyPress): string;
-  menuChords: string[];
-  state: Record<string, unknown>;
-}
+type KeyAgent = [
+  decide: KeyRule,
+  chordOf: (key: KeyPress) => string,
+  menuChords: string[],
+  state: Record<string, unknown>,
+];
 
 /**
  * Runs in the agent's world of each document before its scripts, so that the rule sees a key before
  * the page does. Running it again changes the rule and its state.
  */
-export function runKeyAgent(agent: KeyAgent) {
-  const world = globalThis as unknown as {
-    hostReport(text: string): void;
-    keyAgent?: KeyAgent;
-  };
+export function runKeyAgent(...agent: KeyAgent) {
+  const world = globalThis as unknown as { hostReport(text: string): void; keyAgent?: KeyAgent };
   const isFirstRun = !world.keyAgent;
   world.keyAgent = agent;
   if (!isFirstRun) return;
 
-  const decide = (event: KeyboardEvent) => {
-    const { decide, chordOf, menuChords, state } = world.keyAgent as KeyAgent;
+  const press = (event: KeyboardEvent) => {
+    const [decide, chordOf, menuChords, state] = world.keyAgent as KeyAgent;
     const key: KeyPress = {
       type: event.type === "keydown" ? "keyDown" : "keyUp",
       key: event.key,
@@ -52,8 +48,8 @@ export function runKeyAgent(agent: KeyAgent) {
     const report: KeyReport = { type: "key", key, decision, chord: isMenuKey ? chord : null };
     world.hostReport(JSON.stringify(report));
   };
-  addEventListener("keydown", decide, true);
-  addEventListener("keyup", decide, true);
+  addEventListener("keydown", press, true);
+  addEventListener("keyup", press, true);
 }
 
 /**

@@ -6,9 +6,11 @@ import type { DevToolsSession } from "./devtools.ts";
 import type { ChromiumHost } from "./host.ts";
 import type { HostPageReport } from "./host-page.ts";
 import { scriptOf } from "./injected.ts";
+import { type KeyReport, muteBrowserKeys } from "./key-agent.ts";
 import type { ChromiumPage } from "./page.ts";
 import { agentWorld, type PageReport, runPageAgent, runPointerAgent } from "./page-agent.ts";
 import { bridgeSource, type PageCall, type ProgramCall, runBridgeRelay } from "./page-bridge.ts";
+import { PageKeyScript } from "./page-key-script.ts";
 import type { StorageAccess } from "./session.ts";
 import { createValueCodec } from "./values.ts";
 
@@ -50,6 +52,8 @@ export class PageTarget {
   private storage: StorageAccess | null = null;
   private agentContext = 0;
   private followsPointer = false;
+  /** Null until the page is there. */
+  keyScript: PageKeyScript | null = null;
 
   constructor(
     private readonly host: ChromiumHost,
@@ -202,6 +206,9 @@ export class PageTarget {
     session.tell("Page.enable");
     session.tell("Runtime.enable");
     session.tell("Runtime.addBinding", { name: "hostReport", executionContextName: agentWorld });
+    this.keyScript = new PageKeyScript(session);
+    this.keyScript.set(this.host.keys.scriptFor(this.page));
+    add(scriptOf(muteBrowserKeys), agentWorld);
     add(scriptOf(runPageAgent), agentWorld);
     if (bridge !== undefined) {
       add(scriptOf(runBridgeRelay, this.secret), agentWorld);
@@ -245,7 +252,7 @@ export class PageTarget {
     }
   }
 
-  private receiveReport(report: PageReport, isMainFrame: boolean) {
+  private receiveReport(report: PageReport | KeyReport, isMainFrame: boolean) {
     const { page, host } = this;
     switch (report.type) {
       case "document":
@@ -262,7 +269,11 @@ export class PageTarget {
       case "focus":
         host.focus.givePage(page.place.window, page);
         break;
+      case "key":
+        host.keys.receive(page, report);
+        break;
       case "mouse-down":
+        host.screen.notePointer(report);
         page.fire("mouse-down");
         break;
       case "link":
