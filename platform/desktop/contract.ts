@@ -571,7 +571,7 @@ export interface Keys {
   /** This and the page's own state together are the rule's state. */
   setState(shared: object): void;
   setPageState(page: WebContents, own: object): void;
-  /** Told after the decision. */
+  /** Told after the decision, of each key that the rule prevents or has an action for. */
   on(listener: (page: WebContents, key: KeyPress, decision: KeyDecision) => void): () => void;
 }
 

@@ -44,8 +44,8 @@ export class ChromiumDialogs implements Dialogs {
     filters: FileFilter[] = [],
     choices: Record<string, string | boolean | undefined>,
   ): Promise<string | undefined> {
-    const parentId = parent ? this.nativeId(parent) : undefined;
-    const options = Object.entries({ ...choices, "--attach": parentId?.toString() })
+    const above = parent && this.nativeId(parent);
+    const options = Object.entries(above ? { ...choices, "--attach": String(above) } : choices)
       .filter(([, value]) => value)
       .map(([name, value]) => (value === true ? name : `${name}=${value}`));
     const patterns = filters.map(({ name, extensions }) => {

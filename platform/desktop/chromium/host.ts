@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { DesktopHost, HostOptions, Keys, Menus, PageGone, UpdateFeed } from "../contract.ts";
+import type { DesktopHost, HostOptions, PageGone } from "../contract.ts";
 import { Focus } from "../focus.ts";
 import { images } from "../images.ts";
 import { IpcRegistry } from "../ipc-registry.ts";
@@ -11,6 +11,8 @@ import { ChromiumDialogs } from "./dialogs.ts";
 import { Frames } from "./frames.ts";
 import { HeadlessWindows } from "./headless-windows.ts";
 import type { HostPageReport } from "./host-page.ts";
+import { ChromiumKeys } from "./keys.ts";
+import { ChromiumMenus } from "./menus.ts";
 import type { ChromiumPage } from "./page.ts";
 import { Processes } from "./processes.ts";
 import { Requests } from "./requests.ts";
@@ -18,6 +20,7 @@ import { ChromiumScreen } from "./screen.ts";
 import { ChromiumSessions } from "./session.ts";
 import { ChromiumSystem } from "./system.ts";
 import type { TellWindowState, WindowSystem } from "./system-window.ts";
+import { ChromiumUpdates } from "./updates.ts";
 import { createValueCodec } from "./values.ts";
 import type { ChromiumWindow } from "./window.ts";
 import { ChromiumWindows } from "./windows.ts";
@@ -52,9 +55,9 @@ export class ChromiumHost implements DesktopHost {
   readonly windows = new ChromiumWindows(this);
   readonly dialogs = new ChromiumDialogs(() => undefined);
   readonly system = new ChromiumSystem((script) => this.runInHostPage(script));
-  readonly keys = {} as Keys;
-  readonly menus = {} as Menus;
-  readonly updates = {} as UpdateFeed;
+  readonly keys = new ChromiumKeys(this.pages);
+  readonly menus = new ChromiumMenus(this);
+  readonly updates = new ChromiumUpdates();
   private readonly requests: Requests;
 
   constructor(private readonly options: HostOptions) {

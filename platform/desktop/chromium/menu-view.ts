@@ -1,4 +1,4 @@
-import { buildHelpers } from "../key-rule.ts";
+import { scriptOf } from "./injected.ts";
 
 /** An item as the host page draws it; a separator has no more than its type. */
 export interface DrawnItem {
@@ -39,140 +39,140 @@ const style = `
   .menu hr { margin: 4px 6px; border: 0; border-top: 1px solid currentcolor; opacity: .15 }
 `;
 
-/** An expression for the host page that draws a menu; its value is the chosen id, or null. */
-export function menuExpression(menu: DrawnMenu): string {
-  const values = JSON.stringify({ ...menu, style });
-  return `(() => { ${buildHelpers}; return new (${MenuLayer})(${values}).choice })()`;
+/** A script for the host page that draws a menu; its value is the chosen id, or null. */
+export function menuScript(menu: DrawnMenu): string {
+  return scriptOf(openMenu, menu, style);
 }
 
-/**
- * Runs in the host page from its source text, so it uses nothing around it. A modal dialog lies
- * above all frames and takes the keys from them.
- */
-class MenuLayer {
-  readonly choice: Promise<number | null>;
-  private readonly layer = document.createElement("dialog");
-  /** The open menus from the first to the innermost, with the item that opened each. */
-  private readonly open: { list: HTMLElement; opener: HTMLElement | null }[] = [];
-  private readonly lastFocused: HTMLElement;
-  private choose: (id: number | null) => void = () => {};
+/** A modal dialog lies above all frames and takes the keys from them. */
+function openMenu(menu: DrawnMenu, style: string): Promise<number | null> {
+  class MenuLayer {
+    readonly choice: Promise<number | null>;
+    private readonly layer = document.createElement("dialog");
+    /** The open menus from the first to the innermost, with the item that opened each. */
+    private readonly open: { list: HTMLElement; opener: HTMLElement | null }[] = [];
+    private readonly lastFocused: HTMLElement;
+    private choose: (id: number | null) => void = () => {};
 
-  constructor({ items, x, y, style }: DrawnMenu & { style: string }) {
-    this.choice = new Promise((resolve) => {
-      this.choose = resolve;
-    });
-    document.querySelector("dialog.menu")?.dispatchEvent(new Event("close"));
-    this.lastFocused = document.activeElement as HTMLElement;
-    this.layer.className = "menu";
-    this.layer.append(this.element("style", "", style));
-    this.layer.addEventListener("keydown", (event) => this.press(event));
-    this.layer.addEventListener("pointerdown", ({ target }) => {
-      if (target === this.layer) this.end(null);
-    });
-    // Escape closes the dialog by itself.
-    this.layer.addEventListener("close", this.cancel);
-    window.addEventListener("blur", this.cancel);
+    constructor() {
+      this.choice = new Promise((resolve) => {
+        this.choose = resolve;
+      });
+      document.querySelector("dialog.menu")?.dispatchEvent(new Event("close"));
+      this.lastFocused = document.activeElement as HTMLElement;
+      this.layer.className = "menu";
+      this.layer.append(this.element("style", "", style));
+      this.layer.addEventListener("keydown", (event) => this.press(event));
+      this.layer.addEventListener("pointerdown", ({ target }) => {
+        if (target === this.layer) this.end(null);
+      });
+      // Escape closes the dialog by itself.
+      this.layer.addEventListener("close", this.cancel);
+      window.addEventListener("blur", this.cancel);
 
-    document.body.append(this.layer);
-    this.layer.showModal();
-    this.openList(items, null, () => [x, y]);
+      document.body.append(this.layer);
+      this.layer.showModal();
+      this.openList(menu.items, null, () => [menu.x, menu.y]);
+    }
+
+    private readonly cancel = () => this.end(null);
+
+    private end(id: number | null) {
+      window.removeEventListener("blur", this.cancel);
+      this.layer.close();
+      this.layer.remove();
+      // The dialog would not give the keys back to a frame that got them by a click.
+      this.lastFocused.focus();
+      this.choose(id);
+    }
+
+    private openList(
+      items: DrawnItem[],
+      opener: HTMLElement | null,
+      place: (list: HTMLElement) => [x: number, y: number],
+    ) {
+      const list = this.element("div", "");
+      list.role = "menu";
+      list.append(...items.map((item) => this.draw(item, this.open.length + 1)));
+      this.layer.append(list);
+      this.open.push({ list, opener });
+      const [x, y] = place(list);
+      list.style.left = `${Math.max(0, Math.min(x, innerWidth - list.offsetWidth))}px`;
+      list.style.top = `${Math.max(0, Math.min(y, innerHeight - list.offsetHeight))}px`;
+    }
+
+    private closeFrom(level: number) {
+      for (const { list } of this.open.splice(level)) list.remove();
+    }
+
+    private draw(item: DrawnItem, level: number): HTMLElement {
+      if (item.type === "separator") return document.createElement("hr");
+      const button = this.element("button", "");
+      button.role = item.isChecked === undefined ? "menuitem" : "menuitemcheckbox";
+      button.ariaHasPopup = String(!!item.items);
+      button.ariaDisabled = String(!item.isEnabled);
+      if (item.isChecked !== undefined) button.ariaChecked = String(item.isChecked);
+      const label = this.element("span", "label");
+      label.append(this.element("span", "", item.label));
+      if (item.sublabel) label.append(this.element("span", "sublabel", item.sublabel));
+      const mark = this.element("span", "mark", item.isChecked ? "✓" : "");
+      button.append(mark, label, this.element("span", "keys", item.items ? "›" : item.keys));
+      if (!item.isEnabled) return button;
+
+      button.addEventListener("pointerenter", () => {
+        button.focus();
+        this.closeFrom(level);
+        if (item.items) this.openBeside(item.items, button);
+      });
+      button.addEventListener("click", () => {
+        if (!item.items) return this.end(item.id);
+        this.closeFrom(level);
+        this.openBeside(item.items, button);
+        this.buttonsAt(level)[0]?.focus();
+      });
+      return button;
+    }
+
+    private openBeside(items: DrawnItem[], opener: HTMLElement) {
+      const { left, right, top } = opener.getBoundingClientRect();
+      this.openList(items, opener, ({ offsetWidth }) => [
+        right + offsetWidth > innerWidth ? left - offsetWidth : right,
+        top - 5,
+      ]);
+    }
+
+    private press(event: KeyboardEvent) {
+      const { key } = event;
+      const focused = document.activeElement as HTMLElement;
+      const at = this.open.findIndex(({ list }) => list.contains(focused));
+      const level = Math.max(0, at);
+      const buttons = this.buttonsAt(level);
+      const index = buttons.indexOf(focused);
+      const next = {
+        ArrowDown: buttons[(index + 1) % buttons.length],
+        ArrowUp: buttons.at(index < 0 ? -1 : index - 1),
+        Home: buttons[0],
+        End: buttons.at(-1),
+        ArrowLeft: this.open[level]?.opener,
+      }[key];
+      if (key === "ArrowRight" && focused.ariaHasPopup === "true") focused.click();
+      if (key === "ArrowLeft" && next) this.closeFrom(level);
+      next?.focus();
+      if (key.startsWith("Arrow") || next) event.preventDefault();
+    }
+
+    private buttonsAt(level: number): HTMLElement[] {
+      const list = this.open[level]?.list;
+      return Array.from(list?.querySelectorAll<HTMLElement>("button[aria-disabled=false]") ?? []);
+    }
+
+    private element(tag: string, className: string, text = ""): HTMLElement {
+      const element = document.createElement(tag);
+      element.className = className;
+      element.textContent = text;
+      return element;
+    }
   }
 
-  private readonly cancel = () => this.end(null);
-
-  private end(id: number | null) {
-    window.removeEventListener("blur", this.cancel);
-    this.layer.close();
-    this.layer.remove();
-    // The dialog would not give the keys back to a frame that got them by a click.
-    this.lastFocused.focus();
-    this.choose(id);
-  }
-
-  private openList(
-    items: DrawnItem[],
-    opener: HTMLElement | null,
-    place: (list: HTMLElement) => [x: number, y: number],
-  ) {
-    const list = this.element("div", "");
-    list.role = "menu";
-    list.append(...items.map((item) => this.draw(item, this.open.length + 1)));
-    this.layer.append(list);
-    this.open.push({ list, opener });
-    const [x, y] = place(list);
-    list.style.left = `${Math.max(0, Math.min(x, innerWidth - list.offsetWidth))}px`;
-    list.style.top = `${Math.max(0, Math.min(y, innerHeight - list.offsetHeight))}px`;
-  }
-
-  private closeFrom(level: number) {
-    for (const { list } of this.open.splice(level)) list.remove();
-  }
-
-  private draw(item: DrawnItem, level: number): HTMLElement {
-    if (item.type === "separator") return document.createElement("hr");
-    const button = this.element("button", "");
-    button.role = item.isChecked === undefined ? "menuitem" : "menuitemcheckbox";
-    button.ariaHasPopup = String(!!item.items);
-    button.ariaDisabled = String(!item.isEnabled);
-    if (item.isChecked !== undefined) button.ariaChecked = String(item.isChecked);
-    const label = this.element("span", "label");
-    label.append(this.element("span", "", item.label));
-    if (item.sublabel) label.append(this.element("span", "sublabel", item.sublabel));
-    const mark = this.element("span", "mark", item.isChecked ? "✓" : "");
-    button.append(mark, label, this.element("span", "keys", item.items ? "›" : item.keys));
-    if (!item.isEnabled) return button;
-
-    button.addEventListener("pointerenter", () => {
-      button.focus();
-      this.closeFrom(level);
-      if (item.items) this.openBeside(item.items, button);
-    });
-    button.addEventListener("click", () => {
-      if (!item.items) return this.end(item.id);
-      this.closeFrom(level);
-      this.openBeside(item.items, button);
-      this.buttonsAt(level)[0]?.focus();
-    });
-    return button;
-  }
-
-  private openBeside(items: DrawnItem[], opener: HTMLElement) {
-    const { left, right, top } = opener.getBoundingClientRect();
-    this.openList(items, opener, ({ offsetWidth }) => [
-      right + offsetWidth > innerWidth ? left - offsetWidth : right,
-      top - 5,
-    ]);
-  }
-
-  private press(event: KeyboardEvent) {
-    const { key } = event;
-    const focused = document.activeElement as HTMLElement;
-    const at = this.open.findIndex(({ list }) => list.contains(focused));
-    const level = Math.max(0, at);
-    const buttons = this.buttonsAt(level);
-    const index = buttons.indexOf(focused);
-    const next = {
-      ArrowDown: buttons[(index + 1) % buttons.length],
-      ArrowUp: buttons.at(index < 0 ? -1 : index - 1),
-      Home: buttons[0],
-      End: buttons.at(-1),
-      ArrowLeft: this.open[level]?.opener,
-    }[key];
-    if (key === "ArrowRight" && focused.ariaHasPopup === "true") focused.click();
-    if (key === "ArrowLeft" && next) this.closeFrom(level);
-    next?.focus();
-    if (key.startsWith("Arrow") || next) event.preventDefault();
-  }
-
-  private buttonsAt(level: number): HTMLElement[] {
-    const list = this.open[level]?.list;
-    return Array.from(list?.querySelectorAll<HTMLElement>("button[aria-disabled=false]") ?? []);
-  }
-
-  private element(tag: string, className: string, text = ""): HTMLElement {
-    const element = document.createElement(tag);
-    element.className = className;
-    element.textContent = text;
-    return element;
-  }
+  return new MenuLayer().choice;
 }

@@ -5,7 +5,9 @@ export type PageReport =
   | { type: "document"; status: number }
   | { type: "title"; title: string }
   | { type: "theme-color"; color: string | null }
-  | { type: "focus" | "mouse-down" }
+  | { type: "focus" }
+  /** The place is one on the screen. */
+  | { type: "mouse-down"; x: number; y: number }
   /** The page wants to open an address that is no web address. */
   | { type: "link"; url: string }
   | { type: "pointer"; event: PointerEventType; x: number; y: number }
@@ -26,7 +28,11 @@ export function runPageAgent() {
   const report = (event: PageReport) => hostReport(JSON.stringify(event));
   const isTop = window.top === window;
 
-  addEventListener("mousedown", () => report({ type: "mouse-down" }), true);
+  addEventListener(
+    "mousedown",
+    ({ screenX: x, screenY: y }) => report({ type: "mouse-down", x, y }),
+    true,
+  );
   addEventListener("focus", () => report({ type: "focus" }));
 
   // Such a click would replace the page by an error document, and no request is made for it.

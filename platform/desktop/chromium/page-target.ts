@@ -6,9 +6,11 @@ import type { DevToolsSession } from "./devtools.ts";
 import type { ChromiumHost } from "./host.ts";
 import type { HostPageReport } from "./host-page.ts";
 import { scriptOf } from "./injected.ts";
+import { type KeyReport, muteBrowserKeys } from "./key-agent.ts";
 import type { ChromiumPage } from "./page.ts";
 import { agentWorld, type PageReport, runPageAgent, runPointerAgent } from "./page-agent.ts";
 import { bridgeSource, type PageCall, type ProgramCall, runBridgeRelay } from "./page-bridge.ts";
+import { PageKeyScript } from "./page-key-script.ts";
 import type { StorageAccess } from "./session.ts";
 import { createValueCodec } from "./values.ts";
 
@@ -50,6 +52,8 @@ export class PageTarget {
   private storage: StorageAccess | null = null;
   private agentContext = 0;
   private followsPointer = false;
+  /** Null until the page is there. */
+  keyScript: PageKeyScript | null = null;
 
   constructor(
     private readonly host: ChromiumHost,
@@ -198,12 +202,17 @@ export class PageTarget {
   /** A page that loads before all this is done could run without its bridge. */
   private async prepare(session: DevToolsSession) {
     const { bridge, mainWorldScripts = [] } = this.page.options;
-    const scripts: [source: string, world?: string][] = [[scriptOf(runPageAgent), agentWorld]];
+    const scripts: [source: string, world?: string][] = [
+      [scriptOf(muteBrowserKeys), agentWorld],
+      [scriptOf(runPageAgent), agentWorld],
+    ];
     if (bridge !== undefined) {
       scripts.push([scriptOf(runBridgeRelay, this.secret), agentWorld]);
       scripts.push([bridgeSource(bridge, this.secret)]);
     }
     for (const script of mainWorldScripts) scripts.push([script]);
+    this.keyScript = new PageKeyScript(session);
+    this.keyScript.set(this.host.keys.scriptFor(this.page));
     await Promise.all([
       session.send("Page.enable"),
       session.send("Runtime.enable"),
@@ -249,7 +258,7 @@ export class PageTarget {
     }
   }
 
-  private receiveReport(report: PageReport, isMainFrame: boolean) {
+  private receiveReport(report: PageReport | KeyReport, isMainFrame: boolean) {
     const { page, host } = this;
     switch (report.type) {
       case "document":
@@ -266,7 +275,11 @@ export class PageTarget {
       case "focus":
         host.focus.givePage(page.place.window, page);
         break;
+      case "key":
+        host.keys.receive(page, report);
+        break;
       case "mouse-down":
+        host.screen.notePointer(report);
         page.fire("mouse-down");
         break;
       case "link":

@@ -345,12 +345,19 @@ export class ChromiumWindow implements Window {
 
   #end() {
     const { focus, windows, app } = this.host;
-    for (const view of [...this.views]) view.page.end();
-    this.page.end();
+    const pages = [...Array.from(this.views, ({ page }) => page), this.page];
+    for (const page of pages) page.end();
     if (focus.window === this) focus.giveWindow(null);
     windows.open.delete(this);
     this.isGone = true;
-    this.opened.then(({ launched }) => launched.close()).catch(() => {});
+    this.opened
+      .then(async ({ launched, window }) => {
+        window.hide();
+        // Chromium crashes when a window goes while it still makes a frame in it.
+        await Promise.allSettled(pages.map(({ target }) => target.session));
+        launched.close();
+      })
+      .catch(() => {});
     this.fire("closed");
     if (windows.open.size === 0 && !app.isQuitting) app.fire("window-all-closed");
   }

@@ -2,6 +2,7 @@ import { chordOfKey, itemsByChord } from "../chords.ts";
 import type { KeyDecision, KeyPress, KeyRule, Keys, WebContents } from "../contract.ts";
 import { isolateKeyRule } from "../key-rule.ts";
 import { Listeners } from "../listeners.ts";
+import { chooseItem } from "../menu-roles.ts";
 import type { Memory } from "./host.ts";
 import { Noted } from "./noted.ts";
 
@@ -36,8 +37,9 @@ export class MemoryKeys extends Noted implements Keys {
 
   fire(_name: "key", page: WebContents, key: KeyPress) {
     const decision = this.rule(key, { ...this.sharedState, ...this.ownStates.get(page) });
-    this.listeners.emit("decided", page, key, decision);
+    if (decision.prevent || decision.action) this.listeners.emit("decided", page, key, decision);
     if (decision.prevent || key.type === "keyUp") return;
-    itemsByChord(this.memory.menus.applicationMenu).get(chordOfKey(key))?.click?.();
+    const item = itemsByChord(this.memory.menus.applicationMenu).get(chordOfKey(key));
+    if (item) chooseItem(item, page);
   }
 }

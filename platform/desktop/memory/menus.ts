@@ -1,4 +1,5 @@
 import type { MenuItem, Menus, PopupMenu } from "../contract.ts";
+import { chooseItem } from "../menu-roles.ts";
 import type { Memory } from "./host.ts";
 import { Noted } from "./noted.ts";
 
@@ -11,10 +12,11 @@ export class MemoryMenus extends Noted implements Menus {
 
   popup({ items, onClose }: PopupMenu) {
     const chosen = this.memory.answers.menu(items);
+    const { page } = this.memory.focus;
     queueMicrotask(() => {
       // In this order, because a shell must cope with it.
       onClose?.();
-      chosen?.click?.();
+      if (chosen) chooseItem(chosen, page);
     });
   }
 
