@@ -50,7 +50,7 @@ export class Browser {
     devTools.browser.on("Target.targetCreated", find);
     devTools.browser.on("Target.targetInfoChanged", find);
     devTools.browser.tell("Target.setDiscoverTargets", { discover: true });
-    await browser.grant();
+    browser.grant();
     return browser;
   }
 
@@ -123,15 +123,15 @@ export class Browser {
       // The first start with this user-data folder. Never uninstall it: that deletes all partitions.
       const installUrlOrBundleUrl = this.server.installOrigin;
       await browser.send("PWA.install", { manifestId: appId, installUrlOrBundleUrl });
-      await this.grant();
+      this.grant();
       return browser.send("PWA.launch", { manifestId: appId });
     }
   }
 
   /** Without it the window gets a title bar, and pages in it are refused whatever is answered. */
-  private async grant() {
+  private grant() {
     const origin = appId.slice(0, -1);
-    await this.devTools.browser.send("Browser.grantPermissions", { origin, permissions: grants });
+    this.devTools.browser.tell("Browser.grantPermissions", { origin, permissions: grants });
   }
 
   /** A launch answers the window's tab; the page is a target below it. */

@@ -67,8 +67,9 @@ type FrameEvent = Event & {
 
 /** Runs in the host page, and answers to the name `hostPage` there. */
 export function runHostPage() {
-  // Chromium runs this in the frames too, before their own page takes them over.
-  if (window.top !== window) return;
+  // Chromium runs this also in frames before their own page takes them over, and in what stands
+  // in the window before the host page.
+  if (window.top !== window || location.protocol !== "isolated-app:") return;
   const { hostReport } = globalThis as unknown as { hostReport(text: string): void };
   const report = (event: HostPageReport) => hostReport(JSON.stringify(event));
   const frames = new Map<number, ControlledFrame>();

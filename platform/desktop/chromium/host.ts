@@ -32,6 +32,11 @@ const crashReasons: Record<string, PageGone["reason"]> = {
   normal: "clean-exit",
 };
 
+interface WindowOwner {
+  receive(report: HostPageReport): void;
+  tell: TellWindowState;
+}
+
 /** What the parts of the host share. */
 export class ChromiumHost implements DesktopHost {
   readonly switches = new Switches();
@@ -45,6 +50,7 @@ export class ChromiumHost implements DesktopHost {
   readonly browser: Promise<Browser>;
   private setBrowser: (browser: Browser) => void = () => {};
   private windowSystem: WindowSystem = new HeadlessWindows();
+  private prepared: ReturnType<ChromiumHost["prepareWindow"]> | null = null;
   private lastId = 0;
 
   readonly app: ChromiumApp;
@@ -94,6 +100,8 @@ export class ChromiumHost implements DesktopHost {
     if (process.getuid?.() === 0) this.switches.set("no-sandbox");
 
     const browser = await Browser.start(program, this.switches, withoutWindowButtons(userData));
+    this.prepared = this.prepareWindow(browser);
+    this.prepared.opened.catch(() => {});
     const { browser: session } = browser.devTools;
     this.frames.followBrowser(session);
     session.on("Target.targetCrashed", ({ targetId, status, errorCode }) => {
@@ -106,9 +114,23 @@ export class ChromiumHost implements DesktopHost {
     return browser;
   }
 
+  /** The first window is on its way before anybody asks for it: a start is all about that one. */
   async openWindow(receive: (report: HostPageReport) => void, tell: TellWindowState) {
     const browser = await this.browser;
-    return this.windowSystem.adopt(() => browser.openWindow(receive), tell);
+    const { prepared } = this;
+    this.prepared = null;
+    const { owner, opened } = prepared ?? this.prepareWindow(browser);
+    Object.assign(owner, { receive, tell });
+    return opened;
+  }
+
+  private prepareWindow(browser: Browser) {
+    const owner: WindowOwner = { receive() {}, tell() {} };
+    const opened = this.windowSystem.adopt(
+      () => browser.openWindow((report) => owner.receive(report)),
+      (change) => owner.tell(change),
+    );
+    return { owner, opened };
   }
 
   private async runInHostPage(script: string): Promise<unknown> {
