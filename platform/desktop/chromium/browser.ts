@@ -8,8 +8,6 @@ import { type HostPageServer, serveHostPage } from "./host-page-server.ts";
 import { scriptOf } from "./injected.ts";
 import type { LaunchedWindow } from "./system-window.ts";
 
-type TargetInfo = Protocol.Target.TargetInfo;
-
 /** Any id of the right form will do, as long as it never changes. */
 const appId = "isolated-app://a4dqobyha4dqobyha4dqobyha4dqobyha4dqobyha4dqobyha4dqaaac/";
 
@@ -31,8 +29,8 @@ export interface HostWindow extends LaunchedWindow {
 
 /** The running Chromium: opens windows that show the host page, and finds the pages in them. */
 export class Browser {
-  /** Pages by the address that they begin with. */
-  private readonly awaitedPages = new Map<string, (targetId: string) => void>();
+  /** Frames by the address that they begin with. */
+  private readonly awaitedFrames = new Map<string, (targetId: string) => void>();
 
   private constructor(
     readonly devTools: DevTools,
@@ -46,9 +44,6 @@ export class Browser {
     const { devTools, process } = await startBrowser(program, switches, environment);
     const browser = new Browser(devTools, process, server);
     process.once("exit", () => server.close());
-    const find = ({ targetInfo }: { targetInfo: TargetInfo }) => browser.findPage(targetInfo);
-    devTools.browser.on("Target.targetCreated", find);
-    devTools.browser.on("Target.targetInfoChanged", find);
     devTools.browser.tell("Target.setDiscoverTargets", { discover: true });
     browser.grant();
     return browser;
@@ -86,9 +81,17 @@ export class Browser {
   /** The page of a frame, as soon as the host page has made the frame. */
   async findFrame(address: string): Promise<{ targetId: string; session: DevToolsSession }> {
     const targetId = await new Promise<string>((resolve) =>
-      this.awaitedPages.set(address, resolve),
+      this.awaitedFrames.set(address, resolve),
     );
     return { targetId, session: await this.attach(targetId) };
+  }
+
+  /** False for a request that is no frame's first one. */
+  takeFirstRequest(url: string, targetId: string): boolean {
+    const find = this.awaitedFrames.get(url);
+    this.awaitedFrames.delete(url);
+    find?.(targetId);
+    return find !== undefined;
   }
 
   detach(session: DevToolsSession) {
@@ -152,10 +155,5 @@ export class Browser {
       flatten: true,
     });
     return this.devTools.session(sessionId);
-  }
-
-  private findPage({ targetId, url }: TargetInfo) {
-    this.awaitedPages.get(url)?.(targetId);
-    this.awaitedPages.delete(url);
   }
 }

@@ -32,7 +32,7 @@ export type HostPageReport =
 
 /** What the program can ask of the page that a window consists of. */
 export interface HostPage {
-  create(id: number, partition: string): void;
+  create(id: number, partition: string, address: string): void;
   remove(id: number): void;
   place(places: FramePlace[]): void;
   focus(id: number): void;
@@ -102,15 +102,14 @@ export function runHostPage() {
   };
 
   const api: HostPage = {
-    create(id, partition) {
+    create(id, partition, address) {
       const frame = document.createElement("controlledframe") as ControlledFrame;
       frame.partition = partition;
       frame.setAttribute("allowtransparency", "");
       frame.style.cssText = "position: absolute; border: 0; visibility: hidden";
       listen(id, frame);
       frames.set(id, frame);
-      // The program finds the page by this address.
-      frame.src = `about:blank#${id}`;
+      frame.src = address;
       document.body.append(frame);
     },
     remove(id) {

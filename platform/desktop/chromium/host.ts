@@ -48,6 +48,7 @@ export class ChromiumHost implements DesktopHost {
   readonly processes = new Processes();
   /** Windows and pages can be made before it is there. */
   readonly browser: Promise<Browser>;
+  private startedBrowser: Browser | null = null;
   private setBrowser: (browser: Browser) => void = () => {};
   private windowSystem: WindowSystem = new HeadlessWindows();
   private prepared: ReturnType<ChromiumHost["prepareWindow"]> | null = null;
@@ -76,6 +77,7 @@ export class ChromiumHost implements DesktopHost {
     this.requests = new Requests(
       this.sessions,
       (frameId) => this.frames.find(frameId),
+      (...request) => this.startedBrowser?.takeFirstRequest(...request) ?? false,
       (secret, channel) => {
         const page = this.secrets.get(secret);
         return page ? codec.encode(this.ipc.answerSync(page, channel)) : "";
@@ -100,6 +102,7 @@ export class ChromiumHost implements DesktopHost {
     if (process.getuid?.() === 0) this.switches.set("no-sandbox");
 
     const browser = await Browser.start(program, this.switches, withoutWindowButtons(userData));
+    this.startedBrowser = browser;
     this.prepared = this.prepareWindow(browser);
     this.prepared.opened.catch(() => {});
     const { browser: session } = browser.devTools;
