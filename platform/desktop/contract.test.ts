@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeAll, describe, expect, test, vi } from "vitest";
 import type { HostOptions, PageOptions, Window } from "./contract.ts";
-import { memoryStage, type Stage } from "./contract-stages.ts";
+import { chromiumStage, memoryStage, type Stage } from "./contract-stages.ts";
 
 const bridge = `
   const told = [];
@@ -18,7 +18,10 @@ const bridge = `
 const shellPage: PageOptions = { role: "shell", bridge };
 const guestPage: PageOptions = { role: "guest", partition: "guests" };
 
-describe.each([["in memory", memoryStage]])("%s", (_name, createStage) => {
+describe.each([
+  ["in memory", memoryStage],
+  ["in Chromium", chromiumStage],
+])("%s", { timeout: 20_000 }, (_name, createStage) => {
   const exits: number[] = [];
   const options: HostOptions = {
     name: "Contract",
@@ -122,13 +125,13 @@ describe.each([["in memory", memoryStage]])("%s", (_name, createStage) => {
     const next = page.loadURL("app://tovane/two");
     await expect(slow).rejects.toMatchObject({ errno: -3, code: "ERR_ABORTED" });
     await next;
-    const broken = page.loadURL("app://tovane/broken");
-    await expect(broken).rejects.toMatchObject({ errno: -2, code: "ERR_FAILED" });
-
     await page.loadURL("app://tovane/three");
     page.goBack();
     await vi.waitFor(() => expect(page.getURL()).toBe("app://tovane/two"));
     expect([page.canGoBack(), page.canGoForward()]).toEqual([true, true]);
+
+    const broken = page.loadURL("app://tovane/broken");
+    await expect(broken).rejects.toMatchObject({ errno: -2, code: "ERR_FAILED" });
   });
 
   test("a view keeps its document wherever it lies, and while the window's page reloads", async () => {
@@ -212,7 +215,7 @@ describe.each([["in memory", memoryStage]])("%s", (_name, createStage) => {
     const stop = host.app.on("render-process-gone", (gonePage, { reason }) =>
       gone(gonePage, reason),
     );
-    stage.kill(page);
+    await stage.kill(page);
     await vi.waitFor(() => expect(page.isCrashed()).toBe(true));
 
     page.reload();
@@ -220,6 +223,74 @@ describe.each([["in memory", memoryStage]])("%s", (_name, createStage) => {
     expect(await page.executeJavaScript("shell.askNow()")).toEqual({ id: page.id });
     expect(gone.mock.calls.filter(([gonePage]) => gonePage === page)).toEqual([[page, "killed"]]);
     stop();
+  });
+
+  test("a key is decided about before the page gets it", async () => {
+    const { page } = openWindow();
+    await page.loadURL("app://tovane/shell");
+    await page.executeJavaScript(`
+      globalThis.seen = [];
+      globalThis.addEventListener?.("keydown", ({ key }) => seen.push(key));
+      0`);
+    const told: unknown[] = [];
+    const stop = host.keys.on((from, { key }, decision) => told.push([from, key, decision.action]));
+    host.keys.setRule(({ key }, { isShared, isOwn }) => ({
+      prevent: key === "k" && isShared === true && isOwn === true,
+      action: key === "k" || key === "l" ? "act" : undefined,
+    }));
+    host.keys.setState({ isShared: true });
+    host.keys.setPageState(page, { isOwn: true });
+    const click = () => told.push("menu");
+    host.menus.setApplicationMenu([
+      { label: "File", items: [{ accelerator: "Alt+Shift+2", click }] },
+    ]);
+
+    const none = { meta: false, control: false, alt: false, shift: false };
+    const letter = (key: string) => ({ key, code: `Key${key.toUpperCase()}`, ...none });
+    for (const key of ["j", "k", "l"]) await stage.press(page, { type: "keyDown", ...letter(key) });
+    const chord = { key: "@", code: "Digit2", ...none, alt: true, shift: true };
+    await stage.press(page, { type: "keyDown", ...chord });
+    await vi.waitFor(() => expect(told).toEqual([[page, "k", "act"], [page, "l", "act"], "menu"]));
+    expect(await page.executeJavaScript("seen")).toEqual(["j", "l"]);
+
+    host.keys.setRule(() => ({ prevent: false }));
+    host.menus.setApplicationMenu([]);
+    stop();
+  });
+
+  test("a menu answers after it has closed", async () => {
+    const window = openWindow();
+    await window.page.loadURL("app://tovane/shell");
+    const events: string[] = [];
+    const items = ["One", "Two"].map((label) => ({ label, click: () => events.push(label) }));
+    for (const label of ["Two", null]) {
+      const chosen = stage.choose(window, label);
+      host.menus.popup({ items, window, x: 10, y: 10, onClose: () => events.push("closed") });
+      await chosen;
+    }
+    await vi.waitFor(() => expect(events).toEqual(["closed", "Two", "closed"]));
+  });
+
+  test("dialogs answer with a path, or that the user cancelled", async () => {
+    const { dialogs } = host;
+    const folder = { kind: "folder" } as const;
+    expect([
+      await stage.pick("/home/a b", () => dialogs.open(null, folder)),
+      await stage.pick(null, () => dialogs.open(null, folder)),
+      await stage.pick("/home/a.pdf", () => dialogs.save(null, { defaultPath: "/home/b.pdf" })),
+      await stage.pick(null, () => dialogs.save(null, {})),
+    ]).toEqual([
+      { canceled: false, filePaths: ["/home/a b"] },
+      { canceled: true, filePaths: [] },
+      { canceled: false, filePath: "/home/a.pdf" },
+      { canceled: true },
+    ]);
+  });
+
+  test("an address is printed as a PDF", async () => {
+    const options = { printBackground: true, preferCSSPageSize: true };
+    const pdf = await host.system.printToPdf("data:text/html,<h1>Report</h1>", options);
+    expect(new TextDecoder("latin1").decode(pdf)).toMatch(/^%PDF-.*%%EOF\s*$/s);
   });
 
   test("a second start hands over its arguments", async () => {
