@@ -43,8 +43,8 @@ class HeadlessWindow implements SystemWindow {
   ) {}
 
   show(bounds: Rect, isActive: boolean) {
-    this.setBounds(bounds);
     this.tell({ isShown: true });
+    this.setBounds(bounds);
     if (isActive) this.focus();
   }
 

@@ -67,6 +67,8 @@ type FrameEvent = Event & {
 
 /** Runs in the host page, and answers to the name `hostPage` there. */
 export function runHostPage() {
+  // Chromium runs this in the frames too, before their own page takes them over.
+  if (window.top !== window) return;
   const { hostReport } = globalThis as unknown as { hostReport(text: string): void };
   const report = (event: HostPageReport) => hostReport(JSON.stringify(event));
   const frames = new Map<number, ControlledFrame>();

@@ -188,7 +188,7 @@ export class PageTarget {
     host.frames.followPage(page, session, targetId);
     page.loads.follow(session, targetId);
     this.follow(session);
-    this.addScripts(session);
+    await this.prepare(session);
     this.storage = {
       setCookie: (cookie) => setCookie(session, cookie),
       clearStorage: async () => {
@@ -199,22 +199,28 @@ export class PageTarget {
     return session;
   }
 
-  private addScripts(session: DevToolsSession) {
+  /** A page that loads before all this is done could run without its bridge. */
+  private async prepare(session: DevToolsSession) {
     const { bridge, mainWorldScripts = [] } = this.page.options;
-    const add = (source: string, worldName?: string) =>
-      session.tell("Page.addScriptToEvaluateOnNewDocument", { source, worldName });
-    session.tell("Page.enable");
-    session.tell("Runtime.enable");
-    session.tell("Runtime.addBinding", { name: "hostReport", executionContextName: agentWorld });
+    const scripts: [source: string, world?: string][] = [
+      [scriptOf(muteBrowserKeys), agentWorld],
+      [scriptOf(runPageAgent), agentWorld],
+    ];
+    if (bridge !== undefined) {
+      scripts.push([scriptOf(runBridgeRelay, this.secret), agentWorld]);
+      scripts.push([bridgeSource(bridge, this.secret)]);
+    }
+    for (const script of mainWorldScripts) scripts.push([script]);
     this.keyScript = new PageKeyScript(session);
     this.keyScript.set(this.host.keys.scriptFor(this.page));
-    add(scriptOf(muteBrowserKeys), agentWorld);
-    add(scriptOf(runPageAgent), agentWorld);
-    if (bridge !== undefined) {
-      add(scriptOf(runBridgeRelay, this.secret), agentWorld);
-      add(bridgeSource(bridge, this.secret));
-    }
-    for (const script of mainWorldScripts) add(script);
+    await Promise.all([
+      session.send("Page.enable"),
+      session.send("Runtime.enable"),
+      session.send("Runtime.addBinding", { name: "hostReport", executionContextName: agentWorld }),
+      ...scripts.map(([source, worldName]) =>
+        session.send("Page.addScriptToEvaluateOnNewDocument", { source, worldName }),
+      ),
+    ]);
   }
 
   private follow(session: DevToolsSession) {

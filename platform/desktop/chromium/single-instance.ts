@@ -101,6 +101,7 @@ function link(from: string, path: string): boolean {
 
 async function readAll(socket: Socket): Promise<string> {
   const parts: Buffer[] = [];
-  for await (const part of socket) parts.push(part);
+  socket.on("data", (part: Buffer) => parts.push(part));
+  await once(socket, "end");
   return Buffer.concat(parts).toString();
 }

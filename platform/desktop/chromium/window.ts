@@ -72,9 +72,10 @@ export class ChromiumWindow implements Window {
     this.link.call("setBackground", backgroundColor);
     if (frame) this.link.call("setBar", title);
     this.layout.change();
+    const { bounds } = this.state;
     this.#do((window) => {
       window.setTitle(title);
-      window.setBounds(this.state.bounds);
+      window.setBounds(bounds);
       if (options.icon) window.setIcon(options.icon);
     });
     session.then(({ ended }) => ended).then(() => this.#leave());
@@ -245,10 +246,10 @@ export class ChromiumWindow implements Window {
   #show(operation: string, isActive: boolean) {
     const { logShow } = this.host.windows;
     if (logShow) return logShow(operation);
-    const wasShown = this.state.isShown;
+    const { bounds, isShown: wasShown } = this.state;
     this.state = { ...this.state, isShown: true, isMinimized: false };
     this.#do((window) => {
-      if (!wasShown) window.show(this.state.bounds, isActive);
+      if (!wasShown) window.show(bounds, isActive);
       else if (isActive) window.focus();
     });
   }
@@ -344,12 +345,19 @@ export class ChromiumWindow implements Window {
 
   #end() {
     const { focus, windows, app } = this.host;
-    for (const view of [...this.views]) view.page.end();
-    this.page.end();
+    const pages = [...Array.from(this.views, ({ page }) => page), this.page];
+    for (const page of pages) page.end();
     if (focus.window === this) focus.giveWindow(null);
     windows.open.delete(this);
     this.isGone = true;
-    this.opened.then(({ launched }) => launched.close()).catch(() => {});
+    this.opened
+      .then(async ({ launched, window }) => {
+        window.hide();
+        // Chromium crashes when a window goes while it still makes a frame in it.
+        await Promise.allSettled(pages.map(({ target }) => target.session));
+        launched.close();
+      })
+      .catch(() => {});
     this.fire("closed");
     if (windows.open.size === 0 && !app.isQuitting) app.fire("window-all-closed");
   }
