@@ -1,6 +1,18 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { createContext, runInContext } from "node:vm";
 import { expect, vi } from "vitest";
-import type { DesktopHost, HostOptions, KeyPress, PageOptions, WebContents } from "./contract.ts";
+import { scriptOf } from "./chromium/injected.ts";
+import type { ChromiumWindow } from "./chromium/window.ts";
+import type {
+  DesktopHost,
+  HostOptions,
+  KeyPress,
+  PageOptions,
+  WebContents,
+  Window,
+} from "./contract.ts";
 import { startChromiumHost } from "./index.ts";
 import { Memory } from "./memory/host.ts";
 
@@ -12,10 +24,10 @@ export interface Stage {
   /** Ends the page's process from outside. */
   kill(page: WebContents): void | Promise<void>;
   press(page: WebContents, key: KeyPress): Promise<void>;
-  /** Chooses from the menu that comes next; null closes it. */
-  choose(label: string | null): void;
-  /** The folder that the user picks in the dialog that comes next; null cancels. */
-  pick(path: string | null): void;
+  /** Chooses from the menu that opens next in the window; null closes it. */
+  choose(window: Window, label: string | null): void | Promise<void>;
+  /** Asks for a file, and the user picks this one; null cancels. */
+  pick<Result>(path: string | null, ask: () => Promise<Result>): Promise<Result>;
 }
 
 /**
@@ -42,13 +54,18 @@ export function memoryStage(options: HostOptions): Stage {
       });
     },
     kill: (page) => host.fire(page, "render-process-gone", { reason: "killed", exitCode: 9 }),
-    press: async (page, key) => host.fire(host.keys, "key", page, key),
-    choose(label) {
+    async press(page, key) {
+      const { seen } = worlds.get(page) as { seen: string[] };
+      if (host.keys.fire("key", page, key)) seen.push(key.key);
+    },
+    choose(_window, label) {
       host.answers.menu = (items) => items.find((item) => item.label === label) ?? null;
     },
-    pick(path) {
-      const answer = { canceled: path === null, filePaths: path === null ? [] : [path] };
-      host.answers.open.push(answer);
+    pick(path, ask) {
+      const canceled = path === null;
+      host.answers.open = [{ canceled, filePaths: canceled ? [] : [path] }];
+      host.answers.save = [canceled ? { canceled } : { canceled, filePath: path }];
+      return ask();
     },
   };
 }
@@ -63,10 +80,33 @@ export function chromiumStage(options: HostOptions): Stage {
       await vi.waitFor(() => expect(page.getOSProcessId()).toBeGreaterThan(0), 5000);
       process.kill(page.getOSProcessId(), "SIGKILL");
     },
-    async press() {
-      throw new Error("not yet");
+    async press(page, { type, key, code, alt, control, meta, shift }) {
+      const modifiers = Number(alt) + 2 * Number(control) + 4 * Number(meta) + 8 * Number(shift);
+      page.debugger.attach();
+      await page.debugger.send("Input.dispatchKeyEvent", { type, key, code, modifiers });
+      page.debugger.detach();
     },
-    choose() {},
-    pick() {},
+    async choose(window, label) {
+      const { link } = window as ChromiumWindow;
+      const script = scriptOf((text) => {
+        const items = document.querySelectorAll<HTMLElement>("dialog.menu [role=menuitem]");
+        const item = Array.from(items).find(({ textContent }) => textContent === text);
+        if (text === null) document.querySelector("dialog.menu")?.dispatchEvent(new Event("close"));
+        item?.click();
+        return items.length > 0;
+      }, label);
+      await vi.waitFor(async () => expect(await link.evaluate(script)).toBe(true));
+    },
+    pick(path, ask) {
+      // A program in place of the real dialog, which nobody could click.
+      const folder = mkdtempSync(join(tmpdir(), "zenity-"));
+      const answer = path === null ? "exit 1" : `echo '${path}'`;
+      writeFileSync(join(folder, "zenity"), `#!/bin/sh\n${answer}\n`, { mode: 0o755 });
+      const { PATH } = process.env;
+      process.env.PATH = `${folder}:${PATH}`;
+      const asked = ask();
+      process.env.PATH = PATH;
+      return asked.finally(() => rmSync(folder, { recursive: true }));
+    },
   };
 }

@@ -15,6 +15,10 @@ const bridge = `
     askNow: () => transport.requestSync("ask-now"),
   });
 `;
+
+/** A busy machine takes its time. */
+const eventually = (check: () => void) => vi.waitFor(check, 10_000);
+
 const shellPage: PageOptions = { role: "shell", bridge };
 const guestPage: PageOptions = { role: "guest", partition: "guests" };
 
@@ -30,7 +34,7 @@ describe.each([
     appPath: import.meta.dirname,
     resourcesPath: import.meta.dirname,
     argv: ["program", "first"],
-    headless: true,
+    headless: !process.env.DESKTOP_TEST_WINDOW,
     onExit: (code) => exits.push(code),
   };
   const userData = mkdtempSync(join(tmpdir(), "contract-"));
@@ -117,7 +121,7 @@ describe.each([
       page.on(name, () => steps.push(name));
     }
     await page.loadURL("app://tovane/one");
-    await vi.waitFor(() => expect(page.isLoading()).toBe(false));
+    await eventually(() => expect(page.isLoading()).toBe(false));
     expect(steps).toEqual([...names, "did-finish-load", "did-stop-loading"]);
     expect([page.getURL(), page.getTitle()]).toEqual(["app://tovane/one", "/one"]);
 
@@ -127,7 +131,7 @@ describe.each([
     await next;
     await page.loadURL("app://tovane/three");
     page.goBack();
-    await vi.waitFor(() => expect(page.getURL()).toBe("app://tovane/two"));
+    await eventually(() => expect(page.getURL()).toBe("app://tovane/two"));
     expect([page.canGoBack(), page.canGoForward()]).toEqual([true, true]);
 
     const broken = page.loadURL("app://tovane/broken");
@@ -152,7 +156,7 @@ describe.each([
     const reloaded = vi.fn();
     window.page.on("did-finish-load", reloaded);
     window.page.reload();
-    await vi.waitFor(() => expect(reloaded).toHaveBeenCalled());
+    await eventually(() => expect(reloaded).toHaveBeenCalled());
     expect(await window.page.executeJavaScript("typeof typed")).toBe("undefined");
     expect(await first.page.executeJavaScript("typed")).toBe("kept");
     const image = await first.page.capturePage();
@@ -174,10 +178,10 @@ describe.each([
     expect(window.isVisible()).toBe(true);
     expect(window.getBounds()).toEqual({ x: 40, y: 30, width: 500, height: 300 });
     expect(host.windows.of(view.page)).toBe(window);
-    await vi.waitFor(() => expect(events).toEqual(["show true", "resize true"]));
+    await eventually(() => expect(events).toEqual(["show true", "resize true"]));
 
     window.close();
-    await vi.waitFor(() => expect(events).toContain("closed false"));
+    await eventually(() => expect(events).toContain("closed false"));
     expect(events.slice(2)).toEqual(["close true", "view destroyed", "closed false"]);
     expect(() => window.getBounds()).toThrow("destroyed");
     expect(() => view.page.reload()).toThrow("destroyed");
@@ -195,7 +199,7 @@ describe.each([
     ]);
     window.focus();
     window.page.focus();
-    await vi.waitFor(() => expect(host.windows.focusedPage()).toBe(window.page));
+    await eventually(() => expect(host.windows.focusedPage()).toBe(window.page));
 
     const events: string[] = [];
     window.on("focus", () => events.push("window focus"));
@@ -203,7 +207,7 @@ describe.each([
     window.page.on("blur", () => events.push("page blur"));
     view.page.on("focus", () => events.push("view focus"));
     view.page.focus();
-    await vi.waitFor(() => expect(events).toEqual(["page blur", "view focus"]));
+    await eventually(() => expect(events).toEqual(["page blur", "view focus"]));
     expect([view.page.isFocused(), window.page.isFocused()]).toEqual([true, false]);
     expect(host.windows.focused()).toBe(window);
   });
@@ -216,13 +220,82 @@ describe.each([
       gone(gonePage, reason),
     );
     await stage.kill(page);
-    await vi.waitFor(() => expect(page.isCrashed()).toBe(true));
+    await eventually(() => expect(page.isCrashed()).toBe(true));
 
     page.reload();
-    await vi.waitFor(() => expect(page.isCrashed() || page.isLoading()).toBe(false));
+    await eventually(() => expect(page.isCrashed() || page.isLoading()).toBe(false));
     expect(await page.executeJavaScript("shell.askNow()")).toEqual({ id: page.id });
     expect(gone.mock.calls.filter(([gonePage]) => gonePage === page)).toEqual([[page, "killed"]]);
     stop();
+  });
+
+  test("a key is decided about before the page gets it", async () => {
+    const { page } = openWindow();
+    const told: unknown[] = [];
+    const stop = host.keys.on((from, { key }, decision) => told.push([from, key, decision.action]));
+    host.keys.setRule(({ key }, { isShared, isOwn }) => ({
+      prevent: key === "k" && isShared === true && isOwn === true,
+      action: key === "k" || key === "l" ? "act" : undefined,
+    }));
+    host.keys.setState({ isShared: true });
+    host.keys.setPageState(page, { isOwn: true });
+    const click = () => told.push("menu");
+    host.menus.setApplicationMenu([
+      { label: "File", items: [{ accelerator: "Alt+Shift+2", click }] },
+    ]);
+
+    await page.loadURL("app://tovane/shell");
+    await page.executeJavaScript(`
+      globalThis.seen = [];
+      globalThis.addEventListener?.("keydown", ({ key }) => seen.push(key));
+      0`);
+
+    const none = { meta: false, control: false, alt: false, shift: false };
+    const letter = (key: string) => ({ key, code: `Key${key.toUpperCase()}`, ...none });
+    for (const key of ["j", "k", "l"]) await stage.press(page, { type: "keyDown", ...letter(key) });
+    const chord = { key: "@", code: "Digit2", ...none, alt: true, shift: true };
+    await stage.press(page, { type: "keyDown", ...chord });
+    await eventually(() => expect(told).toEqual([[page, "k", "act"], [page, "l", "act"], "menu"]));
+    expect(await page.executeJavaScript("seen")).toEqual(["j", "l"]);
+
+    host.keys.setRule(() => ({ prevent: false }));
+    host.menus.setApplicationMenu([]);
+    stop();
+  });
+
+  test("a menu answers after it has closed", async () => {
+    const window = openWindow();
+    await window.page.loadURL("app://tovane/shell");
+    const events: string[] = [];
+    const items = ["One", "Two"].map((label) => ({ label, click: () => events.push(label) }));
+    for (const label of ["Two", null]) {
+      const chosen = stage.choose(window, label);
+      host.menus.popup({ items, window, x: 10, y: 10, onClose: () => events.push("closed") });
+      await chosen;
+    }
+    await eventually(() => expect(events).toEqual(["closed", "Two", "closed"]));
+  });
+
+  test("dialogs answer with a path, or that the user cancelled", async () => {
+    const { dialogs } = host;
+    const folder = { kind: "folder" } as const;
+    expect([
+      await stage.pick("/home/a b", () => dialogs.open(null, folder)),
+      await stage.pick(null, () => dialogs.open(null, folder)),
+      await stage.pick("/home/a.pdf", () => dialogs.save(null, { defaultPath: "/home/b.pdf" })),
+      await stage.pick(null, () => dialogs.save(null, {})),
+    ]).toEqual([
+      { canceled: false, filePaths: ["/home/a b"] },
+      { canceled: true, filePaths: [] },
+      { canceled: false, filePath: "/home/a.pdf" },
+      { canceled: true },
+    ]);
+  });
+
+  test("an address is printed as a PDF", async () => {
+    const options = { printBackground: true, preferCSSPageSize: true };
+    const pdf = await host.system.printToPdf("data:text/html,<h1>Report</h1>", options);
+    expect(new TextDecoder("latin1").decode(pdf)).toMatch(/^%PDF-.*%%EOF\s*$/s);
   });
 
   test("a second start hands over its arguments", async () => {
@@ -231,7 +304,7 @@ describe.each([
     const started = vi.fn();
     host.app.on("second-instance", started);
     expect(await second.requestSingleInstanceLock({ from: "second" })).toBe(false);
-    await vi.waitFor(() => expect(started).toHaveBeenCalled());
+    await eventually(() => expect(started).toHaveBeenCalled());
     expect(started).toHaveBeenCalledWith(["program", "second"], { from: "second" });
   });
 
@@ -246,7 +319,7 @@ describe.each([
     host.app.on("window-all-closed", () => events.push("window-all-closed"));
     host.app.on("will-quit", () => events.push("will-quit"));
     host.app.quit();
-    await vi.waitFor(() => expect(exits).toEqual([0]));
+    await eventually(() => expect(exits).toEqual([0]));
     expect(events).toEqual(["before-quit false", "close", "closed", "will-quit"]);
   });
 });

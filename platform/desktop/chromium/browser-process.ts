@@ -20,6 +20,11 @@ export class Switches {
     ["enable-features", "IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame"],
   ]);
 
+  constructor() {
+    // Chromium's sandbox does not work for this user.
+    if (process.getuid?.() === 0) this.set("no-sandbox");
+  }
+
   set(name: string, value?: string) {
     const last = this.values.get(name);
     const isList = name.endsWith("-features") && last && value;

@@ -98,8 +98,6 @@ export class ChromiumHost implements DesktopHost {
     this.switches.set("window-position", `${x},${y}`);
     this.switches.set("user-data-dir", join(userData, "Chromium"));
     if (userAgent) this.switches.set("user-agent", userAgent);
-    // Chromium's sandbox does not work for this user.
-    if (process.getuid?.() === 0) this.switches.set("no-sandbox");
 
     const browser = await Browser.start(program, this.switches, withoutWindowButtons(userData));
     this.startedBrowser = browser;

@@ -35,11 +35,14 @@ export class MemoryKeys extends Noted implements Keys {
     return this.listeners.add("decided", listener);
   }
 
-  fire(_name: "key", page: WebContents, key: KeyPress) {
+  /** Answers whether the page gets the key. */
+  fire(_name: "key", page: WebContents, key: KeyPress): boolean {
     const decision = this.rule(key, { ...this.sharedState, ...this.ownStates.get(page) });
     if (decision.prevent || decision.action) this.listeners.emit("decided", page, key, decision);
-    if (decision.prevent || key.type === "keyUp") return;
+    if (decision.prevent) return false;
+    if (key.type === "keyUp") return true;
     const item = itemsByChord(this.memory.menus.applicationMenu).get(chordOfKey(key));
     if (item) chooseItem(item, page);
+    return !item;
   }
 }
