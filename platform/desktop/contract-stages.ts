@@ -89,9 +89,9 @@ export function chromiumStage(options: HostOptions): Stage {
     async choose(window, label) {
       const { link } = window as ChromiumWindow;
       const script = scriptOf((text) => {
-        const items = document.querySelectorAll<HTMLElement>("dialog.menu [role=menuitem]");
+        const items = document.querySelectorAll<HTMLElement>(".menu [role=menuitem]");
         const item = Array.from(items).find(({ textContent }) => textContent === text);
-        if (text === null) document.querySelector("dialog.menu")?.dispatchEvent(new Event("close"));
+        if (text === null) document.querySelector(".menu")?.dispatchEvent(new Event("close"));
         item?.click();
         return items.length > 0;
       }, label);

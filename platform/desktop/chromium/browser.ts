@@ -21,6 +21,7 @@ const grants: Protocol.Browser.PermissionType[] = [
   "clipboardReadWrite",
   "clipboardSanitizedWrite",
   "displayCapture",
+  "notifications",
   "midi",
 ];
 
