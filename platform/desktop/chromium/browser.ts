@@ -8,8 +8,6 @@ import { type HostPageServer, serveHostPage } from "./host-page-server.ts";
 import { scriptOf } from "./injected.ts";
 import type { LaunchedWindow } from "./system-window.ts";
 
-type TargetInfo = Protocol.Target.TargetInfo;
-
 /** Any id of the right form will do, as long as it never changes. */
 const appId = "isolated-app://a4dqobyha4dqobyha4dqobyha4dqobyha4dqobyha4dqobyha4dqaaac/";
 
@@ -32,8 +30,8 @@ export interface HostWindow extends LaunchedWindow {
 
 /** The running Chromium: opens windows that show the host page, and finds the pages in them. */
 export class Browser {
-  /** Pages by the address that they begin with. */
-  private readonly awaitedPages = new Map<string, (targetId: string) => void>();
+  /** Frames by the address that they begin with. */
+  private readonly awaitedFrames = new Map<string, (targetId: string) => void>();
 
   private constructor(
     readonly devTools: DevTools,
@@ -47,11 +45,8 @@ export class Browser {
     const { devTools, process } = await startBrowser(program, switches, environment);
     const browser = new Browser(devTools, process, server);
     process.once("exit", () => server.close());
-    const find = ({ targetInfo }: { targetInfo: TargetInfo }) => browser.findPage(targetInfo);
-    devTools.browser.on("Target.targetCreated", find);
-    devTools.browser.on("Target.targetInfoChanged", find);
     devTools.browser.tell("Target.setDiscoverTargets", { discover: true });
-    await browser.grant();
+    browser.grant();
     return browser;
   }
 
@@ -87,9 +82,17 @@ export class Browser {
   /** The page of a frame, as soon as the host page has made the frame. */
   async findFrame(address: string): Promise<{ targetId: string; session: DevToolsSession }> {
     const targetId = await new Promise<string>((resolve) =>
-      this.awaitedPages.set(address, resolve),
+      this.awaitedFrames.set(address, resolve),
     );
     return { targetId, session: await this.attach(targetId) };
+  }
+
+  /** False for a request that is no frame's first one. */
+  takeFirstRequest(url: string, targetId: string): boolean {
+    const find = this.awaitedFrames.get(url);
+    this.awaitedFrames.delete(url);
+    find?.(targetId);
+    return find !== undefined;
   }
 
   detach(session: DevToolsSession) {
@@ -124,15 +127,15 @@ export class Browser {
       // The first start with this user-data folder. Never uninstall it: that deletes all partitions.
       const installUrlOrBundleUrl = this.server.installOrigin;
       await browser.send("PWA.install", { manifestId: appId, installUrlOrBundleUrl });
-      await this.grant();
+      this.grant();
       return browser.send("PWA.launch", { manifestId: appId });
     }
   }
 
   /** Without it the window gets a title bar, and pages in it are refused whatever is answered. */
-  private async grant() {
+  private grant() {
     const origin = appId.slice(0, -1);
-    await this.devTools.browser.send("Browser.grantPermissions", { origin, permissions: grants });
+    this.devTools.browser.tell("Browser.grantPermissions", { origin, permissions: grants });
   }
 
   /** A launch answers the window's tab; the page is a target below it. */
@@ -153,10 +156,5 @@ export class Browser {
       flatten: true,
     });
     return this.devTools.session(sessionId);
-  }
-
-  private findPage({ targetId, url }: TargetInfo) {
-    this.awaitedPages.get(url)?.(targetId);
-    this.awaitedPages.delete(url);
   }
 }

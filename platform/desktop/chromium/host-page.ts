@@ -32,7 +32,7 @@ export type HostPageReport =
 
 /** What the program can ask of the page that a window consists of. */
 export interface HostPage {
-  create(id: number, partition: string): void;
+  create(id: number, partition: string, address: string): void;
   remove(id: number): void;
   place(places: FramePlace[]): void;
   focus(id: number): void;
@@ -67,8 +67,9 @@ type FrameEvent = Event & {
 
 /** Runs in the host page, and answers to the name `hostPage` there. */
 export function runHostPage() {
-  // Chromium runs this in the frames too, before their own page takes them over.
-  if (window.top !== window) return;
+  // Chromium runs this also in frames before their own page takes them over, and in what stands
+  // in the window before the host page.
+  if (window.top !== window || location.protocol !== "isolated-app:") return;
   const { hostReport } = globalThis as unknown as { hostReport(text: string): void };
   const report = (event: HostPageReport) => hostReport(JSON.stringify(event));
   const frames = new Map<number, ControlledFrame>();
@@ -101,15 +102,14 @@ export function runHostPage() {
   };
 
   const api: HostPage = {
-    create(id, partition) {
+    create(id, partition, address) {
       const frame = document.createElement("controlledframe") as ControlledFrame;
       frame.partition = partition;
       frame.setAttribute("allowtransparency", "");
       frame.style.cssText = "position: absolute; border: 0; visibility: hidden";
       listen(id, frame);
       frames.set(id, frame);
-      // The program finds the page by this address.
-      frame.src = `about:blank#${id}`;
+      frame.src = address;
       document.body.append(frame);
     },
     remove(id) {

@@ -32,6 +32,11 @@ const crashReasons: Record<string, PageGone["reason"]> = {
   normal: "clean-exit",
 };
 
+interface WindowOwner {
+  receive(report: HostPageReport): void;
+  tell: TellWindowState;
+}
+
 /** What the parts of the host share. */
 export class ChromiumHost implements DesktopHost {
   readonly switches = new Switches();
@@ -43,8 +48,10 @@ export class ChromiumHost implements DesktopHost {
   readonly processes = new Processes();
   /** Windows and pages can be made before it is there. */
   readonly browser: Promise<Browser>;
+  private startedBrowser: Browser | null = null;
   private setBrowser: (browser: Browser) => void = () => {};
   private windowSystem: WindowSystem = new HeadlessWindows();
+  private prepared: ReturnType<ChromiumHost["prepareWindow"]> | null = null;
   private lastId = 0;
 
   readonly app: ChromiumApp;
@@ -70,6 +77,7 @@ export class ChromiumHost implements DesktopHost {
     this.requests = new Requests(
       this.sessions,
       (frameId) => this.frames.find(frameId),
+      (...request) => this.startedBrowser?.takeFirstRequest(...request) ?? false,
       (secret, channel) => {
         const page = this.secrets.get(secret);
         return page ? codec.encode(this.ipc.answerSync(page, channel)) : "";
@@ -92,6 +100,9 @@ export class ChromiumHost implements DesktopHost {
     if (userAgent) this.switches.set("user-agent", userAgent);
 
     const browser = await Browser.start(program, this.switches, withoutWindowButtons(userData));
+    this.startedBrowser = browser;
+    this.prepared = this.prepareWindow(browser);
+    this.prepared.opened.catch(() => {});
     const { browser: session } = browser.devTools;
     this.frames.followBrowser(session);
     session.on("Target.targetCrashed", ({ targetId, status, errorCode }) => {
@@ -104,9 +115,23 @@ export class ChromiumHost implements DesktopHost {
     return browser;
   }
 
+  /** The first window is on its way before anybody asks for it: a start is all about that one. */
   async openWindow(receive: (report: HostPageReport) => void, tell: TellWindowState) {
     const browser = await this.browser;
-    return this.windowSystem.adopt(() => browser.openWindow(receive), tell);
+    const { prepared } = this;
+    this.prepared = null;
+    const { owner, opened } = prepared ?? this.prepareWindow(browser);
+    Object.assign(owner, { receive, tell });
+    return opened;
+  }
+
+  private prepareWindow(browser: Browser) {
+    const owner: WindowOwner = { receive() {}, tell() {} };
+    const opened = this.windowSystem.adopt(
+      () => browser.openWindow((report) => owner.receive(report)),
+      (change) => owner.tell(change),
+    );
+    return { owner, opened };
   }
 
   private async runInHostPage(script: string): Promise<unknown> {

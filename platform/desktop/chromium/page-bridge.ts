@@ -12,7 +12,7 @@ export type ProgramCall =
   | ["event", channel: string, values: unknown[]];
 
 /** Addresses below this path reach the program, whatever the page's origin. */
-export const syncPath = "/.program-call/";
+export const programPath = "/.program-call/";
 
 /** Only such an origin has a path of its own. */
 const originlessPages = "https://program-call.invalid";
@@ -22,7 +22,7 @@ const originlessPages = "https://program-call.invalid";
  * the agent's world as events with a secret name, so no other code of the page can make any.
  */
 export function bridgeSource(bridge: string, secret: string): string {
-  const address = JSON.stringify([syncPath + secret, originlessPages]);
+  const address = JSON.stringify([programPath + secret, originlessPages]);
   return `(() => {
     if (window.top !== window) return;
     ${buildHelpers};

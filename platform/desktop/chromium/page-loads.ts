@@ -42,14 +42,19 @@ export class PageLoads {
   private loadedLoader = "";
   private currentLoader = "";
   private isErrorPage = false;
+  private hasHistory = false;
   /** The address that has been reached but not been told yet. */
   private arrivedUrl: string | null = null;
   private history = { position: -1, length: 0 };
   /** How far the document that comes next lies from the shown one; null for a new address. */
   private steps: number | null = null;
-  private hasHistory = false;
 
   constructor(private readonly page: LoadingPage) {}
+
+  /** The first address, when it has been named already. */
+  get nextUrl(): string | null {
+    return this.pending?.url ?? null;
+  }
 
   get isLoading(): boolean {
     return this.loadingFrames.size > 0;
@@ -64,8 +69,10 @@ export class PageLoads {
     return position >= 0 && position < this.history.length;
   }
 
+  /** The page shows an empty document by now, of which nobody needs to hear. */
   follow(session: DevToolsSession, mainFrame: string) {
     this.mainFrame = mainFrame;
+    this.currentLoader = "";
     session.on("Page.frameStartedNavigating", (event) => this.start(event));
     session.on("Page.frameStoppedLoading", ({ frameId }) => this.stopFrame(frameId));
     session.on("Page.frameDetached", ({ frameId }) => this.stopFrame(frameId));
@@ -79,12 +86,13 @@ export class PageLoads {
       this.readHistory(session);
     });
     session.on("Page.domContentEventFired", () => {
+      if (!this.currentLoader) return;
       this.tellArrival(0);
       this.readHistory(session);
       if (!this.isErrorPage) this.page.fire("dom-ready");
     });
     session.on("Page.loadEventFired", () => {
-      if (this.isErrorPage) return;
+      if (this.isErrorPage || !this.currentLoader) return;
       this.loadedLoader = this.currentLoader;
       this.page.fire("did-finish-load");
       this.settle();
@@ -102,6 +110,7 @@ export class PageLoads {
     this.expectedUrl = withoutHash(pageUrl);
     this.lastFailure = null;
     const session = await this.page.target.session;
+    if (pending !== this.pending) return ended;
     session.send("Page.navigate", { url: pageUrl }).then(
       ({ errorText, loaderId }) => {
         if (!pending) return;
@@ -206,7 +215,6 @@ export class PageLoads {
 
   private async readHistory(session: DevToolsSession) {
     try {
-      // The page's first document was none that anybody asked for.
       if (!this.hasHistory) await session.send("Page.resetNavigationHistory");
       this.hasHistory = true;
       const { currentIndex, entries } = await session.send("Page.getNavigationHistory");

@@ -9,12 +9,20 @@ import { scriptOf } from "./injected.ts";
 import { type KeyReport, muteBrowserKeys } from "./key-agent.ts";
 import type { ChromiumPage } from "./page.ts";
 import { agentWorld, type PageReport, runPageAgent, runPointerAgent } from "./page-agent.ts";
-import { bridgeSource, type PageCall, type ProgramCall, runBridgeRelay } from "./page-bridge.ts";
+import {
+  bridgeSource,
+  type PageCall,
+  type ProgramCall,
+  programPath,
+  runBridgeRelay,
+} from "./page-bridge.ts";
 import { PageKeyScript } from "./page-key-script.ts";
 import type { StorageAccess } from "./session.ts";
 import { createValueCodec } from "./values.ts";
 
 type Commands = ProtocolMapping.Commands;
+
+const frameOrigin = "https://frame.invalid";
 
 const codec = createValueCodec();
 
@@ -181,14 +189,19 @@ export class PageTarget {
   private async open(): Promise<DevToolsSession> {
     const { page, host } = this;
     const browser = await host.browser;
-    const found = browser.findFrame(`about:blank#${page.id}`);
-    page.place.window.link.call("create", page.id, page.session.partition);
+    // Another origin would mean another process once the page's own address comes.
+    const isOwn = page.session === host.sessions.default;
+    const nextUrl = isOwn && page.loads.nextUrl;
+    const origin = nextUrl && /^https?:/.test(nextUrl) ? new URL(nextUrl).origin : frameOrigin;
+    const address = `${origin}${programPath}frame/${page.id}`;
+    const found = browser.findFrame(address);
+    page.place.window.link.call("create", page.id, page.session.partition, address);
     const { targetId, session } = await found;
     this.id = targetId;
     host.frames.followPage(page, session, targetId);
-    page.loads.follow(session, targetId);
     this.follow(session);
     await this.prepare(session);
+    page.loads.follow(session, targetId);
     this.storage = {
       setCookie: (cookie) => setCookie(session, cookie),
       clearStorage: async () => {

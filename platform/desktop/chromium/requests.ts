@@ -4,7 +4,7 @@ import type { HeaderMap } from "../contract.ts";
 import type { DevToolsSession } from "./devtools.ts";
 import type { Frame } from "./frames.ts";
 import type { ChromiumPage } from "./page.ts";
-import { syncPath } from "./page-bridge.ts";
+import { programPath } from "./page-bridge.ts";
 import type { ChromiumSession, ChromiumSessions } from "./session.ts";
 
 type PausedRequest = Protocol.Fetch.RequestPausedEvent;
@@ -20,6 +20,7 @@ export class Requests {
   constructor(
     private readonly sessions: ChromiumSessions,
     private readonly ownerOf: (frameId: string) => FrameOwner | null,
+    private readonly isFirst: (url: string, frameId: string) => boolean,
     private readonly answerSync: (secret: string, channel: string) => string,
   ) {}
 
@@ -37,7 +38,7 @@ export class Requests {
     await this.browser?.send("Fetch.enable", {
       patterns: [
         { urlPattern: "http*://*", resourceType: "Document" },
-        { urlPattern: `*${syncPath}*` },
+        { urlPattern: `*${programPath}*` },
         { urlPattern: "https://*.invalid/*" },
         ...sent.map((urlPattern) => ({ urlPattern })),
         ...received.map((urlPattern) => ({ urlPattern, requestStage: "Response" as const })),
@@ -47,6 +48,10 @@ export class Requests {
 
   private async take(browser: DevToolsSession, paused: PausedRequest) {
     const { requestId, request } = paused;
+    if (this.isFirst(request.url, paused.frameId)) {
+      const headers = { "Content-Type": "text/html" };
+      return fulfill(browser, requestId, new Response("", { headers }));
+    }
     const owner = this.ownerOf(paused.frameId);
     const session = owner?.page.session ?? this.sessions.default;
     if (paused.responseStatusCode !== undefined) {
@@ -56,8 +61,8 @@ export class Requests {
       });
     }
     const { pathname } = new URL(request.url);
-    if (pathname.startsWith(syncPath)) {
-      const [secret = "", channel = ""] = pathname.slice(syncPath.length).split("/");
+    if (pathname.startsWith(programPath)) {
+      const [secret = "", channel = ""] = pathname.slice(programPath.length).split("/");
       const answer = this.answerSync(secret, decodeURIComponent(channel));
       return fulfill(browser, requestId, new Response(answer, { headers: forAnyOrigin }));
     }
