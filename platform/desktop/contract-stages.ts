@@ -104,9 +104,10 @@ export function chromiumStage(options: HostOptions): Stage {
       writeFileSync(join(folder, "zenity"), `#!/bin/sh\n${answer}\n`, { mode: 0o755 });
       const { PATH } = process.env;
       process.env.PATH = `${folder}:${PATH}`;
-      const asked = ask();
-      process.env.PATH = PATH;
-      return asked.finally(() => rmSync(folder, { recursive: true }));
+      return ask().finally(() => {
+        process.env.PATH = PATH;
+        rmSync(folder, { recursive: true });
+      });
     },
   };
 }
