@@ -81,6 +81,10 @@ export function chromiumStage(options: HostOptions): Stage {
       process.kill(page.getOSProcessId(), "SIGKILL");
     },
     async press(page, { type, key, code, alt, control, meta, shift }) {
+      page.focus();
+      await vi.waitFor(async () =>
+        expect(await page.executeJavaScript("document.hasFocus()")).toBe(true),
+      );
       const modifiers = Number(alt) + 2 * Number(control) + 4 * Number(meta) + 8 * Number(shift);
       page.debugger.attach();
       await page.debugger.send("Input.dispatchKeyEvent", { type, key, code, modifiers });
