@@ -4,6 +4,9 @@ import { fromPageUrl, toPageUrl } from "#shared/url/scheme-url.ts";
 import type { LoadError, PageEvents } from "../contract.ts";
 import { abortedLoad, loadError } from "../load-error.ts";
 import type { DevToolsSession } from "./devtools.ts";
+import { PageHistory } from "./page-history.ts";
+
+type NavigationStart = Protocol.Page.FrameStartedNavigatingEvent;
 
 interface LoadingPage {
   fire<Name extends keyof PageEvents>(name: Name, ...values: PageEvents[Name]): void;
@@ -31,6 +34,7 @@ const withoutHash = (url: string) => url.replace(/#.*$/s, "");
 /** What a page shows and loads, told in the order in which a page's owner expects it. */
 export class PageLoads {
   url = "";
+  readonly history = new PageHistory();
   private readonly loadingFrames = new Set<string>();
   private mainFrame = "";
   private pending: PendingLoad | null = null;
@@ -38,16 +42,13 @@ export class PageLoads {
   /** Loads that the program has begun itself are no question to it. */
   private expectedUrl: string | null = null;
   private isMoving = false;
-  private movedSteps = 0;
   private loadedLoader = "";
   private currentLoader = "";
   private isErrorPage = false;
-  private hasHistory = false;
   /** The address that has been reached but not been told yet. */
   private arrivedUrl: string | null = null;
-  private history = { position: -1, length: 0 };
-  /** How far the document that comes next lies from the shown one; null for a new address. */
-  private steps: number | null = null;
+  private heldStart: NavigationStart | null = null;
+  private refusedUrl: string | null = null;
 
   constructor(private readonly page: LoadingPage) {}
 
@@ -64,11 +65,6 @@ export class PageLoads {
     return this.loadingFrames.has(this.mainFrame);
   }
 
-  canMove(steps: -1 | 1): boolean {
-    const position = this.history.position + steps;
-    return position >= 0 && position < this.history.length;
-  }
-
   /** The page shows an empty document by now, of which nobody needs to hear. */
   follow(session: DevToolsSession, mainFrame: string) {
     this.mainFrame = mainFrame;
@@ -83,12 +79,12 @@ export class PageLoads {
       if (frameId !== mainFrame) return;
       this.url = fromPageUrl(url);
       this.page.fire("did-navigate-in-page", this.url);
-      this.readHistory(session);
+      this.history.read(session);
     });
     session.on("Page.domContentEventFired", () => {
       if (!this.currentLoader) return;
       this.tellArrival(0);
-      this.readHistory(session);
+      this.history.read(session);
       if (!this.isErrorPage) this.page.fire("dom-ready");
     });
     session.on("Page.loadEventFired", () => {
@@ -106,6 +102,8 @@ export class PageLoads {
     const ended = new Promise<void>((resolve, reject) => {
       this.pending = { url: pageUrl, resolve, reject };
     });
+    // It can fail before anybody waits for it.
+    ended.catch(() => {});
     const { pending } = this;
     this.expectedUrl = withoutHash(pageUrl);
     this.lastFailure = null;
@@ -127,13 +125,8 @@ export class PageLoads {
 
   /** Events tell how it went. */
   async move(steps: -1 | 1) {
-    const session = await this.page.target.session;
-    const { currentIndex, entries } = await session.send("Page.getNavigationHistory");
-    const entry = entries[currentIndex + steps];
-    if (!entry) return;
     this.isMoving = true;
-    this.movedSteps = steps;
-    session.tell("Page.navigateToHistoryEntry", { entryId: entry.id });
+    await this.history.move(await this.page.target.session, steps);
   }
 
   /** The program loads the same document again by other means. */
@@ -143,13 +136,16 @@ export class PageLoads {
 
   /** Asks whether a document may be opened, unless the program itself wants it. */
   isPrevented(pageUrl: string, isMainFrame: boolean, frameUrl: string): boolean {
-    if (isMainFrame) {
-      const isExpected = this.isMoving || this.expectedUrl === withoutHash(pageUrl);
-      this.isMoving = false;
-      this.expectedUrl = null;
-      if (isExpected) return false;
-    }
-    return this.asksToLeave(fromPageUrl(pageUrl), isMainFrame, fromPageUrl(frameUrl));
+    const isWanted = isMainFrame && this.isExpected(pageUrl);
+    const isPrevented =
+      !isWanted && this.asksToLeave(fromPageUrl(pageUrl), isMainFrame, fromPageUrl(frameUrl));
+    if (!isMainFrame) return isPrevented;
+    this.isMoving = false;
+    this.expectedUrl = null;
+    if (isPrevented) this.refusedUrl = pageUrl;
+    else this.tellHeldStart();
+    this.heldStart = null;
+    return isPrevented;
   }
 
   asksToLeave(url: string, isMainFrame: boolean, frameUrl: string): boolean {
@@ -166,6 +162,10 @@ export class PageLoads {
 
   fail(failure: LoadFailure, isMainFrame: boolean) {
     const { errno, code, url } = failure;
+    if (isMainFrame && url === this.refusedUrl) {
+      this.refusedUrl = null;
+      return;
+    }
     if (isMainFrame) this.lastFailure = failure;
     this.page.fire("did-fail-load", errno, code, fromPageUrl(url), isMainFrame);
     this.settle();
@@ -185,17 +185,33 @@ export class PageLoads {
     this.pending = null;
   }
 
-  private start({ frameId, navigationType }: Protocol.Page.FrameStartedNavigatingEvent) {
+  private isExpected(pageUrl: string): boolean {
+    return this.isMoving || this.expectedUrl === withoutHash(pageUrl);
+  }
+
+  /** What the page itself begins may still be refused, and then it has never been a load. */
+  private start(event: NavigationStart) {
+    const mayBeRefused =
+      event.frameId === this.mainFrame &&
+      event.navigationType === "differentDocument" &&
+      /^https?:/.test(event.url) &&
+      !this.isExpected(event.url);
+    if (mayBeRefused) this.heldStart = event;
+    else this.tellStart(event);
+  }
+
+  private tellHeldStart() {
+    if (this.heldStart) this.tellStart(this.heldStart);
+    this.heldStart = null;
+  }
+
+  private tellStart({ frameId, navigationType }: NavigationStart) {
     const isSameDocument = /samedocument/i.test(navigationType);
     const isMainFrame = frameId === this.mainFrame;
     if (!isSameDocument) {
       if (!this.isLoading) this.page.fire("did-start-loading");
       this.loadingFrames.add(frameId);
-      if (isMainFrame) {
-        const isNew = navigationType === "differentDocument";
-        this.steps = isNew ? null : navigationType.startsWith("history") ? this.movedSteps : 0;
-        this.movedSteps = 0;
-      }
+      if (isMainFrame) this.history.start(navigationType);
     }
     this.page.fire("did-start-navigation", { isMainFrame, isSameDocument });
   }
@@ -205,23 +221,12 @@ export class PageLoads {
   }
 
   private arrive(frame: Protocol.Page.Frame) {
+    this.tellHeldStart();
     this.currentLoader = frame.loaderId;
     this.isErrorPage = frame.unreachableUrl !== undefined;
     this.url = fromPageUrl(frame.url + (frame.urlFragment ?? ""));
     this.arrivedUrl = this.isErrorPage ? null : this.url;
-    const position = Math.max(0, this.history.position + (this.steps ?? 1));
-    this.history = { position, length: this.steps === null ? position + 1 : this.history.length };
-  }
-
-  private async readHistory(session: DevToolsSession) {
-    try {
-      if (!this.hasHistory) await session.send("Page.resetNavigationHistory");
-      this.hasHistory = true;
-      const { currentIndex, entries } = await session.send("Page.getNavigationHistory");
-      this.history = { position: currentIndex, length: entries.length };
-    } catch {
-      // The page is gone, or already leaves again.
-    }
+    this.history.arrive();
   }
 
   private settle() {

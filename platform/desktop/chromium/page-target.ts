@@ -195,7 +195,11 @@ export class PageTarget {
     const origin = nextUrl && /^https?:/.test(nextUrl) ? new URL(nextUrl).origin : frameOrigin;
     const address = `${origin}${programPath}frame/${page.id}`;
     const found = browser.findFrame(address);
-    page.place.window.link.call("create", page.id, page.session.partition, address);
+    const { link, layout } = page.place.window;
+    link.call("create", page.id, page.session.partition, address);
+    // A frame that was placed before it was there lies nowhere.
+    layout.forget(page.id);
+    layout.change();
     const { targetId, session } = await found;
     this.id = targetId;
     host.frames.followPage(page, session, targetId);

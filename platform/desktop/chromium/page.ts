@@ -118,11 +118,11 @@ export class ChromiumPage implements WebContents {
   }
 
   canGoBack() {
-    return this.loads.canMove(-1);
+    return this.loads.history.canMove(-1);
   }
 
   canGoForward() {
-    return this.loads.canMove(1);
+    return this.loads.history.canMove(1);
   }
 
   goBack() {
