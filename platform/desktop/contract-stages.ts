@@ -81,6 +81,10 @@ export function chromiumStage(options: HostOptions): Stage {
       process.kill(page.getOSProcessId(), "SIGKILL");
     },
     async press(page, { type, key, code, alt, control, meta, shift }) {
+      page.focus();
+      await vi.waitFor(async () =>
+        expect(await page.executeJavaScript("document.hasFocus()")).toBe(true),
+      );
       const modifiers = Number(alt) + 2 * Number(control) + 4 * Number(meta) + 8 * Number(shift);
       page.debugger.attach();
       await page.debugger.send("Input.dispatchKeyEvent", { type, key, code, modifiers });
@@ -89,9 +93,9 @@ export function chromiumStage(options: HostOptions): Stage {
     async choose(window, label) {
       const { link } = window as ChromiumWindow;
       const script = scriptOf((text) => {
-        const items = document.querySelectorAll<HTMLElement>("dialog.menu [role=menuitem]");
+        const items = document.querySelectorAll<HTMLElement>(".menu [role=menuitem]");
         const item = Array.from(items).find(({ textContent }) => textContent === text);
-        if (text === null) document.querySelector("dialog.menu")?.dispatchEvent(new Event("close"));
+        if (text === null) document.querySelector(".menu")?.dispatchEvent(new Event("close"));
         item?.click();
         return items.length > 0;
       }, label);
@@ -104,9 +108,10 @@ export function chromiumStage(options: HostOptions): Stage {
       writeFileSync(join(folder, "zenity"), `#!/bin/sh\n${answer}\n`, { mode: 0o755 });
       const { PATH } = process.env;
       process.env.PATH = `${folder}:${PATH}`;
-      const asked = ask();
-      process.env.PATH = PATH;
-      return asked.finally(() => rmSync(folder, { recursive: true }));
+      return ask().finally(() => {
+        process.env.PATH = PATH;
+        rmSync(folder, { recursive: true });
+      });
     },
   };
 }

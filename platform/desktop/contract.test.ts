@@ -40,6 +40,8 @@ describe.each([
   const userData = mkdtempSync(join(tmpdir(), "contract-"));
   let stage: Stage;
   let host: Stage["host"];
+  /** Each case has pages of its own in it. */
+  let window: Window;
 
   beforeAll(async () => {
     stage = createStage(options);
@@ -58,33 +60,36 @@ describe.each([
         return new Response(`<title>${new URL(url).pathname}</title>`, { headers });
       });
     }
-  });
+    host.ipc.on("ask-now", (event) => {
+      event.returnValue = { id: event.sender.id };
+    });
+    window = openWindow(true);
+    await window.page.loadURL("app://tovane/shell");
+  }, 30_000);
 
-  function openWindow(page = shellPage, show = true): Window {
-    const window = host.windows.create({ width: 800, height: 600, minHeight: 300, show, page });
-    stage.prepare(window.page, page);
-    return window;
+  function openWindow(show: boolean): Window {
+    const options = { width: 800, height: 600, minHeight: 300, show, page: shellPage };
+    const opened = host.windows.create(options);
+    stage.prepare(opened.page, shellPage);
+    return opened;
   }
 
-  function openView(window: Window, page = guestPage) {
-    const view = host.windows.createView(window, page);
+  function openView(page: PageOptions, inWindow = window) {
+    const view = host.windows.createView(inWindow, page);
     stage.prepare(view.page, page);
-    window.content.add(view);
+    inWindow.content.add(view);
     view.setBounds({ x: 100, y: 100, width: 200, height: 150 });
     return view;
   }
 
   test("a page reaches the shell through its bridge alone", async () => {
-    const { page } = openWindow();
+    const { page } = openView(shellPage);
     host.ipc.handle("ask", ({ sender }, ...values) => {
       if (values.length === 0) throw new Error("nothing was asked");
       return [sender.role, ...values];
     });
     const said: unknown[] = [];
     host.ipc.on("say", (_event, value) => said.push(value));
-    host.ipc.on("ask-now", (event) => {
-      event.returnValue = { id: event.sender.id };
-    });
     await page.loadURL("app://tovane/shell");
     const run = (code: string) => page.executeJavaScript(code);
 
@@ -103,13 +108,13 @@ describe.each([
     for (let i = 0; i < 5; i++) page.send("tell", i, { i });
     expect(await run("shell.told()")).toEqual([0, 1, 2, 3, 4].map((i) => [i, { i }]));
 
-    const guest = openView(host.windows.of(page) as Window).page;
+    const guest = openView(guestPage).page;
     await guest.loadURL("app://tovane/guest");
     expect(await guest.executeJavaScript("typeof shell")).toBe("undefined");
   });
 
   test("a load tells its steps, and why it failed", async () => {
-    const { page } = openWindow();
+    const { page } = openView(guestPage);
     const steps: string[] = [];
     const names = [
       "did-start-loading",
@@ -139,14 +144,12 @@ describe.each([
   });
 
   test("a view keeps its document wherever it lies, and while the window's page reloads", async () => {
-    const window = openWindow();
-    await window.page.loadURL("app://tovane/shell");
-    const [first, second] = [openView(window), openView(window)];
+    const [first, second] = [openView(guestPage), openView(guestPage)];
     await first.page.loadURL("app://tovane/guest");
     await first.page.executeJavaScript("globalThis.typed = 'kept'");
 
     window.content.add(first);
-    expect(window.content.children).toEqual([second, first]);
+    expect(window.content.children.slice(-2)).toEqual([second, first]);
     window.content.remove(first);
     window.content.add(first);
     first.setBounds({ x: -100_000, y: 0, width: 200, height: 150 });
@@ -164,39 +167,35 @@ describe.each([
   });
 
   test("a window answers from the call on, and takes its views along when it closes", async () => {
-    const window = openWindow(shellPage, false);
-    const view = openView(window);
+    const opened = openWindow(false);
+    const view = openView(guestPage, opened);
     const events: string[] = [];
     for (const name of ["show", "resize", "close", "closed", "hide"] as const) {
-      window.on(name, () => events.push(`${name} ${host.windows.all().includes(window)}`));
+      opened.on(name, () => events.push(`${name} ${host.windows.all().includes(opened)}`));
     }
     view.page.on("destroyed", () => events.push("view destroyed"));
 
-    expect(window.isVisible()).toBe(false);
-    window.show();
-    window.setBounds({ x: 40, y: 30, width: 500, height: 100 });
-    expect(window.isVisible()).toBe(true);
-    expect(window.getBounds()).toEqual({ x: 40, y: 30, width: 500, height: 300 });
-    expect(host.windows.of(view.page)).toBe(window);
+    expect(opened.isVisible()).toBe(false);
+    opened.show();
+    opened.setBounds({ x: 40, y: 30, width: 500, height: 100 });
+    expect(opened.isVisible()).toBe(true);
+    expect(opened.getBounds()).toEqual({ x: 40, y: 30, width: 500, height: 300 });
+    expect(host.windows.of(view.page)).toBe(opened);
     await eventually(() => expect(events).toEqual(["show true", "resize true"]));
 
-    window.close();
+    opened.close();
     await eventually(() => expect(events).toContain("closed false"));
     expect(events.slice(2)).toEqual(["close true", "view destroyed", "closed false"]);
-    expect(() => window.getBounds()).toThrow("destroyed");
+    expect(() => opened.getBounds()).toThrow("destroyed");
     expect(() => view.page.reload()).toThrow("destroyed");
     view.page.send("tell", "nobody");
-    window.destroy();
-    expect([window.isDestroyed(), view.page.isDestroyed()]).toEqual([true, true]);
+    opened.destroy();
+    expect([opened.isDestroyed(), view.page.isDestroyed()]).toEqual([true, true]);
   });
 
   test("the keyboard moves between a window's pages without an event of the window", async () => {
-    const window = openWindow();
-    const view = openView(window);
-    await Promise.all([
-      window.page.loadURL("app://tovane/shell"),
-      view.page.loadURL("app://tovane/guest"),
-    ]);
+    const view = openView(guestPage);
+    await view.page.loadURL("app://tovane/guest");
     window.focus();
     window.page.focus();
     await eventually(() => expect(host.windows.focusedPage()).toBe(window.page));
@@ -213,11 +212,12 @@ describe.each([
   });
 
   test("a page whose process was ended returns with its bridge", async () => {
-    const { page } = openWindow();
+    // Pages of one site and partition share a process, and the others are still needed.
+    const { page } = openView({ ...shellPage, partition: "guests" });
     await page.loadURL("app://tovane/shell");
     const gone = vi.fn();
     const stop = host.app.on("render-process-gone", (gonePage, { reason }) =>
-      gone(gonePage, reason),
+      gone(gonePage.id, reason),
     );
     await stage.kill(page);
     await eventually(() => expect(page.isCrashed()).toBe(true));
@@ -225,14 +225,16 @@ describe.each([
     page.reload();
     await eventually(() => expect(page.isCrashed() || page.isLoading()).toBe(false));
     expect(await page.executeJavaScript("shell.askNow()")).toEqual({ id: page.id });
-    expect(gone.mock.calls.filter(([gonePage]) => gonePage === page)).toEqual([[page, "killed"]]);
+    expect(gone.mock.calls.filter(([id]) => id === page.id)).toEqual([[page.id, "killed"]]);
     stop();
   });
 
   test("a key is decided about before the page gets it", async () => {
-    const { page } = openWindow();
+    const { page } = openView(shellPage);
     const told: unknown[] = [];
-    const stop = host.keys.on((from, { key }, decision) => told.push([from, key, decision.action]));
+    const stop = host.keys.on((from, { key }, decision) =>
+      told.push([from.id, key, decision.action]),
+    );
     host.keys.setRule(({ key }, { isShared, isOwn }) => ({
       prevent: key === "k" && isShared === true && isOwn === true,
       action: key === "k" || key === "l" ? "act" : undefined,
@@ -255,7 +257,9 @@ describe.each([
     for (const key of ["j", "k", "l"]) await stage.press(page, { type: "keyDown", ...letter(key) });
     const chord = { key: "@", code: "Digit2", ...none, alt: true, shift: true };
     await stage.press(page, { type: "keyDown", ...chord });
-    await eventually(() => expect(told).toEqual([[page, "k", "act"], [page, "l", "act"], "menu"]));
+    await eventually(() =>
+      expect(told).toEqual([[page.id, "k", "act"], [page.id, "l", "act"], "menu"]),
+    );
     expect(await page.executeJavaScript("seen")).toEqual(["j", "l"]);
 
     host.keys.setRule(() => ({ prevent: false }));
@@ -264,8 +268,6 @@ describe.each([
   });
 
   test("a menu answers after it has closed", async () => {
-    const window = openWindow();
-    await window.page.loadURL("app://tovane/shell");
     const events: string[] = [];
     const items = ["One", "Two"].map((label) => ({ label, click: () => events.push(label) }));
     for (const label of ["Two", null]) {
@@ -310,12 +312,10 @@ describe.each([
 
   // The last one: there is no host afterwards.
   test("quitting closes the windows before the program ends", async () => {
-    for (const window of host.windows.all().slice(1)) window.destroy();
     const events: string[] = [];
-    const [window] = host.windows.all();
-    host.app.on("before-quit", () => events.push(`before-quit ${window?.isDestroyed()}`));
-    window?.on("close", () => events.push("close"));
-    window?.on("closed", () => events.push("closed"));
+    host.app.on("before-quit", () => events.push(`before-quit ${window.isDestroyed()}`));
+    window.on("close", () => events.push("close"));
+    window.on("closed", () => events.push("closed"));
     host.app.on("window-all-closed", () => events.push("window-all-closed"));
     host.app.on("will-quit", () => events.push("will-quit"));
     host.app.quit();

@@ -19,6 +19,7 @@ const grants: Protocol.Browser.PermissionType[] = [
   "clipboardReadWrite",
   "clipboardSanitizedWrite",
   "displayCapture",
+  "notifications",
   "midi",
 ];
 

@@ -8,12 +8,10 @@ import type {
   SaveDialogResult,
   Window,
 } from "../contract.ts";
+import type { ChromiumWindow } from "./window.ts";
 
 /** File dialogs by `zenity`, which has them from the desktop's own toolkit. */
 export class ChromiumDialogs implements Dialogs {
-  /** `nativeId` is the X server's number of a window, by which its dialogs stay above it. */
-  constructor(private readonly nativeId: (window: Window) => number | undefined) {}
-
   async open(
     parent: Window | null,
     { title, kind, filters }: OpenDialogOptions,
@@ -39,12 +37,12 @@ export class ChromiumDialogs implements Dialogs {
   }
 
   /** Answers the chosen path, or undefined when the user cancels. */
-  private ask(
+  private async ask(
     parent: Window | null,
     filters: FileFilter[] = [],
     choices: Record<string, string | boolean | undefined>,
   ): Promise<string | undefined> {
-    const above = parent && this.nativeId(parent);
+    const above = await (parent as ChromiumWindow | null)?.nativeId();
     const options = Object.entries(above ? { ...choices, "--attach": String(above) } : choices)
       .filter(([, value]) => value)
       .map(([name, value]) => (value === true ? name : `${name}=${value}`));

@@ -60,7 +60,7 @@ export class ChromiumHost implements DesktopHost {
   readonly screen = new ChromiumScreen();
   readonly sessions: ChromiumSessions;
   readonly windows = new ChromiumWindows(this);
-  readonly dialogs = new ChromiumDialogs(() => undefined);
+  readonly dialogs = new ChromiumDialogs();
   readonly system = new ChromiumSystem((script) => this.runInHostPage(script));
   readonly keys = new ChromiumKeys(this.pages);
   readonly menus = new ChromiumMenus(this);

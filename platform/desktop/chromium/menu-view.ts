@@ -1,3 +1,4 @@
+import type { HostPage } from "./host-page.ts";
 import { scriptOf } from "./injected.ts";
 
 /** An item as the host page draws it; a separator has no more than its type. */
@@ -17,12 +18,12 @@ export interface DrawnMenu {
   items: DrawnItem[];
   x: number;
   y: number;
+  /** The page that has the keyboard again afterwards. */
+  pageId: number;
 }
 
 const style = `
-  dialog.menu { position: fixed; inset: 0; width: 100vw; height: 100vh; max-width: none;
-    max-height: none; margin: 0; padding: 0; border: 0; outline: 0; background: none; color-scheme: light dark }
-  dialog.menu::backdrop { background: none }
+  .menu { position: fixed; z-index: 2147483647; inset: 0; outline: 0; color-scheme: light dark }
   .menu [role=menu] { position: absolute; box-sizing: border-box; max-height: 100vh; overflow: auto;
     min-width: 160px; max-width: 360px; padding: 4px; border-radius: 8px;
     font: 13px/20px system-ui, sans-serif; color: light-dark(#222, #eee);
@@ -44,45 +45,42 @@ export function menuScript(menu: DrawnMenu): string {
   return scriptOf(openMenu, menu, style);
 }
 
-/** A modal dialog lies above all frames and takes the keys from them. */
+/** A layer above all frames takes pointer and keys from them, and gives the keys back in the end. */
 function openMenu(menu: DrawnMenu, style: string): Promise<number | null> {
   class MenuLayer {
     readonly choice: Promise<number | null>;
-    private readonly layer = document.createElement("dialog");
+    private readonly layer = document.createElement("div");
     /** The open menus from the first to the innermost, with the item that opened each. */
     private readonly open: { list: HTMLElement; opener: HTMLElement | null }[] = [];
-    private readonly lastFocused: HTMLElement;
     private choose: (id: number | null) => void = () => {};
 
     constructor() {
       this.choice = new Promise((resolve) => {
         this.choose = resolve;
       });
-      document.querySelector("dialog.menu")?.dispatchEvent(new Event("close"));
-      this.lastFocused = document.activeElement as HTMLElement;
+      document.querySelector(".menu")?.dispatchEvent(new Event("close"));
       this.layer.className = "menu";
       this.layer.append(this.element("style", "", style));
       this.layer.addEventListener("keydown", (event) => this.press(event));
       this.layer.addEventListener("pointerdown", ({ target }) => {
         if (target === this.layer) this.end(null);
       });
-      // Escape closes the dialog by itself.
       this.layer.addEventListener("close", this.cancel);
-      window.addEventListener("blur", this.cancel);
 
       document.body.append(this.layer);
-      this.layer.showModal();
       this.openList(menu.items, null, () => [menu.x, menu.y]);
+      this.layer.tabIndex = -1;
+      this.layer.focus();
+      window.addEventListener("blur", this.cancel);
     }
 
     private readonly cancel = () => this.end(null);
 
     private end(id: number | null) {
       window.removeEventListener("blur", this.cancel);
-      this.layer.close();
+      const { hostPage } = globalThis as unknown as { hostPage: HostPage };
+      hostPage.focus(menu.pageId);
       this.layer.remove();
-      // The dialog would not give the keys back to a frame that got them by a click.
-      this.lastFocused.focus();
       this.choose(id);
     }
 
@@ -158,7 +156,9 @@ function openMenu(menu: DrawnMenu, style: string): Promise<number | null> {
       if (key === "ArrowRight" && focused.ariaHasPopup === "true") focused.click();
       if (key === "ArrowLeft" && next) this.closeFrom(level);
       next?.focus();
-      if (key.startsWith("Arrow") || next) event.preventDefault();
+      if (key === "Escape") this.end(null);
+      // These choose the focused item; no other key may leave the menu.
+      if (key !== "Enter" && key !== " ") event.preventDefault();
     }
 
     private buttonsAt(level: number): HTMLElement[] {

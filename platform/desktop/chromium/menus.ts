@@ -9,15 +9,17 @@ export class ChromiumMenus implements Menus {
 
   async popup({ items, window, x, y, onClose }: PopupMenu) {
     const choices: MenuItem[] = [];
-    const { page } = this.host.focus;
+    const place = window as ChromiumWindow;
+    const page = this.host.focus.pageOf(place) ?? place.page;
     const pointer = this.host.screen.cursorPoint();
     const content = window.getContentBounds();
     const script = menuScript({
       items: drawItems(items, choices),
       x: x ?? pointer.x - content.x,
       y: y ?? pointer.y - content.y,
+      pageId: page.id,
     });
-    const chosen = await (window as ChromiumWindow).link.evaluate(script).catch(() => null);
+    const chosen = await place.link.evaluate(script).catch(() => null);
     onClose?.();
     const item = choices[chosen as number];
     if (item) chooseItem(item, page);

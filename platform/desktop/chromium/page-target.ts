@@ -296,7 +296,7 @@ export class PageTarget {
         host.keys.receive(page, report);
         break;
       case "mouse-down":
-        host.screen.notePointer(report);
+        host.screen.notePointer({ x: report.x, y: report.y });
         page.fire("mouse-down");
         break;
       case "link":

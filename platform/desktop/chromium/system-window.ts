@@ -2,6 +2,8 @@ import type { Image, Rect } from "../contract.ts";
 
 /** One window as the system has it. What a call brings about comes back as a report. */
 export interface SystemWindow {
+  /** The X server's number of the window. */
+  readonly nativeId?: number;
   show(bounds: Rect, isActive: boolean): void;
   hide(): void;
   setBounds(bounds: Rect): void;

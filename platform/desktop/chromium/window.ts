@@ -243,6 +243,11 @@ export class ChromiumWindow implements Window {
     this.opened.then(({ window }) => !this.isGone && run(window)).catch(() => {});
   }
 
+  /** By which dialogs of other programs stay above the window; only an X server has any. */
+  async nativeId(): Promise<number | undefined> {
+    return (await this.opened).window.nativeId;
+  }
+
   #show(operation: string, isActive: boolean) {
     const { logShow } = this.host.windows;
     if (logShow) return logShow(operation);

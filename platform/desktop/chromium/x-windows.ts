@@ -86,16 +86,16 @@ class XWindow implements SystemWindow {
   constructor(
     private readonly server: XServer,
     private readonly atoms: Atoms,
-    private readonly id: number,
+    readonly nativeId: number,
     private readonly launched: LaunchedWindow,
     private readonly tell: TellWindowState,
   ) {
     const { StructureNotify = 0, PropertyChange = 0, FocusChange = 0 } = eventMask;
-    server.tell("ChangeWindowAttributes", id, {
+    server.tell("ChangeWindowAttributes", nativeId, {
       eventMask: StructureNotify | PropertyChange | FocusChange,
     });
     const stop = server.on((event) => {
-      if ((event.event ?? event.wid) !== id) return;
+      if ((event.event ?? event.wid) !== nativeId) return;
       if (event.name === "DestroyNotify") stop();
       else this.receive(event);
     });
@@ -106,18 +106,18 @@ class XWindow implements SystemWindow {
     const userTime = isActive ? [] : [0];
     this.setProperty("_NET_WM_USER_TIME", "CARDINAL", 32, userTime);
     this.setBounds(bounds);
-    this.server.tell("MapWindow", this.id);
+    this.server.tell("MapWindow", this.nativeId);
     // The window manager chooses the place of a new window.
     this.setBounds(bounds);
     if (isActive) this.focus();
   }
 
   hide() {
-    this.server.tell("UnmapWindow", this.id);
+    this.server.tell("UnmapWindow", this.nativeId);
   }
 
   setBounds({ x, y, width, height }: Rect) {
-    this.server.tell("MoveResizeWindow", this.id, x, y, width, height);
+    this.server.tell("MoveResizeWindow", this.nativeId, x, y, width, height);
   }
 
   minimize() {
@@ -151,7 +151,7 @@ class XWindow implements SystemWindow {
   }
 
   raise() {
-    this.server.tell("RaiseWindow", this.id);
+    this.server.tell("RaiseWindow", this.nativeId);
   }
 
   setTitle(text: string) {
@@ -183,7 +183,7 @@ class XWindow implements SystemWindow {
     try {
       const { destX: x, destY: y } = await this.server.ask<{ destX: number; destY: number }>(
         "TranslateCoordinates",
-        this.id,
+        this.nativeId,
         this.server.root,
         0,
         0,
@@ -196,7 +196,7 @@ class XWindow implements SystemWindow {
 
   private async readState() {
     try {
-      const set = new Set(await this.server.numbers(this.id, this.atoms._NET_WM_STATE));
+      const set = new Set(await this.server.numbers(this.nativeId, this.atoms._NET_WM_STATE));
       this.tell({
         isMinimized: set.has(this.atoms._NET_WM_STATE_HIDDEN),
         isMaximized: set.has(this.atoms._NET_WM_STATE_MAXIMIZED_VERT),
@@ -210,11 +210,18 @@ class XWindow implements SystemWindow {
   private setProperty(name: keyof Atoms, type: string, bits: number, value: Buffer | number[]) {
     const cardinal = 6;
     const typeAtom = type === "CARDINAL" ? cardinal : this.atoms.UTF8_STRING;
-    this.server.tell("ChangeProperty", 0, this.id, this.atoms[name], typeAtom, bits, value);
+    this.server.tell("ChangeProperty", 0, this.nativeId, this.atoms[name], typeAtom, bits, value);
   }
 
   private sendToManager(message: keyof Atoms, values: number[]) {
     const data = [...values, 0, 0, 0, 0].slice(0, 5);
-    this.server.tell("SendClientMessage", this.server.root, this.id, this.atoms[message], 32, data);
+    this.server.tell(
+      "SendClientMessage",
+      this.server.root,
+      this.nativeId,
+      this.atoms[message],
+      32,
+      data,
+    );
   }
 }
