@@ -16,7 +16,7 @@ const rules: Rule[] = [
   { from: "shared/", may: ["shared/", "locales/"], never: /^(node:|react|styled-components)/ },
   { from: "frontend/src/", may: ["shared/", "frontend/src/"], never: /^node:/ },
   { from: "frontend/shell/", may: ["shared/", "frontend/shell/", "platform/[^/]+/contract.ts"] },
-  { from: "platform/*/", may: ["shared/types/", "shared/sync/", "platform/*/"] },
+  { from: "platform/*/", may: ["shared/types/", "shared/sync/", "shared/url/", "platform/*/"] },
 ];
 
 /** Tests may start the stand-ins that they need, whatever they test. */

@@ -13,22 +13,36 @@ const names = [
 
 /** The browser of the tests: `CHROMIUM_PATH`, else the first one on the PATH. */
 export function findChromium(): string | undefined {
-  if (process.env.CHROMIUM_PATH) return process.env.CHROMIUM_PATH;
-  const folders = (process.env.PATH ?? "").split(delimiter);
-  return names.flatMap((name) => folders.map((folder) => join(folder, name))).find(isExecutable);
+  return process.env.CHROMIUM_PATH || names.map(findProgram).find(Boolean);
 }
 
 /** Installs Debian's Chromium where the tests may do that; throws what to do elsewhere. */
 export function ensureChromium() {
   if (findChromium()) return;
-  if (process.getuid?.() !== 0) {
-    throw new Error("The tests need Chromium: install it, or set CHROMIUM_PATH to its program.");
-  }
-  console.log("Installing Chromium for the tests …");
+  installPackages(
+    ["chromium", "chromium-headless-shell"],
+    "The tests need Chromium: install it, or set CHROMIUM_PATH to its program.",
+  );
+}
+
+/** For programs that have the name of their package, letter case aside. */
+export function ensurePrograms(names: string[]) {
+  const missing = names.filter((name) => !findProgram(name));
+  if (!missing.length) return;
+  const packages = missing.map((name) => name.toLowerCase());
+  installPackages(packages, `These tests need ${packages.join(", ")}: install what is missing.`);
+}
+
+function installPackages(packages: string[], otherwise: string) {
+  if (process.getuid?.() !== 0) throw new Error(otherwise);
+  console.log(`Installing ${packages.join(", ")} for the tests …`);
   execFileSync("apt-get", ["update", "-qq"]);
-  execFileSync("apt-get", ["install", "-y", "-qq", "chromium", "chromium-headless-shell"], {
-    stdio: "ignore",
-  });
+  execFileSync("apt-get", ["install", "-y", "-qq", ...packages], { stdio: "ignore" });
+}
+
+function findProgram(name: string): string | undefined {
+  const folders = (process.env.PATH ?? "").split(delimiter);
+  return folders.map((folder) => join(folder, name)).find(isExecutable);
 }
 
 function isExecutable(path: string): boolean {

@@ -1,0 +1,180 @@
+import { once } from "node:events";
+import { readFileSync } from "node:fs";
+import { homedir, tmpdir } from "node:os";
+import { isAbsolute, join } from "node:path";
+import type { App, AppEvents, HostOptions, PathName, ProcessMetrics } from "../contract.ts";
+import { Listeners } from "../listeners.ts";
+import type { Browser } from "./browser.ts";
+import type { ChromiumHost } from "./host.ts";
+import { ProtocolClient } from "./protocol-client.ts";
+import { SingleInstance } from "./single-instance.ts";
+
+/** Chromium writes cookies and storage to disk before it ends; longer than this it never takes. */
+const browserEndMs = 5000;
+
+export class ChromiumApp implements App {
+  readonly name: string;
+  readonly version: string;
+  readonly isPackaged: boolean;
+  readonly appPath: string;
+  readonly resourcesPath: string;
+  runtimeVersion: string | null = null;
+  userAgentFallback = "";
+  isQuitting = false;
+  private readonly paths: Record<PathName, string>;
+  private readonly listeners = new Listeners<AppEvents>();
+  private readonly instance: SingleInstance;
+  private readonly protocols: ProtocolClient;
+  private browser: Browser | null = null;
+  private ready: Promise<void> | null = null;
+
+  constructor(
+    private readonly host: ChromiumHost,
+    private readonly options: HostOptions,
+  ) {
+    this.name = options.name;
+    this.version = options.version;
+    this.isPackaged = options.isPackaged;
+    this.appPath = options.appPath;
+    this.resourcesPath = options.resourcesPath;
+    const home = homedir();
+    const appData = folderOf("XDG_CONFIG_HOME", join(home, ".config"));
+    this.paths = {
+      home,
+      appData,
+      userData: join(appData, options.name),
+      downloads: downloadsFolder(home, appData),
+      temp: tmpdir(),
+    };
+    this.instance = new SingleInstance(({ argv, data }) =>
+      this.fire("second-instance", argv, data),
+    );
+    const dataFolder = folderOf("XDG_DATA_HOME", join(home, ".local", "share"));
+    this.protocols = new ProtocolClient(options.name, dataFolder, options.argv.slice(0, 2));
+  }
+
+  on<Name extends keyof AppEvents>(name: Name, listener: (...values: AppEvents[Name]) => void) {
+    return this.listeners.add(name, listener);
+  }
+
+  fire<Name extends keyof AppEvents>(name: Name, ...values: AppEvents[Name]) {
+    this.listeners.emit(name, ...values);
+  }
+
+  getPath(name: PathName) {
+    return this.paths[name];
+  }
+
+  setUserDataPath(path: string) {
+    this.paths.userData = path;
+  }
+
+  setSwitch(name: string, value?: string) {
+    this.host.switches.set(name, value);
+  }
+
+  disableGpu() {
+    this.setSwitch("disable-gpu");
+  }
+
+  requestSingleInstanceLock(data: unknown): Promise<boolean> {
+    return this.instance.request(this.paths.userData, { argv: this.options.argv, data });
+  }
+
+  whenReady(): Promise<void> {
+    this.ready ??= this.start();
+    return this.ready;
+  }
+
+  isReady() {
+    return this.browser !== null;
+  }
+
+  async quit() {
+    if (this.isQuitting) return;
+    this.isQuitting = true;
+    this.fire("before-quit");
+    for (const window of this.host.windows.all()) window.close();
+    this.fire("will-quit");
+    await this.endBrowser();
+    this.end(0);
+  }
+
+  exit(code: number) {
+    this.isQuitting = true;
+    this.browser?.close();
+    this.end(code);
+  }
+
+  isDefaultProtocolClient(scheme: string) {
+    return this.protocols.isDefault(scheme);
+  }
+
+  setAsDefaultProtocolClient(scheme: string) {
+    return this.protocols.makeDefault(scheme);
+  }
+
+  protocolClientName(scheme: string) {
+    return this.protocols.nameOf(scheme);
+  }
+
+  focus() {
+    const window = this.host.windows.focused() ?? this.host.windows.all()[0];
+    window?.moveTop();
+    window?.focus();
+  }
+
+  getMetrics(): ProcessMetrics[] {
+    return this.host.processes.read(this.browser?.process.pid ?? 0);
+  }
+
+  setAboutName() {}
+
+  private async start() {
+    const { userData } = this.paths;
+    this.browser = await this.host.start(userData, this.userAgentFallback);
+    const version = await this.browser.devTools.browser.send("Browser.getVersion");
+    this.runtimeVersion = version.product.replace(/^.*\//, "");
+    this.userAgentFallback ||= version.userAgent;
+    this.browser.process.once("exit", (code, signal) => {
+      if (this.isQuitting) return;
+      const reason = signal ? "killed" : "crashed";
+      this.fire("child-process-gone", { type: "Browser", reason, exitCode: code ?? 0 });
+      // Nothing of the program can be seen any more.
+      this.exit(1);
+    });
+  }
+
+  private async endBrowser() {
+    if (!this.browser) return;
+    const { process: child } = this.browser;
+    if (child.exitCode !== null || child.signalCode !== null) return;
+    const timer = setTimeout(() => child.kill("SIGKILL"), browserEndMs);
+    this.browser.close();
+    await once(child, "exit");
+    clearTimeout(timer);
+  }
+
+  private end(code: number) {
+    this.instance.release();
+    const { onExit = process.exit } = this.options;
+    onExit(code);
+  }
+}
+
+/** Relative values of such variables do not count. */
+function folderOf(variable: string, otherwise: string): string {
+  const value = process.env[variable];
+  return value && isAbsolute(value) ? value : otherwise;
+}
+
+function downloadsFolder(home: string, appData: string): string {
+  try {
+    const text = readFileSync(join(appData, "user-dirs.dirs"), "utf8");
+    const [, path] = /^XDG_DOWNLOAD_DIR="(.+)"$/m.exec(text) ?? [];
+    if (path) return path.replace("$HOME", home);
+  } catch {
+    // No such settings: the usual folder.
+  }
+  return join(home, "Downloads");
+}

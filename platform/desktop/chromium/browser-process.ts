@@ -1,0 +1,87 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { accessSync, constants } from "node:fs";
+import { delimiter, join } from "node:path";
+import type { Readable, Writable } from "node:stream";
+import { DevTools } from "./devtools.ts";
+
+const names = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable"];
+
+/** Chromium's switches by name; those with a list as their value can be extended. */
+export class Switches {
+  private readonly values = new Map<string, string | undefined>([
+    ["remote-debugging-pipe", undefined],
+    ["no-startup-window", undefined],
+    ["no-first-run", undefined],
+    ["no-default-browser-check", undefined],
+    ["disable-background-networking", undefined],
+    ["disable-component-update", undefined],
+    // Windows that are not shown yet have to paint.
+    ["disable-backgrounding-occluded-windows", undefined],
+    ["enable-features", "IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame"],
+  ]);
+
+  constructor() {
+    // Chromium's sandbox does not work for this user.
+    if (process.getuid?.() === 0) this.set("no-sandbox");
+  }
+
+  set(name: string, value?: string) {
+    const last = this.values.get(name);
+    const isList = name.endsWith("-features") && last && value;
+    this.values.set(name, isList ? `${last},${value}` : value);
+  }
+
+  toArguments(): string[] {
+    return Array.from(this.values, ([name, value]) =>
+      value === undefined ? `--${name}` : `--${name}=${value}`,
+    );
+  }
+}
+
+export interface BrowserProcess {
+  devTools: DevTools;
+  process: ChildProcess;
+}
+
+/** Chromium ends by itself when this process does: its pipe closes then. */
+export async function startBrowser(
+  program: string,
+  switches: Switches,
+  environment: Record<string, string>,
+): Promise<BrowserProcess> {
+  const child = spawn(program, switches.toArguments(), {
+    env: { ...process.env, ...environment },
+    stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+  });
+  const [, , , output, input] = child.stdio;
+  const devTools = new DevTools(output as Writable, input as Readable);
+  const failed = new Promise<never>((_, reject) => {
+    const fail = () => reject(new Error(`Chromium (${program}) did not start.`));
+    child.once("error", fail).once("exit", fail);
+  });
+  await Promise.race([devTools.browser.send("Browser.getVersion"), failed]);
+  return { devTools, process: child };
+}
+
+export function findBrowser(): string {
+  const folders = (process.env.PATH ?? "").split(delimiter);
+  const candidates = process.env.CHROMIUM_PATH
+    ? [process.env.CHROMIUM_PATH]
+    : names.flatMap((name) => folders.map((folder) => join(folder, name)));
+  const found = candidates.find(isExecutable);
+  if (!found) {
+    throw new Error(
+      "Chromium is missing: install the package chromium, or set CHROMIUM_PATH to its program.",
+    );
+  }
+  return found;
+}
+
+function isExecutable(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,160 @@
+import type { ChildProcess } from "node:child_process";
+import type { Protocol } from "devtools-protocol";
+import type { Rect } from "../contract.ts";
+import { type Switches, startBrowser } from "./browser-process.ts";
+import type { DevTools, DevToolsSession } from "./devtools.ts";
+import { type HostPageReport, runHostPage } from "./host-page.ts";
+import { type HostPageServer, serveHostPage } from "./host-page-server.ts";
+import { scriptOf } from "./injected.ts";
+import type { LaunchedWindow } from "./system-window.ts";
+
+/** Any id of the right form will do, as long as it never changes. */
+const appId = "isolated-app://a4dqobyha4dqobyha4dqobyha4dqobyha4dqobyha4dqobyha4dqaaac/";
+
+const grants: Protocol.Browser.PermissionType[] = [
+  "windowManagement",
+  "audioCapture",
+  "videoCapture",
+  "geolocation",
+  "clipboardReadWrite",
+  "clipboardSanitizedWrite",
+  "displayCapture",
+  "notifications",
+  "midi",
+];
+
+export interface HostWindow extends LaunchedWindow {
+  session: DevToolsSession;
+  close(): void;
+}
+
+/** The running Chromium: opens windows that show the host page, and finds the pages in them. */
+export class Browser {
+  /** Frames by the address that they begin with. */
+  private readonly awaitedFrames = new Map<string, (targetId: string) => void>();
+
+  private constructor(
+    readonly devTools: DevTools,
+    readonly process: ChildProcess,
+    private readonly server: HostPageServer,
+  ) {}
+
+  static async start(program: string, switches: Switches, environment: Record<string, string>) {
+    const server = await serveHostPage();
+    switches.set("host-resolver-rules", server.resolverRule);
+    const { devTools, process } = await startBrowser(program, switches, environment);
+    const browser = new Browser(devTools, process, server);
+    process.once("exit", () => server.close());
+    devTools.browser.tell("Target.setDiscoverTargets", { discover: true });
+    browser.grant();
+    return browser;
+  }
+
+  /** Resolves when frames can be put into the window's page. */
+  async openWindow(receive: (report: HostPageReport) => void): Promise<HostWindow> {
+    const { browser } = this.devTools;
+    const { targetId } = await this.launch();
+    const { windowId } = await browser.send("Browser.getWindowForTarget", { targetId });
+    const session = await this.attachToHostPage(targetId);
+    await new Promise<void>((resolve) => {
+      session.on("Runtime.bindingCalled", ({ payload }) => {
+        const report: HostPageReport = JSON.parse(payload);
+        if (report.type === "ready") resolve();
+        else receive(report);
+      });
+      session.tell("Page.enable");
+      session.tell("Runtime.enable");
+      session.tell("Runtime.addBinding", { name: "hostReport" });
+      const source = scriptOf(runHostPage);
+      session.tell("Page.addScriptToEvaluateOnNewDocument", { source, runImmediately: true });
+    });
+    const setBounds = (bounds: Protocol.Browser.Bounds) =>
+      browser.tell("Browser.setWindowBounds", { windowId, bounds });
+    return {
+      session,
+      setBounds: ({ x: left, y: top, width, height }: Rect) =>
+        setBounds({ left, top, width, height }),
+      setFullScreen: (on) => setBounds({ windowState: on ? "fullscreen" : "normal" }),
+      close: () => this.closeTarget(targetId),
+    };
+  }
+
+  /** The page of a frame, as soon as the host page has made the frame. */
+  async findFrame(address: string): Promise<{ targetId: string; session: DevToolsSession }> {
+    const targetId = await new Promise<string>((resolve) =>
+      this.awaitedFrames.set(address, resolve),
+    );
+    return { targetId, session: await this.attach(targetId) };
+  }
+
+  /** False for a request that is no frame's first one. */
+  takeFirstRequest(url: string, targetId: string): boolean {
+    const find = this.awaitedFrames.get(url);
+    this.awaitedFrames.delete(url);
+    find?.(targetId);
+    return find !== undefined;
+  }
+
+  detach(session: DevToolsSession) {
+    const { sessionId } = session;
+    this.devTools.browser.tell("Target.detachFromTarget", { sessionId });
+  }
+
+  closeTarget(targetId: string) {
+    this.devTools.browser.tell("Target.closeTarget", { targetId });
+  }
+
+  async openDevTools(targetId: string, panelId: string, onClose: () => void): Promise<string> {
+    const { browser } = this.devTools;
+    const opened = await browser.send("Target.openDevTools", { targetId, panelId });
+    const stop = browser.on("Target.targetDestroyed", (destroyed) => {
+      if (destroyed.targetId !== opened.targetId) return;
+      stop();
+      onClose();
+    });
+    return opened.targetId;
+  }
+
+  close() {
+    this.devTools.browser.tell("Browser.close");
+  }
+
+  private async launch() {
+    const { browser } = this.devTools;
+    try {
+      return await browser.send("PWA.launch", { manifestId: appId });
+    } catch {
+      // The first start with this user-data folder. Never uninstall it: that deletes all partitions.
+      const installUrlOrBundleUrl = this.server.installOrigin;
+      await browser.send("PWA.install", { manifestId: appId, installUrlOrBundleUrl });
+      this.grant();
+      return browser.send("PWA.launch", { manifestId: appId });
+    }
+  }
+
+  /** Without it the window gets a title bar, and pages in it are refused whatever is answered. */
+  private grant() {
+    const origin = appId.slice(0, -1);
+    this.devTools.browser.tell("Browser.grantPermissions", { origin, permissions: grants });
+  }
+
+  /** A launch answers the window's tab; the page is a target below it. */
+  private async attachToHostPage(tabId: string): Promise<DevToolsSession> {
+    const tab = await this.attach(tabId);
+    return new Promise((resolve) => {
+      tab.on("Target.attachedToTarget", ({ sessionId }) =>
+        resolve(this.devTools.session(sessionId)),
+      );
+      const options = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true };
+      tab.tell("Target.setAutoAttach", options);
+    });
+  }
+
+  async attach(targetId: string): Promise<DevToolsSession> {
+    const { sessionId } = await this.devTools.browser.send("Target.attachToTarget", {
+      targetId,
+      flatten: true,
+    });
+    return this.devTools.session(sessionId);
+  }
+}

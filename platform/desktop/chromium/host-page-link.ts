@@ -1,0 +1,21 @@
+import type { DevToolsSession } from "./devtools.ts";
+import type { HostPage } from "./host-page.ts";
+
+/** Calls into a window's host page. Those made before the window is open wait, in order. */
+export class HostPageLink {
+  constructor(private readonly session: Promise<DevToolsSession>) {}
+
+  call<Name extends keyof HostPage>(name: Name, ...values: Parameters<HostPage[Name]>) {
+    const text = values.map((value) => JSON.stringify(value)).join();
+    // A window that is gone needs nothing more.
+    return this.evaluate(`hostPage.${name}(${text})`).catch(() => undefined);
+  }
+
+  /** Rejects when the window closes meanwhile. */
+  async evaluate(expression: string): Promise<unknown> {
+    const session = await this.session;
+    const options = { awaitPromise: true, returnByValue: true };
+    const { result } = await session.send("Runtime.evaluate", { expression, ...options });
+    return result.value;
+  }
+}

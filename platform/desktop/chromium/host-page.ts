@@ -1,0 +1,190 @@
+import type { Rect } from "../contract.ts";
+
+/** How a frame lies in its window. */
+export interface FramePlace {
+  id: number;
+  /** Null fills the window. */
+  rect: Rect | null;
+  /** Frames with a higher number lie above those with a lower one. */
+  layer: number;
+  isShown: boolean;
+  background: string;
+  /** A CSS shape; outside it clicks reach what lies beneath. */
+  clip: string;
+}
+
+export type HostPageReport =
+  | { type: "ready" }
+  | { type: "focus" }
+  | {
+      type: "load-failed";
+      id: number;
+      url: string;
+      isMainFrame: boolean;
+      errno: number;
+      code: string;
+    }
+  | { type: "unresponsive" | "responsive"; id: number }
+  | { type: "audible"; id: number; isAudible: boolean }
+  | { type: "window-open"; id: number; url: string; disposition: string }
+  | { type: "permission"; id: number; request: number; permission: string; url: string }
+  | { type: "close" };
+
+/** What the program can ask of the page that a window consists of. */
+export interface HostPage {
+  create(id: number, partition: string, address: string): void;
+  remove(id: number): void;
+  place(places: FramePlace[]): void;
+  focus(id: number): void;
+  reload(id: number): void;
+  setMuted(id: number, isMuted: boolean): void;
+  clearData(id: number): Promise<void>;
+  answerPermission(request: number, isAllowed: boolean): void;
+  setBackground(color: string): void;
+  setBar(title: string | null): void;
+}
+
+interface ControlledFrame extends HTMLElement {
+  partition: string;
+  src: string;
+  reload(): void;
+  setAudioMuted(isMuted: boolean): void;
+  clearData(options: object, types: object): Promise<void>;
+}
+
+type FrameEvent = Event & {
+  url: string;
+  isTopLevel: boolean;
+  code: number;
+  reason: string;
+  audible: boolean;
+  targetUrl: string;
+  windowOpenDisposition: string;
+  permission: string;
+  window: { discard(): void };
+  request: { allow(): void; deny(): void; url?: string };
+};
+
+/** Runs in the host page, and answers to the name `hostPage` there. */
+export function runHostPage() {
+  // Chromium runs this also in frames before their own page takes them over, and in what stands
+  // in the window before the host page.
+  if (window.top !== window || location.protocol !== "isolated-app:") return;
+  const { hostReport } = globalThis as unknown as { hostReport(text: string): void };
+  const report = (event: HostPageReport) => hostReport(JSON.stringify(event));
+  const frames = new Map<number, ControlledFrame>();
+  const permissions = new Map<number, FrameEvent["request"]>();
+  let lastPermission = 0;
+  let bar: HTMLElement | null = null;
+
+  const listen = (id: number, frame: ControlledFrame) => {
+    const on = (name: string, handle: (event: FrameEvent) => void) =>
+      frame.addEventListener(name, (event) => handle(event as FrameEvent));
+    on("loadabort", ({ url, isTopLevel, code, reason }) =>
+      report({ type: "load-failed", id, url, isMainFrame: isTopLevel, errno: code, code: reason }),
+    );
+    on("unresponsive", () => report({ type: "unresponsive", id }));
+    on("responsive", () => report({ type: "responsive", id }));
+    on("audiostatechanged", ({ audible }) => report({ type: "audible", id, isAudible: audible }));
+    on("newwindow", (event) => {
+      event.preventDefault();
+      event.window.discard();
+      const { targetUrl: url, windowOpenDisposition: disposition } = event;
+      report({ type: "window-open", id, url, disposition });
+    });
+    on("permissionrequest", (event) => {
+      event.preventDefault();
+      const request = ++lastPermission;
+      permissions.set(request, event.request);
+      const { permission, url } = event;
+      report({ type: "permission", id, request, permission, url: event.request.url ?? url });
+    });
+  };
+
+  const api: HostPage = {
+    create(id, partition, address) {
+      const frame = document.createElement("controlledframe") as ControlledFrame;
+      frame.partition = partition;
+      frame.setAttribute("allowtransparency", "");
+      frame.style.cssText = "position: absolute; border: 0; visibility: hidden";
+      listen(id, frame);
+      frames.set(id, frame);
+      frame.src = address;
+      document.body.append(frame);
+    },
+    remove(id) {
+      frames.get(id)?.remove();
+      frames.delete(id);
+    },
+    place(places) {
+      for (const { id, rect, layer, isShown, background, clip } of places) {
+        const style = frames.get(id)?.style;
+        if (!style) continue;
+        const top = bar?.offsetHeight ?? 0;
+        style.left = `${rect?.x ?? 0}px`;
+        style.top = `${top + (rect?.y ?? 0)}px`;
+        style.width = rect ? `${rect.width}px` : "100%";
+        style.height = rect ? `${rect.height}px` : `calc(100% - ${top}px)`;
+        style.zIndex = String(layer);
+        style.visibility = isShown ? "visible" : "hidden";
+        style.background = background;
+        style.clipPath = clip;
+      }
+    },
+    focus: (id) => frames.get(id)?.focus(),
+    reload: (id) => frames.get(id)?.reload(),
+    setMuted: (id, isMuted) => frames.get(id)?.setAudioMuted(isMuted),
+    async clearData(id) {
+      const everything = {
+        cache: true,
+        cookies: true,
+        fileSystems: true,
+        indexedDB: true,
+        localStorage: true,
+        persistentCookies: true,
+        sessionCookies: true,
+      };
+      await frames.get(id)?.clearData({ since: 0 }, everything);
+    },
+    answerPermission(request, isAllowed) {
+      const asked = permissions.get(request);
+      permissions.delete(request);
+      if (isAllowed) asked?.allow();
+      else asked?.deny();
+    },
+    setBackground(color) {
+      document.body.style.background = color;
+      document.querySelector("meta[name=theme-color]")?.setAttribute("content", color);
+    },
+    setBar(title) {
+      bar?.remove();
+      bar = null;
+      if (title === null) return;
+      bar = document.createElement("header");
+      bar.style.cssText =
+        "display: flex; height: 32px; font: 13px/32px system-ui; color: #ddd; app-region: drag";
+      const text = document.createElement("span");
+      text.textContent = title;
+      text.style.cssText = "flex: 1; padding-left: 12px; overflow: hidden; white-space: nowrap";
+      const close = document.createElement("button");
+      close.textContent = "✕";
+      close.ariaLabel = "Close";
+      close.style.cssText =
+        "width: 40px; border: 0; background: none; color: inherit; app-region: no-drag";
+      close.addEventListener("click", () => report({ type: "close" }));
+      bar.append(text, close);
+      document.body.prepend(bar);
+    },
+  };
+  Object.assign(globalThis, { hostPage: api });
+
+  // What lies between the frames can get the keyboard too.
+  addEventListener("focus", () => {
+    if (document.activeElement === document.body) report({ type: "focus" });
+  });
+  if (document.readyState === "loading") {
+    addEventListener("DOMContentLoaded", () => report({ type: "ready" }));
+  } else {
+    report({ type: "ready" });
+  }
+}

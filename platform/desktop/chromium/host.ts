@@ -1,0 +1,168 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { DesktopHost, HostOptions, PageGone } from "../contract.ts";
+import { Focus } from "../focus.ts";
+import { images } from "../images.ts";
+import { IpcRegistry } from "../ipc-registry.ts";
+import { ChromiumApp } from "./app.ts";
+import { Browser } from "./browser.ts";
+import { findBrowser, Switches } from "./browser-process.ts";
+import { ChromiumDialogs } from "./dialogs.ts";
+import { Frames } from "./frames.ts";
+import { HeadlessWindows } from "./headless-windows.ts";
+import type { HostPageReport } from "./host-page.ts";
+import { ChromiumKeys } from "./keys.ts";
+import { ChromiumMenus } from "./menus.ts";
+import type { ChromiumPage } from "./page.ts";
+import { Processes } from "./processes.ts";
+import { Requests } from "./requests.ts";
+import { ChromiumScreen } from "./screen.ts";
+import { ChromiumSessions } from "./session.ts";
+import { ChromiumSystem } from "./system.ts";
+import type { TellWindowState, WindowSystem } from "./system-window.ts";
+import { ChromiumUpdates } from "./updates.ts";
+import { createValueCodec } from "./values.ts";
+import type { ChromiumWindow } from "./window.ts";
+import { ChromiumWindows } from "./windows.ts";
+import { XServer } from "./x-server.ts";
+import { XWindows } from "./x-windows.ts";
+
+const crashReasons: Record<string, PageGone["reason"]> = {
+  killed: "killed",
+  normal: "clean-exit",
+};
+
+interface WindowOwner {
+  receive(report: HostPageReport): void;
+  tell: TellWindowState;
+}
+
+/** What the parts of the host share. */
+export class ChromiumHost implements DesktopHost {
+  readonly switches = new Switches();
+  readonly pages = new Set<ChromiumPage>();
+  /** By the secret names under which pages ask blocking questions. */
+  readonly secrets = new Map<string, ChromiumPage>();
+  readonly frames = new Frames<ChromiumPage>();
+  readonly focus = new Focus<ChromiumWindow, ChromiumPage>();
+  readonly processes = new Processes();
+  /** Windows and pages can be made before it is there. */
+  readonly browser: Promise<Browser>;
+  private startedBrowser: Browser | null = null;
+  private setBrowser: (browser: Browser) => void = () => {};
+  private windowSystem: WindowSystem = new HeadlessWindows();
+  private prepared: ReturnType<ChromiumHost["prepareWindow"]> | null = null;
+  private lastId = 0;
+
+  readonly app: ChromiumApp;
+  readonly ipc = new IpcRegistry();
+  readonly images = images;
+  readonly screen = new ChromiumScreen();
+  readonly sessions: ChromiumSessions;
+  readonly windows = new ChromiumWindows(this);
+  readonly dialogs = new ChromiumDialogs();
+  readonly system = new ChromiumSystem((script) => this.runInHostPage(script));
+  readonly keys = new ChromiumKeys(this.pages);
+  readonly menus = new ChromiumMenus(this);
+  readonly updates = new ChromiumUpdates();
+  private readonly requests: Requests;
+
+  constructor(private readonly options: HostOptions) {
+    this.browser = new Promise((resolve) => {
+      this.setBrowser = resolve;
+    });
+    this.app = new ChromiumApp(this, options);
+    this.sessions = new ChromiumSessions(() => this.requests.applyRules());
+    const codec = createValueCodec();
+    this.requests = new Requests(
+      this.sessions,
+      (frameId) => this.frames.find(frameId),
+      (...request) => this.startedBrowser?.takeFirstRequest(...request) ?? false,
+      (secret, channel) => {
+        const page = this.secrets.get(secret);
+        return page ? codec.encode(this.ipc.answerSync(page, channel)) : "";
+      },
+    );
+  }
+
+  nextId() {
+    return ++this.lastId;
+  }
+
+  /** Rejects with one sentence that says what is missing. */
+  async start(userData: string, userAgent: string): Promise<Browser> {
+    const program = findBrowser();
+    if (this.options.headless) this.switches.set("headless", "new");
+    else this.windowSystem = await this.connectToDisplay();
+    const { x, y } = this.windowSystem.hiddenPosition;
+    this.switches.set("window-position", `${x},${y}`);
+    this.switches.set("user-data-dir", join(userData, "Chromium"));
+    if (userAgent) this.switches.set("user-agent", userAgent);
+
+    const browser = await Browser.start(program, this.switches, withoutWindowButtons(userData));
+    this.startedBrowser = browser;
+    this.prepared = this.prepareWindow(browser);
+    this.prepared.opened.catch(() => {});
+    const { browser: session } = browser.devTools;
+    this.frames.followBrowser(session);
+    session.on("Target.targetCrashed", ({ targetId, status, errorCode }) => {
+      const page = [...this.pages].find(({ target }) => target.id === targetId);
+      const reason = crashReasons[status] ?? "crashed";
+      page?.target.crash({ reason, exitCode: errorCode });
+    });
+    await this.requests.follow(session);
+    this.setBrowser(browser);
+    return browser;
+  }
+
+  /** The first window is on its way before anybody asks for it: a start is all about that one. */
+  async openWindow(receive: (report: HostPageReport) => void, tell: TellWindowState) {
+    const browser = await this.browser;
+    const { prepared } = this;
+    this.prepared = null;
+    const { owner, opened } = prepared ?? this.prepareWindow(browser);
+    Object.assign(owner, { receive, tell });
+    return opened;
+  }
+
+  private prepareWindow(browser: Browser) {
+    const owner: WindowOwner = { receive() {}, tell() {} };
+    const opened = this.windowSystem.adopt(
+      () => browser.openWindow((report) => owner.receive(report)),
+      (change) => owner.tell(change),
+    );
+    return { owner, opened };
+  }
+
+  private async runInHostPage(script: string): Promise<unknown> {
+    const window = this.focus.window ?? [...this.windows.open][0];
+    if (!window) throw new Error("No window is open.");
+    return window.link.evaluate(script);
+  }
+
+  private async connectToDisplay(): Promise<WindowSystem> {
+    const { DISPLAY: display } = process.env;
+    if (!display) {
+      throw new Error("A display is missing: set DISPLAY to that of an X server, such as Xvfb.");
+    }
+    try {
+      const [screen, windows] = await Promise.all([XServer.connect(), XServer.connect()]);
+      await this.screen.follow(screen);
+      return await XWindows.open(windows);
+    } catch {
+      throw new Error(`No X server answers on the display ${display}, which DISPLAY names.`);
+    }
+  }
+}
+
+/**
+ * Chromium draws the buttons of a title bar even in windows without one, unless the toolkit's
+ * settings have none.
+ */
+function withoutWindowButtons(userData: string): Record<string, string> {
+  const folder = join(userData, "settings");
+  mkdirSync(join(folder, "gtk-3.0"), { recursive: true });
+  writeFileSync(join(folder, "gtk-3.0", "settings.ini"), "[Settings]\ngtk-decoration-layout=:\n");
+  const others = process.env.XDG_CONFIG_DIRS || "/etc/xdg";
+  return { XDG_CONFIG_DIRS: `${folder}:${others}` };
+}

@@ -1,0 +1,74 @@
+import { chordOfKey, itemsByChord } from "../chords.ts";
+import type { KeyDecision, KeyPress, KeyRule, Keys, MenuItem, WebContents } from "../contract.ts";
+import { buildHelpers, isolateKeyRule } from "../key-rule.ts";
+import { Listeners } from "../listeners.ts";
+import { chooseItem } from "../menu-roles.ts";
+import { type KeyReport, runKeyAgent } from "./key-agent.ts";
+import type { ChromiumPage } from "./page.ts";
+
+type DecidedKey = [page: WebContents, key: KeyPress, decision: KeyDecision];
+
+/** Sends the rule with its state to the pages, which decide by themselves, and hears what they did. */
+export class ChromiumKeys implements Keys {
+  private readonly listeners = new Listeners<{ decided: DecidedKey }>();
+  private readonly ownStates = new WeakMap<WebContents, object>();
+  private sharedState = {};
+  private ruleText = "() => ({ prevent: false })";
+  private menuItems = new Map<string, MenuItem>();
+  private hasChanged = false;
+
+  constructor(private readonly pages: Set<ChromiumPage>) {}
+
+  setRule(decide: KeyRule) {
+    // A text that no page could run fails here, not there.
+    isolateKeyRule(decide);
+    this.ruleText = String(decide);
+    this.change();
+  }
+
+  setState(shared: object) {
+    this.sharedState = shared;
+    this.change();
+  }
+
+  setPageState(page: WebContents, own: object) {
+    this.ownStates.set(page, own);
+    this.change();
+  }
+
+  on(listener: (...decided: DecidedKey) => void) {
+    return this.listeners.add("decided", listener);
+  }
+
+  setMenu(items: MenuItem[]) {
+    this.menuItems = itemsByChord(items);
+    this.change();
+  }
+
+  scriptFor(page: WebContents): string {
+    const state = { ...this.sharedState, ...this.ownStates.get(page) };
+    const values = [
+      this.ruleText,
+      chordOfKey,
+      JSON.stringify([...this.menuItems.keys()]),
+      JSON.stringify(state),
+    ];
+    return `(() => { ${buildHelpers}; (${runKeyAgent})(${values.join()}) })()`;
+  }
+
+  receive(page: WebContents, { key, decision, chord }: KeyReport) {
+    if (decision.prevent || decision.action) this.listeners.emit("decided", page, key, decision);
+    const item = chord && this.menuItems.get(chord);
+    if (item) chooseItem(item, page);
+  }
+
+  /** Changes of one turn go out together, and only to pages that they concern. */
+  private change() {
+    if (this.hasChanged) return;
+    this.hasChanged = true;
+    queueMicrotask(() => {
+      this.hasChanged = false;
+      for (const page of this.pages) page.target.keyScript?.set(this.scriptFor(page));
+    });
+  }
+}

@@ -1,0 +1,178 @@
+import type { HostPage } from "./host-page.ts";
+import { scriptOf } from "./injected.ts";
+
+/** An item as the host page draws it; a separator has no more than its type. */
+export interface DrawnItem {
+  type: "separator" | "item";
+  id: number;
+  label: string;
+  sublabel: string;
+  keys: string;
+  isEnabled: boolean;
+  /** Undefined for an item that is never checked. */
+  isChecked?: boolean;
+  items?: DrawnItem[];
+}
+
+export interface DrawnMenu {
+  items: DrawnItem[];
+  x: number;
+  y: number;
+  /** The page that has the keyboard again afterwards. */
+  pageId: number;
+}
+
+const style = `
+  .menu { position: fixed; z-index: 2147483647; inset: 0; outline: 0; color-scheme: light dark }
+  .menu [role=menu] { position: absolute; box-sizing: border-box; max-height: 100vh; overflow: auto;
+    min-width: 160px; max-width: 360px; padding: 4px; border-radius: 8px;
+    font: 13px/20px system-ui, sans-serif; color: light-dark(#222, #eee);
+    background: light-dark(#fff, #2a2a2a); border: 1px solid light-dark(#0002, #fff2);
+    box-shadow: 0 6px 20px #0003 }
+  .menu button { display: flex; gap: 8px; width: 100%; padding: 3px 10px 3px 6px; border: 0;
+    border-radius: 5px; outline: 0; font: inherit; color: inherit; background: none; text-align: start }
+  .menu button:focus { color: #fff; background: #3b6fd8 }
+  .menu button[aria-disabled=true] { opacity: .45 }
+  .menu .mark { flex: none; width: 12px }
+  .menu .label { flex: 1; min-width: 0 }
+  .menu .label > * { display: block; overflow: hidden; white-space: nowrap; text-overflow: ellipsis }
+  .menu .sublabel, .menu .keys { opacity: .6; font-size: 12px }
+  .menu hr { margin: 4px 6px; border: 0; border-top: 1px solid currentcolor; opacity: .15 }
+`;
+
+/** A script for the host page that draws a menu; its value is the chosen id, or null. */
+export function menuScript(menu: DrawnMenu): string {
+  return scriptOf(openMenu, menu, style);
+}
+
+/** A layer above all frames takes pointer and keys from them, and gives the keys back in the end. */
+function openMenu(menu: DrawnMenu, style: string): Promise<number | null> {
+  class MenuLayer {
+    readonly choice: Promise<number | null>;
+    private readonly layer = document.createElement("div");
+    /** The open menus from the first to the innermost, with the item that opened each. */
+    private readonly open: { list: HTMLElement; opener: HTMLElement | null }[] = [];
+    private choose: (id: number | null) => void = () => {};
+
+    constructor() {
+      this.choice = new Promise((resolve) => {
+        this.choose = resolve;
+      });
+      document.querySelector(".menu")?.dispatchEvent(new Event("close"));
+      this.layer.className = "menu";
+      this.layer.append(this.element("style", "", style));
+      this.layer.addEventListener("keydown", (event) => this.press(event));
+      this.layer.addEventListener("pointerdown", ({ target }) => {
+        if (target === this.layer) this.end(null);
+      });
+      this.layer.addEventListener("close", this.cancel);
+
+      document.body.append(this.layer);
+      this.openList(menu.items, null, () => [menu.x, menu.y]);
+      this.layer.tabIndex = -1;
+      this.layer.focus();
+      window.addEventListener("blur", this.cancel);
+    }
+
+    private readonly cancel = () => this.end(null);
+
+    private end(id: number | null) {
+      window.removeEventListener("blur", this.cancel);
+      const { hostPage } = globalThis as unknown as { hostPage: HostPage };
+      hostPage.focus(menu.pageId);
+      this.layer.remove();
+      this.choose(id);
+    }
+
+    private openList(
+      items: DrawnItem[],
+      opener: HTMLElement | null,
+      place: (list: HTMLElement) => [x: number, y: number],
+    ) {
+      const list = this.element("div", "");
+      list.role = "menu";
+      list.append(...items.map((item) => this.draw(item, this.open.length + 1)));
+      this.layer.append(list);
+      this.open.push({ list, opener });
+      const [x, y] = place(list);
+      list.style.left = `${Math.max(0, Math.min(x, innerWidth - list.offsetWidth))}px`;
+      list.style.top = `${Math.max(0, Math.min(y, innerHeight - list.offsetHeight))}px`;
+    }
+
+    private closeFrom(level: number) {
+      for (const { list } of this.open.splice(level)) list.remove();
+    }
+
+    private draw(item: DrawnItem, level: number): HTMLElement {
+      if (item.type === "separator") return document.createElement("hr");
+      const button = this.element("button", "");
+      button.role = item.isChecked === undefined ? "menuitem" : "menuitemcheckbox";
+      button.ariaHasPopup = String(!!item.items);
+      button.ariaDisabled = String(!item.isEnabled);
+      if (item.isChecked !== undefined) button.ariaChecked = String(item.isChecked);
+      const label = this.element("span", "label");
+      label.append(this.element("span", "", item.label));
+      if (item.sublabel) label.append(this.element("span", "sublabel", item.sublabel));
+      const mark = this.element("span", "mark", item.isChecked ? "✓" : "");
+      button.append(mark, label, this.element("span", "keys", item.items ? "›" : item.keys));
+      if (!item.isEnabled) return button;
+
+      button.addEventListener("pointerenter", () => {
+        button.focus();
+        this.closeFrom(level);
+        if (item.items) this.openBeside(item.items, button);
+      });
+      button.addEventListener("click", () => {
+        if (!item.items) return this.end(item.id);
+        this.closeFrom(level);
+        this.openBeside(item.items, button);
+        this.buttonsAt(level)[0]?.focus();
+      });
+      return button;
+    }
+
+    private openBeside(items: DrawnItem[], opener: HTMLElement) {
+      const { left, right, top } = opener.getBoundingClientRect();
+      this.openList(items, opener, ({ offsetWidth }) => [
+        right + offsetWidth > innerWidth ? left - offsetWidth : right,
+        top - 5,
+      ]);
+    }
+
+    private press(event: KeyboardEvent) {
+      const { key } = event;
+      const focused = document.activeElement as HTMLElement;
+      const at = this.open.findIndex(({ list }) => list.contains(focused));
+      const level = Math.max(0, at);
+      const buttons = this.buttonsAt(level);
+      const index = buttons.indexOf(focused);
+      const next = {
+        ArrowDown: buttons[(index + 1) % buttons.length],
+        ArrowUp: buttons.at(index < 0 ? -1 : index - 1),
+        Home: buttons[0],
+        End: buttons.at(-1),
+        ArrowLeft: this.open[level]?.opener,
+      }[key];
+      if (key === "ArrowRight" && focused.ariaHasPopup === "true") focused.click();
+      if (key === "ArrowLeft" && next) this.closeFrom(level);
+      next?.focus();
+      if (key === "Escape") this.end(null);
+      // These choose the focused item; no other key may leave the menu.
+      if (key !== "Enter" && key !== " ") event.preventDefault();
+    }
+
+    private buttonsAt(level: number): HTMLElement[] {
+      const list = this.open[level]?.list;
+      return Array.from(list?.querySelectorAll<HTMLElement>("button[aria-disabled=false]") ?? []);
+    }
+
+    private element(tag: string, className: string, text = ""): HTMLElement {
+      const element = document.createElement(tag);
+      element.className = className;
+      element.textContent = text;
+      return element;
+    }
+  }
+
+  return new MenuLayer().choice;
+}

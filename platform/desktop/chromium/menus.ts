@@ -1,0 +1,46 @@
+import type { MenuItem, Menus, PopupMenu } from "../contract.ts";
+import { chooseItem, labelOf } from "../menu-roles.ts";
+import type { ChromiumHost } from "./host.ts";
+import { type DrawnItem, menuScript } from "./menu-view.ts";
+import type { ChromiumWindow } from "./window.ts";
+
+export class ChromiumMenus implements Menus {
+  constructor(private readonly host: ChromiumHost) {}
+
+  async popup({ items, window, x, y, onClose }: PopupMenu) {
+    const choices: MenuItem[] = [];
+    const place = window as ChromiumWindow;
+    const page = this.host.focus.pageOf(place) ?? place.page;
+    const pointer = this.host.screen.cursorPoint();
+    const content = window.getContentBounds();
+    const script = menuScript({
+      items: drawItems(items, choices),
+      x: x ?? pointer.x - content.x,
+      y: y ?? pointer.y - content.y,
+      pageId: page.id,
+    });
+    const chosen = await place.link.evaluate(script).catch(() => null);
+    onClose?.();
+    const item = choices[chosen as number];
+    if (item) chooseItem(item, page);
+  }
+
+  setApplicationMenu(items: MenuItem[]) {
+    this.host.keys.setMenu(items);
+  }
+}
+
+/** The position of an item among `choices` is what the host page answers when it is chosen. */
+function drawItems(items: MenuItem[], choices: MenuItem[]): DrawnItem[] {
+  const shown = items.filter(({ visible }) => visible !== false);
+  return shown.map((item) => ({
+    type: item.type === "separator" ? "separator" : "item",
+    id: choices.push(item) - 1,
+    label: labelOf(item),
+    sublabel: item.sublabel ?? "",
+    keys: item.accelerator?.replace(/(CmdOrCtrl|CommandOrControl|Control)\+/gi, "Ctrl+") ?? "",
+    isEnabled: item.enabled !== false,
+    isChecked: item.type === "checkbox" ? item.checked === true : undefined,
+    items: item.items && drawItems(item.items, choices),
+  }));
+}

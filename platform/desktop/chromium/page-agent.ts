@@ -1,0 +1,150 @@
+import type { ContextMenuDetails, PointerEventType } from "../contract.ts";
+
+/** What a page's documents tell the program. */
+export type PageReport =
+  | { type: "document"; status: number }
+  | { type: "title"; title: string }
+  | { type: "theme-color"; color: string | null }
+  | { type: "focus" }
+  /** The place is one on the screen. */
+  | { type: "mouse-down"; x: number; y: number }
+  /** The page wants to open an address that is no web address. */
+  | { type: "link"; url: string }
+  | { type: "pointer"; event: PointerEventType; x: number; y: number }
+  | { type: "context-menu"; details: ContextMenuDetails }
+  /** The user moves the window by a region of the page; the place is one on the screen. */
+  | { type: "drag"; isStart: boolean; x: number; y: number };
+
+/** The world of our own beside the page's, whose globals the page cannot see. */
+export const agentWorld = "desktop";
+
+interface AgentGlobals {
+  hostReport(text: string): void;
+}
+
+/** Runs in every document before its scripts, in the agent's world. */
+export function runPageAgent() {
+  const { hostReport } = globalThis as unknown as AgentGlobals;
+  const report = (event: PageReport) => hostReport(JSON.stringify(event));
+  const isTop = window.top === window;
+
+  addEventListener(
+    "mousedown",
+    ({ screenX: x, screenY: y }) => report({ type: "mouse-down", x, y }),
+    true,
+  );
+  addEventListener("focus", () => report({ type: "focus" }));
+
+  // Such a click would replace the page by an error document, and no request is made for it.
+  const { navigation } = window as unknown as { navigation?: EventTarget };
+  navigation?.addEventListener("navigate", (event) => {
+    const { destination, cancelable } = event as Event & { destination: { url: string } };
+    if (!cancelable || /^(https?|about|blob|data|javascript|file):/.test(destination.url)) return;
+    event.preventDefault();
+    report({ type: "link", url: destination.url });
+  });
+
+  addEventListener("contextmenu", (event) => {
+    if (event.defaultPrevented) return;
+    event.preventDefault();
+    const path = event.composedPath().filter((node) => node instanceof Element);
+    const find = <Type extends Element>(selector: string) =>
+      path.find((element) => element.matches(selector)) as Type | undefined;
+    const link = find<HTMLAnchorElement>("a[href]");
+    const media = find<HTMLImageElement | HTMLMediaElement>("img, video, audio, canvas");
+    const field = find<HTMLInputElement | HTMLTextAreaElement>("input, textarea");
+    const selectedInField = field?.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0);
+    const types = { IMG: "image", VIDEO: "video", AUDIO: "audio", CANVAS: "canvas" } as const;
+    const details: ContextMenuDetails = {
+      x: event.clientX,
+      y: event.clientY,
+      linkURL: link?.href ?? "",
+      srcURL: media?.currentSrc ?? "",
+      mediaType: types[media?.tagName as keyof typeof types] ?? "none",
+      isEditable: !!field || path.some((element) => (element as HTMLElement).isContentEditable),
+      selectionText: selectedInField || String(getSelection() ?? ""),
+    };
+    if (media instanceof HTMLMediaElement) {
+      details.mediaFlags = {
+        isPaused: media.paused,
+        isMuted: media.muted,
+        isLooping: media.loop,
+        isControlsVisible: media.controls,
+        canLoop: true,
+        hasAudio: !media.error,
+      };
+    }
+    report({ type: "context-menu", details });
+  });
+
+  if (!isTop) return;
+
+  const [navigationTiming] = performance.getEntriesByType("navigation");
+  const { responseStatus = 0 } = (navigationTiming ?? {}) as { responseStatus?: number };
+  report({ type: "document", status: responseStatus });
+
+  let title = "";
+  let color: string | null = null;
+  const readHead = () => {
+    if (title !== document.title) {
+      title = document.title;
+      report({ type: "title", title });
+    }
+    const meta = document.querySelector<HTMLMetaElement>("meta[name=theme-color]");
+    const shown = meta?.content || null;
+    if (color !== shown) {
+      color = shown;
+      report({ type: "theme-color", color });
+    }
+  };
+  addEventListener("DOMContentLoaded", () => {
+    readHead();
+    const options = { childList: true, subtree: true, characterData: true, attributes: true };
+    if (document.head) new MutationObserver(readHead).observe(document.head, options);
+  });
+
+  // Regions by which the user moves the window have no effect of their own in a view.
+  const isDragRegion = (event: MouseEvent) => {
+    for (const node of event.composedPath()) {
+      if (!(node instanceof Element)) continue;
+      const region = getComputedStyle(node).getPropertyValue("app-region");
+      if (region === "drag" || region === "no-drag") return region === "drag";
+    }
+    return false;
+  };
+  const drag = (event: MouseEvent, isStart = false) =>
+    report({ type: "drag", isStart, x: event.screenX, y: event.screenY });
+  const move = (event: MouseEvent) => {
+    if (event.buttons & 1) drag(event);
+    else removeEventListener("mousemove", move, true);
+  };
+  addEventListener(
+    "mousedown",
+    (event) => {
+      if (event.button !== 0 || !isDragRegion(event)) return;
+      drag(event, true);
+      addEventListener("mousemove", move, true);
+    },
+    true,
+  );
+}
+
+/** Runs in the agent's world once somebody wants to follow the pointer. */
+export function runPointerAgent() {
+  const { hostReport } = globalThis as unknown as AgentGlobals;
+  const events: Record<string, PointerEventType> = {
+    mouseup: "mouseUp",
+    mouseover: "mouseEnter",
+    mousemove: "mouseMove",
+    mouseout: "mouseLeave",
+  };
+  for (const [name, event] of Object.entries(events)) {
+    const report = ({ clientX: x, clientY: y, relatedTarget }: MouseEvent) => {
+      // Only the borders of the page count, not those of its elements.
+      if ((name === "mouseover" || name === "mouseout") && relatedTarget) return;
+      const pointer: PageReport = { type: "pointer", event, x, y };
+      hostReport(JSON.stringify(pointer));
+    };
+    addEventListener(name, report as EventListener, true);
+  }
+}

@@ -1,0 +1,240 @@
+import { STATUS_CODES } from "node:http";
+import type { Protocol } from "devtools-protocol";
+import { fromPageUrl, toPageUrl } from "#shared/url/scheme-url.ts";
+import type { LoadError, PageEvents } from "../contract.ts";
+import { abortedLoad, loadError } from "../load-error.ts";
+import type { DevToolsSession } from "./devtools.ts";
+import { PageHistory } from "./page-history.ts";
+
+type NavigationStart = Protocol.Page.FrameStartedNavigatingEvent;
+
+interface LoadingPage {
+  fire<Name extends keyof PageEvents>(name: Name, ...values: PageEvents[Name]): void;
+  readonly target: { session: Promise<DevToolsSession> };
+}
+
+/** A call of `loadURL` that has not been answered. */
+interface PendingLoad {
+  url: string;
+  /** Known once Chromium has an answer from the server, or none. */
+  loader?: string;
+  errorCode?: string;
+  resolve(): void;
+  reject(error: LoadError): void;
+}
+
+export interface LoadFailure {
+  url: string;
+  errno: number;
+  code: string;
+}
+
+const withoutHash = (url: string) => url.replace(/#.*$/s, "");
+
+/** What a page shows and loads, told in the order in which a page's owner expects it. */
+export class PageLoads {
+  url = "";
+  readonly history = new PageHistory();
+  private readonly loadingFrames = new Set<string>();
+  private mainFrame = "";
+  private pending: PendingLoad | null = null;
+  private lastFailure: LoadFailure | null = null;
+  /** Loads that the program has begun itself are no question to it. */
+  private expectedUrl: string | null = null;
+  private isMoving = false;
+  private loadedLoader = "";
+  private currentLoader = "";
+  private isErrorPage = false;
+  /** The address that has been reached but not been told yet. */
+  private arrivedUrl: string | null = null;
+  private heldStart: NavigationStart | null = null;
+  private refusedUrl: string | null = null;
+
+  constructor(private readonly page: LoadingPage) {}
+
+  /** The first address, when it has been named already. */
+  get nextUrl(): string | null {
+    return this.pending?.url ?? null;
+  }
+
+  get isLoading(): boolean {
+    return this.loadingFrames.size > 0;
+  }
+
+  get isLoadingMainFrame(): boolean {
+    return this.loadingFrames.has(this.mainFrame);
+  }
+
+  /** The page shows an empty document by now, of which nobody needs to hear. */
+  follow(session: DevToolsSession, mainFrame: string) {
+    this.mainFrame = mainFrame;
+    this.currentLoader = "";
+    session.on("Page.frameStartedNavigating", (event) => this.start(event));
+    session.on("Page.frameStoppedLoading", ({ frameId }) => this.stopFrame(frameId));
+    session.on("Page.frameDetached", ({ frameId }) => this.stopFrame(frameId));
+    session.on("Page.frameNavigated", ({ frame }) => {
+      if (frame.id === mainFrame) this.arrive(frame);
+    });
+    session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
+      if (frameId !== mainFrame) return;
+      this.url = fromPageUrl(url);
+      this.page.fire("did-navigate-in-page", this.url);
+      this.history.read(session);
+    });
+    session.on("Page.domContentEventFired", () => {
+      if (!this.currentLoader) return;
+      this.tellArrival(0);
+      this.history.read(session);
+      if (!this.isErrorPage) this.page.fire("dom-ready");
+    });
+    session.on("Page.loadEventFired", () => {
+      if (this.isErrorPage || !this.currentLoader) return;
+      this.loadedLoader = this.currentLoader;
+      this.page.fire("did-finish-load");
+      this.settle();
+    });
+  }
+
+  async load(url: string): Promise<void> {
+    this.pending?.reject(abortedLoad());
+    const pageUrl = toPageUrl(url);
+    if (!URL.canParse(pageUrl)) throw loadError(-300, "ERR_INVALID_URL");
+    const ended = new Promise<void>((resolve, reject) => {
+      this.pending = { url: pageUrl, resolve, reject };
+    });
+    // It can fail before anybody waits for it.
+    ended.catch(() => {});
+    const { pending } = this;
+    this.expectedUrl = withoutHash(pageUrl);
+    this.lastFailure = null;
+    const session = await this.page.target.session;
+    if (pending !== this.pending) return ended;
+    session.send("Page.navigate", { url: pageUrl }).then(
+      ({ errorText, loaderId }) => {
+        if (!pending) return;
+        if (errorText) pending.errorCode = errorText.replace("net::", "");
+        else if (loaderId) pending.loader = loaderId;
+        else pending.resolve();
+        this.settle();
+      },
+      // The page is gone, or Chromium refuses the address before it tries.
+      () => pending?.reject(loadError(-300, "ERR_INVALID_URL")),
+    );
+    return ended;
+  }
+
+  /** Events tell how it went. */
+  async move(steps: -1 | 1) {
+    this.isMoving = true;
+    await this.history.move(await this.page.target.session, steps);
+  }
+
+  /** The program loads the same document again by other means. */
+  expectReload() {
+    this.isMoving = true;
+  }
+
+  /** Asks whether a document may be opened, unless the program itself wants it. */
+  isPrevented(pageUrl: string, isMainFrame: boolean, frameUrl: string): boolean {
+    const isWanted = isMainFrame && this.isExpected(pageUrl);
+    const isPrevented =
+      !isWanted && this.asksToLeave(fromPageUrl(pageUrl), isMainFrame, fromPageUrl(frameUrl));
+    if (!isMainFrame) return isPrevented;
+    this.isMoving = false;
+    this.expectedUrl = null;
+    if (isPrevented) this.refusedUrl = pageUrl;
+    else this.tellHeldStart();
+    this.heldStart = null;
+    return isPrevented;
+  }
+
+  asksToLeave(url: string, isMainFrame: boolean, frameUrl: string): boolean {
+    let isPrevented = false;
+    const prevent = () => {
+      isPrevented = true;
+    };
+    const frame = { url: frameUrl };
+    const details = { isMainFrame, isSameDocument: false, url, frame };
+    this.page.fire("will-frame-navigate", details, prevent);
+    if (isMainFrame) this.page.fire("will-navigate", url, prevent);
+    return isPrevented;
+  }
+
+  fail(failure: LoadFailure, isMainFrame: boolean) {
+    const { errno, code, url } = failure;
+    if (isMainFrame && url === this.refusedUrl) {
+      this.refusedUrl = null;
+      return;
+    }
+    if (isMainFrame) this.lastFailure = failure;
+    this.page.fire("did-fail-load", errno, code, fromPageUrl(url), isMainFrame);
+    this.settle();
+  }
+
+  /** The page's first words, which also hold the server's answer. */
+  tellArrival(status: number) {
+    if (this.arrivedUrl === null) return;
+    this.arrivedUrl = null;
+    const shown = status || 200;
+    this.page.fire("did-navigate", this.url, shown, STATUS_CODES[shown] ?? "");
+  }
+
+  end() {
+    this.loadingFrames.clear();
+    this.pending?.reject(abortedLoad());
+    this.pending = null;
+  }
+
+  private isExpected(pageUrl: string): boolean {
+    return this.isMoving || this.expectedUrl === withoutHash(pageUrl);
+  }
+
+  /** What the page itself begins may still be refused, and then it has never been a load. */
+  private start(event: NavigationStart) {
+    const mayBeRefused =
+      event.frameId === this.mainFrame &&
+      event.navigationType === "differentDocument" &&
+      /^https?:/.test(event.url) &&
+      !this.isExpected(event.url);
+    if (mayBeRefused) this.heldStart = event;
+    else this.tellStart(event);
+  }
+
+  private tellHeldStart() {
+    if (this.heldStart) this.tellStart(this.heldStart);
+    this.heldStart = null;
+  }
+
+  private tellStart({ frameId, navigationType }: NavigationStart) {
+    const isSameDocument = /samedocument/i.test(navigationType);
+    const isMainFrame = frameId === this.mainFrame;
+    if (!isSameDocument) {
+      if (!this.isLoading) this.page.fire("did-start-loading");
+      this.loadingFrames.add(frameId);
+      if (isMainFrame) this.history.start(navigationType);
+    }
+    this.page.fire("did-start-navigation", { isMainFrame, isSameDocument });
+  }
+
+  private stopFrame(frameId: string) {
+    if (this.loadingFrames.delete(frameId) && !this.isLoading) this.page.fire("did-stop-loading");
+  }
+
+  private arrive(frame: Protocol.Page.Frame) {
+    this.tellHeldStart();
+    this.currentLoader = frame.loaderId;
+    this.isErrorPage = frame.unreachableUrl !== undefined;
+    this.url = fromPageUrl(frame.url + (frame.urlFragment ?? ""));
+    this.arrivedUrl = this.isErrorPage ? null : this.url;
+    this.history.arrive();
+  }
+
+  private settle() {
+    const { pending, lastFailure } = this;
+    if (!pending) return;
+    if (pending.loader && pending.loader === this.loadedLoader) pending.resolve();
+    else if (!pending.errorCode || pending.errorCode !== lastFailure?.code) return;
+    else pending.reject(loadError(lastFailure.errno, lastFailure.code));
+    this.pending = null;
+  }
+}

@@ -1,0 +1,304 @@
+import { writeFile } from "node:fs/promises";
+import type {
+  Image,
+  PageEvents,
+  PageOptions,
+  Rect,
+  SyntheticMouseEvent,
+  WebContents,
+  WindowOpenRequest,
+} from "../contract.ts";
+import { images } from "../images.ts";
+import { Listeners } from "../listeners.ts";
+import type { ChromiumHost } from "./host.ts";
+import { ChromiumDebugger } from "./page-debugger.ts";
+import { PageLoads } from "./page-loads.ts";
+import { PageTarget } from "./page-target.ts";
+import { evaluateValue } from "./page-values.ts";
+import type { ChromiumSession } from "./session.ts";
+import { throwWhenDestroyed } from "./throw-when-destroyed.ts";
+import type { ChromiumWindow } from "./window.ts";
+
+/** The window or the view that shows a page. */
+export interface PagePlace {
+  /** Changes when a view moves to another window. */
+  window: ChromiumWindow;
+  close(): void;
+  /** Whether the page paints also where nobody sees it. */
+  setPainting(on: boolean): void;
+  /** Runs something that needs the page to be painted. */
+  whilePainting<Result>(run: () => Promise<Result>): Promise<Result>;
+}
+
+export class ChromiumPage implements WebContents {
+  readonly id: number;
+  readonly role: string;
+  readonly session: ChromiumSession;
+  readonly debugger: ChromiumDebugger;
+  readonly loads: PageLoads;
+  readonly target: PageTarget;
+  private readonly listeners = new Listeners<PageEvents>();
+  private isGone = false;
+  private isMuted = false;
+  decideWindowOpen: (request: WindowOpenRequest) => "deny" | "allow" = () => "deny";
+
+  constructor(
+    private readonly host: ChromiumHost,
+    readonly options: PageOptions,
+    readonly place: PagePlace,
+  ) {
+    this.id = host.nextId();
+    this.role = options.role;
+    this.session = options.partition
+      ? host.sessions.fromPartition(options.partition)
+      : host.sessions.default;
+    this.loads = new PageLoads(this);
+    this.target = new PageTarget(host, this);
+    this.debugger = new ChromiumDebugger(
+      () => this.target.openSession(),
+      async (session) => (await host.browser).detach(session),
+    );
+    host.pages.add(this);
+  }
+
+  on<Name extends keyof PageEvents>(name: Name, listener: (...values: PageEvents[Name]) => void) {
+    if (name === "input-event") this.target.followPointer();
+    return this.listeners.add(name, listener);
+  }
+
+  fire<Name extends keyof PageEvents>(name: Name, ...values: PageEvents[Name]) {
+    if (!this.isGone) this.listeners.emit(name, ...values);
+  }
+
+  isDestroyed() {
+    return this.isGone;
+  }
+
+  isCrashed() {
+    return this.target.hasCrashed;
+  }
+
+  isLoading() {
+    return this.loads.isLoading;
+  }
+
+  isLoadingMainFrame() {
+    return this.loads.isLoadingMainFrame;
+  }
+
+  getURL() {
+    return this.loads.url;
+  }
+
+  getTitle() {
+    return this.target.title;
+  }
+
+  loadURL(url: string) {
+    return this.loads.load(url);
+  }
+
+  reload() {
+    this.loads.expectReload();
+    this.place.window.link.call("reload", this.id);
+  }
+
+  reloadIgnoringCache() {
+    this.target.tell("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
+    this.target.tell("Network.setCacheDisabled", { cacheDisabled: true });
+    this.reload();
+    const stop = this.on("did-stop-loading", () => {
+      stop();
+      this.target.tell("Network.disable");
+    });
+  }
+
+  stop() {
+    this.target.tell("Page.stopLoading");
+  }
+
+  canGoBack() {
+    return this.loads.history.canMove(-1);
+  }
+
+  canGoForward() {
+    return this.loads.history.canMove(1);
+  }
+
+  goBack() {
+    this.loads.move(-1);
+  }
+
+  goForward() {
+    this.loads.move(1);
+  }
+
+  close() {
+    this.place.close();
+  }
+
+  async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
+    return evaluateValue(await this.target.session, code, userGesture);
+  }
+
+  async insertCSS(css: string) {
+    await this.target.run((text) => {
+      const sheet = new CSSStyleSheet();
+      sheet.replaceSync(text);
+      document.adoptedStyleSheets.push(sheet);
+    }, css);
+  }
+
+  send(channel: string, ...values: unknown[]) {
+    if (!this.isGone) this.target.send(["event", channel, values]);
+  }
+
+  focus() {
+    this.place.window.link.call("focus", this.id);
+    this.host.focus.givePage(this.place.window, this);
+  }
+
+  isFocused() {
+    return this.host.focus.page === this;
+  }
+
+  setAudioMuted(on: boolean) {
+    if (this.isMuted === on) return;
+    this.isMuted = on;
+    this.place.window.link.call("setMuted", this.id, on);
+  }
+
+  isAudioMuted() {
+    return this.isMuted;
+  }
+
+  isCurrentlyAudible() {
+    return this.target.isAudible;
+  }
+
+  sendInputEvent({ x, y }: SyntheticMouseEvent) {
+    this.target.tell("Input.dispatchMouseEvent", { type: "mouseMoved", x, y });
+  }
+
+  async capturePage(rect?: Rect): Promise<Image> {
+    const session = await this.target.session;
+    const clip = rect && { ...rect, scale: 1 };
+    const { data } = await this.place.whilePainting(() =>
+      session.send("Page.captureScreenshot", { format: "png", clip }),
+    );
+    return images.fromBytes(Buffer.from(data, "base64"));
+  }
+
+  undo() {
+    this.#edit("Undo");
+  }
+
+  redo() {
+    this.#edit("Redo");
+  }
+
+  cut() {
+    this.#edit("Cut");
+  }
+
+  copy() {
+    this.#edit("Copy");
+  }
+
+  paste() {
+    this.#edit("Paste");
+  }
+
+  pasteAndMatchStyle() {
+    this.#edit("PasteAndMatchStyle");
+  }
+
+  selectAll() {
+    this.#edit("SelectAll");
+  }
+
+  copyImageAt(x: number, y: number) {
+    this.target.run(
+      async (left, top) => {
+        const image = document.elementFromPoint(left, top);
+        if (!(image instanceof HTMLImageElement)) return;
+        const canvas = new OffscreenCanvas(image.naturalWidth, image.naturalHeight);
+        const source = await fetch(image.currentSrc).then((response) => response.blob());
+        canvas.getContext("2d")?.drawImage(await createImageBitmap(source), 0, 0);
+        const png = await canvas.convertToBlob({ type: "image/png" });
+        await navigator.clipboard.write([new ClipboardItem({ "image/png": png })]);
+      },
+      x,
+      y,
+    );
+  }
+
+  downloadURL(url: string) {
+    this.target.run((href) => {
+      const link = document.createElement("a");
+      link.href = href;
+      link.download = "";
+      link.click();
+    }, url);
+  }
+
+  setWindowOpenHandler(handler: (request: WindowOpenRequest) => "deny" | "allow") {
+    this.decideWindowOpen = handler;
+  }
+
+  setBackgroundThrottling(on: boolean) {
+    this.place.setPainting(!on);
+  }
+
+  getOSProcessId() {
+    return this.target.processId;
+  }
+
+  openDevTools() {
+    if (!this.isDevToolsOpened()) this.target.openDevTools("console");
+  }
+
+  closeDevTools() {
+    this.target.closeDevTools();
+  }
+
+  isDevToolsOpened() {
+    return this.target.devToolsId !== null;
+  }
+
+  inspectElement() {
+    this.target.closeDevTools();
+    this.target.openDevTools("elements");
+  }
+
+  async savePage(path: string) {
+    const session = await this.target.session;
+    const { data } = await session.send("Page.captureSnapshot", { format: "mhtml" });
+    await writeFile(path, data);
+  }
+
+  replaceMisspelling() {}
+
+  isBeingCaptured() {
+    return false;
+  }
+
+  invalidate() {}
+
+  /** For the window or the view that shows it: the page goes along. */
+  end() {
+    if (this.isGone) return;
+    this.fire("destroyed");
+    this.isGone = true;
+    this.loads.end();
+    this.target.end();
+    this.host.focus.leavePage(this.place.window, this);
+    this.host.pages.delete(this);
+  }
+
+  #edit(command: string) {
+    this.target.tell("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [command] });
+  }
+}
+
+throwWhenDestroyed(ChromiumPage);

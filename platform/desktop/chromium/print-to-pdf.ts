@@ -1,0 +1,33 @@
+import { once } from "node:events";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { System } from "../contract.ts";
+import { findBrowser, Switches, startBrowser } from "./browser-process.ts";
+
+/** Views cannot be printed, so a second Chromium without a display opens the address for it. */
+export const printToPdf: System["printToPdf"] = async (url, options) => {
+  const profile = mkdtempSync(join(tmpdir(), "print-"));
+  const switches = new Switches();
+  switches.set("headless");
+  switches.set("user-data-dir", profile);
+  const { devTools, process } = await startBrowser(findBrowser(), switches, {});
+  try {
+    const { browser } = devTools;
+    const { targetId } = await browser.send("Target.createTarget", { url: "about:blank" });
+    const attached = await browser.send("Target.attachToTarget", { targetId, flatten: true });
+    const page = devTools.session(attached.sessionId);
+    await page.send("Page.enable");
+    const loaded = new Promise<void>((resolve) => page.on("Page.loadEventFired", () => resolve()));
+    const { errorText } = await page.send("Page.navigate", { url });
+    if (errorText) throw new Error(`${url} did not load: ${errorText}`);
+    await loaded;
+    const expression = "document.fonts.ready.then(() => true, () => true)";
+    await page.send("Runtime.evaluate", { expression, awaitPromise: true });
+    const { data } = await page.send("Page.printToPDF", options);
+    return Buffer.from(data, "base64");
+  } finally {
+    devTools.browser.tell("Browser.close");
+    once(process, "exit").then(() => rmSync(profile, { recursive: true, force: true }));
+  }
+};

@@ -1,0 +1,155 @@
+import type { Protocol } from "devtools-protocol";
+import { fromPageUrl } from "#shared/url/scheme-url.ts";
+import type { HeaderMap } from "../contract.ts";
+import { Answers } from "./answers.ts";
+import type { DevToolsSession } from "./devtools.ts";
+import type { Frame } from "./frames.ts";
+import type { ChromiumPage } from "./page.ts";
+import { programPath } from "./page-bridge.ts";
+import type { ChromiumSession, ChromiumSessions } from "./session.ts";
+
+type PausedRequest = Protocol.Fetch.RequestPausedEvent;
+type Header = Protocol.Fetch.HeaderEntry;
+
+/** Whose request it is; requests of workers that serve several pages belong to none. */
+type FrameOwner = Frame<ChromiumPage>;
+
+/** Answers and changes what pages and their workers request, before it leaves the machine. */
+export class Requests {
+  private readonly answers = new Answers();
+  private browser: DevToolsSession | null = null;
+
+  constructor(
+    private readonly sessions: ChromiumSessions,
+    private readonly ownerOf: (frameId: string) => FrameOwner | null,
+    private readonly isFirst: (url: string, frameId: string) => boolean,
+    private readonly answerSync: (secret: string, channel: string) => string,
+  ) {}
+
+  async follow(browser: DevToolsSession) {
+    this.browser = browser;
+    browser.on("Fetch.requestPaused", (request) => this.take(browser, request));
+    browser.ended.then(() => this.answers.close());
+    await this.applyRules();
+  }
+
+  /** Only these requests wait for the program; all others take their usual way. */
+  async applyRules() {
+    const sessions = this.sessions.all;
+    const sent = sessions.flatMap(({ beforeSend }) => beforeSend?.urls ?? []);
+    const received = sessions.flatMap((session) => session.received?.urls ?? []);
+    await this.browser?.send("Fetch.enable", {
+      patterns: [
+        { urlPattern: "http*://*", resourceType: "Document" },
+        { urlPattern: `*${programPath}*` },
+        { urlPattern: "https://*.invalid/*" },
+        ...sent.map((urlPattern) => ({ urlPattern })),
+        ...received.map((urlPattern) => ({ urlPattern, requestStage: "Response" as const })),
+      ],
+    });
+  }
+
+  private async take(browser: DevToolsSession, paused: PausedRequest) {
+    const { requestId, request } = paused;
+    if (this.isFirst(request.url, paused.frameId)) {
+      const headers = { "Content-Type": "text/html" };
+      return fulfill(browser, requestId, new Response("", { headers }));
+    }
+    const owner = this.ownerOf(paused.frameId);
+    const session = owner?.page.session ?? this.sessions.default;
+    if (paused.responseStatusCode !== undefined) {
+      return browser.tell("Fetch.continueResponse", {
+        requestId,
+        ...this.changeResponse(paused, session, owner),
+      });
+    }
+    const { pathname } = new URL(request.url);
+    if (pathname.startsWith(programPath)) {
+      const [secret = "", channel = ""] = pathname.slice(programPath.length).split("/");
+      const answer = this.answerSync(secret, decodeURIComponent(channel));
+      return fulfill(browser, requestId, new Response(answer, { headers: forAnyOrigin }));
+    }
+    if (paused.resourceType === "Document" && owner && this.isPrevented(paused, owner)) {
+      return browser.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+    }
+    const url = fromPageUrl(request.url);
+    if (url !== request.url) return this.serve(browser, paused, url, session);
+
+    const headers = session.beforeSend?.matches(url)
+      ? session.beforeSend.change({
+          url,
+          method: request.method,
+          headers: { ...request.headers },
+          page: owner?.page,
+        })
+      : undefined;
+    browser.tell("Fetch.continueRequest", {
+      requestId,
+      ...(headers && { headers: toEntries(headers) }),
+    });
+  }
+
+  /** Redirects belong to the navigation that has been asked about already. */
+  private isPrevented(paused: PausedRequest, { page, isMainFrame, url }: FrameOwner): boolean {
+    if (paused.redirectedRequestId) return false;
+    const target = paused.request.url + (paused.request.urlFragment ?? "");
+    return page.loads.isPrevented(target, isMainFrame, url);
+  }
+
+  private async serve(
+    browser: DevToolsSession,
+    { requestId, request, resourceType }: PausedRequest,
+    url: string,
+    session: ChromiumSession,
+  ) {
+    const handler = session.schemes.get(new URL(url).protocol);
+    try {
+      if (!handler) throw new Error(`Nobody serves ${url}`);
+      const { method } = request;
+      const response = await handler({ url, method, headers: new Headers(request.headers) });
+      if (response.type === "error") throw new Error(`${url} has no answer`);
+      await fulfill(
+        browser,
+        requestId,
+        await this.answers.fit(response, resourceType === "Document"),
+      );
+    } catch {
+      browser.tell("Fetch.failRequest", { requestId, errorReason: "Failed" });
+    }
+  }
+
+  private changeResponse(
+    { request, responseHeaders = [], responseStatusCode = 0 }: PausedRequest,
+    { received }: ChromiumSession,
+    owner: FrameOwner | null,
+  ) {
+    if (!received?.matches(request.url)) return {};
+    const headers = received.change({
+      url: request.url,
+      method: request.method,
+      headers: Object.fromEntries(responseHeaders.map(({ name, value }) => [name, value])),
+      status: responseStatusCode,
+      page: owner?.page,
+    });
+    return headers && { responseCode: responseStatusCode, responseHeaders: toEntries(headers) };
+  }
+}
+
+const forAnyOrigin = {
+  "Access-Control-Allow-Origin": "*",
+  "Cross-Origin-Resource-Policy": "cross-origin",
+};
+
+const toEntries = (headers: HeaderMap): Header[] =>
+  Object.entries(headers).map(([name, value]) => ({ name, value }));
+
+async function fulfill(browser: DevToolsSession, requestId: string, response: Response) {
+  const body = Buffer.from(await response.arrayBuffer()).toString("base64");
+  browser.tell("Fetch.fulfillRequest", {
+    requestId,
+    responseCode: response.status,
+    responsePhrase: response.statusText || undefined,
+    responseHeaders: Array.from(response.headers, ([name, value]) => ({ name, value })),
+    body,
+  });
+}

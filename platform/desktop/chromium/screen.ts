@@ -1,0 +1,120 @@
+import { eventMask } from "x11";
+import type { Display, Emitter, Point, Rect, Screen, Size } from "../contract.ts";
+import { Listeners } from "../listeners.ts";
+import { displayMatching } from "../rects.ts";
+import type { XExtension, XServer } from "./x-server.ts";
+
+type ScreenEvents = { "display-metrics-changed": [] };
+
+interface Crtc extends Rect {
+  output: number[];
+}
+
+const screenChanges = 1;
+const allPointers = 1;
+
+/** What a headless program sees. */
+const imaginaryDisplay: Display = {
+  bounds: { x: 0, y: 0, width: 1920, height: 1080 },
+  workArea: { x: 0, y: 0, width: 1920, height: 1080 },
+};
+
+/** Displays and pointer, kept fresh by the X server's events so that every question has an answer. */
+export class ChromiumScreen implements Screen {
+  private displays = [imaginaryDisplay];
+  private cursor: Point = { x: 0, y: 0 };
+  private isAskingForCursor = false;
+  private readonly listeners = new Listeners<ScreenEvents>();
+  readonly on: Emitter<ScreenEvents>["on"] = (name, listener) => this.listeners.add(name, listener);
+
+  cursorPoint(): Point {
+    return this.cursor;
+  }
+
+  primaryDisplay(): Display {
+    return this.displays[0] as Display;
+  }
+
+  displayMatching(rect: Rect): Display {
+    return displayMatching(this.displays, rect);
+  }
+
+  /** Where pages report the pointer; without an X server that is all there is. */
+  notePointer(point: Point) {
+    this.cursor = point;
+  }
+
+  async follow(server: XServer) {
+    const [randr, input, workArea] = await Promise.all([
+      server.extension("randr"),
+      server.extension("xinput"),
+      server.atom("_NET_WORKAREA"),
+    ]);
+    const readDisplays = async () => {
+      const displays = await readDisplaysOf(server, randr, workArea);
+      const hasChanged = JSON.stringify(displays) !== JSON.stringify(this.displays);
+      this.displays = displays;
+      return hasChanged;
+    };
+    await Promise.all([readDisplays(), this.askForCursor(server)]);
+
+    server.on(async ({ name, atom }) => {
+      if (name.endsWith("Motion")) return this.askForCursor(server);
+      if (name !== "RRScreenChangeNotify" && atom !== workArea) return;
+      if (await readDisplays()) this.listeners.emit("display-metrics-changed");
+    });
+    server.tell("ChangeWindowAttributes", server.root, { eventMask: eventMask.PropertyChange });
+    randr.tell("SelectInput", server.root, screenChanges);
+    // Raw events come wherever the mouse is, the others when a program moves the pointer.
+    const mask = ["RawMotion", "Motion"];
+    input.tell("XISelectEvents", server.root, { deviceId: allPointers, mask });
+  }
+
+  /** Events of a fast mouse come a thousand times a second: those of one question need no other. */
+  private async askForCursor(server: XServer) {
+    if (this.isAskingForCursor) return;
+    this.isAskingForCursor = true;
+    const { rootX, rootY } = await server.ask<{ rootX: number; rootY: number }>(
+      "QueryPointer",
+      server.root,
+    );
+    this.cursor = { x: rootX, y: rootY };
+    this.isAskingForCursor = false;
+  }
+}
+
+/** The primary display comes first. */
+async function readDisplaysOf(server: XServer, randr: XExtension, workAreaAtom: number) {
+  const [{ crtcs }, primaryOutput, workAreas] = await Promise.all([
+    randr.ask<{ crtcs: number[] }>("GetScreenResourcesCurrent", server.root),
+    randr.ask<number>("GetOutputPrimary", server.root),
+    server.numbers(server.root, workAreaAtom),
+  ]);
+  const all = await Promise.all(crtcs.map((crtc) => randr.ask<Crtc>("GetCrtcInfo", crtc, 0)));
+  const shown = all.filter(({ width }) => width > 0);
+  if (!shown.length) {
+    // Every output is off, but windows still have a place.
+    const { width, height } = await server.ask<Size>("GetGeometry", server.root);
+    shown.push({ x: 0, y: 0, width, height, output: [] });
+  }
+  const isPrimary = ({ output }: Crtc) => Number(output.includes(primaryOutput));
+  return shown
+    .sort((a, b) => isPrimary(b) - isPrimary(a))
+    .map(({ x, y, width, height }): Display => {
+      const bounds = { x, y, width, height };
+      return { bounds, workArea: intersect(bounds, workAreas) };
+    });
+}
+
+/** The window manager has one work area for all displays together; without one, all is free. */
+function intersect(bounds: Rect, [left, top, width, height]: number[]): Rect {
+  if (left === undefined || top === undefined || !width || !height) return bounds;
+  const x = Math.max(bounds.x, left);
+  const y = Math.max(bounds.y, top);
+  return {
+    x,
+    y,
+    width: Math.min(bounds.x + bounds.width, left + width) - x,
+    height: Math.min(bounds.y + bounds.height, top + height) - y,
+  };
+}

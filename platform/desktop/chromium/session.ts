@@ -1,0 +1,116 @@
+import type {
+  Cookie,
+  HeaderMap,
+  IncomingResponse,
+  OutgoingRequest,
+  PermissionRequest,
+  SchemeRequest,
+  Session,
+  Sessions,
+} from "../contract.ts";
+import { urlMatcher } from "./request-rules.ts";
+
+type SchemeHandler = (request: SchemeRequest) => Response | Promise<Response>;
+
+interface HeaderRule<Message> {
+  urls: string[];
+  matches(url: string): boolean;
+  change(message: Message): HeaderMap | undefined;
+}
+
+/** What only a live page can do for the storage that it shares with others. */
+export interface StorageAccess {
+  setCookie(cookie: Cookie): Promise<void>;
+  clearStorage(): Promise<void>;
+}
+
+export class ChromiumSession implements Session {
+  readonly cookies = { set: (cookie: Cookie) => this.setCookie(cookie) };
+  readonly schemes = new Map<string, SchemeHandler>();
+  beforeSend: HeaderRule<OutgoingRequest> | null = null;
+  received: HeaderRule<IncomingResponse> | null = null;
+  extensions: { id: string }[] = [];
+  private decidePermission: ((request: PermissionRequest) => boolean) | null = null;
+  private readonly pages = new Set<StorageAccess>();
+  /** What waits for the next page, because no page of this session is open. */
+  private waiting: ((page: StorageAccess) => Promise<void>)[] = [];
+
+  constructor(
+    readonly partition: string,
+    private readonly isOwn: boolean,
+    private readonly changeRules: () => void,
+  ) {}
+
+  handleScheme(scheme: string, handler: SchemeHandler) {
+    this.schemes.set(`${scheme}:`, handler);
+  }
+
+  onBeforeSendHeaders(urls: string[], change: (request: OutgoingRequest) => HeaderMap | undefined) {
+    this.beforeSend = { urls, matches: urlMatcher(urls), change };
+    this.changeRules();
+  }
+
+  onHeadersReceived(urls: string[], change: (response: IncomingResponse) => HeaderMap | undefined) {
+    this.received = { urls, matches: urlMatcher(urls), change };
+    this.changeRules();
+  }
+
+  onPermissionRequest(decide: (request: PermissionRequest) => boolean) {
+    this.decidePermission = decide;
+  }
+
+  /** The program's own pages are allowed everything. */
+  allows(request: PermissionRequest): boolean {
+    return this.isOwn || !!this.decidePermission?.(request);
+  }
+
+  clearStorageData(): Promise<void> {
+    return this.access((page) => page.clearStorage());
+  }
+
+  onServiceWorkerStatus() {}
+
+  /** Resolves when the page may load, with everything done that has waited for it. */
+  async join(page: StorageAccess) {
+    const { waiting } = this;
+    this.waiting = [];
+    for (const run of waiting) await run(page);
+    this.pages.add(page);
+  }
+
+  leave(page: StorageAccess) {
+    this.pages.delete(page);
+  }
+
+  private setCookie(cookie: Cookie): Promise<void> {
+    return this.access((page) => page.setCookie(cookie));
+  }
+
+  private async access(run: (page: StorageAccess) => Promise<void>) {
+    const [page] = this.pages;
+    if (page) await run(page);
+    else this.waiting.push(run);
+  }
+}
+
+export class ChromiumSessions implements Sessions {
+  readonly default: ChromiumSession;
+  private readonly partitions = new Map<string, ChromiumSession>();
+
+  constructor(private readonly changeRules: () => void) {
+    this.default = new ChromiumSession("persist:program", true, changeRules);
+  }
+
+  get all(): ChromiumSession[] {
+    return [this.default, ...this.partitions.values()];
+  }
+
+  fromPartition(name: string): ChromiumSession {
+    const session = this.partitions.get(name) ?? new ChromiumSession(name, false, this.changeRules);
+    this.partitions.set(name, session);
+    return session;
+  }
+
+  /** Every scheme that pages can name is standard and secure, and can be fetched and streamed. */
+  declareSchemes() {}
+}

@@ -1,0 +1,46 @@
+import type { Image, Rect } from "../contract.ts";
+
+/** One window as the system has it. What a call brings about comes back as a report. */
+export interface SystemWindow {
+  /** The X server's number of the window. */
+  readonly nativeId?: number;
+  show(bounds: Rect, isActive: boolean): void;
+  hide(): void;
+  setBounds(bounds: Rect): void;
+  minimize(): void;
+  restore(): void;
+  maximize(on: boolean): void;
+  setFullScreen(on: boolean): void;
+  focus(): void;
+  blur(): void;
+  raise(): void;
+  setTitle(text: string): void;
+  setIcon(image: Image): void;
+}
+
+export interface SystemWindowState {
+  bounds: Rect;
+  isShown: boolean;
+  isFocused: boolean;
+  isMinimized: boolean;
+  isMaximized: boolean;
+  isFullScreen: boolean;
+}
+
+export type TellWindowState = (change: Partial<SystemWindowState>) => void;
+
+/** A window that Chromium has just opened, and what only Chromium itself can do with it. */
+export interface LaunchedWindow {
+  setBounds(bounds: Rect): void;
+  setFullScreen(on: boolean): void;
+}
+
+export interface WindowSystem {
+  /** Where Chromium has to open windows, so that nobody sees them before they are shown. */
+  readonly hiddenPosition: { x: number; y: number };
+  /** Takes over the window that `launch` opens; it is hidden from then on. */
+  adopt<Launched extends LaunchedWindow>(
+    launch: () => Promise<Launched>,
+    tell: TellWindowState,
+  ): Promise<{ launched: Launched; window: SystemWindow }>;
+}

@@ -1,0 +1,96 @@
+import { execFile } from "node:child_process";
+import { existsSync } from "node:fs";
+import { freemem, totalmem } from "node:os";
+import { dirname } from "node:path";
+import type { System } from "../contract.ts";
+import { scriptOf } from "./injected.ts";
+import { printToPdf } from "./print-to-pdf.ts";
+
+/** Where `xdg-open` starts a program itself, it ends with that program; by then all went well. */
+const openingMs = 2000;
+
+/** The desktop around the program, by its own tools and by what Chromium can do in a host page. */
+export class ChromiumSystem implements System {
+  readonly printToPdf = printToPdf;
+  private readonly shortcuts = new Set<string>();
+
+  /** `runInHostPage` takes any open window. */
+  constructor(private readonly runInHostPage: (script: string) => Promise<unknown>) {}
+
+  async openExternal(url: string) {
+    if (!URL.canParse(url)) throw new Error(`"${url}" is no address.`);
+    const error = await openByDesktop(url);
+    if (error) throw new Error(error);
+  }
+
+  async openPath(path: string): Promise<string> {
+    return existsSync(path) ? openByDesktop(path) : `There is no ${path}.`;
+  }
+
+  /** No tool of the desktop selects a file, so its folder has to do. */
+  showItemInFolder(path: string) {
+    void openByDesktop(dirname(path));
+  }
+
+  writeClipboard(text: string) {
+    void this.runInHostPage(scriptOf(copyText, text));
+  }
+
+  async notify({ title, body, onClick }: Parameters<System["notify"]>[0]) {
+    const wasClicked = await this.runInHostPage(scriptOf(showNotification, title, body));
+    if (wasClicked) onClick?.();
+  }
+
+  memory() {
+    return { totalKb: Math.round(totalmem() / 1024), freeKb: Math.round(freemem() / 1024) };
+  }
+
+  preference() {
+    return null;
+  }
+
+  showEmojiPanel() {}
+
+  registerShortcut(accelerator: string): boolean {
+    const isFree = !this.shortcuts.has(accelerator);
+    this.shortcuts.add(accelerator);
+    return isFree;
+  }
+
+  unregisterShortcut(accelerator: string) {
+    this.shortcuts.delete(accelerator);
+  }
+}
+
+/** Answers why it failed, or an empty text. */
+function openByDesktop(target: string): Promise<string> {
+  return new Promise((resolve) => {
+    const child = execFile("xdg-open", [target], (error, _stdout, stderr) => {
+      if (!error) return resolve("");
+      resolve(error.code === "ENOENT" ? "Opening needs xdg-open." : stderr.trim() || error.message);
+    });
+    setTimeout(() => resolve(""), openingMs).unref();
+    child.unref();
+  });
+}
+
+/** The clipboard's own functions would refuse: the keyboard is in a frame, not in the host page. */
+function copyText(text: string) {
+  const fill = (event: ClipboardEvent) => {
+    event.clipboardData?.setData("text/plain", text);
+    event.preventDefault();
+  };
+  document.addEventListener("copy", fill);
+  document.execCommand("copy");
+  document.removeEventListener("copy", fill);
+}
+
+/** Chromium draws it where the desktop has no notifications. Answers whether it was clicked. */
+function showNotification(title: string, body: string): Promise<boolean> {
+  const notification = new Notification(title, { body });
+  return new Promise((resolve) => {
+    notification.onclick = () => resolve(true);
+    notification.onclose = () => resolve(false);
+    notification.onerror = () => resolve(false);
+  });
+}

@@ -1,0 +1,371 @@
+import type { Rect, Window, WindowEvents, WindowOptions } from "../contract.ts";
+import { Listeners } from "../listeners.ts";
+import { isSameRect } from "../rects.ts";
+import type { HostWindow } from "./browser.ts";
+import type { ChromiumHost } from "./host.ts";
+import type { FramePlace, HostPageReport } from "./host-page.ts";
+import { HostPageLink } from "./host-page-link.ts";
+import { ChromiumPage } from "./page.ts";
+import type { SystemWindow, SystemWindowState } from "./system-window.ts";
+import { throwWhenDestroyed } from "./throw-when-destroyed.ts";
+import type { ChromiumView } from "./view.ts";
+import { ChromiumContent } from "./window-content.ts";
+import { WindowLayout } from "./window-layout.ts";
+
+/** Chromium draws it around every window that does not fill the screen, and resizes by it. */
+const border = 4;
+const barHeight = 32;
+
+export class ChromiumWindow implements Window {
+  readonly id: number;
+  readonly page: ChromiumPage;
+  readonly content = new ChromiumContent(this);
+  readonly link: HostPageLink;
+  readonly layout: WindowLayout;
+  /** All views that were made for the window, in its content or not. */
+  readonly views = new Set<ChromiumView>();
+  private readonly listeners = new Listeners<WindowEvents>();
+  private readonly opened: Promise<{ launched: HostWindow; window: SystemWindow }>;
+  /** What the program has asked for; the system's reports follow. */
+  private state: SystemWindowState;
+  /** What listeners have heard of. */
+  private told: SystemWindowState;
+  private title: string;
+  private isGone = false;
+  private dragStart = { x: 0, y: 0, bounds: { x: 0, y: 0 } };
+
+  constructor(
+    private readonly host: ChromiumHost,
+    private readonly options: WindowOptions,
+  ) {
+    this.id = host.nextId();
+    const { width, height, title = host.app.name, frame, backgroundColor = "#ffffff" } = options;
+    const { workArea } = host.screen.primaryDisplay();
+    const {
+      x = workArea.x + Math.max(0, Math.round((workArea.width - width) / 2)),
+      y = workArea.y + Math.max(0, Math.round((workArea.height - height) / 2)),
+    } = options;
+    this.title = title;
+    this.state = {
+      bounds: this.#withMinimumSize({ x, y, width, height }),
+      isShown: false,
+      isFocused: false,
+      isMinimized: false,
+      isMaximized: false,
+      isFullScreen: false,
+    };
+    this.told = this.state;
+
+    this.opened = host.openWindow(
+      (report) => this.#receive(report),
+      (change) => this.#follow(change),
+    );
+    const session = this.opened.then(({ launched }) => launched.session);
+    this.link = new HostPageLink(session);
+    this.layout = new WindowLayout(this.link, () => this.#places());
+    this.page = new ChromiumPage(host, options.page, {
+      window: this,
+      close: () => this.close(),
+      setPainting() {},
+      whilePainting: (run) => run(),
+    });
+    this.link.call("setBackground", backgroundColor);
+    if (frame) this.link.call("setBar", title);
+    this.layout.change();
+    const { bounds } = this.state;
+    this.#do((window) => {
+      window.setTitle(title);
+      window.setBounds(bounds);
+      if (options.icon) window.setIcon(options.icon);
+    });
+    session.then(({ ended }) => ended).then(() => this.#leave());
+    this.opened.catch(() => {});
+  }
+
+  on<Name extends keyof WindowEvents>(name: Name, listener: () => void) {
+    return this.listeners.add(name, listener);
+  }
+
+  fire(name: keyof WindowEvents) {
+    this.listeners.emit(name);
+  }
+
+  isDestroyed() {
+    return this.isGone;
+  }
+
+  isVisible() {
+    return this.state.isShown;
+  }
+
+  isFocused() {
+    return this.host.focus.window === this;
+  }
+
+  isMinimized() {
+    return this.state.isMinimized;
+  }
+
+  isMaximized() {
+    return this.state.isMaximized;
+  }
+
+  isFullScreen() {
+    return this.state.isFullScreen;
+  }
+
+  show() {
+    this.#show("show", true);
+  }
+
+  showInactive() {
+    this.#show("showInactive", false);
+  }
+
+  hide() {
+    if (!this.state.isShown) return;
+    this.state = { ...this.state, isShown: false };
+    this.#do((window) => window.hide());
+  }
+
+  minimize() {
+    this.state = { ...this.state, isMinimized: true };
+    this.#do((window) => window.minimize());
+  }
+
+  restore() {
+    this.state = { ...this.state, isMinimized: false };
+    this.#do((window) => window.restore());
+  }
+
+  maximize() {
+    this.#maximize(true);
+  }
+
+  unmaximize() {
+    this.#maximize(false);
+  }
+
+  setFullScreen(on: boolean) {
+    if (on === this.state.isFullScreen) return;
+    this.state = { ...this.state, isFullScreen: on };
+    this.#do((window) => window.setFullScreen(on));
+  }
+
+  close() {
+    this.#leave();
+  }
+
+  destroy() {
+    if (!this.isGone) this.#end();
+  }
+
+  getBounds(): Rect {
+    return { ...this.state.bounds };
+  }
+
+  setBounds(rect: Rect) {
+    const bounds = this.#withMinimumSize(rect);
+    if (isSameRect(bounds, this.state.bounds)) return;
+    this.state = { ...this.state, bounds };
+    this.#do((window) => window.setBounds(bounds));
+  }
+
+  getContentBounds(): Rect {
+    const { bounds, isMaximized, isFullScreen } = this.state;
+    const side = isMaximized || isFullScreen ? 0 : border;
+    const top = side + (this.options.frame ? barHeight : 0);
+    return {
+      x: bounds.x + side,
+      y: bounds.y + top,
+      width: bounds.width - 2 * side,
+      height: bounds.height - top - side,
+    };
+  }
+
+  setPosition(x: number, y: number) {
+    this.setBounds({ ...this.state.bounds, x, y });
+  }
+
+  getTitle() {
+    return this.title;
+  }
+
+  setTitle(text: string) {
+    this.title = text;
+    this.#do((window) => window.setTitle(text));
+    if (this.options.frame) this.link.call("setBar", text);
+  }
+
+  focus() {
+    this.#do((window) => window.focus());
+  }
+
+  blur() {
+    this.#do((window) => window.blur());
+  }
+
+  moveTop() {
+    this.#do((window) => window.raise());
+  }
+
+  setOpacity() {}
+  setIgnoreMouse() {}
+  setAlwaysOnTop() {}
+  setFocusable() {}
+  setVisibleOnAllWorkspaces() {}
+  setHiddenInMissionControl() {}
+  setVibrancy() {}
+  setWindowButtonVisibility() {}
+  setMenuBarVisibility() {}
+
+  leavePage(page: ChromiumPage) {
+    this.host.focus.leavePage(this, page);
+  }
+
+  forget(view: ChromiumView) {
+    this.content.remove(view);
+    this.layout.forget(view.page.id);
+    this.link.call("remove", view.page.id);
+  }
+
+  /** The user moves the window by a region of one of its pages. */
+  drag({ isStart, x, y }: { isStart: boolean; x: number; y: number }) {
+    const { bounds, isMaximized, isFullScreen } = this.state;
+    if (isMaximized || isFullScreen) return;
+    if (isStart) this.dragStart = { x, y, bounds };
+    const { dragStart } = this;
+    this.setPosition(dragStart.bounds.x + x - dragStart.x, dragStart.bounds.y + y - dragStart.y);
+  }
+
+  /** Kept until the window is open, in order. */
+  #do(run: (window: SystemWindow) => void) {
+    this.opened.then(({ window }) => !this.isGone && run(window)).catch(() => {});
+  }
+
+  /** By which dialogs of other programs stay above the window; only an X server has any. */
+  async nativeId(): Promise<number | undefined> {
+    return (await this.opened).window.nativeId;
+  }
+
+  #show(operation: string, isActive: boolean) {
+    const { logShow } = this.host.windows;
+    if (logShow) return logShow(operation);
+    const { bounds, isShown: wasShown } = this.state;
+    this.state = { ...this.state, isShown: true, isMinimized: false };
+    this.#do((window) => {
+      if (!wasShown) window.show(bounds, isActive);
+      else if (isActive) window.focus();
+    });
+  }
+
+  #maximize(on: boolean) {
+    if (on === this.state.isMaximized) return;
+    this.state = { ...this.state, isMaximized: on };
+    this.#do((window) => window.maximize(on));
+  }
+
+  #withMinimumSize(rect: Rect): Rect {
+    const { minWidth = 0, minHeight = 0 } = this.options;
+    const { width, height } = rect;
+    return { ...rect, width: Math.max(width, minWidth), height: Math.max(height, minHeight) };
+  }
+
+  #places(): FramePlace[] {
+    const { children } = this.content;
+    const { width, height } = this.getContentBounds();
+    const area = { x: 0, y: 0, width, height };
+    const layerOf = (view: ChromiumView) => {
+      const index = children.indexOf(view);
+      return index < 0 ? null : index;
+    };
+    return [
+      {
+        id: this.page.id,
+        rect: null,
+        layer: 0,
+        isShown: true,
+        background: this.options.backgroundColor ?? "#ffffff",
+        clip: "",
+      },
+      ...Array.from(this.views, (view) => view.placeIn(area, layerOf(view))),
+    ];
+  }
+
+  #receive(report: HostPageReport) {
+    if (report.type === "close") return this.close();
+    if (report.type === "focus") {
+      // Nothing between the frames wants the keyboard.
+      const page = this.host.focus.pageOf(this) ?? this.page;
+      return this.link.call("focus", page.id);
+    }
+    if (!("id" in report)) return undefined;
+    const pages = [this.page, ...Array.from(this.views, ({ page }) => page)];
+    return pages.find(({ id }) => id === report.id)?.target.receive(report);
+  }
+
+  /** The system tells what has become of the window, whoever wanted it. */
+  #follow(change: Partial<SystemWindowState>) {
+    if (this.isGone) return;
+    const last = this.told;
+    const next = { ...last, ...change };
+    this.told = next;
+    // A minimised window is still one that the program shows.
+    if (change.isShown !== undefined && !this.state.isMinimized) {
+      this.state = { ...this.state, isShown: next.isShown };
+      if (next.isShown !== last.isShown) this.fire(next.isShown ? "show" : "hide");
+    }
+    if (change.isFocused !== undefined) this.#followFocus(change.isFocused);
+    const { isMinimized, isMaximized, isFullScreen } = next;
+    if ("isMaximized" in change || "isMinimized" in change || "isFullScreen" in change) {
+      this.state = { ...this.state, isMinimized, isMaximized, isFullScreen };
+    }
+    if (isFullScreen !== last.isFullScreen) {
+      this.fire(isFullScreen ? "enter-full-screen" : "leave-full-screen");
+    }
+    if (change.bounds) this.#followBounds(last.bounds, change.bounds);
+  }
+
+  #followFocus(isFocused: boolean) {
+    const { focus } = this.host;
+    if (isFocused) focus.giveWindow(this);
+    else if (focus.window === this) focus.giveWindow(null);
+  }
+
+  #followBounds(last: Rect, bounds: Rect) {
+    this.state = { ...this.state, bounds };
+    this.layout.change();
+    if (last.x !== bounds.x || last.y !== bounds.y) this.fire("move");
+    if (last.width !== bounds.width || last.height !== bounds.height) this.fire("resize");
+    const allowed = this.#withMinimumSize(bounds);
+    if (!isSameRect(allowed, bounds)) this.setBounds(allowed);
+  }
+
+  #leave() {
+    if (this.isGone) return;
+    this.fire("close");
+    // A listener may have destroyed it.
+    if (!this.isGone) this.#end();
+  }
+
+  #end() {
+    const { focus, windows, app } = this.host;
+    const pages = [...Array.from(this.views, ({ page }) => page), this.page];
+    for (const page of pages) page.end();
+    if (focus.window === this) focus.giveWindow(null);
+    windows.open.delete(this);
+    this.isGone = true;
+    this.opened
+      .then(async ({ launched, window }) => {
+        window.hide();
+        // Chromium crashes when a window goes while it still makes a frame in it.
+        await Promise.allSettled(pages.map(({ target }) => target.session));
+        launched.close();
+      })
+      .catch(() => {});
+    this.fire("closed");
+    if (windows.open.size === 0 && !app.isQuitting) app.fire("window-all-closed");
+  }
+}
+
+throwWhenDestroyed(ChromiumWindow);

@@ -1,0 +1,227 @@
+import { PNG } from "pngjs";
+import { eventMask, type XEvent } from "x11";
+import type { Image, Rect } from "../contract.ts";
+import type {
+  LaunchedWindow,
+  SystemWindow,
+  TellWindowState,
+  WindowSystem,
+} from "./system-window.ts";
+import type { XServer } from "./x-server.ts";
+
+const atomNames = [
+  "WM_CHANGE_STATE",
+  "_NET_ACTIVE_WINDOW",
+  "_NET_WM_ICON",
+  "_NET_WM_NAME",
+  "_NET_WM_STATE",
+  "_NET_WM_STATE_FULLSCREEN",
+  "_NET_WM_STATE_HIDDEN",
+  "_NET_WM_STATE_MAXIMIZED_HORZ",
+  "_NET_WM_STATE_MAXIMIZED_VERT",
+  "_NET_WM_USER_TIME",
+  "UTF8_STRING",
+] as const;
+
+type Atoms = Record<(typeof atomNames)[number], number>;
+
+/** Events of the keyboard's grabs and of windows inside the window say nothing about its focus. */
+const isFocusChange = ({ mode, detail }: XEvent) =>
+  (mode === 0 || mode === 3) && detail !== 2 && detail !== 5;
+
+/** Windows on an X server. It needs a connection of its own, for the events it selects. */
+export class XWindows implements WindowSystem {
+  /** No other program opens a window at this place, so it tells Chromium's new windows apart. */
+  readonly hiddenPosition = { x: -20_000 - (process.pid % 10_000), y: -20_000 };
+  private lastLaunch: Promise<unknown> = Promise.resolve();
+
+  private constructor(
+    private readonly server: XServer,
+    private readonly atoms: Atoms,
+  ) {
+    server.tell("ChangeWindowAttributes", server.root, { eventMask: eventMask.SubstructureNotify });
+  }
+
+  static async open(server: XServer): Promise<XWindows> {
+    const atoms = await Promise.all(atomNames.map((name) => server.atom(name)));
+    return new XWindows(
+      server,
+      Object.fromEntries(atomNames.map((name, index) => [name, atoms[index]])) as Atoms,
+    );
+  }
+
+  /** One launch after the other: only their order tells which window belongs to which. */
+  adopt<Launched extends LaunchedWindow>(launch: () => Promise<Launched>, tell: TellWindowState) {
+    const adopted = this.lastLaunch.then(async () => {
+      const [id, launched] = await Promise.all([this.nextWindow(), launch()]);
+      return { launched, window: new XWindow(this.server, this.atoms, id, launched, tell) };
+    });
+    this.lastLaunch = adopted.catch(() => {});
+    return adopted;
+  }
+
+  /**
+   * The window manager would move a new window onto the screen and give it the keyboard, so it must
+   * not take notice of the window until it is shown.
+   */
+  private nextWindow(): Promise<number> {
+    return new Promise((resolve) => {
+      let created = 0;
+      const stop = this.server.on(({ name, wid, x, y }) => {
+        if (name === "CreateNotify" && x === this.hiddenPosition.x && y === this.hiddenPosition.y) {
+          created = wid;
+          this.server.tell("ChangeWindowAttributes", wid, { overrideRedirect: 1 });
+        }
+        if (name !== "MapNotify" || wid !== created) return;
+        stop();
+        this.server.tell("UnmapWindow", wid);
+        this.server.tell("ChangeWindowAttributes", wid, { overrideRedirect: 0 });
+        resolve(wid);
+      });
+    });
+  }
+}
+
+class XWindow implements SystemWindow {
+  constructor(
+    private readonly server: XServer,
+    private readonly atoms: Atoms,
+    readonly nativeId: number,
+    private readonly launched: LaunchedWindow,
+    private readonly tell: TellWindowState,
+  ) {
+    const { StructureNotify = 0, PropertyChange = 0, FocusChange = 0 } = eventMask;
+    server.tell("ChangeWindowAttributes", nativeId, {
+      eventMask: StructureNotify | PropertyChange | FocusChange,
+    });
+    const stop = server.on((event) => {
+      if ((event.event ?? event.wid) !== nativeId) return;
+      if (event.name === "DestroyNotify") stop();
+      else this.receive(event);
+    });
+  }
+
+  show(bounds: Rect, isActive: boolean) {
+    // A window that has never been used by the time it appears does not get the keyboard.
+    const userTime = isActive ? [] : [0];
+    this.setProperty("_NET_WM_USER_TIME", "CARDINAL", 32, userTime);
+    this.setBounds(bounds);
+    this.server.tell("MapWindow", this.nativeId);
+    // The window manager chooses the place of a new window.
+    this.setBounds(bounds);
+    if (isActive) this.focus();
+  }
+
+  hide() {
+    this.server.tell("UnmapWindow", this.nativeId);
+  }
+
+  setBounds({ x, y, width, height }: Rect) {
+    this.server.tell("MoveResizeWindow", this.nativeId, x, y, width, height);
+  }
+
+  minimize() {
+    const iconic = 3;
+    this.sendToManager("WM_CHANGE_STATE", [iconic]);
+  }
+
+  restore() {
+    this.focus();
+  }
+
+  maximize(on: boolean) {
+    const { _NET_WM_STATE_MAXIMIZED_HORZ: horizontal, _NET_WM_STATE_MAXIMIZED_VERT: vertical } =
+      this.atoms;
+    this.sendToManager("_NET_WM_STATE", [Number(on), horizontal, vertical, 1]);
+  }
+
+  /** Chromium has to know, else it would keep its border. */
+  setFullScreen(on: boolean) {
+    this.launched.setFullScreen(on);
+  }
+
+  focus() {
+    const fromPager = 2;
+    this.sendToManager("_NET_ACTIVE_WINDOW", [fromPager]);
+  }
+
+  blur() {
+    const toPointer = 1;
+    this.server.tell("SetInputFocus", this.server.root, toPointer);
+  }
+
+  raise() {
+    this.server.tell("RaiseWindow", this.nativeId);
+  }
+
+  setTitle(text: string) {
+    this.setProperty("_NET_WM_NAME", "UTF8_STRING", 8, Buffer.from(text));
+  }
+
+  setIcon(image: Image) {
+    const { width, height, data } = PNG.sync.read(Buffer.from(image.toPNG()));
+    const pixels = Array.from({ length: width * height }, (_, index) => {
+      const [red = 0, green = 0, blue = 0, alpha = 0] = data.subarray(index * 4, index * 4 + 4);
+      return ((alpha << 24) | (red << 16) | (green << 8) | blue) >>> 0;
+    });
+    this.setProperty("_NET_WM_ICON", "CARDINAL", 32, [width, height, ...pixels]);
+  }
+
+  private receive(event: XEvent) {
+    if (event.name === "MapNotify") this.tell({ isShown: true });
+    if (event.name === "UnmapNotify") this.tell({ isShown: false });
+    if (event.name === "FocusIn" && isFocusChange(event)) this.tell({ isFocused: true });
+    if (event.name === "FocusOut" && isFocusChange(event)) this.tell({ isFocused: false });
+    if (event.name === "ConfigureNotify") this.readBounds(event);
+    if (event.name === "PropertyNotify" && event.atom === this.atoms._NET_WM_STATE) {
+      this.readState();
+    }
+  }
+
+  /** The event's own place can be one inside the window manager's frame. */
+  private async readBounds({ width, height }: XEvent) {
+    try {
+      const { destX: x, destY: y } = await this.server.ask<{ destX: number; destY: number }>(
+        "TranslateCoordinates",
+        this.nativeId,
+        this.server.root,
+        0,
+        0,
+      );
+      this.tell({ bounds: { x, y, width, height } });
+    } catch {
+      // The window is gone.
+    }
+  }
+
+  private async readState() {
+    try {
+      const set = new Set(await this.server.numbers(this.nativeId, this.atoms._NET_WM_STATE));
+      this.tell({
+        isMinimized: set.has(this.atoms._NET_WM_STATE_HIDDEN),
+        isMaximized: set.has(this.atoms._NET_WM_STATE_MAXIMIZED_VERT),
+        isFullScreen: set.has(this.atoms._NET_WM_STATE_FULLSCREEN),
+      });
+    } catch {
+      // The window is gone.
+    }
+  }
+
+  private setProperty(name: keyof Atoms, type: string, bits: number, value: Buffer | number[]) {
+    const cardinal = 6;
+    const typeAtom = type === "CARDINAL" ? cardinal : this.atoms.UTF8_STRING;
+    this.server.tell("ChangeProperty", 0, this.nativeId, this.atoms[name], typeAtom, bits, value);
+  }
+
+  private sendToManager(message: keyof Atoms, values: number[]) {
+    const data = [...values, 0, 0, 0, 0].slice(0, 5);
+    this.server.tell(
+      "SendClientMessage",
+      this.server.root,
+      this.nativeId,
+      this.atoms[message],
+      32,
+      data,
+    );
+  }
+}

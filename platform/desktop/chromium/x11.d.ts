@@ -1,0 +1,40 @@
+/** The part of the X11 client that is used here. Requests take their answer as a last function. */
+declare module "x11" {
+  type Answer = (error: Error | null, answer: unknown) => void;
+
+  export interface Requests {
+    [request: string]: (...values: unknown[]) => void;
+  }
+
+  /** What an event has depends on its name. */
+  export interface XEvent {
+    name: string;
+    /** The window that the event was selected on. */
+    wid: number;
+    /** The same for events that have the changed window in `wid`. */
+    event?: number;
+    atom?: number;
+    x: number;
+    y: number;
+    width: number;
+    height: number;
+    mode: number;
+    detail: number;
+  }
+
+  export interface Client {
+    on(event: "event", listener: (event: XEvent) => void): void;
+    on(event: "error" | "end", listener: (error?: Error) => void): void;
+    off(event: "event", listener: (event: XEvent) => void): void;
+    require(extension: string, answer: (error: Error | null, extension: Requests) => void): void;
+    terminate(): void;
+  }
+
+  export interface Display {
+    client: Client & Requests;
+    screen: { root: number; pixel_width: number; pixel_height: number }[];
+  }
+
+  export function createClient(answer: (error: Error | null, display: Display) => void): void;
+  export const eventMask: Record<string, number>;
+}

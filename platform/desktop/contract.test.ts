@@ -1,0 +1,325 @@
+import { mkdtempSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { beforeAll, describe, expect, test, vi } from "vitest";
+import type { HostOptions, PageOptions, Window } from "./contract.ts";
+import { chromiumStage, memoryStage, type Stage } from "./contract-stages.ts";
+
+const bridge = `
+  const told = [];
+  transport.listen("tell", (event, ...values) => told.push(values));
+  expose("shell", {
+    told: () => told,
+    ask: (...values) => transport.request("ask", ...values),
+    say: (value) => transport.message("say", value),
+    askNow: () => transport.requestSync("ask-now"),
+  });
+`;
+
+/** A busy machine takes its time. */
+const eventually = (check: () => void) => vi.waitFor(check, 10_000);
+
+const shellPage: PageOptions = { role: "shell", bridge };
+const guestPage: PageOptions = { role: "guest", partition: "guests" };
+
+describe.each([
+  ["in memory", memoryStage],
+  ["in Chromium", chromiumStage],
+])("%s", { timeout: 20_000 }, (_name, createStage) => {
+  const exits: number[] = [];
+  const options: HostOptions = {
+    name: "Contract",
+    version: "1.2.3",
+    isPackaged: true,
+    appPath: import.meta.dirname,
+    resourcesPath: import.meta.dirname,
+    argv: ["program", "first"],
+    headless: !process.env.DESKTOP_TEST_WINDOW,
+    onExit: (code) => exits.push(code),
+  };
+  const userData = mkdtempSync(join(tmpdir(), "contract-"));
+  let stage: Stage;
+  let host: Stage["host"];
+  /** Each case has pages of its own in it. */
+  let window: Window;
+
+  beforeAll(async () => {
+    stage = createStage(options);
+    host = stage.host;
+    host.app.setUserDataPath(userData);
+    host.sessions.declareSchemes([
+      { scheme: "app", standard: true, secure: true, fetch: true, stream: true },
+    ]);
+    await host.app.requestSingleInstanceLock({});
+    await host.app.whenReady();
+    for (const session of [host.sessions.default, host.sessions.fromPartition("guests")]) {
+      session.handleScheme("app", ({ url }) => {
+        if (url.endsWith("/broken")) throw new Error("no such document");
+        if (url.endsWith("/slow")) return new Promise(() => {});
+        const headers = { "Content-Type": "text/html" };
+        return new Response(`<title>${new URL(url).pathname}</title>`, { headers });
+      });
+    }
+    host.ipc.on("ask-now", (event) => {
+      event.returnValue = { id: event.sender.id };
+    });
+    window = openWindow(true);
+    await window.page.loadURL("app://tovane/shell");
+  }, 30_000);
+
+  function openWindow(show: boolean): Window {
+    const options = { width: 800, height: 600, minHeight: 300, show, page: shellPage };
+    const opened = host.windows.create(options);
+    stage.prepare(opened.page, shellPage);
+    return opened;
+  }
+
+  function openView(page: PageOptions, inWindow = window) {
+    const view = host.windows.createView(inWindow, page);
+    stage.prepare(view.page, page);
+    inWindow.content.add(view);
+    view.setBounds({ x: 100, y: 100, width: 200, height: 150 });
+    return view;
+  }
+
+  test("a page reaches the shell through its bridge alone", async () => {
+    const { page } = openView(shellPage);
+    host.ipc.handle("ask", ({ sender }, ...values) => {
+      if (values.length === 0) throw new Error("nothing was asked");
+      return [sender.role, ...values];
+    });
+    const said: unknown[] = [];
+    host.ipc.on("say", (_event, value) => said.push(value));
+    await page.loadURL("app://tovane/shell");
+    const run = (code: string) => page.executeJavaScript(code);
+
+    const bytes = "new Uint8Array([1, 255])";
+    expect(await run(`shell.ask({ a: [1, null] }, ${bytes})`)).toEqual([
+      "shell",
+      { a: [1, null] },
+      new Uint8Array([1, 255]),
+    ]);
+    expect(await run("shell.ask().catch(({ message }) => message)")).toBe("nothing was asked");
+    expect(await run("shell.askNow()")).toEqual({ id: page.id });
+
+    await run("for (let i = 0; i < 5; i++) shell.say(i); shell.ask('after')");
+    expect(said).toEqual([0, 1, 2, 3, 4]);
+
+    for (let i = 0; i < 5; i++) page.send("tell", i, { i });
+    expect(await run("shell.told()")).toEqual([0, 1, 2, 3, 4].map((i) => [i, { i }]));
+
+    const guest = openView(guestPage).page;
+    await guest.loadURL("app://tovane/guest");
+    expect(await guest.executeJavaScript("typeof shell")).toBe("undefined");
+  });
+
+  test("a load tells its steps, and why it failed", async () => {
+    const { page } = openView(guestPage);
+    const steps: string[] = [];
+    const names = [
+      "did-start-loading",
+      "did-start-navigation",
+      "did-navigate",
+      "dom-ready",
+    ] as const;
+    for (const name of [...names, "did-finish-load", "did-stop-loading"] as const) {
+      page.on(name, () => steps.push(name));
+    }
+    await page.loadURL("app://tovane/one");
+    await eventually(() => expect(page.isLoading()).toBe(false));
+    expect(steps).toEqual([...names, "did-finish-load", "did-stop-loading"]);
+    expect([page.getURL(), page.getTitle()]).toEqual(["app://tovane/one", "/one"]);
+
+    const slow = page.loadURL("app://tovane/slow");
+    const next = page.loadURL("app://tovane/two");
+    await expect(slow).rejects.toMatchObject({ errno: -3, code: "ERR_ABORTED" });
+    await next;
+    await page.loadURL("app://tovane/three");
+    page.goBack();
+    await eventually(() => expect(page.getURL()).toBe("app://tovane/two"));
+    expect([page.canGoBack(), page.canGoForward()]).toEqual([true, true]);
+
+    const broken = page.loadURL("app://tovane/broken");
+    await expect(broken).rejects.toMatchObject({ errno: -2, code: "ERR_FAILED" });
+  });
+
+  test("a view keeps its document wherever it lies, and while the window's page reloads", async () => {
+    const [first, second] = [openView(guestPage), openView(guestPage)];
+    await first.page.loadURL("app://tovane/guest");
+    await first.page.executeJavaScript("globalThis.typed = 'kept'");
+
+    window.content.add(first);
+    expect(window.content.children.slice(-2)).toEqual([second, first]);
+    window.content.remove(first);
+    window.content.add(first);
+    first.setBounds({ x: -100_000, y: 0, width: 200, height: 150 });
+    first.setBounds({ x: 0, y: 0, width: 200, height: 150 });
+
+    await window.page.executeJavaScript("globalThis.typed = 'lost'");
+    const reloaded = vi.fn();
+    window.page.on("did-finish-load", reloaded);
+    window.page.reload();
+    await eventually(() => expect(reloaded).toHaveBeenCalled());
+    expect(await window.page.executeJavaScript("typeof typed")).toBe("undefined");
+    expect(await first.page.executeJavaScript("typed")).toBe("kept");
+    const image = await first.page.capturePage();
+    expect(image.getSize()).toEqual({ width: 200, height: 150 });
+  });
+
+  test("a window answers from the call on, and takes its views along when it closes", async () => {
+    const opened = openWindow(false);
+    const view = openView(guestPage, opened);
+    const events: string[] = [];
+    for (const name of ["show", "resize", "close", "closed", "hide"] as const) {
+      opened.on(name, () => events.push(`${name} ${host.windows.all().includes(opened)}`));
+    }
+    view.page.on("destroyed", () => events.push("view destroyed"));
+
+    expect(opened.isVisible()).toBe(false);
+    opened.show();
+    opened.setBounds({ x: 40, y: 30, width: 500, height: 100 });
+    expect(opened.isVisible()).toBe(true);
+    expect(opened.getBounds()).toEqual({ x: 40, y: 30, width: 500, height: 300 });
+    expect(host.windows.of(view.page)).toBe(opened);
+    await eventually(() => expect(events).toEqual(["show true", "resize true"]));
+
+    opened.close();
+    await eventually(() => expect(events).toContain("closed false"));
+    expect(events.slice(2)).toEqual(["close true", "view destroyed", "closed false"]);
+    expect(() => opened.getBounds()).toThrow("destroyed");
+    expect(() => view.page.reload()).toThrow("destroyed");
+    view.page.send("tell", "nobody");
+    opened.destroy();
+    expect([opened.isDestroyed(), view.page.isDestroyed()]).toEqual([true, true]);
+  });
+
+  test("the keyboard moves between a window's pages without an event of the window", async () => {
+    const view = openView(guestPage);
+    await view.page.loadURL("app://tovane/guest");
+    window.focus();
+    window.page.focus();
+    await eventually(() => expect(host.windows.focusedPage()).toBe(window.page));
+
+    const events: string[] = [];
+    window.on("focus", () => events.push("window focus"));
+    window.on("blur", () => events.push("window blur"));
+    window.page.on("blur", () => events.push("page blur"));
+    view.page.on("focus", () => events.push("view focus"));
+    view.page.focus();
+    await eventually(() => expect(events).toEqual(["page blur", "view focus"]));
+    expect([view.page.isFocused(), window.page.isFocused()]).toEqual([true, false]);
+    expect(host.windows.focused()).toBe(window);
+  });
+
+  test("a page whose process was ended returns with its bridge", async () => {
+    // Pages of one site and partition share a process, and the others are still needed.
+    const { page } = openView({ ...shellPage, partition: "guests" });
+    await page.loadURL("app://tovane/shell");
+    const gone = vi.fn();
+    const stop = host.app.on("render-process-gone", (gonePage, { reason }) =>
+      gone(gonePage.id, reason),
+    );
+    await stage.kill(page);
+    await eventually(() => expect(page.isCrashed()).toBe(true));
+
+    page.reload();
+    await eventually(() => expect(page.isCrashed() || page.isLoading()).toBe(false));
+    expect(await page.executeJavaScript("shell.askNow()")).toEqual({ id: page.id });
+    expect(gone.mock.calls.filter(([id]) => id === page.id)).toEqual([[page.id, "killed"]]);
+    stop();
+  });
+
+  test("a key is decided about before the page gets it", async () => {
+    const { page } = openView(shellPage);
+    const told: unknown[] = [];
+    const stop = host.keys.on((from, { key }, decision) =>
+      told.push([from.id, key, decision.action]),
+    );
+    host.keys.setRule(({ key }, { isShared, isOwn }) => ({
+      prevent: key === "k" && isShared === true && isOwn === true,
+      action: key === "k" || key === "l" ? "act" : undefined,
+    }));
+    host.keys.setState({ isShared: true });
+    host.keys.setPageState(page, { isOwn: true });
+    const click = () => told.push("menu");
+    host.menus.setApplicationMenu([
+      { label: "File", items: [{ accelerator: "Alt+Shift+2", click }] },
+    ]);
+
+    await page.loadURL("app://tovane/shell");
+    await page.executeJavaScript(`
+      globalThis.seen = [];
+      globalThis.addEventListener?.("keydown", ({ key }) => seen.push(key));
+      0`);
+
+    const none = { meta: false, control: false, alt: false, shift: false };
+    const letter = (key: string) => ({ key, code: `Key${key.toUpperCase()}`, ...none });
+    for (const key of ["j", "k", "l"]) await stage.press(page, { type: "keyDown", ...letter(key) });
+    const chord = { key: "@", code: "Digit2", ...none, alt: true, shift: true };
+    await stage.press(page, { type: "keyDown", ...chord });
+    await eventually(() =>
+      expect(told).toEqual([[page.id, "k", "act"], [page.id, "l", "act"], "menu"]),
+    );
+    expect(await page.executeJavaScript("seen")).toEqual(["j", "l"]);
+
+    host.keys.setRule(() => ({ prevent: false }));
+    host.menus.setApplicationMenu([]);
+    stop();
+  });
+
+  test("a menu answers after it has closed", async () => {
+    const events: string[] = [];
+    const items = ["One", "Two"].map((label) => ({ label, click: () => events.push(label) }));
+    for (const label of ["Two", null]) {
+      const chosen = stage.choose(window, label);
+      host.menus.popup({ items, window, x: 10, y: 10, onClose: () => events.push("closed") });
+      await chosen;
+    }
+    await eventually(() => expect(events).toEqual(["closed", "Two", "closed"]));
+  });
+
+  test("dialogs answer with a path, or that the user cancelled", async () => {
+    const { dialogs } = host;
+    const folder = { kind: "folder" } as const;
+    expect([
+      await stage.pick("/home/a b", () => dialogs.open(null, folder)),
+      await stage.pick(null, () => dialogs.open(null, folder)),
+      await stage.pick("/home/a.pdf", () => dialogs.save(null, { defaultPath: "/home/b.pdf" })),
+      await stage.pick(null, () => dialogs.save(null, {})),
+    ]).toEqual([
+      { canceled: false, filePaths: ["/home/a b"] },
+      { canceled: true, filePaths: [] },
+      { canceled: false, filePath: "/home/a.pdf" },
+      { canceled: true },
+    ]);
+  });
+
+  test("an address is printed as a PDF", async () => {
+    const options = { printBackground: true, preferCSSPageSize: true };
+    const pdf = await host.system.printToPdf("data:text/html,<h1>Report</h1>", options);
+    expect(new TextDecoder("latin1").decode(pdf)).toMatch(/^%PDF-.*%%EOF\s*$/s);
+  });
+
+  test("a second start hands over its arguments", async () => {
+    const second = createStage({ ...options, argv: ["program", "second"] }).host.app;
+    second.setUserDataPath(userData);
+    const started = vi.fn();
+    host.app.on("second-instance", started);
+    expect(await second.requestSingleInstanceLock({ from: "second" })).toBe(false);
+    await eventually(() => expect(started).toHaveBeenCalled());
+    expect(started).toHaveBeenCalledWith(["program", "second"], { from: "second" });
+  });
+
+  // The last one: there is no host afterwards.
+  test("quitting closes the windows before the program ends", async () => {
+    const events: string[] = [];
+    host.app.on("before-quit", () => events.push(`before-quit ${window.isDestroyed()}`));
+    window.on("close", () => events.push("close"));
+    window.on("closed", () => events.push("closed"));
+    host.app.on("window-all-closed", () => events.push("window-all-closed"));
+    host.app.on("will-quit", () => events.push("will-quit"));
+    host.app.quit();
+    await eventually(() => expect(exits).toEqual([0]));
+    expect(events).toEqual(["before-quit false", "close", "closed", "will-quit"]);
+  });
+});

@@ -1,0 +1,720 @@
+// The desktop program's windows, web pages and system, as its shell sees them. README.md has the
+// rules that hold for all of it. Members under "Remembered" are answered from memory and change
+// nothing on the machines that this runs on; shell code for other systems calls them.
+
+export interface HostOptions {
+  name: string;
+  version: string;
+  isPackaged: boolean;
+  appPath: string;
+  resourcesPath: string;
+  argv: string[];
+  /** Needs no display. */
+  headless?: boolean;
+  /** Ends the process unless given. */
+  onExit?(code: number): void;
+}
+
+export interface DesktopHost {
+  app: App;
+  windows: Windows;
+  ipc: Ipc;
+  sessions: Sessions;
+  keys: Keys;
+  menus: Menus;
+  dialogs: Dialogs;
+  system: System;
+  screen: Screen;
+  images: Images;
+  updates: UpdateFeed;
+}
+
+/** Listeners run in the order they were added; `on` returns the removal of its listener. */
+export interface Emitter<Events extends Record<keyof Events, unknown[]>> {
+  on<Name extends keyof Events>(
+    name: Name,
+    listener: (...values: Events[Name]) => void,
+  ): () => void;
+}
+
+export interface Point {
+  x: number;
+  y: number;
+}
+
+export interface Size {
+  width: number;
+  height: number;
+}
+
+export interface Rect extends Point, Size {}
+
+// ------------------------------------------------------------------------------ the application
+
+export interface App extends Emitter<AppEvents> {
+  readonly name: string;
+  readonly version: string;
+  /** Chromium's; null until the host is ready. */
+  readonly runtimeVersion: string | null;
+  readonly isPackaged: boolean;
+  readonly appPath: string;
+  readonly resourcesPath: string;
+  /** What pages and requests name as their browser; empty before the host is ready unless set. */
+  userAgentFallback: string;
+
+  getPath(name: PathName): string;
+  setUserDataPath(path: string): void;
+  /** Kept until Chromium starts; without effect afterwards. */
+  setSwitch(name: string, value?: string): void;
+  disableGpu(): void;
+  /** False when another process holds the user-data folder; that one then gets `data`. */
+  requestSingleInstanceLock(data: unknown): Promise<boolean>;
+  /** Starts Chromium; rejects with one sentence when Chromium or a display is missing. */
+  whenReady(): Promise<void>;
+  isReady(): boolean;
+  /** Ends in this order: before-quit, each window's close and closed, will-quit, exit. */
+  quit(): void;
+  /** Ends at once, without events. */
+  exit(code: number): void;
+
+  isDefaultProtocolClient(scheme: string): boolean;
+  setAsDefaultProtocolClient(scheme: string): boolean;
+  /** The name of the program that opens such addresses, or an empty text. */
+  protocolClientName(scheme: string): string;
+
+  /** Raises the focused window. */
+  focus(steal: boolean): void;
+  getMetrics(): ProcessMetrics[];
+
+  // Remembered
+  setAboutName(name: string): void;
+  dock?: Dock;
+}
+
+export type PathName = "userData" | "appData" | "downloads" | "temp" | "home";
+
+export interface ProcessMetrics {
+  pid: number;
+  type: string;
+  workingSetKb: number;
+  peakWorkingSetKb: number;
+}
+
+export interface Dock {
+  setIcon(image: Image): void;
+  show(): void;
+  hide(): void;
+  isVisible(): boolean;
+  setMenu(items: MenuItem[]): void;
+}
+
+export type AppEvents = {
+  "second-instance": [argv: string[], data: unknown];
+  "window-all-closed": [];
+  "before-quit": [];
+  "will-quit": [];
+  "render-process-gone": [page: WebContents, details: PageGone];
+  /** Chromium itself and its GPU process. */
+  "child-process-gone": [details: ChildGone];
+  // Remembered
+  activate: [];
+  "resigned-active": [];
+  "open-url": [url: string, prevent: () => void];
+};
+
+export interface PageGone {
+  reason: "crashed" | "killed" | "clean-exit";
+  exitCode: number;
+}
+
+export interface ChildGone {
+  type: string;
+  reason: string;
+  exitCode: number;
+  serviceName?: string;
+  name?: string;
+}
+
+// --------------------------------------------------------------------------- windows and views
+
+export interface Windows {
+  create(options: WindowOptions): Window;
+  all(): Window[];
+  focused(): Window | null;
+  /** For the window's own page and for those of its views. */
+  of(page: WebContents): Window | null;
+  /** The view has no size and is not yet a child of the window, but its page can load. */
+  createView(window: Window, options: PageOptions): View;
+  /** Of all windows and views. */
+  pages(): WebContents[];
+  focusedPage(): WebContents | null;
+  /** From now on `show` and `showInactive` of every window only log their name. */
+  suppressShow(log: (operation: string) => void): void;
+}
+
+export interface WindowOptions {
+  x?: number;
+  y?: number;
+  width: number;
+  height: number;
+  minWidth?: number;
+  minHeight?: number;
+  show: boolean;
+  title?: string;
+  icon?: Image;
+  backgroundColor?: string;
+  /** Draws a bar with the title and a close button above the page. */
+  frame?: boolean;
+  page: PageOptions;
+
+  // Remembered
+  resizable?: boolean;
+  movable?: boolean;
+  minimizable?: boolean;
+  maximizable?: boolean;
+  fullscreenable?: boolean;
+  focusable?: boolean;
+  alwaysOnTop?: boolean;
+  skipTaskbar?: boolean;
+  hasShadow?: boolean;
+  transparent?: boolean;
+  acceptFirstMouse?: boolean;
+  titleBarStyle?: string;
+  buttonPosition?: Point;
+  vibrancy?: string | null;
+  visualEffectState?: string;
+  autoHideMenuBar?: boolean;
+  panel?: boolean;
+}
+
+export interface PageOptions {
+  /** "shell", "overlay", "guest" …: a word that handlers can check. */
+  role: string;
+  /** Text of a bridge script; a page without one has no way to the shell. */
+  bridge?: string;
+  /** Run in the page before its own scripts. */
+  mainWorldScripts?: string[];
+  partition?: string;
+  spellcheck?: boolean;
+  backgroundThrottling?: boolean;
+  paintWhenHidden?: boolean;
+  autoplay?: boolean;
+}
+
+export interface Window extends Emitter<WindowEvents> {
+  readonly id: number;
+  readonly page: WebContents;
+  readonly content: WindowContent;
+  isDestroyed(): boolean;
+  isVisible(): boolean;
+  isFocused(): boolean;
+  isMinimized(): boolean;
+  isMaximized(): boolean;
+  isFullScreen(): boolean;
+
+  show(): void;
+  hide(): void;
+  minimize(): void;
+  restore(): void;
+  maximize(): void;
+  unmaximize(): void;
+  setFullScreen(on: boolean): void;
+  close(): void;
+  destroy(): void;
+  getBounds(): Rect;
+  setBounds(rect: Rect): void;
+  getContentBounds(): Rect;
+  setPosition(x: number, y: number): void;
+  getTitle(): string;
+  setTitle(text: string): void;
+
+  // As far as the window manager obeys
+  showInactive(): void;
+  focus(): void;
+  blur(): void;
+  moveTop(): void;
+
+  // Remembered
+  setOpacity(opacity: number): void;
+  setIgnoreMouse(on: boolean, options?: { forward: boolean }): void;
+  setAlwaysOnTop(on: boolean, level?: string): void;
+  setFocusable(on: boolean): void;
+  setVisibleOnAllWorkspaces(on: boolean): void;
+  setHiddenInMissionControl(on: boolean): void;
+  setVibrancy(vibrancy: string | null): void;
+  setWindowButtonVisibility(on: boolean): void;
+  setMenuBarVisibility(on: boolean): void;
+}
+
+/** The views above a window's page. */
+export interface WindowContent {
+  /** The last one lies on top. */
+  readonly children: readonly View[];
+  /** Raises a view that is a child already. */
+  add(view: View): void;
+  /** Hides the view and keeps its page. */
+  remove(view: View): void;
+}
+
+export type WindowEvents = {
+  /** The window is still listed; closing cannot be refused. */
+  close: [];
+  closed: [];
+  focus: [];
+  blur: [];
+  show: [];
+  hide: [];
+  move: [];
+  resize: [];
+  "enter-full-screen": [];
+  "leave-full-screen": [];
+};
+
+export interface View extends Emitter<{ "bounds-changed": [] }> {
+  readonly page: WebContents;
+  /** Whole pixels of the content area; x -100000 parks the view. */
+  setBounds(rect: Rect): void;
+  getBounds(): Rect;
+  setVisible(on: boolean): void;
+  /** Opacity first: `#AARRGGBB`. */
+  setBackgroundColor(color: string): void;
+  /** One radius, or those of top left, top right, bottom right and bottom left. */
+  setCornerRadius(radius: number | [number, number, number, number]): void;
+  /** Outside the rectangles clicks reach what lies beneath; null shows the whole view. */
+  setClip(rects: Rect[] | null): void;
+}
+
+// --------------------------------------------------------------------------------------- pages
+
+export interface WebContents extends Emitter<PageEvents> {
+  readonly id: number;
+  readonly role: string;
+  readonly session: Session;
+  readonly debugger: PageDebugger;
+  isDestroyed(): boolean;
+  isCrashed(): boolean;
+  isLoading(): boolean;
+  isLoadingMainFrame(): boolean;
+  getURL(): string;
+  getTitle(): string;
+
+  /** Rejects with a `LoadError`; that of an aborted load is -3, "ERR_ABORTED". */
+  loadURL(url: string): Promise<void>;
+  reload(): void;
+  reloadIgnoringCache(): void;
+  stop(): void;
+  canGoBack(): boolean;
+  canGoForward(): boolean;
+  goBack(): void;
+  goForward(): void;
+  close(): void;
+
+  executeJavaScript(code: string, userGesture?: boolean): Promise<unknown>;
+  insertCSS(css: string): Promise<void>;
+  /** In order; dropped when the page is gone. */
+  send(channel: string, ...values: unknown[]): void;
+
+  focus(): void;
+  isFocused(): boolean;
+  setAudioMuted(on: boolean): void;
+  isAudioMuted(): boolean;
+  isCurrentlyAudible(): boolean;
+  sendInputEvent(event: SyntheticMouseEvent): void;
+  /** This page alone, without what lies above it. */
+  capturePage(rect?: Rect): Promise<Image>;
+
+  undo(): void;
+  redo(): void;
+  cut(): void;
+  copy(): void;
+  paste(): void;
+  pasteAndMatchStyle(): void;
+  selectAll(): void;
+  copyImageAt(x: number, y: number): void;
+  downloadURL(url: string): void;
+
+  /** A page that opens another gets a window object all the same, also when it is denied. */
+  setWindowOpenHandler(handler: (request: WindowOpenRequest) => "deny" | "allow"): void;
+  /** Off keeps the view at full speed when it is parked or hidden. */
+  setBackgroundThrottling(on: boolean): void;
+  /** 0 when unknown. */
+  getOSProcessId(): number;
+  /** Always in a window of their own. */
+  openDevTools(options?: { mode: string }): void;
+  closeDevTools(): void;
+  isDevToolsOpened(): boolean;
+  inspectElement(x: number, y: number): void;
+  /** Writes the page into one file. */
+  savePage(path: string): Promise<void>;
+
+  // Remembered: there are no spelling suggestions, nothing is captured from outside, nothing goes blank
+  replaceMisspelling(word: string): void;
+  isBeingCaptured(): boolean;
+  invalidate(): void;
+}
+
+/** Why an address did not load. */
+export interface LoadError extends Error {
+  errno: number;
+  code: string;
+}
+
+export interface WindowOpenRequest {
+  url: string;
+  disposition: WindowDisposition;
+}
+
+export type WindowDisposition =
+  "default" | "foreground-tab" | "background-tab" | "new-window" | "other";
+
+export interface SyntheticMouseEvent extends Point {
+  type: "mouseEnter" | "mouseMove";
+  movementX: number;
+  movementY: number;
+}
+
+export interface PageDebugger {
+  attach(): void;
+  detach(): void;
+  isAttached(): boolean;
+  send(method: string, params?: object): Promise<unknown>;
+  on(listener: (method: string, params: unknown) => void): () => void;
+}
+
+export type PageEvents = {
+  "did-start-loading": [];
+  "did-stop-loading": [];
+  "did-finish-load": [];
+  "dom-ready": [];
+  "did-fail-load": [code: number, text: string, url: string, isMainFrame: boolean];
+  "did-start-navigation": [details: { isMainFrame: boolean; isSameDocument: boolean }];
+  "did-navigate": [url: string, status: number, statusText: string];
+  "did-navigate-in-page": [url: string];
+  /** Of the main frame, started by the page, never by `loadURL`. */
+  "will-navigate": [url: string, prevent: () => void];
+  "will-frame-navigate": [details: FrameNavigation, prevent: () => void];
+  "page-title-updated": [title: string];
+  "theme-color": [color: string | null];
+  "render-process-gone": [details: PageGone];
+  unresponsive: [];
+  responsive: [];
+  destroyed: [];
+  focus: [];
+  blur: [];
+  "console-message": [level: ConsoleLevel, text: string, source: string, line: number];
+  "devtools-opened": [];
+  "devtools-closed": [];
+  "mouse-down": [];
+  "input-event": [type: PointerEventType, x: number, y: number];
+  "context-menu": [details: ContextMenuDetails];
+};
+
+export interface FrameNavigation {
+  isMainFrame: boolean;
+  isSameDocument: boolean;
+  url: string;
+  /** The frame that navigates, with the address that it still shows. */
+  frame: { url: string };
+}
+
+export type ConsoleLevel = "debug" | "info" | "warning" | "error";
+
+export type PointerEventType = "mouseUp" | "mouseEnter" | "mouseMove" | "mouseLeave";
+
+export interface ContextMenuDetails extends Point {
+  linkURL: string;
+  srcURL: string;
+  mediaType: "none" | "image" | "video" | "audio" | "canvas" | "file" | "plugin";
+  mediaFlags?: MediaFlags;
+  isEditable: boolean;
+  selectionText: string;
+}
+
+export interface MediaFlags {
+  isPaused: boolean;
+  isMuted: boolean;
+  isLooping: boolean;
+  isControlsVisible: boolean;
+  canLoop: boolean;
+  hasAudio: boolean;
+}
+
+// ----------------------------------------------------------------------------------- page calls
+
+/** The shell's end of the calls that pages make through their bridge. */
+export interface Ipc {
+  /** One handler a channel; what it throws rejects the page's call with the same message. */
+  handle(channel: string, handler: (event: IpcEvent, ...values: unknown[]) => unknown): void;
+  /** Setting `returnValue` answers a blocking request. */
+  on(channel: string, listener: (event: IpcMessageEvent, ...values: unknown[]) => void): () => void;
+}
+
+export interface IpcEvent {
+  sender: WebContents;
+}
+
+export interface IpcMessageEvent extends IpcEvent {
+  returnValue?: unknown;
+}
+
+/**
+ * What a bridge script can use besides the page's own globals. The script is a function body with
+ * these names as its parameters, and the page sees only what it exposes.
+ */
+export interface BridgeScope {
+  transport: BridgeTransport;
+  expose(globalName: string, value: unknown): void;
+  /** Known from drop and change events on, before the page's own listeners run; else empty. */
+  pathForFile(file: File): string;
+}
+
+/** Values that cross are plain data and byte arrays. */
+export interface BridgeTransport {
+  request(channel: string, ...values: unknown[]): Promise<unknown>;
+  message(channel: string, value?: unknown): void;
+  /** Blocks the page until a listener of the shell has set the answer. */
+  requestSync(channel: string): unknown;
+  listen(channel: string, handler: BridgeListener): void;
+  stopListening(channel: string, handler: BridgeListener): void;
+}
+
+export type BridgeListener = (event: unknown, ...payload: unknown[]) => void;
+
+// ------------------------------------------------------------------------- sessions and schemes
+
+export interface Sessions {
+  /** That of the program's own pages. */
+  default: Session;
+  /** "persist:…" is kept on disk, any other name in memory. */
+  fromPartition(name: string): Session;
+  /** Once, before the host is ready. */
+  declareSchemes(schemes: SchemePrivileges[]): void;
+}
+
+export interface SchemePrivileges {
+  scheme: string;
+  standard: boolean;
+  secure: boolean;
+  fetch: boolean;
+  stream: boolean;
+  bypassCSP?: boolean;
+}
+
+/** Patterns of addresses have `*` for any text. The last handler that was set holds. */
+export interface Session {
+  readonly cookies: { set(cookie: Cookie): Promise<void> };
+  handleScheme(
+    scheme: string,
+    handler: (request: SchemeRequest) => Response | Promise<Response>,
+  ): void;
+  onBeforeSendHeaders(
+    urls: string[],
+    change: (request: OutgoingRequest) => HeaderMap | undefined,
+  ): void;
+  onHeadersReceived(
+    urls: string[],
+    change: (response: IncomingResponse) => HeaderMap | undefined,
+  ): void;
+  onPermissionRequest(decide: (request: PermissionRequest) => boolean): void;
+  clearStorageData(): Promise<void>;
+
+  // Remembered
+  extensions: { id: string }[];
+  onServiceWorkerStatus(listener: (worker: { scope: string; status: string }) => void): void;
+}
+
+export type HeaderMap = Record<string, string>;
+
+export interface SchemeRequest {
+  url: string;
+  method: string;
+  headers: Headers;
+}
+
+export interface OutgoingRequest {
+  url: string;
+  method: string;
+  headers: HeaderMap;
+  /** Absent for requests of workers that belong to no single page. */
+  page?: WebContents;
+}
+
+export interface IncomingResponse extends OutgoingRequest {
+  status: number;
+}
+
+export interface PermissionRequest {
+  page: WebContents;
+  origin: string;
+  permission: string;
+}
+
+export interface Cookie {
+  url: string;
+  name: string;
+  value: string;
+  domain?: string;
+  path?: string;
+  secure?: boolean;
+  httpOnly?: boolean;
+  sameSite?: "no_restriction" | "lax" | "strict";
+  /** Seconds since 1970; a cookie without it ends with the session. */
+  expirationDate?: number;
+}
+
+// ---------------------------------------------------------------------------------------- keys
+
+/** No page can ask the shell before a key acts, so the rule itself travels to the pages. */
+export interface Keys {
+  /** A pure function that uses nothing around it: its source text is run in every page. */
+  setRule(decide: KeyRule): void;
+  /** This and the page's own state together are the rule's state. */
+  setState(shared: object): void;
+  setPageState(page: WebContents, own: object): void;
+  /** Told after the decision, of each key that the rule prevents or has an action for. */
+  on(listener: (page: WebContents, key: KeyPress, decision: KeyDecision) => void): () => void;
+}
+
+export type KeyRule = (key: KeyPress, state: Record<string, unknown>) => KeyDecision;
+
+export interface KeyPress {
+  type: "keyDown" | "keyUp";
+  key: string;
+  code: string;
+  meta: boolean;
+  control: boolean;
+  alt: boolean;
+  shift: boolean;
+}
+
+export interface KeyDecision {
+  prevent: boolean;
+  action?: string;
+}
+
+// --------------------------------------------------------------------------- menus and dialogs
+
+export interface Menus {
+  popup(menu: PopupMenu): void;
+  /** Remembered, but its accelerators join the key rule. */
+  setApplicationMenu(items: MenuItem[]): void;
+}
+
+/** Drawn above all views of the window. */
+export interface PopupMenu {
+  items: MenuItem[];
+  window: Window;
+  x?: number;
+  y?: number;
+  /** May come before the `click` of the chosen item. */
+  onClose?(): void;
+}
+
+export interface MenuItem {
+  type?: "separator" | "submenu" | "checkbox";
+  role?: string;
+  label?: string;
+  sublabel?: string;
+  accelerator?: string;
+  enabled?: boolean;
+  visible?: boolean;
+  checked?: boolean;
+  items?: MenuItem[];
+  click?(): void;
+}
+
+export interface Dialogs {
+  open(parent: Window | null, options: OpenDialogOptions): Promise<OpenDialogResult>;
+  save(parent: Window | null, options: SaveDialogOptions): Promise<SaveDialogResult>;
+}
+
+export interface FileFilter {
+  name: string;
+  /** Without a dot; `*` for any file. */
+  extensions: string[];
+}
+
+export interface OpenDialogOptions {
+  title?: string;
+  kind: "folder" | "file";
+  filters?: FileFilter[];
+}
+
+export interface OpenDialogResult {
+  canceled: boolean;
+  filePaths: string[];
+}
+
+export interface SaveDialogOptions {
+  defaultPath?: string;
+  filters?: FileFilter[];
+  createDirectory?: boolean;
+  confirmOverwrite?: boolean;
+}
+
+export interface SaveDialogResult {
+  canceled: boolean;
+  filePath?: string;
+}
+
+// ---------------------------------------------------------------------------------- the system
+
+export interface System {
+  openExternal(url: string): Promise<void>;
+  /** Answers an error text, or an empty one. */
+  openPath(path: string): Promise<string>;
+  showItemInFolder(path: string): void;
+  writeClipboard(text: string): void;
+  notify(notification: { title: string; body: string; onClick?(): void }): void;
+  memory(): { totalKb: number; freeKb: number };
+  /** After load and fonts. */
+  printToPdf(
+    url: string,
+    options: { printBackground: boolean; preferCSSPageSize: boolean },
+  ): Promise<Uint8Array>;
+
+  // Remembered
+  preference(name: string): string | null;
+  showEmojiPanel(): void;
+  registerShortcut(accelerator: string, press: () => void): boolean;
+  unregisterShortcut(accelerator: string): void;
+}
+
+export interface Screen extends Emitter<{ "display-metrics-changed": [] }> {
+  cursorPoint(): Point;
+  primaryDisplay(): Display;
+  displayMatching(rect: Rect): Display;
+}
+
+export interface Display {
+  bounds: Rect;
+  /** Without the bars of the system. */
+  workArea: Rect;
+}
+
+/** Reads PNG, JPEG and ICO; what it cannot read is an empty image. */
+export interface Images {
+  fromPath(path: string): Image;
+  fromBytes(bytes: Uint8Array): Image;
+  fromDataURL(url: string): Image;
+}
+
+export interface Image {
+  isEmpty(): boolean;
+  getSize(): Size;
+  toPNG(): Uint8Array;
+  toJPEG(quality: number): Uint8Array;
+  toDataURL(): string;
+}
+
+// ------------------------------------------------------------------------------------- updates
+
+/** Remembered. */
+export interface UpdateFeed {
+  autoDownload: boolean;
+  autoInstallOnQuit: boolean;
+  channel: string | null;
+  check(): Promise<unknown>;
+  quitAndInstall(silent: boolean, relaunch: boolean): void;
+  on(event: string, listener: (...values: unknown[]) => void): () => void;
+}

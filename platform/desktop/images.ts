@@ -1,0 +1,76 @@
+import { readFileSync } from "node:fs";
+import decodeIco from "decode-ico";
+import jpeg from "jpeg-js";
+import { PNG } from "pngjs";
+import type { Image, Images, Size } from "./contract.ts";
+
+/** Every image is held as a PNG: that is what Chromium captures, and what most callers ask for. */
+export class PngImage implements Image {
+  constructor(private readonly png: Buffer) {}
+
+  isEmpty(): boolean {
+    return this.png.length === 0;
+  }
+
+  getSize(): Size {
+    if (this.isEmpty()) return { width: 0, height: 0 };
+    return { width: this.png.readUInt32BE(16), height: this.png.readUInt32BE(20) };
+  }
+
+  toPNG(): Uint8Array {
+    return this.png;
+  }
+
+  toJPEG(quality: number): Uint8Array {
+    return this.isEmpty() ? this.png : jpeg.encode(PNG.sync.read(this.png), quality).data;
+  }
+
+  toDataURL(): string {
+    return `data:image/png;base64,${this.png.toString("base64")}`;
+  }
+}
+
+export const images: Images = {
+  fromPath: (path) => read(() => readFileSync(path)),
+  fromBytes: (bytes) => read(() => bytes),
+  fromDataURL: (url) => read(() => readDataUrl(url)),
+};
+
+function read(load: () => Uint8Array): Image {
+  try {
+    return new PngImage(toPng(Buffer.from(load())));
+  } catch {
+    return new PngImage(Buffer.alloc(0));
+  }
+}
+
+function readDataUrl(url: string): Buffer {
+  const comma = url.indexOf(",");
+  const text = decodeURIComponent(url.slice(comma + 1));
+  return Buffer.from(text, url.slice(0, comma).endsWith(";base64") ? "base64" : "utf8");
+}
+
+/** Throws when the bytes are no image that it knows, or a broken one. */
+function toPng(bytes: Buffer): Buffer {
+  if (bytes[0] === 0x89) {
+    PNG.sync.read(bytes);
+    return bytes;
+  }
+  if (bytes[0] === 0xff) return encodePng(jpeg.decode(bytes));
+
+  const [largest] = decodeIco(bytes).sort((a, b) => b.width - a.width);
+  if (!largest) throw new Error("The icon file is empty.");
+  return largest.type === "png" ? Buffer.from(largest.data) : encodePng(largest);
+}
+
+function encodePng(pixels: Size & { data: ArrayLike<number> }): Buffer {
+  const png = new PNG(pixels);
+  png.data.set(pixels.data);
+  return PNG.sync.write(png);
+}
+
+/** Nothing to see, in this size. */
+export function blankImage({ width, height }: Size): Image {
+  const hasPixels = width > 0 && height > 0;
+  return new PngImage(hasPixels ? PNG.sync.write(new PNG({ width, height })) : Buffer.alloc(0));
+}

@@ -1,0 +1,114 @@
+import type {
+  BridgeTransport,
+  DesktopHost,
+  Display,
+  HostOptions,
+  MenuItem,
+  OpenDialogResult,
+  Point,
+  SaveDialogResult,
+  WebContents,
+} from "../contract.ts";
+import { Focus } from "../focus.ts";
+import { images } from "../images.ts";
+import { IpcRegistry } from "../ipc-registry.ts";
+import { MemoryApp } from "./app.ts";
+import { MemoryClock } from "./clock.ts";
+import { MemoryDialogs } from "./dialogs.ts";
+import { MemoryKeys } from "./keys.ts";
+import { MemoryMenus } from "./menus.ts";
+import type { Call, NotedEmitter } from "./noted.ts";
+import type { MemoryPage } from "./page.ts";
+import { MemoryScreen } from "./screen.ts";
+import { MemorySessions } from "./session.ts";
+import { MemorySystem } from "./system.ts";
+import { MemoryUpdates } from "./updates.ts";
+import type { MemoryWindow } from "./window.ts";
+import { MemoryWindows } from "./windows.ts";
+
+/** The host without a browser: what a test sees and steers beside what the shell does. */
+export interface MemoryHost extends DesktopHost {
+  clock: MemoryClock;
+  answers: MemoryAnswers;
+  displays: Display[];
+  cursor: Point;
+  /** Every call that the shell made, in order. */
+  readonly calls: Call[];
+  /** Lets an event happen; the host's own answers follow it. */
+  fire(target: object, event: string, ...values: unknown[]): void;
+  /** The page's end of the calls, to run a bridge script with. */
+  transportOf(page: WebContents): BridgeTransport;
+}
+
+/** What the user chooses, and what pages answer. */
+export interface MemoryAnswers {
+  /** Dialogs take the next one; without any the user cancels. */
+  open: OpenDialogResult[];
+  save: SaveDialogResult[];
+  menu(items: MenuItem[]): MenuItem | null;
+  script(page: WebContents, code: string): unknown;
+}
+
+const defaults: HostOptions = {
+  name: "Program",
+  version: "1.0.0",
+  isPackaged: true,
+  appPath: "/program",
+  resourcesPath: "/program/resources",
+  argv: [],
+};
+
+/** What the parts of the twin share. */
+export class Memory implements MemoryHost {
+  readonly calls: Call[] = [];
+  readonly clock = new MemoryClock();
+  readonly answers: MemoryAnswers = {
+    open: [],
+    save: [],
+    menu: () => null,
+    script: () => undefined,
+  };
+  displays: Display[] = [
+    {
+      bounds: { x: 0, y: 0, width: 1920, height: 1080 },
+      workArea: { x: 0, y: 0, width: 1920, height: 1040 },
+    },
+  ];
+  cursor: Point = { x: 0, y: 0 };
+
+  readonly pages = new Set<MemoryPage>();
+  readonly focus = new Focus<MemoryWindow, MemoryPage>();
+  private lastId = 0;
+
+  readonly app: MemoryApp;
+  readonly ipc = new IpcRegistry();
+  readonly images = images;
+  readonly dialogs = new MemoryDialogs(this);
+  readonly keys = new MemoryKeys(this);
+  readonly menus = new MemoryMenus(this);
+  readonly screen = new MemoryScreen(this);
+  readonly sessions = new MemorySessions(this.calls);
+  readonly system = new MemorySystem(this.calls);
+  readonly updates = new MemoryUpdates(this.calls);
+  readonly windows = new MemoryWindows(this);
+
+  constructor(options: Partial<HostOptions> = {}) {
+    this.app = new MemoryApp(this, { ...defaults, ...options });
+  }
+
+  nextId() {
+    return ++this.lastId;
+  }
+
+  fire(target: object, event: string, ...values: unknown[]) {
+    (target as NotedEmitter<Record<string, unknown[]>>).fire(event, ...values);
+  }
+
+  transportOf(page: WebContents) {
+    return (page as MemoryPage).transport;
+  }
+}
+
+export function createMemoryHost(options: Partial<HostOptions> = {}): MemoryHost {
+  return new Memory(options);
+}

@@ -1,0 +1,81 @@
+import type { LoadError } from "../contract.ts";
+import { abortedLoad } from "../load-error.ts";
+import type { MemoryPage } from "./page.ts";
+import { fetchDocument, type MemorySession } from "./session.ts";
+
+/** The addresses that a page has shown, and the one that it loads. */
+export class PageLoads {
+  isRunning = false;
+  private readonly visited: string[] = [];
+  private position = -1;
+  /** The place among the visited addresses that is loaded again; null for a new address. */
+  private revisited: number | null = null;
+  private lastLoad = 0;
+  private loadingUrl = "";
+  private endWait: (error: LoadError) => void = () => {};
+
+  constructor(
+    private readonly page: MemoryPage,
+    private readonly session: MemorySession,
+  ) {}
+
+  get url(): string {
+    return this.visited[this.position] ?? "";
+  }
+
+  canMove(steps: -1 | 1): boolean {
+    return this.visited[this.position + steps] !== undefined;
+  }
+
+  /** Events tell how it went. */
+  move(steps: -1 | 0 | 1) {
+    const url = this.visited[this.position + steps];
+    if (url) this.load(url, this.position + steps).catch(() => {});
+  }
+
+  async load(url: string, revisited: number | null = null): Promise<void> {
+    this.abort();
+    const thisLoad = ++this.lastLoad;
+    this.revisited = revisited;
+    this.loadingUrl = url;
+    this.page.fire("did-start-loading");
+    this.page.fire("did-start-navigation", { isMainFrame: true, isSameDocument: false });
+
+    const aborted = new Promise<LoadError>((resolve) => {
+      this.endWait = resolve;
+    });
+    const answer = fetchDocument(url, this.session).catch((error: LoadError) => error);
+    const document = await Promise.race([answer, aborted]);
+    if (thisLoad !== this.lastLoad) throw abortedLoad();
+    if (document instanceof Error) {
+      this.fail(document);
+      throw document;
+    }
+    this.page.fire("did-navigate", url, document.status, document.statusText);
+    if (document.title !== undefined) this.page.fire("page-title-updated", document.title);
+    this.page.fire("dom-ready");
+    this.page.fire("did-finish-load");
+    this.page.fire("did-stop-loading");
+  }
+
+  abort() {
+    if (!this.isRunning) return;
+    this.lastLoad++;
+    this.fail(abortedLoad());
+    this.endWait(abortedLoad());
+  }
+
+  /** The page shows this address from now on. */
+  commit(url: string) {
+    this.position = this.revisited ?? this.position + 1;
+    if (this.revisited === null) this.visited.length = this.position;
+    this.visited[this.position] = url;
+    this.revisited = null;
+  }
+
+  private fail({ errno, code }: LoadError) {
+    this.revisited = null;
+    this.page.fire("did-fail-load", errno, code, this.loadingUrl, true);
+    this.page.fire("did-stop-loading");
+  }
+}

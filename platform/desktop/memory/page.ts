@@ -1,0 +1,267 @@
+import type {
+  Image,
+  PageDebugger,
+  PageEvents,
+  PageOptions,
+  Rect,
+  Session,
+  Size,
+  SyntheticMouseEvent,
+  WebContents,
+} from "../contract.ts";
+import { blankImage } from "../images.ts";
+import { Listeners } from "../listeners.ts";
+import type { Memory } from "./host.ts";
+import { Noted, NotedEmitter } from "./noted.ts";
+import { PageLoads } from "./page-loads.ts";
+import { MemoryTransport } from "./transport.ts";
+import type { MemoryWindow } from "./window.ts";
+
+/** The window or the view that shows a page. */
+export interface PagePlace {
+  /** Changes when a view moves to another window. */
+  window: MemoryWindow;
+  getSize(): Size;
+  close(): void;
+}
+
+/** Pages are no processes here, but each has a number of its own. */
+const firstProcessId = 10_000;
+
+export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents {
+  readonly id: number;
+  readonly processId: number;
+  readonly role: string;
+  readonly session: Session;
+  readonly debugger: PageDebugger;
+  readonly transport: MemoryTransport;
+  private readonly loads: PageLoads;
+  private title = "";
+  private hasCrashed = false;
+  private hasDevTools = false;
+  private isMuted = false;
+
+  constructor(
+    private readonly memory: Memory,
+    readonly options: PageOptions,
+    readonly place: PagePlace,
+  ) {
+    super(memory.calls);
+    this.id = memory.nextId();
+    this.processId = firstProcessId + this.id;
+    this.role = options.role;
+    const session = options.partition
+      ? memory.sessions.fromPartition(options.partition)
+      : memory.sessions.default;
+    this.session = session;
+    this.debugger = new MemoryDebugger(memory.calls);
+    this.transport = new MemoryTransport(memory.ipc, this);
+    this.loads = new PageLoads(this, session);
+    this.#followEvents();
+    memory.pages.add(this);
+  }
+
+  isDestroyed() {
+    return this.isGone;
+  }
+
+  isCrashed() {
+    return this.hasCrashed;
+  }
+
+  isLoading() {
+    return this.loads.isRunning;
+  }
+
+  isLoadingMainFrame() {
+    return this.loads.isRunning;
+  }
+
+  getURL() {
+    return this.loads.url;
+  }
+
+  getTitle() {
+    return this.title;
+  }
+
+  loadURL(url: string) {
+    return this.loads.load(url);
+  }
+
+  reload() {
+    this.loads.move(0);
+  }
+
+  reloadIgnoringCache() {
+    this.loads.move(0);
+  }
+
+  stop() {
+    this.loads.abort();
+  }
+
+  canGoBack() {
+    return this.loads.canMove(-1);
+  }
+
+  canGoForward() {
+    return this.loads.canMove(1);
+  }
+
+  goBack() {
+    this.loads.move(-1);
+  }
+
+  goForward() {
+    this.loads.move(1);
+  }
+
+  close() {
+    this.place.close();
+  }
+
+  async executeJavaScript(code: string): Promise<unknown> {
+    return this.memory.answers.script(this, code);
+  }
+
+  async insertCSS() {}
+
+  send(channel: string, ...values: unknown[]) {
+    if (!this.isGone && !this.hasCrashed) this.transport.receive(channel, values);
+  }
+
+  focus() {
+    this.memory.focus.givePage(this.place.window, this);
+  }
+
+  isFocused() {
+    return this.memory.focus.page === this;
+  }
+
+  setAudioMuted(on: boolean) {
+    this.isMuted = on;
+  }
+
+  isAudioMuted() {
+    return this.isMuted;
+  }
+
+  isCurrentlyAudible() {
+    return false;
+  }
+
+  sendInputEvent({ type, x, y }: SyntheticMouseEvent) {
+    this.fire("input-event", type, x, y);
+  }
+
+  async capturePage(rect?: Rect): Promise<Image> {
+    return blankImage(rect ?? this.place.getSize());
+  }
+
+  undo() {}
+  redo() {}
+  cut() {}
+  copy() {}
+  paste() {}
+  pasteAndMatchStyle() {}
+  selectAll() {}
+  copyImageAt() {}
+  downloadURL() {}
+  setWindowOpenHandler() {}
+  setBackgroundThrottling() {}
+
+  getOSProcessId() {
+    return this.processId;
+  }
+
+  openDevTools() {
+    if (!this.hasDevTools) this.fire("devtools-opened");
+  }
+
+  closeDevTools() {
+    if (this.hasDevTools) this.fire("devtools-closed");
+  }
+
+  isDevToolsOpened() {
+    return this.hasDevTools;
+  }
+
+  inspectElement() {
+    if (!this.hasDevTools) this.fire("devtools-opened");
+  }
+
+  async savePage() {}
+  replaceMisspelling() {}
+
+  isBeingCaptured() {
+    return false;
+  }
+
+  invalidate() {}
+
+  #followEvents() {
+    this.follow("did-start-loading", () => {
+      this.loads.isRunning = true;
+    });
+    this.follow("did-stop-loading", () => {
+      this.loads.isRunning = false;
+    });
+    this.follow("did-navigate", (url) => {
+      this.loads.commit(url);
+      this.title = "";
+      this.hasCrashed = false;
+      this.transport.forgetListeners();
+    });
+    this.follow("page-title-updated", (title) => {
+      this.title = title;
+    });
+    this.follow("render-process-gone", (details) => {
+      this.hasCrashed = true;
+      this.memory.app.fire("render-process-gone", this, details);
+    });
+    this.follow("devtools-opened", () => {
+      this.hasDevTools = true;
+    });
+    this.follow("devtools-closed", () => {
+      this.hasDevTools = false;
+    });
+    this.follow("destroyed", () => {
+      this.loads.abort();
+      this.memory.focus.leavePage(this.place.window, this);
+      this.memory.pages.delete(this);
+      this.isGone = true;
+    });
+  }
+}
+
+/** The messages of a page's debugger come by `fire(page.debugger, "message", method, params)`. */
+class MemoryDebugger extends Noted implements PageDebugger {
+  private readonly listeners = new Listeners<{ message: [method: string, params: unknown] }>();
+  private hasOwner = false;
+
+  attach() {
+    if (this.hasOwner) throw new Error("Another debugger is attached to the page.");
+    this.hasOwner = true;
+  }
+
+  detach() {
+    this.hasOwner = false;
+  }
+
+  isAttached() {
+    return this.hasOwner;
+  }
+
+  async send(): Promise<unknown> {
+    return {};
+  }
+
+  on(listener: (method: string, params: unknown) => void) {
+    return this.listeners.add("message", listener);
+  }
+
+  fire(name: "message", method: string, params: unknown) {
+    this.listeners.emit(name, method, params);
+  }
+}

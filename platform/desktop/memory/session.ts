@@ -1,0 +1,81 @@
+import type { SchemeRequest, Session, Sessions } from "../contract.ts";
+import { loadError } from "../load-error.ts";
+import { type Call, Noted } from "./noted.ts";
+
+type SchemeHandler = (request: SchemeRequest) => Response | Promise<Response>;
+
+export class MemorySession extends Noted implements Session {
+  readonly cookies: Session["cookies"];
+  readonly schemes = new Map<string, SchemeHandler>();
+  extensions: { id: string }[] = [];
+
+  constructor(calls: Call[]) {
+    super(calls);
+    this.cookies = new MemoryCookies(calls);
+  }
+
+  handleScheme(scheme: string, handler: SchemeHandler) {
+    this.schemes.set(`${scheme}:`, handler);
+  }
+
+  onBeforeSendHeaders() {}
+  onHeadersReceived() {}
+  onPermissionRequest() {}
+  onServiceWorkerStatus() {}
+  async clearStorageData() {}
+}
+
+export class MemorySessions extends Noted implements Sessions {
+  readonly default: MemorySession;
+  private readonly partitions = new Map<string, MemorySession>();
+
+  constructor(private readonly calls: Call[]) {
+    super(calls);
+    this.default = new MemorySession(calls);
+  }
+
+  fromPartition(name: string): MemorySession {
+    const session = this.partitions.get(name) ?? new MemorySession(this.calls);
+    this.partitions.set(name, session);
+    return session;
+  }
+
+  declareSchemes() {}
+}
+
+class MemoryCookies extends Noted {
+  async set() {}
+}
+
+interface LoadedDocument {
+  status: number;
+  statusText: string;
+  title?: string;
+}
+
+/**
+ * Rejects with a `LoadError` where a browser shows an error page. Only the shell's own schemes have
+ * content here: web pages are empty, and nobody is asked for them.
+ */
+export async function fetchDocument(url: string, session: MemorySession): Promise<LoadedDocument> {
+  if (!URL.canParse(url)) throw loadError(-300, "ERR_INVALID_URL");
+  const { protocol, hostname } = new URL(url);
+  const handler = session.schemes.get(protocol);
+  if (handler) {
+    const answer = async () => handler({ url, method: "GET", headers: new Headers() });
+    const response = await answer().catch(() => Response.error());
+    if (response.type === "error") throw loadError(-2, "ERR_FAILED");
+    const { status, statusText } = response;
+    return {
+      status,
+      statusText,
+      title: /<title>(.*?)<\/title>/is.exec(await response.text())?.[1],
+    };
+  }
+  if (!/^(https?|about|data|file|blob):$/.test(protocol)) {
+    throw loadError(-302, "ERR_UNKNOWN_URL_SCHEME");
+  }
+  // Names under this ending exist nowhere.
+  if (hostname.endsWith(".invalid")) throw loadError(-105, "ERR_NAME_NOT_RESOLVED");
+  return { status: 200, statusText: "OK" };
+}

@@ -1,0 +1,49 @@
+import type { BridgeListener, BridgeTransport, WebContents } from "../contract.ts";
+import type { IpcRegistry } from "../ipc-registry.ts";
+
+/** The end of the calls that a page holds. Values are copied, as they are between processes. */
+export class MemoryTransport implements BridgeTransport {
+  private readonly listeners = new Map<string, Set<BridgeListener>>();
+
+  constructor(
+    private readonly ipc: IpcRegistry,
+    private readonly page: WebContents,
+  ) {}
+
+  async request(channel: string, ...values: unknown[]): Promise<unknown> {
+    try {
+      const answer = await this.ipc.answerRequest(this.page, channel, structuredClone(values));
+      return structuredClone(answer);
+    } catch (error) {
+      throw new Error((error as Error).message);
+    }
+  }
+
+  message(channel: string, value?: unknown) {
+    this.ipc.takeMessage(this.page, channel, structuredClone(value));
+  }
+
+  requestSync(channel: string): unknown {
+    return structuredClone(this.ipc.answerSync(this.page, channel));
+  }
+
+  listen(channel: string, handler: BridgeListener) {
+    this.listeners.set(channel, (this.listeners.get(channel) ?? new Set()).add(handler));
+  }
+
+  stopListening(channel: string, handler: BridgeListener) {
+    this.listeners.get(channel)?.delete(handler);
+  }
+
+  /** What the shell sends to the page. */
+  receive(channel: string, values: unknown[]) {
+    for (const handler of [...(this.listeners.get(channel) ?? [])]) {
+      handler({}, ...structuredClone(values));
+    }
+  }
+
+  /** A new document knows none of the listeners of the last one. */
+  forgetListeners() {
+    this.listeners.clear();
+  }
+}
