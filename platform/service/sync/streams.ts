@@ -103,9 +103,10 @@ export class SyncStreams {
       ]),
     );
     this.selectUserSpaces = prepareUserSpaces(database);
-    this.forgetUploadedRows = database.statement(
-      "DELETE FROM uploaded_rows WHERE database_id = ? AND until <= ?",
-    );
+    this.forgetUploadedRows = database.statement(`
+      DELETE FROM uploaded_rows WHERE database_id = ? AND until <= ?
+      RETURNING table_name, (SELECT row FROM row_versions v
+        WHERE v.table_name = uploaded_rows.table_name AND v.id = uploaded_rows.id) AS row`);
     this.selectEntries = database.statement(`
       SELECT b.number, b.present, v.table_name, v.id FROM bucket_rows b JOIN row_versions v USING (row)
       WHERE b.bucket = ? AND b.number > ? AND (b.present OR b.number > ?)
@@ -142,8 +143,9 @@ export class SyncStreams {
    * step; much work takes more, so that others get their turn in between.
    */
   *evaluate(bucket: Bucket): Generator<void, void> {
+    if (bucket.stream.name === UPLOADED_ROWS_STREAM) this.forgetUploads(bucket);
     const spaces = this.spacesOf(bucket.identity);
-    const isAnew = spaces !== bucket.spaces || this.forgetUploads(bucket);
+    const isAnew = spaces !== bucket.spaces;
     const since = bucket.evaluatedTo;
     const evaluatedTo = this.rows.lastVersion;
     if (!isAnew && since === evaluatedTo) return;
@@ -199,11 +201,17 @@ export class SyncStreams {
     bucket.lastNumber += changes;
   }
 
-  /** Ends the time of rows that were uploaded long ago; answers whether there were any. */
-  private forgetUploads({ stream, params }: Bucket): boolean {
-    if (stream.name !== UPLOADED_ROWS_STREAM) return false;
-    const ended = [params[":param_database_id"] as string, this.clock.now()];
-    return this.forgetUploadedRows.run(ended).changes > 0;
+  /** Takes out of the bucket what was uploaded long ago, and looks at nothing else for it. */
+  private forgetUploads(bucket: Bucket) {
+    const params = this.paramsOf(bucket, this.spacesOf(bucket.identity));
+    const databaseId = params[":param_database_id"] as string;
+    const forgotten = this.forgetUploadedRows.all([databaseId, this.clock.now()]);
+    if (forgotten.length === 0) return;
+    for (const table of bucket.stream.tables) {
+      const ofTable = forgotten.filter(({ table_name }) => table_name === table.name);
+      const rows = ofTable.map(({ row }) => row as number);
+      if (rows.length > 0) this.compare(bucket, table, rows, params);
+    }
   }
 
   private spacesOf(identity: string): string {
