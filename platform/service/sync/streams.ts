@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { type SyncStreamSpec, syncSql, tablePolicy } from "#shared/sync/definitions/stream.ts";
 import { SYNC_STREAMS } from "#shared/sync/definitions.ts";
 import type { SqlValue, StreamParams } from "#shared/sync/engine.ts";
@@ -45,6 +46,8 @@ export interface Bucket {
 
 interface Stream {
   name: string;
+  /** The name and a mark of the SQL: when that changes, buckets made by the old one are worth nothing. */
+  edition: string;
   paramNames: string[];
   tables: StreamTable[];
 }
@@ -99,7 +102,12 @@ export class SyncStreams {
     this.streams = new Map(
       [...SYNC_STREAMS, uploadedRows].map((spec) => [
         spec.name,
-        { name: spec.name, paramNames: paramNames(spec), tables: prepareStream(database, spec) },
+        {
+          name: spec.name,
+          edition: editionOf(spec),
+          paramNames: paramNames(spec),
+          tables: prepareStream(database, spec),
+        },
       ]),
     );
     this.selectUserSpaces = prepareUserSpaces(database);
@@ -244,7 +252,7 @@ export class SyncStreams {
        RETURNING bucket, spaces, evaluated_to,
          (SELECT coalesce(max(number), 0) FROM bucket_rows b WHERE b.bucket = buckets.bucket)
            AS last_number`,
-      [identity, stream.name, JSON.stringify(params), this.clock.now()],
+      [identity, stream.edition, JSON.stringify(params), this.clock.now()],
     ) as [{ bucket: number; spaces: string | null; evaluated_to: number; last_number: number }];
     return {
       id: row.bucket,
@@ -278,4 +286,8 @@ export class SyncStreams {
       this.database.run(`DELETE FROM buckets WHERE bucket IN (${unused})`, before);
     });
   }
+}
+
+function editionOf({ name, queries }: SyncStreamSpec): string {
+  return `${name} ${createHash("sha256").update(JSON.stringify(queries)).digest("hex")}`;
 }

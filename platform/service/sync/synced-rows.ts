@@ -19,7 +19,7 @@ const maxTime = 8e15;
  */
 export class SyncedRows {
   /** The place of the last change; they are counted over all tables. */
-  lastVersion: number;
+  lastVersion = 0;
 
   private readonly lastVersions = new Map<TableName, number>();
   private readonly statements = new Map<TableName, TableStatements>();
@@ -29,13 +29,9 @@ export class SyncedRows {
   private readonly listeners = new Set<() => void>();
 
   constructor(private readonly database: Database) {
-    const versions = database.all(
-      "SELECT table_name, max(version) AS version FROM row_versions GROUP BY table_name",
-    );
-    for (const { table_name, version } of versions) {
-      this.lastVersions.set(table_name as TableName, version as number);
-    }
-    this.lastVersion = Math.max(0, ...this.lastVersions.values());
+    this.countVersions();
+    // A bucket that had counted changes of a failed transaction would miss as many after a restart.
+    database.onRollback(() => this.countVersions());
     this.noteVersion = database.statement(`
       INSERT INTO row_versions (table_name, id, version) VALUES (?, ?, ?)
       ON CONFLICT DO UPDATE SET version = excluded.version`);
@@ -85,6 +81,17 @@ export class SyncedRows {
       }
       this.noteChange(table, id);
     });
+  }
+
+  private countVersions() {
+    this.lastVersions.clear();
+    const versions = this.database.all(
+      "SELECT table_name, max(version) AS version FROM row_versions GROUP BY table_name",
+    );
+    for (const { table_name, version } of versions) {
+      this.lastVersions.set(table_name as TableName, version as number);
+    }
+    this.lastVersion = Math.max(0, ...this.lastVersions.values());
   }
 
   private noteChange(table: TableName, id: string) {
