@@ -111,6 +111,28 @@ test("lets nobody change what is another's, nor give a row away", async () => {
   expect(await rowsOf(anna, "settings")).toEqual([]);
 });
 
+test("lets no user into a space as a computer, where he would stay without a membership", async () => {
+  const membership = randomUUID();
+  const bensPlace = { user_id: ben.userId, space_id: anna.spaceId };
+  service.writeRow("user_space_memberships", membership, bensPlace);
+  const place = { space_id: anna.spaceId, label: "Laptop" };
+  const [computer, secondPlace] = [
+    put("computer_space_memberships", { ...place, computer_id: randomUUID() }),
+    put("computer_space_memberships", { ...place, computer_id: ben.userId }),
+  ];
+  const { errors } = await ben.upload([computer, secondPlace]);
+  service.writeRow("user_space_memberships", membership, null);
+  expect(errors).toHaveLength(1);
+  expect(await rowsOf(ben, "space_info")).toHaveLength(1);
+});
+
+test("replaces a whole row by a new one with its id", async () => {
+  const id = randomUUID();
+  await anna.upload([bookmark(anna, { url: "https://a.example", title: "First" }, id)]);
+  await anna.upload([bookmark(anna, { title: "Second" }, id)]);
+  expect(await findBookmark(anna, id)).toMatchObject({ title: "Second", url: null });
+});
+
 test("answers a request that comes again as before, and changes nothing", async () => {
   const id = randomUUID();
   const refused = put("secrets", {});
