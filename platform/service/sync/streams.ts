@@ -67,6 +67,8 @@ export interface BucketEntry {
   isSelected: boolean;
   table: string;
   id: string;
+  /** How long the texts of the row are. */
+  length: number;
 }
 
 /** Rows that a local database has uploaded stay with it, also while no other stream selects them. */
@@ -116,7 +118,8 @@ export class SyncStreams {
       RETURNING table_name, (SELECT row FROM row_versions v
         WHERE v.table_name = uploaded_rows.table_name AND v.id = uploaded_rows.id) AS row`);
     this.selectEntries = database.statement(`
-      SELECT b.number, b.present, v.table_name, v.id FROM bucket_rows b JOIN row_versions v USING (row)
+      SELECT b.number, b.present, v.table_name, v.id, v.length
+      FROM bucket_rows b JOIN row_versions v USING (row)
       WHERE b.bucket = ? AND b.number > ? AND (b.present OR b.number > ?)
       ORDER BY b.number LIMIT ?`);
     this.storeEntries = database.statement(`
@@ -193,6 +196,7 @@ export class SyncStreams {
       isSelected: row.present === 1,
       table: row.table_name as string,
       id: row.id as string,
+      length: row.length as number,
     }));
   }
 

@@ -1,4 +1,4 @@
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { SqlRow, SqlValue } from "#shared/sync/engine.ts";
 import { SYNC_SCHEMA, type TableName } from "#shared/sync/schema.ts";
 import { monthBucket, weekBucket } from "#shared/sync/time-buckets.ts";
 import type { Database, Statement } from "../database.ts";
@@ -33,8 +33,8 @@ export class SyncedRows {
     // A bucket that had counted changes of a failed transaction would miss as many after a restart.
     database.onRollback(() => this.countVersions());
     this.noteVersion = database.statement(`
-      INSERT INTO row_versions (table_name, id, version) VALUES (?, ?, ?)
-      ON CONFLICT DO UPDATE SET version = excluded.version`);
+      INSERT INTO row_versions (table_name, id, version, length) VALUES (?, ?, ?, ?)
+      ON CONFLICT DO UPDATE SET version = excluded.version, length = excluded.length`);
     this.selectChanged = database.statement(`
       SELECT json_group_array(row) AS rows FROM row_versions WHERE table_name = ? AND version > ?`);
     this.readVersion = database.statement(
@@ -75,11 +75,13 @@ export class SyncedRows {
     this.database.transaction(() => {
       if (values) {
         const row = withTimeBuckets(table, { ...this.read(table, id), ...values });
-        write.run([id, ...columns.map((name) => row[name] ?? null)]);
+        const content = columns.map((name) => row[name] ?? null);
+        write.run([id, ...content]);
+        this.noteChange(table, id, textLength(content));
       } else {
         remove.run([id]);
+        this.noteChange(table, id, 0);
       }
-      this.noteChange(table, id);
     });
   }
 
@@ -94,10 +96,10 @@ export class SyncedRows {
     this.lastVersion = Math.max(0, ...this.lastVersions.values());
   }
 
-  private noteChange(table: TableName, id: string) {
+  private noteChange(table: TableName, id: string, length: number) {
     this.lastVersion++;
     this.lastVersions.set(table, this.lastVersion);
-    this.noteVersion.run([table, id, this.lastVersion]);
+    this.noteVersion.run([table, id, this.lastVersion, length]);
     for (const listener of this.listeners) listener();
   }
 
@@ -117,6 +119,13 @@ export class SyncedRows {
     this.statements.set(table, statements);
     return statements;
   }
+}
+
+function textLength(values: SqlValue[]): number {
+  return values.reduce<number>(
+    (sum, value) => sum + (typeof value === "string" ? value.length : 0),
+    0,
+  );
 }
 
 /** Fills the columns by which streams select rows of one month or week. */
