@@ -205,7 +205,7 @@ test("moves and deletes what lies below a folder with it", async () => {
   await ben.upload([item("a/other's", "folder", ben)]);
   await anna.upload([item("a"), item("a/b"), item("a/b/App C", "app"), item("ab"), item("a/old")]);
   await anna.upload([patch("a/old", { deleted_at: 5 })]);
-  await anna.upload([patch("a", { path: "x/y", parent_path: "x/" })]);
+  await anna.upload([patch("a", { path: "x/y", parent_path: "x/", updated_at: 7 })]);
 
   const moved = await rowsOf(anna, "drive_index");
   expect(Object.fromEntries(moved.map(({ path, parent_path }) => [path, parent_path]))).toEqual({
@@ -215,7 +215,10 @@ test("moves and deletes what lies below a folder with it", async () => {
     "x/y/old": "x/y/",
     ab: null,
   });
-  expect(moved.find(({ id }) => id === ids.get("a/b/App C"))?.sort_key).toBe("0_x/y/b/app c");
+  expect(moved.find(({ id }) => id === ids.get("a/b/App C"))).toMatchObject({
+    sort_key: "0_x/y/b/app c",
+    updated_at: 7,
+  });
   expect(await rowsOf(ben, "drive_index")).toMatchObject([{ path: "a/other's" }]);
 
   await anna.upload([patch("a", { deleted_at: 9 })]);
