@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import type { StreamQuery } from "#shared/sync/definitions/stream.ts";
 import { SYNC_STREAMS } from "#shared/sync/definitions.ts";
 import { Database } from "../database.ts";
+import { Callers } from "./callers.ts";
 import { type Bucket, SyncStreams } from "./streams.ts";
 import { SyncedRows } from "./synced-rows.ts";
 
@@ -17,7 +18,7 @@ afterEach(() => database.close());
 
 function restart() {
   rows = new SyncedRows(database);
-  streams = new SyncStreams(database, rows, { now: () => 0 });
+  streams = new SyncStreams(database, rows, new Callers(database, rows), { now: () => 0 });
 }
 
 function openSettings(): Bucket {

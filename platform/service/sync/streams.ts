@@ -6,15 +6,9 @@ import { UPLOADED_ROWS_STREAM } from "#shared/sync/protocol.ts";
 import { SYNCED_TABLE_WRITES } from "#shared/sync/write-catalogue.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
-import { accessCondition, type Caller } from "./row-access.ts";
-import {
-  paramNames,
-  prepareStream,
-  prepareUserSpaces,
-  type SqlParams,
-  type StreamTable,
-  type TextQuery,
-} from "./stream-sql.ts";
+import type { Callers } from "./callers.ts";
+import { accessCondition } from "./row-access.ts";
+import { paramNames, prepareStream, type SqlParams, type StreamTable } from "./stream-sql.ts";
 import type { SyncedRows } from "./synced-rows.ts";
 
 /** So many rows are looked at before other requests get their turn. */
@@ -22,13 +16,6 @@ const sliceSize = 2_000;
 
 /** A bucket that nobody has followed for so long is deleted; its followers begin anew. */
 const unusedAfterMs = 30 * 86_400_000;
-
-/** The tables that say which spaces are whose. */
-const membershipTables = [
-  "spaces",
-  "user_space_memberships",
-  "computer_space_memberships",
-] as const;
 
 /** What one stream with its parameters selects for one identity. All its clients share it. */
 export interface Bucket {
@@ -53,14 +40,6 @@ interface Stream {
 }
 
 type BucketParam = [name: string, value: SqlValue];
-
-interface UserSpaces {
-  /** The last change of memberships that it takes into account. */
-  version: number;
-  /** The ids as JSON and in order, so that two texts can be compared. */
-  spaces: string;
-  caller: Caller;
-}
 
 export interface BucketEntry {
   number: number;
@@ -90,8 +69,6 @@ const uploadedRows: SyncStreamSpec = {
 export class SyncStreams {
   private readonly streams: Map<string, Stream>;
   private readonly buckets = new Map<string, Bucket>();
-  private readonly userSpaces = new Map<string, UserSpaces>();
-  private readonly selectUserSpaces: TextQuery;
   private readonly forgetUploadedRows;
   private readonly selectEntries;
   private readonly storeEntries;
@@ -99,6 +76,7 @@ export class SyncStreams {
   constructor(
     private readonly database: Database,
     private readonly rows: SyncedRows,
+    private readonly callers: Callers,
     private readonly clock: Clock,
   ) {
     this.streams = new Map(
@@ -112,7 +90,6 @@ export class SyncStreams {
         },
       ]),
     );
-    this.selectUserSpaces = prepareUserSpaces(database);
     this.forgetUploadedRows = database.statement(`
       DELETE FROM uploaded_rows WHERE database_id = ? AND until <= ?
       RETURNING table_name, (SELECT row FROM row_versions v
@@ -128,11 +105,7 @@ export class SyncStreams {
       ON CONFLICT DO UPDATE SET number = excluded.number, version = excluded.version,
         present = excluded.present`);
     this.deleteUnusedBuckets();
-    database.onRollback(() => this.doubtEverything());
-  }
-
-  callerOf(identity: string): Caller {
-    return this.userSpacesOf(identity).caller;
+    database.onRollback(() => this.doubtBuckets());
   }
 
   /** The bucket of a stream; or why there is none. */
@@ -155,7 +128,7 @@ export class SyncStreams {
    */
   *evaluate(bucket: Bucket): Generator<void, void> {
     if (bucket.stream.name === UPLOADED_ROWS_STREAM) this.forgetUploads(bucket);
-    const spaces = this.spacesOf(bucket.identity);
+    const spaces = this.callers.get(bucket.identity).spaceList;
     const isAnew = spaces !== bucket.spaces;
     const since = bucket.evaluatedTo;
     const evaluatedTo = this.rows.lastVersion;
@@ -202,7 +175,7 @@ export class SyncStreams {
 
   /** The rows of a table as JSON, as far as the stream still selects them. */
   readRows(bucket: Bucket, table: StreamTable, ids: string[]): string {
-    const params = this.paramsOf(bucket, this.spacesOf(bucket.identity));
+    const params = this.paramsOf(bucket, this.callers.get(bucket.identity).spaceList);
     return table.read({ ...params, ":ids": JSON.stringify(ids) });
   }
 
@@ -215,7 +188,7 @@ export class SyncStreams {
 
   /** Takes out of the bucket what was uploaded long ago, and looks at nothing else for it. */
   private forgetUploads(bucket: Bucket) {
-    const params = this.paramsOf(bucket, this.spacesOf(bucket.identity));
+    const params = this.paramsOf(bucket, this.callers.get(bucket.identity).spaceList);
     const databaseId = params[":param_database_id"] as string;
     const forgotten = this.forgetUploadedRows.all([databaseId, this.clock.now()]);
     if (forgotten.length === 0) return;
@@ -224,24 +197,6 @@ export class SyncStreams {
       const rows = ofTable.map(({ row }) => row as number);
       if (rows.length > 0) this.compare(bucket, table, rows, params);
     }
-  }
-
-  private spacesOf(identity: string): string {
-    return this.userSpacesOf(identity).spaces;
-  }
-
-  private userSpacesOf(identity: string): UserSpaces {
-    const version = Math.max(...membershipTables.map((table) => this.rows.lastVersionOf(table)));
-    const known = this.userSpaces.get(identity);
-    if (known?.version === version) return known;
-    const spaces = this.selectUserSpaces({ ":identity": identity });
-    const current = {
-      version,
-      spaces,
-      caller: { identity, spaces: new Set<string>(JSON.parse(spaces)) },
-    };
-    this.userSpaces.set(identity, current);
-    return current;
   }
 
   private paramsOf(bucket: Bucket, spaces: string): SqlParams {
@@ -271,8 +226,7 @@ export class SyncStreams {
   }
 
   /** What was learned in a transaction that failed is not true. */
-  private doubtEverything() {
-    this.userSpaces.clear();
+  private doubtBuckets() {
     const stored = new Set(
       this.database.all("SELECT bucket FROM buckets").map((row) => row.bucket),
     );

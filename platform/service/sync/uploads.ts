@@ -5,9 +5,9 @@ import { databaseOfKey, type SyncUploadOp, type SyncUploadResponse } from "#shar
 import { type SyncedTableWrite, syncedTableSpec } from "#shared/sync/write-catalogue.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
+import type { Caller, Callers } from "./callers.ts";
 import { cascadeDriveItem } from "./drive-cascade.ts";
-import { type Caller, mayAccess } from "./row-access.ts";
-import type { SyncStreams } from "./streams.ts";
+import { mayAccess } from "./row-access.ts";
 import type { SyncedRows } from "./synced-rows.ts";
 
 /** Streams may take up an uploaded row later than its client stops holding on to it by itself. */
@@ -34,7 +34,7 @@ export class Uploads {
   constructor(
     private readonly database: Database,
     private readonly rows: SyncedRows,
-    private readonly streams: SyncStreams,
+    private readonly callers: Callers,
     private readonly clock: Clock,
   ) {
     database.run("DELETE FROM answered_uploads WHERE answered_at < ?", [
@@ -64,7 +64,7 @@ export class Uploads {
 
       const databaseId = key ? databaseOfKey(key) : null;
       const errors = ops.flatMap((op) => {
-        const message = this.applyOne(this.streams.callerOf(identity), op, databaseId);
+        const message = this.applyOne(this.callers.get(identity), op, databaseId);
         return message === null ? [] : [{ message }];
       });
       const answer = { ok: errors.length === 0, errors };
