@@ -138,9 +138,12 @@ export class SyncStreams {
     let seen = 0;
     for (const table of bucket.stream.tables) {
       if (!isAnew && this.rows.lastVersionOf(table.name) <= since) continue;
-      const candidates: number[] = JSON.parse(
+      let candidates: number[] = JSON.parse(
         isAnew ? table.all(params) : this.rows.changedAfter(table.name, since),
       );
+      // A page that was left long ago is smaller than all that has changed elsewhere meanwhile.
+      const isPage = bucket.stream.paramNames.length > 0;
+      if (isPage && candidates.length > sliceSize) candidates = JSON.parse(table.all(params));
       for (let start = 0; start < candidates.length; start += sliceSize) {
         if (seen >= sliceSize) {
           yield;
