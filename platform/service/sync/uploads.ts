@@ -92,9 +92,9 @@ export class Uploads {
     const before = this.rows.read(table, id);
     if (!before && upload.op !== "PUT") return null;
 
-    const isWhole = upload.op === "PUT" && spec.conflictMode === "id-upsert";
-    const kept = before && isWhole ? emptyRow(table) : before;
-    const after = upload.op === "DELETE" ? null : { ...kept, ...values, id };
+    const replacesAll = upload.op === "PUT" && spec.conflictMode === "id-upsert";
+    const base = replacesAll ? emptyRow(table) : before;
+    const after = upload.op === "DELETE" ? null : { ...base, ...values, id };
     const isAllowed =
       (!before || mayAccess(table, before, caller)) &&
       (!after || (mayAccess(table, after, caller) && !this.isUserAsComputer(table, after)));
