@@ -8,6 +8,7 @@ import type { Database } from "./database.ts";
 import { devRoutes } from "./dev/dev-routes.ts";
 import { Faults, withFaults } from "./dev/faults.ts";
 import type { ServiceEnv } from "./env.ts";
+import { Callers } from "./sync/callers.ts";
 import { SyncConnections } from "./sync/connections.ts";
 import { SyncStreams } from "./sync/streams.ts";
 import { SyncedRows } from "./sync/synced-rows.ts";
@@ -35,8 +36,9 @@ export interface Service {
 
 export function createService({ clock, database, pages }: ServiceParts): Service {
   const rows = new SyncedRows(database);
-  const streams = new SyncStreams(database, rows, clock);
-  const uploads = new Uploads(database, rows, streams, clock);
+  const callers = new Callers(database, rows);
+  const streams = new SyncStreams(database, rows, callers, clock);
+  const uploads = new Uploads(database, rows, callers, clock);
   const tokens = new Tokens(database, clock);
   const faults = new Faults();
   const connections = new SyncConnections({ clock, database, faults, rows, streams, tokens });

@@ -16,6 +16,8 @@ export class Database extends sqlite.Database {
     // The library has no shared memory, and without it a write-ahead log needs the lock for good.
     // One process owns the file anyway, and each write is several times as fast.
     this.exec("PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL;");
+    // 64 MB: with the usual 2, a long transaction writes and reads the same pages again and again.
+    this.exec("PRAGMA cache_size = -65536");
     this.upgradeSchema();
     upgradeSyncedTables(this);
     this.identity = this.all("SELECT id FROM database_identity")[0]?.id as string;

@@ -67,4 +67,7 @@ export const schemaSteps: Record<string, string> = {
       kept_id TEXT NOT NULL,
       PRIMARY KEY (table_name, id)
     ) STRICT, WITHOUT ROWID;`,
+
+  // How long the texts of a row are, so that a message to clients never becomes too long.
+  row_lengths: "ALTER TABLE row_versions ADD COLUMN length INTEGER NOT NULL DEFAULT 0",
 };

@@ -17,5 +17,6 @@ export function driveSortKey(type: string, path: string): string {
 
 /** The folder of a path with its last slash; empty at the top. */
 export function parentPathOf(path: string): string {
-  return path.slice(0, path.lastIndexOf("/") + 1);
+  const lastSlash = path.lastIndexOf("/");
+  return lastSlash > 0 ? path.slice(0, lastSlash + 1) : "";
 }

@@ -63,6 +63,7 @@ test("makes a user's space once, so that who leaves it stays outside", async () 
 });
 
 test("gives the next answers a status, and carries nothing out", async () => {
+  await setFault({ method: "POST", path: "/*", delayMs: 1 });
   await setFault({ method: "POST", path: "/sync", status: 503, times: 2 });
   await expect(anna.upload(settings("de"))).rejects.toThrow("503");
   await expect(anna.upload(settings("fr"))).rejects.toThrow("503");

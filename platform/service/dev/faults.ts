@@ -42,9 +42,9 @@ export class Faults {
     }
   }
 
-  /** What shall happen to the next answer of a route. */
+  /** What shall happen to the next answer of a route, by the newest fault that covers it. */
   take(method: string, path: string): Fault | null {
-    for (const fault of this.faults) {
+    for (const fault of [...this.faults].reverse()) {
       if (!covers(fault, { method, path })) continue;
       if (fault.times !== undefined && --fault.times === 0) this.faults.delete(fault);
       return fault;

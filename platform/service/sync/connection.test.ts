@@ -79,6 +79,14 @@ test("sends a long stream in parts, and a more urgent one before it", async () =
   ]);
 });
 
+test("sends few long rows at once", async () => {
+  await anna.upload(Array.from({ length: 4 }, () => bookmark(anna, "A".repeat(600_000))));
+  const follower = await anna.follow({ bookmarks: {} });
+  await follower.caughtUp();
+  const parts = follower.changes.map(({ streams }) => streams[0]?.puts[0]?.rows.length);
+  expect(parts.slice(0, 2)).toEqual([2, 2]);
+});
+
 test("takes rows back with a membership, and gives them again with it", async () => {
   const ben = await signIn(service.url, "ben");
   const membership = randomUUID();

@@ -16,8 +16,11 @@ import { parseClientMessage } from "./client-messages.ts";
 import type { Bucket, SyncStreams } from "./streams.ts";
 import type { SyncedRows } from "./synced-rows.ts";
 
-/** A message carries so many rows at most, as the client applies it in one go. */
+/** A message carries so many rows at most, as the client applies it in one go; fewer long ones. */
 const messageRows = 1_000;
+
+/** A row with longer texts takes up the room of several. */
+const usualRowLength = 1_000;
 
 /** The close code for a client that does not speak the protocol. */
 const closeProtocolError = 1002;
@@ -170,19 +173,25 @@ export class SyncConnection {
           this.hasNews = false;
           completed = this.completed;
           followed = [...this.followed.values()].sort((a, b) => a.priority - b.priority);
-          await this.evaluate(followed);
+          if (!(await this.evaluate(followed))) return;
         }
         const text = this.nextChanges(followed, completed);
-        if (text) await this.line.send(text);
-        else if (!this.hasNews) return;
+        if (text) {
+          await this.line.send(text);
+          // A quick line takes all messages at once, and nobody else would get his turn.
+          await setImmediate();
+        } else if (!this.hasNews) return;
       }
     } finally {
       this.isSending = false;
     }
   }
 
-  /** Brings the buckets up to date, so that they all have seen the same changes in the end. */
-  private async evaluate(followed: FollowedStream[]) {
+  /**
+   * Brings the buckets up to date, so that they all have seen the same changes in the end; answers
+   * whether the connection still stands.
+   */
+  private async evaluate(followed: FollowedStream[]): Promise<boolean> {
     const { database, streams } = this.parts;
     for (let hasWaited = true; hasWaited; ) {
       hasWaited = false;
@@ -193,9 +202,10 @@ export class SyncConnection {
       };
       while (!database.derivedTransaction(isDone)) {
         hasWaited = true;
-        if (!(await this.nextTurn())) return;
+        if (!(await this.nextTurn())) return false;
       }
     }
+    return true;
   }
 
   /** The next message of changes as text; null when the client has everything. */
@@ -204,10 +214,10 @@ export class SyncConnection {
     let room = messageRows;
     for (const stream of followed) {
       const hasAll = stream.isSynced && stream.sentTo === stream.bucket.lastNumber;
-      if (hasAll || room === 0) continue;
-      const { text, count } = this.changesOf(stream, room);
+      if (hasAll || room <= 0) continue;
+      const { text, taken } = this.changesOf(stream, room);
       changes.push(text);
-      room -= count;
+      room -= taken;
     }
     const isConfirmed =
       completed > this.confirmed &&
@@ -219,11 +229,17 @@ export class SyncConnection {
   }
 
   /** The rows themselves are never made into objects here: SQLite writes them as JSON. */
-  private changesOf(followed: FollowedStream, room: number): { text: string; count: number } {
+  private changesOf(followed: FollowedStream, room: number): { text: string; taken: number } {
     const { streams } = this.parts;
     const { bucket, key, sentTo, knownSince, needsReset } = followed;
-    const entries = streams.entriesAfter(bucket, sentTo, knownSince, room);
-    const isWhole = entries.length < room;
+    const found = streams.entriesAfter(bucket, sentTo, knownSince, Math.ceil(room));
+    let taken = 0;
+    const entries = found.filter(({ length }) => {
+      if (taken >= room) return false;
+      taken += Math.max(1, length / usualRowLength);
+      return true;
+    });
+    const isWhole = taken < room;
     followed.sentTo = isWhole ? bucket.lastNumber : (entries.at(-1)?.number ?? sentTo);
     followed.isSynced ||= isWhole;
     followed.needsReset = false;
@@ -246,7 +262,7 @@ export class SyncConnection {
     const text =
       `{"key":${key},${needsReset ? '"reset":true,' : ""}"puts":[${puts.join()}],` +
       `"removes":${JSON.stringify(removes)},"position":${position},"synced":${followed.isSynced}}`;
-    return { text, count: entries.length };
+    return { text, taken };
   }
 
   /** Lets others do their work; answers whether the connection still stands. */

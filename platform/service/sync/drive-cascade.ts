@@ -35,6 +35,9 @@ export function cascadeDriveItem(
       values.sort_key = driveSortKey(String(item.type), itemPath);
     }
     if (deletedAt !== null && item.deleted_at === null) values.deleted_at = deletedAt;
-    if (Object.keys(values).length > 0) rows.write("drive_items", item.id as string, values);
+    if (Object.keys(values).length === 0) continue;
+    // The client has stamped these items too, and would else see their old time again.
+    if (changed.updated_at) values.updated_at = changed.updated_at;
+    rows.write("drive_items", item.id as string, values);
   }
 }

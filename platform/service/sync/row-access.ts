@@ -1,6 +1,7 @@
 import { SYNC_STREAMS } from "#shared/sync/definitions.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { SYNC_SCHEMA, type TableName } from "#shared/sync/schema.ts";
+import type { Caller } from "./callers.ts";
 
 /** Who may see and write the rows of a table. */
 interface RowAccess {
@@ -8,12 +9,6 @@ interface RowAccess {
   spaceColumn: "id" | "space_id" | "space_ids" | null;
   /** Each row belongs to one user alone. */
   isPersonal: boolean;
-}
-
-export interface Caller {
-  /** A user or a computer. */
-  identity: string;
-  spaces: ReadonlySet<string>;
 }
 
 const personalTables = new Set(

@@ -90,6 +90,8 @@ function toSqlite(sql: string): string {
       .replaceAll("auth.user_id()", ":identity")
       .replace(paramPattern, ":param_$1")
       .replaceAll("::text", "")
+      // Without the plus SQLite would not look for the value in an index of an expression.
+      .replaceAll("= CAST(", "= +CAST(")
       // A text that is no list overlaps with nothing; `json_each` alone would fail on it.
       .replace(
         /(\w+) && (\(SELECT [^)]+\))/g,

@@ -1,22 +1,78 @@
-import { expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import type { StreamQuery } from "#shared/sync/definitions/stream.ts";
+import { SYNC_STREAMS } from "#shared/sync/definitions.ts";
 import { Database } from "../database.ts";
+import { Callers } from "./callers.ts";
 import { type Bucket, SyncStreams } from "./streams.ts";
 import { SyncedRows } from "./synced-rows.ts";
 
-test("finds again what it had found in a transaction that failed", () => {
-  const database = new Database(":memory:");
-  const rows = new SyncedRows(database);
-  const streams = new SyncStreams(database, rows, { now: () => 0 });
-  const settings = streams.open("anna", "user_settings", {}) as Bucket;
-  rows.write("settings", "s", { user_id: "anna" });
-  const evaluate = () => Array.from(streams.evaluate(settings));
+let database: Database;
+let rows: SyncedRows;
+let streams: SyncStreams;
+
+beforeEach(() => {
+  database = new Database(":memory:");
+  restart();
+});
+afterEach(() => database.close());
+
+function restart() {
+  rows = new SyncedRows(database);
+  streams = new SyncStreams(database, rows, new Callers(database, rows), { now: () => 0 });
+}
+
+function openSettings(): Bucket {
+  return streams.open("anna", "user_settings", {}) as Bucket;
+}
+
+function evaluate(bucket: Bucket) {
+  const steps = streams.evaluate(bucket);
+  while (!steps.next().done);
+}
+
+function idsIn(bucket: Bucket): string[] {
+  return streams.entriesAfter(bucket, 0, 0, 10).map(({ id }) => id);
+}
+
+function failAfter(work: () => void) {
   const failing = () => {
-    evaluate();
+    work();
     throw new Error("disk full");
   };
   expect(() => database.transaction(failing)).toThrow("disk full");
-  expect(streams.entriesAfter(settings, 0, 0, 10)).toEqual([]);
-  evaluate();
-  expect(streams.entriesAfter(settings, 0, 0, 10)).toMatchObject([{ id: "s", isSelected: true }]);
-  database.close();
+}
+
+test("finds again what it had found in a transaction that failed", () => {
+  const settings = openSettings();
+  rows.write("settings", "s", { user_id: "anna" });
+  failAfter(() => evaluate(settings));
+  expect(idsIn(settings)).toEqual([]);
+  evaluate(settings);
+  expect(idsIn(settings)).toEqual(["s"]);
+});
+
+test("misses no change after a transaction that failed and a restart", () => {
+  failAfter(() => {
+    for (const id of ["a", "b"]) rows.write("settings", id, { user_id: "anna" });
+  });
+  evaluate(openSettings());
+  restart();
+  rows.write("settings", "c", { user_id: "anna" });
+  const settings = openSettings();
+  evaluate(settings);
+  expect(idsIn(settings)).toEqual(["c"]);
+});
+
+test("selects anew when the SQL of a stream is another one after a restart", () => {
+  const { queries } = SYNC_STREAMS.find(({ name }) => name === "user_settings") ?? {};
+  const [query] = queries as [StreamQuery];
+  const { sql } = query;
+  rows.write("settings", "s", { user_id: "ben" });
+  evaluate(openSettings());
+  query.sql = sql.replace("auth.user_id()", "'ben'");
+  restart();
+  query.sql = sql;
+  const settings = openSettings();
+  evaluate(settings);
+  expect(idsIn(settings)).toEqual(["s"]);
 });

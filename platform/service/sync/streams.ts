@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { type SyncStreamSpec, syncSql, tablePolicy } from "#shared/sync/definitions/stream.ts";
 import { SYNC_STREAMS } from "#shared/sync/definitions.ts";
 import type { SqlValue, StreamParams } from "#shared/sync/engine.ts";
@@ -5,15 +6,9 @@ import { UPLOADED_ROWS_STREAM } from "#shared/sync/protocol.ts";
 import { SYNCED_TABLE_WRITES } from "#shared/sync/write-catalogue.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
-import { accessCondition, type Caller } from "./row-access.ts";
-import {
-  paramNames,
-  prepareStream,
-  prepareUserSpaces,
-  type SqlParams,
-  type StreamTable,
-  type TextQuery,
-} from "./stream-sql.ts";
+import type { Callers } from "./callers.ts";
+import { accessCondition } from "./row-access.ts";
+import { paramNames, prepareStream, type SqlParams, type StreamTable } from "./stream-sql.ts";
 import type { SyncedRows } from "./synced-rows.ts";
 
 /** So many rows are looked at before other requests get their turn. */
@@ -21,13 +16,6 @@ const sliceSize = 2_000;
 
 /** A bucket that nobody has followed for so long is deleted; its followers begin anew. */
 const unusedAfterMs = 30 * 86_400_000;
-
-/** The tables that say which spaces are whose. */
-const membershipTables = [
-  "spaces",
-  "user_space_memberships",
-  "computer_space_memberships",
-] as const;
 
 /** What one stream with its parameters selects for one identity. All its clients share it. */
 export interface Bucket {
@@ -45,25 +33,21 @@ export interface Bucket {
 
 interface Stream {
   name: string;
+  /** The name and a mark of the SQL: when that changes, buckets made by the old one are worth nothing. */
+  edition: string;
   paramNames: string[];
   tables: StreamTable[];
 }
 
 type BucketParam = [name: string, value: SqlValue];
 
-interface UserSpaces {
-  /** The last change of memberships that it takes into account. */
-  version: number;
-  /** The ids as JSON and in order, so that two texts can be compared. */
-  spaces: string;
-  caller: Caller;
-}
-
 export interface BucketEntry {
   number: number;
   isSelected: boolean;
   table: string;
   id: string;
+  /** How long the texts of the row are. */
+  length: number;
 }
 
 /** Rows that a local database has uploaded stay with it, also while no other stream selects them. */
@@ -85,8 +69,6 @@ const uploadedRows: SyncStreamSpec = {
 export class SyncStreams {
   private readonly streams: Map<string, Stream>;
   private readonly buckets = new Map<string, Bucket>();
-  private readonly userSpaces = new Map<string, UserSpaces>();
-  private readonly selectUserSpaces: TextQuery;
   private readonly forgetUploadedRows;
   private readonly selectEntries;
   private readonly storeEntries;
@@ -94,20 +76,27 @@ export class SyncStreams {
   constructor(
     private readonly database: Database,
     private readonly rows: SyncedRows,
+    private readonly callers: Callers,
     private readonly clock: Clock,
   ) {
     this.streams = new Map(
       [...SYNC_STREAMS, uploadedRows].map((spec) => [
         spec.name,
-        { name: spec.name, paramNames: paramNames(spec), tables: prepareStream(database, spec) },
+        {
+          name: spec.name,
+          edition: editionOf(spec),
+          paramNames: paramNames(spec),
+          tables: prepareStream(database, spec),
+        },
       ]),
     );
-    this.selectUserSpaces = prepareUserSpaces(database);
-    this.forgetUploadedRows = database.statement(
-      "DELETE FROM uploaded_rows WHERE database_id = ? AND until <= ?",
-    );
+    this.forgetUploadedRows = database.statement(`
+      DELETE FROM uploaded_rows WHERE database_id = ? AND until <= ?
+      RETURNING table_name, (SELECT row FROM row_versions v
+        WHERE v.table_name = uploaded_rows.table_name AND v.id = uploaded_rows.id) AS row`);
     this.selectEntries = database.statement(`
-      SELECT b.number, b.present, v.table_name, v.id FROM bucket_rows b JOIN row_versions v USING (row)
+      SELECT b.number, b.present, v.table_name, v.id, v.length
+      FROM bucket_rows b JOIN row_versions v USING (row)
       WHERE b.bucket = ? AND b.number > ? AND (b.present OR b.number > ?)
       ORDER BY b.number LIMIT ?`);
     this.storeEntries = database.statement(`
@@ -116,11 +105,7 @@ export class SyncStreams {
       ON CONFLICT DO UPDATE SET number = excluded.number, version = excluded.version,
         present = excluded.present`);
     this.deleteUnusedBuckets();
-    database.onRollback(() => this.doubtEverything());
-  }
-
-  callerOf(identity: string): Caller {
-    return this.userSpacesOf(identity).caller;
+    database.onRollback(() => this.doubtBuckets());
   }
 
   /** The bucket of a stream; or why there is none. */
@@ -142,8 +127,9 @@ export class SyncStreams {
    * step; much work takes more, so that others get their turn in between.
    */
   *evaluate(bucket: Bucket): Generator<void, void> {
-    const spaces = this.spacesOf(bucket.identity);
-    const isAnew = spaces !== bucket.spaces || this.forgetUploads(bucket);
+    if (bucket.stream.name === UPLOADED_ROWS_STREAM) this.forgetUploads(bucket);
+    const spaces = this.callers.get(bucket.identity).spaceList;
+    const isAnew = spaces !== bucket.spaces;
     const since = bucket.evaluatedTo;
     const evaluatedTo = this.rows.lastVersion;
     if (!isAnew && since === evaluatedTo) return;
@@ -152,9 +138,12 @@ export class SyncStreams {
     let seen = 0;
     for (const table of bucket.stream.tables) {
       if (!isAnew && this.rows.lastVersionOf(table.name) <= since) continue;
-      const candidates: number[] = JSON.parse(
+      let candidates: number[] = JSON.parse(
         isAnew ? table.all(params) : this.rows.changedAfter(table.name, since),
       );
+      // A page that was left long ago is smaller than all that has changed elsewhere meanwhile.
+      const isPage = bucket.stream.paramNames.length > 0;
+      if (isPage && candidates.length > sliceSize) candidates = JSON.parse(table.all(params));
       for (let start = 0; start < candidates.length; start += sliceSize) {
         if (seen >= sliceSize) {
           yield;
@@ -183,12 +172,13 @@ export class SyncStreams {
       isSelected: row.present === 1,
       table: row.table_name as string,
       id: row.id as string,
+      length: row.length as number,
     }));
   }
 
   /** The rows of a table as JSON, as far as the stream still selects them. */
   readRows(bucket: Bucket, table: StreamTable, ids: string[]): string {
-    const params = this.paramsOf(bucket, this.spacesOf(bucket.identity));
+    const params = this.paramsOf(bucket, this.callers.get(bucket.identity).spaceList);
     return table.read({ ...params, ":ids": JSON.stringify(ids) });
   }
 
@@ -199,29 +189,17 @@ export class SyncStreams {
     bucket.lastNumber += changes;
   }
 
-  /** Ends the time of rows that were uploaded long ago; answers whether there were any. */
-  private forgetUploads({ stream, params }: Bucket): boolean {
-    if (stream.name !== UPLOADED_ROWS_STREAM) return false;
-    const ended = [params[":param_database_id"] as string, this.clock.now()];
-    return this.forgetUploadedRows.run(ended).changes > 0;
-  }
-
-  private spacesOf(identity: string): string {
-    return this.userSpacesOf(identity).spaces;
-  }
-
-  private userSpacesOf(identity: string): UserSpaces {
-    const version = Math.max(...membershipTables.map((table) => this.rows.lastVersionOf(table)));
-    const known = this.userSpaces.get(identity);
-    if (known?.version === version) return known;
-    const spaces = this.selectUserSpaces({ ":identity": identity });
-    const current = {
-      version,
-      spaces,
-      caller: { identity, spaces: new Set<string>(JSON.parse(spaces)) },
-    };
-    this.userSpaces.set(identity, current);
-    return current;
+  /** Takes out of the bucket what was uploaded long ago, and looks at nothing else for it. */
+  private forgetUploads(bucket: Bucket) {
+    const params = this.paramsOf(bucket, this.callers.get(bucket.identity).spaceList);
+    const databaseId = params[":param_database_id"] as string;
+    const forgotten = this.forgetUploadedRows.all([databaseId, this.clock.now()]);
+    if (forgotten.length === 0) return;
+    for (const table of bucket.stream.tables) {
+      const ofTable = forgotten.filter(({ table_name }) => table_name === table.name);
+      const rows = ofTable.map(({ row }) => row as number);
+      if (rows.length > 0) this.compare(bucket, table, rows, params);
+    }
   }
 
   private paramsOf(bucket: Bucket, spaces: string): SqlParams {
@@ -236,7 +214,7 @@ export class SyncStreams {
        RETURNING bucket, spaces, evaluated_to,
          (SELECT coalesce(max(number), 0) FROM bucket_rows b WHERE b.bucket = buckets.bucket)
            AS last_number`,
-      [identity, stream.name, JSON.stringify(params), this.clock.now()],
+      [identity, stream.edition, JSON.stringify(params), this.clock.now()],
     ) as [{ bucket: number; spaces: string | null; evaluated_to: number; last_number: number }];
     return {
       id: row.bucket,
@@ -251,8 +229,7 @@ export class SyncStreams {
   }
 
   /** What was learned in a transaction that failed is not true. */
-  private doubtEverything() {
-    this.userSpaces.clear();
+  private doubtBuckets() {
     const stored = new Set(
       this.database.all("SELECT bucket FROM buckets").map((row) => row.bucket),
     );
@@ -270,4 +247,8 @@ export class SyncStreams {
       this.database.run(`DELETE FROM buckets WHERE bucket IN (${unused})`, before);
     });
   }
+}
+
+function editionOf({ name, queries }: SyncStreamSpec): string {
+  return `${name} ${createHash("sha256").update(JSON.stringify(queries)).digest("hex")}`;
 }

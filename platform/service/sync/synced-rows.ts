@@ -1,4 +1,4 @@
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { SqlRow, SqlValue } from "#shared/sync/engine.ts";
 import { SYNC_SCHEMA, type TableName } from "#shared/sync/schema.ts";
 import { monthBucket, weekBucket } from "#shared/sync/time-buckets.ts";
 import type { Database, Statement } from "../database.ts";
@@ -19,7 +19,7 @@ const maxTime = 8e15;
  */
 export class SyncedRows {
   /** The place of the last change; they are counted over all tables. */
-  lastVersion: number;
+  lastVersion = 0;
 
   private readonly lastVersions = new Map<TableName, number>();
   private readonly statements = new Map<TableName, TableStatements>();
@@ -29,16 +29,12 @@ export class SyncedRows {
   private readonly listeners = new Set<() => void>();
 
   constructor(private readonly database: Database) {
-    const versions = database.all(
-      "SELECT table_name, max(version) AS version FROM row_versions GROUP BY table_name",
-    );
-    for (const { table_name, version } of versions) {
-      this.lastVersions.set(table_name as TableName, version as number);
-    }
-    this.lastVersion = Math.max(0, ...this.lastVersions.values());
+    this.countVersions();
+    // A bucket that had counted changes of a failed transaction would miss as many after a restart.
+    database.onRollback(() => this.countVersions());
     this.noteVersion = database.statement(`
-      INSERT INTO row_versions (table_name, id, version) VALUES (?, ?, ?)
-      ON CONFLICT DO UPDATE SET version = excluded.version`);
+      INSERT INTO row_versions (table_name, id, version, length) VALUES (?, ?, ?, ?)
+      ON CONFLICT DO UPDATE SET version = excluded.version, length = excluded.length`);
     this.selectChanged = database.statement(`
       SELECT json_group_array(row) AS rows FROM row_versions WHERE table_name = ? AND version > ?`);
     this.readVersion = database.statement(
@@ -79,18 +75,31 @@ export class SyncedRows {
     this.database.transaction(() => {
       if (values) {
         const row = withTimeBuckets(table, { ...this.read(table, id), ...values });
-        write.run([id, ...columns.map((name) => row[name] ?? null)]);
+        const content = columns.map((name) => row[name] ?? null);
+        write.run([id, ...content]);
+        this.noteChange(table, id, textLength(content));
       } else {
         remove.run([id]);
+        this.noteChange(table, id, 0);
       }
-      this.noteChange(table, id);
     });
   }
 
-  private noteChange(table: TableName, id: string) {
+  private countVersions() {
+    this.lastVersions.clear();
+    const versions = this.database.all(
+      "SELECT table_name, max(version) AS version FROM row_versions GROUP BY table_name",
+    );
+    for (const { table_name, version } of versions) {
+      this.lastVersions.set(table_name as TableName, version as number);
+    }
+    this.lastVersion = Math.max(0, ...this.lastVersions.values());
+  }
+
+  private noteChange(table: TableName, id: string, length: number) {
     this.lastVersion++;
     this.lastVersions.set(table, this.lastVersion);
-    this.noteVersion.run([table, id, this.lastVersion]);
+    this.noteVersion.run([table, id, this.lastVersion, length]);
     for (const listener of this.listeners) listener();
   }
 
@@ -110,6 +119,13 @@ export class SyncedRows {
     this.statements.set(table, statements);
     return statements;
   }
+}
+
+function textLength(values: SqlValue[]): number {
+  return values.reduce<number>(
+    (sum, value) => sum + (typeof value === "string" ? value.length : 0),
+    0,
+  );
 }
 
 /** Fills the columns by which streams select rows of one month or week. */

@@ -1,16 +1,24 @@
+import { ROOT_PAGE_SIZE } from "#shared/sync/definitions/threads.ts";
 import type { TableDefinition } from "#shared/sync/schema/table.ts";
 import { SYNC_SCHEMA, type TableName } from "#shared/sync/schema.ts";
 import type { Database } from "../database.ts";
 
+/** A page of a thread is thereby found as quickly in a long one. */
+const rootPages = `thread_id, (turn_order - 1) / ${ROOT_PAGE_SIZE}`;
+
 /** What streams and uploads look for beyond the indexes of the local databases. */
-const serviceIndexes: Partial<Record<TableName, string[][]>> = {
-  browser_history_urls: [["user_id", "month_bucket"]],
-  browser_sessions: [["space_id", "ended_at"]],
-  drive_items: [["space_id", "path"]],
-  segments: [["thread_id", "turn_order"]],
-  settings: [["user_id"]],
-  threads: [["user_id", "sidebar_slot"]],
-  tool_calls: [["message_id"]],
+const serviceIndexes: Partial<Record<TableName, string[]>> = {
+  browser_history_urls: ["user_id, month_bucket"],
+  browser_sessions: ["space_id, ended_at"],
+  drive_items: ["space_id, path"],
+  files: [rootPages],
+  messages: [rootPages],
+  segments: [rootPages],
+  settings: ["user_id"],
+  threads: ["user_id, sidebar_slot"],
+  tool_calls: ["message_id"],
+  turn_change_paths: [rootPages],
+  turn_changes: [rootPages],
 };
 
 /** Those tables of the local databases that the service holds too. */
@@ -31,7 +39,10 @@ export function upgradeSyncedTables(database: Database): void {
       name,
       sql: `"${name}" ${type}`,
     }));
-    const indexed = [...Object.values(indexes), ...(serviceIndexes[table] ?? [])];
+    const indexed = [
+      ...Object.values(indexes).map((names) => names.map((name) => `"${name}"`).join(", ")),
+      ...(serviceIndexes[table] ?? []),
+    ];
     return [
       ...(existing.has(`${table}.id`)
         ? definitions
@@ -41,9 +52,9 @@ export function upgradeSyncedTables(database: Database): void {
             `CREATE TABLE ${table}
              (id TEXT PRIMARY KEY NOT NULL, ${definitions.map(({ sql }) => sql).join(", ")})`,
           ]),
-      ...indexed.map((names) => {
-        const list = names.map((name) => `"${name}"`).join(", ");
-        return `CREATE INDEX IF NOT EXISTS "${table} by ${names.join(", ")}" ON ${table} (${list})`;
+      ...indexed.map((list) => {
+        const name = `${table} by ${list.replaceAll('"', "")}`;
+        return `CREATE INDEX IF NOT EXISTS "${name}" ON ${table} (${list})`;
       }),
     ];
   });

@@ -111,6 +111,28 @@ test("lets nobody change what is another's, nor give a row away", async () => {
   expect(await rowsOf(anna, "settings")).toEqual([]);
 });
 
+test("lets no user into a space as a computer, where he would stay without a membership", async () => {
+  const membership = randomUUID();
+  const bensPlace = { user_id: ben.userId, space_id: anna.spaceId };
+  service.writeRow("user_space_memberships", membership, bensPlace);
+  const place = { space_id: anna.spaceId, label: "Laptop" };
+  const [computer, secondPlace] = [
+    put("computer_space_memberships", { ...place, computer_id: randomUUID() }),
+    put("computer_space_memberships", { ...place, computer_id: ben.userId }),
+  ];
+  const { errors } = await ben.upload([computer, secondPlace]);
+  service.writeRow("user_space_memberships", membership, null);
+  expect(errors).toHaveLength(1);
+  expect(await rowsOf(ben, "space_info")).toHaveLength(1);
+});
+
+test("replaces a whole row by a new one with its id", async () => {
+  const id = randomUUID();
+  await anna.upload([bookmark(anna, { url: "https://a.example", title: "First" }, id)]);
+  await anna.upload([bookmark(anna, { title: "Second" }, id)]);
+  expect(await findBookmark(anna, id)).toMatchObject({ title: "Second", url: null });
+});
+
 test("answers a request that comes again as before, and changes nothing", async () => {
   const id = randomUUID();
   const refused = put("secrets", {});
@@ -183,7 +205,7 @@ test("moves and deletes what lies below a folder with it", async () => {
   await ben.upload([item("a/other's", "folder", ben)]);
   await anna.upload([item("a"), item("a/b"), item("a/b/App C", "app"), item("ab"), item("a/old")]);
   await anna.upload([patch("a/old", { deleted_at: 5 })]);
-  await anna.upload([patch("a", { path: "x/y", parent_path: "x/" })]);
+  await anna.upload([patch("a", { path: "x/y", parent_path: "x/", updated_at: 7 })]);
 
   const moved = await rowsOf(anna, "drive_index");
   expect(Object.fromEntries(moved.map(({ path, parent_path }) => [path, parent_path]))).toEqual({
@@ -193,7 +215,10 @@ test("moves and deletes what lies below a folder with it", async () => {
     "x/y/old": "x/y/",
     ab: null,
   });
-  expect(moved.find(({ id }) => id === ids.get("a/b/App C"))?.sort_key).toBe("0_x/y/b/app c");
+  expect(moved.find(({ id }) => id === ids.get("a/b/App C"))).toMatchObject({
+    sort_key: "0_x/y/b/app c",
+    updated_at: 7,
+  });
   expect(await rowsOf(ben, "drive_index")).toMatchObject([{ path: "a/other's" }]);
 
   await anna.upload([patch("a", { deleted_at: 9 })]);

@@ -1,13 +1,13 @@
 import type { SqlRow, SqlValue } from "#shared/sync/engine.ts";
 import { isUuid } from "#shared/sync/row-id.ts";
-import type { TableName } from "#shared/sync/schema.ts";
+import { SYNC_SCHEMA, type TableName } from "#shared/sync/schema.ts";
 import { databaseOfKey, type SyncUploadOp, type SyncUploadResponse } from "#shared/sync/upload.ts";
 import { type SyncedTableWrite, syncedTableSpec } from "#shared/sync/write-catalogue.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
+import type { Caller, Callers } from "./callers.ts";
 import { cascadeDriveItem } from "./drive-cascade.ts";
-import { type Caller, mayAccess } from "./row-access.ts";
-import type { SyncStreams } from "./streams.ts";
+import { mayAccess } from "./row-access.ts";
 import type { SyncedRows } from "./synced-rows.ts";
 
 /** Streams may take up an uploaded row later than its client stops holding on to it by itself. */
@@ -27,13 +27,14 @@ export class Uploads {
   private readonly selectAnswer;
   private readonly rememberAnswer;
   private readonly selectMerged;
+  private readonly selectUser;
   private readonly rememberMerged;
   private readonly rememberUploaded;
 
   constructor(
     private readonly database: Database,
     private readonly rows: SyncedRows,
-    private readonly streams: SyncStreams,
+    private readonly callers: Callers,
     private readonly clock: Clock,
   ) {
     database.run("DELETE FROM answered_uploads WHERE answered_at < ?", [
@@ -45,6 +46,9 @@ export class Uploads {
     this.rememberAnswer = database.statement("INSERT INTO answered_uploads VALUES (?, ?, ?, ?)");
     this.selectMerged = database.statement(
       "SELECT kept_id FROM merged_rows WHERE table_name = ? AND id = ?",
+    );
+    this.selectUser = database.statement(
+      "SELECT 1 FROM user_space_memberships WHERE user_id = ? LIMIT 1",
     );
     this.rememberMerged = database.statement("INSERT OR REPLACE INTO merged_rows VALUES (?, ?, ?)");
     this.rememberUploaded = database.statement(
@@ -60,7 +64,7 @@ export class Uploads {
 
       const databaseId = key ? databaseOfKey(key) : null;
       const errors = ops.flatMap((op) => {
-        const message = this.applyOne(this.streams.callerOf(identity), op, databaseId);
+        const message = this.applyOne(this.callers.get(identity), op, databaseId);
         return message === null ? [] : [{ message }];
       });
       const answer = { ok: errors.length === 0, errors };
@@ -88,14 +92,16 @@ export class Uploads {
     const before = this.rows.read(table, id);
     if (!before && upload.op !== "PUT") return null;
 
-    const isDelete = upload.op === "DELETE";
+    const replacesAll = upload.op === "PUT" && spec.conflictMode === "id-upsert";
+    const base = replacesAll ? emptyRow(table) : before;
+    const after = upload.op === "DELETE" ? null : { ...base, ...values, id };
     const isAllowed =
       (!before || mayAccess(table, before, caller)) &&
-      (isDelete || mayAccess(table, { ...before, ...values, id }, caller));
+      (!after || (mayAccess(table, after, caller) && !this.isUserAsComputer(table, after)));
     if (!isAllowed) return `You have no access to these ${nounOf(table)}`;
 
-    this.rows.write(table, id, isDelete ? null : values);
-    if (isDelete) return null;
+    this.rows.write(table, id, after);
+    if (!after) return null;
     if (table === "drive_items" && before) {
       cascadeDriveItem(this.database, this.rows, before, values);
     }
@@ -104,6 +110,12 @@ export class Uploads {
       this.rememberUploaded.run([databaseId, table, id, this.clock.now() + uploadedRowsLastMs]);
     }
     return null;
+  }
+
+  /** A user who got into a space as a computer would stay there when others send him away. */
+  private isUserAsComputer(table: TableName, { computer_id }: SqlRow): boolean {
+    if (table !== "computer_space_memberships") return false;
+    return this.selectUser.all([computer_id as string]).length > 0;
   }
 
   /** What the upload says, with the ids that rows have here. */
@@ -150,6 +162,10 @@ function refusalOf({ table, op, id, data }: SyncUploadOp, spec: SyncedTableWrite
   if (op !== "PUT") return null;
   const missing = spec.requiredPutFields.filter((name) => (data?.[name] ?? "") === "");
   return missing.length > 0 ? `New ${noun} need ${missing.map(nounOf).join(" and ")}` : null;
+}
+
+function emptyRow(table: TableName): SqlRow {
+  return Object.fromEntries(Object.keys(SYNC_SCHEMA[table].columns).map((name) => [name, null]));
 }
 
 function nounOf(name: string): string {
