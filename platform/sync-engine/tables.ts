@@ -112,7 +112,7 @@ function upgradeTable(sqlite: Sqlite, name: string, definition: TableDefinition)
     ),
     // The service has sent these rows without the new columns, so it has to send them again.
     ...(missing.length > 0 && !definition.localOnly
-      ? ["UPDATE sync_streams SET position = NULL"]
+      ? ["UPDATE sync_streams SET position = ''"]
       : []),
   ];
 }
