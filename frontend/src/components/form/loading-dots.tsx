@@ -2,9 +2,9 @@ import type { ReactNode } from "react";
 import styled, { keyframes } from "styled-components";
 import { fontSizes } from "../tokens/sizes.ts";
 
-const uncover = keyframes`
-  from { clip-path: inset(0 100% 0 0); }
-  to { clip-path: inset(0); }
+const appearAt = (percent: number) => keyframes`
+  from { opacity: 0; }
+  ${percent}%, to { opacity: 1; }
 `;
 
 const DotsBox = styled.span`
@@ -13,9 +13,16 @@ const DotsBox = styled.span`
 `;
 
 /** No dot, one, two and three for a quarter of the time each. */
-const Dots = styled.span`
-  display: inline-block;
-  animation: ${uncover} 1.6s steps(4, jump-none) infinite;
+const Dot = styled.span`
+  animation: ${appearAt(25)} 1.6s step-end infinite;
+
+  & + & {
+    animation-name: ${appearAt(50)};
+  }
+
+  & + & + & {
+    animation-name: ${appearAt(75)};
+  }
 `;
 
 interface LoadingDotsProps {
@@ -35,7 +42,9 @@ export function LoadingDots({
     <span style={{ fontSize: size, lineHeight: `${lineHeight}px`, color }}>
       {children}
       <DotsBox aria-hidden>
-        <Dots>...</Dots>
+        <Dot>.</Dot>
+        <Dot>.</Dot>
+        <Dot>.</Dot>
       </DotsBox>
     </span>
   );

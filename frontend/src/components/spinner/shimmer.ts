@@ -35,6 +35,10 @@ export function shimmerStyle({
       opacity: 0.55;
       pointer-events: none;
       animation: ${sweep} ${duration}s linear infinite;
+
+      @media (prefers-reduced-motion: reduce) {
+        display: none;
+      }
     }
   `;
 }
@@ -62,5 +66,11 @@ export function textShimmerStyle({
     background-clip: text;
     color: transparent;
     animation: ${run} ${duration}s linear infinite;
+
+    @media (prefers-reduced-motion: reduce) {
+      background: none;
+      color: ${baseColor};
+      animation: none;
+    }
   `;
 }

@@ -1,20 +1,21 @@
 import type { CSSProperties } from "react";
 import styled, { keyframes } from "styled-components";
 
-const bladeCount = 8;
-
-const fade = keyframes`
-  from { opacity: 0.85; }
-  50%, to { opacity: 0.25; }
+const turn = keyframes`
+  to { transform: rotate(360deg); }
 `;
 
-/** The blades are measured in the box's font size, which is the spinner's size. */
+/**
+ * The blades are measured in the box's font size, which is the spinner's size. It is the box that
+ * turns, blade by blade: a list with many spinners would keep the page busy if each blade faded.
+ */
 const Blades = styled.span`
   position: relative;
   display: inline-block;
   flex: none;
   width: 1em;
   height: 1em;
+  animation: ${turn} 1s steps(8) infinite;
 `;
 
 const Blade = styled.span`
@@ -26,13 +27,12 @@ const Blade = styled.span`
   border-radius: 1em;
   background: currentColor;
   transform-origin: center 0.5em;
-  animation: ${fade} 1s linear infinite;
 `;
 
-/** Each begins an eighth of a turn after the one before, so that the light runs around. */
-const bladeStyles = Array.from({ length: bladeCount }, (_, index) => ({
+/** The brightest leads; those behind it fade within half a turn. */
+const bladeStyles = [0.25, 0.25, 0.25, 0.25, 0.4, 0.55, 0.7, 0.85].map((opacity, index) => ({
   transform: `rotate(${index * 45}deg)`,
-  animationDelay: `${-1.625 + index * 0.125}s`,
+  opacity,
 }));
 
 interface SpinnerProps {
