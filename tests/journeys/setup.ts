@@ -17,7 +17,11 @@ declare module "vitest" {
 export async function setup(project: TestProject) {
   const data = mkdtempSync(join(tmpdir(), "journeys-"));
   const service = await startService({ data });
-  const browser = await chromium.launchServer({ executablePath: findChromium() });
+  const browser = await chromium.launchServer({
+    executablePath: findChromium(),
+    // Compiling the database's engine for speed takes a second of processor time in every new profile.
+    args: ["--js-flags=--liftoff-only"],
+  });
   project.provide("serviceUrl", service.url);
   project.provide("browserEndpoint", browser.wsEndpoint());
 
