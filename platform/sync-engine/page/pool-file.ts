@@ -40,10 +40,15 @@ export async function openPoolFile(
     pool.importDb(databasePath, newDatabase(sqlite3, fill));
   }
   const sqlite = new WasmSqlite(sqlite3, new pool.OpfsSAHPoolDb(databasePath));
-  // Without shared memory, SQLite writes ahead only where nobody else reads.
+  // Without shared memory, SQLite writes ahead only where nobody else reads. What is in its cache (in
+  // KB) need not be read again, nor written many times in a large transaction. The log is copied into
+  // the file at so many pages; after a crash it has to be read whole.
   sqlite.exec(`
     PRAGMA locking_mode = EXCLUSIVE;
     PRAGMA journal_mode = WAL;
+    PRAGMA wal_autocheckpoint = 4000;
+    PRAGMA journal_size_limit = 16384000;
+    PRAGMA cache_size = -32000;
     PRAGMA temp_store = MEMORY;
   `);
   return {
