@@ -102,6 +102,16 @@ function createBridgeScope(
     expose(globalName, value) {
       Object.defineProperty(globalThis, globalName, { value, enumerable: true });
     },
-    pathForFile: () => "",
+    pathForFile(file) {
+      const answer = {
+        path: "",
+        pathForFile(_file: File) {
+          // biome-ignore lint/suspicious/noDebugger: the program answers in the pause, see file-paths.ts
+          debugger;
+        },
+      };
+      if (file) answer.pathForFile(file);
+      return answer.path;
+    },
   };
 }

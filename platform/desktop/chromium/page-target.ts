@@ -3,6 +3,7 @@ import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.d
 import { fromPageUrl } from "#shared/url/scheme-url.ts";
 import type { ConsoleLevel, Cookie, PageGone, WindowDisposition } from "../contract.ts";
 import type { DevToolsSession } from "./devtools.ts";
+import { answerFilePaths, pathForFile } from "./file-paths.ts";
 import type { ChromiumHost } from "./host.ts";
 import type { HostPageReport } from "./host-page.ts";
 import { scriptOf } from "./injected.ts";
@@ -231,6 +232,7 @@ export class PageTarget {
     this.keyScript = new PageKeyScript(session);
     this.keyScript.set(this.host.keys.scriptFor(this.page));
     await Promise.all([
+      bridge?.includes(pathForFile) && answerFilePaths(session, () => this.devToolsId !== null),
       session.send("Page.enable"),
       session.send("Runtime.enable"),
       session.send("Runtime.addBinding", { name: "hostReport", executionContextName: agentWorld }),

@@ -1,6 +1,7 @@
 import type { Protocol } from "devtools-protocol";
 import { fromPageUrl } from "#shared/url/scheme-url.ts";
 import type { HeaderMap } from "../contract.ts";
+import { Answers } from "./answers.ts";
 import type { DevToolsSession } from "./devtools.ts";
 import type { Frame } from "./frames.ts";
 import type { ChromiumPage } from "./page.ts";
@@ -15,6 +16,7 @@ type FrameOwner = Frame<ChromiumPage>;
 
 /** Answers and changes what pages and their workers request, before it leaves the machine. */
 export class Requests {
+  private readonly answers = new Answers();
   private browser: DevToolsSession | null = null;
 
   constructor(
@@ -27,6 +29,7 @@ export class Requests {
   async follow(browser: DevToolsSession) {
     this.browser = browser;
     browser.on("Fetch.requestPaused", (request) => this.take(browser, request));
+    browser.ended.then(() => this.answers.close());
     await this.applyRules();
   }
 
@@ -95,7 +98,7 @@ export class Requests {
 
   private async serve(
     browser: DevToolsSession,
-    { requestId, request }: PausedRequest,
+    { requestId, request, resourceType }: PausedRequest,
     url: string,
     session: ChromiumSession,
   ) {
@@ -105,7 +108,11 @@ export class Requests {
       const { method } = request;
       const response = await handler({ url, method, headers: new Headers(request.headers) });
       if (response.type === "error") throw new Error(`${url} has no answer`);
-      await fulfill(browser, requestId, response);
+      await fulfill(
+        browser,
+        requestId,
+        await this.answers.fit(response, resourceType === "Document"),
+      );
     } catch {
       browser.tell("Fetch.failRequest", { requestId, errorReason: "Failed" });
     }
