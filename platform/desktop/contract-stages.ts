@@ -45,7 +45,7 @@ export function memoryStage(options: HostOptions): Stage {
     host,
     prepare(page, { bridge = "" }) {
       page.on("did-navigate", () => {
-        const world: Record<string, unknown> = createContext({});
+        const world: Record<string, unknown> = createContext({ Uint8Array });
         worlds.set(page, world);
         const expose = (name: string, value: unknown) => {
           world[name] = value;

@@ -14,7 +14,7 @@ import type { ChromiumWindow } from "./window.ts";
 export class ChromiumDialogs implements Dialogs {
   async open(
     parent: Window | null,
-    { title, kind, filters }: OpenDialogOptions,
+    { title = "Open", kind, filters }: OpenDialogOptions,
   ): Promise<OpenDialogResult> {
     const path = await this.ask(parent, filters, {
       "--directory": kind === "folder",
@@ -30,6 +30,7 @@ export class ChromiumDialogs implements Dialogs {
   ): Promise<SaveDialogResult> {
     const path = await this.ask(parent, filters, {
       "--save": true,
+      "--title": "Save",
       "--filename": defaultPath,
       "--confirm-overwrite": confirmOverwrite,
     });

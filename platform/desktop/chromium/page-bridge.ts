@@ -1,6 +1,6 @@
 import type { BridgeListener, BridgeScope } from "../contract.ts";
 import { buildHelpers } from "../key-rule.ts";
-import { createValueCodec, type ValueCodec } from "./values.ts";
+import { createValueCodec, type ValueCodec } from "../values.ts";
 
 /** A page's call on its way to the program, and what the program sends to the page. */
 export type PageCall =

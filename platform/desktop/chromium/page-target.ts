@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.d.ts";
 import { fromPageUrl } from "#shared/url/scheme-url.ts";
 import type { ConsoleLevel, Cookie, PageGone, WindowDisposition } from "../contract.ts";
+import { createValueCodec } from "../values.ts";
 import type { DevToolsSession } from "./devtools.ts";
 import { answerFilePaths, pathForFile } from "./file-paths.ts";
 import type { ChromiumHost } from "./host.ts";
@@ -19,7 +20,6 @@ import {
 } from "./page-bridge.ts";
 import { PageKeyScript } from "./page-key-script.ts";
 import type { StorageAccess } from "./session.ts";
-import { createValueCodec } from "./values.ts";
 
 type Commands = ProtocolMapping.Commands;
 

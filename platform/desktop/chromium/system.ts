@@ -7,7 +7,7 @@ import { scriptOf } from "./injected.ts";
 import { printToPdf } from "./print-to-pdf.ts";
 
 /** Where `xdg-open` starts a program itself, it ends with that program; by then all went well. */
-const openingMs = 2000;
+const openingMs = 10_000;
 
 /** The desktop around the program, by its own tools and by what Chromium can do in a host page. */
 export class ChromiumSystem implements System {
@@ -67,7 +67,9 @@ function openByDesktop(target: string): Promise<string> {
   return new Promise((resolve) => {
     const child = execFile("xdg-open", [target], (error, _stdout, stderr) => {
       if (!error) return resolve("");
-      resolve(error.code === "ENOENT" ? "Opening needs xdg-open." : stderr.trim() || error.message);
+      // It tries one program after the other; the last line sums up.
+      const reason = stderr.trim().split("\n").at(-1) || error.message;
+      resolve(error.code === "ENOENT" ? "Opening needs xdg-open." : reason);
     });
     setTimeout(() => resolve(""), openingMs).unref();
     child.unref();
