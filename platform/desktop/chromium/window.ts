@@ -62,7 +62,7 @@ export class ChromiumWindow implements Window {
     );
     const session = this.opened.then(({ launched }) => launched.session);
     this.link = new HostPageLink(session);
-    this.layout = new WindowLayout(this.link, () => this.#places());
+    this.layout = new WindowLayout(this.link, () => (this.isGone ? [] : this.#places()));
     this.page = new ChromiumPage(host, options.page, {
       window: this,
       close: () => this.close(),
