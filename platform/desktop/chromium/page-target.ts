@@ -8,7 +8,7 @@ import { answerFilePaths, pathForFile } from "./file-paths.ts";
 import type { ChromiumHost } from "./host.ts";
 import type { HostPageReport } from "./host-page.ts";
 import { scriptOf } from "./injected.ts";
-import { type KeyReport, muteBrowserKeys } from "./key-agent.ts";
+import type { KeyReport } from "./key-agent.ts";
 import type { ChromiumPage } from "./page.ts";
 import { agentWorld, type PageReport, runPageAgent, runPointerAgent } from "./page-agent.ts";
 import {
@@ -18,7 +18,7 @@ import {
   programPath,
   runBridgeRelay,
 } from "./page-bridge.ts";
-import { PageKeyScript } from "./page-key-script.ts";
+import { PageKeys } from "./page-keys.ts";
 import type { StorageAccess } from "./session.ts";
 
 type Commands = ProtocolMapping.Commands;
@@ -62,7 +62,7 @@ export class PageTarget {
   private agentContext = 0;
   private followsPointer = false;
   /** Null until the page is there. */
-  keyScript: PageKeyScript | null = null;
+  keys: PageKeys | null = null;
 
   constructor(
     private readonly host: ChromiumHost,
@@ -220,18 +220,18 @@ export class PageTarget {
   /** A page that loads before all this is done could run without its bridge. */
   private async prepare(session: DevToolsSession) {
     const { bridge, mainWorldScripts = [] } = this.page.options;
-    const scripts: [source: string, world?: string][] = [
-      [scriptOf(muteBrowserKeys), agentWorld],
-      [scriptOf(runPageAgent), agentWorld],
-    ];
+    const scripts: [source: string, world?: string][] = [[scriptOf(runPageAgent), agentWorld]];
     if (bridge !== undefined) {
       scripts.push([scriptOf(runBridgeRelay, this.secret), agentWorld]);
       scripts.push([bridgeSource(bridge, this.secret)]);
     }
     for (const script of mainWorldScripts) scripts.push([script]);
-    this.keyScript = new PageKeyScript(session);
-    this.keyScript.set(this.host.keys.scriptFor(this.page));
+    const { devTools } = await this.host.browser;
+    this.keys = new PageKeys(devTools, this.host.keys.scriptFor(this.page), (report) =>
+      this.host.keys.receive(this.page, report),
+    );
     await Promise.all([
+      this.keys.follow(session),
       bridge?.includes(pathForFile) && answerFilePaths(session, () => this.devToolsId !== null),
       session.send("Page.enable"),
       session.send("Runtime.enable"),
