@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { chromium } from "playwright-core";
 import { findChromium } from "../chromium.ts";
 import { startService } from "../service-process.ts";
+import { measureDesktopHost } from "./desktop-host.ts";
 import { measureFirstView } from "./first-view.ts";
 import { measureTests } from "./test-growth.ts";
 
@@ -26,6 +27,7 @@ try {
   await service.stop();
   rmSync(data, { recursive: true });
 }
+figures.push(...(await measureDesktopHost()));
 figures.push(...(await measureTests()));
 
 for (const { name, value, limit, unit = "" } of figures) {

@@ -25,6 +25,16 @@ type Commands = ProtocolMapping.Commands;
 
 const frameOrigin = "https://frame.invalid";
 
+/**
+ * The empty document that a page begins with comes from its first address's origin: another one
+ * would mean another process. A site's service worker could answer in our place, so this is only
+ * for origins of this machine.
+ */
+function firstOrigin(url: string | null): string {
+  const isOwn = /^https?:\/\/([^/]+\.invalid|localhost|127\.0\.0\.1)(:\d+)?\//.test(url ?? "");
+  return url && isOwn ? new URL(url).origin : frameOrigin;
+}
+
 const codec = createValueCodec();
 
 const dispositions: Record<string, WindowDisposition> = {
@@ -190,11 +200,7 @@ export class PageTarget {
   private async open(): Promise<DevToolsSession> {
     const { page, host } = this;
     const browser = await host.browser;
-    // Another origin would mean another process once the page's own address comes.
-    const isOwn = page.session === host.sessions.default;
-    const nextUrl = isOwn && page.loads.nextUrl;
-    const origin = nextUrl && /^https?:/.test(nextUrl) ? new URL(nextUrl).origin : frameOrigin;
-    const address = `${origin}${programPath}frame/${page.id}`;
+    const address = `${firstOrigin(page.loads.nextUrl)}${programPath}frame/${page.id}`;
     const found = browser.findFrame(address);
     const { link, layout } = page.place.window;
     link.call("create", page.id, page.session.partition, address);
