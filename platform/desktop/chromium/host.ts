@@ -98,6 +98,11 @@ export class ChromiumHost implements DesktopHost {
     this.switches.set("window-position", `${x},${y}`);
     this.switches.set("user-data-dir", join(userData, "Chromium"));
     if (userAgent) this.switches.set("user-agent", userAgent);
+    if (!this.options.isPackaged) {
+      // The services of a local build listen on this machine, which pages may not reach otherwise.
+      const checks = ["LocalNetworkAccessChecks", "LocalNetworkAccessChecksWebSockets"];
+      this.switches.set("disable-features", checks.join());
+    }
 
     const browser = await Browser.start(program, this.switches, withoutWindowButtons(userData));
     this.startedBrowser = browser;
