@@ -66,6 +66,7 @@ export class ChromiumWindow implements Window {
     this.page = new ChromiumPage(host, options.page, {
       window: this,
       close: () => this.close(),
+      getPosition: () => this.getContentBounds(),
       setPainting() {},
       whilePainting: (run) => run(),
     });
