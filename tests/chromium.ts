@@ -16,9 +16,12 @@ export function findChromium(): string | undefined {
   return process.env.CHROMIUM_PATH || names.map(findProgram).find(Boolean);
 }
 
-/** Installs Debian's Chromium where the tests may do that; throws what to do elsewhere. */
+/**
+ * Installs Debian's Chromium where the tests may do that; throws what to do elsewhere. The shell
+ * alone is not enough: the desktop program stands on the whole browser.
+ */
 export function ensureChromium() {
-  if (findChromium()) return;
+  if (process.env.CHROMIUM_PATH || names.slice(1).some(findProgram)) return;
   installPackages(
     ["chromium", "chromium-headless-shell"],
     "The tests need Chromium: install it, or set CHROMIUM_PATH to its program.",

@@ -5,7 +5,6 @@ const keyNames: Record<string, string> = {
   esc: "escape",
   return: "enter",
   space: " ",
-  plus: "+",
   up: "arrowup",
   down: "arrowdown",
   left: "arrowleft",
@@ -28,7 +27,11 @@ const modifierNames: Record<string, string> = {
 
 /** The form in which accelerators and pressed keys are compared: "control+shift+t". */
 export function chordOfAccelerator(accelerator: string): string {
-  const words = accelerator.toLowerCase().split(/(?<=.)\+/);
+  // The key that writes a plus sign is named by the sign that it writes without Shift.
+  const words = accelerator
+    .toLowerCase()
+    .replace(/(\+|plus)$/, "shift+=")
+    .split("+");
   const key = words.pop() as string;
   const modifiers = new Set(words.map((word) => modifierNames[word] ?? word));
   const order = ["meta", "control", "alt", "shift"].filter((name) => modifiers.has(name));

@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -23,7 +24,8 @@ export interface Stage {
   prepare(page: WebContents, options: PageOptions): void;
   /** Ends the page's process from outside. */
   kill(page: WebContents): void | Promise<void>;
-  press(page: WebContents, key: KeyPress): Promise<void>;
+  /** Presses a key and releases it. */
+  press(page: WebContents, key: Omit<KeyPress, "type">): Promise<void>;
   /** Chooses from the menu that opens next in the window; null closes it. */
   choose(window: Window, label: string | null): void | Promise<void>;
   /** Asks for a file, and the user picks this one; null cancels. */
@@ -45,7 +47,7 @@ export function memoryStage(options: HostOptions): Stage {
     host,
     prepare(page, { bridge = "" }) {
       page.on("did-navigate", () => {
-        const world: Record<string, unknown> = createContext({});
+        const world: Record<string, unknown> = createContext({ Uint8Array });
         worlds.set(page, world);
         const expose = (name: string, value: unknown) => {
           world[name] = value;
@@ -56,7 +58,8 @@ export function memoryStage(options: HostOptions): Stage {
     kill: (page) => host.fire(page, "render-process-gone", { reason: "killed", exitCode: 9 }),
     async press(page, key) {
       const { seen } = worlds.get(page) as { seen: string[] };
-      if (host.keys.fire("key", page, key)) seen.push(key.key);
+      if (host.keys.fire("key", page, { ...key, type: "keyDown" })) seen.push(key.key);
+      host.keys.fire("key", page, { ...key, type: "keyUp" });
     },
     choose(_window, label) {
       host.answers.menu = (items) => items.find((item) => item.label === label) ?? null;
@@ -80,14 +83,22 @@ export function chromiumStage(options: HostOptions): Stage {
       await vi.waitFor(() => expect(page.getOSProcessId()).toBeGreaterThan(0), 5000);
       process.kill(page.getOSProcessId(), "SIGKILL");
     },
-    async press(page, { type, key, code, alt, control, meta, shift }) {
+    async press(page, { key, code, alt, control, meta, shift }) {
       page.focus();
       await vi.waitFor(async () =>
         expect(await page.executeJavaScript("document.hasFocus()")).toBe(true),
       );
+      if (!options.headless) {
+        const held = [alt && "alt", control && "ctrl", meta && "super", shift && "shift"];
+        const chord = [...held.filter(Boolean), code.replace(/^(Key|Digit)/, "").toLowerCase()];
+        execFileSync("xdotool", ["key", chord.join("+")]);
+        return;
+      }
       const modifiers = Number(alt) + 2 * Number(control) + 4 * Number(meta) + 8 * Number(shift);
       page.debugger.attach();
-      await page.debugger.send("Input.dispatchKeyEvent", { type, key, code, modifiers });
+      for (const type of ["keyDown", "keyUp"]) {
+        await page.debugger.send("Input.dispatchKeyEvent", { type, key, code, modifiers });
+      }
       page.debugger.detach();
     },
     async choose(window, label) {

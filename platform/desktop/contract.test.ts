@@ -235,10 +235,11 @@ describe.each([
     const stop = host.keys.on((from, { key }, decision) =>
       told.push([from.id, key, decision.action]),
     );
-    host.keys.setRule(({ key }, { isShared, isOwn }) => ({
-      prevent: key === "k" && isShared === true && isOwn === true,
-      action: key === "k" || key === "l" ? "act" : undefined,
-    }));
+    host.keys.setRule(({ type, key }, { isShared, isOwn }) => {
+      if (type === "keyUp") return { prevent: false };
+      const action = key === "k" || key === "l" ? "act" : undefined;
+      return { prevent: key === "k" && isShared === true && isOwn === true, action };
+    });
     host.keys.setState({ isShared: true });
     host.keys.setPageState(page, { isOwn: true });
     const click = () => told.push("menu");
@@ -249,14 +250,13 @@ describe.each([
     await page.loadURL("app://tovane/shell");
     await page.executeJavaScript(`
       globalThis.seen = [];
-      globalThis.addEventListener?.("keydown", ({ key }) => seen.push(key));
+      globalThis.addEventListener?.("keydown", ({ key }) => key.length > 1 || seen.push(key));
       0`);
 
     const none = { meta: false, control: false, alt: false, shift: false };
     const letter = (key: string) => ({ key, code: `Key${key.toUpperCase()}`, ...none });
-    for (const key of ["j", "k", "l"]) await stage.press(page, { type: "keyDown", ...letter(key) });
-    const chord = { key: "@", code: "Digit2", ...none, alt: true, shift: true };
-    await stage.press(page, { type: "keyDown", ...chord });
+    for (const key of ["j", "k", "l"]) await stage.press(page, letter(key));
+    await stage.press(page, { key: "@", code: "Digit2", ...none, alt: true, shift: true });
     await eventually(() =>
       expect(told).toEqual([[page.id, "k", "act"], [page.id, "l", "act"], "menu"]),
     );

@@ -5,6 +5,7 @@ import { chromium } from "playwright-core";
 import { findChromium } from "../chromium.ts";
 import { startService } from "../service-process.ts";
 import { measureControls } from "./controls.ts";
+import { measureDesktopHost } from "./desktop-host.ts";
 import { measureFirstView } from "./first-view.ts";
 import { measureMenus } from "./menus.ts";
 import { measureTests } from "./test-growth.ts";
@@ -30,6 +31,7 @@ try {
   await service.stop();
   rmSync(data, { recursive: true });
 }
+figures.push(...(await measureDesktopHost()));
 figures.push(...(await measureTests()));
 
 for (const { name, value, limit, unit = "" } of figures) {

@@ -24,6 +24,8 @@ interface Answer {
 export class DevTools {
   /** Chromium as a whole. Every page, frame and worker has a session of its own beside it. */
   readonly browser = new DevToolsSession((message) => this.write(message));
+  /** Chromium itself has ended, and everything in it. */
+  isClosed = false;
   private readonly sessions = new Map<string, DevToolsSession>();
   private unfinished: Buffer[] = [];
 
@@ -35,6 +37,7 @@ export class DevTools {
     output.on("error", () => {});
     input.on("data", (data: Buffer) => this.read(data));
     input.on("close", () => {
+      this.isClosed = true;
       for (const session of this.sessions.values()) session.end();
       this.browser.end();
     });

@@ -51,15 +51,21 @@ export class ChromiumDialogs implements Dialogs {
       const endings = extensions.map((ending) => (ending === "*" ? "*" : `*.${ending}`));
       return `--file-filter=${name} | ${endings.join(" ")}`;
     });
-    return new Promise((resolve, reject) => {
-      execFile("zenity", ["--file-selection", ...options, ...patterns], (error, stdout, stderr) => {
-        const path = stdout.replace(/\n$/, "");
-        if (!error) return resolve(path);
-        // Cancelling and some failures have the same code.
-        const canCancel = error.code === 1 && !stderr.includes("cannot open display");
-        if (canCancel) return resolve(undefined);
-        reject(new Error(error.code === "ENOENT" ? "File dialogs need zenity." : stderr.trim()));
-      });
-    });
+    return choose([...options, ...patterns]);
   }
+}
+
+function choose(options: string[]): Promise<string | undefined> {
+  return new Promise((resolve, reject) => {
+    const dialog = execFile("zenity", ["--file-selection", ...options], (error, stdout, stderr) => {
+      process.off("exit", close);
+      if (!error) return resolve(stdout.replace(/\n$/, ""));
+      // Cancelling and some failures have the same code.
+      const wasCanceled = error.code === 1 && !stderr.includes("cannot open display");
+      if (wasCanceled) return resolve(undefined);
+      reject(new Error(error.code === "ENOENT" ? "File dialogs need zenity." : stderr.trim()));
+    });
+    const close = () => dialog.kill();
+    process.once("exit", close);
+  });
 }

@@ -4,6 +4,7 @@ import type { DesktopHost, HostOptions, PageGone } from "../contract.ts";
 import { Focus } from "../focus.ts";
 import { images } from "../images.ts";
 import { IpcRegistry } from "../ipc-registry.ts";
+import { createValueCodec } from "../values.ts";
 import { ChromiumApp } from "./app.ts";
 import { Browser } from "./browser.ts";
 import { findBrowser, Switches } from "./browser-process.ts";
@@ -21,7 +22,6 @@ import { ChromiumSessions } from "./session.ts";
 import { ChromiumSystem } from "./system.ts";
 import type { TellWindowState, WindowSystem } from "./system-window.ts";
 import { ChromiumUpdates } from "./updates.ts";
-import { createValueCodec } from "./values.ts";
 import type { ChromiumWindow } from "./window.ts";
 import { ChromiumWindows } from "./windows.ts";
 import { XServer } from "./x-server.ts";
@@ -98,6 +98,11 @@ export class ChromiumHost implements DesktopHost {
     this.switches.set("window-position", `${x},${y}`);
     this.switches.set("user-data-dir", join(userData, "Chromium"));
     if (userAgent) this.switches.set("user-agent", userAgent);
+    if (!this.options.isPackaged) {
+      // The services of a local build listen on this machine, which pages may not reach otherwise.
+      const checks = ["LocalNetworkAccessChecks", "LocalNetworkAccessChecksWebSockets"];
+      this.switches.set("disable-features", checks.join());
+    }
 
     const browser = await Browser.start(program, this.switches, withoutWindowButtons(userData));
     this.startedBrowser = browser;

@@ -68,7 +68,7 @@ export class ChromiumKeys implements Keys {
     this.hasChanged = true;
     queueMicrotask(() => {
       this.hasChanged = false;
-      for (const page of this.pages) page.target.keyScript?.set(this.scriptFor(page));
+      for (const page of this.pages) page.target.keys.set(this.scriptFor(page));
     });
   }
 }

@@ -1,6 +1,6 @@
 import type { BridgeListener, BridgeScope } from "../contract.ts";
 import { buildHelpers } from "../key-rule.ts";
-import { createValueCodec, type ValueCodec } from "./values.ts";
+import { createValueCodec, type ValueCodec } from "../values.ts";
 
 /** A page's call on its way to the program, and what the program sends to the page. */
 export type PageCall =
@@ -102,6 +102,16 @@ function createBridgeScope(
     expose(globalName, value) {
       Object.defineProperty(globalThis, globalName, { value, enumerable: true });
     },
-    pathForFile: () => "",
+    pathForFile(file) {
+      const answer = {
+        path: "",
+        pathForFile(_file: File) {
+          // biome-ignore lint/suspicious/noDebugger: the program answers in the pause, see file-paths.ts
+          debugger;
+        },
+      };
+      if (file) answer.pathForFile(file);
+      return answer.path;
+    },
   };
 }

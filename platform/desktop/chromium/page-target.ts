@@ -1,8 +1,11 @@
 import { randomUUID } from "node:crypto";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.d.ts";
 import { fromPageUrl } from "#shared/url/scheme-url.ts";
-import type { ConsoleLevel, Cookie, PageGone, WindowDisposition } from "../contract.ts";
+import type { ConsoleLevel, Cookie, PageGone, Point, WindowDisposition } from "../contract.ts";
+import { createValueCodec } from "../values.ts";
 import type { DevToolsSession } from "./devtools.ts";
+import { answerFilePaths, pathForFile } from "./file-paths.ts";
+import { followForeignFrames } from "./foreign-frames.ts";
 import type { ChromiumHost } from "./host.ts";
 import type { HostPageReport } from "./host-page.ts";
 import { scriptOf } from "./injected.ts";
@@ -16,13 +19,22 @@ import {
   programPath,
   runBridgeRelay,
 } from "./page-bridge.ts";
-import { PageKeyScript } from "./page-key-script.ts";
+import { PageKeys } from "./page-keys.ts";
 import type { StorageAccess } from "./session.ts";
-import { createValueCodec } from "./values.ts";
 
 type Commands = ProtocolMapping.Commands;
 
 const frameOrigin = "https://frame.invalid";
+
+/**
+ * The empty document that a page begins with comes from its first address's origin: another one
+ * would mean another process. A site's service worker could answer in our place, so this is only
+ * for origins of this machine.
+ */
+function firstOrigin(url: string | null): string {
+  const isOwn = /^https?:\/\/([^/]+\.invalid|localhost|127\.0\.0\.1)(:\d+)?\//.test(url ?? "");
+  return url && isOwn ? new URL(url).origin : frameOrigin;
+}
 
 const codec = createValueCodec();
 
@@ -60,14 +72,14 @@ export class PageTarget {
   private storage: StorageAccess | null = null;
   private agentContext = 0;
   private followsPointer = false;
-  /** Null until the page is there. */
-  keyScript: PageKeyScript | null = null;
+  readonly keys: PageKeys;
 
   constructor(
     private readonly host: ChromiumHost,
     private readonly page: ChromiumPage,
   ) {
     host.secrets.set(this.secret, page);
+    this.keys = new PageKeys(host.keys.scriptFor(page));
     this.session = this.open();
     // Every use of it has its own answer to a window that closes meanwhile.
     this.session.catch(() => {});
@@ -189,11 +201,7 @@ export class PageTarget {
   private async open(): Promise<DevToolsSession> {
     const { page, host } = this;
     const browser = await host.browser;
-    // Another origin would mean another process once the page's own address comes.
-    const isOwn = page.session === host.sessions.default;
-    const nextUrl = isOwn && page.loads.nextUrl;
-    const origin = nextUrl && /^https?:/.test(nextUrl) ? new URL(nextUrl).origin : frameOrigin;
-    const address = `${origin}${programPath}frame/${page.id}`;
+    const address = `${firstOrigin(page.loads.nextUrl)}${programPath}frame/${page.id}`;
     const found = browser.findFrame(address);
     const { link, layout } = page.place.window;
     link.call("create", page.id, page.session.partition, address);
@@ -219,23 +227,38 @@ export class PageTarget {
   /** A page that loads before all this is done could run without its bridge. */
   private async prepare(session: DevToolsSession) {
     const { bridge, mainWorldScripts = [] } = this.page.options;
-    const scripts: [source: string, world?: string][] = [
-      [scriptOf(muteBrowserKeys), agentWorld],
-      [scriptOf(runPageAgent), agentWorld],
-    ];
+    const scripts: [source: string, world?: string][] = [];
     if (bridge !== undefined) {
       scripts.push([scriptOf(runBridgeRelay, this.secret), agentWorld]);
       scripts.push([bridgeSource(bridge, this.secret)]);
     }
     for (const script of mainWorldScripts) scripts.push([script]);
-    this.keyScript = new PageKeyScript(session);
-    this.keyScript.set(this.host.keys.scriptFor(this.page));
+    const { devTools } = await this.host.browser;
+    await Promise.all([
+      this.watchDocuments(session),
+      followForeignFrames(devTools, session, (frame) => {
+        frame.on("Runtime.bindingCalled", ({ payload }) =>
+          this.receiveReport(JSON.parse(payload), false),
+        );
+        return this.watchDocuments(frame);
+      }),
+      bridge?.includes(pathForFile) && answerFilePaths(session, () => this.devToolsId !== null),
+      ...scripts.map(([source, worldName]) =>
+        session.send("Page.addScriptToEvaluateOnNewDocument", { source, worldName }),
+      ),
+    ]);
+  }
+
+  /** What all documents have, those of embedded pages too. */
+  private async watchDocuments(session: DevToolsSession) {
+    const scripts = [scriptOf(muteBrowserKeys), scriptOf(runPageAgent)];
     await Promise.all([
       session.send("Page.enable"),
       session.send("Runtime.enable"),
       session.send("Runtime.addBinding", { name: "hostReport", executionContextName: agentWorld }),
-      ...scripts.map(([source, worldName]) =>
-        session.send("Page.addScriptToEvaluateOnNewDocument", { source, worldName }),
+      this.keys.follow(session),
+      ...scripts.map((source) =>
+        session.send("Page.addScriptToEvaluateOnNewDocument", { source, worldName: agentWorld }),
       ),
     ]);
   }
@@ -262,6 +285,13 @@ export class PageTarget {
         session.tell("Runtime.releaseObjectGroup", { objectGroup: "console" });
       }
     });
+  }
+
+  /** An embedded page knows its own place in it only. */
+  private pointerInPage(): Point {
+    const pointer = this.host.screen.cursorPoint();
+    const corner = this.page.place.getPosition();
+    return { x: pointer.x - corner.x, y: pointer.y - corner.y };
   }
 
   private async receiveCall(call: PageCall) {
@@ -306,7 +336,7 @@ export class PageTarget {
         page.fire("input-event", report.event, report.x, report.y);
         break;
       case "context-menu":
-        page.fire("context-menu", report.details);
+        page.fire("context-menu", { ...report.details, ...(!isMainFrame && this.pointerInPage()) });
         break;
       case "drag":
         page.place.window.drag(report);

@@ -1,6 +1,6 @@
 import { buildHelpers } from "../key-rule.ts";
+import { createValueCodec } from "../values.ts";
 import type { DevToolsSession } from "./devtools.ts";
-import { createValueCodec } from "./values.ts";
 
 const codec = createValueCodec();
 const encodeThis = `function () {

@@ -3,6 +3,7 @@ import type {
   Image,
   PageEvents,
   PageOptions,
+  Point,
   Rect,
   SyntheticMouseEvent,
   WebContents,
@@ -24,6 +25,8 @@ export interface PagePlace {
   /** Changes when a view moves to another window. */
   window: ChromiumWindow;
   close(): void;
+  /** Where the page's top left corner lies on the screen. */
+  getPosition(): Point;
   /** Whether the page paints also where nobody sees it. */
   setPainting(on: boolean): void;
   /** Runs something that needs the page to be painted. */

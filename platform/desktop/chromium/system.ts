@@ -33,12 +33,14 @@ export class ChromiumSystem implements System {
   }
 
   writeClipboard(text: string) {
-    void this.runInHostPage(scriptOf(copyText, text));
+    this.runInHostPage(scriptOf(copyText, text)).catch(tellFailure);
   }
 
-  async notify({ title, body, onClick }: Parameters<System["notify"]>[0]) {
-    const wasClicked = await this.runInHostPage(scriptOf(showNotification, title, body));
-    if (wasClicked) onClick?.();
+  notify({ title, body, onClick }: Parameters<System["notify"]>[0]) {
+    this.runInHostPage(scriptOf(showNotification, title, body)).then(
+      (wasClicked) => wasClicked && onClick?.(),
+      tellFailure,
+    );
   }
 
   memory() {
@@ -61,6 +63,9 @@ export class ChromiumSystem implements System {
     this.shortcuts.delete(accelerator);
   }
 }
+
+/** The clipboard and notifications need a window; who asked for them waits for no answer. */
+const tellFailure = ({ message }: Error) => console.error(message);
 
 /** Answers why it failed, or an empty text. */
 function openByDesktop(target: string): Promise<string> {

@@ -35,6 +35,10 @@ export class ChromiumView implements View {
         this.paintsAlways = on;
         this.#change();
       },
+      getPosition: () => {
+        const content = this.place.window.getContentBounds();
+        return { x: content.x + this.bounds.x, y: content.y + this.bounds.y };
+      },
       whilePainting: async (run) => {
         this.painters++;
         await this.#change();

@@ -62,10 +62,11 @@ export class ChromiumWindow implements Window {
     );
     const session = this.opened.then(({ launched }) => launched.session);
     this.link = new HostPageLink(session);
-    this.layout = new WindowLayout(this.link, () => this.#places());
+    this.layout = new WindowLayout(this.link, () => (this.isGone ? [] : this.#places()));
     this.page = new ChromiumPage(host, options.page, {
       window: this,
       close: () => this.close(),
+      getPosition: () => this.getContentBounds(),
       setPainting() {},
       whilePainting: (run) => run(),
     });
@@ -78,8 +79,9 @@ export class ChromiumWindow implements Window {
       window.setBounds(bounds);
       if (options.icon) window.setIcon(options.icon);
     });
-    session.then(({ ended }) => ended).then(() => this.#leave());
-    this.opened.catch(() => {});
+    this.#leaveWithSystem().catch((error: Error) => {
+      if (!host.app.isQuitting) console.error(`A window did not open: ${error.message}`);
+    });
   }
 
   on<Name extends keyof WindowEvents>(name: Name, listener: () => void) {
@@ -339,6 +341,15 @@ export class ChromiumWindow implements Window {
     if (last.width !== bounds.width || last.height !== bounds.height) this.fire("resize");
     const allowed = this.#withMinimumSize(bounds);
     if (!isSameRect(allowed, bounds)) this.setBounds(allowed);
+  }
+
+  /** The user can close a window without asking the program. */
+  async #leaveWithSystem() {
+    const { launched } = await this.opened;
+    await launched.session.ended;
+    const { devTools } = await this.host.browser;
+    // Without Chromium the program ends, and its windows have not been closed by anybody.
+    if (!devTools.isClosed) this.#leave();
   }
 
   #leave() {

@@ -1,13 +1,23 @@
 import type {
+  App,
+  AppEvents,
   BridgeTransport,
   DesktopHost,
   Display,
   HostOptions,
+  KeyPress,
+  Keys,
   MenuItem,
   OpenDialogResult,
+  PageDebugger,
+  PageEvents,
   Point,
   SaveDialogResult,
+  Screen,
+  UpdateFeed,
   WebContents,
+  Window,
+  WindowEvents,
 } from "../contract.ts";
 import { Focus } from "../focus.ts";
 import { images } from "../images.ts";
@@ -35,9 +45,20 @@ export interface MemoryHost extends DesktopHost {
   /** Every call that the shell made, in order. */
   readonly calls: Call[];
   /** Lets an event happen; the host's own answers follow it. */
-  fire(target: object, event: string, ...values: unknown[]): void;
+  fire: FireEvent;
   /** The page's end of the calls, to run a bridge script with. */
   transportOf(page: WebContents): BridgeTransport;
+}
+
+interface FireEvent {
+  <Name extends keyof AppEvents>(app: App, name: Name, ...values: AppEvents[Name]): void;
+  <Name extends keyof WindowEvents>(window: Window, name: Name): void;
+  <Name extends keyof PageEvents>(page: WebContents, name: Name, ...values: PageEvents[Name]): void;
+  (screen: Screen, name: "display-metrics-changed"): void;
+  /** The page gets the key, if the rule lets it. */
+  (keys: Keys, name: "key", page: WebContents, key: KeyPress): void;
+  (pageDebugger: PageDebugger, name: "message", method: string, params: unknown): void;
+  (updates: UpdateFeed, name: string, ...values: unknown[]): void;
 }
 
 /** What the user chooses, and what pages answer. */
@@ -100,9 +121,9 @@ export class Memory implements MemoryHost {
     return ++this.lastId;
   }
 
-  fire(target: object, event: string, ...values: unknown[]) {
-    (target as NotedEmitter<Record<string, unknown[]>>).fire(event, ...values);
-  }
+  readonly fire: FireEvent = (target: object, name: string, ...values: unknown[]) => {
+    (target as NotedEmitter<Record<string, unknown[]>>).fire(name, ...values);
+  };
 
   transportOf(page: WebContents) {
     return (page as MemoryPage).transport;

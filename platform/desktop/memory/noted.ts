@@ -9,7 +9,7 @@ export interface Call {
 }
 
 const neverNoted = new Set(["constructor", "fire", "follow"]);
-const worksWhenGone = new Set(["isDestroyed", "destroy", "send"]);
+const worksWhenGone = new Set(["isDestroyed", "destroy", "send", "on"]);
 
 /**
  * An object of the twin. Calls of its methods are noted, and throw once it is gone. Steps of the

@@ -1,7 +1,12 @@
 import type { BridgeListener, BridgeTransport, WebContents } from "../contract.ts";
 import type { IpcRegistry } from "../ipc-registry.ts";
+import { createValueCodec } from "../values.ts";
 
-/** The end of the calls that a page holds. Values are copied, as they are between processes. */
+/** Values change on the way between processes, so they have to make it here too. */
+const { encode, decode } = createValueCodec();
+const copy = <Value>(value: Value) => decode(encode(value)) as Value;
+
+/** The end of the calls that a page holds. */
 export class MemoryTransport implements BridgeTransport {
   private readonly listeners = new Map<string, Set<BridgeListener>>();
 
@@ -12,19 +17,19 @@ export class MemoryTransport implements BridgeTransport {
 
   async request(channel: string, ...values: unknown[]): Promise<unknown> {
     try {
-      const answer = await this.ipc.answerRequest(this.page, channel, structuredClone(values));
-      return structuredClone(answer);
+      const answer = await this.ipc.answerRequest(this.page, channel, copy(values));
+      return copy(answer);
     } catch (error) {
       throw new Error((error as Error).message);
     }
   }
 
   message(channel: string, value?: unknown) {
-    this.ipc.takeMessage(this.page, channel, structuredClone(value));
+    this.ipc.takeMessage(this.page, channel, copy(value));
   }
 
   requestSync(channel: string): unknown {
-    return structuredClone(this.ipc.answerSync(this.page, channel));
+    return copy(this.ipc.answerSync(this.page, channel));
   }
 
   listen(channel: string, handler: BridgeListener) {
@@ -38,7 +43,7 @@ export class MemoryTransport implements BridgeTransport {
   /** What the shell sends to the page. */
   receive(channel: string, values: unknown[]) {
     for (const handler of [...(this.listeners.get(channel) ?? [])]) {
-      handler({}, ...structuredClone(values));
+      handler({}, ...copy(values));
     }
   }
 

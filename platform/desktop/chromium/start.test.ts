@@ -1,0 +1,84 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, expect, test, vi } from "vitest";
+import type { DesktopHost, HostOptions } from "../contract.ts";
+import { startChromiumHost } from "../index.ts";
+
+const userData = mkdtempSync(join(tmpdir(), "restart-"));
+afterAll(() => rmSync(userData, { recursive: true, force: true }));
+
+const headless = !process.env.DESKTOP_TEST_WINDOW;
+const options: HostOptions = {
+  name: "Start",
+  version: "1.0.0",
+  isPackaged: true,
+  appPath: "",
+  resourcesPath: "",
+  argv: [],
+};
+
+/** The page in which the program keeps something; it must not depend on what surrounds it. */
+async function openPage(host: DesktopHost, folder: string) {
+  host.app.setUserDataPath(folder);
+  const isFirst = await host.app.requestSingleInstanceLock({});
+  await host.app.whenReady();
+  const partition = "persist:kept";
+  host.sessions.fromPartition(partition).handleScheme("app", () => new Response("A page"));
+  const page = { role: "shell" };
+  const window = host.windows.create({ width: 800, height: 600, show: true, page });
+  const view = host.windows.createView(window, { role: "guest", partition });
+  await view.page.loadURL("app://tovane/");
+  return { isFirst, page: view.page };
+}
+
+test.for<[name: string, value: string, sentence: string]>([
+  ["DISPLAY", "", "A display is missing"],
+  ["DISPLAY", ":987", "No X server answers on the display :987"],
+  ["CHROMIUM_PATH", "/nowhere", "Chromium is missing"],
+])("a start with %s=%s says what is missing", async ([name, value, sentence]) => {
+  vi.stubEnv(name, value);
+  const { app } = startChromiumHost(options);
+  app.setUserDataPath(userData);
+  await expect(app.whenReady()).rejects.toThrow(new RegExp(`^${sentence}[^\n]*\\.$`));
+  vi.unstubAllEnvs();
+});
+
+test("after the program was killed the next start finds its pages' data", async () => {
+  const program = `
+    import { startChromiumHost } from "./platform/desktop/index.ts";
+    const host = startChromiumHost({ name: "Killed", argv: [], headless: ${headless} });
+    const { page } = await (${openPage})(host, ${JSON.stringify(userData)});
+    await page.executeJavaScript("document.cookie = 'kept=cookie; max-age=9999'");
+    await page.executeJavaScript("localStorage.kept = 'storage'");
+    console.log("stored");
+  `;
+  const node = ["--import", "tsx", "--input-type=module", "-e", program];
+  const killed = spawn(process.execPath, node, { stdio: ["ignore", "pipe", "inherit"] });
+  expect(String((await once(killed.stdout, "data"))[0])).toBe("stored\n");
+  killed.kill("SIGKILL");
+  await vi.waitFor(() => expect(processesWith(userData)).toEqual([]), 10_000);
+
+  const onExit = vi.fn();
+  const host = startChromiumHost({ ...options, headless, onExit });
+  const { isFirst, page } = await openPage(host, userData);
+  expect(isFirst).toBe(true);
+  expect(await page.executeJavaScript("[document.cookie, localStorage.kept]")).toEqual([
+    "kept=cookie",
+    "storage",
+  ]);
+  host.app.quit();
+  await vi.waitFor(() => expect(onExit).toHaveBeenCalledWith(0), 10_000);
+}, 40_000);
+
+function processesWith(text: string): string[] {
+  return readdirSync("/proc").filter((name) => {
+    try {
+      return /^\d+$/.test(name) && readFileSync(`/proc/${name}/cmdline`, "utf8").includes(text);
+    } catch {
+      return false;
+    }
+  });
+}
