@@ -177,7 +177,9 @@ export function Modal({
       return;
     }
     event.preventDefault();
-    focused.blur();
+    // The keyboard stays in the dialog: on the page around it, Tab leads nowhere.
+    if (panel.current?.contains(focused)) panel.current.focus({ preventScroll: true });
+    else focused.blur();
   };
 
   const onPressOutside = (event: CustomEvent<{ originalEvent: Event }>) => {
@@ -207,9 +209,13 @@ export function Modal({
               <Panel
                 ref={panel}
                 data-allow-shell-tab-focus="true"
-                aria-labelledby={titleId ?? undefined}
+                {...(titleId && { "aria-labelledby": titleId })}
                 $surface={surface}
-                style={{ overflow }}
+                style={{
+                  overflow,
+                  // A pinned dialog grows downward, but never out of the window.
+                  ...(pinnedTop !== null && { maxHeight: `calc(100vh - ${pinnedTop + 48}px)` }),
+                }}
                 onOpenAutoFocus={takeFocus}
                 onCloseAutoFocus={returnFocus}
                 onEscapeKeyDown={onEscape}
