@@ -25,6 +25,7 @@ const mainStyle = {
 
 const caretStyle = {
   alignItems: "stretch",
+  gap: 0,
   padding: 0,
   borderLeftWidth: 0,
   borderTopLeftRadius: 0,
