@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { CaretDownIcon } from "@phosphor-icons/react/dist/csr/CaretDown";
+import { CaretDownIcon } from "@phosphor-icons/react/CaretDown";
 import type { ReactNode, Ref } from "react";
 import styled from "styled-components";
 import { DropdownMenuTrigger } from "../menu/native-menu-triggers.tsx";

@@ -1,4 +1,4 @@
-import { GearIcon } from "@phosphor-icons/react/dist/csr/Gear";
+import { GearIcon } from "@phosphor-icons/react/Gear";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import styled from "styled-components";

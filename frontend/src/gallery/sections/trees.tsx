@@ -1,8 +1,8 @@
-import { FileIcon } from "@phosphor-icons/react/dist/csr/File";
-import { FolderIcon } from "@phosphor-icons/react/dist/csr/Folder";
-import { PlusIcon } from "@phosphor-icons/react/dist/csr/Plus";
-import { SpinnerGapIcon } from "@phosphor-icons/react/dist/csr/SpinnerGap";
-import { TrashIcon } from "@phosphor-icons/react/dist/csr/Trash";
+import { FileIcon } from "@phosphor-icons/react/File";
+import { FolderIcon } from "@phosphor-icons/react/Folder";
+import { PlusIcon } from "@phosphor-icons/react/Plus";
+import { SpinnerGapIcon } from "@phosphor-icons/react/SpinnerGap";
+import { TrashIcon } from "@phosphor-icons/react/Trash";
 import { observer } from "mobx-react-lite";
 import { type ComponentProps, type ReactNode, useState } from "react";
 import styled from "styled-components";
