@@ -188,6 +188,8 @@ export function Modal({
     if (!isOnScrim || document.querySelector(openFloating)) event.preventDefault();
   };
 
+  // A pinned dialog grows downward, but never out of the window, which may itself get smaller.
+  const top = pinnedTop !== null && `min(${pinnedTop}px, 50vh)`;
   const stageStyle =
     stageHeight === undefined
       ? { maxWidth }
@@ -202,7 +204,7 @@ export function Modal({
             $placement={placement}
             style={{
               zIndex: zIndex + 1,
-              ...(pinnedTop !== null && { alignItems: "flex-start", paddingTop: pinnedTop }),
+              ...(top && { alignItems: "flex-start", paddingTop: top }),
             }}
           >
             <Stage style={stageStyle}>
@@ -213,8 +215,7 @@ export function Modal({
                 $surface={surface}
                 style={{
                   overflow,
-                  // A pinned dialog grows downward, but never out of the window.
-                  ...(pinnedTop !== null && { maxHeight: `calc(100vh - ${pinnedTop + 48}px)` }),
+                  ...(top && { maxHeight: `calc(100vh - 48px - ${top})` }),
                 }}
                 onOpenAutoFocus={takeFocus}
                 onCloseAutoFocus={returnFocus}
