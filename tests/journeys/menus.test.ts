@@ -90,7 +90,7 @@ journey("keeps what was typed in a dialog while its list closes", async ({ galle
 
 journey("closes one thing in a dialog of the page for each Escape", async ({ gallery }) => {
   await gallery.getByRole("button", { name: "Top right, glass" }).click();
-  const dialog = gallery.getByRole("dialog").filter({ hasText: "Top right" });
+  const dialog = gallery.getByRole("dialog", { name: "Dialog" });
   const option = gallery.getByRole("option", { name: "January" });
   const field = dialog.getByRole("textbox", { name: "Text" });
   await dialog.getByRole("button", { name: "Month" }).click();
@@ -101,7 +101,8 @@ journey("closes one thing in a dialog of the page for each Escape", async ({ gal
   await field.focus();
   await gallery.keyboard.press("Escape");
   expect(await field.and(gallery.locator(":focus")).count()).toBe(0);
-  expect(await dialog.count()).toBe(1);
+  await gallery.keyboard.press("Tab");
+  expect(await dialog.locator(":focus").count()).toBe(1);
   await gallery.keyboard.press("Escape");
   await dialog.waitFor({ state: "detached" });
 });

@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { CaretDownIcon } from "@phosphor-icons/react/dist/csr/CaretDown";
+import { CaretDownIcon } from "@phosphor-icons/react/CaretDown";
 import type { ReactNode, Ref } from "react";
 import styled from "styled-components";
 import { DropdownMenuTrigger } from "../menu/native-menu-triggers.tsx";
@@ -25,6 +25,7 @@ const mainStyle = {
 
 const caretStyle = {
   alignItems: "stretch",
+  gap: 0,
   padding: 0,
   borderLeftWidth: 0,
   borderTopLeftRadius: 0,

@@ -1,5 +1,5 @@
-import { CheckIcon } from "@phosphor-icons/react/dist/csr/Check";
-import { PlusIcon } from "@phosphor-icons/react/dist/csr/Plus";
+import { CheckIcon } from "@phosphor-icons/react/Check";
+import { PlusIcon } from "@phosphor-icons/react/Plus";
 import type { ComponentProps } from "react";
 import styled from "styled-components";
 

@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { MagnifyingGlassIcon } from "@phosphor-icons/react/dist/csr/MagnifyingGlass";
+import { MagnifyingGlassIcon } from "@phosphor-icons/react/MagnifyingGlass";
 import type { KeyboardEventHandler, Ref } from "react";
 import styled from "styled-components";
 import { filledFieldStyle } from "../field/field-style.ts";

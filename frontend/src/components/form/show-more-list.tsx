@@ -23,13 +23,14 @@ interface ShowMoreListProps {
 export function ShowMoreList({ children, cap = 8 }: ShowMoreListProps) {
   const [isExpanded, setExpanded] = useState(false);
   const items = Children.toArray(children);
-  if (items.length <= cap) return items;
   return (
     <>
       {isExpanded ? items : items.slice(0, cap)}
-      <ShowMoreButton onClick={() => setExpanded(!isExpanded)}>
-        {isExpanded ? "Show less" : `Show ${items.length - cap} more`}
-      </ShowMoreButton>
+      {items.length > cap && (
+        <ShowMoreButton onClick={() => setExpanded(!isExpanded)}>
+          {isExpanded ? "Show less" : `Show ${items.length - cap} more`}
+        </ShowMoreButton>
+      )}
     </>
   );
 }

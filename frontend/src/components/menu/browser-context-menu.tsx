@@ -1,6 +1,7 @@
 import { Slot } from "radix-ui";
 import { type ComponentProps, createContext, type ReactNode, useContext } from "react";
 import { type DeclaredMenu, useDeclaredMenu, useMenuDeclaration } from "./declared-menu.ts";
+import { inTurn } from "./event-handlers.ts";
 
 interface BrowserContextMenuProps {
   children: ReactNode;
@@ -25,21 +26,23 @@ export function BrowserContextMenu({
 }
 
 /** Makes its one child the area whose right click opens the menu. */
-export function BrowserContextMenuTrigger(props: ComponentProps<typeof Slot.Root>) {
+export function BrowserContextMenuTrigger({
+  onContextMenu,
+  ...rest
+}: ComponentProps<typeof Slot.Root>) {
   const context = useContext(Context);
   if (!context) throw new Error("BrowserContextMenuTrigger requires BrowserContextMenu");
   const { menu, width } = context;
 
   return (
     <Slot.Root
-      {...props}
-      onContextMenu={(event) => {
-        if (event.defaultPrevented) return;
+      {...rest}
+      onContextMenu={inTurn(onContextMenu, (event) => {
         event.preventDefault();
         event.stopPropagation();
         const point = { x: event.clientX, y: event.clientY };
         menu.open({ trigger: "contextmenu", point, minWidth: width });
-      }}
+      })}
     />
   );
 }

@@ -71,6 +71,8 @@ export function BrowserDropdownMenu({
 
 /** Makes its one child the button of the menu. */
 export function BrowserDropdownMenuTrigger({
+  onClick,
+  onPointerDown,
   onContextMenu,
   onPointerEnter,
   onPointerLeave,
@@ -87,12 +89,11 @@ export function BrowserDropdownMenuTrigger({
       aria-haspopup="menu"
       aria-expanded={isOpen}
       {...(rest as ComponentProps<typeof Slot.Root>)}
-      onPointerDown={() => menu.dismissals.notePress()}
-      onClick={(event) => {
-        if (event.defaultPrevented) return;
+      onPointerDown={inTurn(onPointerDown, () => menu.dismissals.notePress())}
+      onClick={inTurn(onClick, (event) => {
         event.stopPropagation();
         if (!menu.dismissals.ignores(event)) openBelow(event.currentTarget);
-      }}
+      })}
       onContextMenu={inTurn(onContextMenu, handedOn.onContextMenu)}
       onPointerEnter={inTurn(onPointerEnter, handedOn.onPointerEnter)}
       onPointerLeave={inTurn(onPointerLeave, handedOn.onPointerLeave)}

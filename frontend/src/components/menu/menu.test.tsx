@@ -6,6 +6,8 @@ import type { OverlayClient } from "#shared/runtime/overlay/overlay-client.ts";
 import type { MenuEntry, NativeMenuItem } from "#shared/types/menu.ts";
 import type { OverlayEvent, PanelSpec } from "#shared/types/overlay.ts";
 import type { ShellBridge } from "#shared/types/shell-bridge.ts";
+import { BrowserContextMenu, BrowserContextMenuTrigger } from "./browser-context-menu.tsx";
+import { BrowserDropdownMenu, BrowserDropdownMenuTrigger } from "./browser-dropdown-menu.tsx";
 import {
   BrowserMenuItem,
   BrowserMenuLabel,
@@ -207,6 +209,28 @@ async function draw(element: ReactElement) {
   await act(async () => createRoot(container).render(element));
   return container;
 }
+
+test("lets a tooltip around a trigger hear the pointer too", async () => {
+  const heard: string[] = [];
+  const hear = ({ type }: { type: string }) => heard.push(type);
+  const container = await draw(
+    <BrowserContextMenu>
+      <BrowserContextMenuTrigger onContextMenu={hear}>
+        <div>
+          <BrowserDropdownMenu>
+            <BrowserDropdownMenuTrigger onPointerDown={hear} onClick={hear}>
+              <button type="button">Menu</button>
+            </BrowserDropdownMenuTrigger>
+          </BrowserDropdownMenu>
+        </div>
+      </BrowserContextMenuTrigger>
+    </BrowserContextMenu>,
+  );
+  for (const type of ["pointerdown", "click", "contextmenu"]) {
+    container.querySelector("button")?.dispatchEvent(new MouseEvent(type, { bubbles: true }));
+  }
+  expect(heard).toEqual(["pointerdown", "click", "contextmenu"]);
+});
 
 function withNativeMenu(answer: string | null) {
   const showContextMenu = vi.fn(async () => answer);

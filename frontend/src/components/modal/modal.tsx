@@ -177,7 +177,9 @@ export function Modal({
       return;
     }
     event.preventDefault();
-    focused.blur();
+    // The keyboard stays in the dialog: on the page around it, Tab leads nowhere.
+    if (panel.current?.contains(focused)) panel.current.focus({ preventScroll: true });
+    else focused.blur();
   };
 
   const onPressOutside = (event: CustomEvent<{ originalEvent: Event }>) => {
@@ -186,6 +188,8 @@ export function Modal({
     if (!isOnScrim || document.querySelector(openFloating)) event.preventDefault();
   };
 
+  // A pinned dialog grows downward, but never out of the window, which may itself get smaller.
+  const top = pinnedTop !== null && `min(${pinnedTop}px, 50vh)`;
   const stageStyle =
     stageHeight === undefined
       ? { maxWidth }
@@ -200,16 +204,19 @@ export function Modal({
             $placement={placement}
             style={{
               zIndex: zIndex + 1,
-              ...(pinnedTop !== null && { alignItems: "flex-start", paddingTop: pinnedTop }),
+              ...(top && { alignItems: "flex-start", paddingTop: top }),
             }}
           >
             <Stage style={stageStyle}>
               <Panel
                 ref={panel}
                 data-allow-shell-tab-focus="true"
-                aria-labelledby={titleId ?? undefined}
+                {...(titleId && { "aria-labelledby": titleId })}
                 $surface={surface}
-                style={{ overflow }}
+                style={{
+                  overflow,
+                  ...(top && { maxHeight: `calc(100vh - 48px - ${top})` }),
+                }}
                 onOpenAutoFocus={takeFocus}
                 onCloseAutoFocus={returnFocus}
                 onEscapeKeyDown={onEscape}

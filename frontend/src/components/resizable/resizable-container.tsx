@@ -128,7 +128,7 @@ export function ResizableContainer({
   const isGone = collapsed && collapsedSize === 0;
   return (
     <Outer ref={outer} data-axis={axis}>
-      <Inner ref={inner}>
+      <Inner ref={inner} inert={isGone}>
         {revealOnLaunch && (
           <>
             <Backdrop aria-hidden />

@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { CaretDownIcon } from "@phosphor-icons/react/CaretDown";
 import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import styled, { css } from "styled-components";
@@ -110,7 +111,7 @@ export function Select({
   value,
   options,
   onChange,
-  placeholder = "Select...",
+  placeholder = t`Select...`,
   inline = false,
   variant = "filled",
   disabled = false,
@@ -161,7 +162,7 @@ export function Select({
   const list = {
     options: toSelectPanelOptions(options, iconMarkups),
     value,
-    searchPlaceholder: options.length > searchThreshold ? "Search..." : null,
+    searchPlaceholder: options.length > searchThreshold ? t`Search...` : null,
     anchorWidth: controlWidth,
     maxHeight: maxPanelHeight,
   };

@@ -1,5 +1,5 @@
-import { GearIcon } from "@phosphor-icons/react/dist/csr/Gear";
-import { PlusIcon } from "@phosphor-icons/react/dist/csr/Plus";
+import { GearIcon } from "@phosphor-icons/react/Gear";
+import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { useState } from "react";
 import styled from "styled-components";
 import {

@@ -110,6 +110,7 @@ function Dialogs() {
         <InPageModal label="In the page" />
         <InPageModal label="Top right, glass" placement="top-right" surface="glass" />
         <InPageModal label="Not dimmed, in a stage" dimBackground={false} stageHeight={440} />
+        <InPageModal label="Pinned at the top" pinTop />
       </Sample>
       <Sample name="Select">
         <div style={{ width: 200 }}>
@@ -280,6 +281,7 @@ function readConfirmFields(form: FormData): ConfirmDialogFields {
 
 function InPageModal({ label, ...modal }: { label: string } & Partial<ModalProps>): ReactNode {
   const [isOpen, setOpen] = useState(false);
+  const [lineCount, setLineCount] = useState(0);
   const close = () => setOpen(false);
   return (
     <>
@@ -291,6 +293,8 @@ function InPageModal({ label, ...modal }: { label: string } & Partial<ModalProps
             <Fields style={{ marginTop: 32 }}>
               <TextInput aria-label="Text" placeholder="Text" />
               <MonthSelect useBrowserOverlay={false} />
+              <Button onClick={() => setLineCount(lineCount + 10)}>Ten more lines</Button>
+              <div style={{ height: lineCount * 20 }} />
             </Fields>
           </ModalBody>
         </Modal>

@@ -104,7 +104,14 @@ function Choices() {
   const [isOn, setOn] = useState(true);
   const [segment, setSegment] = useState("open");
   const [color, setColor] = useState("#2563eb");
-  const flip = () => setOn(!isOn);
+  const flip = () => {
+    setOn(!isOn);
+    gallery.writeLine(`switch: ${isOn ? "off" : "on"}`);
+  };
+  const choose = (chosen: string) => {
+    setColor(chosen);
+    gallery.writeLine(`colour: ${chosen}`);
+  };
   return (
     <>
       <Sample name="Toggle">
@@ -135,7 +142,7 @@ function Choices() {
         ))}
       </Sample>
       <Sample name="ColorSwatchPicker">
-        <ColorSwatchPicker label="Colour" colors={colors} value={color} onChange={setColor} />
+        <ColorSwatchPicker label="Colour" colors={colors} value={color} onChange={choose} />
       </Sample>
     </>
   );

@@ -1,4 +1,4 @@
-import { GearIcon } from "@phosphor-icons/react/dist/csr/Gear";
+import { GearIcon } from "@phosphor-icons/react/Gear";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import styled from "styled-components";
@@ -11,6 +11,8 @@ import {
   CatalogSections,
   CatalogSectionTitle,
   CatalogShowMoreRow,
+  CatalogVirtualRow,
+  CatalogVirtualViewport,
 } from "../../components/catalog/catalog-layout.tsx";
 import { CatalogListRow } from "../../components/catalog/catalog-list-row.tsx";
 import { IconTile, LetterIcon } from "../../components/catalog/icon-tile.tsx";
@@ -157,11 +159,40 @@ const Catalogue = observer(function Catalogue() {
   );
 });
 
+const resultRowHeight = 64;
+const resultRows = Array.from({ length: 20 }, (_, index) => index);
+
+function LongResults() {
+  return (
+    <Sample name="CatalogVirtualViewport">
+      <Catalog>
+        <CatalogVirtualViewport>
+          <div style={{ position: "relative", height: resultRows.length * resultRowHeight }}>
+            {resultRows.map((row) => (
+              <CatalogVirtualRow key={row} style={{ top: row * resultRowHeight }}>
+                {[2 * row + 1, 2 * row + 2].map((number) => (
+                  <CatalogGridItem
+                    key={number}
+                    icon={<IconTile>{(size) => <GearIcon size={size} />}</IconTile>}
+                    name={`Result ${number}`}
+                    description="One of many"
+                  />
+                ))}
+              </CatalogVirtualRow>
+            ))}
+          </div>
+        </CatalogVirtualViewport>
+      </Catalog>
+    </Sample>
+  );
+}
+
 function Content() {
   return (
     <>
       <Cards />
       <Catalogue />
+      <LongResults />
     </>
   );
 }

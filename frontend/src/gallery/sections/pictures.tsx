@@ -72,6 +72,10 @@ const tabIcons: TabIcon[] = [
 
 const Pictures = observer(function Pictures() {
   const { name } = gallery;
+  const namedTabIcons: TabIcon[] = [
+    { kind: "app", appId: name, appName: name, iconUrl: null },
+    { kind: "agent", name, avatarUrl: null, avatarConfig: pinkFace },
+  ];
   return (
     <>
       <Sample name="Avatar">
@@ -131,7 +135,7 @@ const Pictures = observer(function Pictures() {
         <DriveItemIcon item={{ type: "app", appId: name, appName: name }} />
       </Sample>
       <Sample name="TabIconView">
-        {tabIcons.map((icon) => (
+        {[...tabIcons, ...namedTabIcons].map((icon) => (
           <TabIconView
             key={JSON.stringify(icon)}
             icon={icon}

@@ -1,8 +1,8 @@
-import { FileIcon } from "@phosphor-icons/react/dist/csr/File";
-import { FolderIcon } from "@phosphor-icons/react/dist/csr/Folder";
-import { PlusIcon } from "@phosphor-icons/react/dist/csr/Plus";
-import { SpinnerGapIcon } from "@phosphor-icons/react/dist/csr/SpinnerGap";
-import { TrashIcon } from "@phosphor-icons/react/dist/csr/Trash";
+import { FileIcon } from "@phosphor-icons/react/File";
+import { FolderIcon } from "@phosphor-icons/react/Folder";
+import { PlusIcon } from "@phosphor-icons/react/Plus";
+import { SpinnerGapIcon } from "@phosphor-icons/react/SpinnerGap";
+import { TrashIcon } from "@phosphor-icons/react/Trash";
 import { observer } from "mobx-react-lite";
 import { type ComponentProps, type ReactNode, useState } from "react";
 import styled from "styled-components";
@@ -23,6 +23,11 @@ import {
   TreePanelHeaderButton,
   TreePanelScroll,
   TreePanelTitle,
+  TreeStickyGroup,
+  TreeStickyLayer,
+  TreeStickyRow,
+  TreeVirtualSizer,
+  TreeVirtualWindow,
 } from "../../components/tree/tree-panel.tsx";
 import {
   TreeChevronDown,
@@ -31,6 +36,7 @@ import {
   TreeRenameInput,
   TreeRow,
   TreeRowGlyph,
+  TreeRowHoverSlot,
   TreeRowIcon,
   TreeRowLabel,
   TreeRowLabelText,
@@ -134,6 +140,11 @@ function Rows() {
                     <TreeRowPillLabel>Open the app</TreeRowPillLabel>
                   </TreeRowPillButton>
                   <TreeRowPillButton disabled>Busy</TreeRowPillButton>
+                  <TreeRowHoverSlot>
+                    <RowActionButton aria-label="Delete">
+                      <TrashIcon />
+                    </RowActionButton>
+                  </TreeRowHoverSlot>
                 </TreeRow>
               </TreeRowContainer>
             </TreeBody>
@@ -192,6 +203,53 @@ function Lines() {
   );
 }
 
+const rowHeight = 28;
+const folders = ["First folder", "Second folder"];
+const files = Array.from({ length: 9 }, (_, index) => `File ${index + 1}`);
+
+function PlainRow({ name, depth }: { name: string; depth: number }) {
+  return (
+    <TreeRowContainer>
+      <TreeRow depth={depth}>
+        <Label>{name}</Label>
+      </TreeRow>
+    </TreeRowContainer>
+  );
+}
+
+/** The folder of the rows in sight stays at the top. */
+function LongTree() {
+  const folderHeight = (files.length + 1) * rowHeight;
+  return (
+    <Sample name="TreeStickyRow">
+      <Sidebar style={{ height: 5 * rowHeight }}>
+        <TreePanel>
+          <TreePanelScroll>
+            <TreeVirtualSizer style={{ height: folders.length * folderHeight }}>
+              <TreeVirtualWindow>
+                {folders.map((folder) =>
+                  [folder, ...files].map((name) => (
+                    <PlainRow key={folder + name} name={name} depth={name === folder ? 0 : 1} />
+                  )),
+                )}
+              </TreeVirtualWindow>
+              <TreeStickyLayer>
+                {folders.map((folder) => (
+                  <TreeStickyGroup key={folder} style={{ height: folderHeight }}>
+                    <TreeStickyRow stickyTop={0} rowHeight={rowHeight}>
+                      <PlainRow name={folder} depth={0} />
+                    </TreeStickyRow>
+                  </TreeStickyGroup>
+                ))}
+              </TreeStickyLayer>
+            </TreeVirtualSizer>
+          </TreePanelScroll>
+        </TreePanel>
+      </Sidebar>
+    </Sample>
+  );
+}
+
 const selectable = ["One", "Two", "Three", "Four", "Five"];
 
 const Selection = observer(function Selection() {
@@ -227,6 +285,7 @@ function Content() {
     <>
       <Rows />
       <Lines />
+      <LongTree />
       <Selection />
     </>
   );

@@ -1,0 +1,61 @@
+import { compareStructural } from "mobx";
+import { useEffect, useEffectEvent, useRef } from "react";
+import { makePanelId } from "#shared/runtime/overlay/panel-id.ts";
+import type {
+  OverlayEvent,
+  PanelAction,
+  PanelCloseReason,
+  PanelPatch,
+  PanelSpec,
+} from "#shared/types/overlay.ts";
+import { useOverlayClient } from "./inside-panel.ts";
+
+interface OwnPanel {
+  open: boolean;
+  kind: "modal" | "popover";
+  /** Read when the panel opens; null keeps it closed. */
+  describe(id: string): PanelSpec | null;
+  /** The part of it that is sent again when it changes. */
+  liveFields: object;
+  onAction?(action: PanelAction): void;
+  onClose(reason: PanelCloseReason): void;
+}
+
+/** The panel of one component: it is there while `open`, and goes with the component. */
+export function useOwnPanel({ open, kind, describe, liveFields, onAction, onClose }: OwnPanel) {
+  const client = useOverlayClient();
+  const panelId = useRef<string | null>(null);
+  const sentFields = useRef(liveFields);
+
+  const openPanel = useEffectEvent((id: string) => {
+    const spec = describe(id);
+    if (!spec) return;
+    panelId.current = id;
+    sentFields.current = liveFields;
+    void client?.openPanel(spec);
+  });
+  const onEvent = useEffectEvent((event: OverlayEvent) => {
+    if (!("panelId" in event) || event.panelId !== panelId.current) return;
+    if (event.type === "panel:action") onAction?.(event.action);
+    if (event.type !== "panel:close") return;
+    panelId.current = null;
+    onClose(event.reason);
+  });
+
+  useEffect(() => {
+    if (!client || !open) return;
+    const stopListening = client.onEvent((event) => onEvent(event));
+    openPanel(makePanelId(kind));
+    return () => {
+      stopListening();
+      if (panelId.current) void client.closePanel(panelId.current);
+      panelId.current = null;
+    };
+  }, [client, open, kind]);
+
+  useEffect(() => {
+    if (!panelId.current || compareStructural(sentFields.current, liveFields)) return;
+    sentFields.current = liveFields;
+    void client?.updatePanel({ ...liveFields, id: panelId.current, kind } as PanelPatch);
+  });
+}
