@@ -40,6 +40,8 @@ export class Connection {
   private credentials: SyncCredentials | null = null;
   private renewAt = Number.POSITIVE_INFINITY;
   private lastHeard = 0;
+  private unread: string[] = [];
+  private isReading = false;
   /** Rises with each attempt, so that what belongs to an older one is dropped. */
   private attempt = 0;
   private stopWatching: Stop | null = null;
@@ -119,7 +121,6 @@ export class Connection {
   }
 
   private receive(text: string) {
-    const attempt = this.attempt;
     this.lastHeard = this.surroundings.now();
     if (!this.isConnected) {
       this.isConnected = true;
@@ -130,7 +131,21 @@ export class Connection {
       this.owner.changed();
       this.owner.connected();
     }
-    this.owner.received(JSON.parse(text), () => attempt === this.attempt);
+    this.unread.push(text);
+    if (!this.isReading) this.readSoon();
+  }
+
+  /** One message at a time, so that a local read never waits for all of a long load. */
+  private readSoon() {
+    this.isReading = true;
+    this.surroundings.soon(() => {
+      const { attempt } = this;
+      const text = this.unread.shift();
+      this.isReading = false;
+      if (text === undefined) return;
+      this.readSoon();
+      this.owner.received(JSON.parse(text), () => attempt === this.attempt);
+    });
   }
 
   private watchSilence() {
@@ -179,6 +194,7 @@ export class Connection {
     this.isGreeted = false;
     this.socket?.close();
     this.socket = null;
+    this.unread = [];
     this.stopWatching?.();
     this.stopWatching = null;
     this.stopRenewing?.();

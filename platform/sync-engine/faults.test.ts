@@ -37,7 +37,8 @@ class Random {
   }
 }
 
-const countedRow = randomUUID();
+/** One for each browser alone, and one that they hand to and fro. */
+const countedRows = [randomUUID(), randomUUID(), randomUUID()];
 
 /** The service, which is killed and starts again with the same data. */
 class FailingService {
@@ -85,11 +86,11 @@ class Browser {
   private count = 0;
   /** Rows that only this browser writes: the title that each must have in the end. */
   readonly own = new Map<string, string>();
-  /** How often it has counted on the row that the browsers hand to and fro. */
-  counted = 0;
-  /** Where that row has shown an older number again. */
+  /** How often it has counted each row up. */
+  readonly counts = new Map<string, number>();
+  /** Where such a row has shown an older number again. */
   readonly setbacks: string[] = [];
-  private lastSeen = 0;
+  private readonly lastSeen = new Map<unknown, number>();
   readonly writes: Promise<unknown>[] = [];
 
   constructor(
@@ -118,11 +119,14 @@ class Browser {
     };
     this.windows = [0, 1].map(() => new this.twin.SyncDatabase(options));
     await Promise.all(this.windows.map((window) => window.init()));
-    this.database.watch("SELECT position FROM bookmarks WHERE id = ?", [countedRow], {
+    this.database.watch("SELECT id, position FROM bookmarks WHERE title = 'counted'", [], {
       onResult: ({ rows }) => {
-        const position = (rows[0]?.position as number | undefined) ?? 0;
-        if (position < this.lastSeen) this.setbacks.push(`${this.lastSeen} -> ${position}`);
-        this.lastSeen = position;
+        for (const row of rows) {
+          const position = row.position as number;
+          const last = this.lastSeen.get(row.id) ?? 0;
+          if (position < last) this.setbacks.push(`${last} -> ${position}`);
+          this.lastSeen.set(row.id, position);
+        }
       },
     });
   }
@@ -226,20 +230,19 @@ class Browser {
   }
 
   /**
-   * Each browser may count on only from the other's number. So a write that is lost, done twice or
-   * sent again after the other's answer shows in the end.
+   * Counts one row up alone, and another only from the other browser's number. So a write that is lost,
+   * done twice or sent again after the other's answer shows in the end.
    */
-  countInTurn() {
-    const write = this.random
-      .oneOf(this.windows)
-      .execute("UPDATE bookmarks SET position = position + 1 WHERE id = ? AND position % 2 = ?", [
-        countedRow,
-        Number(this.name === "first"),
-      ]);
+  countUp() {
+    const sql = "UPDATE bookmarks SET position = position + 1 WHERE id = ?";
+    const isFirst = Number(this.name === "first");
+    const add = async (id: string, condition: string) => {
+      const { rowsAffected } = await this.random.oneOf(this.windows).execute(sql + condition, [id]);
+      this.counts.set(id, (this.counts.get(id) ?? 0) + rowsAffected);
+    };
     this.writes.push(
-      write.then(({ rowsAffected }) => {
-        this.counted += rowsAffected;
-      }),
+      add(countedRows[isFirst] as string, ""),
+      add(countedRows[2] as string, ` AND position % 2 = ${isFirst}`),
     );
   }
 
@@ -261,8 +264,8 @@ test.each(Array.from({ length: runs }, (_, run) => firstSeed + run))(
     await service.start();
     const user = await signIn(service.url, "anna");
     const owner = { user_id: user.userId, space_id: user.spaceId };
-    const first = { ...owner, kind: "url", title: "counted", position: 0, date_added: 1 };
-    await user.upload([{ table: "bookmarks", op: "PUT", id: countedRow, data: first }]);
+    const data = { ...owner, kind: "url", title: "counted", position: 0, date_added: 1 };
+    await user.upload(countedRows.map((id) => ({ table: "bookmarks", op: "PUT", id, data })));
     const shared = Array.from({ length: 8 }, () => randomUUID());
     const browsers = ["first", "second"].map(
       (name) => new Browser(name, folder, surroundings, service, user, random, shared),
@@ -297,7 +300,7 @@ test.each(Array.from({ length: runs }, (_, run) => firstSeed + run))(
 
     for (let step = 0; step < steps; step++) {
       random.oneOf(browsers).write();
-      for (const browser of browsers) browser.countInTurn();
+      for (const browser of browsers) browser.countUp();
       if (random.below(8) === 0) await random.oneOf(faults)();
       // Now and then the network gets the time to answer.
       for (let turn = random.below(20); turn > 0; turn--) await settle();
@@ -349,8 +352,10 @@ test.each(Array.from({ length: runs }, (_, run) => firstSeed + run))(
       for (const [id, title] of browser.own) expect(titles.get(id)).toBe(title);
     }
 
-    const counted = browsers.reduce((sum, browser) => sum + browser.counted, 0);
-    expect(expected.bookmarks.find(({ id }) => id === countedRow)?.position).toBe(counted);
+    for (const id of countedRows) {
+      const counted = browsers.reduce((sum, { counts }) => sum + (counts.get(id) ?? 0), 0);
+      expect(expected.bookmarks.find((row) => row.id === id)?.position).toBe(counted);
+    }
 
     await Promise.all(browsers.map((browser) => browser.close()));
     await service.kill();

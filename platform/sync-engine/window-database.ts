@@ -73,8 +73,14 @@ export class WindowDatabase implements SyncDatabase {
     return this.session !== null;
   }
 
+  /** After a failure, the next call tries again. */
   init(): Promise<void> {
-    this.opening ??= this.openSession();
+    this.opening ??= this.openSession().catch((error) => {
+      this.opening = null;
+      for (const { reject } of this.pending) reject(error);
+      this.pending.clear();
+      throw error;
+    });
     return this.opening;
   }
 
@@ -207,7 +213,8 @@ export class WindowDatabase implements SyncDatabase {
   private async openSession() {
     const session = await this.access.openSession(this.window, () => {
       this.session = null;
-      this.opening = this.isClosed ? null : this.openSession();
+      this.opening = null;
+      if (!this.isClosed) this.init().catch(() => {});
     });
     if (this.isClosed) return session.close();
     this.session = session;
@@ -252,7 +259,7 @@ export class WindowDatabase implements SyncDatabase {
       const call: PendingCall = { askAgain, reject };
       this.pending.add(call);
       if (this.session) askAgain(this.session);
-      else this.init().catch((error) => this.pending.delete(call) && reject(error));
+      else this.init().catch(() => {});
     });
   }
 
