@@ -4,7 +4,10 @@ import { join } from "node:path";
 import { chromium } from "playwright-core";
 import { findChromium } from "../chromium.ts";
 import { startService } from "../service-process.ts";
+import { measureCatchingUp } from "./catching-up.ts";
+import { measureFirstRows } from "./first-rows.ts";
 import { measureFirstView } from "./first-view.ts";
+import { measureLiveQueries } from "./live-queries.ts";
 import { measureTests } from "./test-growth.ts";
 
 /** A measured value and the most that it may be. */
@@ -21,6 +24,9 @@ const browser = await chromium.launch({ executablePath: findChromium() });
 const figures: Figure[] = [];
 try {
   figures.push(...(await measureFirstView(browser, service.url)));
+  figures.push(...(await measureLiveQueries(service.url)));
+  figures.push(...(await measureCatchingUp(service.url)));
+  figures.push(...(await measureFirstRows(service.url)));
 } finally {
   await browser.close();
   await service.stop();
