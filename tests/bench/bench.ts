@@ -4,9 +4,12 @@ import { join } from "node:path";
 import { chromium } from "playwright-core";
 import { findChromium } from "../chromium.ts";
 import { startService } from "../service-process.ts";
+import { measureCatchingUp } from "./catching-up.ts";
 import { measureControls } from "./controls.ts";
 import { measureDesktopHost } from "./desktop-host.ts";
+import { measureFirstRows } from "./first-rows.ts";
 import { measureFirstView } from "./first-view.ts";
+import { measureLiveQueries } from "./live-queries.ts";
 import { measureMenus } from "./menus.ts";
 import { measureTests } from "./test-growth.ts";
 
@@ -21,20 +24,33 @@ export interface Figure {
 const data = mkdtempSync(join(tmpdir(), "bench-"));
 const service = await startService({ data });
 const browser = await chromium.launch({ executablePath: findChromium() });
-const figures: Figure[] = [];
+
+const subjects: Record<string, () => Promise<Figure[]>> = {
+  "first-view": () => measureFirstView(browser, service.url),
+  controls: () => measureControls(browser),
+  menus: () => measureMenus(browser),
+  "live-queries": () => measureLiveQueries(service.url),
+  "catching-up": () => measureCatchingUp(service.url),
+  "first-rows": () => measureFirstRows(service.url),
+  "desktop-host": () => measureDesktopHost(),
+  tests: () => measureTests(),
+};
+
+/** The subjects named on the command line, else all. */
+const chosen = process.argv.length > 2 ? process.argv.slice(2) : Object.keys(subjects);
 try {
-  figures.push(...(await measureFirstView(browser, service.url)));
-  figures.push(...(await measureControls(browser)));
-  figures.push(...(await measureMenus(browser)));
+  for (const name of chosen) {
+    const measure = subjects[name];
+    if (!measure) throw new Error(`Subjects: ${Object.keys(subjects).join(", ")}`);
+    for (const figure of await measure()) print(figure);
+  }
 } finally {
   await browser.close();
   await service.stop();
   rmSync(data, { recursive: true });
 }
-figures.push(...(await measureDesktopHost()));
-figures.push(...(await measureTests()));
 
-for (const { name, value, limit, unit = "" } of figures) {
+function print({ name, value, limit, unit = "" }: Figure) {
   const isOver = value > limit;
   if (isOver) process.exitCode = 1;
   const shown = `${Number(value.toFixed(2))}${unit}`.padEnd(9);
