@@ -19,6 +19,17 @@ const retryMs = 20;
 
 const databasePath = "/database";
 
+let library: Promise<Sqlite3Static> | undefined;
+
+/** Loads SQLite, once for the worker. */
+export function loadSqlite(): Promise<Sqlite3Static> {
+  // The other storages of the library need a page that is isolated from other origins.
+  const disable = { vfs: { opfs: true, "opfs-vfs": true, "opfs-wl": true, kvvfs: true } };
+  Object.assign(globalThis, { sqlite3ApiConfig: { disable } });
+  library ??= initSqlite();
+  return library;
+}
+
 /**
  * Opens a database in its folder of the page's storage. Only a worker can do so, and only one at a time.
  * `fill` makes the tables of a new one.
@@ -27,14 +38,8 @@ export async function openPoolFile(
   dbFilename: string,
   fill: (sqlite: Sqlite) => void,
 ): Promise<PoolFile> {
-  // The other storages of the library need a page that is isolated from other origins.
-  Object.assign(globalThis, {
-    sqlite3ApiConfig: {
-      disable: { vfs: { opfs: true, "opfs-vfs": true, "opfs-wl": true, kvvfs: true } },
-    },
-  });
   gatherWrites();
-  const sqlite3 = await initSqlite();
+  const sqlite3 = await loadSqlite();
   const pool = await installPool(sqlite3, storageFolder(dbFilename));
   if (!pool.getFileNames().includes(databasePath)) {
     pool.importDb(databasePath, newDatabase(sqlite3, fill));
