@@ -199,10 +199,16 @@ test("after a message that it cannot write it begins again where the file is", a
   ]);
   expect((await bookmarks()).map(({ id }) => id)).toEqual(["a"]);
   expect(database.currentStatus.dataFlowStatus.downloadError?.message).toMatch("NOT NULL");
-  network.advance(2000);
+  network.advance(1000);
   await settle();
   await network.accept();
   expect(network.hello.streams.find(({ name }) => name === "bookmarks")?.position).toBe("here");
+
+  // The same again: it does not come anew every second.
+  await network.send("bookmarks", [{ id: null }]);
+  network.advance(1999);
+  await settle();
+  expect(network.attempts).toHaveLength(2);
 });
 
 test("a subscription ends a while after its last hold, and only while the service answers", async () => {

@@ -36,6 +36,7 @@ export class Connection {
 
   private isWanted = false;
   private isGreeted = false;
+  private cannotKeepRows = false;
   private socket: SyncSocket | null = null;
   private credentials: SyncCredentials | null = null;
   private renewAt = Number.POSITIVE_INFINITY;
@@ -126,7 +127,8 @@ export class Connection {
       this.isConnected = true;
       this.isConnecting = false;
       this.lastError = null;
-      this.retries.reset();
+      // Otherwise all that cannot be kept would come anew every second.
+      if (!this.cannotKeepRows) this.retries.reset();
       this.renewToken();
       this.owner.changed();
       this.owner.connected();
@@ -178,9 +180,18 @@ export class Connection {
     });
   }
 
-  /** Ends the connection, if there is one, and tries again later. */
-  fail(error: Error) {
+  /** What the service says cannot be kept, perhaps because the disk is full: it comes again later. */
+  refuseRows(error: Error) {
     if (!this.isWanted) return;
+    this.cannotKeepRows = true;
+    this.fail(error);
+  }
+
+  noteKeptRows() {
+    this.cannotKeepRows = false;
+  }
+
+  private fail(error: Error) {
     this.end();
     this.isConnecting = false;
     this.lastError = error;

@@ -57,7 +57,7 @@ export class SyncCore {
     this.file = new LocalFile(sqlite, schema, {
       committed: (tables) => this.noteCommit(tables),
       rolledBack: () => this.streams.load(),
-      applyingFailed: (error) => this.connection.fail(error),
+      applyingFailed: (error) => this.connection.refuseRows(error),
     });
     this.queue = new UploadQueue(this.file, this.databaseId);
     this.streams = new Streams(this.file, autoStreams, () => surroundings.now());
@@ -179,7 +179,9 @@ export class SyncCore {
   private noteCommit(tables: ReadonlySet<string>) {
     this.liveQueries.noteChanges(tables);
     if (tables.has("upload_queue")) this.uploads.start();
-    if (tables.has("sync_streams")) this.publishStatus();
+    if (!tables.has("sync_streams")) return;
+    this.connection.noteKeptRows();
+    this.publishStatus();
   }
 
   private publishStatus() {

@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, expect, test } from "vitest";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import type { SqlRow, SqlValue, SyncDatabase } from "#shared/sync/engine.ts";
 import { SYNC_SCHEMA } from "#shared/sync/schema.ts";
 import { createSyncEngineTwin } from "./node/twin.ts";
@@ -39,42 +39,48 @@ const queued = async (database: SyncDatabase) =>
     return [op, type, values];
   });
 
-test.each<[string, string, unknown[]]>([
-  [
-    "an insert with the columns that have a value",
-    `INSERT INTO segments (id, "order", content) VALUES ('new', 0.0, 'say "hi"\n')`,
-    [["PUT", "segments", { order: 0, content: 'say "hi"\n' }]],
-  ],
-  [
-    "an update with the changed columns",
-    "UPDATE bookmarks SET title = 'b', url = NULL, position = 1",
-    [["PATCH", "bookmarks", { title: "b", url: null }]],
-  ],
-  ["no update that changes nothing", "UPDATE bookmarks SET title = 'a'", []],
-  ["a deletion", "DELETE FROM bookmarks", [["DELETE", "bookmarks", undefined]]],
-  [
-    "a replacement as a new row, so that nothing of the old one stays",
-    `REPLACE INTO bookmarks (id, title) VALUES ('${id}', 'c')`,
-    [
-      ["DELETE", "bookmarks", undefined],
-      ["PUT", "bookmarks", { title: "c" }],
-    ],
-  ],
-  [
-    "an upsert as the update that it becomes",
-    `INSERT INTO bookmarks (id) VALUES ('${id}') ON CONFLICT DO UPDATE SET title = 'd'`,
-    [["PATCH", "bookmarks", { title: "d" }]],
-  ],
-  ["no row that stays on this device", "INSERT INTO git_cache (id) VALUES ('x')", []],
-])("queues %s", async (_, sql, expected) => {
-  const [database] = openTwo();
-  await database.execute(
-    `INSERT INTO bookmarks (id, title, url, position) VALUES ('${id}', 'a', 'u', 1)`,
-  );
-  await (await database.getNextCrudTransaction())?.complete();
+describe("queues", () => {
+  let database: SyncDatabase;
+  beforeAll(async () => {
+    [database] = openTwo();
+    await database.init();
+  });
 
-  await database.execute(sql);
-  expect(await queued(database)).toEqual(expected);
+  test.each<[string, string, unknown[]]>([
+    [
+      "an insert with the columns that have a value",
+      `INSERT INTO segments (id, "order", content) VALUES ('new', 0.0, 'say "hi"\n')`,
+      [["PUT", "segments", { order: 0, content: 'say "hi"\n' }]],
+    ],
+    [
+      "an update with the changed columns",
+      "UPDATE bookmarks SET title = 'b', url = NULL, position = 1",
+      [["PATCH", "bookmarks", { title: "b", url: null }]],
+    ],
+    ["no update that changes nothing", "UPDATE bookmarks SET title = 'a'", []],
+    ["a deletion", "DELETE FROM bookmarks", [["DELETE", "bookmarks", undefined]]],
+    [
+      "a replacement as a new row, so that nothing of the old one stays",
+      `REPLACE INTO bookmarks (id, title) VALUES ('${id}', 'c')`,
+      [
+        ["DELETE", "bookmarks", undefined],
+        ["PUT", "bookmarks", { title: "c" }],
+      ],
+    ],
+    [
+      "an upsert as the update that it becomes",
+      `INSERT INTO bookmarks (id) VALUES ('${id}') ON CONFLICT DO UPDATE SET title = 'd'`,
+      [["PATCH", "bookmarks", { title: "d" }]],
+    ],
+    ["no row that stays on this device", "INSERT INTO git_cache (id) VALUES ('x')", []],
+  ])("%s", async (_, sql, expected) => {
+    await database.execute(
+      `REPLACE INTO bookmarks (id, title, url, position) VALUES ('${id}', 'a', 'u', 1)`,
+    );
+    const before = await queued(database);
+    await database.execute(sql);
+    expect((await queued(database)).slice(before.length)).toEqual(expected);
+  });
 });
 
 test("hands out the queue by transactions, with numbers that are never used again", async () => {
