@@ -11,6 +11,9 @@ declare global {
   }
 }
 
+/** The database is opened beside the first view, which does not wait for it. */
+const databaseParts = /\/assets\/(engine|host-worker)-|\/dev\/token/;
+
 /** What a page costs before it shows anything, and what a change of its theme draws again. */
 export async function measureFirstView(browser: Browser, url: string): Promise<Figure[]> {
   const context = await browser.newContext({ baseURL: url, locale: "en-US" });
@@ -21,7 +24,8 @@ export async function measureFirstView(browser: Browser, url: string): Promise<F
   await page.addInitScript(countRenders);
   const sizes: Promise<number>[] = [];
   page.on("response", (response) => {
-    if (response.request().resourceType() !== "script") return;
+    if (response.request().resourceType() !== "script" || databaseParts.test(response.url()))
+      return;
     sizes.push(response.body().then((body) => gzipSync(body).length));
   });
   await page.goto("/");
@@ -76,12 +80,12 @@ async function chooseLight(page: Page) {
 
 /** Scripts, styles and data that the page asks for only after some script has run. */
 function requestsByScript(page: Page): Promise<number> {
-  return page.evaluate(() => {
+  return page.evaluate((others) => {
     const named = document.querySelectorAll<HTMLElement>("head link[href], head script[src]");
     const addresses = Array.from(named, (element) => Object(element).href ?? Object(element).src);
     const requests = performance.getEntriesByType("resource");
-    return requests.filter(({ name }) => !addresses.includes(name)).length;
-  });
+    return requests.filter(({ name }) => !addresses.includes(name) && !others.test(name)).length;
+  }, databaseParts);
 }
 
 /** The compressed size of the libraries that any page of ours needs. */

@@ -12,7 +12,8 @@ declare global {
   }
 }
 
-const frameMs = 1000 / 60;
+/** A frame, in whole milliseconds. */
+const frameMs = 16;
 
 /** How fast a change shows in the windows of a browser, and how long a crash of one holds up the others. */
 export async function measureLiveQueries(url: string): Promise<Figure[]> {

@@ -1,5 +1,4 @@
 import type { Page } from "playwright-core";
-import { expect } from "vitest";
 import type {} from "#shared/runtime/page/page-runtime.ts";
 
 /** Opens the page of a test user, and waits until the database is in step with the service. */
@@ -32,11 +31,16 @@ export async function bookmarksIn(page: Page): Promise<unknown[]> {
   return rows?.map(({ title }) => title) ?? [];
 }
 
-export async function waitForUploads(page: Page) {
-  const queued = () =>
-    page.evaluate(async () => {
-      const rows = await window.__TOVANE_RUNTIME__?.db.getAll("SELECT id FROM upload_queue");
-      return rows?.length;
-    });
-  await expect.poll(queued, { timeout: 10_000 }).toBe(0);
+/** Follows a live query until it has so many rows. */
+export function waitForRows(page: Page, count: number, sql: string): Promise<void> {
+  return page.evaluate(
+    ([expected, query]) =>
+      new Promise<void>((resolve) => {
+        const check = (rows: unknown[]) => rows.length === expected && resolve();
+        window.__TOVANE_RUNTIME__?.db.watchRows(query, [], check, (deliver) => deliver());
+      }),
+    [count, sql] as const,
+  );
 }
+
+export const waitForUploads = (page: Page) => waitForRows(page, 0, "SELECT id FROM upload_queue");

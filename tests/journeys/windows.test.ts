@@ -1,7 +1,13 @@
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
 import { journey } from "./journey.ts";
-import { addBookmarks, bookmarksIn, openAs, waitForUploads } from "./local-database.ts";
+import {
+  addBookmarks,
+  bookmarksIn,
+  openAs,
+  waitForRows,
+  waitForUploads,
+} from "./local-database.ts";
 
 journey(
   "windows share a database, and the next one hosts it after a crash",
@@ -89,4 +95,8 @@ journey("users have databases of their own, side by side", async ({ context, pag
     return names;
   });
   expect(files).toHaveLength(1);
+
+  // Whoever signs in again starts anew.
+  await page.reload();
+  await waitForRows(page, 1, "SELECT id FROM bookmarks");
 });

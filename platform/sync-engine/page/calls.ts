@@ -20,6 +20,7 @@ export class CallLine<Remote extends object> {
   readonly remote: Remote;
   private readonly waiting = new Map<number, WaitingCall>();
   private lastId = 0;
+  private isClosed = false;
 
   constructor(private readonly line: Line) {
     this.remote = new Proxy({} as Remote, {
@@ -40,21 +41,31 @@ export class CallLine<Remote extends object> {
     };
   }
 
+  /** Ends the line; whatever either side still says is lost. */
+  close() {
+    this.isClosed = true;
+    this.line.close();
+  }
+
   private call(name: string, args: unknown[]) {
     return new Promise((resolve, reject) => {
       const id = ++this.lastId;
-      this.line.postMessage({ type: "call", id, name, args } satisfies Message);
+      this.say({ type: "call", id, name, args });
       this.waiting.set(id, { resolve, reject });
     });
   }
 
   private async answer(local: object, id: number, name: string, args: unknown[]) {
-    const answer = (message: Message) => this.line.postMessage(message);
     try {
       const method: (...args: unknown[]) => unknown = Reflect.get(local, name);
-      answer({ type: "result", id, value: await method.apply(local, args) });
+      this.say({ type: "result", id, value: await method.apply(local, args) });
     } catch (error) {
-      answer({ type: "failure", id, error });
+      this.say({ type: "failure", id, error });
     }
+  }
+
+  /** A closed broadcast channel would throw. */
+  private say(message: Message) {
+    if (!this.isClosed) this.line.postMessage(message);
   }
 }

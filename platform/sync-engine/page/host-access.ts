@@ -2,7 +2,8 @@ import type { SyncDatabaseOptions } from "#shared/sync/engine.ts";
 import type { EngineAccess, EngineSession, EngineWindow } from "../session.ts";
 import { type BoardMessage, fileName, windowLock } from "./board.ts";
 import { CallLine, type Line } from "./calls.ts";
-import { OwnHost } from "./own-host.ts";
+import { hostInTurn } from "./host-turn.ts";
+import type { OwnHost } from "./own-host.ts";
 
 /** After a start that failed here, other windows have so long to take the file's lock. */
 const restartMs = 1_000;
@@ -36,7 +37,7 @@ export class HostAccess implements EngineAccess {
   constructor(private readonly options: SyncDatabaseOptions) {
     this.name = fileName(options.database.dbFilename);
     this.board = new BroadcastChannel(this.name);
-    void this.hostInTurn();
+    void this.takeTurns();
     void this.followOthers();
   }
 
@@ -73,20 +74,19 @@ export class HostAccess implements EngineAccess {
     this.board.close();
   }
 
-  /** Hosts the file whenever this window has its lock, until it closes the database. */
-  private async hostInTurn() {
+  /** Hosts the file whenever it is this window's turn, until the database is closed. */
+  private async takeTurns() {
     const { signal } = this.closing;
     while (!signal.aborted) {
-      await navigator.locks.request(this.name, { signal }, () => this.runHost()).catch(() => {});
+      await hostInTurn(this.name, signal, (own) => this.runHost(own)).catch(() => {});
       if (!signal.aborted) await new Promise((resolve) => setTimeout(resolve, restartMs));
     }
   }
 
-  private async runHost() {
-    const own = new OwnHost(this.options);
+  private async runHost(own: OwnHost) {
     this.follow(own.id, () => own.openLine(this.windowId));
     try {
-      await own.started;
+      await own.start(this.options);
     } catch (error) {
       own.end();
       this.host?.end(error);

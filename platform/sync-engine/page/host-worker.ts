@@ -1,6 +1,6 @@
 import type { SyncDatabaseOptions } from "#shared/sync/engine.ts";
 import { SyncCore } from "../core.ts";
-import type { EngineSession, EngineWindow } from "../session.ts";
+import type { EngineWindow } from "../session.ts";
 import { prepareTables } from "../tables.ts";
 import {
   type BoardMessage,
@@ -10,10 +10,13 @@ import {
   windowLock,
 } from "./board.ts";
 import { CallLine, type Line } from "./calls.ts";
-import { openPoolFile } from "./pool-file.ts";
+import { loadSqlite, openPoolFile } from "./pool-file.ts";
 import { workerSurroundings } from "./worker-surroundings.ts";
 
 // Runs in the worker of the window that hosts a database file: the engine's core, for all windows.
+
+// This also happens in a window that only waits to become the host.
+void loadSqlite();
 
 let core: Promise<SyncCore>;
 /** Under way from the moment that a window has cleared the database. */
@@ -59,6 +62,8 @@ async function start(hostId: string, { database, schema }: SyncDatabaseOptions):
   const board = new BroadcastChannel(fileName(database.dbFilename));
   const tellHost = () => board.postMessage({ type: "hosted", hostId } satisfies BoardMessage);
   board.onmessage = ({ data }: MessageEvent<BoardMessage>) => {
+    // Whoever comes after a deletion waits for the next host, and gets a new file.
+    if (deletion) return;
     if (data.type === "joined") tellHost();
     if (data.type === "open") void serveWindow(running, data.windowId, data.line);
   };
@@ -68,17 +73,16 @@ async function start(hostId: string, { database, schema }: SyncDatabaseOptions):
 
 /** Serves another window until its lock tells that it has gone. */
 async function serveWindow(running: SyncCore, windowId: string, lineName: string) {
-  const line = new BroadcastChannel(lineName);
-  const session = openSession(running, windowId, line);
+  const { calls, session } = openSession(running, windowId, new BroadcastChannel(lineName));
   await navigator.locks.request(windowLock(windowId), () => {});
-  line.close();
+  calls.close();
   await session.close();
 }
 
-function openSession(running: SyncCore, windowId: string, line: Line): EngineSession {
+function openSession(running: SyncCore, windowId: string, line: Line) {
   const calls = new CallLine<EngineWindow>(line);
   line.postMessage("opened");
   const session = running.openSession(windowId, calls.remote);
   calls.serve(session);
-  return session;
+  return { calls, session };
 }

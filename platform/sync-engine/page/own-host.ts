@@ -2,28 +2,26 @@ import type { SyncDatabaseOptions } from "#shared/sync/engine.ts";
 import type { HostMessage, HostNews } from "./board.ts";
 import type { Line } from "./calls.ts";
 
-/** The engine's core in a worker of this window, for as long as the window has the file's lock. */
+/** A worker of this window for the engine's core, ready to start once the window has the file's lock. */
 export class OwnHost {
   readonly id = crypto.randomUUID();
-  /** Rejects when the file cannot be opened. */
-  readonly started: Promise<void>;
   private readonly worker = new Worker(new URL("./host-worker.ts", import.meta.url), {
     type: "module",
   });
-  private noteClosed = () => {};
+  private readonly loadingFailed = new Promise<never>((_, reject) => {
+    this.worker.onerror = () => reject(new Error("The sync engine could not be loaded"));
+  });
 
-  constructor(options: SyncDatabaseOptions) {
-    const { worker } = this;
-    this.started = new Promise((resolve, reject) => {
-      worker.onmessage = ({ data }: MessageEvent<HostNews>) => {
-        if (data.type === "started") resolve();
-        if (data.type === "failed") reject(data.error);
-        if (data.type === "closed") this.noteClosed();
-      };
-      worker.onerror = () => reject(new Error("The sync engine could not be loaded"));
-    });
+  constructor() {
+    this.loadingFailed.catch(() => {});
+  }
+
+  /** Rejects when the file cannot be opened. */
+  async start(options: SyncDatabaseOptions) {
     this.tell({ type: "start", hostId: this.id, options });
     addEventListener("online", this.tellOnline);
+    const news = await Promise.race([this.nextNews(), this.loadingFailed]);
+    if (news.type === "failed") throw news.error;
   }
 
   openLine(windowId: string): Line {
@@ -34,9 +32,7 @@ export class OwnHost {
 
   /** Ends the worker as a crash would: the file is sound at any time, and the next host goes on with it. */
   async close() {
-    const closed = new Promise<void>((resolve) => {
-      this.noteClosed = resolve;
-    });
+    const closed = this.nextNews();
     this.tell({ type: "close" });
     await closed;
     this.end();
@@ -48,6 +44,13 @@ export class OwnHost {
   }
 
   private readonly tellOnline = () => this.tell({ type: "online" });
+
+  /** The worker answers "start" and "close", and says nothing else. */
+  private nextNews(): Promise<HostNews> {
+    return new Promise((resolve) => {
+      this.worker.onmessage = ({ data }) => resolve(data);
+    });
+  }
 
   private tell(message: HostMessage, transferred: Transferable[] = []) {
     this.worker.postMessage(message, transferred);

@@ -1,7 +1,7 @@
 import initSqlite, { type SAHPoolUtil, type Sqlite3Static } from "@sqlite.org/sqlite-wasm";
 import type { Sqlite } from "../sqlite.ts";
 import { GatheredWrites, type SyncFile } from "./gathered-writes.ts";
-import { deleteStorageFolder, storageFolder } from "./storage-folder.ts";
+import { deleteStorageFolder, onceReleased, storageFolder } from "./storage-folder.ts";
 import { WasmSqlite } from "./wasm-sqlite.ts";
 
 export interface PoolFile {
@@ -13,11 +13,18 @@ export interface PoolFile {
 /** The database itself, its journals, and one to spare. */
 const filesInPool = 4;
 
-/** A window that was just closed may still hold its files for a moment. */
-const releaseMs = 5_000;
-const retryMs = 20;
-
 const databasePath = "/database";
+
+let library: Promise<Sqlite3Static> | undefined;
+
+/** Loads SQLite, once for the worker. */
+export function loadSqlite(): Promise<Sqlite3Static> {
+  // The other storages of the library need a page that is isolated from other origins.
+  const disable = { vfs: { opfs: true, "opfs-vfs": true, "opfs-wl": true, kvvfs: true } };
+  Object.assign(globalThis, { sqlite3ApiConfig: { disable } });
+  library ??= initSqlite();
+  return library;
+}
 
 /**
  * Opens a database in its folder of the page's storage. Only a worker can do so, and only one at a time.
@@ -27,14 +34,8 @@ export async function openPoolFile(
   dbFilename: string,
   fill: (sqlite: Sqlite) => void,
 ): Promise<PoolFile> {
-  // The other storages of the library need a page that is isolated from other origins.
-  Object.assign(globalThis, {
-    sqlite3ApiConfig: {
-      disable: { vfs: { opfs: true, "opfs-vfs": true, "opfs-wl": true, kvvfs: true } },
-    },
-  });
   gatherWrites();
-  const sqlite3 = await initSqlite();
+  const sqlite3 = await loadSqlite();
   const pool = await installPool(sqlite3, storageFolder(dbFilename));
   if (!pool.getFileNames().includes(databasePath)) {
     pool.importDb(databasePath, newDatabase(sqlite3, fill));
@@ -87,21 +88,13 @@ function newDatabase(sqlite3: Sqlite3Static, fill: (sqlite: Sqlite) => void): Ui
   }
 }
 
-async function installPool(sqlite3: Sqlite3Static, directory: string): Promise<SAHPoolUtil> {
-  const giveUpAt = performance.now() + releaseMs;
+function installPool(sqlite3: Sqlite3Static, directory: string): Promise<SAHPoolUtil> {
   const options = {
     directory,
     initialCapacity: filesInPool,
-    // As it comes, a pool that fails to open deletes its files.
+    // As it comes, a pool that fails to open deletes its files, and never tries again.
     preserveOnInitFailure: true,
     forceReinitIfPreviouslyFailed: true,
   };
-  for (;;) {
-    try {
-      return await sqlite3.installOpfsSAHPoolVfs(options);
-    } catch (error) {
-      if (performance.now() > giveUpAt) throw error;
-      await new Promise((resolve) => setTimeout(resolve, retryMs));
-    }
-  }
+  return onceReleased(() => sqlite3.installOpfsSAHPoolVfs(options));
 }
