@@ -104,15 +104,19 @@ export class Browser {
     this.devTools.browser.tell("Target.closeTarget", { targetId });
   }
 
-  async openDevTools(targetId: string, panelId: string, onClose: () => void): Promise<string> {
-    const { browser } = this.devTools;
-    const opened = await browser.send("Target.openDevTools", { targetId, panelId });
-    const stop = browser.on("Target.targetDestroyed", (destroyed) => {
-      if (destroyed.targetId !== opened.targetId) return;
-      stop();
-      onClose();
-    });
+  async openDevTools(targetId: string, panelId: string): Promise<string> {
+    const opened = await this.devTools.browser.send("Target.openDevTools", { targetId, panelId });
     return opened.targetId;
+  }
+
+  targetClosed(id: string): Promise<void> {
+    return new Promise((resolve) => {
+      const stop = this.devTools.browser.on("Target.targetDestroyed", ({ targetId }) => {
+        if (targetId !== id) return;
+        stop();
+        resolve();
+      });
+    });
   }
 
   close() {

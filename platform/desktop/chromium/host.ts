@@ -41,8 +41,8 @@ interface WindowOwner {
 export class ChromiumHost implements DesktopHost {
   readonly switches = new Switches();
   readonly pages = new Set<ChromiumPage>();
-  /** By the secret names under which pages ask blocking questions. */
-  readonly secrets = new Map<string, ChromiumPage>();
+  /** Pages by the secret names of their calls. */
+  readonly callers = new Map<string, ChromiumPage>();
   readonly frames = new Frames<ChromiumPage>();
   readonly focus = new Focus<ChromiumWindow, ChromiumPage>();
   readonly processes = new Processes();
@@ -79,7 +79,7 @@ export class ChromiumHost implements DesktopHost {
       (frameId) => this.frames.find(frameId),
       (...request) => this.startedBrowser?.takeFirstRequest(...request) ?? false,
       (secret, channel) => {
-        const page = this.secrets.get(secret);
+        const page = this.callers.get(secret);
         return page ? codec.encode(this.ipc.answerSync(page, channel)) : "";
       },
     );

@@ -1,7 +1,9 @@
+import { randomBytes } from "node:crypto";
 import { once } from "node:events";
-import { linkSync, mkdirSync, renameSync, rmSync } from "node:fs";
+import { linkSync, mkdirSync, rmSync } from "node:fs";
 import { connect, createServer, type Socket } from "node:net";
 import { join, relative } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 
 interface Start {
   argv: string[];
@@ -25,18 +27,16 @@ export class SingleInstance {
     const absolute = join(folder, "program.sock");
     const fromHere = relative("", absolute);
     const path = fromHere.length < absolute.length ? fromHere : absolute;
-    const own = `${path}.${process.pid}`;
+    const own = `${path}.${randomBytes(3).toString("hex")}`;
     await this.listen(own);
     try {
-      for (;;) {
+      while (!this.path) {
         if (await handOver(path, start)) return false;
-        if (link(own, path)) break;
-        await removeDead(path, `${own}.old`);
+        await this.replaceDead(path, own);
       }
     } finally {
       rmSync(own, { force: true });
     }
-    this.path = path;
     process.once("exit", () => this.release());
     return true;
   }
@@ -44,6 +44,25 @@ export class SingleInstance {
   release() {
     if (this.path) rmSync(this.path, { force: true });
     this.path = "";
+  }
+
+  /** Of those that find no owner only one at a time may put itself in the place. */
+  private async replaceDead(path: string, own: string) {
+    const right = `${path}.next`;
+    if (!link(own, right)) {
+      // Killed with the right in its hands, a program would keep it from all others.
+      if (await isAlive(right)) await wait(10);
+      else rmSync(right, { force: true });
+      return;
+    }
+    try {
+      if (await isAlive(path)) return;
+      rmSync(path, { force: true });
+      linkSync(own, path);
+      this.path = path;
+    } finally {
+      rmSync(right, { force: true });
+    }
   }
 
   private async listen(path: string) {
@@ -71,21 +90,14 @@ async function handOver(path: string, start: Start): Promise<boolean> {
   }
 }
 
-/** Another start may have replaced the dead socket in the meantime: a living one goes back. */
-async function removeDead(path: string, aside: string) {
-  try {
-    renameSync(path, aside);
-  } catch {
-    return;
-  }
-  const socket = connect(aside);
-  const isAlive = await once(socket, "connect").then(
+async function isAlive(path: string): Promise<boolean> {
+  const socket = connect(path);
+  const isAnswered = await once(socket, "connect").then(
     () => true,
     () => false,
   );
   socket.destroy();
-  if (isAlive) link(aside, path);
-  rmSync(aside, { force: true });
+  return isAnswered;
 }
 
 /** False when there is something at the path. */

@@ -303,7 +303,7 @@ export class ChromiumWindow implements Window {
     }
     if (!("id" in report)) return undefined;
     const pages = [this.page, ...Array.from(this.views, ({ page }) => page)];
-    return pages.find(({ id }) => id === report.id)?.target.receive(report);
+    return pages.find(({ id }) => id === report.id)?.reports.receiveFromWindow(report);
   }
 
   /** The system tells what has become of the window, whoever wanted it. */

@@ -1,0 +1,24 @@
+import { mkdtempSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { SingleInstance } from "./single-instance.ts";
+
+test("one of several programs takes the lock that a killed one has left", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "instance-"));
+  // Nobody listens there, as on the socket of a killed program.
+  writeFileSync(join(folder, "program.sock"), "");
+  const received: unknown[] = [];
+  const programs = [1, 2, 3].map(() => new SingleInstance(({ data }) => received.push(data)));
+  const locks = await Promise.all(
+    programs.map((program, data) => program.request(folder, { argv: [], data })),
+  );
+  expect(locks.filter(Boolean)).toHaveLength(1);
+  expect(received.sort()).toEqual([0, 1, 2].filter((data) => !locks[data]));
+
+  const owner = programs[locks.indexOf(true)] as SingleInstance;
+  owner.release();
+  const next = new SingleInstance(() => {});
+  expect(await next.request(folder, { argv: [], data: 3 })).toBe(true);
+  next.release();
+});
