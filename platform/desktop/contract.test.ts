@@ -25,7 +25,7 @@ const guestPage: PageOptions = { role: "guest", partition: "guests" };
 describe.each([
   ["in memory", memoryStage],
   ["in Chromium", chromiumStage],
-])("%s", { timeout: 20_000 }, (_name, createStage) => {
+])("%s", (_name, createStage) => {
   const exits: number[] = [];
   const options: HostOptions = {
     name: "Contract",
@@ -65,7 +65,7 @@ describe.each([
     });
     window = openWindow(true);
     await window.page.loadURL("app://tovane/shell");
-  }, 30_000);
+  });
 
   function openWindow(show: boolean): Window {
     const options = { width: 800, height: 600, minHeight: 300, show, page: shellPage };

@@ -71,7 +71,7 @@ test("after the program was killed the next start finds its pages' data", async 
   ]);
   host.app.quit();
   await vi.waitFor(() => expect(onExit).toHaveBeenCalledWith(0), 10_000);
-}, 40_000);
+});
 
 function processesWith(text: string): string[] {
   return readdirSync("/proc").filter((name) => {
