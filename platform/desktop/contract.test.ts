@@ -244,7 +244,13 @@ describe.each([
     host.keys.setPageState(page, { isOwn: true });
     const click = () => told.push("menu");
     host.menus.setApplicationMenu([
-      { label: "File", items: [{ accelerator: "Alt+Shift+2", click }] },
+      {
+        label: "Edit",
+        items: [
+          { accelerator: "Alt+Shift+2", click },
+          { accelerator: "CmdOrCtrl+Z", click },
+        ],
+      },
     ]);
 
     await page.loadURL("app://tovane/shell");
@@ -256,11 +262,12 @@ describe.each([
     const none = { meta: false, control: false, alt: false, shift: false };
     const letter = (key: string) => ({ key, code: `Key${key.toUpperCase()}`, ...none });
     for (const key of ["j", "k", "l"]) await stage.press(page, letter(key));
+    await stage.press(page, { ...letter("z"), control: true });
     await stage.press(page, { key: "@", code: "Digit2", ...none, alt: true, shift: true });
     await eventually(() =>
       expect(told).toEqual([[page.id, "k", "act"], [page.id, "l", "act"], "menu"]),
     );
-    expect(await page.executeJavaScript("seen")).toEqual(["j", "l"]);
+    expect(await page.executeJavaScript("seen")).toEqual(["j", "l", "z"]);
 
     host.keys.setRule(() => ({ prevent: false }));
     host.menus.setApplicationMenu([]);
