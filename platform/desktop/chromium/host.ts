@@ -1,4 +1,3 @@
-import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { DesktopHost, HostOptions, PageGone } from "../contract.ts";
 import { Focus } from "../focus.ts";
@@ -7,6 +6,7 @@ import { IpcRegistry } from "../ipc-registry.ts";
 import { createValueCodec } from "../values.ts";
 import { ChromiumApp } from "./app.ts";
 import { Browser } from "./browser.ts";
+import { browserEnvironment } from "./browser-environment.ts";
 import { findBrowser, Switches } from "./browser-process.ts";
 import { ChromiumDialogs } from "./dialogs.ts";
 import { Frames } from "./frames.ts";
@@ -104,7 +104,7 @@ export class ChromiumHost implements DesktopHost {
       this.switches.set("disable-features", checks.join());
     }
 
-    const browser = await Browser.start(program, this.switches, withoutWindowButtons(userData));
+    const browser = await Browser.start(program, this.switches, browserEnvironment(userData));
     this.startedBrowser = browser;
     this.prepared = this.prepareWindow(browser);
     this.prepared.opened.catch(() => {});
@@ -158,16 +158,4 @@ export class ChromiumHost implements DesktopHost {
       throw new Error(`No X server answers on the display ${display}, which DISPLAY names.`);
     }
   }
-}
-
-/**
- * Chromium draws the buttons of a title bar even in windows without one, unless the toolkit's
- * settings have none.
- */
-function withoutWindowButtons(userData: string): Record<string, string> {
-  const folder = join(userData, "settings");
-  mkdirSync(join(folder, "gtk-3.0"), { recursive: true });
-  writeFileSync(join(folder, "gtk-3.0", "settings.ini"), "[Settings]\ngtk-decoration-layout=:\n");
-  const others = process.env.XDG_CONFIG_DIRS || "/etc/xdg";
-  return { XDG_CONFIG_DIRS: `${folder}:${others}` };
 }

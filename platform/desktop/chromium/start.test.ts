@@ -48,7 +48,7 @@ test.for<[name: string, value: string, sentence: string]>([
 
 test("after the program was killed the next start finds its pages' data", async () => {
   const program = `
-    import { startChromiumHost } from "./platform/desktop/index.ts";
+    const { startChromiumHost } = await import(${JSON.stringify(new URL("../index.ts", import.meta.url))});
     const host = startChromiumHost({ name: "Killed", argv: [], headless: ${headless} });
     const { page } = await (${openPage})(host, ${JSON.stringify(userData)});
     await page.executeJavaScript("document.cookie = 'kept=cookie; max-age=9999'");
