@@ -133,7 +133,7 @@ export class ChromiumHost implements DesktopHost {
   private prepareWindow(browser: Browser) {
     const owner: WindowOwner = { receive() {}, tell() {} };
     const opened = this.windowSystem.adopt(
-      () => browser.openWindow((report) => owner.receive(report)),
+      () => browser.openWindow((report) => owner.receive(report), !this.options.headless),
       (change) => owner.tell(change),
     );
     return { owner, opened };

@@ -37,6 +37,8 @@ export class PageReports {
     switch (report.type) {
       case "document":
         this.title = "";
+        // Otherwise media would wait for the user's first click in this document.
+        if (page.options.autoplay) page.target.run(() => {});
         page.loads.tellArrival(report.status);
         break;
       case "title":
