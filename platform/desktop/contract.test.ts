@@ -1,7 +1,7 @@
-import { mkdtempSync } from "node:fs";
+import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { beforeAll, describe, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import type { HostOptions, PageOptions, Window } from "./contract.ts";
 import { chromiumStage, memoryStage, type Stage } from "./contract-stages.ts";
 
@@ -66,6 +66,9 @@ describe.each([
     window = openWindow(true);
     await window.page.loadURL("app://tovane/shell");
   });
+
+  // Chromium may still be writing while it ends.
+  afterAll(() => rmSync(userData, { recursive: true, force: true, maxRetries: 20 }));
 
   function openWindow(show: boolean): Window {
     const options = { width: 800, height: 600, minHeight: 300, show, page: shellPage };

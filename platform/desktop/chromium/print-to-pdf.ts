@@ -1,5 +1,6 @@
 import { once } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { System } from "../contract.ts";
@@ -28,6 +29,9 @@ export const printToPdf: System["printToPdf"] = async (url, options) => {
     return Buffer.from(data, "base64");
   } finally {
     devTools.browser.tell("Browser.close");
-    once(process, "exit").then(() => rmSync(profile, { recursive: true, force: true }));
+    once(process, "exit")
+      // Its own processes may still be writing.
+      .then(() => rm(profile, { recursive: true, force: true, maxRetries: 20 }))
+      .catch(() => {});
   }
 };

@@ -8,7 +8,8 @@ import type { DesktopHost, HostOptions } from "../contract.ts";
 import { startChromiumHost } from "../index.ts";
 
 const userData = mkdtempSync(join(tmpdir(), "restart-"));
-afterAll(() => rmSync(userData, { recursive: true, force: true }));
+// Chromium may still be writing while it ends.
+afterAll(() => rmSync(userData, { recursive: true, force: true, maxRetries: 20 }));
 
 const headless = !process.env.DESKTOP_TEST_WINDOW;
 const options: HostOptions = {
