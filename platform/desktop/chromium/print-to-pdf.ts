@@ -28,10 +28,10 @@ export const printToPdf: System["printToPdf"] = async (url, options) => {
     const { data } = await page.send("Page.printToPDF", options);
     return Buffer.from(data, "base64");
   } finally {
+    const ended = once(process, "exit");
     devTools.browser.tell("Browser.close");
-    once(process, "exit")
-      // Its own processes may still be writing.
-      .then(() => rm(profile, { recursive: true, force: true, maxRetries: 20 }))
-      .catch(() => {});
+    await ended;
+    // Its helpers may still be writing for a moment.
+    await rm(profile, { recursive: true, force: true, maxRetries: 20 });
   }
 };
