@@ -84,6 +84,8 @@ export class XWindows implements WindowSystem {
 }
 
 class XWindow implements SystemWindow {
+  /** A window that is minimised leaves the screen too. */
+  private isHiding = false;
   private icon: number[] = [];
   /** Changes of our own that the server has not told yet. */
   private iconChanges = 0;
@@ -118,6 +120,7 @@ class XWindow implements SystemWindow {
   }
 
   hide() {
+    this.isHiding = true;
     this.server.tell("UnmapWindow", this.nativeId);
   }
 
@@ -182,7 +185,10 @@ class XWindow implements SystemWindow {
 
   private receive(event: XEvent) {
     if (event.name === "MapNotify") this.tell({ isShown: true });
-    if (event.name === "UnmapNotify") this.tell({ isShown: false });
+    if (event.name === "UnmapNotify" && this.isHiding) {
+      this.isHiding = false;
+      this.tell({ isShown: false });
+    }
     if (event.name === "FocusIn" && isFocusChange(event)) this.tell({ isFocused: true });
     if (event.name === "FocusOut" && isFocusChange(event)) this.tell({ isFocused: false });
     if (event.name === "ConfigureNotify") this.readBounds(event);
