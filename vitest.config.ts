@@ -10,6 +10,9 @@ export default defineConfig({
     // The files of a worker share their modules: loading all stores anew for each file would cost
     // more than the tests. So a test puts back what it changes in a module.
     isolate: false,
+    // Some start programs, and a busy machine takes its time.
+    testTimeout: 30_000,
+    hookTimeout: 30_000,
     include: ["{frontend,shared,platform,scripts}/**/*.test.{ts,tsx}"],
   },
 });

@@ -49,12 +49,16 @@ export function chordOfKey({ key, code, meta, control, alt, shift }: KeyPress): 
   return modifiers.filter(Boolean).join("") + name;
 }
 
+/** Pages do these by themselves, and many have an undo of their own. */
+const editingChords = /^control\+([acvxz]|shift\+z)$/;
+
 /** The items that a chord chooses, by chord; hidden and disabled ones have none. */
 export function itemsByChord(items: MenuItem[]): Map<string, MenuItem> {
   const found = new Map<string, MenuItem>();
   for (const item of items) {
     if (item.visible === false || item.enabled === false) continue;
-    if (item.accelerator) found.set(chordOfAccelerator(item.accelerator), item);
+    const chord = chordOfAccelerator(item.accelerator ?? "");
+    if (chord && !editingChords.test(chord)) found.set(chord, item);
     for (const [chord, inner] of itemsByChord(item.items ?? [])) found.set(chord, inner);
   }
   return found;

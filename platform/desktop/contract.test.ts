@@ -1,7 +1,7 @@
-import { mkdtempSync } from "node:fs";
+import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { beforeAll, describe, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import type { HostOptions, PageOptions, Window } from "./contract.ts";
 import { chromiumStage, memoryStage, type Stage } from "./contract-stages.ts";
 
@@ -25,7 +25,7 @@ const guestPage: PageOptions = { role: "guest", partition: "guests" };
 describe.each([
   ["in memory", memoryStage],
   ["in Chromium", chromiumStage],
-])("%s", { timeout: 20_000 }, (_name, createStage) => {
+])("%s", (_name, createStage) => {
   const exits: number[] = [];
   const options: HostOptions = {
     name: "Contract",
@@ -65,7 +65,10 @@ describe.each([
     });
     window = openWindow(true);
     await window.page.loadURL("app://tovane/shell");
-  }, 30_000);
+  });
+
+  // Chromium may still be writing while it ends.
+  afterAll(() => rmSync(userData, { recursive: true, force: true, maxRetries: 20 }));
 
   function openWindow(show: boolean): Window {
     const options = { width: 800, height: 600, minHeight: 300, show, page: shellPage };
@@ -141,6 +144,29 @@ describe.each([
 
     const broken = page.loadURL("app://tovane/broken");
     await expect(broken).rejects.toMatchObject({ errno: -2, code: "ERR_FAILED" });
+  });
+
+  test("a page asks before it leaves, and one that may not has not begun to", async () => {
+    const { page } = openView(shellPage);
+    await page.loadURL("app://tovane/one");
+    await eventually(() => expect(page.isLoading()).toBe(false));
+    const asked: string[] = [];
+    const loads = vi.fn();
+    page.on("did-start-loading", loads);
+    page.on("will-navigate", (url, prevent) => {
+      asked.push(url);
+      if (!url.endsWith("/allowed")) prevent();
+    });
+    for (const url of ["tovane://thread/1", "app://tovane/refused"]) {
+      await stage.leave(page, url);
+      await eventually(() => expect(asked).toContain(url));
+    }
+    expect([page.getURL(), loads.mock.calls.length]).toEqual(["app://tovane/one", 0]);
+
+    await stage.leave(page, "app://tovane/allowed");
+    await eventually(() => expect(page.getURL()).toBe("app://tovane/allowed"));
+    await page.loadURL("app://tovane/two");
+    expect(asked).toEqual(["tovane://thread/1", "app://tovane/refused", "app://tovane/allowed"]);
   });
 
   test("a view keeps its document wherever it lies, and while the window's page reloads", async () => {
@@ -244,7 +270,13 @@ describe.each([
     host.keys.setPageState(page, { isOwn: true });
     const click = () => told.push("menu");
     host.menus.setApplicationMenu([
-      { label: "File", items: [{ accelerator: "Alt+Shift+2", click }] },
+      {
+        label: "Edit",
+        items: [
+          { accelerator: "Alt+Shift+2", click },
+          { accelerator: "CmdOrCtrl+Z", click },
+        ],
+      },
     ]);
 
     await page.loadURL("app://tovane/shell");
@@ -256,11 +288,12 @@ describe.each([
     const none = { meta: false, control: false, alt: false, shift: false };
     const letter = (key: string) => ({ key, code: `Key${key.toUpperCase()}`, ...none });
     for (const key of ["j", "k", "l"]) await stage.press(page, letter(key));
+    await stage.press(page, { ...letter("z"), control: true });
     await stage.press(page, { key: "@", code: "Digit2", ...none, alt: true, shift: true });
     await eventually(() =>
       expect(told).toEqual([[page.id, "k", "act"], [page.id, "l", "act"], "menu"]),
     );
-    expect(await page.executeJavaScript("seen")).toEqual(["j", "l"]);
+    expect(await page.executeJavaScript("seen")).toEqual(["j", "l", "z"]);
 
     host.keys.setRule(() => ({ prevent: false }));
     host.menus.setApplicationMenu([]);

@@ -27,6 +27,7 @@ export class ChromiumApp implements App {
   private readonly protocols: ProtocolClient;
   private browser: Browser | null = null;
   private ready: Promise<void> | null = null;
+  private gpuProcess = 0;
 
   constructor(
     private readonly host: ChromiumHost,
@@ -125,7 +126,14 @@ export class ChromiumApp implements App {
   }
 
   getMetrics(): ProcessMetrics[] {
-    return this.host.processes.read(this.browser?.process.pid ?? 0);
+    const metrics = this.host.processes.read(this.browser?.process.pid ?? 0);
+    // Chromium starts another one by itself and tells nobody.
+    const gpuProcess = metrics.find(({ type }) => type === "gpu-process")?.pid;
+    if (this.gpuProcess && gpuProcess && gpuProcess !== this.gpuProcess) {
+      this.fire("child-process-gone", { type: "GPU", reason: "crashed", exitCode: 0 });
+    }
+    this.gpuProcess = gpuProcess ?? this.gpuProcess;
+    return metrics;
   }
 
   setAboutName() {}

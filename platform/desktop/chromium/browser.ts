@@ -6,6 +6,7 @@ import type { DevTools, DevToolsSession } from "./devtools.ts";
 import { type HostPageReport, runHostPage } from "./host-page.ts";
 import { type HostPageServer, serveHostPage } from "./host-page-server.ts";
 import { scriptOf } from "./injected.ts";
+import { installPageDialogs } from "./page-dialog.ts";
 import type { LaunchedWindow } from "./system-window.ts";
 
 /** Any id of the right form will do, as long as it never changes. */
@@ -51,7 +52,10 @@ export class Browser {
   }
 
   /** Resolves when frames can be put into the window's page. */
-  async openWindow(receive: (report: HostPageReport) => void): Promise<HostWindow> {
+  async openWindow(
+    receive: (report: HostPageReport) => void,
+    hasUser: boolean,
+  ): Promise<HostWindow> {
     const { browser } = this.devTools;
     const { targetId } = await this.launch();
     const { windowId } = await browser.send("Browser.getWindowForTarget", { targetId });
@@ -65,7 +69,9 @@ export class Browser {
       session.tell("Page.enable");
       session.tell("Runtime.enable");
       session.tell("Runtime.addBinding", { name: "hostReport" });
-      const source = scriptOf(runHostPage);
+      const scripts = [scriptOf(runHostPage)];
+      if (hasUser) scripts.unshift(scriptOf(installPageDialogs));
+      const source = scripts.join(";");
       session.tell("Page.addScriptToEvaluateOnNewDocument", { source, runImmediately: true });
     });
     const setBounds = (bounds: Protocol.Browser.Bounds) =>
@@ -104,15 +110,19 @@ export class Browser {
     this.devTools.browser.tell("Target.closeTarget", { targetId });
   }
 
-  async openDevTools(targetId: string, panelId: string, onClose: () => void): Promise<string> {
-    const { browser } = this.devTools;
-    const opened = await browser.send("Target.openDevTools", { targetId, panelId });
-    const stop = browser.on("Target.targetDestroyed", (destroyed) => {
-      if (destroyed.targetId !== opened.targetId) return;
-      stop();
-      onClose();
-    });
+  async openDevTools(targetId: string, panelId: string): Promise<string> {
+    const opened = await this.devTools.browser.send("Target.openDevTools", { targetId, panelId });
     return opened.targetId;
+  }
+
+  targetClosed(id: string): Promise<void> {
+    return new Promise((resolve) => {
+      const stop = this.devTools.browser.on("Target.targetDestroyed", ({ targetId }) => {
+        if (targetId !== id) return;
+        stop();
+        resolve();
+      });
+    });
   }
 
   close() {

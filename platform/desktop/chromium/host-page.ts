@@ -1,4 +1,5 @@
 import type { Rect } from "../contract.ts";
+import type { DialogEvent } from "./page-dialog.ts";
 
 /** How a frame lies in its window. */
 export interface FramePlace {
@@ -70,7 +71,11 @@ export function runHostPage() {
   // Chromium runs this also in frames before their own page takes them over, and in what stands
   // in the window before the host page.
   if (window.top !== window || location.protocol !== "isolated-app:") return;
-  const { hostReport } = globalThis as unknown as { hostReport(text: string): void };
+  const { hostReport, showPageDialog } = globalThis as unknown as {
+    hostReport(text: string): void;
+    /** Missing where no user could answer. */
+    showPageDialog?(frame: HTMLElement, event: DialogEvent): void;
+  };
   const report = (event: HostPageReport) => hostReport(JSON.stringify(event));
   const frames = new Map<number, ControlledFrame>();
   const permissions = new Map<number, FrameEvent["request"]>();
@@ -92,6 +97,7 @@ export function runHostPage() {
       const { targetUrl: url, windowOpenDisposition: disposition } = event;
       report({ type: "window-open", id, url, disposition });
     });
+    on("dialog", (event) => showPageDialog?.(frame, event as unknown as DialogEvent));
     on("permissionrequest", (event) => {
       event.preventDefault();
       const request = ++lastPermission;

@@ -1,4 +1,3 @@
-import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { DesktopHost, HostOptions, PageGone } from "../contract.ts";
 import { Focus } from "../focus.ts";
@@ -7,6 +6,7 @@ import { IpcRegistry } from "../ipc-registry.ts";
 import { createValueCodec } from "../values.ts";
 import { ChromiumApp } from "./app.ts";
 import { Browser } from "./browser.ts";
+import { browserEnvironment } from "./browser-environment.ts";
 import { findBrowser, Switches } from "./browser-process.ts";
 import { ChromiumDialogs } from "./dialogs.ts";
 import { Frames } from "./frames.ts";
@@ -41,8 +41,8 @@ interface WindowOwner {
 export class ChromiumHost implements DesktopHost {
   readonly switches = new Switches();
   readonly pages = new Set<ChromiumPage>();
-  /** By the secret names under which pages ask blocking questions. */
-  readonly secrets = new Map<string, ChromiumPage>();
+  /** Pages by the secret names of their calls. */
+  readonly callers = new Map<string, ChromiumPage>();
   readonly frames = new Frames<ChromiumPage>();
   readonly focus = new Focus<ChromiumWindow, ChromiumPage>();
   readonly processes = new Processes();
@@ -79,7 +79,7 @@ export class ChromiumHost implements DesktopHost {
       (frameId) => this.frames.find(frameId),
       (...request) => this.startedBrowser?.takeFirstRequest(...request) ?? false,
       (secret, channel) => {
-        const page = this.secrets.get(secret);
+        const page = this.callers.get(secret);
         return page ? codec.encode(this.ipc.answerSync(page, channel)) : "";
       },
     );
@@ -104,7 +104,7 @@ export class ChromiumHost implements DesktopHost {
       this.switches.set("disable-features", checks.join());
     }
 
-    const browser = await Browser.start(program, this.switches, withoutWindowButtons(userData));
+    const browser = await Browser.start(program, this.switches, browserEnvironment(userData));
     this.startedBrowser = browser;
     this.prepared = this.prepareWindow(browser);
     this.prepared.opened.catch(() => {});
@@ -133,7 +133,7 @@ export class ChromiumHost implements DesktopHost {
   private prepareWindow(browser: Browser) {
     const owner: WindowOwner = { receive() {}, tell() {} };
     const opened = this.windowSystem.adopt(
-      () => browser.openWindow((report) => owner.receive(report)),
+      () => browser.openWindow((report) => owner.receive(report), !this.options.headless),
       (change) => owner.tell(change),
     );
     return { owner, opened };
@@ -158,16 +158,4 @@ export class ChromiumHost implements DesktopHost {
       throw new Error(`No X server answers on the display ${display}, which DISPLAY names.`);
     }
   }
-}
-
-/**
- * Chromium draws the buttons of a title bar even in windows without one, unless the toolkit's
- * settings have none.
- */
-function withoutWindowButtons(userData: string): Record<string, string> {
-  const folder = join(userData, "settings");
-  mkdirSync(join(folder, "gtk-3.0"), { recursive: true });
-  writeFileSync(join(folder, "gtk-3.0", "settings.ini"), "[Settings]\ngtk-decoration-layout=:\n");
-  const others = process.env.XDG_CONFIG_DIRS || "/etc/xdg";
-  return { XDG_CONFIG_DIRS: `${folder}:${others}` };
 }

@@ -12,9 +12,12 @@ import type {
 import { images } from "../images.ts";
 import { Listeners } from "../listeners.ts";
 import type { ChromiumHost } from "./host.ts";
+import { PageCalls } from "./page-calls.ts";
 import { ChromiumDebugger } from "./page-debugger.ts";
 import { PageLoads } from "./page-loads.ts";
+import { PageReports } from "./page-reports.ts";
 import { PageTarget } from "./page-target.ts";
+import { PageTools } from "./page-tools.ts";
 import { evaluateValue } from "./page-values.ts";
 import type { ChromiumSession } from "./session.ts";
 import { throwWhenDestroyed } from "./throw-when-destroyed.ts";
@@ -39,6 +42,9 @@ export class ChromiumPage implements WebContents {
   readonly session: ChromiumSession;
   readonly debugger: ChromiumDebugger;
   readonly loads: PageLoads;
+  readonly calls: PageCalls;
+  readonly reports: PageReports;
+  readonly tools: PageTools;
   readonly target: PageTarget;
   private readonly listeners = new Listeners<PageEvents>();
   private isGone = false;
@@ -56,6 +62,9 @@ export class ChromiumPage implements WebContents {
       ? host.sessions.fromPartition(options.partition)
       : host.sessions.default;
     this.loads = new PageLoads(this);
+    this.calls = new PageCalls(host, this);
+    this.reports = new PageReports(host, this);
+    this.tools = new PageTools(host, this);
     this.target = new PageTarget(host, this);
     this.debugger = new ChromiumDebugger(
       () => this.target.openSession(),
@@ -94,7 +103,7 @@ export class ChromiumPage implements WebContents {
   }
 
   getTitle() {
-    return this.target.title;
+    return this.reports.title;
   }
 
   loadURL(url: string) {
@@ -102,6 +111,7 @@ export class ChromiumPage implements WebContents {
   }
 
   reload() {
+    if (!this.loads.url) return;
     this.loads.expectReload();
     this.place.window.link.call("reload", this.id);
   }
@@ -153,7 +163,7 @@ export class ChromiumPage implements WebContents {
   }
 
   send(channel: string, ...values: unknown[]) {
-    if (!this.isGone) this.target.send(["event", channel, values]);
+    if (!this.isGone) this.calls.send(["event", channel, values]);
   }
 
   focus() {
@@ -176,7 +186,7 @@ export class ChromiumPage implements WebContents {
   }
 
   isCurrentlyAudible() {
-    return this.target.isAudible;
+    return this.reports.isAudible;
   }
 
   sendInputEvent({ x, y }: SyntheticMouseEvent) {
@@ -258,20 +268,19 @@ export class ChromiumPage implements WebContents {
   }
 
   openDevTools() {
-    if (!this.isDevToolsOpened()) this.target.openDevTools("console");
+    if (!this.tools.isOpen) this.tools.open("console");
   }
 
   closeDevTools() {
-    this.target.closeDevTools();
+    this.tools.close();
   }
 
   isDevToolsOpened() {
-    return this.target.devToolsId !== null;
+    return this.tools.isOpen;
   }
 
   inspectElement() {
-    this.target.closeDevTools();
-    this.target.openDevTools("elements");
+    this.tools.open("elements");
   }
 
   async savePage(path: string) {
@@ -294,6 +303,7 @@ export class ChromiumPage implements WebContents {
     this.fire("destroyed");
     this.isGone = true;
     this.loads.end();
+    this.calls.end();
     this.target.end();
     this.host.focus.leavePage(this.place.window, this);
     this.host.pages.delete(this);

@@ -1,5 +1,6 @@
 import { once } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { System } from "../contract.ts";
@@ -12,6 +13,7 @@ export const printToPdf: System["printToPdf"] = async (url, options) => {
   switches.set("headless");
   switches.set("user-data-dir", profile);
   const { devTools, process } = await startBrowser(findBrowser(), switches, {});
+  const ended = once(process, "exit");
   try {
     const { browser } = devTools;
     const { targetId } = await browser.send("Target.createTarget", { url: "about:blank" });
@@ -19,15 +21,21 @@ export const printToPdf: System["printToPdf"] = async (url, options) => {
     const page = devTools.session(attached.sessionId);
     await page.send("Page.enable");
     const loaded = new Promise<void>((resolve) => page.on("Page.loadEventFired", () => resolve()));
+    // A question to the user would hold the page for good.
+    page.on("Page.javascriptDialogOpening", () =>
+      page.tell("Page.handleJavaScriptDialog", { accept: true }),
+    );
     const { errorText } = await page.send("Page.navigate", { url });
     if (errorText) throw new Error(`${url} did not load: ${errorText}`);
-    await loaded;
+    await Promise.race([loaded, page.ended]);
     const expression = "document.fonts.ready.then(() => true, () => true)";
     await page.send("Runtime.evaluate", { expression, awaitPromise: true });
     const { data } = await page.send("Page.printToPDF", options);
     return Buffer.from(data, "base64");
   } finally {
     devTools.browser.tell("Browser.close");
-    once(process, "exit").then(() => rmSync(profile, { recursive: true, force: true }));
+    await ended;
+    // Its helpers may still be writing for a moment.
+    await rm(profile, { recursive: true, force: true, maxRetries: 20 });
   }
 };

@@ -28,7 +28,15 @@ export class Requests {
 
   async follow(browser: DevToolsSession) {
     this.browser = browser;
-    browser.on("Fetch.requestPaused", (request) => this.take(browser, request));
+    browser.on("Fetch.requestPaused", async (request) => {
+      try {
+        await this.take(browser, request);
+      } catch (error) {
+        // A fault of the shell must not hold up the page.
+        browser.tell("Fetch.continueRequest", { requestId: request.requestId });
+        throw error;
+      }
+    });
     browser.ended.then(() => this.answers.close());
     await this.applyRules();
   }
@@ -127,7 +135,7 @@ export class Requests {
     const headers = received.change({
       url: request.url,
       method: request.method,
-      headers: Object.fromEntries(responseHeaders.map(({ name, value }) => [name, value])),
+      headers: toMap(responseHeaders),
       status: responseStatusCode,
       page: owner?.page,
     });
@@ -140,8 +148,19 @@ const forAnyOrigin = {
   "Cross-Origin-Resource-Policy": "cross-origin",
 };
 
+/** A name that comes several times, as that of cookies does, has its values on lines. */
+function toMap(headers: Header[]): HeaderMap {
+  const map: HeaderMap = {};
+  for (const { name, value } of headers) {
+    map[name] = name in map ? `${map[name]}\n${value}` : value;
+  }
+  return map;
+}
+
 const toEntries = (headers: HeaderMap): Header[] =>
-  Object.entries(headers).map(([name, value]) => ({ name, value }));
+  Object.entries(headers).flatMap(([name, values]) =>
+    values.split("\n").map((value) => ({ name, value })),
+  );
 
 async function fulfill(browser: DevToolsSession, requestId: string, response: Response) {
   const body = Buffer.from(await response.arrayBuffer()).toString("base64");

@@ -1,3 +1,4 @@
+import { setTimeout } from "node:timers/promises";
 import { eventMask } from "x11";
 import type { Display, Emitter, Point, Rect, Screen, Size } from "../contract.ts";
 import { Listeners } from "../listeners.ts";
@@ -10,6 +11,7 @@ interface Crtc extends Rect {
   output: number[];
 }
 
+const frameMs = 16;
 const screenChanges = 1;
 const allPointers = 1;
 
@@ -23,7 +25,8 @@ const imaginaryDisplay: Display = {
 export class ChromiumScreen implements Screen {
   private displays = [imaginaryDisplay];
   private cursor: Point = { x: 0, y: 0 };
-  private isAskingForCursor = false;
+  private isFollowing = false;
+  private hasMoved = false;
   private readonly listeners = new Listeners<ScreenEvents>();
   readonly on: Emitter<ScreenEvents>["on"] = (name, listener) => this.listeners.add(name, listener);
 
@@ -56,10 +59,11 @@ export class ChromiumScreen implements Screen {
       this.displays = displays;
       return hasChanged;
     };
-    await Promise.all([readDisplays(), this.askForCursor(server)]);
+    this.followCursor(server);
+    await readDisplays();
 
     server.on(async ({ name, atom }) => {
-      if (name.endsWith("Motion")) return this.askForCursor(server);
+      if (name.endsWith("Motion")) return this.followCursor(server);
       if (name !== "RRScreenChangeNotify" && atom !== workArea) return;
       if (await readDisplays()) this.listeners.emit("display-metrics-changed");
     });
@@ -70,16 +74,18 @@ export class ChromiumScreen implements Screen {
     input.tell("XISelectEvents", server.root, { deviceId: allPointers, mask });
   }
 
-  /** Events of a fast mouse come a thousand times a second: those of one question need no other. */
-  private async askForCursor(server: XServer) {
-    if (this.isAskingForCursor) return;
-    this.isAskingForCursor = true;
-    const { rootX, rootY } = await server.ask<{ rootX: number; rootY: number }>(
-      "QueryPointer",
-      server.root,
-    );
-    this.cursor = { x: rootX, y: rootY };
-    this.isAskingForCursor = false;
+  /** A fast mouse moves a thousand times a second, and one place a frame is enough. */
+  private async followCursor(server: XServer) {
+    this.hasMoved = true;
+    if (this.isFollowing) return;
+    this.isFollowing = true;
+    while (this.hasMoved) {
+      this.hasMoved = false;
+      const place = await server.ask<{ rootX: number; rootY: number }>("QueryPointer", server.root);
+      this.cursor = { x: place.rootX, y: place.rootY };
+      await setTimeout(frameMs, undefined, { ref: false });
+    }
+    this.isFollowing = false;
   }
 }
 

@@ -8,7 +8,8 @@ import type { DesktopHost, HostOptions } from "../contract.ts";
 import { startChromiumHost } from "../index.ts";
 
 const userData = mkdtempSync(join(tmpdir(), "restart-"));
-afterAll(() => rmSync(userData, { recursive: true, force: true }));
+// Chromium may still be writing while it ends.
+afterAll(() => rmSync(userData, { recursive: true, force: true, maxRetries: 20 }));
 
 const headless = !process.env.DESKTOP_TEST_WINDOW;
 const options: HostOptions = {
@@ -48,7 +49,7 @@ test.for<[name: string, value: string, sentence: string]>([
 
 test("after the program was killed the next start finds its pages' data", async () => {
   const program = `
-    import { startChromiumHost } from "./platform/desktop/index.ts";
+    const { startChromiumHost } = await import(${JSON.stringify(new URL("../index.ts", import.meta.url))});
     const host = startChromiumHost({ name: "Killed", argv: [], headless: ${headless} });
     const { page } = await (${openPage})(host, ${JSON.stringify(userData)});
     await page.executeJavaScript("document.cookie = 'kept=cookie; max-age=9999'");
@@ -71,7 +72,7 @@ test("after the program was killed the next start finds its pages' data", async 
   ]);
   host.app.quit();
   await vi.waitFor(() => expect(onExit).toHaveBeenCalledWith(0), 10_000);
-}, 40_000);
+});
 
 function processesWith(text: string): string[] {
   return readdirSync("/proc").filter((name) => {

@@ -11,6 +11,7 @@ import { throwWhenDestroyed } from "./throw-when-destroyed.ts";
 import type { ChromiumView } from "./view.ts";
 import { ChromiumContent } from "./window-content.ts";
 import { WindowLayout } from "./window-layout.ts";
+import { WindowState } from "./window-state.ts";
 
 /** Chromium draws it around every window that does not fill the screen, and resizes by it. */
 const border = 4;
@@ -26,10 +27,7 @@ export class ChromiumWindow implements Window {
   readonly views = new Set<ChromiumView>();
   private readonly listeners = new Listeners<WindowEvents>();
   private readonly opened: Promise<{ launched: HostWindow; window: SystemWindow }>;
-  /** What the program has asked for; the system's reports follow. */
-  private state: SystemWindowState;
-  /** What listeners have heard of. */
-  private told: SystemWindowState;
+  private readonly state: WindowState;
   private title: string;
   private isGone = false;
   private dragStart = { x: 0, y: 0, bounds: { x: 0, y: 0 } };
@@ -46,15 +44,8 @@ export class ChromiumWindow implements Window {
       y = workArea.y + Math.max(0, Math.round((workArea.height - height) / 2)),
     } = options;
     this.title = title;
-    this.state = {
-      bounds: this.#withMinimumSize({ x, y, width, height }),
-      isShown: false,
-      isFocused: false,
-      isMinimized: false,
-      isMaximized: false,
-      isFullScreen: false,
-    };
-    this.told = this.state;
+    const bounds = this.#withMinimumSize({ x, y, width, height });
+    this.state = new WindowState(bounds, (event) => this.fire(event));
 
     this.opened = host.openWindow(
       (report) => this.#receive(report),
@@ -73,7 +64,6 @@ export class ChromiumWindow implements Window {
     this.link.call("setBackground", backgroundColor);
     if (frame) this.link.call("setBar", title);
     this.layout.change();
-    const { bounds } = this.state;
     this.#do((window) => {
       window.setTitle(title);
       window.setBounds(bounds);
@@ -97,7 +87,7 @@ export class ChromiumWindow implements Window {
   }
 
   isVisible() {
-    return this.state.isShown;
+    return this.state.current.isShown;
   }
 
   isFocused() {
@@ -105,15 +95,15 @@ export class ChromiumWindow implements Window {
   }
 
   isMinimized() {
-    return this.state.isMinimized;
+    return this.state.current.isMinimized;
   }
 
   isMaximized() {
-    return this.state.isMaximized;
+    return this.state.current.isMaximized;
   }
 
   isFullScreen() {
-    return this.state.isFullScreen;
+    return this.state.current.isFullScreen;
   }
 
   show() {
@@ -125,18 +115,18 @@ export class ChromiumWindow implements Window {
   }
 
   hide() {
-    if (!this.state.isShown) return;
-    this.state = { ...this.state, isShown: false };
+    if (!this.state.current.isShown) return;
+    this.state.want({ isShown: false });
     this.#do((window) => window.hide());
   }
 
   minimize() {
-    this.state = { ...this.state, isMinimized: true };
+    this.state.want({ isMinimized: true });
     this.#do((window) => window.minimize());
   }
 
   restore() {
-    this.state = { ...this.state, isMinimized: false };
+    this.state.want({ isMinimized: false });
     this.#do((window) => window.restore());
   }
 
@@ -149,8 +139,8 @@ export class ChromiumWindow implements Window {
   }
 
   setFullScreen(on: boolean) {
-    if (on === this.state.isFullScreen) return;
-    this.state = { ...this.state, isFullScreen: on };
+    if (on === this.state.current.isFullScreen) return;
+    this.state.want({ isFullScreen: on });
     this.#do((window) => window.setFullScreen(on));
   }
 
@@ -163,19 +153,19 @@ export class ChromiumWindow implements Window {
   }
 
   getBounds(): Rect {
-    return { ...this.state.bounds };
+    return { ...this.state.current.bounds };
   }
 
   setBounds(rect: Rect) {
     const bounds = this.#withMinimumSize(rect);
-    if (isSameRect(bounds, this.state.bounds)) return;
-    this.state = { ...this.state, bounds };
+    if (isSameRect(bounds, this.state.current.bounds)) return;
+    this.state.want({ bounds });
     this.#do((window) => window.setBounds(bounds));
   }
 
   getContentBounds(): Rect {
-    const { bounds, isMaximized, isFullScreen } = this.state;
-    const side = isMaximized || isFullScreen ? 0 : border;
+    const { bounds } = this.state.current;
+    const side = this.state.fillsScreen ? 0 : border;
     const top = side + (this.options.frame ? barHeight : 0);
     return {
       x: bounds.x + side,
@@ -186,7 +176,7 @@ export class ChromiumWindow implements Window {
   }
 
   setPosition(x: number, y: number) {
-    this.setBounds({ ...this.state.bounds, x, y });
+    this.setBounds({ ...this.state.current.bounds, x, y });
   }
 
   getTitle() {
@@ -233,9 +223,8 @@ export class ChromiumWindow implements Window {
 
   /** The user moves the window by a region of one of its pages. */
   drag({ isStart, x, y }: { isStart: boolean; x: number; y: number }) {
-    const { bounds, isMaximized, isFullScreen } = this.state;
-    if (isMaximized || isFullScreen) return;
-    if (isStart) this.dragStart = { x, y, bounds };
+    if (this.state.fillsScreen) return;
+    if (isStart) this.dragStart = { x, y, bounds: this.state.current.bounds };
     const { dragStart } = this;
     this.setPosition(dragStart.bounds.x + x - dragStart.x, dragStart.bounds.y + y - dragStart.y);
   }
@@ -253,17 +242,18 @@ export class ChromiumWindow implements Window {
   #show(operation: string, isActive: boolean) {
     const { logShow } = this.host.windows;
     if (logShow) return logShow(operation);
-    const { bounds, isShown: wasShown } = this.state;
-    this.state = { ...this.state, isShown: true, isMinimized: false };
+    const { bounds, isShown: wasShown, isMinimized: wasMinimized } = this.state.current;
+    this.state.want({ isShown: true, isMinimized: false });
     this.#do((window) => {
       if (!wasShown) window.show(bounds, isActive);
+      else if (wasMinimized) window.restore();
       else if (isActive) window.focus();
     });
   }
 
   #maximize(on: boolean) {
-    if (on === this.state.isMaximized) return;
-    this.state = { ...this.state, isMaximized: on };
+    if (on === this.state.current.isMaximized) return;
+    this.state.want({ isMaximized: on });
     this.#do((window) => window.maximize(on));
   }
 
@@ -303,44 +293,20 @@ export class ChromiumWindow implements Window {
     }
     if (!("id" in report)) return undefined;
     const pages = [this.page, ...Array.from(this.views, ({ page }) => page)];
-    return pages.find(({ id }) => id === report.id)?.target.receive(report);
+    return pages.find(({ id }) => id === report.id)?.reports.receiveFromWindow(report);
   }
 
-  /** The system tells what has become of the window, whoever wanted it. */
+  /** The system tells what has become of the window. */
   #follow(change: Partial<SystemWindowState>) {
     if (this.isGone) return;
-    const last = this.told;
-    const next = { ...last, ...change };
-    this.told = next;
-    // A minimised window is still one that the program shows.
-    if (change.isShown !== undefined && !this.state.isMinimized) {
-      this.state = { ...this.state, isShown: next.isShown };
-      if (next.isShown !== last.isShown) this.fire(next.isShown ? "show" : "hide");
-    }
-    if (change.isFocused !== undefined) this.#followFocus(change.isFocused);
-    const { isMinimized, isMaximized, isFullScreen } = next;
-    if ("isMaximized" in change || "isMinimized" in change || "isFullScreen" in change) {
-      this.state = { ...this.state, isMinimized, isMaximized, isFullScreen };
-    }
-    if (isFullScreen !== last.isFullScreen) {
-      this.fire(isFullScreen ? "enter-full-screen" : "leave-full-screen");
-    }
-    if (change.bounds) this.#followBounds(last.bounds, change.bounds);
-  }
-
-  #followFocus(isFocused: boolean) {
     const { focus } = this.host;
-    if (isFocused) focus.giveWindow(this);
-    else if (focus.window === this) focus.giveWindow(null);
-  }
-
-  #followBounds(last: Rect, bounds: Rect) {
-    this.state = { ...this.state, bounds };
+    this.state.follow(change);
+    if (change.isFocused) focus.giveWindow(this);
+    else if (change.isFocused === false && focus.window === this) focus.giveWindow(null);
+    if (!change.bounds) return;
     this.layout.change();
-    if (last.x !== bounds.x || last.y !== bounds.y) this.fire("move");
-    if (last.width !== bounds.width || last.height !== bounds.height) this.fire("resize");
-    const allowed = this.#withMinimumSize(bounds);
-    if (!isSameRect(allowed, bounds)) this.setBounds(allowed);
+    // Chromium lets the user make a window smaller than the program does.
+    this.setBounds(change.bounds);
   }
 
   /** The user can close a window without asking the program. */

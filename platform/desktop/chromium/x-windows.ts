@@ -11,6 +11,7 @@ import type { XServer } from "./x-server.ts";
 
 const atomNames = [
   "WM_CHANGE_STATE",
+  "WM_NAME",
   "_NET_ACTIVE_WINDOW",
   "_NET_WM_ICON",
   "_NET_WM_NAME",
@@ -83,6 +84,12 @@ export class XWindows implements WindowSystem {
 }
 
 class XWindow implements SystemWindow {
+  /** A window that is minimised leaves the screen too. */
+  private isHiding = false;
+  private icon: number[] = [];
+  /** Changes of our own that the server has not told yet. */
+  private iconChanges = 0;
+
   constructor(
     private readonly server: XServer,
     private readonly atoms: Atoms,
@@ -113,6 +120,7 @@ class XWindow implements SystemWindow {
   }
 
   hide() {
+    this.isHiding = true;
     this.server.tell("UnmapWindow", this.nativeId);
   }
 
@@ -155,7 +163,9 @@ class XWindow implements SystemWindow {
   }
 
   setTitle(text: string) {
-    this.setProperty("_NET_WM_NAME", "UTF8_STRING", 8, Buffer.from(text));
+    for (const name of ["WM_NAME", "_NET_WM_NAME"] as const) {
+      this.setProperty(name, "UTF8_STRING", 8, Buffer.from(text));
+    }
   }
 
   setIcon(image: Image) {
@@ -164,17 +174,30 @@ class XWindow implements SystemWindow {
       const [red = 0, green = 0, blue = 0, alpha = 0] = data.subarray(index * 4, index * 4 + 4);
       return ((alpha << 24) | (red << 16) | (green << 8) | blue) >>> 0;
     });
-    this.setProperty("_NET_WM_ICON", "CARDINAL", 32, [width, height, ...pixels]);
+    this.icon = [width, height, ...pixels];
+    this.sendIcon();
+  }
+
+  private sendIcon() {
+    this.iconChanges++;
+    this.setProperty("_NET_WM_ICON", "CARDINAL", 32, this.icon);
   }
 
   private receive(event: XEvent) {
     if (event.name === "MapNotify") this.tell({ isShown: true });
-    if (event.name === "UnmapNotify") this.tell({ isShown: false });
+    if (event.name === "UnmapNotify" && this.isHiding) {
+      this.isHiding = false;
+      this.tell({ isShown: false });
+    }
     if (event.name === "FocusIn" && isFocusChange(event)) this.tell({ isFocused: true });
     if (event.name === "FocusOut" && isFocusChange(event)) this.tell({ isFocused: false });
     if (event.name === "ConfigureNotify") this.readBounds(event);
-    if (event.name === "PropertyNotify" && event.atom === this.atoms._NET_WM_STATE) {
-      this.readState();
+    if (event.name !== "PropertyNotify") return;
+    if (event.atom === this.atoms._NET_WM_STATE) this.readState();
+    if (event.atom === this.atoms._NET_WM_ICON && this.icon.length) {
+      // Chromium finds an icon of its own some time after it has opened the window.
+      if (this.iconChanges) this.iconChanges--;
+      else this.sendIcon();
     }
   }
 

@@ -1,0 +1,63 @@
+/** What a page asks by `alert`, `confirm` or `prompt`; it stands still until the answer. */
+export interface DialogEvent extends Event {
+  messageType: "alert" | "confirm" | "prompt";
+  messageText: string;
+  dialog: { ok(text?: string): void; cancel(): void };
+}
+
+/**
+ * Runs in the host page and gives it `showPageDialog`: Chromium would answer the page by itself, and
+ * nobody would see the question. The dialog lies above all frames of the window.
+ */
+export function installPageDialogs() {
+  const style = `
+    dialog.ask { box-sizing: border-box; width: 400px; margin-top: 60px; padding: 16px; border: 0;
+      border-radius: 10px; font: 13px/20px system-ui, sans-serif; color-scheme: light dark;
+      color: light-dark(#222, #eee); background: light-dark(#fff, #2a2a2a);
+      box-shadow: 0 8px 30px #0006 }
+    .ask p { max-height: 300px; margin: 0 0 12px; overflow: auto; white-space: pre-wrap;
+      overflow-wrap: anywhere }
+    .ask input { box-sizing: border-box; width: 100%; margin-bottom: 12px; font: inherit }
+    .ask footer { display: flex; justify-content: flex-end; gap: 8px }
+    .ask button { min-width: 72px; font: inherit }
+  `;
+  const element = <Name extends keyof HTMLElementTagNameMap>(name: Name, text = "") => {
+    const made = document.createElement(name);
+    made.textContent = text;
+    return made;
+  };
+
+  const showPageDialog = (frame: HTMLElement, event: DialogEvent) => {
+    event.preventDefault();
+    const layer = element("dialog");
+    layer.className = "ask";
+    const text = element("input");
+    const confirm = element("button", "OK");
+    const cancel = element("button", "Cancel");
+    const footer = element("footer");
+    footer.append(...(event.messageType === "alert" ? [confirm] : [cancel, confirm]));
+    layer.append(element("style", style), element("p", event.messageText));
+    if (event.messageType === "prompt") layer.append(text);
+    layer.append(footer);
+
+    let isConfirmed = event.messageType === "alert";
+    const agree = () => {
+      isConfirmed = true;
+      layer.close();
+    };
+    confirm.addEventListener("click", agree);
+    cancel.addEventListener("click", () => layer.close());
+    text.addEventListener("keydown", ({ key }) => key === "Enter" && agree());
+    // Escape closes the dialog by itself.
+    layer.addEventListener("close", () => {
+      if (isConfirmed) event.dialog.ok(text.value);
+      else event.dialog.cancel();
+      layer.remove();
+      frame.focus();
+    });
+    document.body.append(layer);
+    layer.showModal();
+    (event.messageType === "prompt" ? text : confirm).focus();
+  };
+  Object.assign(globalThis, { showPageDialog });
+}
