@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createContext, runInContext } from "node:vm";
 import { expect, vi } from "vitest";
+import { toPageUrl } from "#shared/url/scheme-url.ts";
 import { scriptOf } from "./chromium/injected.ts";
 import type { ChromiumWindow } from "./chromium/window.ts";
 import type {
@@ -24,6 +25,8 @@ export interface Stage {
   prepare(page: WebContents, options: PageOptions): void;
   /** Ends the page's process from outside. */
   kill(page: WebContents): void | Promise<void>;
+  /** The page follows a link of its own. */
+  leave(page: WebContents, url: string): Promise<void>;
   /** Presses a key and releases it. */
   press(page: WebContents, key: Omit<KeyPress, "type">): Promise<void>;
   /** Chooses from the menu that opens next in the window; null closes it. */
@@ -56,6 +59,13 @@ export function memoryStage(options: HostOptions): Stage {
       });
     },
     kill: (page) => host.fire(page, "render-process-gone", { reason: "killed", exitCode: 9 }),
+    async leave(page, url) {
+      let isPrevented = false;
+      host.fire(page, "will-navigate", url, () => {
+        isPrevented = true;
+      });
+      if (!isPrevented) await page.loadURL(url);
+    },
     async press(page, key) {
       const { seen } = worlds.get(page) as { seen: string[] };
       if (host.keys.fire("key", page, { ...key, type: "keyDown" })) seen.push(key.key);
@@ -82,6 +92,9 @@ export function chromiumStage(options: HostOptions): Stage {
     async kill(page) {
       await vi.waitFor(() => expect(page.getOSProcessId()).toBeGreaterThan(0), 5000);
       process.kill(page.getOSProcessId(), "SIGKILL");
+    },
+    async leave(page, url) {
+      await page.executeJavaScript(`void (location.href = ${JSON.stringify(toPageUrl(url))})`);
     },
     async press(page, { key, code, alt, control, meta, shift }) {
       page.focus();

@@ -146,6 +146,29 @@ describe.each([
     await expect(broken).rejects.toMatchObject({ errno: -2, code: "ERR_FAILED" });
   });
 
+  test("a page asks before it leaves, and one that may not has not begun to", async () => {
+    const { page } = openView(shellPage);
+    await page.loadURL("app://tovane/one");
+    await eventually(() => expect(page.isLoading()).toBe(false));
+    const asked: string[] = [];
+    const loads = vi.fn();
+    page.on("did-start-loading", loads);
+    page.on("will-navigate", (url, prevent) => {
+      asked.push(url);
+      if (!url.endsWith("/allowed")) prevent();
+    });
+    for (const url of ["tovane://thread/1", "app://tovane/refused"]) {
+      await stage.leave(page, url);
+      await eventually(() => expect(asked).toContain(url));
+    }
+    expect([page.getURL(), loads.mock.calls.length]).toEqual(["app://tovane/one", 0]);
+
+    await stage.leave(page, "app://tovane/allowed");
+    await eventually(() => expect(page.getURL()).toBe("app://tovane/allowed"));
+    await page.loadURL("app://tovane/two");
+    expect(asked).toEqual(["tovane://thread/1", "app://tovane/refused", "app://tovane/allowed"]);
+  });
+
   test("a view keeps its document wherever it lies, and while the window's page reloads", async () => {
     const [first, second] = [openView(guestPage), openView(guestPage)];
     await first.page.loadURL("app://tovane/guest");
