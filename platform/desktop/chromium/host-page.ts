@@ -168,7 +168,7 @@ export function runHostPage() {
       if (title === null) return;
       bar = document.createElement("header");
       bar.style.cssText =
-        "display: flex; height: 32px; font: 13px/32px system-ui; color: #ddd; app-region: drag";
+        "display: flex; height: 32px; font: 13px/32px system-ui; color: #888; app-region: drag";
       const text = document.createElement("span");
       text.textContent = title;
       text.style.cssText = "flex: 1; padding-left: 12px; overflow: hidden; white-space: nowrap";

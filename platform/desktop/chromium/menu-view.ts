@@ -58,7 +58,7 @@ function openMenu(menu: DrawnMenu, style: string): Promise<number | null> {
       this.choice = new Promise((resolve) => {
         this.choose = resolve;
       });
-      document.querySelector(".menu")?.dispatchEvent(new Event("close"));
+      document.querySelector(".menu")?.dispatchEvent(new Event("replace"));
       this.layer.className = "menu";
       this.layer.append(this.element("style", "", style));
       this.layer.addEventListener("keydown", (event) => this.press(event));
@@ -66,9 +66,16 @@ function openMenu(menu: DrawnMenu, style: string): Promise<number | null> {
         if (target === this.layer) this.end(null);
       });
       this.layer.addEventListener("close", this.cancel);
+      this.layer.addEventListener("replace", () => {
+        // The keys stay here, for the next menu.
+        this.leave(null);
+        this.layer.remove();
+      });
 
       document.body.append(this.layer);
-      this.openList(menu.items, null, () => [menu.x, menu.y]);
+      // The content that the menu's place counts from begins below the window's bar, if it has one.
+      const bar = document.querySelector("header")?.offsetHeight ?? 0;
+      this.openList(menu.items, null, () => [menu.x, menu.y + bar]);
       this.layer.tabIndex = -1;
       this.layer.focus();
       window.addEventListener("blur", this.cancel);
@@ -77,10 +84,14 @@ function openMenu(menu: DrawnMenu, style: string): Promise<number | null> {
     private readonly cancel = () => this.end(null);
 
     private end(id: number | null) {
-      window.removeEventListener("blur", this.cancel);
+      this.leave(id);
       const { hostPage } = globalThis as unknown as { hostPage: HostPage };
       hostPage.focus(menu.pageId);
       this.layer.remove();
+    }
+
+    private leave(id: number | null) {
+      window.removeEventListener("blur", this.cancel);
       this.choose(id);
     }
 
