@@ -13,7 +13,8 @@ try {
   const display = await startDisplay();
   const env = { ...process.env, DISPLAY: display, DESKTOP_TEST_WINDOW: "1" };
   started.push(spawn("openbox", { env, stdio: "ignore" }));
-  const tests = ["run", "platform/desktop", ...process.argv.slice(2)];
+  // One after the other: all windows of a display share its keyboard.
+  const tests = ["run", "--no-file-parallelism", "platform/desktop", ...process.argv.slice(2)];
   process.exitCode = spawnSync("vitest", tests, { env, stdio: "inherit" }).status ?? 1;
 } catch (error) {
   console.error((error as Error).message);

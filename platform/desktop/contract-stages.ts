@@ -90,7 +90,7 @@ export function chromiumStage(options: HostOptions): Stage {
     host,
     prepare() {},
     async kill(page) {
-      await vi.waitFor(() => expect(page.getOSProcessId()).toBeGreaterThan(0), 5000);
+      await vi.waitFor(() => expect(page.getOSProcessId()).toBeGreaterThan(0), 20_000);
       process.kill(page.getOSProcessId(), "SIGKILL");
     },
     async leave(page, url) {

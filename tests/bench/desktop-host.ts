@@ -16,7 +16,8 @@ const html = `<!doctype html><title>Page</title><p>Hello
   requestAnimationFrame(() => requestAnimationFrame(() => navigator.sendBeacon("/painted")));
 </script>`;
 
-const starts = 3;
+/** The best of several counts: other programs can only make a start slower. */
+const starts = 5;
 
 /** What the desktop host costs beside a plain Chromium window, and how much it talks. */
 export async function measureDesktopHost(): Promise<Figure[]> {

@@ -27,6 +27,8 @@ export function runKeyAgent(...agent: KeyAgent) {
   if (!isFirstRun) return;
 
   const press = (event: KeyboardEvent) => {
+    // Keys that a page makes up are not the user's.
+    if (!event.isTrusted) return;
     const [decide, chordOf, menuChords, state] = world.keyAgent as KeyAgent;
     const key: KeyPress = {
       type: event.type === "keydown" ? "keyDown" : "keyUp",

@@ -115,13 +115,15 @@ export function runPageAgent() {
   const drag = (event: MouseEvent, isStart = false) =>
     report({ type: "drag", isStart, x: event.screenX, y: event.screenY });
   const move = (event: MouseEvent) => {
+    if (!event.isTrusted) return;
     if (event.buttons & 1) drag(event);
     else removeEventListener("mousemove", move, true);
   };
   addEventListener(
     "mousedown",
     (event) => {
-      if (event.button !== 0 || !isDragRegion(event)) return;
+      // A page could make up events, but only the user may move the window.
+      if (!event.isTrusted || event.button !== 0 || !isDragRegion(event)) return;
       drag(event, true);
       addEventListener("mousemove", move, true);
     },

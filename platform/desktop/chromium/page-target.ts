@@ -168,15 +168,13 @@ export class PageTarget {
 
   /** What all documents have, those of embedded pages too. */
   private async watchDocuments(session: DevToolsSession) {
-    const scripts = [scriptOf(muteBrowserKeys), scriptOf(runPageAgent)];
+    const source = [scriptOf(muteBrowserKeys), scriptOf(runPageAgent)].join(";");
     await Promise.all([
       session.send("Page.enable"),
       session.send("Runtime.enable"),
       session.send("Runtime.addBinding", { name: "hostReport", executionContextName: agentWorld }),
       this.keys.follow(session),
-      ...scripts.map((source) =>
-        session.send("Page.addScriptToEvaluateOnNewDocument", { source, worldName: agentWorld }),
-      ),
+      session.send("Page.addScriptToEvaluateOnNewDocument", { source, worldName: agentWorld }),
     ]);
   }
 }

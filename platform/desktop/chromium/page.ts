@@ -9,7 +9,7 @@ import type {
   WebContents,
   WindowOpenRequest,
 } from "../contract.ts";
-import { images } from "../images.ts";
+import { PngImage } from "../images.ts";
 import { Listeners } from "../listeners.ts";
 import type { ChromiumHost } from "./host.ts";
 import { PageCalls } from "./page-calls.ts";
@@ -199,7 +199,7 @@ export class ChromiumPage implements WebContents {
     const { data } = await this.place.whilePainting(() =>
       session.send("Page.captureScreenshot", { format: "png", clip }),
     );
-    return images.fromBytes(Buffer.from(data, "base64"));
+    return new PngImage(Buffer.from(data, "base64"));
   }
 
   undo() {

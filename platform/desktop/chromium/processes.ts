@@ -81,6 +81,7 @@ async function findProcess(session: DevToolsSession, targetId: string): Promise<
   const includedCategories = ["disabled-by-default-devtools.timeline"];
   await session.send("Tracing.start", {
     transferMode: "ReportEvents",
+    tracingBackend: "chrome",
     traceConfig: { includedCategories, excludedCategories: ["*"] },
   });
   await session.send("Tracing.end");

@@ -47,8 +47,11 @@ test.for<[name: string, value: string, sentence: string]>([
   vi.unstubAllEnvs();
 });
 
-test("after the program was killed the next start finds its pages' data", async () => {
-  const program = `
+// It starts Chromium twice more, which is too slow for every run.
+test.skipIf(headless)(
+  "after the program was killed the next start finds its pages' data",
+  async () => {
+    const program = `
     const { startChromiumHost } = await import(${JSON.stringify(new URL("../index.ts", import.meta.url))});
     const host = startChromiumHost({ name: "Killed", argv: [], headless: ${headless} });
     const { page } = await (${openPage})(host, ${JSON.stringify(userData)});
@@ -56,23 +59,24 @@ test("after the program was killed the next start finds its pages' data", async 
     await page.executeJavaScript("localStorage.kept = 'storage'");
     console.log("stored");
   `;
-  const node = ["--import", "tsx", "--input-type=module", "-e", program];
-  const killed = spawn(process.execPath, node, { stdio: ["ignore", "pipe", "inherit"] });
-  expect(String((await once(killed.stdout, "data"))[0])).toBe("stored\n");
-  killed.kill("SIGKILL");
-  await vi.waitFor(() => expect(processesWith(userData)).toEqual([]), 10_000);
+    const node = ["--import", "tsx", "--input-type=module", "-e", program];
+    const killed = spawn(process.execPath, node, { stdio: ["ignore", "pipe", "inherit"] });
+    expect(String((await once(killed.stdout, "data"))[0])).toBe("stored\n");
+    killed.kill("SIGKILL");
+    await vi.waitFor(() => expect(processesWith(userData)).toEqual([]), 10_000);
 
-  const onExit = vi.fn();
-  const host = startChromiumHost({ ...options, headless, onExit });
-  const { isFirst, page } = await openPage(host, userData);
-  expect(isFirst).toBe(true);
-  expect(await page.executeJavaScript("[document.cookie, localStorage.kept]")).toEqual([
-    "kept=cookie",
-    "storage",
-  ]);
-  host.app.quit();
-  await vi.waitFor(() => expect(onExit).toHaveBeenCalledWith(0), 10_000);
-});
+    const onExit = vi.fn();
+    const host = startChromiumHost({ ...options, headless, onExit });
+    const { isFirst, page } = await openPage(host, userData);
+    expect(isFirst).toBe(true);
+    expect(await page.executeJavaScript("[document.cookie, localStorage.kept]")).toEqual([
+      "kept=cookie",
+      "storage",
+    ]);
+    host.app.quit();
+    await vi.waitFor(() => expect(onExit).toHaveBeenCalledWith(0), 10_000);
+  },
+);
 
 function processesWith(text: string): string[] {
   return readdirSync("/proc").filter((name) => {

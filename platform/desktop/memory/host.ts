@@ -42,7 +42,7 @@ export interface MemoryHost extends DesktopHost {
   answers: MemoryAnswers;
   displays: Display[];
   cursor: Point;
-  /** Every call that the shell made, in order. */
+  /** Every call that the shell made, in order; those of `ipc` and `images` show by their effect. */
   readonly calls: Call[];
   /** Lets an event happen; the host's own answers follow it. */
   fire: FireEvent;
