@@ -4,6 +4,7 @@ import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import styled from "styled-components";
 import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
 import { smoothCorners } from "../tokens/corners.ts";
+import { oneLine } from "../tokens/one-line.ts";
 import { fontSizes, spacing } from "../tokens/sizes.ts";
 import { filterOptions, nextEnabled, type SelectPanelOption } from "./select-options.ts";
 
@@ -66,9 +67,7 @@ const Option = styled.button`
 
   [data-text] > * {
     display: block;
-    overflow: hidden;
-    text-overflow: ellipsis;
-    white-space: nowrap;
+    ${oneLine}
   }
 
   small {
