@@ -110,7 +110,10 @@ export function SelectOptionList({
   const [highlighted, setHighlighted] = useHighlight(shown);
 
   useEffect(() => {
-    const frame = requestAnimationFrame(() => searchBox.current?.focus({ preventScroll: true }));
+    const frame = requestAnimationFrame(() => {
+      const first = searchBox.current ?? list.current?.querySelector<HTMLElement>('[tabindex="0"]');
+      first?.focus({ preventScroll: true });
+    });
     return () => cancelAnimationFrame(frame);
   }, []);
 
