@@ -85,6 +85,8 @@ export class SelectionModel {
   }
 
   private isNeighbourSelected(id: string, step: 1 | -1): boolean {
+    // Mostly nothing is selected, and the list may be long.
+    if (!this.hasSelection) return false;
     const ids = this.getIds();
     const index = ids.indexOf(id);
     const neighbour = index < 0 ? undefined : ids[index + step];

@@ -2,8 +2,8 @@ import type { ReactNode } from "react";
 import styled from "styled-components";
 import { CountPill } from "../form/count-pill.ts";
 import { ShowMoreButton } from "../form/show-more-list.tsx";
-import { oneLine } from "../page/list-row.tsx";
 import { smoothCorners } from "../tokens/corners.ts";
+import { oneLine } from "../tokens/one-line.ts";
 import { clickable } from "./clickable.ts";
 
 const columnGap = 32;

@@ -1,7 +1,8 @@
 import type { ReactNode } from "react";
 import styled from "styled-components";
-import { ListRowText, oneLine } from "../page/list-row.tsx";
+import { ListRowText } from "../page/list-row.tsx";
 import { smoothCorners } from "../tokens/corners.ts";
+import { oneLine } from "../tokens/one-line.ts";
 import { clickable } from "./clickable.ts";
 
 const padding = 12;

@@ -3,6 +3,7 @@ import { XIcon } from "@phosphor-icons/react/X";
 import { type ReactNode, useContext, useId, useLayoutEffect } from "react";
 import styled from "styled-components";
 import { IconButton } from "../button/icon-button.tsx";
+import { oneLine } from "../tokens/one-line.ts";
 import { spacing } from "../tokens/sizes.ts";
 import { DialogTitleId } from "./modal.tsx";
 
@@ -17,11 +18,9 @@ const Bar = styled.header`
 `;
 
 const Title = styled.h2`
-  overflow: hidden;
   font-size: 15px;
   font-weight: 600;
-  text-overflow: ellipsis;
-  white-space: nowrap;
+  ${oneLine}
 `;
 
 const Leading = styled.div`

@@ -188,12 +188,10 @@ export function Modal({
     if (!isOnScrim || document.querySelector(openFloating)) event.preventDefault();
   };
 
-  // A pinned dialog grows downward, but never out of the window, which may itself get smaller.
-  const top = pinnedTop !== null && `min(${pinnedTop}px, 50vh)`;
-  const stageStyle =
-    stageHeight === undefined
-      ? { maxWidth }
-      : { maxWidth, height: `min(${stageHeight}px, calc(100vh - 96px))` };
+  const stage = stageHeight === undefined ? undefined : `min(${stageHeight}px, 100vh - 96px)`;
+  // The window may get smaller than it was.
+  const pinned = pinnedTop === null ? undefined : `min(${pinnedTop}px, 50vh)`;
+  const fixedTop = pinned ?? (stage && placement === "center" && `(100vh - ${stage}) / 2`);
 
   return (
     <Dialog.Root open onOpenChange={onClose}>
@@ -204,10 +202,10 @@ export function Modal({
             $placement={placement}
             style={{
               zIndex: zIndex + 1,
-              ...(top && { alignItems: "flex-start", paddingTop: top }),
+              ...(pinned && { alignItems: "flex-start", paddingTop: pinned }),
             }}
           >
-            <Stage style={stageStyle}>
+            <Stage style={{ maxWidth, height: stage }}>
               <Panel
                 ref={panel}
                 data-allow-shell-tab-focus="true"
@@ -215,7 +213,8 @@ export function Modal({
                 $surface={surface}
                 style={{
                   overflow,
-                  ...(top && { maxHeight: `calc(100vh - 48px - ${top})` }),
+                  // Where the top edge stays in place, the dialog grows down to the window's end.
+                  ...(fixedTop && { maxHeight: `calc(100vh - 48px - ${fixedTop})` }),
                 }}
                 onOpenAutoFocus={takeFocus}
                 onCloseAutoFocus={returnFocus}

@@ -1,5 +1,6 @@
 import styled, { css } from "styled-components";
 import { SwitchButton, SwitchKnob } from "../form/switches.tsx";
+import { oneLine } from "../tokens/one-line.ts";
 import { bodyLineHeight, fontSizes } from "../tokens/sizes.ts";
 import { CardRow } from "./card.ts";
 
@@ -8,12 +9,6 @@ export const ListRowText = styled.div`
   flex: 1;
   flex-direction: column;
   min-width: 0;
-`;
-
-export const oneLine = css`
-  overflow: hidden;
-  text-overflow: ellipsis;
-  white-space: nowrap;
 `;
 
 const rowText = css`

@@ -92,6 +92,16 @@ test("comes back from a collapse with the size from before the drag", () => {
   expect(panel.width()).toBe("240px");
 });
 
+test("closes after the drag when its owner closed it meanwhile", () => {
+  const panel = openPanel();
+  panel.resizer.beginResize();
+  panel.resizer.options = { ...panel.resizer.options, collapsed: true };
+  panel.resizer.layout();
+  panel.resizer.resizeBy(20);
+  panel.resizer.endResize();
+  expect([panel.width(), panel.stored()]).toEqual(["0px", "260"]);
+});
+
 test("folds its neighbour and keeps its own size when it leaves too little room", () => {
   const panel = openPanel({ maxSize: Infinity, peerCollapseAt: 240 });
   expect(panel.dragBy(520)).toBe("resized");

@@ -101,6 +101,8 @@ export class PanelResizer {
     this.options.onResizeEnd?.();
     this.committedSize = this.liveSize;
     this.storeSize();
+    // A key may have closed the panel during the drag.
+    this.layout();
   }
 
   /** Closes the panel before its owner, who is told, has drawn it closed. */

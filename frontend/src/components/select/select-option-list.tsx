@@ -4,6 +4,7 @@ import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import styled from "styled-components";
 import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
 import { smoothCorners } from "../tokens/corners.ts";
+import { oneLine } from "../tokens/one-line.ts";
 import { fontSizes, spacing } from "../tokens/sizes.ts";
 import { filterOptions, nextEnabled, type SelectPanelOption } from "./select-options.ts";
 
@@ -66,9 +67,7 @@ const Option = styled.button`
 
   [data-text] > * {
     display: block;
-    overflow: hidden;
-    text-overflow: ellipsis;
-    white-space: nowrap;
+    ${oneLine}
   }
 
   small {
@@ -111,7 +110,10 @@ export function SelectOptionList({
   const [highlighted, setHighlighted] = useHighlight(shown);
 
   useEffect(() => {
-    const frame = requestAnimationFrame(() => searchBox.current?.focus({ preventScroll: true }));
+    const frame = requestAnimationFrame(() => {
+      const first = searchBox.current ?? list.current?.querySelector<HTMLElement>('[tabindex="0"]');
+      first?.focus({ preventScroll: true });
+    });
     return () => cancelAnimationFrame(frame);
   }, []);
 

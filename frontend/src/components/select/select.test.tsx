@@ -17,8 +17,9 @@ afterEach(() => {
   document.body.replaceChildren();
 });
 
-async function drawList(options = months) {
+async function drawList(options = months, searchPlaceholder: string | null = "Search...") {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  vi.stubGlobal("requestAnimationFrame", (run: () => void) => run());
   const heard: unknown[] = [];
   const container = document.body.appendChild(document.createElement("div"));
   await act(async () =>
@@ -26,7 +27,7 @@ async function drawList(options = months) {
       <SelectOptionList
         options={options}
         value="mar"
-        searchPlaceholder="Search..."
+        searchPlaceholder={searchPlaceholder}
         anchorWidth={100}
         onAction={({ value }) => heard.push(value)}
         onDismiss={() => heard.push("dismiss")}
@@ -84,4 +85,13 @@ test("chooses nothing from options that are all disabled", async () => {
   await list.press("ArrowDown");
   await list.press("Enter");
   expect(list.heard).toEqual([]);
+});
+
+test.each([
+  ["Search...", "INPUT"],
+  [null, "February"],
+])("gives the keyboard to the search, or without one to an option", async (search, focused) => {
+  await drawList(months, search);
+  const { textContent, tagName } = document.activeElement ?? {};
+  expect(textContent || tagName).toBe(focused);
 });

@@ -13,6 +13,7 @@ import {
 } from "../popover/anchored-popover.tsx";
 import { OverlayPopoverTrigger } from "../popover/overlay-popover-trigger.tsx";
 import { smoothCorners } from "../tokens/corners.ts";
+import { oneLine } from "../tokens/one-line.ts";
 import { controlSizeStyle, fontSizes, spacing } from "../tokens/sizes.ts";
 import { Tooltip } from "../tooltip/tooltip.tsx";
 import { IconMarkups } from "./icon-markups.tsx";
@@ -92,9 +93,7 @@ const Prefix = styled.span`
 const Value = styled.span`
   flex: 1;
   min-width: 0;
-  overflow: hidden;
-  text-overflow: ellipsis;
-  white-space: nowrap;
+  ${oneLine}
 
   &[data-placeholder] {
     color: var(--text-muted);

@@ -65,6 +65,8 @@ export function textShimmerStyle({
     ) 0 0 / 200% 100%;
     background-clip: text;
     color: transparent;
+    /* A layer of its own: else each frame would paint what lies around the text, too. */
+    will-change: opacity;
     animation: ${run} ${duration}s linear infinite;
 
     @media (prefers-reduced-motion: reduce) {

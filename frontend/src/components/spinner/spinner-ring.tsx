@@ -1,8 +1,5 @@
-import styled, { keyframes } from "styled-components";
-
-const turn = keyframes`
-  to { transform: rotate(360deg); }
-`;
+import styled from "styled-components";
+import { turn } from "./turn.ts";
 
 const Ring = styled.span`
   display: inline-block;

@@ -1,9 +1,6 @@
 import type { CSSProperties } from "react";
-import styled, { keyframes } from "styled-components";
-
-const turn = keyframes`
-  to { transform: rotate(360deg); }
-`;
+import styled from "styled-components";
+import { turn } from "./turn.ts";
 
 /**
  * The blades are measured in the box's font size, which is the spinner's size. It is the box that

@@ -1,9 +1,10 @@
 import type { ComponentProps } from "react";
-import styled, { css, keyframes } from "styled-components";
-import { oneLine } from "../page/list-row.tsx";
+import styled, { css } from "styled-components";
 import { ROW_ACTIONS_HOST_CLASS, RowMenuButton } from "../row-actions/row-action-button.tsx";
+import { turn } from "../spinner/turn.ts";
 import { tint } from "../tokens/colors.ts";
 import { smoothCorners } from "../tokens/corners.ts";
+import { oneLine } from "../tokens/one-line.ts";
 import {
   sidebarIconSize,
   sidebarIndentStep,
@@ -145,10 +146,6 @@ export const TreeRowTrailing = styled.span`
   gap: 6px;
   margin-left: auto;
   color: var(--text-muted);
-`;
-
-const turn = keyframes`
-  to { transform: rotate(360deg); }
 `;
 
 const Spinning = styled.span`

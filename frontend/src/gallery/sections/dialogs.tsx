@@ -1,3 +1,4 @@
+import { FlowerIcon } from "@phosphor-icons/react/Flower";
 import { type FormEvent, type ReactNode, useState } from "react";
 import styled from "styled-components";
 import { PanelContentKey } from "#shared/types/overlay.ts";
@@ -19,6 +20,7 @@ const options = months.split(" ").map((label, index) => ({
   value: label.toLowerCase(),
   label,
   subtitle: index === 2 ? "The third one" : undefined,
+  icon: index === 3 ? <FlowerIcon size={14} /> : undefined,
   disabled: index === 1 || index === 11,
 }));
 
