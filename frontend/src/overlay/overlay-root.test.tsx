@@ -207,6 +207,14 @@ test("finds the trigger of a panel also from a host that shows a part of the win
   expect([left, top]).toEqual(["20px", "10px"]);
 });
 
+test("lets the page scroll again after dialogs that closed together", async () => {
+  await draw();
+  await open(dialog("a"), dialog("b"));
+  expect(document.body.style.overflow).toBe("hidden");
+  await during(() => bridge.shell.closeAll());
+  expect(document.body.style.overflow).toBe("");
+});
+
 test("lays the window's buttons over a dialog on macOS", async () => {
   const close = vi.fn();
   await draw({ platform: "darwin", window: { close } });
