@@ -9,6 +9,7 @@ import {
 import type {
   ModalPanel,
   OverlayEvent,
+  OverlayHostBounds,
   PanelContentKey,
   PanelSpec,
   WidgetPanel,
@@ -191,6 +192,27 @@ test("stays readable above a dialog of the page, and hides what lies below one o
   await open(dialog("b"));
   expect(readable()).toEqual(["b"]);
   await act(async () => page.unmount());
+});
+
+test("keeps what was typed in a panel while its host has no room", async () => {
+  const window = { x: 0, y: 0, width: 800, height: 600 };
+  let report: (bounds: OverlayHostBounds) => void = () => {};
+  await draw({
+    onHostBounds(listener) {
+      report = listener;
+      return () => {};
+    },
+  });
+  const buttons = () => Array.from(document.querySelectorAll("button"));
+  await open(dialog("a"), widget("b"));
+  const [inWidget] = buttons();
+  await during(() => report({ view: window, window }));
+  const drawn = buttons();
+  expect(drawn).toHaveLength(2);
+  expect(drawn.includes(inWidget as HTMLButtonElement)).toBe(true);
+
+  await during(() => report({ view: { ...window, width: 0, height: 0 }, window }));
+  expect(drawn.every((button) => button.isConnected)).toBe(true);
 });
 
 test("finds the trigger of a panel also from a host that shows a part of the window", async () => {
