@@ -83,6 +83,13 @@ const widget = (id: string, contentKey = textKey): WidgetPanel => ({
   width: 10,
   height: 10,
 });
+const menu = (id: string, items: unknown[]): PanelSpec => ({
+  id,
+  kind: "menu",
+  contentKey: "browser-menu",
+  contentProps: { items },
+  anchor: { x: 0, y: 0, width: 10, height: 10 },
+});
 const tooltip = (id: string): PanelSpec => ({
   id,
   kind: "tooltip",
@@ -227,6 +234,23 @@ test("finds the trigger of a panel also from a host that shows a part of the win
   await open({ id: "a", kind: "popover", contentKey: textKey, anchor, hostBounds: part });
   const { left, top } = document.querySelector<HTMLElement>("[data-overlay-chrome]")?.style ?? {};
   expect([left, top]).toEqual(["20px", "10px"]);
+});
+
+test("keeps the keyboard in the panels when what had it goes", async () => {
+  await draw();
+  await open(dialog("a"));
+  const button = document.querySelector("button");
+  button?.focus();
+  const items = ["New", "Rename"].map((label) => ({ type: "item", id: label, label }));
+  await open(menu("b", items));
+  document.querySelectorAll<HTMLElement>('[role="menuitem"]')[1]?.focus();
+  await during(() =>
+    bridge.shell.updatePanel({ id: "b", kind: "menu", contentProps: { items: items.slice(0, 1) } }),
+  );
+  expect(document.activeElement?.closest('[role="menu"]')).not.toBeNull();
+
+  await during(pressEscape);
+  await vi.waitFor(() => expect(document.activeElement).toBe(button));
 });
 
 test("lets the page scroll again after dialogs that closed together", async () => {
