@@ -253,6 +253,21 @@ test("keeps the keyboard in the panels when what had it goes", async () => {
   await vi.waitFor(() => expect(document.activeElement).toBe(button));
 });
 
+test("closes only the menu by a press beside a menu above a dialog", async () => {
+  await draw();
+  await open(dialog("a"));
+  await open(menu("b", [{ type: "item", id: "new", label: "New" }]));
+  const press = () =>
+    during(() => {
+      const scrim = document.querySelector("[data-modal-scrim]");
+      for (const type of ["pointerdown", "click"]) {
+        scrim?.dispatchEvent(new PointerEvent(type, { bubbles: true, cancelable: true }));
+      }
+    });
+  await vi.waitFor(async () => expect(await press()).toEqual(["close b dismiss"]));
+  expect(await press()).toEqual(["close a dismiss"]);
+});
+
 test("lets the page scroll again after dialogs that closed together", async () => {
   await draw();
   await open(dialog("a"), dialog("b"));

@@ -142,6 +142,7 @@ export function Modal({
 }: ModalProps) {
   const container = usePortalContainer();
   const panel = useRef<HTMLDivElement>(null);
+  const pressedBesideFloating = useRef(false);
   const [titleId, setTitleId] = useState<string | null>(null);
   const [pinnedTop, setPinnedTop] = useState<number | null>(null);
   // Taken before the content is there, which may focus a field of its own at once.
@@ -183,7 +184,7 @@ export function Modal({
   const onPressOutside = (event: CustomEvent<{ originalEvent: Event }>) => {
     const { target } = event.detail.originalEvent;
     const isOnScrim = target instanceof HTMLElement && target.dataset.modalScrim !== undefined;
-    if (!isOnScrim || document.querySelector(openFloating)) event.preventDefault();
+    if (!isOnScrim || pressedBesideFloating.current) event.preventDefault();
   };
 
   const stageStyle =
@@ -195,7 +196,15 @@ export function Modal({
     <Dialog.Root open onOpenChange={onClose}>
       <Dialog.Portal container={container}>
         <div>
-          <Scrim data-modal-scrim="" $isDimmed={dimBackground} style={{ zIndex }} />
+          <Scrim
+            data-modal-scrim=""
+            $isDimmed={dimBackground}
+            style={{ zIndex }}
+            // The press closes a menu at once; the dialog hears of it only after the click.
+            onPointerDown={() => {
+              pressedBesideFloating.current = document.querySelector(openFloating) !== null;
+            }}
+          />
           <Positioner
             $placement={placement}
             style={{
