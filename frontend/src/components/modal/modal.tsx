@@ -9,6 +9,7 @@ import {
   useState,
 } from "react";
 import styled, { css, keyframes } from "styled-components";
+import { isFocusNowhere } from "#shared/runtime/page/focus.ts";
 import { usePortalContainer } from "../overlay/inside-panel.ts";
 import { KeyLayer } from "../shortcut/key-layer.ts";
 import { smoothCorners } from "../tokens/corners.ts";
@@ -166,8 +167,7 @@ export function Modal({
 
   const returnFocus = (event: Event) => {
     event.preventDefault();
-    const isFree = !document.activeElement || document.activeElement === document.body;
-    if (focusOnOpen && isFree && focusedBefore instanceof HTMLElement) {
+    if (focusOnOpen && isFocusNowhere() && focusedBefore instanceof HTMLElement) {
       focusedBefore.focus({ preventScroll: true });
     }
   };

@@ -1,4 +1,5 @@
 import { useEffect, useRef } from "react";
+import { isFocusNowhere } from "#shared/runtime/page/focus.ts";
 import type { MenuPanel, PanelAction, PanelCloseReason } from "#shared/types/overlay.ts";
 import {
   BareMenuContent,
@@ -9,7 +10,7 @@ import {
 import { panelFrameAttribute } from "../escape-key.ts";
 import { AnchorBox } from "./anchor-box.tsx";
 import { contentCallbacks, type FrameProps } from "./frame-props.ts";
-import { isFocusFree, useReturnFocusToPanel } from "./return-focus.ts";
+import { useReturnFocusToPanel } from "./return-focus.ts";
 
 /** A menu below its trigger, or where the pointer was. */
 export function MenuPanelFrame({ spec, panels, Content }: FrameProps<MenuPanel>) {
@@ -27,7 +28,7 @@ export function MenuPanelFrame({ spec, panels, Content }: FrameProps<MenuPanel>)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: an update may take the focused entry away
   useEffect(() => {
-    if (spec.focusOnOpen !== false && isFocusFree())
+    if (spec.focusOnOpen !== false && isFocusNowhere())
       surface.current?.focus({ preventScroll: true });
   }, [spec.contentProps]);
 

@@ -1,9 +1,6 @@
 import { useContext, useState } from "react";
+import { isFocusNowhere } from "#shared/runtime/page/focus.ts";
 import { PanelLayer } from "../../components/overlay/inside-panel.ts";
-
-export function isFocusFree(): boolean {
-  return document.activeElement === null || document.activeElement === document.body;
-}
 
 /**
  * For what closes above another panel: gives the focus back to what had it there. A focus that came
@@ -15,7 +12,7 @@ export function useReturnFocusToPanel(): (event: Event) => void {
 
   return (event) => {
     event.preventDefault();
-    if (!isFocusFree() || !(focusedBefore instanceof HTMLElement)) return;
+    if (!isFocusNowhere() || !(focusedBefore instanceof HTMLElement)) return;
     if (layer?.contains(focusedBefore)) focusedBefore.focus({ preventScroll: true });
   };
 }
