@@ -26,6 +26,31 @@ journey("loads what draws panels with the first toast", async ({ page }) => {
   expect(overlayCode()).toHaveLength(1);
 });
 
+journey("takes no word for a menu that comes too late", async ({ gallery, context }) => {
+  let load = () => {};
+  const mayLoad = new Promise<void>((resolve) => {
+    load = resolve;
+  });
+  await context.route(/inline-overlay-host/, async (route) => {
+    await mayLoad;
+    await route.continue();
+  });
+  const button = gallery.getByRole("button", { name: "Menu", exact: true });
+  const field = gallery.getByLabel("Message");
+  await button.click();
+  await gallery.keyboard.press("Escape");
+  await gallery.getByRole("log").getByText("panel:close escape").waitFor();
+  await button.click();
+  await field.fill("");
+  await field.click();
+  await gallery.keyboard.type("Half a ");
+  load();
+  await gallery.locator("[data-inline-overlay-host]").waitFor({ state: "attached" });
+  await gallery.keyboard.type("word");
+  expect(await field.inputValue()).toBe("Half a word");
+  expect(await gallery.getByRole("menu").count()).toBe(0);
+});
+
 journey("leaves the page usable beside a toast", async ({ gallery, context }) => {
   await context.grantPermissions(["clipboard-read", "clipboard-write"]);
   await gallery.getByRole("button", { name: "Open layer" }).click();

@@ -1,4 +1,5 @@
 import type { Disposer } from "#shared/runtime/disposers.ts";
+import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
 import type { OpenPanels } from "./open-panels.ts";
 
 /** Marks what a frame itself floats, so that it can be told from lists that its content opens. */
@@ -12,8 +13,7 @@ const openInnerLayer = `[data-radix-popper-content-wrapper] > [data-state="open"
  */
 export function installEscapeKey(panels: OpenPanels, layer: HTMLElement): Disposer {
   const onKeyDown = (event: KeyboardEvent) => {
-    // An input method's Escape ends its composition.
-    if (event.key !== "Escape" || event.isComposing || event.keyCode === 229) return;
+    if (event.key !== "Escape" || isComposingKey(event)) return;
     const { top } = panels;
     if (!top || panels.host.hasKeyboard?.() === false) return;
     // Submenus go together with their menu.

@@ -9,6 +9,7 @@ import {
 import type {
   ModalPanel,
   OverlayEvent,
+  OverlayHostBounds,
   PanelContentKey,
   PanelSpec,
   WidgetPanel,
@@ -81,6 +82,13 @@ const widget = (id: string, contentKey = textKey): WidgetPanel => ({
   contentProps: { text: id },
   width: 10,
   height: 10,
+});
+const menu = (id: string, items: unknown[]): PanelSpec => ({
+  id,
+  kind: "menu",
+  contentKey: "browser-menu",
+  contentProps: { items },
+  anchor: { x: 0, y: 0, width: 10, height: 10 },
 });
 const tooltip = (id: string): PanelSpec => ({
   id,
@@ -193,6 +201,27 @@ test("stays readable above a dialog of the page, and hides what lies below one o
   await act(async () => page.unmount());
 });
 
+test("keeps what was typed in a panel while its host has no room", async () => {
+  const window = { x: 0, y: 0, width: 800, height: 600 };
+  let report: (bounds: OverlayHostBounds) => void = () => {};
+  await draw({
+    onHostBounds(listener) {
+      report = listener;
+      return () => {};
+    },
+  });
+  const buttons = () => Array.from(document.querySelectorAll("button"));
+  await open(dialog("a"), widget("b"));
+  const [inWidget] = buttons();
+  await during(() => report({ view: window, window }));
+  const drawn = buttons();
+  expect(drawn).toHaveLength(2);
+  expect(drawn.includes(inWidget as HTMLButtonElement)).toBe(true);
+
+  await during(() => report({ view: { ...window, width: 0, height: 0 }, window }));
+  expect(drawn.every((button) => button.isConnected)).toBe(true);
+});
+
 test("finds the trigger of a panel also from a host that shows a part of the window", async () => {
   const part = { x: 300, y: 100, width: 400, height: 50 };
   await draw({
@@ -205,6 +234,46 @@ test("finds the trigger of a panel also from a host that shows a part of the win
   await open({ id: "a", kind: "popover", contentKey: textKey, anchor, hostBounds: part });
   const { left, top } = document.querySelector<HTMLElement>("[data-overlay-chrome]")?.style ?? {};
   expect([left, top]).toEqual(["20px", "10px"]);
+});
+
+test("keeps the keyboard in the panels when what had it goes", async () => {
+  await draw();
+  await open(dialog("a"));
+  const button = document.querySelector("button");
+  button?.focus();
+  const items = ["New", "Rename"].map((label) => ({ type: "item", id: label, label }));
+  await open(menu("b", items));
+  document.querySelectorAll<HTMLElement>('[role="menuitem"]')[1]?.focus();
+  await during(() =>
+    bridge.shell.updatePanel({ id: "b", kind: "menu", contentProps: { items: items.slice(0, 1) } }),
+  );
+  expect(document.activeElement?.closest('[role="menu"]')).not.toBeNull();
+
+  await during(pressEscape);
+  await vi.waitFor(() => expect(document.activeElement).toBe(button));
+});
+
+test("closes only the menu by a press beside a menu above a dialog", async () => {
+  await draw();
+  await open(dialog("a"));
+  await open(menu("b", [{ type: "item", id: "new", label: "New" }]));
+  const press = () =>
+    during(() => {
+      const scrim = document.querySelector("[data-modal-scrim]");
+      for (const type of ["pointerdown", "click"]) {
+        scrim?.dispatchEvent(new PointerEvent(type, { bubbles: true, cancelable: true }));
+      }
+    });
+  await vi.waitFor(async () => expect(await press()).toEqual(["close b dismiss"]));
+  expect(await press()).toEqual(["close a dismiss"]);
+});
+
+test("lets the page scroll again after dialogs that closed together", async () => {
+  await draw();
+  await open(dialog("a"), dialog("b"));
+  expect(document.body.style.overflow).toBe("hidden");
+  await during(() => bridge.shell.closeAll());
+  expect(document.body.style.overflow).toBe("");
 });
 
 test("lays the window's buttons over a dialog on macOS", async () => {

@@ -1,5 +1,6 @@
 import { observer } from "mobx-react-lite";
-import { Suspense, useEffect, useState } from "react";
+import { Suspense, useEffect, useLayoutEffect, useState } from "react";
+import type { Disposer } from "#shared/runtime/disposers.ts";
 import type { OverlayHostBridge } from "#shared/types/overlay-host.ts";
 import { PanelLayer } from "../components/overlay/inside-panel.ts";
 import { fontSizes } from "../components/tokens/sizes.ts";
@@ -28,6 +29,9 @@ export const OverlayRoot = observer(function OverlayRoot({ host }: { host: Overl
   }, [panels, layer]);
 
   const hasDialog = panels.list.some(({ spec }) => spec.kind === "modal");
+  // Here for all dialogs, since they don't go in the order in which they came.
+  useLayoutEffect(() => (hasDialog ? keepPageFromScrolling() : undefined), [hasDialog]);
+
   return (
     <div
       ref={setLayer}
@@ -51,3 +55,12 @@ export const OverlayRoot = observer(function OverlayRoot({ host }: { host: Overl
     </div>
   );
 });
+
+function keepPageFromScrolling(): Disposer {
+  const { style } = document.body;
+  const overflow = style.overflow;
+  style.overflow = "hidden";
+  return () => {
+    style.overflow = overflow;
+  };
+}

@@ -1,5 +1,10 @@
 import { type ComponentType, useEffect, useState } from "react";
-import { getInlineOverlayBridge } from "#shared/runtime/overlay/inline-overlay-bridge.ts";
+import type { Disposer } from "#shared/runtime/disposers.ts";
+import {
+  getInlineOverlayBridge,
+  type InlineOverlayBridge,
+} from "#shared/runtime/overlay/inline-overlay-bridge.ts";
+import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
 
 /** Where no shell draws the panels of this page, draws them once the first one is opened. */
 export function PagePanels() {
@@ -8,7 +13,8 @@ export function PagePanels() {
   useEffect(() => {
     if (Host || window.tovane?.overlay) return;
     const bridge = getInlineOverlayBridge();
-    return bridge.onNeedHost(() => {
+    const stopWatching = closeMenusThatComeTooLate(bridge);
+    const stopLoading = bridge.onNeedHost(() => {
       import("./inline-overlay-host.tsx").then(
         ({ InlineOverlayHost }) => setHost(() => InlineOverlayHost),
         (error) => {
@@ -18,7 +24,33 @@ export function PagePanels() {
         },
       );
     });
+    return () => {
+      stopWatching();
+      stopLoading();
+    };
   }, [Host]);
 
   return Host && <Host />;
+}
+
+/**
+ * The first menu may take a while to load. Whoever presses Escape or goes on elsewhere in the page
+ * would lose the keyboard to it in the middle of a word.
+ */
+function closeMenusThatComeTooLate(bridge: InlineOverlayBridge): Disposer {
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== "Escape" || isComposingKey(event)) return;
+    if (!bridge.closeWaitingMenus("escape")) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  // Not dismissed: a second press on the menu's own button asks for it again.
+  const onPress = () => void bridge.closeWaitingMenus("request");
+
+  window.addEventListener("keydown", onKeyDown, { capture: true });
+  window.addEventListener("pointerdown", onPress, { capture: true });
+  return () => {
+    window.removeEventListener("keydown", onKeyDown, { capture: true });
+    window.removeEventListener("pointerdown", onPress, { capture: true });
+  };
 }

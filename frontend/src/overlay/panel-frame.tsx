@@ -1,5 +1,5 @@
 import { observer } from "mobx-react-lite";
-import { useEffect } from "react";
+import { useEffect, useState } from "react";
 import { MenuPanelFrame } from "./frames/menu-panel-frame.tsx";
 import { ModalPanelFrame } from "./frames/modal-panel-frame.tsx";
 import { PopoverPanelFrame } from "./frames/popover-panel-frame.tsx";
@@ -18,6 +18,11 @@ export const PanelFrame = observer(function PanelFrame(props: {
   const { spec, openNumber } = panel;
   const Content = getPanelContent(spec.contentKey);
 
+  // Once drawn it stays, whatever becomes of the room: a minimized window has none, and what was typed
+  // would be lost.
+  const [hadRoom, setHadRoom] = useState(false);
+  if (panels.hasRoom && !hadRoom) setHadRoom(true);
+
   // biome-ignore lint/correctness/useExhaustiveDependencies: each open is answered, each time
   useEffect(() => {
     if (spec.kind !== "tooltip") panels.emit({ type: "panel:opened", panelId: spec.id });
@@ -29,7 +34,7 @@ export const PanelFrame = observer(function PanelFrame(props: {
   if (!Content) return null;
   if (spec.kind === "widget")
     return <WidgetPanelFrame spec={spec} panels={panels} Content={Content} />;
-  if (!panels.hasRoom) return null;
+  if (!hadRoom) return null;
   switch (spec.kind) {
     case "menu":
       return <MenuPanelFrame spec={spec} panels={panels} Content={Content} />;

@@ -1,5 +1,6 @@
 import { observable, runInAction } from "mobx";
 import { isInteractivePanel, type OverlayEvent, type PanelSpec } from "../../types/overlay.ts";
+import { isFocusNowhere } from "../page/focus.ts";
 
 /** Marks the layer in which a page draws its own panels. */
 export const inlineLayerAttribute = "data-inline-overlay-host";
@@ -37,21 +38,26 @@ export class InlineKeyboard {
   }
 
   noteEvent(event: OverlayEvent) {
-    if (event.type === "panel:yield-focus") this.returnFocus(this.pageFocus);
+    if (event.type === "panel:yield-focus") this.takeFocusBack(this.pageFocus);
     if (event.type !== "panel:close") return;
-    if (!runInAction(() => this.interactiveIds.delete(event.panelId))) return;
+    const isInteractive = runInAction(() => this.interactiveIds.delete(event.panelId));
     if (event.reason === "reload") return;
     const target = this.pageFocus;
-    // At once, for the next key; and again after a press beside the panel, which takes the focus away.
-    queueMicrotask(() => this.returnFocus(target));
-    setTimeout(() => this.returnFocus(target), 0);
+    // At once, for the next key.
+    if (isInteractive) queueMicrotask(() => this.takeFocusBack(target));
+    // And later, when the focus has gone with the panel, or by a press beside it.
+    if (isInteractive || isInLayer(document.activeElement)) {
+      setTimeout(() => isFocusNowhere() && this.focusPage(target), 0);
+    }
   }
 
   /** Whoever has taken the focus in the page meanwhile keeps it. */
-  private returnFocus(target: Element | null) {
-    const focused = document.activeElement;
-    const isFree = focused === null || focused === document.body || isInLayer(focused);
-    if (!isFree || this.hasInteractivePanel) return;
+  private takeFocusBack(target: Element | null) {
+    if (isFocusNowhere() || isInLayer(document.activeElement)) this.focusPage(target);
+  }
+
+  private focusPage(target: Element | null) {
+    if (this.hasInteractivePanel) return;
     if (target instanceof HTMLElement) target.focus({ preventScroll: true });
   }
 }

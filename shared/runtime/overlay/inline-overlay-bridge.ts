@@ -1,9 +1,10 @@
-import type {
-  OverlayBridge,
-  OverlayEvent,
-  PanelCloseReason,
-  PanelRect,
-  PanelSpec,
+import {
+  isInteractivePanel,
+  type OverlayBridge,
+  type OverlayEvent,
+  type PanelCloseReason,
+  type PanelRect,
+  type PanelSpec,
 } from "../../types/overlay.ts";
 import type { OverlayHostBridge } from "../../types/overlay-host.ts";
 import { InlineKeyboard } from "./inline-keyboard.ts";
@@ -17,6 +18,8 @@ export interface InlineOverlayBridge {
   keyboard: InlineKeyboard;
   /** Called before every open: the panels' code loads with the first. */
   onNeedHost(listener: () => void): () => void;
+  /** Closes the menus and lists that nothing has drawn yet; answers whether there were any. */
+  closeWaitingMenus(reason: PanelCloseReason): boolean;
 }
 
 class Subscribers<Message> {
@@ -107,6 +110,13 @@ export function createInlineOverlayBridge(): InlineOverlayBridge {
     onNeedHost(listener) {
       if (waiting.size > 0) listener();
       return needs.add(listener);
+    },
+    closeWaitingMenus(reason) {
+      const menus = [...waiting.values()].filter(
+        (spec) => "anchor" in spec && isInteractivePanel(spec),
+      );
+      for (const { id } of menus) closeWaiting(id, reason);
+      return menus.length > 0;
     },
   };
 }

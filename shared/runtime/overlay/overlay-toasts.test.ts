@@ -87,3 +87,12 @@ test("brings toasts back whose panel was closed under them", () => {
   toasts.present(toast("b"));
   expect(shown()).toEqual(["a", "b"]);
 });
+
+test("leaves no panel behind when a close is answered late", () => {
+  toasts.present(toast("a"));
+  toasts.dismiss("a");
+  toasts.present(toast("b"));
+  bridge.host.emit({ type: "panel:close", panelId, reason: "request" });
+  toasts.dismiss("b");
+  expect(panel).toBeNull();
+});

@@ -56,7 +56,8 @@ export class OverlayToasts {
     const client = getOverlayClient();
     if (!client) return;
     if (this.toasts.length === 0) {
-      if (this.isPanelOpen) void client.closePanel(panel.id);
+      // Even if it seems closed: the answer to an earlier close may come after the panel was opened again.
+      void client.closePanel(panel.id);
       this.isPanelOpen = false;
       return;
     }

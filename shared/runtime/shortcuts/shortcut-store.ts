@@ -342,8 +342,7 @@ function takes(handler: ShortcutHandler, onError: (error: unknown) => void): boo
 }
 
 function isEditable(target: EventTarget | null): boolean {
-  return (
-    target instanceof HTMLElement &&
-    (target.isContentEditable || /^(INPUT|TEXTAREA)$/.test(target.tagName))
-  );
+  // The document of a frame has a class HTMLElement of its own.
+  const { isContentEditable = false, tagName = "" } = (target ?? {}) as Partial<HTMLElement>;
+  return isContentEditable || /^(INPUT|TEXTAREA)$/.test(tagName);
 }

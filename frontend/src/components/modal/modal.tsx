@@ -9,6 +9,7 @@ import {
   useState,
 } from "react";
 import styled, { css, keyframes } from "styled-components";
+import { isFocusNowhere } from "#shared/runtime/page/focus.ts";
 import { usePortalContainer } from "../overlay/inside-panel.ts";
 import { KeyLayer } from "../shortcut/key-layer.ts";
 import { smoothCorners } from "../tokens/corners.ts";
@@ -142,6 +143,7 @@ export function Modal({
 }: ModalProps) {
   const container = usePortalContainer();
   const panel = useRef<HTMLDivElement>(null);
+  const pressedBesideFloating = useRef(false);
   const [titleId, setTitleId] = useState<string | null>(null);
   const [pinnedTop, setPinnedTop] = useState<number | null>(null);
   // Taken before the content is there, which may focus a field of its own at once.
@@ -165,8 +167,7 @@ export function Modal({
 
   const returnFocus = (event: Event) => {
     event.preventDefault();
-    const isFree = !document.activeElement || document.activeElement === document.body;
-    if (focusOnOpen && isFree && focusedBefore instanceof HTMLElement) {
+    if (focusOnOpen && isFocusNowhere() && focusedBefore instanceof HTMLElement) {
       focusedBefore.focus({ preventScroll: true });
     }
   };
@@ -185,7 +186,7 @@ export function Modal({
   const onPressOutside = (event: CustomEvent<{ originalEvent: Event }>) => {
     const { target } = event.detail.originalEvent;
     const isOnScrim = target instanceof HTMLElement && target.dataset.modalScrim !== undefined;
-    if (!isOnScrim || document.querySelector(openFloating)) event.preventDefault();
+    if (!isOnScrim || pressedBesideFloating.current) event.preventDefault();
   };
 
   const stage = stageHeight === undefined ? undefined : `min(${stageHeight}px, 100vh - 96px)`;
@@ -197,7 +198,15 @@ export function Modal({
     <Dialog.Root open onOpenChange={onClose}>
       <Dialog.Portal container={container}>
         <div>
-          <Scrim data-modal-scrim="" $isDimmed={dimBackground} style={{ zIndex }} />
+          <Scrim
+            data-modal-scrim=""
+            $isDimmed={dimBackground}
+            style={{ zIndex }}
+            // The press closes a menu at once; the dialog hears of it only after the click.
+            onPointerDown={() => {
+              pressedBesideFloating.current = document.querySelector(openFloating) !== null;
+            }}
+          />
           <Positioner
             $placement={placement}
             style={{

@@ -117,7 +117,8 @@ export function PickerDialog({ title, options, onAction }: PickerDialogProps) {
             key={id}
             type="button"
             data-active={index === activeIndex || undefined}
-            onPointerEnter={() => activate(index)}
+            // Not on entering: the arrow keys scroll options under a pointer that rests.
+            onPointerMove={() => index !== activeIndex && activate(index)}
             onClick={() => onAction({ type: "select", id })}
           >
             <OptionIcon name={iconName} />

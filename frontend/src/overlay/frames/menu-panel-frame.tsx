@@ -1,4 +1,5 @@
-import { useRef } from "react";
+import { useEffect, useRef } from "react";
+import { isFocusNowhere } from "#shared/runtime/page/focus.ts";
 import type { MenuPanel, PanelAction, PanelCloseReason } from "#shared/types/overlay.ts";
 import {
   BareMenuContent,
@@ -9,10 +10,13 @@ import {
 import { panelFrameAttribute } from "../escape-key.ts";
 import { AnchorBox } from "./anchor-box.tsx";
 import { contentCallbacks, type FrameProps } from "./frame-props.ts";
+import { useReturnFocusToPanel } from "./return-focus.ts";
 
 /** A menu below its trigger, or where the pointer was. */
 export function MenuPanelFrame({ spec, panels, Content }: FrameProps<MenuPanel>) {
   const closeReason = useRef<PanelCloseReason>("dismiss");
+  const surface = useRef<HTMLDivElement>(null);
+  const returnFocus = useReturnFocusToPanel();
   const { onAction } = contentCallbacks(spec, panels);
   const close = () => panels.dismiss(spec.id, closeReason.current);
 
@@ -22,6 +26,12 @@ export function MenuPanelFrame({ spec, panels, Content }: FrameProps<MenuPanel>)
     onAction(action, value);
   };
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: an update may take the focused entry away
+  useEffect(() => {
+    if (spec.focusOnOpen !== false && isFocusNowhere())
+      surface.current?.focus({ preventScroll: true });
+  }, [spec.contentProps]);
+
   const Surface = spec.surface === "bare" ? BareMenuContent : GlassMenuContent;
   return (
     <GlassMenu open modal={false} onOpenChange={close}>
@@ -29,6 +39,7 @@ export function MenuPanelFrame({ spec, panels, Content }: FrameProps<MenuPanel>)
         <AnchorBox anchor={spec.anchor} panels={panels} />
       </GlassMenuTrigger>
       <Surface
+        ref={surface}
         {...{ [panelFrameAttribute]: "" }}
         side={spec.side ?? "bottom"}
         align={spec.align ?? "start"}
@@ -40,7 +51,7 @@ export function MenuPanelFrame({ spec, panels, Content }: FrameProps<MenuPanel>)
           minWidth: spec.minWidth ?? 200,
           padding: spec.contentProps?.edgeToEdge === true ? 0 : undefined,
         }}
-        onCloseAutoFocus={preventDefault}
+        onCloseAutoFocus={returnFocus}
         // The menu hands this on to its focus scope, though its own type leaves it out.
         {...(spec.focusOnOpen === false && { onOpenAutoFocus: preventDefault })}
         onInteractOutside={(event) => {

@@ -8,10 +8,12 @@ import {
 import { panelFrameAttribute } from "../escape-key.ts";
 import { AnchorBox } from "./anchor-box.tsx";
 import { contentCallbacks, type FrameProps } from "./frame-props.ts";
+import { useReturnFocusToPanel } from "./return-focus.ts";
 
 /** A panel beside its trigger that may hold any controls. */
 export function PopoverPanelFrame({ spec, panels, Content }: FrameProps<PopoverPanel>) {
   const callbacks = contentCallbacks(spec, panels);
+  const returnFocus = useReturnFocusToPanel();
   const keepUnless = (mayDismiss: boolean | undefined) => (event: Event) => {
     if (mayDismiss === false) event.preventDefault();
   };
@@ -33,7 +35,7 @@ export function PopoverPanelFrame({ spec, panels, Content }: FrameProps<PopoverP
         onOpenAutoFocus={(event) => {
           if (spec.focusOnOpen === false) event.preventDefault();
         }}
-        onCloseAutoFocus={(event) => event.preventDefault()}
+        onCloseAutoFocus={returnFocus}
         onPointerDownOutside={keepUnless(spec.dismissOnInteractOutside)}
         onFocusOutside={keepUnless(spec.dismissOnFocusOutside)}
       >

@@ -9,6 +9,9 @@ import { contentCallbacks, type FrameProps } from "./frame-props.ts";
 /** Solid widgets float above menus and dialogs. */
 const floatingLayer = 2100;
 
+/** For a host without room, which may wait for the content's size to make some. */
+const noFrame = { display: "contents" } as const;
+
 /**
  * As a branch of the layers around it, a widget closes no menu or dialog when it is clicked. It lets
  * the pointer through wherever its content draws nothing.
@@ -26,31 +29,30 @@ const Frame = styled(DismissableLayer.Branch)`
 /** Content at a place of its own. */
 export const WidgetPanelFrame = observer(function WidgetPanelFrame(props: FrameProps<WidgetPanel>) {
   const { spec, panels, Content } = props;
+  const { hostBounds, hasRoom } = panels;
   const panelId = spec.id;
 
-  const content = (
-    <Content
-      {...spec.contentProps}
-      {...contentCallbacks(spec, panels)}
-      onAction={(action: PanelAction) => {
-        panels.emit({ type: "panel:action", panelId, action });
-        if (spec.preserveFocusOnInteraction) panels.emit({ type: "panel:yield-focus", panelId });
-      }}
-      onLayout={(layout: PanelLayout) => panels.emit({ type: "panel:layout", panelId, ...layout })}
-    />
-  );
-  const bounds = panels.hostBounds;
-  if (!bounds || !panels.hasRoom) return content;
-
+  const place = hasRoom &&
+    hostBounds && {
+      ...widgetFrameInHost(spec, hostBounds.view, hostBounds.window),
+      zIndex: widgetHasHitInsets(spec) ? undefined : floatingLayer,
+    };
   return (
     <Frame
-      style={{
-        ...widgetFrameInHost(spec, bounds.view, bounds.window),
-        zIndex: widgetHasHitInsets(spec) ? undefined : floatingLayer,
-      }}
+      style={place || noFrame}
       onMouseDown={spec.preserveFocusOnInteraction ? keepFocus : undefined}
     >
-      {content}
+      <Content
+        {...spec.contentProps}
+        {...contentCallbacks(spec, panels)}
+        onAction={(action: PanelAction) => {
+          panels.emit({ type: "panel:action", panelId, action });
+          if (spec.preserveFocusOnInteraction) panels.emit({ type: "panel:yield-focus", panelId });
+        }}
+        onLayout={(layout: PanelLayout) =>
+          panels.emit({ type: "panel:layout", panelId, ...layout })
+        }
+      />
     </Frame>
   );
 });

@@ -1,0 +1,18 @@
+import { useContext, useState } from "react";
+import { isFocusNowhere } from "#shared/runtime/page/focus.ts";
+import { PanelLayer } from "../../components/overlay/inside-panel.ts";
+
+/**
+ * For what closes above another panel: gives the focus back to what had it there. A focus that came
+ * from the page is its host's to return.
+ */
+export function useReturnFocusToPanel(): (event: Event) => void {
+  const layer = useContext(PanelLayer);
+  const [focusedBefore] = useState(() => document.activeElement);
+
+  return (event) => {
+    event.preventDefault();
+    if (!isFocusNowhere() || !(focusedBefore instanceof HTMLElement)) return;
+    if (layer?.contains(focusedBefore)) focusedBefore.focus({ preventScroll: true });
+  };
+}

@@ -1,0 +1,27 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test, vi } from "vitest";
+import { InlineKeyboard, inlineLayerAttribute } from "./inline-keyboard.ts";
+
+afterEach(() => document.body.replaceChildren());
+
+test("gives the focus back when it goes with a panel that did not ask for it", async () => {
+  const field = document.body.appendChild(document.createElement("input"));
+  const layer = document.body.appendChild(document.createElement("div"));
+  layer.setAttribute(inlineLayerAttribute, "1");
+  const [search, other] = ["search", "other"].map(() =>
+    layer.appendChild(document.createElement("input")),
+  );
+  const keyboard = new InlineKeyboard();
+  const close = () => keyboard.noteEvent({ type: "panel:close", panelId: "a", reason: "escape" });
+
+  field.focus();
+  other?.focus();
+  close();
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(document.activeElement).toBe(other);
+
+  search?.focus();
+  close();
+  search?.remove();
+  await vi.waitFor(() => expect(document.activeElement).toBe(field));
+});
