@@ -25,3 +25,24 @@ test("gives the focus back when it goes with a panel that did not ask for it", a
   search?.remove();
   await vi.waitFor(() => expect(document.activeElement).toBe(field));
 });
+
+test("puts the caret back into a text of the page", async () => {
+  const text = document.body.appendChild(document.createElement("div"));
+  text.contentEditable = "true";
+  text.tabIndex = 0;
+  text.textContent = "Half a word";
+  const layer = document.body.appendChild(document.createElement("div"));
+  layer.setAttribute(inlineLayerAttribute, "1");
+  const search = layer.appendChild(document.createElement("input"));
+  const keyboard = new InlineKeyboard();
+
+  text.focus();
+  document.getSelection()?.collapse(text.firstChild, 4);
+  search.focus();
+  // As a browser does once a field has the caret.
+  document.getSelection()?.removeAllRanges();
+  keyboard.noteEvent({ type: "panel:close", panelId: "a", reason: "escape" });
+  search.remove();
+  await vi.waitFor(() => expect(document.activeElement).toBe(text));
+  expect(document.getSelection()?.anchorOffset).toBe(4);
+});

@@ -1,6 +1,6 @@
 import { observable, runInAction } from "mobx";
 import { isInteractivePanel, type OverlayEvent, type PanelSpec } from "../../types/overlay.ts";
-import { isFocusNowhere } from "../page/focus.ts";
+import { type FocusPlace, focusPlace, isFocusNowhere, returnFocusTo } from "../page/focus.ts";
 
 /** Marks the layer in which a page draws its own panels. */
 export const inlineLayerAttribute = "data-inline-overlay-host";
@@ -12,15 +12,16 @@ export const inlineLayerAttribute = "data-inline-overlay-host";
 export class InlineKeyboard {
   private readonly interactiveIds = observable.set<string>();
   /** Has the focus in the page, or had it when a panel took it. */
-  private pageFocus: Element | null = document.activeElement;
+  private pageFocus: FocusPlace = focusPlace();
 
   constructor() {
     document.addEventListener("focusin", ({ target }) => {
-      if (!isInLayer(target)) this.pageFocus = target as Element;
+      if (!isInLayer(target)) this.pageFocus = focusPlace();
     });
     document.addEventListener("focusout", ({ target, relatedTarget }) => {
+      if (target !== this.pageFocus.element) return;
       const wentNowhere = relatedTarget === null && !this.hasInteractivePanel;
-      if (wentNowhere && target === this.pageFocus) this.pageFocus = null;
+      this.pageFocus = focusPlace(wentNowhere ? null : this.pageFocus.element);
     });
   }
 
@@ -52,13 +53,12 @@ export class InlineKeyboard {
   }
 
   /** Whoever has taken the focus in the page meanwhile keeps it. */
-  private takeFocusBack(target: Element | null) {
+  private takeFocusBack(target: FocusPlace) {
     if (isFocusNowhere() || isInLayer(document.activeElement)) this.focusPage(target);
   }
 
-  private focusPage(target: Element | null) {
-    if (this.hasInteractivePanel) return;
-    if (target instanceof HTMLElement) target.focus({ preventScroll: true });
+  private focusPage(target: FocusPlace) {
+    if (!this.hasInteractivePanel) returnFocusTo(target);
   }
 }
 

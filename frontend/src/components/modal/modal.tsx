@@ -9,7 +9,7 @@ import {
   useState,
 } from "react";
 import styled, { css, keyframes } from "styled-components";
-import { isFocusNowhere } from "#shared/runtime/page/focus.ts";
+import { focusPlace, isFocusNowhere, returnFocusTo } from "#shared/runtime/page/focus.ts";
 import { usePortalContainer } from "../overlay/inside-panel.ts";
 import { KeyLayer } from "../shortcut/key-layer.ts";
 import { smoothCorners } from "../tokens/corners.ts";
@@ -147,12 +147,11 @@ export function Modal({
   const [titleId, setTitleId] = useState<string | null>(null);
   const [pinnedTop, setPinnedTop] = useState<number | null>(null);
   // Taken before the content is there, which may focus a field of its own at once.
-  const [focusedBefore] = useState(() => document.activeElement);
+  const [focusedBefore] = useState(() => focusPlace());
 
   useLayoutEffect(() => {
-    if (focusedBefore instanceof HTMLElement && focusedBefore.isContentEditable) {
-      focusedBefore.blur();
-    }
+    const { element } = focusedBefore;
+    if (element instanceof HTMLElement && element.isContentEditable) element.blur();
   }, [focusedBefore]);
 
   // The offset is free of the opening motion, which scales the panel.
@@ -167,9 +166,7 @@ export function Modal({
 
   const returnFocus = (event: Event) => {
     event.preventDefault();
-    if (focusOnOpen && isFocusNowhere() && focusedBefore instanceof HTMLElement) {
-      focusedBefore.focus({ preventScroll: true });
-    }
+    if (focusOnOpen && isFocusNowhere()) returnFocusTo(focusedBefore);
   };
 
   const onEscape = (event: KeyboardEvent) => {

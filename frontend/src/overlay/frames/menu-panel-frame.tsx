@@ -28,8 +28,8 @@ export function MenuPanelFrame({ spec, panels, Content }: FrameProps<MenuPanel>)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: an update may take the focused entry away
   useEffect(() => {
-    if (spec.focusOnOpen !== false && isFocusNowhere())
-      surface.current?.focus({ preventScroll: true });
+    const hasLostFocus = spec.focusOnOpen !== false && isFocusNowhere();
+    if (hasLostFocus) surface.current?.focus({ preventScroll: true });
   }, [spec.contentProps]);
 
   const Surface = spec.surface === "bare" ? BareMenuContent : GlassMenuContent;

@@ -2,7 +2,6 @@ import type { ModalPanel } from "#shared/types/overlay.ts";
 import { Modal } from "../../components/modal/modal.tsx";
 import { contentCallbacks, type FrameProps } from "./frame-props.ts";
 
-/** A dialog. */
 export function ModalPanelFrame({ spec, panels, Content }: FrameProps<ModalPanel>) {
   const callbacks = contentCallbacks(spec, panels);
 

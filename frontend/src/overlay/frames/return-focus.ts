@@ -1,5 +1,5 @@
 import { useContext, useState } from "react";
-import { isFocusNowhere } from "#shared/runtime/page/focus.ts";
+import { focusPlace, isFocusNowhere, returnFocusTo } from "#shared/runtime/page/focus.ts";
 import { PanelLayer } from "../../components/overlay/inside-panel.ts";
 
 /**
@@ -8,11 +8,10 @@ import { PanelLayer } from "../../components/overlay/inside-panel.ts";
  */
 export function useReturnFocusToPanel(): (event: Event) => void {
   const layer = useContext(PanelLayer);
-  const [focusedBefore] = useState(() => document.activeElement);
+  const [focusedBefore] = useState(() => focusPlace());
 
   return (event) => {
     event.preventDefault();
-    if (!isFocusNowhere() || !(focusedBefore instanceof HTMLElement)) return;
-    if (layer?.contains(focusedBefore)) focusedBefore.focus({ preventScroll: true });
+    if (isFocusNowhere() && layer?.contains(focusedBefore.element)) returnFocusTo(focusedBefore);
   };
 }
