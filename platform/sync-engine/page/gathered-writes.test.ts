@@ -4,6 +4,7 @@ import { GatheredWrites, type SyncFile } from "./gathered-writes.ts";
 class MemoryFile implements SyncFile {
   content = new Uint8Array();
   writes = 0;
+  isFull = false;
 
   read(into: Uint8Array, { at }: { at: number }) {
     const found = this.content.subarray(at, at + into.length);
@@ -11,6 +12,7 @@ class MemoryFile implements SyncFile {
     return found.length;
   }
   write(from: Uint8Array, { at }: { at: number }) {
+    if (this.isFull) return 0;
     this.writes++;
     if (at + from.length > this.content.length) this.truncate(at + from.length);
     this.content.set(from, at);
@@ -40,6 +42,18 @@ test("writes pages and the headers in front of them in one piece, by the next fl
   expect(file.writes).toBe(1);
   expect([...file.content.subarray(30, 42)]).toEqual([0, 0, 1, 1, 1, 1, 1, 1, 1, 1, 2, 2]);
   expect(file.content).toHaveLength(4032);
+});
+
+test("keeps what a full disk refuses until there is room", () => {
+  const file = new MemoryFile();
+  const gathered = new GatheredWrites(file);
+  gathered.write(new Uint8Array([1, 2]), { at: 0 });
+  file.isFull = true;
+  expect(() => gathered.read(new Uint8Array(2), { at: 0 })).toThrow("full");
+  expect(() => gathered.flush()).toThrow("full");
+  file.isFull = false;
+  gathered.flush();
+  expect([...file.content]).toEqual([1, 2]);
 });
 
 test("is the same file to whoever uses it", () => {

@@ -78,12 +78,13 @@ export class GatheredWrites implements SyncFile {
     this.pieces = [...this.pieces.filter((other) => !touches(other)), { start, end }];
   }
 
+  /** After a failure, everything is kept for the next try: SQLite counts on what it has written before. */
   private pass() {
-    for (const { start, end } of this.pieces.splice(0)) {
-      const written = this.file.write(this.buffer.subarray(start - this.base, end - this.base), {
-        at: start,
-      });
-      if (written !== end - start) throw new Error("The storage is full");
+    for (const { start, end } of this.pieces) {
+      const piece = this.buffer.subarray(start - this.base, end - this.base);
+      const written = this.file.write(piece, { at: start });
+      if (written !== piece.length) throw new Error("The storage is full");
     }
+    this.pieces = [];
   }
 }

@@ -10,13 +10,10 @@ import {
   windowLock,
 } from "./board.ts";
 import { CallLine, type Line } from "./calls.ts";
-import { loadSqlite, openPoolFile } from "./pool-file.ts";
+import { openPoolFile } from "./pool-file.ts";
 import { workerSurroundings } from "./worker-surroundings.ts";
 
 // Runs in the worker of the window that hosts a database file: the engine's core, for all windows.
-
-// This also happens in a window that only waits to become the host.
-void loadSqlite();
 
 let core: Promise<SyncCore>;
 /** Under way from the moment that a window has cleared the database. */

@@ -1,6 +1,7 @@
-import initSqlite, { type SAHPoolUtil, type Sqlite3Static } from "@sqlite.org/sqlite-wasm";
+import type { SAHPoolUtil, Sqlite3Static } from "@sqlite.org/sqlite-wasm";
 import type { Sqlite } from "../sqlite.ts";
 import { GatheredWrites, type SyncFile } from "./gathered-writes.ts";
+import { sqliteLibrary } from "./load-sqlite.ts";
 import { deleteStorageFolder, onceReleased, storageFolder } from "./storage-folder.ts";
 import { WasmSqlite } from "./wasm-sqlite.ts";
 
@@ -15,17 +16,6 @@ const filesInPool = 4;
 
 const databasePath = "/database";
 
-let library: Promise<Sqlite3Static> | undefined;
-
-/** Loads SQLite, once for the worker. */
-export function loadSqlite(): Promise<Sqlite3Static> {
-  // The other storages of the library need a page that is isolated from other origins.
-  const disable = { vfs: { opfs: true, "opfs-vfs": true, "opfs-wl": true, kvvfs: true } };
-  Object.assign(globalThis, { sqlite3ApiConfig: { disable } });
-  library ??= initSqlite();
-  return library;
-}
-
 /**
  * Opens a database in its folder of the page's storage. Only a worker can do so, and only one at a time.
  * `fill` makes the tables of a new one.
@@ -35,7 +25,7 @@ export async function openPoolFile(
   fill: (sqlite: Sqlite) => void,
 ): Promise<PoolFile> {
   gatherWrites();
-  const sqlite3 = await loadSqlite();
+  const sqlite3 = await sqliteLibrary;
   const pool = await installPool(sqlite3, storageFolder(dbFilename));
   if (!pool.getFileNames().includes(databasePath)) {
     pool.importDb(databasePath, newDatabase(sqlite3, fill));
