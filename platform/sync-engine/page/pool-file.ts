@@ -1,4 +1,4 @@
-import type { SAHPoolUtil, Sqlite3Static } from "@sqlite.org/sqlite-wasm";
+import type { Database, SAHPoolUtil, Sqlite3Static } from "@sqlite.org/sqlite-wasm";
 import type { Sqlite } from "../sqlite.ts";
 import { GatheredWrites, type SyncFile } from "./gathered-writes.ts";
 import { sqliteLibrary } from "./load-sqlite.ts";
@@ -13,6 +13,13 @@ export interface PoolFile {
 
 /** The database itself, its journals, and one to spare. */
 const filesInPool = 4;
+
+/**
+ * Whoever opens the file next has to read the whole log first, since a window ends without a farewell. So
+ * the log is copied into the file when it is so long, and after a pause in writing.
+ */
+const longestLogPages = 2000;
+const quietMs = 1_000;
 
 const databasePath = "/database";
 
@@ -30,18 +37,18 @@ export async function openPoolFile(
   if (!pool.getFileNames().includes(databasePath)) {
     pool.importDb(databasePath, newDatabase(sqlite3, fill));
   }
-  const sqlite = new WasmSqlite(sqlite3, new pool.OpfsSAHPoolDb(databasePath));
+  const connection = new pool.OpfsSAHPoolDb(databasePath);
+  const sqlite = new WasmSqlite(sqlite3, connection);
   // Without shared memory, SQLite writes ahead only where nobody else reads. What is in its cache (in
-  // KB) need not be read again, nor written many times in a large transaction. The log is copied into
-  // the file at so many pages; after a crash it has to be read whole.
+  // KB) need not be read again, nor written many times in a large transaction.
   sqlite.exec(`
     PRAGMA locking_mode = EXCLUSIVE;
     PRAGMA journal_mode = WAL;
-    PRAGMA wal_autocheckpoint = 4000;
-    PRAGMA journal_size_limit = 16384000;
+    PRAGMA wal_autocheckpoint = ${longestLogPages};
     PRAGMA cache_size = -32000;
     PRAGMA temp_store = MEMORY;
   `);
+  emptyLogWhenQuiet(sqlite3, connection);
   return {
     sqlite,
     async deleteFile() {
@@ -49,6 +56,21 @@ export async function openPoolFile(
       await deleteStorageFolder(dbFilename);
     },
   };
+}
+
+function emptyLogWhenQuiet({ capi }: Sqlite3Static, connection: Database) {
+  let pause: ReturnType<typeof setTimeout>;
+  const emptyLog = () => {
+    // The end of an open transaction is a commit too.
+    if (!connection.isOpen() || !capi.sqlite3_get_autocommit(connection)) return;
+    connection.exec("PRAGMA wal_checkpoint(TRUNCATE)");
+  };
+  const noteCommit = () => {
+    clearTimeout(pause);
+    pause = setTimeout(emptyLog, quietMs);
+    return 0;
+  };
+  capi.sqlite3_commit_hook(connection, noteCommit, 0);
 }
 
 interface SyncFileHandle {
