@@ -245,6 +245,21 @@ test("a subscription ends a while after its last hold, and only while the servic
   expect(explicit()).toEqual([]);
 });
 
+test("sends one transaction at a time, however many ask for it while a window holds the file", async () => {
+  let uploads = 0;
+  const uploadData = () => {
+    uploads++;
+    return new Promise<void>(() => {});
+  };
+  await database.execute("INSERT INTO bookmarks (id) VALUES ('a')");
+  await database.writeTransaction(async () => {
+    await database.connect({ ...connector, uploadData });
+    await database.connect({ ...connector, uploadData });
+  });
+  await settle();
+  expect(uploads).toBe(1);
+});
+
 test("connecting shows until the first outcome, and a failure until a connection works", async () => {
   const seen: string[] = [];
   database.registerListener({

@@ -150,11 +150,16 @@ export class Connection {
     });
   }
 
+  /** Also a clock that was set back far counts as silence: nothing has come since. */
+  private get silence(): number {
+    return Math.abs(this.surroundings.now() - this.lastHeard);
+  }
+
   private watchSilence() {
-    const left = this.lastHeard + Connection.silenceMs - this.surroundings.now();
+    const left = Connection.silenceMs - this.silence;
     this.stopWatching = this.surroundings.after(left, () => {
-      const isSilent = this.surroundings.now() - this.lastHeard >= Connection.silenceMs;
-      if (isSilent) this.fail(new Error("The network connection to the service is silent"));
+      if (this.silence >= Connection.silenceMs)
+        this.fail(new Error("The network connection to the service is silent"));
       else this.watchSilence();
     });
   }

@@ -21,8 +21,6 @@ export class Downloads {
   /** Those of which it has sent everything that was there when it was asked. */
   private readonly complete = new Set<number>();
   private readonly refusals = new Map<number, string>();
-  /** What the service sends takes more than one message. */
-  private isFirstLoad = false;
   private stopSharing: Stop | null = null;
 
   constructor(
@@ -104,11 +102,8 @@ export class Downloads {
 
     if (streams.every(({ synced }) => synced)) {
       this.file.endApplying();
-      if (this.isFirstLoad) this.file.emptyLog();
-      this.isFirstLoad = false;
       return;
     }
-    this.isFirstLoad = true;
     this.stopSharing ??= this.surroundings.after(Downloads.shareMs, () => {
       this.stopSharing = null;
       this.file.endApplying();

@@ -152,11 +152,6 @@ export class LocalFile {
     });
   }
 
-  /** To call after much has been written: the next start reads all that the log still holds. */
-  emptyLog() {
-    this.sqlite.run("PRAGMA wal_checkpoint(TRUNCATE)");
-  }
-
   private tryApplying(work: () => void) {
     try {
       work();

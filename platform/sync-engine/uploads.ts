@@ -22,7 +22,10 @@ export class Uploads {
   /** To call when something may be new in the queue. After a failure it waits for the next attempt. */
   start() {
     if (this.isUploading || this.retries.isWaiting) return;
-    this.file.whenFree(() => this.sendNext());
+    this.file.whenFree(() => {
+      // Several may have asked for it while a transaction was open.
+      if (!this.isUploading) this.sendNext();
+    });
   }
 
   /** The service answers again, or another window can send now. */

@@ -44,13 +44,15 @@ test("writes pages and the headers in front of them in one piece, by the next fl
   expect(file.content).toHaveLength(4032);
 });
 
-test("keeps what a full disk refuses until there is room", () => {
+test("keeps what a full disk refuses until there is room, and reads on", () => {
   const file = new MemoryFile();
   const gathered = new GatheredWrites(file);
   gathered.write(new Uint8Array([1, 2]), { at: 0 });
   file.isFull = true;
-  expect(() => gathered.read(new Uint8Array(2), { at: 0 })).toThrow("full");
   expect(() => gathered.flush()).toThrow("full");
+  const into = new Uint8Array(2);
+  gathered.read(into, { at: 0 });
+  expect([...into]).toEqual([1, 2]);
   file.isFull = false;
   gathered.flush();
   expect([...file.content]).toEqual([1, 2]);

@@ -32,9 +32,21 @@ export class GatheredWrites implements SyncFile {
 
   constructor(private readonly file: SyncFile) {}
 
+  /** Passes nothing on, so that a database on a full disk can still be read. */
   read(into: ArrayBufferView, { at }: { at: number }): number {
-    if (at + into.byteLength > this.base) this.pass();
-    return this.file.read(into, { at });
+    const length = this.file.read(into, { at });
+    const limit = at + into.byteLength;
+    const wanted = this.pieces.filter(({ start, end }) => start < limit && end > at);
+    if (wanted.length === 0) return length;
+    const bytes = new Uint8Array(into.buffer, into.byteOffset, into.byteLength);
+    const known = Math.min(this.getSize(), limit) - at;
+    bytes.fill(0, length, known);
+    for (const piece of wanted) {
+      const start = Math.max(piece.start, at);
+      const end = Math.min(piece.end, limit);
+      bytes.set(this.buffer.subarray(start - this.base, end - this.base), start - at);
+    }
+    return known;
   }
 
   write(from: ArrayBufferView, { at }: { at: number }): number {
@@ -56,18 +68,22 @@ export class GatheredWrites implements SyncFile {
   }
 
   truncate(size: number) {
-    this.pass();
     this.file.truncate(size);
+    this.pieces = this.pieces
+      .filter(({ start }) => start < size)
+      .map(({ start, end }) => ({ start, end: Math.min(end, size) }));
   }
 
   getSize(): number {
-    this.pass();
-    return this.file.getSize();
+    return Math.max(this.file.getSize(), ...this.pieces.map(({ end }) => end));
   }
 
   close() {
-    this.pass();
-    this.file.close();
+    try {
+      this.pass();
+    } finally {
+      this.file.close();
+    }
   }
 
   private add(piece: Piece) {

@@ -63,7 +63,11 @@ function emptyLogWhenQuiet({ capi }: Sqlite3Static, connection: Database) {
   const emptyLog = () => {
     // The end of an open transaction is a commit too.
     if (!connection.isOpen() || !capi.sqlite3_get_autocommit(connection)) return;
-    connection.exec("PRAGMA wal_checkpoint(TRUNCATE)");
+    try {
+      connection.exec("PRAGMA wal_checkpoint(TRUNCATE)");
+    } catch {
+      // The disk is full, perhaps: the log stays until there is room.
+    }
   };
   const noteCommit = () => {
     clearTimeout(pause);
