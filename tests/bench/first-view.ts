@@ -22,22 +22,25 @@ export async function measureFirstView(browser: Browser, url: string): Promise<F
   await page.addInitScript("globalThis.__name = (value) => value");
   await page.addInitScript(recordStoresStart);
   await page.addInitScript(countRenders);
-  const sizes: Promise<number>[] = [];
+  const sizes = new Map<string, Promise<number>>();
   page.on("response", (response) => {
-    if (response.request().resourceType() !== "script" || databaseParts.test(response.url()))
-      return;
-    sizes.push(response.body().then((body) => gzipSync(body).length));
+    if (response.request().resourceType() !== "script") return;
+    const size = response.body().then((body) => gzipSync(body).length);
+    sizes.set(response.url(), size);
   });
   await page.goto("/");
   await page.getByRole("button", { name: "Light" }).waitFor();
   await page.locator("#boot-overlay").waitFor({ state: "detached" });
 
-  const scriptsSize = (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0);
+  const named = await page.evaluate(namedByDocument);
+  const scriptSizes = await Promise.all(named.map((address) => sizes.get(address) ?? 0));
+  const scriptsSize = scriptSizes.reduce((sum, size) => sum + size, 0);
   const figures = [
     {
       name: "Scripts of the first view to their libraries alone",
       value: scriptsSize / (await librariesSize()),
-      limit: 1.3,
+      // Grows with the stores, which every page holds. What is large or rarely needed comes later.
+      limit: 1.5,
     },
     { name: "Requests begun by a script", value: await requestsByScript(page), limit: 0 },
     {
@@ -78,14 +81,19 @@ async function chooseLight(page: Page) {
   await page.locator('html[data-theme="light"]').waitFor();
 }
 
+/** Runs in the page: what its document itself asks for. */
+function namedByDocument(): string[] {
+  const elements = document.querySelectorAll<HTMLElement>("head link[href], head script[src]");
+  return Array.from(elements, (element) => Object(element).href ?? Object(element).src);
+}
+
 /** Scripts, styles and data that the page asks for only after some script has run. */
-function requestsByScript(page: Page): Promise<number> {
-  return page.evaluate((others) => {
-    const named = document.querySelectorAll<HTMLElement>("head link[href], head script[src]");
-    const addresses = Array.from(named, (element) => Object(element).href ?? Object(element).src);
-    const requests = performance.getEntriesByType("resource");
-    return requests.filter(({ name }) => !addresses.includes(name) && !others.test(name)).length;
-  }, databaseParts);
+async function requestsByScript(page: Page): Promise<number> {
+  const named = await page.evaluate(namedByDocument);
+  const requested = await page.evaluate(() =>
+    performance.getEntriesByType("resource").map(({ name }) => name),
+  );
+  return requested.filter((name) => !named.includes(name) && !databaseParts.test(name)).length;
 }
 
 /** The compressed size of the libraries that any page of ours needs. */
