@@ -16,7 +16,8 @@ type Initialize = (options: LoadOptions) => Promise<Sqlite3Static>;
  * while the script is read makes a database open in half the time.
  */
 async function load(): Promise<Sqlite3Static> {
-  const compiled = WebAssembly.compileStreaming(fetch(wasmAddress));
+  const wasmFile = fetch(new URL(wasmAddress, import.meta.url));
+  const compiled = WebAssembly.compileStreaming(wasmFile);
   const [module, library] = await Promise.all([compiled, import("@sqlite.org/sqlite-wasm")]);
   // The other storages of the library need a page that is isolated from other origins.
   const disable = { vfs: { opfs: true, "opfs-vfs": true, "opfs-wl": true, kvvfs: true } };
