@@ -24,9 +24,8 @@ export class DesktopDbClient extends SyncedDbClient {
     Object.assign(globalThis, { __SYNC_LOG__: uploadLog });
   }
 
-  override async openLocal(): Promise<void> {
+  protected override async loadEngine(): Promise<void> {
     this.engineCtor ??= (await this.options.loadSyncEngine()).SyncDatabase;
-    await super.openLocal();
   }
 
   override ensureEngine() {

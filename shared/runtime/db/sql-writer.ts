@@ -3,8 +3,6 @@ import { assertUuidId } from "../../sync/row-id.ts";
 import { tableDefinition } from "../../sync/schema.ts";
 import { HARD_DELETE_TABLES } from "../../sync/write-catalogue.ts";
 
-export type SqlWriter = ReturnType<typeof createSqlWriter>;
-
 /**
  * Builds the writes of stores: stamps their times and refuses what could never reach the service.
  * Names of tables and columns come from the schema; a condition holds `?` for each of its values.

@@ -98,6 +98,13 @@ test("delivers rows when they differ, and no blink of none after the first read"
   expect(rows.mock.calls).toEqual([[[{ id: 1 }]], [[{ id: 1 }, { id: 2 }]]]);
 });
 
+test("loses no call that is made while the database opens", async () => {
+  const { db } = signedIn();
+  FakeEngine.tables = { "tovane-local-user-u1.db": { q: [{ id: 1 }] } };
+  void db.openLocal();
+  expect(await db.getAll("q")).toEqual([{ id: 1 }]);
+});
+
 test("moves live queries to the file of the next identity", async () => {
   const { db, session, watch } = signedIn();
   FakeEngine.tables = {};

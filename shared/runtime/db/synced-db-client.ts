@@ -85,8 +85,9 @@ export abstract class SyncedDbClient extends DbClient {
   }
 
   async writeTransaction<T>(run: (transaction: SqlExecutor) => Promise<T>): Promise<T> {
-    if (!this.currentEngine) throw new Error("sync engine not initialized");
-    return this.currentEngine.writeTransaction(run);
+    const engine = await this.openedEngine();
+    if (!engine) throw new Error("sync engine not initialized");
+    return engine.writeTransaction(run);
   }
 
   override watch(sql: string, params?: readonly SqlValue[]): AsyncIterable<QueryResult> {
@@ -122,7 +123,11 @@ export abstract class SyncedDbClient extends DbClient {
     if (engine) await tryFor(ENGINE_CLOSE_TIMEOUT_MS, engine.close({ disconnect: true }));
   }
 
+  /** Fetches what `ensureEngine` makes an engine from. */
+  protected async loadEngine(): Promise<void> {}
+
   private async openNow(): Promise<void> {
+    await this.loadEngine();
     const key = this.engineIdentityKey();
     if (this.currentEngine && this.identityKey && key && key !== this.identityKey) {
       await this.closeEngineForIdentitySwitch();
@@ -304,11 +309,18 @@ export abstract class SyncedDbClient extends DbClient {
 
   // ---- details
 
+  /** What a page writes before its database is open waits for it; null when none is going to open. */
+  private async openedEngine(): Promise<SyncDatabase | null> {
+    if (!this.currentEngine) await this.lastOpen;
+    return this.currentEngine;
+  }
+
   /** Null when there is no engine, or when it was closed underneath the call. */
   private async unlessClosed<T>(call: (engine: SyncDatabase) => Promise<T>): Promise<T | null> {
-    if (!this.currentEngine) return null;
+    const engine = await this.openedEngine();
+    if (!engine) return null;
     try {
-      return await call(this.currentEngine);
+      return await call(engine);
     } catch (error) {
       if (closedUnderneath.test(toError(error).message)) return null;
       throw error;
