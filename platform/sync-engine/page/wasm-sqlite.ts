@@ -149,14 +149,31 @@ export class WasmSqlite implements Sqlite {
         ? library.sqlite3_bind_int64(pointer, index, BigInt(value))
         : library.sqlite3_bind_double(pointer, index, value);
     }
-    const isText = typeof value === "string";
-    const bytes = isText ? this.encoder.encode(value) : value;
+    return typeof value === "string"
+      ? this.bindText(pointer, index, value)
+      : this.bindBlob(pointer, index, value);
+  }
+
+  private bindText(pointer: number, index: number, text: string): number {
+    const { wasm } = this.sqlite3;
+    const mostBytes = text.length * 3;
+    const address = wasm.alloc(mostBytes + 1);
+    try {
+      const room = wasm.heap8u().subarray(address, address + mostBytes);
+      // Many times as fast as `encode`, and texts of hundreds of kilobytes come in here.
+      const { written } = this.encoder.encodeInto(text, room);
+      return this.library.sqlite3_bind_text(pointer, index, address, written, transient);
+    } finally {
+      wasm.dealloc(address);
+    }
+  }
+
+  private bindBlob(pointer: number, index: number, bytes: Uint8Array): number {
     const { wasm } = this.sqlite3;
     const address = wasm.alloc(bytes.length + 1);
     try {
       wasm.heap8u().set(bytes, address);
-      const bindBytes = isText ? library.sqlite3_bind_text : library.sqlite3_bind_blob;
-      return bindBytes(pointer, index, address, bytes.length, transient);
+      return this.library.sqlite3_bind_blob(pointer, index, address, bytes.length, transient);
     } finally {
       wasm.dealloc(address);
     }
