@@ -13,7 +13,10 @@ export function pagesConfig(outFolder = "dist/pages"): InlineConfig {
     root: resolve("frontend"),
     define: defineBuildSettings(),
     plugins: [messageMacros(), messageCatalogs(), decorators(), documentParts(), react()],
-    worker: { format: "es" },
+    worker: {
+      format: "es",
+      rolldownOptions: { output: { chunkFileNames: "assets/worker-[name]-[hash].js" } },
+    },
     // It finds its WebAssembly file by its own address.
     optimizeDeps: { exclude: ["@sqlite.org/sqlite-wasm"] },
     build: {

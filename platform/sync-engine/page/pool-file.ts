@@ -18,7 +18,7 @@ const filesInPool = 4;
  * Whoever opens the file next has to read the whole log first, since a window ends without a farewell. So
  * the log is copied into the file when it is so long, and after a pause in writing.
  */
-const longestLogPages = 2000;
+const longestLogPages = 4000;
 const quietMs = 1_000;
 
 const databasePath = "/database";
