@@ -5,7 +5,7 @@ import * as computers from "./schema/computers.ts";
 import * as drive from "./schema/drive.ts";
 import * as localOnly from "./schema/local-only.ts";
 import * as spaces from "./schema/spaces.ts";
-import type { ColumnType, TableDefinition } from "./schema/table.ts";
+import type { TableDefinition } from "./schema/table.ts";
 import * as threads from "./schema/threads.ts";
 
 /** Every table of the local database, in the order in which they are created. */
@@ -69,19 +69,6 @@ export const SYNC_SCHEMA = {
 };
 
 export type TableName = keyof typeof SYNC_SCHEMA;
-
-interface ValueOf {
-  text: string;
-  integer: number;
-  real: number;
-}
-
-/** A row of a table as the database gives it. */
-export type TableRow<Name extends TableName> = { id: string } & {
-  [Column in keyof (typeof SYNC_SCHEMA)[Name]["columns"]]:
-    | ValueOf[(typeof SYNC_SCHEMA)[Name]["columns"][Column] & ColumnType]
-    | null;
-};
 
 /** The definition of a table named at run time; undefined for a name that the schema lacks. */
 export function tableDefinition(name: string): TableDefinition | undefined {
