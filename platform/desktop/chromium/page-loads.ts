@@ -77,6 +77,9 @@ export class PageLoads {
     });
     session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       if (frameId !== mainFrame) return;
+      // Such a navigation makes no request, so nobody has asked whether it was expected.
+      if (this.isExpected(url)) this.expectedUrl = null;
+      this.isMoving = false;
       this.url = fromPageUrl(url);
       this.page.fire("did-navigate-in-page", this.url);
       this.history.read(session);
@@ -126,7 +129,8 @@ export class PageLoads {
   /** Events tell how it went. */
   async move(steps: -1 | 1) {
     this.isMoving = true;
-    await this.history.move(await this.page.target.session, steps);
+    const hasMoved = await this.history.move(await this.page.target.session, steps);
+    if (!hasMoved) this.isMoving = false;
   }
 
   /** The program loads the same document again by other means. */
@@ -222,6 +226,8 @@ export class PageLoads {
 
   private arrive(frame: Protocol.Page.Frame) {
     this.tellHeldStart();
+    // A document that the history has kept comes back without a request.
+    this.isMoving = false;
     this.currentLoader = frame.loaderId;
     this.isErrorPage = frame.unreachableUrl !== undefined;
     this.url = fromPageUrl(frame.url + (frame.urlFragment ?? ""));
