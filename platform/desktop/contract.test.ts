@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import type { HostOptions, PageOptions, Window } from "./contract.ts";
-import { chromiumStage, memoryStage, type Stage } from "./contract-stages.ts";
+import { busyMs, chromiumStage, memoryStage, type Stage } from "./contract-stages.ts";
 
 const bridge = `
   const told = [];
@@ -11,13 +11,13 @@ const bridge = `
   expose("shell", {
     told: () => told,
     ask: (...values) => transport.request("ask", ...values),
+    wait: (value) => transport.request("wait", value),
     say: (value) => transport.message("say", value),
     askNow: () => transport.requestSync("ask-now"),
   });
 `;
 
-/** A busy machine takes its time. */
-const eventually = (check: () => void) => vi.waitFor(check, 10_000);
+const eventually = (check: () => void) => vi.waitFor(check, busyMs);
 
 const shellPage: PageOptions = { role: "shell", bridge };
 const guestPage: PageOptions = { role: "guest", partition: "guests" };
@@ -114,6 +114,22 @@ describe.each([
     const guest = openView(guestPage).page;
     await guest.loadURL("app://tovane/guest");
     expect(await guest.executeJavaScript("typeof shell")).toBe("undefined");
+  });
+
+  test("a late answer reaches no document but the one that asked", async () => {
+    const { page } = openView(shellPage);
+    const answers: (() => void)[] = [];
+    host.ipc.handle(
+      "wait",
+      (_event, value) => new Promise((resolve) => answers.push(() => resolve(value))),
+    );
+    for (const question of ["old", "new"]) {
+      await page.loadURL("app://tovane/shell");
+      await page.executeJavaScript(`globalThis.answer = shell.wait("${question}"); 0`);
+    }
+    await eventually(() => expect(answers).toHaveLength(2));
+    for (const answer of answers) answer();
+    expect(await page.executeJavaScript("answer")).toBe("new");
   });
 
   test("a load tells its steps, and why it failed", async () => {
@@ -346,6 +362,8 @@ describe.each([
   // The last one: there is no host afterwards.
   test("quitting closes the windows before the program ends", async () => {
     const events: string[] = [];
+    const other = openWindow(false);
+    window.on("closed", () => other.destroy());
     host.app.on("before-quit", () => events.push(`before-quit ${window.isDestroyed()}`));
     window.on("close", () => events.push("close"));
     window.on("closed", () => events.push("closed"));
