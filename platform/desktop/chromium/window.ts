@@ -1,6 +1,6 @@
 import type { Rect, Window, WindowEvents, WindowOptions } from "../contract.ts";
 import { Listeners } from "../listeners.ts";
-import { isSameRect } from "../rects.ts";
+import { isSameRect, placeWindow, withMinimumSize } from "../rects.ts";
 import type { HostWindow } from "./browser.ts";
 import type { ChromiumHost } from "./host.ts";
 import type { FramePlace, HostPageReport } from "./host-page.ts";
@@ -37,14 +37,9 @@ export class ChromiumWindow implements Window {
     private readonly options: WindowOptions,
   ) {
     this.id = host.nextId();
-    const { width, height, title = host.app.name, frame, backgroundColor = "#ffffff" } = options;
-    const { workArea } = host.screen.primaryDisplay();
-    const {
-      x = workArea.x + Math.max(0, Math.round((workArea.width - width) / 2)),
-      y = workArea.y + Math.max(0, Math.round((workArea.height - height) / 2)),
-    } = options;
+    const { title = host.app.name, frame, backgroundColor = "#ffffff" } = options;
     this.title = title;
-    const bounds = this.#withMinimumSize({ x, y, width, height });
+    const bounds = placeWindow(options, host.screen.primaryDisplay());
     this.state = new WindowState(bounds, (event) => this.fire(event));
 
     this.opened = host.openWindow(
@@ -157,7 +152,7 @@ export class ChromiumWindow implements Window {
   }
 
   setBounds(rect: Rect) {
-    const bounds = this.#withMinimumSize(rect);
+    const bounds = withMinimumSize(rect, this.options);
     if (isSameRect(bounds, this.state.current.bounds)) return;
     this.state.want({ bounds });
     this.#do((window) => window.setBounds(bounds));
@@ -255,12 +250,6 @@ export class ChromiumWindow implements Window {
     if (on === this.state.current.isMaximized) return;
     this.state.want({ isMaximized: on });
     this.#do((window) => window.maximize(on));
-  }
-
-  #withMinimumSize(rect: Rect): Rect {
-    const { minWidth = 0, minHeight = 0 } = this.options;
-    const { width, height } = rect;
-    return { ...rect, width: Math.max(width, minWidth), height: Math.max(height, minHeight) };
   }
 
   #places(): FramePlace[] {
