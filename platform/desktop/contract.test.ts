@@ -160,6 +160,9 @@ describe.each([
 
     const broken = page.loadURL("app://tovane/broken");
     await expect(broken).rejects.toMatchObject({ errno: -2, code: "ERR_FAILED" });
+    expect(page.getURL()).toBe("app://tovane/broken");
+    const foreign = page.loadURL("mailto:somebody@example.com");
+    await expect(foreign).rejects.toMatchObject({ code: "ERR_UNKNOWN_URL_SCHEME" });
   });
 
   test("a page asks before it leaves, and one that may not has not begun to", async () => {
@@ -233,6 +236,21 @@ describe.each([
     view.page.send("tell", "nobody");
     opened.destroy();
     expect([opened.isDestroyed(), view.page.isDestroyed()]).toEqual([true, true]);
+  });
+
+  test("a minimised window can be hidden, and comes back as it was before", async () => {
+    const opened = openWindow(true);
+    const events: string[] = [];
+    await eventually(() => expect(opened.isFocused()).toBe(true));
+    for (const name of ["hide", "show"] as const) opened.on(name, () => events.push(name));
+    opened.minimize();
+    await eventually(() => expect(opened.isFocused()).toBe(false));
+    opened.hide();
+    await eventually(() => expect(events).toEqual(["hide"]));
+    opened.show();
+    await eventually(() => expect(opened.isFocused()).toBe(true));
+    expect([events, opened.isMinimized()]).toEqual([["hide", "show"], false]);
+    opened.close();
   });
 
   test("the keyboard moves between a window's pages without an event of the window", async () => {
