@@ -106,6 +106,21 @@ test("a page's scripts cannot change what its bridge asks", async () => {
   expect(await page.executeJavaScript(entries)).not.toMatch(secret);
 });
 
+test("a site that the program's page has opened has none of its rights", async () => {
+  const { page } = openWindow();
+  await page.loadURL("app://tovane/");
+  page.setWindowOpenHandler(() => "allow");
+  const { port } = site.address() as AddressInfo;
+  const address = `http://localhost:${port}/`;
+  await page.executeJavaScript(`void open("${address}")`);
+  const opened = () => host.windows.pages().find((candidate) => candidate.role === "popup");
+  await vi.waitFor(() => expect(opened()?.getURL()).toBe(address), busyMs);
+  const ask = `new Promise((resolve) =>
+    navigator.geolocation.getCurrentPosition(resolve, ({ code }) => resolve(code)))`;
+  const refused = 1;
+  expect(await opened()?.executeJavaScript(ask)).toBe(refused);
+});
+
 test("after a step back without a request the page still asks before it leaves", async () => {
   const { page } = openWindow();
   await page.loadURL("app://tovane/one");

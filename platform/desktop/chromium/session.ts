@@ -59,9 +59,9 @@ export class ChromiumSession implements Session {
     this.decidePermission = decide;
   }
 
-  /** The program's own pages are allowed everything. */
-  allows(request: PermissionRequest): boolean {
-    return this.isOwn || !!this.decidePermission?.(request);
+  /** Sites that the program's own pages have opened share their session, but not their rights. */
+  allows(request: PermissionRequest, hasBridge: boolean): boolean {
+    return (this.isOwn && hasBridge) || !!this.decidePermission?.(request);
   }
 
   clearStorageData(): Promise<void> {
