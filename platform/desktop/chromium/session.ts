@@ -74,7 +74,10 @@ export class ChromiumSession implements Session {
   async join(page: StorageAccess) {
     const { waiting } = this;
     this.waiting = [];
-    for (const run of waiting) await run(page);
+    for (const run of waiting) {
+      // Who asked for it has had an answer by now, and the page must open all the same.
+      await run(page).catch(({ message }: Error) => console.error(message));
+    }
     this.pages.add(page);
   }
 
