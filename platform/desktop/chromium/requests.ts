@@ -75,8 +75,14 @@ export class Requests {
     const { pathname } = new URL(request.url);
     if (pathname.startsWith(programPath)) {
       const channel = pathname.slice(programPath.length);
-      const answer = this.answerSync(request.headers.Accept ?? "", channel);
-      return fulfill(browser, requestId, new Response(answer, { headers: forAnyOrigin }));
+      try {
+        const answer = this.answerSync(request.headers.Accept ?? "", channel);
+        return await fulfill(browser, requestId, new Response(answer, { headers: forAnyOrigin }));
+      } catch (error) {
+        // It must not go on to the site, with the secret in it.
+        browser.tell("Fetch.failRequest", { requestId, errorReason: "Failed" });
+        throw error;
+      }
     }
     if (paused.resourceType === "Document" && owner && this.isPrevented(paused, owner)) {
       return browser.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
