@@ -64,9 +64,12 @@ export class ChromiumWindow implements Window {
       window.setBounds(bounds);
       if (options.icon) window.setIcon(options.icon);
     });
-    this.#leaveWithSystem().catch((error: Error) => {
-      if (!host.app.isQuitting) console.error(`A window did not open: ${error.message}`);
-    });
+    this.opened.then(
+      ({ launched }) => this.#leaveWithSystem(launched),
+      ({ message }: Error) => {
+        if (!host.app.isQuitting) console.error(`A window did not open: ${message}`);
+      },
+    );
   }
 
   on<Name extends keyof WindowEvents>(name: Name, listener: () => void) {
@@ -299,8 +302,7 @@ export class ChromiumWindow implements Window {
   }
 
   /** The user can close a window without asking the program. */
-  async #leaveWithSystem() {
-    const { launched } = await this.opened;
+  async #leaveWithSystem(launched: HostWindow) {
     await launched.session.ended;
     const { devTools } = await this.host.browser;
     // Without Chromium the program ends, and its windows have not been closed by anybody.
