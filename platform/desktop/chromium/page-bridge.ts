@@ -52,7 +52,7 @@ function createBridgeScope(
   originless: string,
 ): BridgeScope {
   // The page may replace any global and any method later on, and would get to know the secret.
-  const { CustomEvent, XMLHttpRequest, dispatchEvent } = window;
+  const { CustomEvent, XMLHttpRequest, dispatchEvent, queueMicrotask } = window;
   const { open, setRequestHeader, send } = XMLHttpRequest.prototype;
   const { apply } = Reflect;
   const readerOf = <Type extends object>(type: { prototype: Type }, name: keyof Type) => {
@@ -79,8 +79,7 @@ function createBridgeScope(
     dispatchEvent(new CustomEvent(`${secret}-out`, options));
   };
 
-  addEventListener(`${secret}-in`, (event) => {
-    const message = codec.decode(detailOf(event as CustomEvent)) as ProgramCall;
+  const receive = (message: ProgramCall) => {
     if (message[0] === "event") {
       for (const listener of [...(listeners.get(message[1]) ?? [])]) listener({}, ...message[2]);
       return;
@@ -90,6 +89,11 @@ function createBridgeScope(
     pending.delete(id);
     if (kind === "answer") resolve?.(value);
     else reject?.(new Error(value));
+  };
+  addEventListener(`${secret}-in`, (event) => {
+    const message = codec.decode(detailOf(event as CustomEvent)) as ProgramCall;
+    // While the event lasts, all that the page runs can read its name.
+    queueMicrotask(() => receive(message));
   });
 
   return {

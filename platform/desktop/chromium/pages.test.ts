@@ -36,6 +36,7 @@ const site = createServer(({ url }, response) => {
 const bridge = `expose("shell", {
   ask: () => transport.request("ask"),
   askNow: () => transport.requestSync("ask-now"),
+  listen: (run) => transport.listen("tell", run),
 })`;
 
 beforeAll(async () => {
@@ -100,10 +101,17 @@ test("a page's scripts cannot change what its bridge asks", async () => {
     shell.ask()`);
   expect(answer).toBe("public");
 
-  await page.executeJavaScript("shell.askNow()");
-  const secret = /[\da-f]{8}-[\da-f]{4}/;
-  const entries = "JSON.stringify(performance.getEntriesByType('resource'))";
-  expect(await page.executeJavaScript(entries)).not.toMatch(secret);
+  // The secret name by which the calls go their way shows in nothing that the page can read.
+  await page.loadURL("app://tovane/");
+  await page.executeJavaScript(`
+    shell.askNow();
+    globalThis.seen = performance.getEntriesByType("resource").map(({ name }) => name);
+    shell.listen(() => seen.push(String(globalThis.event?.type)))`);
+  page.send("tell");
+  expect(await page.executeJavaScript("seen")).toEqual([
+    expect.not.stringMatching(/[\da-f]{8}-[\da-f]{4}/),
+    "undefined",
+  ]);
 });
 
 test("a site that the program's page has opened has none of its rights", async () => {
