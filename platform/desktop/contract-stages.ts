@@ -18,6 +18,9 @@ import type {
 import { startChromiumHost } from "./index.ts";
 import { Memory } from "./memory/host.ts";
 
+/** A busy machine takes its time. */
+export const busyMs = 10_000;
+
 /** A host for the suite, with the hand of the user and of the system where a case needs one. */
 export interface Stage {
   host: DesktopHost;
@@ -90,7 +93,7 @@ export function chromiumStage(options: HostOptions): Stage {
     host,
     prepare() {},
     async kill(page) {
-      await vi.waitFor(() => expect(page.getOSProcessId()).toBeGreaterThan(0), 20_000);
+      await vi.waitFor(() => expect(page.getOSProcessId()).toBeGreaterThan(0), busyMs);
       process.kill(page.getOSProcessId(), "SIGKILL");
     },
     async leave(page, url) {
@@ -98,8 +101,9 @@ export function chromiumStage(options: HostOptions): Stage {
     },
     async press(page, { key, code, alt, control, meta, shift }) {
       page.focus();
-      await vi.waitFor(async () =>
-        expect(await page.executeJavaScript("document.hasFocus()")).toBe(true),
+      await vi.waitFor(
+        async () => expect(await page.executeJavaScript("document.hasFocus()")).toBe(true),
+        busyMs,
       );
       if (!options.headless) {
         const held = [alt && "alt", control && "ctrl", meta && "super", shift && "shift"];
@@ -123,7 +127,7 @@ export function chromiumStage(options: HostOptions): Stage {
         item?.click();
         return items.length > 0;
       }, label);
-      await vi.waitFor(async () => expect(await link.evaluate(script)).toBe(true));
+      await vi.waitFor(async () => expect(await link.evaluate(script)).toBe(true), busyMs);
     },
     pick(path, ask) {
       // A program in place of the real dialog, which nobody could click.

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import type { HostOptions, PageOptions, Window } from "./contract.ts";
-import { chromiumStage, memoryStage, type Stage } from "./contract-stages.ts";
+import { busyMs, chromiumStage, memoryStage, type Stage } from "./contract-stages.ts";
 
 const bridge = `
   const told = [];
@@ -11,13 +11,13 @@ const bridge = `
   expose("shell", {
     told: () => told,
     ask: (...values) => transport.request("ask", ...values),
+    wait: (value) => transport.request("wait", value),
     say: (value) => transport.message("say", value),
     askNow: () => transport.requestSync("ask-now"),
   });
 `;
 
-/** A busy machine takes its time. */
-const eventually = (check: () => void) => vi.waitFor(check, 10_000);
+const eventually = (check: () => void) => vi.waitFor(check, busyMs);
 
 const shellPage: PageOptions = { role: "shell", bridge };
 const guestPage: PageOptions = { role: "guest", partition: "guests" };
@@ -116,6 +116,22 @@ describe.each([
     expect(await guest.executeJavaScript("typeof shell")).toBe("undefined");
   });
 
+  test("a late answer reaches no document but the one that asked", async () => {
+    const { page } = openView(shellPage);
+    const answers: (() => void)[] = [];
+    host.ipc.handle(
+      "wait",
+      (_event, value) => new Promise((resolve) => answers.push(() => resolve(value))),
+    );
+    for (const question of ["old", "new"]) {
+      await page.loadURL("app://tovane/shell");
+      await page.executeJavaScript(`globalThis.answer = shell.wait("${question}"); 0`);
+    }
+    await eventually(() => expect(answers).toHaveLength(2));
+    for (const answer of answers) answer();
+    expect(await page.executeJavaScript("answer")).toBe("new");
+  });
+
   test("a load tells its steps, and why it failed", async () => {
     const { page } = openView(guestPage);
     const steps: string[] = [];
@@ -144,6 +160,9 @@ describe.each([
 
     const broken = page.loadURL("app://tovane/broken");
     await expect(broken).rejects.toMatchObject({ errno: -2, code: "ERR_FAILED" });
+    expect(page.getURL()).toBe("app://tovane/broken");
+    const foreign = page.loadURL("mailto:somebody@example.com");
+    await expect(foreign).rejects.toMatchObject({ code: "ERR_UNKNOWN_URL_SCHEME" });
   });
 
   test("a page asks before it leaves, and one that may not has not begun to", async () => {
@@ -217,6 +236,21 @@ describe.each([
     view.page.send("tell", "nobody");
     opened.destroy();
     expect([opened.isDestroyed(), view.page.isDestroyed()]).toEqual([true, true]);
+  });
+
+  test("a minimised window can be hidden, and comes back as it was before", async () => {
+    const opened = openWindow(true);
+    const events: string[] = [];
+    await eventually(() => expect(opened.isFocused()).toBe(true));
+    for (const name of ["hide", "show"] as const) opened.on(name, () => events.push(name));
+    opened.minimize();
+    await eventually(() => expect(opened.isFocused()).toBe(false));
+    opened.hide();
+    await eventually(() => expect(events).toEqual(["hide"]));
+    opened.show();
+    await eventually(() => expect(opened.isFocused()).toBe(true));
+    expect([events, opened.isMinimized()]).toEqual([["hide", "show"], false]);
+    opened.close();
   });
 
   test("the keyboard moves between a window's pages without an event of the window", async () => {
@@ -346,6 +380,8 @@ describe.each([
   // The last one: there is no host afterwards.
   test("quitting closes the windows before the program ends", async () => {
     const events: string[] = [];
+    const other = openWindow(false);
+    window.on("closed", () => other.destroy());
     host.app.on("before-quit", () => events.push(`before-quit ${window.isDestroyed()}`));
     window.on("close", () => events.push("close"));
     window.on("closed", () => events.push("closed"));

@@ -1,8 +1,25 @@
-import type { Display, Rect } from "./contract.ts";
+import type { Display, Rect, WindowOptions } from "./contract.ts";
 
 export function isSameRect(a: Rect, b: Rect): boolean {
   return a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height;
 }
+
+/** Where a new window lies: in the middle, unless its place is given. */
+export function placeWindow(options: WindowOptions, { workArea }: Display): Rect {
+  const { width, height } = options;
+  const {
+    x = workArea.x + Math.max(0, Math.round((workArea.width - width) / 2)),
+    y = workArea.y + Math.max(0, Math.round((workArea.height - height) / 2)),
+  } = options;
+  return withMinimumSize({ x, y, width, height }, options);
+}
+
+export function withMinimumSize(rect: Rect, { minWidth = 0, minHeight = 0 }: WindowOptions): Rect {
+  const { width, height } = rect;
+  return { ...rect, width: Math.max(width, minWidth), height: Math.max(height, minHeight) };
+}
+
+export const primaryDisplay = (displays: Display[]) => displays[0] as Display;
 
 /** The display that shows most of a rectangle; the first one when none shows any of it. */
 export function displayMatching(displays: Display[], rect: Rect): Display {

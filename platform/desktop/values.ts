@@ -6,6 +6,8 @@ export interface ValueCodec {
 
 /** Pages run this function too. */
 export function createValueCodec(): ValueCodec {
+  // A page may replace them later on.
+  const { parse, stringify } = JSON;
   // No record of the program has a member with this name.
   const bytesKey = "\0bytes";
   const toText = (bytes: Uint8Array) => {
@@ -18,7 +20,7 @@ export function createValueCodec(): ValueCodec {
   const toBytes = (text: string) => Uint8Array.from(atob(text), (char) => char.charCodeAt(0));
   return {
     encode(value) {
-      const text = JSON.stringify(value, function (this: Record<string, unknown>, key, shown) {
+      const text = stringify(value, function (this: Record<string, unknown>, key, shown) {
         // Some byte arrays have a text of their own by now, so this looks at the value itself.
         const own = this[key];
         if (own instanceof ArrayBuffer) return { [bytesKey]: toText(new Uint8Array(own)) };
@@ -28,8 +30,8 @@ export function createValueCodec(): ValueCodec {
     },
     decode(text) {
       if (!text) return undefined;
-      if (!text.includes("\\u0000bytes")) return JSON.parse(text);
-      return JSON.parse(text, (_key, value) =>
+      if (!text.includes("\\u0000bytes")) return parse(text);
+      return parse(text, (_key, value) =>
         typeof value?.[bytesKey] === "string" ? toBytes(value[bytesKey]) : value,
       );
     },

@@ -95,7 +95,10 @@ export class ChromiumApp implements App {
     if (this.isQuitting) return;
     this.isQuitting = true;
     this.fire("before-quit");
-    for (const window of this.host.windows.all()) window.close();
+    for (const window of this.host.windows.all()) {
+      // The end of one window can be that of others.
+      if (!window.isDestroyed()) window.close();
+    }
     this.fire("will-quit");
     await this.endBrowser();
     this.end(0);

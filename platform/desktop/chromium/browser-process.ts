@@ -15,6 +15,8 @@ export class Switches {
     ["no-default-browser-check", undefined],
     ["disable-background-networking", undefined],
     ["disable-component-update", undefined],
+    // What did not load is the shell's business.
+    ["disable-auto-reload", undefined],
     // Windows that are not shown yet have to paint.
     ["disable-backgrounding-occluded-windows", undefined],
     ["enable-features", "IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame"],

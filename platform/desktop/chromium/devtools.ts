@@ -65,7 +65,14 @@ export class DevTools {
       start = end + 1;
       const message: Message = JSON.parse(text);
       const session = message.sessionId ? this.sessions.get(message.sessionId) : this.browser;
-      session?.receive(message);
+      try {
+        session?.receive(message);
+      } catch (error) {
+        // A fault of the shell's listeners must not cost the messages behind this one.
+        queueMicrotask(() => {
+          throw error;
+        });
+      }
       if (message.method === "Target.detachedFromTarget") {
         const { sessionId } = message.params as { sessionId: string };
         this.sessions.get(sessionId)?.end();

@@ -11,12 +11,13 @@ export interface Frame<Page> {
 /** Which page each frame belongs to. */
 export class Frames<Page> {
   private readonly known = new Map<string, Frame<Page>>();
-  /** Frames with a process of their own, which their page's session knows nothing of. */
+  /** Frames with a process of their own, which their page's session knows nothing of, and workers. */
   private readonly targets = new Map<string, Protocol.Target.TargetInfo>();
 
   followBrowser(browser: DevToolsSession) {
     const note = ({ targetInfo }: { targetInfo: Protocol.Target.TargetInfo }) => {
-      if (targetInfo.parentFrameId) this.targets.set(targetInfo.targetId, targetInfo);
+      const isWorker = targetInfo.type.endsWith("worker");
+      if (targetInfo.parentFrameId || isWorker) this.targets.set(targetInfo.targetId, targetInfo);
     };
     browser.on("Target.targetCreated", note);
     browser.on("Target.targetInfoChanged", note);
@@ -48,4 +49,18 @@ export class Frames<Page> {
     const parent = target?.parentFrameId ? this.find(target.parentFrameId) : null;
     return parent && { page: parent.page, isMainFrame: false, url: target?.url ?? "" };
   }
+
+  /** One of the pages that a worker serves: all of them have its origin and its storage. */
+  findClient(workerId: string): Page | null {
+    const origin = originOf(this.targets.get(workerId)?.url);
+    if (!origin) return null;
+    const frames = Array.from(this.known.keys(), (id) => this.find(id));
+    return frames.find((frame) => originOf(frame?.url) === origin)?.page ?? null;
+  }
+}
+
+/** Null also for a document that has no origin of its own to share. */
+function originOf(url = ""): string | null {
+  const origin = URL.canParse(url) ? new URL(url).origin : "null";
+  return origin === "null" ? null : origin;
 }

@@ -35,6 +35,7 @@ export class HeadlessWindows implements WindowSystem {
 
 class HeadlessWindow implements SystemWindow {
   private bounds = screen;
+  private isShown = false;
 
   constructor(
     private readonly windows: HeadlessWindows,
@@ -43,12 +44,14 @@ class HeadlessWindow implements SystemWindow {
   ) {}
 
   show(bounds: Rect, isActive: boolean) {
+    this.isShown = true;
     this.tell({ isShown: true });
     this.setBounds(bounds);
     if (isActive) this.focus();
   }
 
   hide() {
+    this.isShown = false;
     this.tell({ isShown: false });
     this.blur();
   }
@@ -79,7 +82,7 @@ class HeadlessWindow implements SystemWindow {
   }
 
   focus() {
-    this.windows.giveFocus(this);
+    if (this.isShown) this.windows.giveFocus(this);
   }
 
   blur() {

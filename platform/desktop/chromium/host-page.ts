@@ -119,8 +119,10 @@ export function runHostPage() {
       document.body.append(frame);
     },
     remove(id) {
-      frames.get(id)?.remove();
+      const frame = frames.get(id);
       frames.delete(id);
+      frame?.remove();
+      frame?.dispatchEvent(new Event("removed"));
     },
     place(places) {
       for (const { id, rect, layer, isShown, background, clip } of places) {

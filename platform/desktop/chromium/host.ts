@@ -76,11 +76,13 @@ export class ChromiumHost implements DesktopHost {
     const codec = createValueCodec();
     this.requests = new Requests(
       this.sessions,
-      (frameId) => this.frames.find(frameId),
+      this.frames,
       (...request) => this.startedBrowser?.takeFirstRequest(...request) ?? false,
       (secret, channel) => {
         const page = this.callers.get(secret);
-        return page ? codec.encode(this.ipc.answerSync(page, channel)) : "";
+        // Any site can ask for such an address; what it sends is not even read.
+        if (!page) return "";
+        return codec.encode(this.ipc.answerSync(page, decodeURIComponent(channel)));
       },
     );
   }

@@ -30,7 +30,8 @@ export function runPageAgent() {
 
   addEventListener(
     "mousedown",
-    ({ screenX: x, screenY: y }) => report({ type: "mouse-down", x, y }),
+    // A page could make up events, but these tell what the user does.
+    ({ isTrusted, screenX: x, screenY: y }) => isTrusted && report({ type: "mouse-down", x, y }),
     true,
   );
   addEventListener("focus", () => report({ type: "focus" }));
@@ -45,7 +46,7 @@ export function runPageAgent() {
   });
 
   addEventListener("contextmenu", (event) => {
-    if (event.defaultPrevented) return;
+    if (event.defaultPrevented || !event.isTrusted) return;
     event.preventDefault();
     const path = event.composedPath().filter((node) => node instanceof Element);
     const find = <Type extends Element>(selector: string) =>
@@ -122,7 +123,6 @@ export function runPageAgent() {
   addEventListener(
     "mousedown",
     (event) => {
-      // A page could make up events, but only the user may move the window.
       if (!event.isTrusted || event.button !== 0 || !isDragRegion(event)) return;
       drag(event, true);
       addEventListener("mousemove", move, true);

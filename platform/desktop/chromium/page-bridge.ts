@@ -7,11 +7,14 @@ export type PageCall =
   | ["request", id: number, channel: string, values: unknown[]]
   | ["message", channel: string, value: unknown];
 export type ProgramCall =
-  | ["answer", id: number, value: unknown]
+  | ["answer", id: number, value?: unknown]
   | ["failure", id: number, message: string]
   | ["event", channel: string, values: unknown[]];
 
-/** Addresses below this path reach the program, whatever the page's origin. */
+/**
+ * Addresses below this path reach the program, whatever the page's origin. A page can list the
+ * addresses that it has asked for, so the secret is in a header.
+ */
 export const programPath = "/.program-call/";
 
 /** Only such an origin has a path of its own. */
@@ -22,7 +25,7 @@ const originlessPages = "https://program-call.invalid";
  * the agent's world as events with a secret name, so no other code of the page can make any.
  */
 export function bridgeSource(bridge: string, secret: string): string {
-  const address = JSON.stringify([programPath + secret, originlessPages]);
+  const address = JSON.stringify([programPath, originlessPages]);
   return `(() => {
     if (window.top !== window) return;
     ${buildHelpers};
@@ -45,11 +48,19 @@ export function runBridgeRelay(secret: string) {
 function createBridgeScope(
   codec: ValueCodec,
   secret: string,
-  syncAddress: string,
+  syncPath: string,
   originless: string,
 ): BridgeScope {
-  // The page may replace any global later on.
-  const { CustomEvent, XMLHttpRequest, dispatchEvent } = window;
+  // The page may replace any global and any method later on, and would get to know the secret.
+  const { CustomEvent, XMLHttpRequest, dispatchEvent, queueMicrotask } = window;
+  const { open, setRequestHeader, send } = XMLHttpRequest.prototype;
+  const { apply } = Reflect;
+  const readerOf = <Type extends object>(type: { prototype: Type }, name: keyof Type) => {
+    const { get } = Object.getOwnPropertyDescriptor(type.prototype, name) as { get(): string };
+    return (object: Type): string => apply(get, object, []);
+  };
+  const detailOf = readerOf(CustomEvent, "detail");
+  const responseTextOf = readerOf(XMLHttpRequest, "responseText");
   const pending = new Map<
     number,
     [resolve: (value: unknown) => void, reject: (e: Error) => void]
@@ -57,11 +68,18 @@ function createBridgeScope(
   const listeners = new Map<string, BridgeListener[]>();
   let lastId = 0;
 
-  const call = (message: PageCall) =>
-    dispatchEvent(new CustomEvent(`${secret}-out`, { detail: codec.encode(message) }));
+  // Each part has a text of its own, because the page may decide how its lists are written.
+  const call = (...message: PageCall) => {
+    let detail = codec.encode(message[0]);
+    for (let index = 1; index < message.length; index++) {
+      const text = codec.encode(message[index]);
+      if (text) detail += `,${text}`;
+    }
+    const options = { __proto__: null, detail: `[${detail}]` } as CustomEventInit;
+    dispatchEvent(new CustomEvent(`${secret}-out`, options));
+  };
 
-  addEventListener(`${secret}-in`, (event) => {
-    const message = codec.decode((event as CustomEvent<string>).detail) as ProgramCall;
+  const receive = (message: ProgramCall) => {
     if (message[0] === "event") {
       for (const listener of [...(listeners.get(message[1]) ?? [])]) listener({}, ...message[2]);
       return;
@@ -71,6 +89,11 @@ function createBridgeScope(
     pending.delete(id);
     if (kind === "answer") resolve?.(value);
     else reject?.(new Error(value));
+  };
+  addEventListener(`${secret}-in`, (event) => {
+    const message = codec.decode(detailOf(event as CustomEvent)) as ProgramCall;
+    // While the event lasts, all that the page runs can read its name.
+    queueMicrotask(() => receive(message));
   });
 
   return {
@@ -79,17 +102,17 @@ function createBridgeScope(
         new Promise((resolve, reject) => {
           const id = ++lastId;
           pending.set(id, [resolve, reject]);
-          call(["request", id, channel, values]);
+          call("request", id, channel, values);
         }),
-      message: (channel, value) => {
-        call(["message", channel, value]);
-      },
+      message: (channel, value) => call("message", channel, value),
       requestSync(channel) {
         const origin = location.origin === "null" ? originless : location.origin;
         const request = new XMLHttpRequest();
-        request.open("GET", `${origin}${syncAddress}/${encodeURIComponent(channel)}`, false);
-        request.send();
-        return codec.decode(request.responseText);
+        const address = `${origin}${syncPath}${encodeURIComponent(channel)}`;
+        apply(open, request, ["GET", address, false]);
+        apply(setRequestHeader, request, ["Accept", secret]);
+        apply(send, request, []);
+        return codec.decode(responseTextOf(request));
       },
       listen(channel, handler) {
         listeners.set(channel, [...(listeners.get(channel) ?? []), handler]);

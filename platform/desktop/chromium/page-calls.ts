@@ -22,13 +22,14 @@ export class PageCalls {
     this.host.callers.delete(this.secret);
   }
 
-  async send(call: ProgramCall) {
+  /** Without a document the call goes to the one that is shown by the time it leaves. */
+  async send(call: ProgramCall, document?: string) {
     const { target } = this.page;
     const session = await target.session.catch(() => null);
     if (target.hasCrashed) return;
     session?.tell("Runtime.callFunctionOn", {
       functionDeclaration: "(text) => deliver(text)",
-      executionContextId: target.agentContext,
+      uniqueContextId: document ?? target.agentContext.uniqueId,
       arguments: [{ value: codec.encode(call) }],
     });
   }
@@ -38,10 +39,15 @@ export class PageCalls {
     const call = codec.decode(text) as PageCall;
     if (call[0] === "message") return ipc.takeMessage(this.page, call[1], call[2]);
     const [, id, channel, values] = call;
+    // Later documents of the page count their calls from the beginning again.
+    const { uniqueId } = this.page.target.agentContext;
     try {
-      this.send(["answer", id, await ipc.answerRequest(this.page, channel, values)]);
+      const value = await ipc.answerRequest(this.page, channel, values);
+      // Nothing would arrive as null.
+      this.send(value === undefined ? ["answer", id] : ["answer", id, value], uniqueId);
     } catch (error) {
-      this.send(["failure", id, error instanceof Error ? error.message : String(error)]);
+      const message = error instanceof Error ? error.message : String(error);
+      this.send(["failure", id, message], uniqueId);
     }
   }
 }

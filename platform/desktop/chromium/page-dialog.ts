@@ -50,11 +50,15 @@ export function installPageDialogs() {
     text.addEventListener("keydown", ({ key }) => key === "Enter" && agree());
     // Escape closes the dialog by itself.
     layer.addEventListener("close", () => {
-      if (isConfirmed) event.dialog.ok(text.value);
-      else event.dialog.cancel();
       layer.remove();
       frame.focus();
+      if (isConfirmed) event.dialog.ok(text.value);
+      else event.dialog.cancel();
     });
+    // Nobody waits for an answer any more.
+    for (const name of ["loadcommit", "removed"]) {
+      frame.addEventListener(name, () => layer.close(), { once: true });
+    }
     document.body.append(layer);
     layer.showModal();
     (event.messageType === "prompt" ? text : confirm).focus();

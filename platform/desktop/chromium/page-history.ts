@@ -14,12 +14,14 @@ export class PageHistory {
     return position >= 0 && position < this.length;
   }
 
-  async move(session: DevToolsSession, steps: -1 | 1) {
+  /** False when there is no such document. */
+  async move(session: DevToolsSession, steps: -1 | 1): Promise<boolean> {
     const { currentIndex, entries } = await session.send("Page.getNavigationHistory");
     const entry = entries[currentIndex + steps];
-    if (!entry) return;
+    if (!entry) return false;
     this.movedSteps = steps;
     session.tell("Page.navigateToHistoryEntry", { entryId: entry.id });
+    return true;
   }
 
   start(navigationType: string) {

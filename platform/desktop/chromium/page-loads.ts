@@ -2,7 +2,7 @@ import { STATUS_CODES } from "node:http";
 import type { Protocol } from "devtools-protocol";
 import { fromPageUrl, toPageUrl } from "#shared/url/scheme-url.ts";
 import type { LoadError, PageEvents } from "../contract.ts";
-import { abortedLoad, loadError } from "../load-error.ts";
+import { abortedLoad, checkAddress, loadError } from "../load-error.ts";
 import type { DevToolsSession } from "./devtools.ts";
 import { PageHistory } from "./page-history.ts";
 
@@ -77,6 +77,9 @@ export class PageLoads {
     });
     session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       if (frameId !== mainFrame) return;
+      // Such a navigation makes no request, so nobody has asked whether it was expected.
+      if (this.isExpected(url)) this.expectedUrl = null;
+      this.isMoving = false;
       this.url = fromPageUrl(url);
       this.page.fire("did-navigate-in-page", this.url);
       this.history.read(session);
@@ -98,7 +101,7 @@ export class PageLoads {
   async load(url: string): Promise<void> {
     this.pending?.reject(abortedLoad());
     const pageUrl = toPageUrl(url);
-    if (!URL.canParse(pageUrl)) throw loadError(-300, "ERR_INVALID_URL");
+    checkAddress(pageUrl);
     const ended = new Promise<void>((resolve, reject) => {
       this.pending = { url: pageUrl, resolve, reject };
     });
@@ -126,7 +129,8 @@ export class PageLoads {
   /** Events tell how it went. */
   async move(steps: -1 | 1) {
     this.isMoving = true;
-    await this.history.move(await this.page.target.session, steps);
+    const hasMoved = await this.history.move(await this.page.target.session, steps);
+    if (!hasMoved) this.isMoving = false;
   }
 
   /** The program loads the same document again by other means. */
@@ -222,9 +226,11 @@ export class PageLoads {
 
   private arrive(frame: Protocol.Page.Frame) {
     this.tellHeldStart();
+    // A document that the history has kept comes back without a request.
+    this.isMoving = false;
     this.currentLoader = frame.loaderId;
     this.isErrorPage = frame.unreachableUrl !== undefined;
-    this.url = fromPageUrl(frame.url + (frame.urlFragment ?? ""));
+    this.url = fromPageUrl(frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ""));
     this.arrivedUrl = this.isErrorPage ? null : this.url;
     this.history.arrive();
   }
@@ -233,6 +239,8 @@ export class PageLoads {
     const { pending, lastFailure } = this;
     if (!pending) return;
     if (pending.loader && pending.loader === this.loadedLoader) pending.resolve();
+    // Of some loads that Chromium refuses there is no other word.
+    else if (pending.errorCode === "ERR_ABORTED") pending.reject(abortedLoad());
     else if (!pending.errorCode || pending.errorCode !== lastFailure?.code) return;
     else pending.reject(loadError(lastFailure.errno, lastFailure.code));
     this.pending = null;

@@ -90,7 +90,8 @@ export class PageReports {
       case "permission": {
         const origin = URL.canParse(report.url) ? new URL(report.url).origin : report.url;
         const { permission, request } = report;
-        const isAllowed = page.session.allows({ page, origin, permission });
+        const hasBridge = page.options.bridge !== undefined;
+        const isAllowed = page.session.allows({ page, origin, permission }, hasBridge);
         page.place.window.link.call("answerPermission", request, isAllowed);
         break;
       }

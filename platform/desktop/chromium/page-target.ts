@@ -22,7 +22,7 @@ export class PageTarget {
   id = "";
   hasCrashed = false;
   /** Where the agent of the page's own document runs. */
-  agentContext = 0;
+  agentContext = { id: 0, uniqueId: "" };
   readonly keys: PageKeys;
   private storage: StorageAccess | null = null;
   private followsPointer = false;
@@ -121,13 +121,13 @@ export class PageTarget {
     const { reports, calls } = this.page;
     session.on("Runtime.executionContextCreated", ({ context }) => {
       if (context.name !== agentWorld || context.auxData?.frameId !== this.id) return;
-      this.agentContext = context.id;
+      this.agentContext = context;
       this.hasCrashed = false;
       // Another site's document can have another process.
       this.host.processes.forget(this.id);
     });
     session.on("Runtime.bindingCalled", ({ payload, executionContextId }) => {
-      const isMainFrame = executionContextId === this.agentContext;
+      const isMainFrame = executionContextId === this.agentContext.id;
       if (!payload.startsWith("[")) reports.receive(JSON.parse(payload), isMainFrame);
       else if (isMainFrame) calls.receive(payload);
     });

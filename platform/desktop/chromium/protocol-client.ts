@@ -27,7 +27,8 @@ export class ProtocolClient {
     const path = join(folder, this.fileName);
     const last = /^MimeType=(.*)$/m.exec(readText(path))?.[1] ?? "";
     const types = new Set([...last.split(";").filter(Boolean), mimeType(scheme)]);
-    const command = this.command.map((part) => `"${part.replace(/["\\`$]/g, "\\$&")}"`).join(" ");
+    const quote = (part: string) => `"${part.replace(/["\\`$]/g, "\\$&").replaceAll("%", "%%")}"`;
+    const command = this.command.map(quote).join(" ");
     try {
       mkdirSync(folder, { recursive: true });
       writeFileSync(

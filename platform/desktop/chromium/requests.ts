@@ -3,7 +3,7 @@ import { fromPageUrl } from "#shared/url/scheme-url.ts";
 import type { HeaderMap } from "../contract.ts";
 import { Answers } from "./answers.ts";
 import type { DevToolsSession } from "./devtools.ts";
-import type { Frame } from "./frames.ts";
+import type { Frame, Frames } from "./frames.ts";
 import type { ChromiumPage } from "./page.ts";
 import { programPath } from "./page-bridge.ts";
 import type { ChromiumSession, ChromiumSessions } from "./session.ts";
@@ -21,7 +21,7 @@ export class Requests {
 
   constructor(
     private readonly sessions: ChromiumSessions,
-    private readonly ownerOf: (frameId: string) => FrameOwner | null,
+    private readonly frames: Frames<ChromiumPage>,
     private readonly isFirst: (url: string, frameId: string) => boolean,
     private readonly answerSync: (secret: string, channel: string) => string,
   ) {}
@@ -63,8 +63,9 @@ export class Requests {
       const headers = { "Content-Type": "text/html" };
       return fulfill(browser, requestId, new Response("", { headers }));
     }
-    const owner = this.ownerOf(paused.frameId);
-    const session = owner?.page.session ?? this.sessions.default;
+    const owner = this.frames.find(paused.frameId);
+    const page = owner?.page ?? this.frames.findClient(paused.frameId);
+    const session = page?.session;
     if (paused.responseStatusCode !== undefined) {
       return browser.tell("Fetch.continueResponse", {
         requestId,
@@ -73,9 +74,15 @@ export class Requests {
     }
     const { pathname } = new URL(request.url);
     if (pathname.startsWith(programPath)) {
-      const [secret = "", channel = ""] = pathname.slice(programPath.length).split("/");
-      const answer = this.answerSync(secret, decodeURIComponent(channel));
-      return fulfill(browser, requestId, new Response(answer, { headers: forAnyOrigin }));
+      const channel = pathname.slice(programPath.length);
+      try {
+        const answer = this.answerSync(request.headers.Accept ?? "", channel);
+        return await fulfill(browser, requestId, new Response(answer, { headers: forAnyOrigin }));
+      } catch (error) {
+        // It must not go on to the site, with the secret in it.
+        browser.tell("Fetch.failRequest", { requestId, errorReason: "Failed" });
+        throw error;
+      }
     }
     if (paused.resourceType === "Document" && owner && this.isPrevented(paused, owner)) {
       return browser.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
@@ -83,7 +90,7 @@ export class Requests {
     const url = fromPageUrl(request.url);
     if (url !== request.url) return this.serve(browser, paused, url, session);
 
-    const headers = session.beforeSend?.matches(url)
+    const headers = session?.beforeSend?.matches(url)
       ? session.beforeSend.change({
           url,
           method: request.method,
@@ -108,9 +115,9 @@ export class Requests {
     browser: DevToolsSession,
     { requestId, request, resourceType }: PausedRequest,
     url: string,
-    session: ChromiumSession,
+    session: ChromiumSession | undefined,
   ) {
-    const handler = session.schemes.get(new URL(url).protocol);
+    const handler = session?.schemes.get(new URL(url).protocol);
     try {
       if (!handler) throw new Error(`Nobody serves ${url}`);
       const { method } = request;
@@ -128,11 +135,11 @@ export class Requests {
 
   private changeResponse(
     { request, responseHeaders = [], responseStatusCode = 0 }: PausedRequest,
-    { received }: ChromiumSession,
+    session: ChromiumSession | undefined,
     owner: FrameOwner | null,
   ) {
-    if (!received?.matches(request.url)) return {};
-    const headers = received.change({
+    if (!session?.received?.matches(request.url)) return {};
+    const headers = session.received.change({
       url: request.url,
       method: request.method,
       headers: toMap(responseHeaders),

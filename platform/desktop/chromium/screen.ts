@@ -2,7 +2,7 @@ import { setTimeout } from "node:timers/promises";
 import { eventMask } from "x11";
 import type { Display, Emitter, Point, Rect, Screen, Size } from "../contract.ts";
 import { Listeners } from "../listeners.ts";
-import { displayMatching } from "../rects.ts";
+import { displayMatching, primaryDisplay } from "../rects.ts";
 import type { XExtension, XServer } from "./x-server.ts";
 
 type ScreenEvents = { "display-metrics-changed": [] };
@@ -35,7 +35,7 @@ export class ChromiumScreen implements Screen {
   }
 
   primaryDisplay(): Display {
-    return this.displays[0] as Display;
+    return primaryDisplay(this.displays);
   }
 
   displayMatching(rect: Rect): Display {

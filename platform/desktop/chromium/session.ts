@@ -59,9 +59,9 @@ export class ChromiumSession implements Session {
     this.decidePermission = decide;
   }
 
-  /** The program's own pages are allowed everything. */
-  allows(request: PermissionRequest): boolean {
-    return this.isOwn || !!this.decidePermission?.(request);
+  /** Sites that the program's own pages have opened share their session, but not their rights. */
+  allows(request: PermissionRequest, hasBridge: boolean): boolean {
+    return (this.isOwn && hasBridge) || !!this.decidePermission?.(request);
   }
 
   clearStorageData(): Promise<void> {
@@ -74,7 +74,10 @@ export class ChromiumSession implements Session {
   async join(page: StorageAccess) {
     const { waiting } = this;
     this.waiting = [];
-    for (const run of waiting) await run(page);
+    for (const run of waiting) {
+      // Who asked for it has had an answer by now, and the page must open all the same.
+      await run(page).catch(({ message }: Error) => console.error(message));
+    }
     this.pages.add(page);
   }
 

@@ -13,10 +13,7 @@ const worksWhenDestroyed = new Set([
 ]);
 
 /** Makes the methods of a class throw on an object that is destroyed; `#private` ones still work. */
-export function throwWhenDestroyed<Type extends Destroyable>(type: {
-  prototype: Type;
-  name: string;
-}) {
+export function throwWhenDestroyed<Type extends Destroyable>(type: { prototype: Type }) {
   for (const [name, { value }] of Object.entries(
     Object.getOwnPropertyDescriptors(type.prototype),
   )) {

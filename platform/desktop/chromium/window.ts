@@ -1,6 +1,6 @@
 import type { Rect, Window, WindowEvents, WindowOptions } from "../contract.ts";
 import { Listeners } from "../listeners.ts";
-import { isSameRect } from "../rects.ts";
+import { isSameRect, placeWindow, withMinimumSize } from "../rects.ts";
 import type { HostWindow } from "./browser.ts";
 import type { ChromiumHost } from "./host.ts";
 import type { FramePlace, HostPageReport } from "./host-page.ts";
@@ -37,14 +37,9 @@ export class ChromiumWindow implements Window {
     private readonly options: WindowOptions,
   ) {
     this.id = host.nextId();
-    const { width, height, title = host.app.name, frame, backgroundColor = "#ffffff" } = options;
-    const { workArea } = host.screen.primaryDisplay();
-    const {
-      x = workArea.x + Math.max(0, Math.round((workArea.width - width) / 2)),
-      y = workArea.y + Math.max(0, Math.round((workArea.height - height) / 2)),
-    } = options;
+    const { title = host.app.name, frame, backgroundColor = "#ffffff" } = options;
     this.title = title;
-    const bounds = this.#withMinimumSize({ x, y, width, height });
+    const bounds = placeWindow(options, host.screen.primaryDisplay());
     this.state = new WindowState(bounds, (event) => this.fire(event));
 
     this.opened = host.openWindow(
@@ -69,9 +64,12 @@ export class ChromiumWindow implements Window {
       window.setBounds(bounds);
       if (options.icon) window.setIcon(options.icon);
     });
-    this.#leaveWithSystem().catch((error: Error) => {
-      if (!host.app.isQuitting) console.error(`A window did not open: ${error.message}`);
-    });
+    this.opened.then(
+      ({ launched }) => this.#leaveWithSystem(launched),
+      ({ message }: Error) => {
+        if (!host.app.isQuitting) console.error(`A window did not open: ${message}`);
+      },
+    );
   }
 
   on<Name extends keyof WindowEvents>(name: Name, listener: () => void) {
@@ -157,7 +155,7 @@ export class ChromiumWindow implements Window {
   }
 
   setBounds(rect: Rect) {
-    const bounds = this.#withMinimumSize(rect);
+    const bounds = withMinimumSize(rect, this.options);
     if (isSameRect(bounds, this.state.current.bounds)) return;
     this.state.want({ bounds });
     this.#do((window) => window.setBounds(bounds));
@@ -257,12 +255,6 @@ export class ChromiumWindow implements Window {
     this.#do((window) => window.maximize(on));
   }
 
-  #withMinimumSize(rect: Rect): Rect {
-    const { minWidth = 0, minHeight = 0 } = this.options;
-    const { width, height } = rect;
-    return { ...rect, width: Math.max(width, minWidth), height: Math.max(height, minHeight) };
-  }
-
   #places(): FramePlace[] {
     const { children } = this.content;
     const { width, height } = this.getContentBounds();
@@ -310,8 +302,7 @@ export class ChromiumWindow implements Window {
   }
 
   /** The user can close a window without asking the program. */
-  async #leaveWithSystem() {
-    const { launched } = await this.opened;
+  async #leaveWithSystem(launched: HostWindow) {
     await launched.session.ended;
     const { devTools } = await this.host.browser;
     // Without Chromium the program ends, and its windows have not been closed by anybody.

@@ -30,10 +30,6 @@ export class XServer {
     return () => this.client.off("event", listener);
   }
 
-  close() {
-    this.client.terminate();
-  }
-
   /** For requests without an answer. */
   tell(request: string, ...values: unknown[]) {
     this.client[request]?.(...values);

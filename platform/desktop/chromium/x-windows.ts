@@ -102,7 +102,8 @@ class XWindow implements SystemWindow {
       eventMask: StructureNotify | PropertyChange | FocusChange,
     });
     const stop = server.on((event) => {
-      if ((event.event ?? event.wid) !== nativeId) return;
+      const isOwnHiding = event.name === "UnmapNotify" && event.wid === nativeId;
+      if ((event.event ?? event.wid) !== nativeId && !isOwnHiding) return;
       if (event.name === "DestroyNotify") stop();
       else this.receive(event);
     });
@@ -122,6 +123,11 @@ class XWindow implements SystemWindow {
   hide() {
     this.isHiding = true;
     this.server.tell("UnmapWindow", this.nativeId);
+    // The window manager has unmapped a minimised window already, and has to be told.
+    const { root } = this.server;
+    const { SubstructureNotify = 0, SubstructureRedirect = 0 } = eventMask;
+    const event = { type: 18, event: root, wid: this.nativeId };
+    this.server.tell("SendEvent", root, 0, SubstructureNotify | SubstructureRedirect, event);
   }
 
   setBounds({ x, y, width, height }: Rect) {

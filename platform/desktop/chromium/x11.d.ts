@@ -27,7 +27,6 @@ declare module "x11" {
     on(event: "error" | "end", listener: (error?: Error) => void): void;
     off(event: "event", listener: (event: XEvent) => void): void;
     require(extension: string, answer: (error: Error | null, extension: Requests) => void): void;
-    terminate(): void;
   }
 
   export interface Display {

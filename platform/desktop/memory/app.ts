@@ -75,7 +75,10 @@ export class MemoryApp extends NotedEmitter<AppEvents> implements App {
     if (this.isQuitting) return;
     this.isQuitting = true;
     this.fire("before-quit");
-    for (const window of [...this.memory.windows.open]) window.close();
+    for (const window of [...this.memory.windows.open]) {
+      // The end of one window can be that of others.
+      if (!window.isDestroyed()) window.close();
+    }
     this.fire("will-quit");
     this.#exit(0);
   }

@@ -1,5 +1,7 @@
+import { STATUS_CODES } from "node:http";
+import { toPageUrl } from "#shared/url/scheme-url.ts";
 import type { LoadError } from "../contract.ts";
-import { abortedLoad } from "../load-error.ts";
+import { abortedLoad, checkAddress } from "../load-error.ts";
 import type { MemoryPage } from "./page.ts";
 import { fetchDocument, type MemorySession } from "./session.ts";
 
@@ -35,6 +37,12 @@ export class PageLoads {
 
   async load(url: string, revisited: number | null = null): Promise<void> {
     this.abort();
+    checkAddress(toPageUrl(url));
+    const [address, part] = url.split("#");
+    if (part !== undefined && revisited === null && address === this.url.split("#")[0]) {
+      this.page.fire("did-start-navigation", { isMainFrame: true, isSameDocument: true });
+      return this.page.fire("did-navigate-in-page", url);
+    }
     const thisLoad = ++this.lastLoad;
     this.revisited = revisited;
     this.loadingUrl = url;
@@ -48,10 +56,13 @@ export class PageLoads {
     const document = await Promise.race([answer, aborted]);
     if (thisLoad !== this.lastLoad) throw abortedLoad();
     if (document instanceof Error) {
+      // The page shows an error in its place.
+      this.commit(url);
       this.fail(document);
       throw document;
     }
-    this.page.fire("did-navigate", url, document.status, document.statusText);
+    const { status } = document;
+    this.page.fire("did-navigate", url, status, STATUS_CODES[status] ?? "");
     if (document.title !== undefined) this.page.fire("page-title-updated", document.title);
     this.page.fire("dom-ready");
     this.page.fire("did-finish-load");

@@ -213,6 +213,7 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
       this.hasCrashed = false;
       this.transport.forgetListeners();
     });
+    this.follow("did-navigate-in-page", (url) => this.loads.commit(url));
     this.follow("page-title-updated", (title) => {
       this.title = title;
     });

@@ -1,5 +1,5 @@
 import type { Rect, Screen } from "../contract.ts";
-import { displayMatching } from "../rects.ts";
+import { displayMatching, primaryDisplay } from "../rects.ts";
 import type { Memory } from "./host.ts";
 import { NotedEmitter } from "./noted.ts";
 
@@ -16,7 +16,7 @@ export class MemoryScreen
   }
 
   primaryDisplay() {
-    return displayMatching(this.memory.displays, { x: 0, y: 0, width: 1, height: 1 });
+    return primaryDisplay(this.memory.displays);
   }
 
   displayMatching(rect: Rect) {

@@ -1,3 +1,4 @@
+import { toPageUrl } from "#shared/url/scheme-url.ts";
 import type { SchemeRequest, Session, Sessions } from "../contract.ts";
 import { loadError } from "../load-error.ts";
 import { type Call, Noted } from "./noted.ts";
@@ -49,7 +50,6 @@ class MemoryCookies extends Noted {
 
 interface LoadedDocument {
   status: number;
-  statusText: string;
   title?: string;
 }
 
@@ -58,24 +58,19 @@ interface LoadedDocument {
  * content here: web pages are empty, and nobody is asked for them.
  */
 export async function fetchDocument(url: string, session: MemorySession): Promise<LoadedDocument> {
-  if (!URL.canParse(url)) throw loadError(-300, "ERR_INVALID_URL");
   const { protocol, hostname } = new URL(url);
   const handler = session.schemes.get(protocol);
   if (handler) {
     const answer = async () => handler({ url, method: "GET", headers: new Headers() });
     const response = await answer().catch(() => Response.error());
     if (response.type === "error") throw loadError(-2, "ERR_FAILED");
-    const { status, statusText } = response;
     return {
-      status,
-      statusText,
+      status: response.status,
       title: /<title>(.*?)<\/title>/is.exec(await response.text())?.[1],
     };
   }
-  if (!/^(https?|about|data|file|blob):$/.test(protocol)) {
-    throw loadError(-302, "ERR_UNKNOWN_URL_SCHEME");
-  }
+  if (toPageUrl(url) !== url) throw loadError(-2, "ERR_FAILED");
   // Names under this ending exist nowhere.
   if (hostname.endsWith(".invalid")) throw loadError(-105, "ERR_NAME_NOT_RESOLVED");
-  return { status: 200, statusText: "OK" };
+  return { status: 200 };
 }

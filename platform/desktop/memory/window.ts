@@ -1,5 +1,5 @@
 import type { Rect, Window, WindowEvents, WindowOptions } from "../contract.ts";
-import { displayMatching } from "../rects.ts";
+import { displayMatching, placeWindow, primaryDisplay, withMinimumSize } from "../rects.ts";
 import type { Memory } from "./host.ts";
 import { NotedEmitter } from "./noted.ts";
 import { MemoryPage } from "./page.ts";
@@ -24,9 +24,8 @@ export class MemoryWindow extends NotedEmitter<WindowEvents> implements Window {
   ) {
     super(memory.calls);
     this.id = memory.nextId();
-    const { x = 0, y = 0, width, height, title = "" } = options;
-    this.bounds = this.#withMinimumSize({ x, y, width, height });
-    this.title = title;
+    this.bounds = placeWindow(options, primaryDisplay(memory.displays));
+    this.title = options.title ?? memory.app.name;
     this.content = new MemoryContent(memory, this);
     this.page = new MemoryPage(memory, options.page, {
       window: this,
@@ -70,17 +69,18 @@ export class MemoryWindow extends NotedEmitter<WindowEvents> implements Window {
 
   hide() {
     if (!this.isShown) return;
-    if (this.memory.focus.window === this) this.memory.focus.giveWindow(null);
     this.fire("hide");
+    this.#leaveFocus();
   }
 
   minimize() {
     this.isSmall = true;
-    if (this.memory.focus.window === this) this.memory.focus.giveWindow(null);
+    this.#leaveFocus();
   }
 
   restore() {
     this.isSmall = false;
+    this.focus();
   }
 
   maximize() {
@@ -115,7 +115,7 @@ export class MemoryWindow extends NotedEmitter<WindowEvents> implements Window {
   }
 
   setBounds(rect: Rect) {
-    this.#place(this.#withMinimumSize(rect));
+    this.#place(withMinimumSize(rect, this.options));
   }
 
   getContentBounds(): Rect {
@@ -139,7 +139,7 @@ export class MemoryWindow extends NotedEmitter<WindowEvents> implements Window {
   }
 
   blur() {
-    if (this.memory.focus.window === this) this.memory.focus.giveWindow(null);
+    this.#leaveFocus();
   }
 
   moveTop() {}
@@ -158,8 +158,13 @@ export class MemoryWindow extends NotedEmitter<WindowEvents> implements Window {
       this.memory.windows.logShow(operation);
       return false;
     }
+    this.isSmall = false;
     if (!this.isShown) this.fire("show");
     return true;
+  }
+
+  #leaveFocus() {
+    if (this.isFocused()) this.memory.focus.giveWindow(null);
   }
 
   #fill(rect: Rect) {
@@ -180,12 +185,6 @@ export class MemoryWindow extends NotedEmitter<WindowEvents> implements Window {
     if (last.width !== rect.width || last.height !== rect.height) this.fire("resize");
   }
 
-  #withMinimumSize(rect: Rect): Rect {
-    const { minWidth = 0, minHeight = 0 } = this.options;
-    const { width, height } = rect;
-    return { ...rect, width: Math.max(width, minWidth), height: Math.max(height, minHeight) };
-  }
-
   #close() {
     this.fire("close");
     // A listener may have destroyed it.
@@ -195,6 +194,7 @@ export class MemoryWindow extends NotedEmitter<WindowEvents> implements Window {
   #end() {
     const { pages, windows, app } = this.memory;
     for (const page of [...pages]) if (page.place.window === this) page.fire("destroyed");
+    this.#leaveFocus();
     this.fire("closed");
     if (windows.open.size === 0 && !app.isQuitting) app.fire("window-all-closed");
   }
