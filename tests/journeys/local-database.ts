@@ -1,9 +1,13 @@
 import type { Page } from "playwright-core";
 import type {} from "#shared/runtime/page/page-runtime.ts";
 
-/** Opens the page of a test user, and waits until the database is in step with the service. */
 export async function openAs(user: string, page: Page) {
   await page.goto(`/?user=${user}`);
+  await waitForSync(page);
+}
+
+/** Before its database is open, a page writes nothing and says nothing of it. */
+export async function waitForSync(page: Page) {
   await page.waitForFunction(() => {
     const { connected, hasSynced } = window.__TOVANE_RUNTIME__?.db.syncStatus ?? {};
     return connected && hasSynced;

@@ -6,6 +6,7 @@ import {
   bookmarksIn,
   openAs,
   waitForRows,
+  waitForSync,
   waitForUploads,
 } from "./local-database.ts";
 
@@ -56,6 +57,7 @@ journey(
       const written = addBookmarks(other, [title]);
       await reloaded.reload();
       await written;
+      await waitForSync(reloaded);
     }
     expect(await bookmarksIn(page)).toEqual(["with its host", "with its host elsewhere"]);
   },
