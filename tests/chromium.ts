@@ -1,6 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { accessSync, constants } from "node:fs";
-import { delimiter, join } from "node:path";
+import { findProgram } from "#platform/desktop/chromium/find-program.ts";
 
 /** The shell draws the same pages and opens them four times as fast. */
 const names = [
@@ -41,18 +40,4 @@ function installPackages(packages: string[], otherwise: string) {
   console.log(`Installing ${packages.join(", ")} for the tests …`);
   execFileSync("apt-get", ["update", "-qq"]);
   execFileSync("apt-get", ["install", "-y", "-qq", ...packages], { stdio: "ignore" });
-}
-
-function findProgram(name: string): string | undefined {
-  const folders = (process.env.PATH ?? "").split(delimiter);
-  return folders.map((folder) => join(folder, name)).find(isExecutable);
-}
-
-function isExecutable(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK);
-    return true;
-  } catch {
-    return false;
-  }
 }

@@ -1,5 +1,6 @@
+import { quoted } from "#shared/sync/schema/table.ts";
 import type { Sqlite } from "./sqlite.ts";
-import { quoted, type Schema } from "./tables.ts";
+import type { Schema } from "./tables.ts";
 
 /**
  * Each local change of a synced row becomes an operation in the queue, and the first one keeps what the

@@ -1,6 +1,7 @@
 import type { RowBatch, StreamChanges } from "#shared/sync/protocol.ts";
+import { quoted } from "#shared/sync/schema/table.ts";
 import type { LocalFile } from "./local-file.ts";
-import { quoted, type Schema } from "./tables.ts";
+import type { Schema } from "./tables.ts";
 
 /**
  * Writes what the service sends into the local tables. A row with local changes keeps them: what comes

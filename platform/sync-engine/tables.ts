@@ -1,9 +1,7 @@
-import type { ColumnType, TableDefinition } from "#shared/sync/schema/table.ts";
+import { type ColumnType, quoted, type TableDefinition } from "#shared/sync/schema/table.ts";
 import type { Sqlite } from "./sqlite.ts";
 
 export type Schema = Readonly<Record<string, TableDefinition>>;
-
-export const quoted = (name: string) => `"${name}"`;
 
 const bookkeeping = `
 CREATE TABLE IF NOT EXISTS sync_state (

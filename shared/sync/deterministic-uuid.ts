@@ -1,4 +1,5 @@
-const fnvPrime = 16_777_619;
+import { fnv1a } from "../fnv1a.ts";
+
 const seeds = [2_166_136_261, 2_654_435_769, 2_246_822_507, 3_266_489_909];
 
 /**
@@ -16,12 +17,4 @@ export function deterministicUuid(a: string, b: string): string {
     variant + digits.slice(18, 20),
     digits.slice(20),
   ].join("-");
-}
-
-function fnv1a(text: string, seed: number): number {
-  let hash = seed;
-  for (let index = 0; index < text.length; index++) {
-    hash = Math.imul(hash ^ text.charCodeAt(index), fnvPrime) >>> 0;
-  }
-  return hash;
 }

@@ -1,4 +1,4 @@
-const textEntry = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])';
+import { textFields } from "../components/field/text-fields.ts";
 
 /**
  * Keeps Tab from walking through the program's chrome, as in a native window. A region that needs
@@ -12,7 +12,7 @@ export function installTabFocusGuard(page: Document): () => void {
     event.preventDefault();
     event.stopImmediatePropagation();
     const focused = page.activeElement;
-    if (focused instanceof HTMLElement && !focused.matches(textEntry)) focused.blur();
+    if (focused instanceof HTMLElement && !focused.matches(`${textFields}, select`)) focused.blur();
   };
   page.addEventListener("keydown", onKeyDown, { capture: true });
   return () => page.removeEventListener("keydown", onKeyDown, { capture: true });

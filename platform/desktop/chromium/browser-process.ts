@@ -1,8 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { accessSync, constants } from "node:fs";
-import { delimiter, join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { DevTools } from "./devtools.ts";
+import { findProgram, isExecutable } from "./find-program.ts";
 
 const names = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable"];
 
@@ -66,24 +65,10 @@ export async function startBrowser(
 }
 
 export function findBrowser(): string {
-  const folders = (process.env.PATH ?? "").split(delimiter);
-  const candidates = process.env.CHROMIUM_PATH
-    ? [process.env.CHROMIUM_PATH]
-    : names.flatMap((name) => folders.map((folder) => join(folder, name)));
-  const found = candidates.find(isExecutable);
-  if (!found) {
-    throw new Error(
-      "Chromium is missing: install the package chromium, or set CHROMIUM_PATH to its program.",
-    );
-  }
-  return found;
-}
-
-function isExecutable(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK);
-    return true;
-  } catch {
-    return false;
-  }
+  const chosen = process.env.CHROMIUM_PATH;
+  const found = chosen ? isExecutable(chosen) && chosen : names.map(findProgram).find(Boolean);
+  if (found) return found;
+  throw new Error(
+    "Chromium is missing: install the package chromium, or set CHROMIUM_PATH to its program.",
+  );
 }

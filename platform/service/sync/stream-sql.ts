@@ -1,5 +1,6 @@
 import { type SyncStreamSpec, USER_SPACES_CTE } from "#shared/sync/definitions/stream.ts";
 import type { SqlValue } from "#shared/sync/engine.ts";
+import { quoted } from "#shared/sync/schema/table.ts";
 import { SYNC_SCHEMA, type TableName } from "#shared/sync/schema.ts";
 import type { Database } from "../database.ts";
 
@@ -77,7 +78,7 @@ function prepareTable(database: Database, name: TableName, selected: string): St
     read: prepareLater(
       database,
       `${userSpaces}
-       SELECT json_group_array(json_array(${columns.map((column) => `s."${column}"`).join(", ")}))
+       SELECT json_group_array(json_array(${columns.map((column) => `s.${quoted(column)}`).join(", ")}))
        FROM json_each(:ids) i CROSS JOIN (${selected}) s ON s.id = i.value`,
     ),
   };

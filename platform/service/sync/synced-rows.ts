@@ -1,4 +1,5 @@
 import type { SqlRow, SqlValue } from "#shared/sync/engine.ts";
+import { quoted } from "#shared/sync/schema/table.ts";
 import { SYNC_SCHEMA, type TableName } from "#shared/sync/schema.ts";
 import { monthBucket, weekBucket } from "#shared/sync/time-buckets.ts";
 import type { Database, Statement } from "../database.ts";
@@ -107,7 +108,7 @@ export class SyncedRows {
     const known = this.statements.get(table);
     if (known) return known;
     const columns = Object.keys(SYNC_SCHEMA[table].columns);
-    const names = columns.map((name) => `"${name}"`);
+    const names = columns.map(quoted);
     const statements = {
       columns,
       read: this.database.statement(`SELECT id, ${names.join(", ")} FROM ${table} WHERE id = ?`),

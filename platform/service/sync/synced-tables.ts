@@ -1,5 +1,6 @@
 import { ROOT_PAGE_SIZE } from "#shared/sync/definitions/threads.ts";
 import type { TableDefinition } from "#shared/sync/schema/table.ts";
+import { quoted } from "#shared/sync/schema/table.ts";
 import { SYNC_SCHEMA, type TableName } from "#shared/sync/schema.ts";
 import type { Database } from "../database.ts";
 
@@ -37,10 +38,10 @@ export function upgradeSyncedTables(database: Database): void {
   const steps = syncedTables.flatMap(([table, { columns, indexes }]) => {
     const definitions = Object.entries(columns).map(([name, type]) => ({
       name,
-      sql: `"${name}" ${type}`,
+      sql: `${quoted(name)} ${type}`,
     }));
     const indexed = [
-      ...Object.values(indexes).map((names) => names.map((name) => `"${name}"`).join(", ")),
+      ...Object.values(indexes).map((names) => names.map(quoted).join(", ")),
       ...(serviceIndexes[table] ?? []),
     ];
     return [

@@ -1,5 +1,6 @@
 import type { QueryResult, SqlExecutor, SqlRow, SqlValue } from "../../sync/engine.ts";
 import { assertUuidId } from "../../sync/row-id.ts";
+import { quoted } from "../../sync/schema/table.ts";
 import { tableDefinition } from "../../sync/schema.ts";
 import { HARD_DELETE_TABLES } from "../../sync/write-catalogue.ts";
 
@@ -14,7 +15,7 @@ export function createSqlWriter(execute: SqlExecutor["execute"]) {
     const columns = Object.keys(values);
     const places = columns.map(() => "?");
     return execute(
-      `INSERT INTO ${quote(table)} (${columns.map(quote).join(", ")}) VALUES (${places.join(", ")})`,
+      `INSERT INTO ${quoted(table)} (${columns.map(quoted).join(", ")}) VALUES (${places.join(", ")})`,
       Object.values(values),
     );
   }
@@ -26,8 +27,8 @@ export function createSqlWriter(execute: SqlExecutor["execute"]) {
     params: readonly SqlValue[] = [],
   ): Promise<QueryResult> {
     const values = { ...stamp(table, ["updated_at"]), ...patch };
-    const assignments = Object.keys(values).map((column) => `${quote(column)} = ?`);
-    return execute(`UPDATE ${quote(table)} SET ${assignments.join(", ")} WHERE ${where}`, [
+    const assignments = Object.keys(values).map((column) => `${quoted(column)} = ?`);
+    return execute(`UPDATE ${quoted(table)} SET ${assignments.join(", ")} WHERE ${where}`, [
       ...Object.values(values),
       ...params,
     ]);
@@ -43,7 +44,7 @@ export function createSqlWriter(execute: SqlExecutor["execute"]) {
         `[db] Hard delete not allowed on "${table}"; use dbSoftDelete instead. If this table genuinely needs hard delete, add it to shared/sync/write-catalogue`,
       );
     }
-    return execute(`DELETE FROM ${quote(table)} WHERE ${where}`, params);
+    return execute(`DELETE FROM ${quoted(table)} WHERE ${where}`, params);
   }
 
   async function dbSoftDelete(
@@ -63,9 +64,4 @@ function stamp(table: string, columns: string[]): SqlRow {
   const now = Date.now();
   const kept = columns.filter((column) => tableDefinition(table)?.columns[column]);
   return Object.fromEntries(kept.map((column) => [column, now]));
-}
-
-/** Some columns are named by a keyword. */
-function quote(name: string): string {
-  return `"${name.replaceAll('"', '""')}"`;
 }

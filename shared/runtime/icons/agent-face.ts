@@ -1,3 +1,5 @@
+import { fnv1a } from "../../fnv1a.ts";
+import { luminance } from "../../theme/luminance.ts";
 import type { EffectiveTheme } from "../../theme/theme-mode.ts";
 import type { AgentAvatarConfig } from "../../types/avatar.ts";
 
@@ -50,9 +52,7 @@ export function agentFacePalette(
 
 /** How long a face's blink cycle lasts, and how far into it the face starts: no two blink together. */
 export function blinkTiming(seed: string): { cycleMs: number; startMs: number } {
-  let hash = 2166136261;
-  for (const character of seed) hash = Math.imul(hash ^ character.charCodeAt(0), 16777619);
-  hash >>>= 0;
+  const hash = fnv1a(seed);
   const cycleMs = 4200 + (hash % 2300);
   return { cycleMs, startMs: (hash >>> 8) % cycleMs };
 }
@@ -73,16 +73,7 @@ function mix(a: Rgb, b: Rgb, share: number): Rgb {
 }
 
 function contrast(a: Rgb, b: Rgb): number {
-  const first = luminance(a);
-  const second = luminance(b);
+  const first = luminance(...a);
+  const second = luminance(...b);
   return (Math.max(first, second) + 0.05) / (Math.min(first, second) + 0.05);
-}
-
-function luminance([red, green, blue]: Rgb): number {
-  return 0.2126 * linear(red) + 0.7152 * linear(green) + 0.0722 * linear(blue);
-}
-
-function linear(channel: number): number {
-  const value = channel / 255;
-  return value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4;
 }

@@ -30,3 +30,8 @@ export function localOnlyTable<const Defined extends Columns>(
 ): TableDefinition<Defined> {
   return { columns, indexes, localOnly: true };
 }
+
+/** A name of the schema in a statement: some columns are named by a keyword. */
+export function quoted(name: string): string {
+  return `"${name.replaceAll('"', '""')}"`;
+}

@@ -69,15 +69,6 @@ export function formatColor(color: Color, alpha = color.a): string {
     : `rgba(${channels.join(", ")}, ${clamp01(alpha).toFixed(3)})`;
 }
 
-/** Relative luminance, on which the contrast of text depends. */
-export function luminance({ r, g, b }: Color): number {
-  const linear = (channel: number) => {
-    const value = channel / 255;
-    return value <= 0.03928 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4;
-  };
-  return 0.2126 * linear(r) + 0.7152 * linear(g) + 0.0722 * linear(b);
-}
-
 /** Null when a part does not read as a number. */
 function makeColor(channels: number[], alpha: number): Color | null {
   const [r, g, b] = channels;

@@ -1,4 +1,5 @@
-import { type Color, formatColor, layOver, luminance, mix, parseCssColor } from "./css-color.ts";
+import { luminance } from "#shared/theme/luminance.ts";
+import { type Color, formatColor, layOver, mix, parseCssColor } from "./css-color.ts";
 
 type ToolbarVariables = Record<`--browser-${string}`, string>;
 
@@ -19,7 +20,7 @@ export function browserToolbarPalette(text: unknown, incognito: boolean): Toolba
   const color = incognito ? null : parseCssColor(text);
   if (!color) return null;
   const background = layOver(color, backdrop);
-  const isLight = luminance(background) > 0.45;
+  const isLight = luminance(background.r, background.g, background.b) > 0.45;
   const choose = <Value>(light: Value, dark: Value) => (isLight ? light : dark);
 
   const ink = choose(darkInk, lightInk);

@@ -10,6 +10,7 @@ import {
 } from "react";
 import styled, { css, keyframes } from "styled-components";
 import { focusPlace, isFocusNowhere, returnFocusTo } from "#shared/runtime/page/focus.ts";
+import { textFields } from "../field/text-fields.ts";
 import { usePortalContainer } from "../overlay/inside-panel.ts";
 import { KeyLayer } from "../shortcut/key-layer.ts";
 import { smoothCorners } from "../tokens/corners.ts";
@@ -122,8 +123,6 @@ export const DialogTitleId = createContext<(id: string | null) => void>(() => {}
 
 /** What floats above a dialog and belongs to it. A tooltip is in nobody's way. */
 const openFloating = '[data-radix-popper-content-wrapper]:not(:has([role="tooltip"]))';
-
-const textFields = 'input, textarea, [contenteditable]:not([contenteditable="false"])';
 
 /** The one frame of dialogs: a scrim over the page, and a panel that keeps the focus. */
 export function Modal({

@@ -1,13 +1,12 @@
 import { errorScreenStyle } from "#shared/error-screen/error-screen-style.ts";
 import { bootLogoStyle } from "../../components/boot-logo/boot-logo.tsx";
+import { textFields } from "../../components/field/text-fields.ts";
 import { GlobalThemeStyle } from "../../components/global-style/global-theme-style.ts";
 import { tint } from "../../components/tokens/colors.ts";
 
 /** What can be selected in a page that otherwise behaves like a native window. */
 const selectable = [
-  "input",
-  "textarea",
-  '[contenteditable]:not([contenteditable="false"])',
+  textFields,
   "pre",
   "code",
   ".selectable",

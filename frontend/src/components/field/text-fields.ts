@@ -1,0 +1,2 @@
+/** Selects what a user types in. */
+export const textFields = 'input, textarea, [contenteditable]:not([contenteditable="false"])';
