@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { AuthPlaceholder, type AuthTokenResult } from "./placeholders.ts";
+import { AuthPlaceholder, type AuthTokenResult } from "./placeholders/auth.ts";
 import { testRuntime } from "./testing.ts";
 
 test("starts once for all callers, and anew after a failure", async () => {

@@ -1,5 +1,5 @@
 import type { SyncEngineModule } from "../sync/engine.ts";
-import type { AuthPlaceholder } from "./placeholders.ts";
+import type { AuthPlaceholder } from "./placeholders/auth.ts";
 import type { AnalyticsClient } from "./reporting/analytics-client.ts";
 import type { RuntimeLogger } from "./reporting/runtime-logger.ts";
 import type { RuntimeStorage } from "./storage/runtime-storage.ts";

@@ -4,20 +4,18 @@ import { DebugStore } from "./dev-tools/debug-store.ts";
 import { DevToolsRegistry } from "./dev-tools/dev-tools-registry.ts";
 import { AssetRenderCache } from "./images/asset-render-cache.ts";
 import { ToastStore } from "./notices/toast-store.ts";
-import {
-  ActionsPlaceholder,
-  ApiPlaceholder,
-  ComputerPlaceholder,
-  DrivePlaceholder,
-  LocalePlaceholder,
-  PanesPlaceholder,
-  SessionPlaceholder,
-  SyncStatusPlaceholder,
-  ThreadPlaceholder,
-  UrlIntakePlaceholder,
-  UserPreferencesPlaceholder,
-  WindowsPlaceholder,
-} from "./placeholders.ts";
+import { ActionsPlaceholder } from "./placeholders/actions.ts";
+import { ApiPlaceholder } from "./placeholders/api.ts";
+import { ComputerPlaceholder } from "./placeholders/computer.ts";
+import { DrivePlaceholder } from "./placeholders/drive.ts";
+import { LocalePlaceholder } from "./placeholders/locale.ts";
+import { PanesPlaceholder } from "./placeholders/panes.ts";
+import { SessionPlaceholder } from "./placeholders/session.ts";
+import { SyncStatusPlaceholder } from "./placeholders/sync-status.ts";
+import { ThreadPlaceholder } from "./placeholders/thread.ts";
+import { UrlIntakePlaceholder } from "./placeholders/url-intake.ts";
+import { UserPreferencesPlaceholder } from "./placeholders/user-preferences.ts";
+import { WindowsPlaceholder } from "./placeholders/windows.ts";
 import { EmptyModule, type RuntimeModule } from "./runtime-module.ts";
 import type { RuntimeOptions } from "./runtime-options.ts";
 import { SyncStore } from "./sync/sync-store.ts";

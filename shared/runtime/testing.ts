@@ -1,5 +1,5 @@
 import { AppRuntime } from "./app-runtime.ts";
-import { AuthPlaceholder } from "./placeholders.ts";
+import { AuthPlaceholder } from "./placeholders/auth.ts";
 import type { RuntimeOptions } from "./runtime-options.ts";
 import type { RuntimeStores, StoreFactories, StoreName } from "./runtime-stores.ts";
 import type { RuntimeStorage } from "./storage/runtime-storage.ts";

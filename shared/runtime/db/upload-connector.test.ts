@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { CrudEntry, SyncDatabase } from "../../sync/engine.ts";
-import { AuthPlaceholder } from "../placeholders.ts";
+import { AuthPlaceholder } from "../placeholders/auth.ts";
 import { testRuntime } from "../testing.ts";
 import { UploadConnector } from "./upload-connector.ts";
 

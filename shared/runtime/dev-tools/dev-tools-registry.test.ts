@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { PanesPlaceholder } from "../placeholders.ts";
+import { PanesPlaceholder } from "../placeholders/panes.ts";
 import { testRuntime } from "../testing.ts";
 import type { DevToolsContext } from "./dev-tools-registry.ts";
 

@@ -2,7 +2,9 @@ import { observableRef } from "mobx";
 import { testUserId } from "../../sync/test-user.ts";
 import { toError } from "../../to-error.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { type ActiveSession, AuthPlaceholder, SessionPlaceholder } from "../placeholders.ts";
+import { AuthPlaceholder } from "../placeholders/auth.ts";
+import { SessionPlaceholder } from "../placeholders/session.ts";
+import type { ActiveSession } from "../session/active-session.ts";
 
 // Stands in for signing in: the page works as a test user of the local service.
 

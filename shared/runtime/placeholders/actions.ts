@@ -1,0 +1,22 @@
+import type { AppRuntime } from "../app-runtime.ts";
+import { EmptyModule } from "../runtime-module.ts";
+import { ShortcutStore } from "../shortcuts/shortcut-store.ts";
+
+export class ActionsPlaceholder extends EmptyModule {
+  readonly shortcuts: ShortcutStore;
+
+  constructor(runtime: AppRuntime) {
+    super();
+    this.shortcuts = new ShortcutStore({
+      focusBrowserTab: (browserTabId) => runtime.panes.focusBrowserTab(browserTabId),
+    });
+  }
+
+  override init() {
+    this.shortcuts.init();
+  }
+
+  override close() {
+    this.shortcuts.close();
+  }
+}

@@ -1,0 +1,5 @@
+import { EmptyModule } from "../runtime-module.ts";
+
+export class DrivePlaceholder extends EmptyModule {
+  readonly cache = { eviction: { async evictAll(): Promise<void> {} } };
+}

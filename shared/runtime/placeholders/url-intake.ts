@@ -1,0 +1,5 @@
+import { EmptyModule } from "../runtime-module.ts";
+
+export class UrlIntakePlaceholder extends EmptyModule {
+  captureLaunchUrl(_url: string) {}
+}

@@ -1,0 +1,4 @@
+/** Who a page works as. The id of a computer is empty while this device has none yet. */
+export type ActiveSession =
+  | { type: "user"; userId: string; email: string; image?: string }
+  | { type: "computer"; computerId: string };
