@@ -1,5 +1,6 @@
 import { translate } from "../locale/i18n.ts";
 import { SHARED_MESSAGES } from "../locale/shared-messages.ts";
+import { expectOkResponse } from "./api/responses.ts";
 import { Disposers } from "./disposers.ts";
 import { type CachedAsset, PlatformHooks } from "./platform-hooks.ts";
 import { type AnalyticsClient, silentAnalytics } from "./reporting/analytics-client.ts";
@@ -95,10 +96,7 @@ export class AppRuntime extends PlatformHooks {
     const response = await (this.isApiUrl(url)
       ? this.api.fetch(this.apiPathFromUrl(url), { signal })
       : this.fetch(url, { signal }));
-    if (!response.ok) {
-      const body = await response.json().catch(() => null);
-      throw new Error(body?.error || `Server error (${response.status})`);
-    }
+    await expectOkResponse(response, (status) => `Server error (${status})`);
     const blob = await response.blob();
     if (!URL.createObjectURL) throw new Error(translate(SHARED_MESSAGES.binaryPreviewUnsupported));
     return { uri: URL.createObjectURL(blob), contentType: response.headers.get("content-type") };

@@ -11,7 +11,7 @@ export interface RuntimeOptions {
   /** For keys that all windows of the page's origin share; `storage` unless given. */
   baseStorage?: RuntimeStorage;
   env: string;
-  /** For requests that do not go to the service's API. */
+  /** Carries the page's requests; the platform's own unless given. */
   fetch?: typeof globalThis.fetch;
   /** Whether the local daemon started the program, so that the window runs this device's session. */
   daemonLaunched?: boolean;

@@ -1,3 +1,4 @@
+import { ApiClient } from "./api/api-client.ts";
 import type { AppRuntime } from "./app-runtime.ts";
 import { DesktopDbClient } from "./db/desktop-db-client.ts";
 import { DebugStore } from "./dev-tools/debug-store.ts";
@@ -5,7 +6,6 @@ import { DevToolsRegistry } from "./dev-tools/dev-tools-registry.ts";
 import { AssetRenderCache } from "./images/asset-render-cache.ts";
 import { ToastStore } from "./notices/toast-store.ts";
 import { ActionsPlaceholder } from "./placeholders/actions.ts";
-import { ApiPlaceholder } from "./placeholders/api.ts";
 import { ComputerPlaceholder } from "./placeholders/computer.ts";
 import { DrivePlaceholder } from "./placeholders/drive.ts";
 import { LocalePlaceholder } from "./placeholders/locale.ts";
@@ -16,6 +16,7 @@ import { ThreadPlaceholder } from "./placeholders/thread.ts";
 import { UrlIntakePlaceholder } from "./placeholders/url-intake.ts";
 import { UserPreferencesPlaceholder } from "./placeholders/user-preferences.ts";
 import { WindowsPlaceholder } from "./placeholders/windows.ts";
+import { ServerReachability } from "./realtime/server-reachability.ts";
 import { EmptyModule, type RuntimeModule } from "./runtime-module.ts";
 import type { RuntimeOptions } from "./runtime-options.ts";
 import { SyncStore } from "./sync/sync-store.ts";
@@ -29,8 +30,8 @@ type MakeStore = (runtime: AppRuntime, options: RuntimeOptions) => RuntimeModule
  * the stores that it does differently.
  */
 export const storeFactories = {
-  server: () => new EmptyModule(),
-  api: (runtime, options) => new ApiPlaceholder(options.apiUrl, runtime),
+  server: () => new ServerReachability(),
+  api: (runtime, options) => new ApiClient(runtime, options.apiUrl),
   instant: () => new EmptyModule(),
   mux: () => new EmptyModule(),
   toolMux: () => new EmptyModule(),

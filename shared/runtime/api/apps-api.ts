@@ -1,0 +1,101 @@
+import { followLog, type LogStream, type OnLogRecord } from "./log-stream.ts";
+import { errorText, readBody, readJsonResponse } from "./responses.ts";
+import type { RouteClient } from "./route-client.ts";
+
+export type ComponentAction = "start" | "stop" | "restart";
+export type ProcessAction = ComponentAction | "run" | "enable" | "disable";
+
+/** What the service does with generated apps and their processes. */
+export class AppsApi {
+  constructor(private readonly rpc: RouteClient) {}
+
+  createApp(name: string, spaceId: string) {
+    return readJsonResponse<Record<string, unknown>>(
+      this.rpc.post("/apps/create", { json: { name, spaceId } }),
+      (status) => `Create app failed (${status})`,
+    );
+  }
+
+  async callComponentAction(
+    driveItemId: string,
+    action: ComponentAction,
+    { componentName }: { componentName?: string } = {},
+  ): Promise<Record<string, unknown>> {
+    const response = await this.rpc.post("/apps/:driveItemId/component/:action", {
+      param: { driveItemId, action },
+      query: { componentName },
+    });
+    const body = await readBody(response);
+    // The error page of a gateway says neither yes nor no.
+    if (body.ok ?? response.ok) return body;
+    throw new Error(errorText(body, `Component ${action} failed`));
+  }
+
+  async getComponentLogs(driveItemId: string): Promise<unknown> {
+    const { ok, log } = await readBody(
+      await this.rpc.get("/apps/:driveItemId/component/logs", { param: { driveItemId } }),
+    );
+    return (ok === true && log) || null;
+  }
+
+  async getProcessRuns(driveItemId: string, limit = 10): Promise<unknown[]> {
+    const request = { param: { driveItemId }, query: { limit } };
+    const { ok, runs } = await readBody(
+      await this.rpc.get("/apps/:driveItemId/process/runs", request),
+    );
+    return ok === true && Array.isArray(runs) ? runs : [];
+  }
+
+  /** Only "run" takes an input. */
+  async callProcessAction(
+    driveItemId: string,
+    action: ProcessAction,
+    input: object = {},
+  ): Promise<void> {
+    const part = ["start", "stop", "restart"].includes(action) ? "component" : "process";
+    const response = await this.rpc.post("/apps/:driveItemId/:part/:action", {
+      param: { driveItemId, part, action },
+      json: action === "run" ? input : undefined,
+    });
+    const body = await readBody(response);
+    if (response.ok && body.ok !== false) return;
+    throw new Error(errorText(body, `Process ${action} failed (${response.status})`));
+  }
+
+  streamComponentLogs(
+    appId: string,
+    componentName: string | undefined,
+    onRecord: OnLogRecord,
+    onEnd?: () => void,
+  ): LogStream {
+    const request = { param: { appId }, query: { follow: "true", componentName } };
+    const open = (signal: AbortSignal) =>
+      this.rpc.get("/apps/:appId/component/logs", request, { signal });
+    return followLog(open, onRecord, onEnd);
+  }
+
+  streamLogSource(
+    appId: string,
+    sourceId: string,
+    follow: boolean,
+    onRecord: OnLogRecord,
+    onEnd?: () => void,
+  ): LogStream {
+    const request = { param: { appId, sourceId }, query: { follow: String(follow) } };
+    const open = (signal: AbortSignal) =>
+      this.rpc.get("/apps/:appId/logs/:sourceId", request, { signal });
+    return followLog(open, onRecord, onEnd);
+  }
+
+  streamDeployLogs(
+    appId: string,
+    jobId: string,
+    onRecord: OnLogRecord,
+    onEnd?: () => void,
+  ): LogStream {
+    const request = { param: { appId, jobId } };
+    const open = (signal: AbortSignal) =>
+      this.rpc.get("/apps/:appId/deploy-jobs/:jobId/logs", request, { signal });
+    return followLog(open, onRecord, onEnd);
+  }
+}

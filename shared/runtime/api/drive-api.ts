@@ -1,0 +1,95 @@
+import { fsContentPath, pathSegment } from "../../url/api-path.ts";
+import { expectOkResponse, readJsonResponse } from "./responses.ts";
+import type { ApiTransport } from "./route-client.ts";
+
+export interface ContainerTransfer {
+  sourceContainerId: string;
+  sourcePath: string;
+  targetContainerId: string;
+  targetPath: string;
+}
+
+export interface CloneResult {
+  errors?: unknown[];
+  checkoutComputerId?: string;
+  checkoutPath?: string;
+}
+
+/** What the service does with the files of a space. */
+export class DriveApi {
+  constructor(private readonly api: ApiTransport) {}
+
+  driveCreateFsEntry(spaceId: string, containerId: string, path: string, type: "file" | "dir") {
+    return this.changeEntry(spaceId, "create", { containerId, path, type });
+  }
+
+  driveRenameFsEntry(spaceId: string, containerId: string, oldPath: string, newPath: string) {
+    return this.changeEntry(spaceId, "rename", { containerId, oldPath, newPath });
+  }
+
+  driveDeleteFsEntry(spaceId: string, containerId: string, path: string) {
+    return this.changeEntry(spaceId, "delete", { containerId, path });
+  }
+
+  driveRestoreFsEntry(spaceId: string, containerId: string, path: string) {
+    return this.changeEntry(spaceId, "restore", { containerId, path });
+  }
+
+  driveCrossContainerOp(spaceId: string, operation: "move" | "copy", json: ContainerTransfer) {
+    const param = { spaceId, operation };
+    return expectOkResponse(
+      this.api.rpc.post("/spaces/:spaceId/drive/ops/:operation", { param, json }),
+    );
+  }
+
+  /** The index only helps the search, so a refusal is no failure. */
+  async driveIndexMount(
+    spaceId: string,
+    mountId: string,
+    files: { path: string; isDir: boolean; size: number }[],
+  ): Promise<void> {
+    const param = { spaceId, mountId };
+    await this.api.rpc.post("/spaces/:spaceId/drive/mounts/:mountId/index", {
+      param,
+      json: { files },
+    });
+  }
+
+  driveUnmount(spaceId: string, mountId: string) {
+    const param = { spaceId, mountId };
+    return expectOkResponse(
+      this.api.rpc.delete("/spaces/:spaceId/drive/mounts/:mountId", { param }),
+    );
+  }
+
+  async driveReadFile(spaceId: string, containerId: string, path: string): Promise<Response> {
+    return this.api.fetch(fsContentPath(spaceId, containerId, path));
+  }
+
+  /** The form holds "file", "containerId" and "path". */
+  async driveUpload(spaceId: string, form: FormData): Promise<void> {
+    const path = `/spaces/${pathSegment(spaceId)}/drive/upload`;
+    const { ok } = await this.api.fetch(path, { method: "POST", body: form });
+    if (!ok) throw new Error("Upload failed");
+  }
+
+  driveRetryClone(spaceId: string, driveItemId: string) {
+    const param = { spaceId, driveItemId };
+    return expectOkResponse(
+      this.api.rpc.post("/spaces/:spaceId/drive/retry-clone/:driveItemId", { param }),
+    );
+  }
+
+  driveCloneToComputer(spaceId: string, itemId: string, computerId: string) {
+    const request = { param: { spaceId, itemId }, json: { computerId } };
+    return readJsonResponse<CloneResult>(
+      this.api.rpc.post("/spaces/:spaceId/drive/:itemId/clone-to-computer", request),
+      (status) => `Clone failed (HTTP ${status})`,
+    );
+  }
+
+  private changeEntry(spaceId: string, change: string, json: object): Promise<void> {
+    const param = { spaceId, change };
+    return expectOkResponse(this.api.rpc.post("/spaces/:spaceId/fs/:change", { param, json }));
+  }
+}

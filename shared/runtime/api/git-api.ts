@@ -1,0 +1,53 @@
+import { expectOkResponse, readJsonResponse } from "./responses.ts";
+import type { RouteClient } from "./route-client.ts";
+
+export interface GitPullResult {
+  kind: string;
+  output: string;
+  /** Only when `kind` is "conflicts". */
+  conflicts?: string[];
+}
+
+/** What the service does with the repositories of a space. */
+export class GitApi {
+  constructor(private readonly rpc: RouteClient) {}
+
+  gitConnect(spaceId: string, connection: object) {
+    return readJsonResponse<Record<string, unknown>>(
+      this.rpc.post("/spaces/:spaceId/git/connect", { param: { spaceId }, json: connection }),
+    );
+  }
+
+  async gitPull(spaceId: string, itemId: string): Promise<GitPullResult> {
+    const { kind, output, conflicts } = await readJsonResponse<GitPullResult>(
+      this.run(spaceId, itemId, "pull"),
+    );
+    return kind === "conflicts" ? { kind, output, conflicts: conflicts ?? [] } : { kind, output };
+  }
+
+  gitPush(spaceId: string, itemId: string) {
+    return expectOkResponse(this.run(spaceId, itemId, "push"));
+  }
+
+  /** Without `files`, every changed file is committed. */
+  gitCommit(spaceId: string, itemId: string, message: string, files?: string[]) {
+    return expectOkResponse(this.run(spaceId, itemId, "commit", { message, files }));
+  }
+
+  gitAbortMerge(spaceId: string, itemId: string) {
+    return expectOkResponse(this.run(spaceId, itemId, "abort-merge"));
+  }
+
+  gitCommitMerge(spaceId: string, itemId: string) {
+    return expectOkResponse(this.run(spaceId, itemId, "commit-merge"));
+  }
+
+  gitSwitchBranch(spaceId: string, itemId: string, branch: string) {
+    return expectOkResponse(this.run(spaceId, itemId, "switch", { branch }));
+  }
+
+  private run(spaceId: string, itemId: string, command: string, json?: object): Promise<Response> {
+    const param = { spaceId, itemId, command };
+    return this.rpc.post("/spaces/:spaceId/git/:itemId/:command", { param, json });
+  }
+}
