@@ -88,6 +88,7 @@ test("fails a preview with the service's own words", async () => {
     new Response("<html>", { status: 502 }),
   ];
   const runtime = testRuntime({}, { fetch: async () => answers.shift() as Response });
+  vi.spyOn(runtime.api, "getHeadersForRequest").mockResolvedValue({});
   const preview = () => runtime.downloadFileForPreview("https://api.test/files/a");
   await expect(preview()).rejects.toThrow("File is gone");
   await expect(preview()).rejects.toThrow("Server error (502)");

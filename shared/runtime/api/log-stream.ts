@@ -1,7 +1,10 @@
 import { attempt } from "../../attempt.ts";
 
-/** One record of an app's log; the views that show it know its fields. */
-export type AppLogLine = Record<string, unknown>;
+export interface AppLogLine {
+  timestamp: number;
+  message: string;
+  stream: "stdout" | "stderr";
+}
 
 export type OnLogRecord = (record: AppLogLine) => void;
 
