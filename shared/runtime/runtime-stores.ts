@@ -3,6 +3,7 @@ import type { AppRuntime } from "./app-runtime.ts";
 import { DesktopDbClient } from "./db/desktop-db-client.ts";
 import { DebugStore } from "./dev-tools/debug-store.ts";
 import { DevToolsRegistry } from "./dev-tools/dev-tools-registry.ts";
+import { FileClient } from "./files/file-client.ts";
 import { AssetRenderCache } from "./images/asset-render-cache.ts";
 import { ToastStore } from "./notices/toast-store.ts";
 import { ActionsPlaceholder } from "./placeholders/actions.ts";
@@ -68,7 +69,7 @@ export const storeFactories = {
   automations: () => new EmptyModule(),
   ambient: () => new EmptyModule(),
   support: () => new EmptyModule(),
-  files: () => new EmptyModule(),
+  files: (runtime) => new FileClient(runtime),
   send: () => new EmptyModule(),
   preview: () => new EmptyModule(),
   hoverPreview: () => new EmptyModule(),

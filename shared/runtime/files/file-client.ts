@@ -1,0 +1,274 @@
+import { action, computed, observable } from "mobx";
+import { toError } from "../../to-error.ts";
+import type { AppRuntime } from "../app-runtime.ts";
+import type { RuntimeModule } from "../runtime-module.ts";
+import { BlobCache } from "./blob-cache.ts";
+import type {
+  ChatFileRef,
+  FilePreview,
+  PendingFile,
+  UploadResult,
+  UploadState,
+} from "./thread-files.ts";
+
+const localUrlPattern = /^(file|blob|content|data):/i;
+
+/**
+ * Uploads the files of threads, and turns their stored paths into URLs that the page can show: from
+ * memory, else from the page's cache, and only then from the service.
+ */
+export class FileClient implements RuntimeModule {
+  static readonly MAX_CACHE_ENTRIES = 500;
+
+  /** By attachment id. */
+  readonly uploads = observable.map<string, UploadState>({}, { deep: false });
+  private readonly urls = new Map<string, string>();
+  private readonly resolving = new Map<string, Promise<string | null>>();
+  private readonly downloaded = new BlobCache("tovane-thread-files", "/thread-file-cache/");
+  /** Apart from the downloads, which are trimmed: the service has no copy of these. */
+  private readonly unsent = new BlobCache("tovane-unsent-files", "/unsent-files/");
+
+  constructor(private readonly runtime: AppRuntime) {}
+
+  init() {}
+
+  close() {}
+
+  @computed get hasActiveUploads(): boolean {
+    return [...this.uploads.values()].some(({ status }) => status === "uploading");
+  }
+
+  getUpload(attachmentId: string): UploadState | undefined {
+    return this.uploads.get(attachmentId);
+  }
+
+  registerResult(attachmentId: string, result: UploadResult) {
+    this.setUpload(attachmentId, { status: "ready", result });
+  }
+
+  @action clearUpload(attachmentId: string) {
+    this.uploads.delete(attachmentId);
+  }
+
+  @action clearAllUploads() {
+    this.uploads.clear();
+  }
+
+  /** Uploads an attachment, and tells of its progress in `uploads`. */
+  async startUpload(
+    attachmentId: string,
+    ...file: Parameters<FileClient["upload"]>
+  ): Promise<UploadResult> {
+    this.setUpload(attachmentId, { status: "uploading" });
+    try {
+      const result = await this.upload(...file);
+      this.registerResult(attachmentId, result);
+      return result;
+    } catch (error) {
+      this.setUpload(attachmentId, { status: "error", errorMessage: toError(error).message });
+      throw error;
+    }
+  }
+
+  /** One after the other; an attachment that fails is left out. */
+  async uploadFiles(
+    attachments: readonly PendingFile[],
+    spaceId: string,
+    threadId = "",
+  ): Promise<ChatFileRef[]> {
+    const files: ChatFileRef[] = [];
+    for (const attachment of attachments) {
+      if (attachment.status === "error") continue;
+      let result = this.uploadResultOf(attachment);
+      if (!result) {
+        const { id, name, mimeType } = attachment;
+        const url = this.getLocalFileUrl(attachment);
+        if (!url) continue;
+        result = await this.startUpload(id, url, name, mimeType, spaceId, threadId).catch(
+          () => null,
+        );
+      }
+      if (result) files.push(chatFileRef(attachment, result));
+    }
+    return files;
+  }
+
+  async upload(
+    localUrl: string,
+    fileName: string,
+    mimeType: string,
+    spaceId: string,
+    threadId = "",
+  ): Promise<UploadResult> {
+    const file = new File([await this.readLocal(localUrl)], fileName, { type: mimeType });
+    return this.uploadThreadFileForm(spaceId, file, threadId);
+  }
+
+  uploadThreadFileForm(spaceId: string, file: File, threadId = ""): Promise<UploadResult> {
+    const body = new FormData();
+    body.append("file", file);
+    if (threadId) body.append("threadId", threadId);
+    return this.post(`${filesPath(spaceId)}/upload`, { body });
+  }
+
+  uploadThreadFileBase64(
+    spaceId: string,
+    file: { fileName: string; mimeType: string; base64: string },
+    threadId = "",
+  ): Promise<UploadResult> {
+    return this.post(`${filesPath(spaceId)}/upload-base64`, {
+      headers: { "Content-Type": "application/json" },
+      body: JSON.stringify({ ...file, threadId }),
+    });
+  }
+
+  /** From memory only. */
+  getCachedFileUrl(spaceId: string, path: string): string | null {
+    return this.urls.get(keyOf(spaceId, path)) ?? null;
+  }
+
+  /** Lets a file that this page has just sent be shown without downloading it. */
+  preCacheBlobUrl(spaceId: string, path: string, url: string) {
+    if (spaceId && path && url) this.urls.set(keyOf(spaceId, path), url);
+  }
+
+  /** Null for whatever goes wrong. */
+  async resolveFileUrl(spaceId: string, path: string): Promise<string | null> {
+    const key = keyOf(spaceId, path);
+    const known = this.urls.get(key) ?? this.resolving.get(key);
+    if (known) return known;
+    const resolution = this.loadFileUrl(spaceId, path)
+      .catch(() => null)
+      .finally(() => this.resolving.delete(key));
+    this.resolving.set(key, resolution);
+    return resolution;
+  }
+
+  getPendingFilePreview(spaceId: string, attachment: PendingFile): FilePreview {
+    const { previewUrl, uri } = attachment;
+    if (previewUrl && localUrlPattern.test(previewUrl)) return { previewUri: previewUrl };
+    const result = this.uploadResultOf(attachment);
+    if (result) return this.getThreadFilePreview(spaceId, chatFileRef(attachment, result));
+    return { previewUri: previewUrl || uri || null };
+  }
+
+  getThreadFilePreview(spaceId: string, { path, fileType }: ChatFileRef): FilePreview {
+    const cached = this.getCachedFileUrl(spaceId, path);
+    const { baseUrl } = this.runtime.api;
+    if (cached || fileType !== "image" || !baseUrl) return { previewUri: cached };
+    return {
+      previewUri: baseUrl + contentPath(spaceId, path),
+      previewHeaders: this.runtime.apiRequestHeaders(),
+    };
+  }
+
+  /** The empty text for an attachment that has no bytes in this page. */
+  getLocalFileUrl({ uri, previewUrl, file }: PendingFile): string {
+    return uri || previewUrl || (file ? URL.createObjectURL(file) : "");
+  }
+
+  async isFileAvailable(url: string | null | undefined): Promise<boolean> {
+    if (!url) return false;
+    // Object URLs answer no HEAD request.
+    const method = url.startsWith("blob:") ? "GET" : "HEAD";
+    const response = await this.runtime.fetch(url, { method }).catch(() => null);
+    return response?.ok ?? false;
+  }
+
+  /** Keeps a file that is not uploaded yet beyond the life of the page; false when that failed. */
+  async keepLocalFile(id: string, localUrl: string): Promise<boolean> {
+    const blob = await this.readLocal(localUrl).catch(() => null);
+    return blob !== null && this.unsent.write(id, blob);
+  }
+
+  /** A new local URL of a file that was kept. */
+  async loadLocalFile(id: string): Promise<string | null> {
+    const blob = await this.unsent.read(id);
+    return blob && URL.createObjectURL(blob);
+  }
+
+  listLocalFileIds(): Promise<string[]> {
+    return this.unsent.keys();
+  }
+
+  async deleteLocalFiles(id: string): Promise<void> {
+    await this.unsent.delete(id);
+  }
+
+  async cleanupOrphans(idsToKeep: readonly string[]): Promise<void> {
+    const orphans = (await this.listLocalFileIds()).filter((id) => !idsToKeep.includes(id));
+    await Promise.all(orphans.map((id) => this.deleteLocalFiles(id)));
+  }
+
+  @action private setUpload(attachmentId: string, state: UploadState) {
+    this.uploads.set(attachmentId, state);
+  }
+
+  private uploadResultOf({ id }: PendingFile): UploadResult | null {
+    const upload = this.uploads.get(id);
+    return upload?.status === "ready" ? upload.result : null;
+  }
+
+  private async readLocal(localUrl: string): Promise<Blob> {
+    const response = await this.runtime.fetch(localUrl);
+    if (!response.ok) throw new Error(`Could not read the file (${response.status})`);
+    return response.blob();
+  }
+
+  private async post(path: string, request: RequestInit): Promise<UploadResult> {
+    const response = await this.runtime.api.fetch(path, { ...request, method: "POST" });
+    if (response.ok) return response.json();
+    const body = await response.json().catch(() => null);
+    throw new Error(body?.error || `Upload failed (${response.status})`);
+  }
+
+  private async loadFileUrl(spaceId: string, path: string): Promise<string | null> {
+    const key = keyOf(spaceId, path);
+    const blob = (await this.downloaded.read(key)) ?? (await this.download(spaceId, path));
+    if (!blob) return null;
+    const url = URL.createObjectURL(blob);
+    this.urls.set(key, url);
+    return url;
+  }
+
+  private async download(spaceId: string, path: string): Promise<Blob | null> {
+    const response = await this.runtime.api.fetch(contentPath(spaceId, path));
+    if (!response.ok) return null;
+    const key = keyOf(spaceId, path);
+    const blob = await response.blob();
+    await this.downloaded.write(key, blob);
+    // What is read back lies on the disk, so its URL holds no memory.
+    const stored = await this.downloaded.read(key);
+    void this.downloaded.trim(FileClient.MAX_CACHE_ENTRIES);
+    return stored ?? blob;
+  }
+}
+
+/** How a message names an attachment that has been uploaded. */
+export function chatFileRef(
+  file: Pick<PendingFile, "name" | "mimeType" | "fileType" | "width" | "height">,
+  { path, fileName, mimeType, containerId }: UploadResult,
+): ChatFileRef {
+  const { fileType, width, height } = file;
+  return {
+    path,
+    fileName: fileName || file.name,
+    mimeType: mimeType || file.mimeType,
+    fileType,
+    containerId,
+    width,
+    height,
+  };
+}
+
+function keyOf(spaceId: string, path: string): string {
+  return `${spaceId}:${path}`;
+}
+
+function filesPath(spaceId: string): string {
+  return `/spaces/${encodeURIComponent(spaceId)}/thread-files`;
+}
+
+function contentPath(spaceId: string, path: string): string {
+  return `${filesPath(spaceId)}/content?path=${encodeURIComponent(path)}`;
+}
