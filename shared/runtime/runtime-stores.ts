@@ -1,3 +1,4 @@
+import { AccountGateStore } from "./account-gate/account-gate-store.ts";
 import { ApiClient } from "./api/api-client.ts";
 import type { AppRuntime } from "./app-runtime.ts";
 import { DesktopDbClient } from "./db/desktop-db-client.ts";
@@ -6,20 +7,29 @@ import { DevToolsRegistry } from "./dev-tools/dev-tools-registry.ts";
 import { FileClient } from "./files/file-client.ts";
 import { AssetRenderCache } from "./images/asset-render-cache.ts";
 import { ToastStore } from "./notices/toast-store.ts";
+import { AccountsPlaceholder } from "./placeholders/accounts.ts";
 import { ActionsPlaceholder } from "./placeholders/actions.ts";
 import { ComputerPlaceholder } from "./placeholders/computer.ts";
+import { ComputerSettingsPlaceholder } from "./placeholders/computer-settings.ts";
+import { CurrentDeviceStatePlaceholder } from "./placeholders/current-device-state.ts";
+import { DefaultBrowserPlaceholder } from "./placeholders/default-browser.ts";
 import { DrivePlaceholder } from "./placeholders/drive.ts";
 import { LocalePlaceholder } from "./placeholders/locale.ts";
 import { PanesPlaceholder } from "./placeholders/panes.ts";
 import { SessionPlaceholder } from "./placeholders/session.ts";
+import { ShellPlaceholder } from "./placeholders/shell.ts";
+import { SpacePlaceholder } from "./placeholders/space.ts";
 import { SyncStatusPlaceholder } from "./placeholders/sync-status.ts";
 import { ThreadPlaceholder } from "./placeholders/thread.ts";
+import { UpdatesPlaceholder } from "./placeholders/updates.ts";
 import { UrlIntakePlaceholder } from "./placeholders/url-intake.ts";
 import { UserPreferencesPlaceholder } from "./placeholders/user-preferences.ts";
+import { WallpaperGatePlaceholder } from "./placeholders/wallpaper-gate.ts";
 import { WindowsPlaceholder } from "./placeholders/windows.ts";
 import { ServerReachability } from "./realtime/server-reachability.ts";
 import { EmptyModule, type RuntimeModule } from "./runtime-module.ts";
 import type { RuntimeOptions } from "./runtime-options.ts";
+import { AuthFlowStore } from "./sign-in/auth-flow-store.ts";
 import { SyncStore } from "./sync/sync-store.ts";
 import { ThemeStore } from "./theme/theme-store.ts";
 
@@ -45,15 +55,15 @@ export const storeFactories = {
   actions: (runtime) => new ActionsPlaceholder(runtime),
   mentions: () => new EmptyModule(),
   toast: () => new ToastStore(),
-  authFlow: () => new EmptyModule(),
-  accountGate: () => new EmptyModule(),
+  authFlow: (runtime) => new AuthFlowStore(runtime),
+  accountGate: (runtime) => new AccountGateStore(runtime),
   syncStatus: (runtime) => new SyncStatusPlaceholder(runtime),
   unread: () => new EmptyModule(),
-  currentDeviceState: () => new EmptyModule(),
+  currentDeviceState: () => new CurrentDeviceStatePlaceholder(),
   userPreferences: () => new UserPreferencesPlaceholder(),
   announcements: () => new EmptyModule(),
   incognito: () => new EmptyModule(),
-  computerSettings: () => new EmptyModule(),
+  computerSettings: () => new ComputerSettingsPlaceholder(),
   appLifecycle: () => new EmptyModule(),
   liveSession: () => new EmptyModule(),
   apiKeys: () => new EmptyModule(),
@@ -75,13 +85,13 @@ export const storeFactories = {
   hoverPreview: () => new EmptyModule(),
   terminalSessionCache: () => new EmptyModule(),
   notification: () => new EmptyModule(),
-  updates: () => new EmptyModule(),
+  updates: () => new UpdatesPlaceholder(),
   membership: () => new EmptyModule(),
   settings: () => new EmptyModule(),
   customize: () => new EmptyModule(),
   browserHistory: () => new EmptyModule(),
   bookmarks: () => new EmptyModule(),
-  defaultBrowser: () => new EmptyModule(),
+  defaultBrowser: () => new DefaultBrowserPlaceholder(),
   recents: () => new EmptyModule(),
   homeScreen: () => new EmptyModule(),
   passwordFill: () => new EmptyModule(),
@@ -105,15 +115,15 @@ export const storeFactories = {
   windows: () => new WindowsPlaceholder(),
   recentlyClosed: () => new EmptyModule(),
   session: () => new SessionPlaceholder(),
-  space: () => new EmptyModule(),
+  space: () => new SpacePlaceholder(),
   computer: () => new ComputerPlaceholder(),
   terminal: () => new EmptyModule(),
   browser: () => new EmptyModule(),
   audio: () => new EmptyModule(),
-  wallpaperGate: () => new EmptyModule(),
-  shell: () => new EmptyModule(),
+  wallpaperGate: () => new WallpaperGatePlaceholder(),
+  shell: () => new ShellPlaceholder(),
   db: (runtime, options) => new DesktopDbClient(runtime, options),
-  accounts: () => new EmptyModule(),
+  accounts: () => new AccountsPlaceholder(),
   panes: () => new PanesPlaceholder(),
   frame: () => new EmptyModule(),
   devTools: (runtime) => new DevToolsRegistry(runtime),

@@ -22,4 +22,5 @@ interface ImportMetaEnv {
   readonly IOS_STORE_URL: string;
   readonly ANDROID_STORE_URL: string;
   readonly SERVICE_APP_DOMAIN: string;
+  readonly GOOGLE_OAUTH_CLIENT_ID: string;
 }

@@ -7,6 +7,8 @@ export const {
   WEBSITE_URL,
   DOWNLOAD_URL,
   INSTALL_URL,
+  /** What the desktop program is registered as at Google. */
+  GOOGLE_OAUTH_CLIENT_ID,
 } = import.meta.env;
 
 export const MOBILE_STORE_URLS = {

@@ -1,12 +1,14 @@
 import type { NativeMenuItemSpec } from "./menu.ts";
 import type { OverlayBridge } from "./overlay.ts";
 import type { ShellShortcuts } from "./shell-shortcuts.ts";
+import type { AuthBridge } from "./sign-in.ts";
 
 /** What the desktop shell offers a page; a family or call that a shell lacks is skipped. */
 export interface ShellBridge extends ShellShortcuts {
   platform?: string;
   windowAppearance?: { nativeGlassEnabled?: boolean };
   window?: HostWindow;
+  auth?: AuthBridge;
   /** Absent in the page that draws the panels. */
   overlay?: OverlayBridge;
   menu?: {

@@ -4,13 +4,26 @@ import type { ActiveSession } from "../session/active-session.ts";
 export class SessionPlaceholder extends EmptyModule {
   readonly activeSession: ActiveSession | null = null;
   readonly isLoading: boolean = false;
-  readonly user: { id: string } | null = null;
+  readonly user: { id: string; email?: string } | null = null;
+  readonly authModalVisible: boolean = false;
   readonly isLoggedInAsUser: boolean = false;
   readonly canAccessApp: boolean = false;
   /** Why the start of a user's session failed. */
   get startupError(): Error | null {
     return null;
   }
+
+  async enter(_userId: string, _options?: { spaceId?: string }): Promise<"ok" | "logged-out"> {
+    return "logged-out";
+  }
+
+  async enterComputer(): Promise<"ok" | "no-computer"> {
+    return "no-computer";
+  }
+
+  async logOutComputer(): Promise<void> {}
+
+  dismissAuthModal() {}
 
   async signOutInvalidSession(): Promise<void> {}
 }

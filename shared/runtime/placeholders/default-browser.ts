@@ -1,0 +1,5 @@
+import { EmptyModule } from "../runtime-module.ts";
+
+export class DefaultBrowserPlaceholder extends EmptyModule {
+  clearPromptDismissal() {}
+}

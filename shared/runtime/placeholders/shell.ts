@@ -1,0 +1,7 @@
+import { EmptyModule } from "../runtime-module.ts";
+
+export class ShellPlaceholder extends EmptyModule {
+  setCreateSpaceName(_name: string) {}
+
+  clearCreateSpaceError() {}
+}

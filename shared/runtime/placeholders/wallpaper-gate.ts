@@ -1,0 +1,5 @@
+import { EmptyModule } from "../runtime-module.ts";
+
+export class WallpaperGatePlaceholder extends EmptyModule {
+  setForceCreateSpaceScreen(_isForced: boolean) {}
+}
