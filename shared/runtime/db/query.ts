@@ -1,7 +1,6 @@
 import type { SqlRow, SqlValue } from "../../sync/engine.ts";
 
-/** A statement with its values; without SQL one of its inputs is missing, and it has no rows. */
-export type Query = readonly [sql: string | null, params: readonly SqlValue[]];
+export type { Query } from "../../sync/queries/sql.ts";
 
 export type OnRows = (rows: SqlRow[]) => void;
 

@@ -33,7 +33,7 @@ export const streaming_segments = localOnlyTable(
     order: integer,
     created_at: integer,
   },
-  { by_message: ["message_id"], by_thread: ["thread_id"] },
+  { by_message: ["message_id", "order"], by_thread: ["thread_id"] },
 );
 
 export const browser_tab_state_safe = localOnlyTable({

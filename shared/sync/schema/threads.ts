@@ -36,7 +36,12 @@ export const threads = syncedTable(
     created_at: integer,
     updated_at: integer,
   },
-  { by_plan_file: ["space_id", "plan_container_drive_item_id", "plan_file_path"] },
+  {
+    by_plan_file: ["space_id", "plan_container_drive_item_id", "plan_file_path"],
+    by_sidebar_slot: ["space_id", "user_id", "parent_thread_id", "sidebar_slot"],
+    by_main: ["space_id", "user_id", "is_main", "sidebar_slot"],
+    by_parent: ["parent_thread_id"],
+  },
 );
 
 export const thread_user_state = syncedTable(
@@ -92,7 +97,7 @@ export const segments = syncedTable(
     is_recent: integer,
     created_at: integer,
   },
-  { by_message: ["message_id", "order"] },
+  { by_message: ["message_id", "order"], by_thread_type: ["thread_id", "type"] },
 );
 
 export const tool_calls = syncedTable(
@@ -194,7 +199,7 @@ export const files = syncedTable(
     cleanup_attempts: integer,
     created_at: integer,
   },
-  { by_thread: ["thread_id"], by_message: ["message_id"] },
+  { by_thread: ["thread_id"], by_message: ["message_id"], by_path: ["path"] },
 );
 
 export const thread_subscriptions = syncedTable(

@@ -1,0 +1,21 @@
+import { type Maybe, type Query, type Statement, sql, sqlIfGiven } from "./sql.ts";
+
+export function selectBookmarks(userId: Maybe, spaceId: Maybe): Query {
+  return sqlIfGiven`
+    SELECT * FROM bookmarks WHERE user_id = ${userId} AND space_id = ${spaceId}
+    ORDER BY parent_id NULLS FIRST, position ASC, created_at ASC`;
+}
+
+export function selectBookmarksForUrl(userId: string, spaceId: string, url: string): Statement {
+  return sql`
+    SELECT * FROM bookmarks
+    WHERE user_id = ${userId} AND space_id = ${spaceId} AND url = ${url} AND kind = 'item'`;
+}
+
+export function deleteBookmark(bookmarkId: string): Statement {
+  return sql`DELETE FROM bookmarks WHERE id = ${bookmarkId}`;
+}
+
+export function deleteBookmarks(bookmarkIds: readonly string[]): Statement {
+  return sql`DELETE FROM bookmarks WHERE id IN (${bookmarkIds})`;
+}

@@ -1,0 +1,127 @@
+import { fragment, type Maybe, type Query, type Statement, sql, sqlIfGiven } from "./sql.ts";
+
+const itemsWithApps = fragment`
+  SELECT d.*, a.is_public AS app_is_public, a.is_listed_in_store AS app_is_listed_in_store,
+    a.published_at AS app_published_at, a.published_commit_hash AS published_commit_hash,
+    a.icon_url AS app_icon_url
+  FROM drive_items d LEFT JOIN apps a ON a.id = d.app_id`;
+
+/** Those in the trash too. */
+export function selectDriveItems(spaceId: Maybe): Query {
+  return sqlIfGiven`${itemsWithApps} WHERE d.space_id = ${spaceId} ORDER BY d.sort_key ASC`;
+}
+
+export function selectDriveItemById(itemId: Maybe): Query {
+  return sqlIfGiven`${itemsWithApps} WHERE d.id = ${itemId} LIMIT 1`;
+}
+
+export function selectDriveItemName(itemId: Maybe): Query {
+  return sqlIfGiven`SELECT name FROM drive_items WHERE id = ${itemId} LIMIT 1`;
+}
+
+export function selectDriveItemType(itemId: string): Statement {
+  return sql`SELECT type FROM drive_items WHERE id = ${itemId}`;
+}
+
+export function selectDriveItemNames(itemIds: readonly string[]): Query {
+  return sqlIfGiven`SELECT id, name FROM drive_items WHERE id IN (${itemIds})`;
+}
+
+export function selectDriveItemParent(itemId: string): Statement {
+  return sql`SELECT parent_drive_item_id, type FROM drive_items WHERE id = ${itemId} LIMIT 1`;
+}
+
+export function selectDriveItemMount(itemId: string): Statement {
+  return sql`SELECT type, mount_path FROM drive_items WHERE id = ${itemId} LIMIT 1`;
+}
+
+export function selectDriveItemComputer(itemId: string): Statement {
+  return sql`SELECT computer_id FROM drive_items WHERE id = ${itemId} LIMIT 1`;
+}
+
+export function selectDriveItemSpace(itemId: string): Statement {
+  return sql`SELECT space_id FROM drive_items WHERE id = ${itemId} LIMIT 1`;
+}
+
+export function selectAppDriveItem(itemId: Maybe): Query {
+  return sqlIfGiven`
+    SELECT id AS drive_item_id, name AS app_name, space_id FROM drive_items
+    WHERE id = ${itemId} AND type = 'app' AND deleted_at IS NULL LIMIT 1`;
+}
+
+export function selectAppDriveItems(spaceId: Maybe): Query {
+  return sqlIfGiven`
+    SELECT id, name, app_id, app_managed, credential_id, app_installation_state,
+      app_installation_identity, app_installation_error, created_at
+    FROM drive_items
+    WHERE space_id = ${spaceId} AND type = 'app' AND app_id IS NOT NULL AND deleted_at IS NULL`;
+}
+
+export function selectLiveDriveItemPaths(spaceId: string): Statement {
+  return sql`
+    SELECT id, path, type, parent_drive_item_id FROM drive_items
+    WHERE space_id = ${spaceId} AND deleted_at IS NULL`;
+}
+
+export function selectLiveDriveItemAtPath(spaceId: string, path: string): Statement {
+  return sql`
+    SELECT id FROM drive_items WHERE space_id = ${spaceId} AND path = ${path} AND deleted_at IS NULL`;
+}
+
+/** Other items that lie at the path. */
+export function selectPathConflict(spaceId: string, path: string, itemId: string): Statement {
+  return sql`
+    SELECT id FROM drive_items
+    WHERE space_id = ${spaceId} AND path = ${path} AND deleted_at IS NULL AND id != ${itemId}`;
+}
+
+export function selectRecentRootDriveItems(spaceId: Maybe): Query {
+  return sqlIfGiven`
+    SELECT id, path, type, name FROM drive_items
+    WHERE space_id = ${spaceId} AND deleted_at IS NULL AND parent_drive_item_id IS NULL
+    ORDER BY updated_at DESC LIMIT 5`;
+}
+
+/** Looks at the top of the drive and into the given items. */
+export function searchDriveItems(
+  spaceId: Maybe,
+  pattern: Maybe,
+  parentIds: readonly string[] = [],
+): Query {
+  const isInReach = fragment`(parent_drive_item_id IS NULL OR parent_drive_item_id IN (${parentIds}))`;
+  return sqlIfGiven`
+    SELECT id, path, type, name FROM drive_items
+    WHERE space_id = ${spaceId} AND deleted_at IS NULL AND ${isInReach}
+      AND (path LIKE ${pattern} OR name LIKE ${pattern})
+    ORDER BY updated_at DESC LIMIT 8`;
+}
+
+export function updateDriveItemPlacement(
+  itemId: string,
+  name: string,
+  path: string,
+  parentPath: string,
+  sortKey: string,
+  time: number,
+): Statement {
+  return sql`
+    UPDATE drive_items SET name = ${name}, path = ${path}, parent_path = ${parentPath},
+      sort_key = ${sortKey}, updated_at = ${time}
+    WHERE id = ${itemId}`;
+}
+
+export function renameDriveItem(itemId: string, name: string, time: number): Statement {
+  return sql`UPDATE drive_items SET name = ${name}, updated_at = ${time} WHERE id = ${itemId}`;
+}
+
+export function trashDriveItem(itemId: string, time: number): Statement {
+  return sql`UPDATE drive_items SET deleted_at = ${time}, updated_at = ${time} WHERE id = ${itemId}`;
+}
+
+export function restoreDriveItem(itemId: string, time: number): Statement {
+  return sql`UPDATE drive_items SET deleted_at = NULL, updated_at = ${time} WHERE id = ${itemId}`;
+}
+
+export function deleteDriveItem(itemId: string): Statement {
+  return sql`DELETE FROM drive_items WHERE id = ${itemId}`;
+}

@@ -1,0 +1,28 @@
+import { type Maybe, type Query, sqlIfGiven } from "./sql.ts";
+
+export function selectSkills(spaceId: Maybe): Query {
+  return sqlIfGiven`
+    SELECT id, name, description, enabled, always_active, container_drive_item_id, file_path
+    FROM skills WHERE space_id = ${spaceId} AND deleted_at IS NULL ORDER BY LOWER(name) ASC`;
+}
+
+export function selectSkillRows(spaceId: Maybe): Query {
+  return sqlIfGiven`
+    SELECT id, name, description, enabled, always_active, sort_key, container_drive_item_id,
+      file_path, created_at, updated_at
+    FROM skills WHERE space_id = ${spaceId} AND deleted_at IS NULL`;
+}
+
+export function selectSkillById(skillId: Maybe): Query {
+  return sqlIfGiven`
+    SELECT id, space_id, container_drive_item_id, file_path FROM skills
+    WHERE id = ${skillId} AND deleted_at IS NULL`;
+}
+
+export function searchSkills(spaceId: Maybe, pattern: Maybe): Query {
+  return sqlIfGiven`
+    SELECT id, name, description, container_drive_item_id, file_path FROM skills
+    WHERE space_id = ${spaceId} AND deleted_at IS NULL
+      AND (name LIKE ${pattern} OR description LIKE ${pattern})
+    ORDER BY updated_at DESC LIMIT 6`;
+}

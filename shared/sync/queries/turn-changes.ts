@@ -1,0 +1,31 @@
+import { escapeLike, type Maybe, NO_QUERY, type Query, sqlIfGiven } from "./sql.ts";
+
+export function selectTurnChanges(spaceId: Maybe): Query {
+  return sqlIfGiven`
+    SELECT id, thread_id, space_id, user_id, message_id, type, change_id, computer_id, item_count,
+      revision, manifest_hash, status, created_at, updated_at
+    FROM turn_changes WHERE space_id = ${spaceId} ORDER BY created_at ASC`;
+}
+
+export function selectTurnChangePaths(spaceId: Maybe): Query {
+  return sqlIfGiven`
+    SELECT id, turn_change_id, thread_id, space_id, user_id, message_id, type, path,
+      destination_path, kind, status, change_id, turn_change_status, computer_id, container_id,
+      created_at, updated_at
+    FROM turn_change_paths WHERE space_id = ${spaceId} ORDER BY created_at ASC`;
+}
+
+/** The changes of one file that wait for review. In a storage, paths begin with its prefix. */
+export function selectPendingPathChanges(containerId: Maybe, path: Maybe): Query {
+  if (!path) return NO_QUERY;
+  return sqlIfGiven`
+    SELECT tcp.id, tcp.turn_change_id, tcp.thread_id, tcp.space_id, tcp.user_id, tcp.message_id,
+      tcp.type, tcp.path, tcp.destination_path, tcp.kind, tcp.status, tcp.change_id,
+      tcp.turn_change_status, tcp.computer_id, tcp.container_id, tcp.created_at, tcp.updated_at,
+      t.title AS thread_title
+    FROM turn_change_paths tcp LEFT JOIN threads t ON t.id = tcp.thread_id
+    WHERE tcp.container_id = ${containerId} AND tcp.status = 'pending'
+      AND ((tcp.type = 'files' AND tcp.path = ${path})
+        OR (tcp.type = 'storage' AND tcp.path LIKE ${`%/${escapeLike(path)}`} ESCAPE '\\'))
+    ORDER BY tcp.created_at ASC`;
+}

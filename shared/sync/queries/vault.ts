@@ -1,0 +1,53 @@
+import { type Maybe, type Query, sqlIfGiven } from "./sql.ts";
+
+export function selectStorages(spaceId: Maybe): Query {
+  return sqlIfGiven`
+    SELECT * FROM storages WHERE space_id = ${spaceId} AND deleted_at IS NULL
+    ORDER BY managed DESC, created_at ASC`;
+}
+
+export function selectManagedStorageIds(spaceId: Maybe): Query {
+  return sqlIfGiven`
+    SELECT id FROM storages
+    WHERE space_id = ${spaceId} AND managed = 1 AND provider = 'tigris' AND deleted_at IS NULL`;
+}
+
+/** Deleted ones too. */
+export function selectDatabases(spaceId: Maybe): Query {
+  return sqlIfGiven`SELECT * FROM databases WHERE space_id = ${spaceId}`;
+}
+
+export function selectApiKeys(spaceId: Maybe): Query {
+  return sqlIfGiven`SELECT * FROM api_keys WHERE space_id = ${spaceId} ORDER BY created_at ASC`;
+}
+
+export function selectSecrets(spaceId: Maybe): Query {
+  return sqlIfGiven`SELECT * FROM secrets WHERE space_id = ${spaceId} ORDER BY updated_at DESC`;
+}
+
+export function selectSecretCollections(spaceId: Maybe): Query {
+  return sqlIfGiven`SELECT * FROM secret_collections WHERE space_id = ${spaceId} ORDER BY name ASC`;
+}
+
+export function selectSecretEnvironments(spaceId: Maybe): Query {
+  return sqlIfGiven`SELECT * FROM secret_environments WHERE space_id = ${spaceId} ORDER BY name ASC`;
+}
+
+export function searchSecretCollections(spaceId: Maybe, pattern: Maybe): Query {
+  return sqlIfGiven`
+    SELECT id, name, slug, app_id FROM secret_collections
+    WHERE space_id = ${spaceId} AND name LIKE ${pattern} ORDER BY LOWER(name) ASC LIMIT 6`;
+}
+
+export function searchSecrets(spaceId: Maybe, pattern: Maybe): Query {
+  return sqlIfGiven`
+    SELECT id, name, service, collection_id, environment_id FROM secrets
+    WHERE space_id = ${spaceId} AND (name LIKE ${pattern} OR service LIKE ${pattern})
+    ORDER BY updated_at DESC LIMIT 6`;
+}
+
+export function selectGitCredentialSecrets(spaceId: Maybe): Query {
+  return sqlIfGiven`
+    SELECT id, name, service, fields, metadata FROM secrets
+    WHERE space_id = ${spaceId} AND service IN ('github-app', 'ssh-key', 'git-pat')`;
+}
