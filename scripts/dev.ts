@@ -7,6 +7,9 @@ const servicePort = Number(process.env.SERVICE_PORT || 4680);
 /** Where Vite serves the files of the pages; all other addresses are the service's. */
 const pageFiles = /^\/(@|src\/|node_modules\/|favicon\.svg|share\.png|gallery\.html)/;
 
+/** The few pages that the service writes itself. */
+const servicePages = /^\/(auth|dev|fake-providers)\//;
+
 const server = await createServer({
   ...pagesConfig(),
   logLevel: "warn",
@@ -21,9 +24,10 @@ const server = await createServer({
       "^/": {
         target: `http://127.0.0.1:${servicePort}`,
         ws: true,
-        // An address that the browser opens is a page, whatever its path.
+        // An address that the browser opens is the client's page, whatever its path.
         bypass: ({ url = "/", headers }) => {
           if (pageFiles.test(url)) return url;
+          if (servicePages.test(url)) return undefined;
           return headers.accept?.includes("text/html") ? "/index.html" : undefined;
         },
         // A stopped service looks to the page as it does without this server: the line is cut.

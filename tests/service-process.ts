@@ -12,9 +12,11 @@ export async function startService(options: {
   data: string;
   port?: number;
   script?: string;
+  /** More settings, such as `SERVICE_TOKEN_SECONDS`. */
+  env?: Record<string, string>;
 }): Promise<ServiceProcess> {
   const { data, port = 0, script = "dist/service.js" } = options;
-  const env = { ...process.env, SERVICE_PORT: String(port), SERVICE_DATA: data };
+  const env = { ...process.env, ...options.env, SERVICE_PORT: String(port), SERVICE_DATA: data };
   const child = spawn(process.execPath, [script], { env, stdio: ["ignore", "pipe", "pipe"] });
   const kill = () => child.kill();
   // A test run that fails leaves no service behind.
@@ -23,6 +25,8 @@ export async function startService(options: {
   const printed = await Promise.race([once(child.stdout, "data"), text(child.stderr)]);
   const url = String(printed).trim();
   if (!url.startsWith("http")) throw new Error(`The service did not start: ${url}`);
+  // It goes on to print sign-in codes, and would stop at a full pipe.
+  child.stdout.resume();
   return {
     url,
     async stop(signal = "SIGTERM") {

@@ -1,24 +1,23 @@
 import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";
 import { type Handler, Hono } from "hono";
-import { requireIdentity } from "./auth/require-identity.ts";
-import { Tokens } from "./auth/tokens.ts";
-import type { Clock } from "./contract.ts";
-import type { Database } from "./database.ts";
+import { accountRoutes } from "./auth/account-routes.ts";
+import { providerRoutes } from "./auth/provider-routes.ts";
+import { signInRoutes } from "./auth/sign-in-routes.ts";
 import { devRoutes } from "./dev/dev-routes.ts";
-import { Faults, withFaults } from "./dev/faults.ts";
+import { withFaults } from "./dev/faults.ts";
 import type { ServiceEnv } from "./env.ts";
-import { Callers } from "./sync/callers.ts";
+import { fakeProviderRoutes } from "./fake-providers/routes.ts";
+import { allowPageOrigins } from "./origins.ts";
+import { createParts, type ServiceBasis } from "./parts.ts";
+import { errorBody, Refusal } from "./refusal.ts";
+import { spaceRoutes } from "./spaces/space-routes.ts";
 import { SyncConnections } from "./sync/connections.ts";
 import { SyncStreams } from "./sync/streams.ts";
-import { SyncedRows } from "./sync/synced-rows.ts";
-import { uploadRoute } from "./sync/upload-route.ts";
-import { Uploads } from "./sync/uploads.ts";
+import { syncRoutes } from "./sync/sync-routes.ts";
+import type { SyncedRows } from "./sync/synced-rows.ts";
 
-/** What the service works with. */
-export interface ServiceParts {
-  clock: Clock;
-  database: Database;
+export interface ServiceOptions extends ServiceBasis {
   /** Answers what no route does; without it the service is an API alone. */
   pages?: Handler;
 }
@@ -34,25 +33,29 @@ export interface Service {
   close(): void;
 }
 
-export function createService({ clock, database, pages }: ServiceParts): Service {
-  const rows = new SyncedRows(database);
-  const callers = new Callers(database, rows);
+export function createService({ pages, ...basis }: ServiceOptions): Service {
+  const parts = createParts(basis);
+  const { callers, clock, database, faults, rows, settings } = parts;
   const streams = new SyncStreams(database, rows, callers, clock);
-  const uploads = new Uploads(database, rows, callers, clock);
-  const tokens = new Tokens(database, clock);
-  const faults = new Faults();
-  const connections = new SyncConnections({ clock, database, faults, rows, streams, tokens });
+  const connections = new SyncConnections({ ...parts, streams });
 
   const app = new Hono<ServiceEnv>();
-  app.notFound((c) => c.json({ error: `There is no ${c.req.method} ${c.req.path}.` }, 404));
+  app.notFound((c) => c.json(errorBody(`There is no ${c.req.method} ${c.req.path}.`), 404));
   app.onError((error, c) => {
+    if (error instanceof Refusal) return c.json(errorBody(error.message), error.status);
     const time = new Date(clock.now()).toISOString();
+    // Never the query: it may hold a token.
     console.error(`${time} ${c.req.method} ${c.req.path} failed: ${error.stack}`);
-    return c.json({ error: "The service failed; its log says why." }, 500);
+    return c.json(errorBody("The service failed; its log says why."), 500);
   });
-  app.use(withFaults(faults));
-  app.route("/dev", devRoutes({ clock, database, faults, rows, tokens }));
-  app.post("/sync", requireIdentity(tokens), uploadRoute(uploads));
+  app.use(allowPageOrigins(settings.pageOrigins), withFaults(faults));
+  app.route("/dev", devRoutes(parts));
+  app.route("/fake-providers", fakeProviderRoutes(parts));
+  app.route("/auth", signInRoutes(parts));
+  app.route("/auth", providerRoutes(parts));
+  app.route("/account", accountRoutes(parts));
+  app.route("/spaces", spaceRoutes(parts));
+  app.route("/sync", syncRoutes(parts));
   if (pages) app.get("*", pages);
 
   return {

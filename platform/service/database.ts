@@ -18,6 +18,7 @@ export class Database extends sqlite.Database {
     this.exec("PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL;");
     // 64 MB: with the usual 2, a long transaction writes and reads the same pages again and again.
     this.exec("PRAGMA cache_size = -65536");
+    this.exec("PRAGMA foreign_keys = ON");
     this.upgradeSchema();
     upgradeSyncedTables(this);
     this.identity = this.all("SELECT id FROM database_identity")[0]?.id as string;

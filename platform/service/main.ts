@@ -3,6 +3,7 @@ import { createService } from "./app.ts";
 import { openDataFolder } from "./data-folder.ts";
 import { servePages } from "./pages.ts";
 import { serve } from "./server.ts";
+import { readSettings } from "./settings.ts";
 
 async function start() {
   // Open connections end with the process: a client that gets no answer has to ask again anyway.
@@ -11,9 +12,16 @@ async function start() {
 
   const port = readPort(process.env.SERVICE_PORT || "4680");
   const pages = servePages(join(import.meta.dirname, "pages"));
-  const { url } = await serve(port, async () => {
+  const { url } = await serve(port, async (takenPort) => {
+    const settings = readSettings(process.env, takenPort);
     const database = await openDataFolder(process.env.SERVICE_DATA || ".data");
-    return createService({ clock: { now: Date.now }, database, pages });
+    return createService({
+      clock: { now: Date.now },
+      database,
+      settings,
+      print: console.log,
+      pages,
+    });
   });
   console.log(url);
 }

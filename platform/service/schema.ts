@@ -70,4 +70,28 @@ export const schemaSteps: Record<string, string> = {
 
   // How long the texts of a row are, so that a message to clients never becomes too long.
   row_lengths: "ALTER TABLE row_versions ADD COLUMN length INTEGER NOT NULL DEFAULT 0",
+
+  users: `
+    CREATE TABLE users (
+      id TEXT PRIMARY KEY,
+      email TEXT NOT NULL UNIQUE,
+      created_at INTEGER NOT NULL
+    ) STRICT;
+    CREATE TABLE sessions (
+      token_hash TEXT PRIMARY KEY,
+      user_id TEXT NOT NULL REFERENCES users ON DELETE CASCADE,
+      created_at INTEGER NOT NULL
+    ) STRICT;
+    CREATE TABLE avatars (
+      user_id TEXT PRIMARY KEY REFERENCES users ON DELETE CASCADE,
+      key TEXT NOT NULL,
+      mime_type TEXT NOT NULL,
+      content BLOB NOT NULL
+    ) STRICT;
+    CREATE TABLE sign_in_codes (
+      email TEXT PRIMARY KEY,
+      code_hash TEXT NOT NULL,
+      expires_at INTEGER NOT NULL,
+      wrong_tries INTEGER NOT NULL
+    ) STRICT;`,
 };

@@ -10,10 +10,10 @@ import type { Service } from "./app.ts";
  */
 export async function serve(
   port: number,
-  prepare: () => Service | Promise<Service>,
+  prepare: (port: number) => Service | Promise<Service>,
 ): Promise<{ url: string; server: Server; service: Service }> {
   const server = createServer();
-  const ready = listen(server, port).then(prepare);
+  const ready = listen(server, port).then(() => prepare(portOf(server)));
   const answer: Parameters<typeof getRequestListener>[0] = async (request, env) =>
     (await ready).app.fetch(request, env);
   // The adapter would replace the process's own Request and Response, also under a test's feet.
@@ -25,7 +25,11 @@ export async function serve(
     );
   });
   const service = await ready;
-  return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, server, service };
+  return { url: `http://127.0.0.1:${portOf(server)}`, server, service };
+}
+
+function portOf(server: Server): number {
+  return (server.address() as AddressInfo).port;
 }
 
 async function listen(server: Server, port: number) {

@@ -5,6 +5,7 @@ import type { TestClock, TestService } from "./contract.ts";
 import { Database } from "./database.ts";
 import { servePages } from "./pages.ts";
 import { serve } from "./server.ts";
+import { type Environment, readSettings } from "./settings.ts";
 
 export interface TestServiceOptions {
   /** The folder of built pages, if it shall serve any. */
@@ -12,6 +13,8 @@ export interface TestServiceOptions {
   /** Keeps the data in this file, so that another service can go on with it after this one. */
   file?: string;
   port?: number;
+  /** Settings, by the names of their environment variables. */
+  env?: Environment;
 }
 
 /** Starts a service in this process. */
@@ -19,9 +22,10 @@ export async function startTestService(options: TestServiceOptions = {}): Promis
   const clock: TestClock = { time: Date.UTC(2026, 0, 1), now: () => clock.time };
   const database = new Database(options.file ?? ":memory:");
   const pages = options.pages ? servePages(options.pages) : undefined;
-  const { url, server, service } = await serve(options.port ?? 0, () =>
-    createService({ clock, database, pages }),
-  );
+  const { url, server, service } = await serve(options.port ?? 0, (port) => {
+    const settings = readSettings(options.env ?? {}, port);
+    return createService({ clock, database, settings, print: () => {}, pages });
+  });
 
   // Upgraded sockets leave the server's own list of connections.
   const sockets = new Set<Socket>();

@@ -10,13 +10,12 @@ export interface TokenClaims {
 
 /** Makes and checks API tokens. Their key lies in the data folder, so they outlast a restart. */
 export class Tokens {
-  private static readonly lifetimeMs = 15 * 60_000;
-
   private readonly key: Uint8Array;
 
   constructor(
     database: Database,
     private readonly clock: Clock,
+    private readonly lifetimeSeconds: number,
   ) {
     this.key = database.all("SELECT key FROM token_key")[0]?.key as Uint8Array;
   }
@@ -27,7 +26,7 @@ export class Tokens {
       .setProtectedHeader({ alg: "HS256" })
       .setSubject(identity)
       .setIssuedAt(new Date(now))
-      .setExpirationTime(new Date(now + Tokens.lifetimeMs))
+      .setExpirationTime(new Date(now + this.lifetimeSeconds * 1000))
       .sign(this.key);
   }
 

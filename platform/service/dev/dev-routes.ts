@@ -1,21 +1,17 @@
-import { Hono, type MiddlewareHandler } from "hono";
+import { Hono } from "hono";
 import { z } from "zod";
 import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
 import { testUserId } from "#shared/sync/test-user.ts";
-import type { Tokens } from "../auth/tokens.ts";
-import type { Clock } from "../contract.ts";
-import type { Database } from "../database.ts";
+import { emailAddress } from "../auth/users.ts";
 import type { ServiceEnv } from "../env.ts";
-import type { SyncedRows } from "../sync/synced-rows.ts";
-import type { Faults } from "./faults.ts";
+import { refuseForeigners } from "../origins.ts";
+import type { ServiceParts } from "../parts.ts";
+import { Refusal, readBody } from "../refusal.ts";
+import { inboxPage } from "./inbox-page.ts";
 
-interface DevParts {
-  clock: Clock;
-  database: Database;
-  faults: Faults;
-  rows: SyncedRows;
-  tokens: Tokens;
-}
+const newSpace = z.object({ email: emailAddress, name: z.string().trim().min(1) });
+
+const membership = z.object({ email: emailAddress, spaceId: z.string() });
 
 const faultRequest = z.object({
   method: z.string(),
@@ -26,8 +22,9 @@ const faultRequest = z.object({
   times: z.int().min(0).optional(),
 });
 
-/** What only a service on one's own machine offers: test users and failures on demand. */
-export function devRoutes({ clock, database, faults, rows, tokens }: DevParts): Hono<ServiceEnv> {
+/** What only a service on one's own machine offers: its inbox, spaces and failures on demand. */
+export function devRoutes(parts: ServiceParts): Hono<ServiceEnv> {
+  const { clock, codes, database, faults, rows, spaces, tokens, users } = parts;
   const routes = new Hono<ServiceEnv>();
   routes.use(refuseForeigners);
 
@@ -46,24 +43,30 @@ export function devRoutes({ clock, database, faults, rows, tokens }: DevParts): 
     return c.json({ token: await tokens.sign(userId), userId, spaceId });
   });
 
+  routes.get("/inbox", (c) => {
+    const wantsJson = c.req.header("Accept")?.includes("application/json");
+    return wantsJson ? c.json(codes.inbox) : c.html(inboxPage(codes.inbox));
+  });
+
+  routes.post("/spaces", async (c) => {
+    const body = await readBody(c, z.union([membership, newSpace]));
+    const userId = users.ofAddress(body.email).id;
+    if ("name" in body) return c.json({ ...spaces.create(userId, body.name), userId });
+    if (!spaces.exists(body.spaceId)) throw new Refusal(404, "There is no such space.");
+    spaces.join(body.spaceId, userId, "member");
+    return c.json({ id: body.spaceId, userId });
+  });
+
+  routes.delete("/spaces", async (c) => {
+    const { email, spaceId } = await readBody(c, membership);
+    spaces.leave(spaceId, users.ofAddress(email).id);
+    return c.json({ ok: true });
+  });
+
   routes.post("/faults", async (c) => {
-    const fault = faultRequest.safeParse(await c.req.json().catch(() => null));
-    if (!fault.success) return c.json({ error: z.prettifyError(fault.error) }, 400);
-    faults.set(fault.data);
+    faults.set(await readBody(c, faultRequest));
     return c.json({ ok: true });
   });
 
   return routes;
 }
-
-/**
- * Other web sites can reach this machine too: by a name of their own that leads to it, or by requests
- * from their pages. Neither gets an answer.
- */
-const refuseForeigners: MiddlewareHandler<ServiceEnv> = async (c, next) => {
-  const host = c.req.header("Host") ?? "";
-  const origin = c.req.header("Origin");
-  const isLocal = /^(localhost|127\.0\.0\.1|\[::1\])(:\d+)?$/.test(host);
-  if (isLocal && (!origin || origin === `http://${host}`)) return next();
-  return c.json({ error: "This is for pages of this machine only." }, 403);
-};

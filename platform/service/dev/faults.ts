@@ -1,6 +1,7 @@
 import type { MiddlewareHandler } from "hono";
 import type { ContentfulStatusCode } from "hono/utils/http-status";
 import type { ServiceEnv } from "../env.ts";
+import { errorBody } from "../refusal.ts";
 
 interface Route {
   method: string;
@@ -78,7 +79,7 @@ export function withFaults(faults: Faults): MiddlewareHandler<ServiceEnv> {
     await faults.hold(fault, method, path);
     if (fault.lose) c.env?.outgoing.destroy();
     if (fault.status === undefined) return;
-    return c.json({ error: "This failure was asked for." }, fault.status as ContentfulStatusCode);
+    return c.json(errorBody("This failure was asked for."), fault.status as ContentfulStatusCode);
   };
 }
 

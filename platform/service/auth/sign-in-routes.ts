@@ -1,0 +1,66 @@
+import { type Context, Hono } from "hono";
+import { z } from "zod";
+import type { ServiceEnv } from "../env.ts";
+import type { ServiceParts } from "../parts.ts";
+import { Refusal, readBody } from "../refusal.ts";
+import { idTokenCheck, PROVIDER_NAMES } from "./providers.ts";
+import { bearerOf } from "./require-identity.ts";
+import { emailAddress, type User } from "./users.ts";
+
+const codeRequest = z.object({ email: emailAddress });
+
+const codeSignIn = z.object({ email: emailAddress, otp: z.string() });
+
+const socialSignIn = z.object({
+  provider: z.enum(PROVIDER_NAMES),
+  idToken: z.object({ token: z.string(), nonce: z.string().optional() }),
+});
+
+const noAddress = "Enter a valid email address";
+
+/** How sessions begin and end, and what their tokens are good for. */
+export function signInRoutes(parts: ServiceParts): Hono<ServiceEnv> {
+  const { clock, codes, database, settings, spaces, tokens, users } = parts;
+  const checks = {
+    google: idTokenCheck(settings.providers.google, clock),
+    apple: idTokenCheck(settings.providers.apple, clock),
+  };
+
+  const profileOf = (user: User) => ({ ...user, spaces: spaces.summariesOf(user.id) });
+
+  const signIn = (email: string) =>
+    database.transaction(() => {
+      const user = users.ofAddress(email);
+      return { user: profileOf(user), session: { token: users.startSession(user.id) } };
+    });
+
+  const sessionUser = (c: Context) => {
+    const user = users.bySession(bearerOf(c));
+    if (!user) throw new Refusal(401, "This session has ended.");
+    c.header("Cache-Control", "no-store");
+    return user;
+  };
+
+  return new Hono<ServiceEnv>()
+    .post("/send-code", async (c) => {
+      codes.send((await readBody(c, codeRequest, noAddress)).email);
+      return c.json({});
+    })
+    .post("/sign-in/email-otp", async (c) => {
+      const { email, otp } = await readBody(c, codeSignIn, noAddress);
+      if (!codes.redeem(email, otp)) throw new Refusal(401, "Wrong or expired code");
+      return c.json(signIn(email));
+    })
+    .post("/sign-in/social", async (c) => {
+      const { provider, idToken } = await readBody(c, socialSignIn);
+      const email = await checks[provider](idToken.token, idToken.nonce);
+      if (!email) throw new Refusal(401, "This sign-in could not be confirmed. Please try again.");
+      return c.json(signIn(email));
+    })
+    .get("/token", async (c) => c.json({ token: await tokens.sign(sessionUser(c).id) }))
+    .get("/get-session", (c) => c.json({ user: profileOf(sessionUser(c)) }))
+    .post("/sign-out", (c) => {
+      users.endSession(bearerOf(c));
+      return c.json({});
+    });
+}

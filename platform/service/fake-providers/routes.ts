@@ -1,0 +1,39 @@
+import { Hono } from "hono";
+import {
+  type IdentityProvider,
+  type IdentityProviders,
+  PROVIDER_NAMES,
+  type ProviderName,
+} from "../auth/providers.ts";
+import type { Clock } from "../contract.ts";
+import { refuseForeigners } from "../origins.ts";
+import { fakeProvider } from "./fake-provider.ts";
+
+const titles = { google: "Google", apple: "Apple" };
+
+/** The settings by which the service at `serviceUrl` uses its own stand-ins. */
+export function standInProviders(serviceUrl: string): IdentityProviders {
+  const standIn = (name: ProviderName): IdentityProvider => {
+    const issuer = `${serviceUrl}/fake-providers/${name}`;
+    return {
+      issuer,
+      clientId: "tovane-local",
+      authorizationUrl: `${issuer}/authorize`,
+      tokenUrl: `${issuer}/token`,
+      keySetUrl: `${issuer}/keys`,
+    };
+  };
+  return { google: standIn("google"), apple: standIn("apple") };
+}
+
+export function fakeProviderRoutes(parts: {
+  clock: Clock;
+  settings: { providers: IdentityProviders };
+}): Hono {
+  const routes = new Hono().use(refuseForeigners);
+  for (const name of PROVIDER_NAMES) {
+    const { issuer } = parts.settings.providers[name];
+    routes.route(`/${name}`, fakeProvider(titles[name], issuer, parts.clock));
+  }
+  return routes;
+}

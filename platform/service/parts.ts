@@ -1,0 +1,46 @@
+import { SignInCodes } from "./auth/sign-in-codes.ts";
+import { Tokens } from "./auth/tokens.ts";
+import { Users } from "./auth/users.ts";
+import type { Clock } from "./contract.ts";
+import type { Database } from "./database.ts";
+import { Faults } from "./dev/faults.ts";
+import type { ServiceSettings } from "./settings.ts";
+import { Spaces } from "./spaces/spaces.ts";
+import { Callers } from "./sync/callers.ts";
+import { SyncedRows } from "./sync/synced-rows.ts";
+
+/** What a service is given. */
+export interface ServiceBasis {
+  clock: Clock;
+  database: Database;
+  settings: ServiceSettings;
+  /** Tells whoever runs the service something. */
+  print(line: string): void;
+}
+
+/** What the concerns of a service share. The routes of each are a function of it. */
+export interface ServiceParts extends ServiceBasis {
+  callers: Callers;
+  codes: SignInCodes;
+  faults: Faults;
+  rows: SyncedRows;
+  spaces: Spaces;
+  tokens: Tokens;
+  users: Users;
+}
+
+export function createParts(basis: ServiceBasis): ServiceParts {
+  const { clock, database, settings, print } = basis;
+  const rows = new SyncedRows(database);
+  const callers = new Callers(database, rows);
+  return {
+    ...basis,
+    callers,
+    codes: new SignInCodes(database, clock, print),
+    faults: new Faults(),
+    rows,
+    spaces: new Spaces(database, rows, callers, clock),
+    tokens: new Tokens(database, clock, settings.tokenSeconds),
+    users: new Users(database, clock),
+  };
+}

@@ -1,0 +1,36 @@
+import type { Context } from "hono";
+import type { ContentfulStatusCode } from "hono/utils/http-status";
+import { z } from "zod";
+
+/** Thrown anywhere below a route, it becomes the answer. Its message is a sentence for people. */
+export class Refusal extends Error {
+  constructor(
+    readonly status: ContentfulStatusCode,
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+/** Clients read the one or the other. */
+export function errorBody(text: string): { error: string; message: string } {
+  return { error: text, message: text };
+}
+
+/** The JSON of a request. One of another shape is refused, with `text` or with what is wrong. */
+export async function readBody<Body>(
+  c: Context,
+  shape: z.ZodType<Body>,
+  text?: string,
+): Promise<Body> {
+  const body = shape.safeParse(await c.req.json().catch(() => null));
+  if (!body.success) throw new Refusal(400, text ?? z.prettifyError(body.error));
+  return body.data;
+}
+
+/** The part "file" of a multipart request. */
+export async function readFilePart(c: Context): Promise<File> {
+  const file = (await c.req.formData().catch(() => null))?.get("file");
+  if (!(file instanceof File)) throw new Refusal(400, "There is no file in this request.");
+  return file;
+}

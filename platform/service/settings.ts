@@ -1,0 +1,44 @@
+import type { IdentityProviders } from "./auth/providers.ts";
+import { standInProviders } from "./fake-providers/routes.ts";
+
+/** What is chosen at the start of the service. */
+export interface ServiceSettings {
+  /** Where the client's pages come from. They may call the API and receive a provider's answer. */
+  pageOrigins: string[];
+  /** How long an API token holds. */
+  tokenSeconds: number;
+  /** How many spaces there may be, of all users together. */
+  maxSpaces: number;
+  providers: IdentityProviders;
+}
+
+export type Environment = Record<string, string | undefined>;
+
+/** Reads the settings of a service that listens on `port`; throws a sentence for a false one. */
+export function readSettings(env: Environment, port: number): ServiceSettings {
+  // The development server takes the next port.
+  const ownOrigins = [port, port + 1].flatMap((number) => [
+    `http://127.0.0.1:${number}`,
+    `http://localhost:${number}`,
+  ]);
+  return {
+    pageOrigins: [...ownOrigins, ...readOrigins(env, "SERVICE_PAGE_ORIGINS")],
+    tokenSeconds: readCount(env, "SERVICE_TOKEN_SECONDS") ?? 15 * 60,
+    maxSpaces: readCount(env, "SERVICE_MAX_SPACES") ?? Number.POSITIVE_INFINITY,
+    providers: standInProviders(`http://127.0.0.1:${port}`),
+  };
+}
+
+function readCount(env: Environment, name: string): number | null {
+  const text = env[name];
+  if (!text) return null;
+  if (/^\d+$/.test(text)) return Number(text);
+  throw new Error(`${name} is "${text}", which is no whole number.`);
+}
+
+function readOrigins(env: Environment, name: string): string[] {
+  const origins = env[name]?.match(/[^\s,]+/g) ?? [];
+  const wrong = origins.find((origin) => !/^[a-z][\w+.-]*:\/\/[^/]+$/.test(origin));
+  if (wrong) throw new Error(`${name} names "${wrong}", which is no origin.`);
+  return origins;
+}

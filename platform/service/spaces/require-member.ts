@@ -1,0 +1,23 @@
+import type { MiddlewareHandler } from "hono";
+import { bearerOf, identityOf } from "../auth/require-identity.ts";
+import type { ServiceEnv } from "../env.ts";
+import type { ServiceParts } from "../parts.ts";
+import { Refusal } from "../refusal.ts";
+
+/**
+ * As `requireIdentity`, for a route with `:spaceId` in its path. Who does not belong to the space does
+ * not learn that there is one.
+ */
+export function requireMember(
+  { spaces, tokens }: Pick<ServiceParts, "spaces" | "tokens">,
+  tokenOf = bearerOf,
+): MiddlewareHandler<ServiceEnv> {
+  return async (c, next) => {
+    const identity = await identityOf(tokens, tokenOf(c));
+    if (!spaces.hasMember(c.req.param("spaceId") ?? "", identity)) {
+      throw new Refusal(404, "There is no such space.");
+    }
+    c.set("identity", identity);
+    return next();
+  };
+}

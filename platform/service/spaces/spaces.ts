@@ -1,0 +1,123 @@
+import { randomUUID } from "node:crypto";
+import type { SpaceSummary } from "#shared/types/accounts.ts";
+import type { Clock } from "../contract.ts";
+import type { Database } from "../database.ts";
+import type { Callers } from "../sync/callers.ts";
+import type { SyncedRows } from "../sync/synced-rows.ts";
+
+type Role = "admin" | "member";
+
+interface Membership {
+  id: string;
+  space_id: string;
+  user_id: string;
+  role: Role;
+}
+
+/** The spaces and who belongs to them. A deleted space keeps its row, so that clients learn of it. */
+export class Spaces {
+  constructor(
+    private readonly database: Database,
+    private readonly rows: SyncedRows,
+    private readonly callers: Callers,
+    private readonly clock: Clock,
+  ) {}
+
+  get count(): number {
+    const [row] = this.database.all("SELECT count(*) AS n FROM spaces WHERE deleted_at IS NULL");
+    return row?.n as number;
+  }
+
+  exists(spaceId: string): boolean {
+    return this.rows.read("spaces", spaceId)?.deleted_at === null;
+  }
+
+  /** Whether a user or computer belongs to a space that still exists. */
+  hasMember(spaceId: string, identity: string): boolean {
+    return this.callers.get(identity).spaces.has(spaceId) && this.exists(spaceId);
+  }
+
+  hasAdmin(spaceId: string, userId: string): boolean {
+    return this.membershipOf(spaceId, userId)?.role === "admin";
+  }
+
+  summariesOf(userId: string): SpaceSummary[] {
+    const found = this.database.all(
+      `SELECT id, identifier, name, logo_path AS logoPath, created_at AS createdAt,
+         updated_at AS updatedAt
+       FROM spaces WHERE deleted_at IS NULL
+         AND id IN (SELECT space_id FROM user_space_memberships WHERE user_id = ?)
+       ORDER BY name COLLATE NOCASE, id`,
+      [userId],
+    );
+    return found.map((row) => ({ ...row, logoPath: row.logoPath ?? undefined }) as SpaceSummary);
+  }
+
+  /** Makes a space with its first admin and its assistant. */
+  create(adminId: string, name: string, wishedIdentifier = ""): { id: string; identifier: string } {
+    const id = randomUUID();
+    const identifier = this.freeIdentifier(slugOf(wishedIdentifier) || slugOf(name) || "space");
+    const assistant = { space_id: id, kind: "space_assistant", name: "Tovane", enabled: 1 };
+    this.database.transaction(() => {
+      this.rows.write("spaces", id, { name, identifier, ...this.newTimes() });
+      this.join(id, adminId, "admin");
+      this.rows.write("agents", randomUUID(), { ...assistant, ...this.newTimes() });
+    });
+    return { id, identifier };
+  }
+
+  delete(spaceId: string): void {
+    const now = this.clock.now();
+    this.rows.write("spaces", spaceId, { deleted_at: now, updated_at: now });
+  }
+
+  /** Who is a member already stays what they are. */
+  join(spaceId: string, userId: string, role: Role): void {
+    if (this.membershipOf(spaceId, userId)) return;
+    const membership = { space_id: spaceId, user_id: userId, role, ...this.newTimes() };
+    this.rows.write("user_space_memberships", randomUUID(), membership);
+  }
+
+  leave(spaceId: string, userId: string): void {
+    const membership = this.membershipOf(spaceId, userId);
+    if (membership) this.rows.write("user_space_memberships", membership.id, null);
+  }
+
+  /** A space that is left without an admin is deleted. */
+  leaveAll(userId: string): void {
+    for (const { space_id } of this.memberships("user_id = ?", [userId])) {
+      this.leave(space_id, userId);
+      const admins = this.memberships("space_id = ? AND role = 'admin'", [space_id]);
+      if (admins.length === 0 && this.exists(space_id)) this.delete(space_id);
+    }
+  }
+
+  private membershipOf(spaceId: string, userId: string): Membership | undefined {
+    return this.memberships("space_id = ? AND user_id = ?", [spaceId, userId])[0];
+  }
+
+  private memberships(condition: string, values: string[]): Membership[] {
+    const sql = `SELECT id, space_id, user_id, role FROM user_space_memberships WHERE ${condition}`;
+    return this.database.all(sql, values) as unknown as Membership[];
+  }
+
+  private freeIdentifier(slug: string): string {
+    const similar = this.database.all(
+      "SELECT identifier FROM spaces WHERE deleted_at IS NULL AND identifier LIKE ? || '%'",
+      [slug],
+    );
+    const taken = new Set(similar.map(({ identifier }) => identifier));
+    let identifier = slug;
+    for (let number = 2; taken.has(identifier); number++) identifier = `${slug}-${number}`;
+    return identifier;
+  }
+
+  private newTimes() {
+    const now = this.clock.now();
+    return { created_at: now, updated_at: now };
+  }
+}
+
+function slugOf(text: string): string {
+  return (text.toLowerCase().match(/[a-z0-9]+/g) ?? []).join("-");
+}

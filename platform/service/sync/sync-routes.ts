@@ -1,0 +1,33 @@
+import { Hono } from "hono";
+import { z } from "zod";
+import { IDEMPOTENCY_HEADER, type SyncUploadOp } from "#shared/sync/upload.ts";
+import { requireIdentity } from "../auth/require-identity.ts";
+import type { ServiceEnv } from "../env.ts";
+import type { ServiceParts } from "../parts.ts";
+import { readBody } from "../refusal.ts";
+import { Uploads } from "./uploads.ts";
+
+/** SQLite would end a text at its first NUL, and lose what comes after it. */
+const text = z.string().transform((value) => value.replaceAll("\0", ""));
+
+const uploadRequest = z.object({
+  ops: z.array(
+    z.object({
+      table: z.string(),
+      op: z.enum(["PUT", "PATCH", "DELETE"]),
+      id: z.string(),
+      data: z.record(z.string(), z.union([text, z.number(), z.null()])).optional(),
+    }),
+  ) satisfies z.ZodType<SyncUploadOp[]>,
+});
+
+export function syncRoutes(parts: ServiceParts): Hono<ServiceEnv> {
+  const { callers, clock, database, rows, tokens } = parts;
+  const uploads = new Uploads(database, rows, callers, clock);
+  return new Hono<ServiceEnv>()
+    .post("/", requireIdentity(tokens), async (c) => {
+      const { ops } = await readBody(c, uploadRequest, "This is no list of changes.");
+      return c.json(uploads.apply(c.get("identity"), ops, c.req.header(IDEMPOTENCY_HEADER)));
+    })
+    .get("/generation", requireIdentity(tokens), (c) => c.json({ generation: database.identity }));
+}
