@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
-import { AuthPlaceholder, type AuthTokenResult } from "./placeholders/auth.ts";
+import { AuthClient } from "./auth/auth-client.ts";
+import type { AuthTokenResult } from "./auth/auth-token.ts";
 import { testRuntime } from "./testing.ts";
 
 test("starts once for all callers, and anew after a failure", async () => {
@@ -96,7 +97,7 @@ test("fails a preview with the service's own words", async () => {
 
 /** A signed-in page whose sync connection is down and whose token comes as the test says. */
 async function hiddenPage(answer: AuthTokenResult) {
-  class Auth extends AuthPlaceholder {
+  class Auth extends AuthClient {
     token: string | null = null;
     notify = () => {};
     override getAuthToken = () => this.token;

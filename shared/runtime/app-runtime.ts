@@ -42,6 +42,7 @@ export class AppRuntime extends PlatformHooks {
     this.daemonLaunched = options.daemonLaunched ?? false;
     this.analytics = options.analytics ?? silentAnalytics;
     this.logger = options.logger ?? silentLogger;
+    this.auth.setRuntime(this);
 
     const stores = this as Record<StoreName, unknown>;
     for (const [name, make] of Object.entries({ ...storeFactories, ...platformStores })) {

@@ -1,11 +1,11 @@
 import type { SyncEngineModule } from "../sync/engine.ts";
-import type { AuthPlaceholder } from "./placeholders/auth.ts";
+import type { AuthClient } from "./auth/auth-client.ts";
 import type { AnalyticsClient } from "./reporting/analytics-client.ts";
 import type { RuntimeLogger } from "./reporting/runtime-logger.ts";
 import type { RuntimeStorage } from "./storage/runtime-storage.ts";
 
 export interface RuntimeOptions {
-  auth: AuthPlaceholder;
+  auth: AuthClient;
   /** For keys that belong to this window. */
   storage: RuntimeStorage;
   /** For keys that all windows of the page's origin share; `storage` unless given. */

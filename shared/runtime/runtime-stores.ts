@@ -1,4 +1,6 @@
 import { AccountGateStore } from "./account-gate/account-gate-store.ts";
+import type { AccountsStore } from "./accounts/accounts-store.ts";
+import { WebAccounts } from "./accounts/web-accounts.ts";
 import { ApiClient } from "./api/api-client.ts";
 import type { AppRuntime } from "./app-runtime.ts";
 import { DesktopDbClient } from "./db/desktop-db-client.ts";
@@ -7,7 +9,6 @@ import { DevToolsRegistry } from "./dev-tools/dev-tools-registry.ts";
 import { FileClient } from "./files/file-client.ts";
 import { AssetRenderCache } from "./images/asset-render-cache.ts";
 import { ToastStore } from "./notices/toast-store.ts";
-import { AccountsPlaceholder } from "./placeholders/accounts.ts";
 import { ActionsPlaceholder } from "./placeholders/actions.ts";
 import { ComputerPlaceholder } from "./placeholders/computer.ts";
 import { ComputerSettingsPlaceholder } from "./placeholders/computer-settings.ts";
@@ -123,7 +124,7 @@ export const storeFactories = {
   wallpaperGate: () => new WallpaperGatePlaceholder(),
   shell: () => new ShellPlaceholder(),
   db: (runtime, options) => new DesktopDbClient(runtime, options),
-  accounts: () => new AccountsPlaceholder(),
+  accounts: (runtime): AccountsStore => new WebAccounts(runtime.baseStorage, runtime.env),
   panes: () => new PanesPlaceholder(),
   frame: () => new EmptyModule(),
   devTools: (runtime) => new DevToolsRegistry(runtime),

@@ -2,7 +2,6 @@ import type { StoreName } from "./runtime-stores.ts";
 
 /** Stores that hold nothing open, and the database, whose engine is reset last. */
 type NothingToClose =
-  | "accounts"
   | "api"
   | "authFlow"
   | "broadcast"
@@ -19,7 +18,13 @@ type NothingToClose =
 
 /** Stores that `init` awaits before the others, or that start when they are first used. */
 type StartedElsewhere =
-  NothingToClose | "connections" | "debug" | "devTools" | "session" | "terminalSessionCache";
+  | NothingToClose
+  | "accounts"
+  | "connections"
+  | "debug"
+  | "devTools"
+  | "session"
+  | "terminalSessionCache";
 
 export const INIT_ORDER = orderOfStores<StartedElsewhere>()([
   "syncStatus",
@@ -167,6 +172,7 @@ export const CLOSE_ORDER = orderOfStores<NothingToClose>()([
   "drive",
   "syncStatus",
   "session",
+  "accounts",
   "debug",
 ]);
 

@@ -1,5 +1,6 @@
 import { AppRuntime } from "./app-runtime.ts";
-import { AuthPlaceholder } from "./placeholders/auth.ts";
+import { AuthClient } from "./auth/auth-client.ts";
+import { UNAUTHENTICATED } from "./auth/auth-token.ts";
 import type { RuntimeOptions } from "./runtime-options.ts";
 import type { RuntimeStores, StoreFactories, StoreName } from "./runtime-stores.ts";
 import type { RuntimeStorage } from "./storage/runtime-storage.ts";
@@ -18,6 +19,13 @@ export function memoryStorage(entries = new Map<string, string>()): RuntimeStora
   };
 }
 
+/** Gives this API token to whoever asks; without one, everybody is refused. */
+export function testAuth(token?: string): AuthClient {
+  const auth = new AuthClient();
+  auth.configureTokenFetcher(async () => (token ? { ok: true, token } : UNAUTHENTICATED));
+  return auth;
+}
+
 /** A runtime without a page, for tests of its stores. */
 export function testRuntime(
   fakes: FakeStores = {},
@@ -25,7 +33,7 @@ export function testRuntime(
 ): AppRuntime {
   return new AppRuntime(
     {
-      auth: new AuthPlaceholder(),
+      auth: testAuth(),
       storage: memoryStorage(),
       env: "local",
       apiUrl: "https://api.test",

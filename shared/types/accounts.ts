@@ -20,3 +20,29 @@ export interface AccountSummary {
   /** Absent until a list was written; an empty list means that the user has no spaces. */
   spaces?: SpaceSummary[];
 }
+
+export type NewAccount = Omit<AccountSummary, "isLoggedIn">;
+
+/** The spaces last known for each computer, by its id. */
+export type ComputerSpacesCache = Record<string, SpaceSummary[]>;
+
+/** The shell's registry of accounts, which all windows share. */
+export interface AccountsBridge {
+  list(): Promise<AccountSummary[]>;
+  /** Replaces an account of the same id, but keeps its spaces when the call names none. */
+  add(account: NewAccount, token: string): Promise<void>;
+  remove(userId: string): Promise<void>;
+  /** The account stays, and is no longer logged in. */
+  clearToken(userId: string): Promise<void>;
+  /** Also ends its session at the service, and deletes its data on this device. */
+  removeAndWipe(userId: string): Promise<void>;
+  getToken(userId: string): Promise<string | null>;
+  updateSpaces(userId: string, spaces: SpaceSummary[]): Promise<void>;
+  loadComputerSpacesCache(): Promise<ComputerSpacesCache>;
+  updateComputerSpacesCache(cache: ComputerSpacesCache): Promise<void>;
+  attachUserToWindow(userId: string): Promise<void>;
+  getUserForWindow(): Promise<string | null>;
+  countLiveWindowsForUser(userId: string, excludeWindowId?: string): Promise<number>;
+  /** Tells of each change, whichever window made it. */
+  onChanged?(listener: () => void): () => void;
+}

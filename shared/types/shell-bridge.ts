@@ -1,3 +1,4 @@
+import type { AccountsBridge } from "./accounts.ts";
 import type { NativeMenuItemSpec } from "./menu.ts";
 import type { OverlayBridge } from "./overlay.ts";
 import type { ShellShortcuts } from "./shell-shortcuts.ts";
@@ -8,6 +9,7 @@ export interface ShellBridge extends ShellShortcuts {
   platform?: string;
   windowAppearance?: { nativeGlassEnabled?: boolean };
   window?: HostWindow;
+  accounts?: AccountsBridge;
   auth?: AuthBridge;
   /** Absent in the page that draws the panels. */
   overlay?: OverlayBridge;

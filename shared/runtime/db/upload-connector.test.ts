@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { CrudEntry, SyncDatabase } from "../../sync/engine.ts";
-import { AuthPlaceholder } from "../placeholders/auth.ts";
+import { AuthClient } from "../auth/auth-client.ts";
 import { testRuntime } from "../testing.ts";
 import { UploadConnector } from "./upload-connector.ts";
 
@@ -10,7 +10,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.restoreAllMocks());
 
-class Auth extends AuthPlaceholder {
+class Auth extends AuthClient {
   override initTokenResult = async () => ({ ok: true as const, token: "t" });
 }
 

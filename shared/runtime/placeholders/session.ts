@@ -25,5 +25,9 @@ export class SessionPlaceholder extends EmptyModule {
 
   dismissAuthModal() {}
 
+  getSessionToken(): string | null {
+    return null;
+  }
+
   async signOutInvalidSession(): Promise<void> {}
 }

@@ -2,7 +2,7 @@ import { observableRef } from "mobx";
 import { testUserId } from "../../sync/test-user.ts";
 import { toError } from "../../to-error.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { AuthPlaceholder } from "../placeholders/auth.ts";
+import { AuthClient } from "../auth/auth-client.ts";
 import { SessionPlaceholder } from "../placeholders/session.ts";
 import type { ActiveSession } from "../session/active-session.ts";
 
@@ -13,33 +13,13 @@ export function testUserName(): string {
   return new URLSearchParams(location.search).get("user") || "anna";
 }
 
-export class TestUserAuth extends AuthPlaceholder {
-  private token: string | null = null;
-
-  constructor(
-    private readonly name: string,
-    private readonly apiUrl: string,
-  ) {
+export class TestUserAuth extends AuthClient {
+  constructor(name: string, apiUrl: string) {
     super();
-  }
-
-  override getAuthToken(): string | null {
-    return this.token;
-  }
-
-  override async initTokenResult() {
-    const token = this.token ?? (await this.refreshToken());
-    return token
-      ? { ok: true as const, token }
-      : { ok: false as const, reason: "offline" as const };
-  }
-
-  override async refreshToken(): Promise<string | null> {
-    const address = `${this.apiUrl}/dev/token?user=${encodeURIComponent(this.name)}`;
-    const answer = await fetch(address).catch(() => null);
-    if (!answer?.ok) return null;
-    this.token = (await answer.json()).token;
-    return this.token;
+    this.configureTokenFetcher(async () => {
+      const answer = await fetch(`${apiUrl}/dev/token?user=${encodeURIComponent(name)}`);
+      return { ok: true, token: (await answer.json()).token };
+    });
   }
 }
 

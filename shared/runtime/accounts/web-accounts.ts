@@ -1,0 +1,11 @@
+import type { RuntimeStorage } from "../storage/runtime-storage.ts";
+import { AccountsStore } from "./accounts-store.ts";
+import { StoredRegistry } from "./stored-registry.ts";
+
+/** The accounts of an ordinary browser: they lie in the storage that all its tabs share. */
+export class WebAccounts extends AccountsStore {
+  constructor(storage: RuntimeStorage, env: string) {
+    const registry = new StoredRegistry(storage, env);
+    super(() => registry);
+  }
+}
