@@ -47,7 +47,7 @@ test("reports how long the stores took, the slowest first", async () => {
   const analytics = { identify() {}, capture, captureException() {}, reset() {} };
   await testRuntime({ computer: { init: busy } }, { analytics }).init();
 
-  const [event, figures] = capture.mock.calls[0] as [string, Record<string, unknown>];
+  const [event, figures] = capture.mock.lastCall as [string, Record<string, unknown>];
   expect(event).toBe("boot_perf:runtime.init.stores");
   expect(figures).toMatchObject({ slowest: "computer" });
   expect(figures.topJson).toContain("await:session.init");

@@ -3,6 +3,9 @@ import type { AccountsStore } from "./accounts/accounts-store.ts";
 import { WebAccounts } from "./accounts/web-accounts.ts";
 import { ApiClient } from "./api/api-client.ts";
 import type { AppRuntime } from "./app-runtime.ts";
+import { ShellStore } from "./boot/shell-store.ts";
+import { SyncStatusStore } from "./boot/sync-status-store.ts";
+import { WallpaperGateStore } from "./boot/wallpaper-gate-store.ts";
 import { DesktopDbClient } from "./db/desktop-db-client.ts";
 import { DebugStore } from "./dev-tools/debug-store.ts";
 import { DevToolsRegistry } from "./dev-tools/dev-tools-registry.ts";
@@ -10,27 +13,26 @@ import { FileClient } from "./files/file-client.ts";
 import { AssetRenderCache } from "./images/asset-render-cache.ts";
 import { ToastStore } from "./notices/toast-store.ts";
 import { ActionsPlaceholder } from "./placeholders/actions.ts";
+import { BroadcastPlaceholder } from "./placeholders/broadcast.ts";
 import { ComputerPlaceholder } from "./placeholders/computer.ts";
 import { ComputerSettingsPlaceholder } from "./placeholders/computer-settings.ts";
 import { CurrentDeviceStatePlaceholder } from "./placeholders/current-device-state.ts";
 import { DefaultBrowserPlaceholder } from "./placeholders/default-browser.ts";
 import { DrivePlaceholder } from "./placeholders/drive.ts";
 import { LocalePlaceholder } from "./placeholders/locale.ts";
+import { MuxPlaceholder } from "./placeholders/mux.ts";
 import { PanesPlaceholder } from "./placeholders/panes.ts";
 import { SessionPlaceholder } from "./placeholders/session.ts";
-import { ShellPlaceholder } from "./placeholders/shell.ts";
-import { SpacePlaceholder } from "./placeholders/space.ts";
-import { SyncStatusPlaceholder } from "./placeholders/sync-status.ts";
 import { ThreadPlaceholder } from "./placeholders/thread.ts";
 import { UpdatesPlaceholder } from "./placeholders/updates.ts";
 import { UrlIntakePlaceholder } from "./placeholders/url-intake.ts";
 import { UserPreferencesPlaceholder } from "./placeholders/user-preferences.ts";
-import { WallpaperGatePlaceholder } from "./placeholders/wallpaper-gate.ts";
 import { WindowsPlaceholder } from "./placeholders/windows.ts";
 import { ServerReachability } from "./realtime/server-reachability.ts";
 import { EmptyModule, type RuntimeModule } from "./runtime-module.ts";
 import type { RuntimeOptions } from "./runtime-options.ts";
 import { AuthFlowStore } from "./sign-in/auth-flow-store.ts";
+import { SpaceStore } from "./spaces/space-store.ts";
 import { SyncStore } from "./sync/sync-store.ts";
 import { ThemeStore } from "./theme/theme-store.ts";
 
@@ -45,20 +47,20 @@ export const storeFactories = {
   server: () => new ServerReachability(),
   api: (runtime, options) => new ApiClient(runtime, options.apiUrl),
   instant: () => new EmptyModule(),
-  mux: () => new EmptyModule(),
+  mux: () => new MuxPlaceholder(),
   toolMux: () => new EmptyModule(),
   debug: () => new DebugStore(),
   drive: () => new DrivePlaceholder(),
   fs: () => new EmptyModule(),
   thread: () => new ThreadPlaceholder(),
-  broadcast: () => new EmptyModule(),
+  broadcast: () => new BroadcastPlaceholder(),
   search: () => new EmptyModule(),
   actions: (runtime) => new ActionsPlaceholder(runtime),
   mentions: () => new EmptyModule(),
   toast: () => new ToastStore(),
   authFlow: (runtime) => new AuthFlowStore(runtime),
   accountGate: (runtime) => new AccountGateStore(runtime),
-  syncStatus: (runtime) => new SyncStatusPlaceholder(runtime),
+  syncStatus: (runtime) => new SyncStatusStore(runtime),
   unread: () => new EmptyModule(),
   currentDeviceState: () => new CurrentDeviceStatePlaceholder(),
   userPreferences: () => new UserPreferencesPlaceholder(),
@@ -116,13 +118,13 @@ export const storeFactories = {
   windows: () => new WindowsPlaceholder(),
   recentlyClosed: () => new EmptyModule(),
   session: () => new SessionPlaceholder(),
-  space: () => new SpacePlaceholder(),
+  space: (runtime) => new SpaceStore(runtime),
   computer: () => new ComputerPlaceholder(),
   terminal: () => new EmptyModule(),
   browser: () => new EmptyModule(),
   audio: () => new EmptyModule(),
-  wallpaperGate: () => new WallpaperGatePlaceholder(),
-  shell: () => new ShellPlaceholder(),
+  wallpaperGate: (runtime) => new WallpaperGateStore(runtime),
+  shell: (runtime) => new ShellStore(runtime),
   db: (runtime, options) => new DesktopDbClient(runtime, options),
   accounts: (runtime): AccountsStore => new WebAccounts(runtime.baseStorage, runtime.env),
   panes: () => new PanesPlaceholder(),

@@ -6,4 +6,6 @@ export class ComputerPlaceholder extends EmptyModule {
   readonly hasSignedOutLinkedComputer: boolean = false;
   readonly currentDeviceComputer: { label: string | null } | null = null;
   readonly computerSpaces: { id: string; name: string }[] = [];
+
+  async registerDevice(_spaceId: string): Promise<void> {}
 }

@@ -8,6 +8,8 @@ export class SessionPlaceholder extends EmptyModule {
   readonly authModalVisible: boolean = false;
   readonly isLoggedInAsUser: boolean = false;
   readonly canAccessApp: boolean = false;
+  readonly hasActiveSession: boolean = false;
+  readonly isLoggedInAsComputer: boolean = false;
   /** Why the start of a user's session failed. */
   get startupError(): Error | null {
     return null;

@@ -1,7 +1,0 @@
-import { EmptyModule } from "../runtime-module.ts";
-
-export class ShellPlaceholder extends EmptyModule {
-  setCreateSpaceName(_name: string) {}
-
-  clearCreateSpaceError() {}
-}

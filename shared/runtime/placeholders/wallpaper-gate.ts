@@ -1,5 +1,0 @@
-import { EmptyModule } from "../runtime-module.ts";
-
-export class WallpaperGatePlaceholder extends EmptyModule {
-  setForceCreateSpaceScreen(_isForced: boolean) {}
-}

@@ -1,0 +1,284 @@
+import { t } from "@lingui/core/macro";
+import { action, compareStructural, computed, observable, reaction, runInAction } from "mobx";
+import { updateSpaceName } from "../../sync/queries/spaces.ts";
+import { toError } from "../../to-error.ts";
+import type { SpaceSummary } from "../../types/accounts.ts";
+import { expectOkResponse, readJsonResponse } from "../api/responses.ts";
+import type { AppRuntime } from "../app-runtime.ts";
+import { Disposers } from "../disposers.ts";
+import type { RuntimeModule } from "../runtime-module.ts";
+import { SpaceList } from "./space-list.ts";
+import { SpaceLogos, uploadSpaceLogo } from "./space-logos.ts";
+import { type MembershipState, SpaceMembership } from "./space-membership.ts";
+import { SpaceSelectionStore } from "./space-selection-store.ts";
+
+export interface DeleteConfirmCopy {
+  title: string;
+  description: string;
+  confirmMatch: string;
+  confirmLabel: string;
+  mismatchMessage: string;
+}
+
+type SettingsOperation = "rename" | "delete" | "logo";
+
+/** The spaces of the identity and the one that is open; creates, renames and deletes them. */
+export class SpaceStore implements RuntimeModule {
+  readonly membership: SpaceMembership;
+  readonly list: SpaceList;
+  readonly selection: SpaceSelectionStore;
+
+  @observable accessor settingsBusy: SettingsOperation | null = null;
+  @observable accessor settingsError: string | null = null;
+  @observable accessor confirmDeleteOpen = false;
+  /** The name of the open space as it is being edited. */
+  @observable accessor nameDraft = "";
+
+  private readonly logos: SpaceLogos;
+  private readonly disposers = new Disposers();
+
+  constructor(private readonly runtime: AppRuntime) {
+    this.membership = new SpaceMembership(runtime);
+    this.list = new SpaceList(runtime, this);
+    this.selection = new SpaceSelectionStore(runtime, this);
+    this.logos = new SpaceLogos(runtime);
+  }
+
+  init() {
+    const { session, syncStatus, auth } = this.runtime;
+    const atOnce = { fireImmediately: true, equals: compareStructural };
+    this.list.init();
+    this.disposers.add(
+      // Until the session has opened its own database, the last identity's would answer.
+      reaction(
+        () => session.hasActiveSession && syncStatus.localReady,
+        (isOpen) => (isOpen ? this.list.startWatching() : this.list.stopWatching()),
+        atOnce,
+      ),
+      reaction(
+        () => this.spaces.map(({ id, logoPath }) => [id, logoPath]),
+        () => this.resolveSpaceLogoUrls(),
+        atOnce,
+      ),
+      // The list is shown from the local database before there is a token to fetch logos with.
+      auth.subscribe(() => this.resolveSpaceLogoUrls()),
+      reaction(
+        () => ({ id: this.currentSpace?.id, name: this.currentSpace?.name ?? "" }),
+        ({ name }) => this.setNameDraft(name),
+        atOnce,
+      ),
+    );
+  }
+
+  close() {
+    this.disposers.dispose();
+    this.list.close();
+    this.selection.close();
+    this.logos.resolve([]);
+  }
+
+  get spaces(): readonly SpaceSummary[] {
+    return this.list.spaces;
+  }
+
+  @computed get hasSpaces(): boolean {
+    return this.spaces.length > 0;
+  }
+
+  get spacesReady(): boolean {
+    return this.list.spacesReady;
+  }
+
+  get isLoading(): boolean {
+    return this.list.isLoading;
+  }
+
+  get hasSynced(): boolean {
+    return this.runtime.syncStatus.hasSynced;
+  }
+
+  @computed get isReady(): boolean {
+    return (!this.isLoading && this.hasSynced) || this.hasSpaces;
+  }
+
+  @computed get showLoadingInUI(): boolean {
+    return this.isLoading || (!this.hasSpaces && !this.hasSynced);
+  }
+
+  get membershipState(): MembershipState {
+    return this.membership.state;
+  }
+
+  get currentSpaceId(): string | null {
+    return this.selection.currentSpaceId;
+  }
+
+  get selectedSpaceIntentId(): string | null {
+    return this.selection.selectedSpaceIntentId;
+  }
+
+  get hydrationComplete(): boolean {
+    return this.selection.hydrationComplete;
+  }
+
+  @computed get currentSpace(): SpaceSummary | null {
+    return this.list.find(this.currentSpaceId);
+  }
+
+  get currentSpaceLogoUrl(): string | undefined {
+    return this.logoUrlForSpace(this.currentSpaceId ?? "");
+  }
+
+  logoUrlForSpace(spaceId: string): string | undefined {
+    return this.logos.urls.get(spaceId);
+  }
+
+  get nameDraftChanged(): boolean {
+    const name = this.nameDraft.trim();
+    return this.currentSpace !== null && name !== "" && name !== this.currentSpace.name;
+  }
+
+  get deleteConfirmCopy(): DeleteConfirmCopy | null {
+    if (!this.currentSpace) return null;
+    const { name } = this.currentSpace;
+    return {
+      title: t`Delete space`,
+      description: t`Permanently delete "${name}" and all its data? This action cannot be undone.`,
+      confirmMatch: name,
+      confirmLabel: this.settingsBusy === "delete" ? t`Deleting...` : t`Delete space`,
+      mismatchMessage: t`Name did not match`,
+    };
+  }
+
+  syncSpaces(spaces: readonly SpaceSummary[], isLoading = false) {
+    this.list.syncSpaces(spaces, isLoading);
+  }
+
+  rehydrate() {
+    void this.selection.rehydrate();
+  }
+
+  setCurrentSpace(spaceId: string | null): Promise<void> {
+    return this.selection.setCurrentSpace(spaceId);
+  }
+
+  @action prepareForSessionTransition() {
+    this.selection.prepareForSessionTransition();
+    this.list.reset();
+  }
+
+  /** A user's session stops. */
+  @action reset() {
+    this.selection.reset();
+    this.list.reset();
+  }
+
+  /** The new space is listed and open before its row arrives. Answers its id. */
+  async createSpace(name: string, identifier?: string): Promise<string> {
+    const { api, session, locale, computer } = this.runtime;
+    const userId = session.user?.id;
+    if (!userId) throw new Error("Must be logged in to create a space");
+    const deviceId = computer.deviceComputerId ?? undefined;
+    const json = { name, identifier, userId, locale: locale.currentLocale, deviceId };
+    const created = await readJsonResponse<{ id: string; identifier?: string }>(
+      api.rpc.post("/spaces", { json }),
+    );
+    // The window has gone over to another account meanwhile, whose space this is not.
+    if (session.user?.id !== userId) return created.id;
+
+    const now = Date.now();
+    const slug = created.identifier ?? identifier ?? name.toLowerCase().replace(/[^a-z0-9]+/g, "-");
+    await runInAction(() => {
+      const space = { id: created.id, identifier: slug, name, createdAt: now, updatedAt: now };
+      this.list.upsertOptimisticSpace(space);
+      return this.setCurrentSpace(created.id);
+    });
+    return created.id;
+  }
+
+  /** The space goes at once, and comes back if the service does not delete it. */
+  @action async deleteSpace(spaceId: string): Promise<void> {
+    const wasOpen = spaceId === this.currentSpaceId;
+    const restore = this.list.removeOptimisticSpace(spaceId);
+    const successorId = this.spaces[0]?.id ?? null;
+    if (wasOpen) void this.setCurrentSpace(successorId);
+    try {
+      const { rpc } = this.runtime.api;
+      await expectOkResponse(rpc.delete("/spaces/:spaceId", { param: { spaceId } }));
+    } catch (error) {
+      runInAction(() => {
+        restore();
+        // Whoever has chosen another space meanwhile stays there.
+        const reopens = wasOpen && this.currentSpaceId === successorId && this.list.find(spaceId);
+        if (reopens) void this.setCurrentSpace(spaceId);
+      });
+      throw error;
+    }
+  }
+
+  async renameSpace(spaceId: string, name: string): Promise<void> {
+    await this.runtime.db.execute(...updateSpaceName(spaceId, name, Date.now()));
+  }
+
+  updateLogo(logo: Blob | FormData): Promise<void> {
+    return uploadSpaceLogo(this.runtime, this.currentSpaceId, logo);
+  }
+
+  resolveSpaceLogoUrls() {
+    this.logos.resolve(this.spaces);
+  }
+
+  async saveNameDraft(): Promise<void> {
+    if (!this.currentSpace || !this.nameDraftChanged) return;
+    await this.renameSpaceWithStatus(this.currentSpace.id, this.nameDraft.trim());
+  }
+
+  renameSpaceWithStatus(spaceId: string, name: string): Promise<void> {
+    return this.withStatus("rename", t`Failed to rename`, () => this.renameSpace(spaceId, name));
+  }
+
+  deleteSpaceWithStatus(spaceId: string): Promise<void> {
+    return this.withStatus("delete", t`Failed to delete space`, () => this.deleteSpace(spaceId));
+  }
+
+  updateLogoWithStatus(logo: Blob | FormData): Promise<void> {
+    return this.withStatus("logo", t`Failed to upload logo`, () => this.updateLogo(logo));
+  }
+
+  verifyDeleteSpaceInput(text: string): boolean {
+    return text.trim() === this.currentSpace?.name;
+  }
+
+  @action setNameDraft(name: string) {
+    this.nameDraft = name;
+  }
+
+  @action setConfirmDeleteOpen(isOpen: boolean) {
+    this.confirmDeleteOpen = isOpen;
+  }
+
+  @action clearSettingsError() {
+    this.settingsError = null;
+  }
+
+  onAsyncError(what: string, error: unknown) {
+    console.error(`[spaces] ${what} failed:`, error);
+  }
+
+  @action private async withStatus(
+    operation: SettingsOperation,
+    fallbackError: string,
+    run: () => Promise<void>,
+  ): Promise<void> {
+    this.settingsBusy = operation;
+    this.settingsError = null;
+    const error = await run().then(
+      () => null,
+      (reason) => toError(reason).message || fallbackError,
+    );
+    runInAction(() => {
+      this.settingsError = error;
+      this.settingsBusy = null;
+    });
+  }
+}
