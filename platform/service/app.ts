@@ -16,6 +16,7 @@ import { SyncConnections } from "./sync/connections.ts";
 import { SyncStreams } from "./sync/streams.ts";
 import { syncRoutes } from "./sync/sync-routes.ts";
 import type { SyncedRows } from "./sync/synced-rows.ts";
+import { threadFileRoutes } from "./thread-files/thread-file-routes.ts";
 
 export interface ServiceOptions extends ServiceBasis {
   /** Answers what no route does; without it the service is an API alone. */
@@ -55,6 +56,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   app.route("/auth", providerRoutes(parts));
   app.route("/account", accountRoutes(parts));
   app.route("/spaces", spaceRoutes(parts));
+  app.route("/spaces", threadFileRoutes(parts));
   app.route("/sync", syncRoutes(parts));
   if (pages) app.get("*", pages);
 

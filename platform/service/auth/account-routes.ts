@@ -2,7 +2,7 @@ import { Hono } from "hono";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal, readFilePart } from "../refusal.ts";
-import { serveStoredFile } from "../stored-file.ts";
+import { serveStoredFile, toStoredFile } from "../stored-file.ts";
 import { askingUser, requireIdentity } from "./require-identity.ts";
 
 /** What users do with their own account. */
@@ -18,7 +18,7 @@ export function accountRoutes({ database, spaces, tokens, users }: ServiceParts)
     .post("/avatar", signedIn, async (c) => {
       const file = await readFilePart(c);
       if (!file.type.startsWith("image/")) throw new Refusal(400, "This file is no picture.");
-      const avatar = { mimeType: file.type, content: new Uint8Array(await file.arrayBuffer()) };
+      const avatar = await toStoredFile(file);
       return c.json({ key: users.setAvatar(askingUser(c, users).id, avatar) });
     })
     .delete("/", signedIn, (c) => {
