@@ -111,19 +111,58 @@ test("lets nobody change what is another's, nor give a row away", async () => {
   expect(await rowsOf(anna, "settings")).toEqual([]);
 });
 
-test("lets no user into a space as a computer, where he would stay without a membership", async () => {
-  const membership = randomUUID();
-  const bensPlace = { user_id: ben.userId, space_id: anna.spaceId };
-  service.writeRow("user_space_memberships", membership, bensPlace);
-  const place = { space_id: anna.spaceId, label: "Laptop" };
-  const [computer, secondPlace] = [
-    put("computer_space_memberships", { ...place, computer_id: randomUUID() }),
-    put("computer_space_memberships", { ...place, computer_id: ben.userId }),
-  ];
-  const { errors } = await ben.upload([computer, secondPlace]);
-  service.writeRow("user_space_memberships", membership, null);
-  expect(errors).toHaveLength(1);
-  expect(await rowsOf(ben, "space_info")).toHaveLength(1);
+describe("a member who is no admin", () => {
+  const [thread, message, ownComputer, foreignComputer] = Array.from({ length: 4 }, () =>
+    randomUUID(),
+  ) as [string, string, string, string];
+  let admin: TestUser;
+  let member: TestUser;
+  const patchSpace = (data: SqlRow): SyncUploadOp => {
+    return { table: "spaces", op: "PATCH", id: admin.spaceId, data };
+  };
+  const addComputer = (computer_id: string) =>
+    put("computer_space_memberships", { space_id: admin.spaceId, label: "Laptop", computer_id });
+  const automation = (user: TestUser) =>
+    put("automations", { ...ownedBy(user), name: "Daily", config: "{}" });
+  const segment = (message_id: string) =>
+    put("segments", { ...ownedBy(member), message_id, type: "text", order: 0 });
+
+  beforeAll(async () => {
+    admin = await signIn(service.url, "cleo");
+    const dan = await signIn(service.url, "dan");
+    member = { ...dan, spaceId: admin.spaceId };
+    service.writeRow("user_space_memberships", randomUUID(), ownedBy(member));
+    service.writeRow("threads", thread, ownedBy(admin));
+    service.writeRow("messages", message, { ...ownedBy(admin), thread_id: thread });
+    service.writeRow("computers", ownComputer, { space_ids: JSON.stringify([dan.spaceId]) });
+    service.writeRow("computers", foreignComputer, { space_ids: JSON.stringify([ben.spaceId]) });
+  });
+
+  test.each<[string, () => SyncUploadOp]>([
+    ["delete the space", () => patchSpace({ deleted_at: 1 })],
+    ["give it another's identifier", () => patchSpace({ identifier: "anna" })],
+    ["add a foreign computer", () => addComputer(foreignComputer)],
+    ["add himself as a computer", () => addComputer(member.userId)],
+    ["make an automation in another's name", () => automation(admin)],
+    [
+      "write into another's thread",
+      () => put("messages", { ...ownedBy(member), thread_id: thread, role: "user" }),
+    ],
+    ["add to another's message", () => segment(message)],
+  ])("cannot %s", async (_name, op) => {
+    const { errors } = await member.upload([op()]);
+    expect(errors).toEqual([{ message: expect.stringMatching(/^You have no access/) }]);
+  });
+
+  test("can do what is his to do", async () => {
+    const ops = [
+      patchSpace({ name: "New" }),
+      addComputer(ownComputer),
+      automation(member),
+      segment(randomUUID()),
+    ];
+    expect(await member.upload(ops)).toEqual({ ok: true, errors: [] });
+  });
 });
 
 test("replaces a whole row by a new one with its id", async () => {

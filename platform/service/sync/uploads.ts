@@ -7,8 +7,8 @@ import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
 import type { Caller, Callers } from "./callers.ts";
 import { cascadeDriveItem } from "./drive-cascade.ts";
-import { mayAccess } from "./row-access.ts";
 import type { SyncedRows } from "./synced-rows.ts";
+import { mayWrite } from "./write-access.ts";
 
 /** Streams may take up an uploaded row later than its client stops holding on to it by itself. */
 const uploadedRowsLastMs = 4 * 3_600_000;
@@ -27,7 +27,6 @@ export class Uploads {
   private readonly selectAnswer;
   private readonly rememberAnswer;
   private readonly selectMerged;
-  private readonly selectUser;
   private readonly rememberMerged;
   private readonly rememberUploaded;
 
@@ -46,9 +45,6 @@ export class Uploads {
     this.rememberAnswer = database.statement("INSERT INTO answered_uploads VALUES (?, ?, ?, ?)");
     this.selectMerged = database.statement(
       "SELECT kept_id FROM merged_rows WHERE table_name = ? AND id = ?",
-    );
-    this.selectUser = database.statement(
-      "SELECT 1 FROM user_space_memberships WHERE user_id = ? LIMIT 1",
     );
     this.rememberMerged = database.statement("INSERT OR REPLACE INTO merged_rows VALUES (?, ?, ?)");
     this.rememberUploaded = database.statement(
@@ -95,10 +91,9 @@ export class Uploads {
     const replacesAll = upload.op === "PUT" && spec.conflictMode === "id-upsert";
     const base = replacesAll ? emptyRow(table) : before;
     const after = upload.op === "DELETE" ? null : { ...base, ...values, id };
-    const isAllowed =
-      (!before || mayAccess(table, before, caller)) &&
-      (!after || (mayAccess(table, after, caller) && !this.isUserAsComputer(table, after)));
-    if (!isAllowed) return `You have no access to these ${nounOf(table)}`;
+    if (!mayWrite(this.rows, caller, { table, before, after })) {
+      return `You have no access to these ${nounOf(table)}`;
+    }
 
     this.rows.write(table, id, after);
     if (!after) return null;
@@ -110,12 +105,6 @@ export class Uploads {
       this.rememberUploaded.run([databaseId, table, id, this.clock.now() + uploadedRowsLastMs]);
     }
     return null;
-  }
-
-  /** A user who got into a space as a computer would stay there when others send him away. */
-  private isUserAsComputer(table: TableName, { computer_id }: SqlRow): boolean {
-    if (table !== "computer_space_memberships") return false;
-    return this.selectUser.all([computer_id as string]).length > 0;
   }
 
   /** What the upload says, with the ids that rows have here. */

@@ -1,0 +1,53 @@
+import type { SqlRow } from "#shared/sync/engine.ts";
+import type { TableName } from "#shared/sync/schema.ts";
+import type { Caller } from "./callers.ts";
+import { mayAccess } from "./row-access.ts";
+import type { SyncedRows } from "./synced-rows.ts";
+
+/** These change by routes that have rules of their own, such as that only an admin deletes a space. */
+const serviceColumns: Partial<Record<TableName, string[]>> = {
+  spaces: ["identifier", "deleted_at", "cleanup_attempts"],
+};
+
+/** Columns by which a row becomes a part of another one. */
+const parentColumns: Partial<Record<TableName, Record<string, TableName>>> = {
+  agent_memories: { agent_id: "agents" },
+  app_runtimes: { drive_item_id: "drive_items" },
+  automations: { agent_id: "agents", thread_id: "threads" },
+  messages: { thread_id: "threads" },
+  segments: { message_id: "messages", thread_id: "threads" },
+  threads: { agent_id: "agents", parent_thread_id: "threads", root_thread_id: "threads" },
+};
+
+export interface RowWrite {
+  table: TableName;
+  /** Null for a new row. */
+  before: SqlRow | null;
+  /** Null for a deleted one. */
+  after: SqlRow | null;
+}
+
+/** Whether a client may change a row so. Seeing it before and after is not always enough. */
+export function mayWrite(rows: SyncedRows, caller: Caller, write: RowWrite): boolean {
+  const { table, before, after } = write;
+  if (before && !mayAccess(table, before, caller)) return false;
+  if (!after) return true;
+  if (!mayAccess(table, after, caller)) return false;
+
+  const changes = (column: string) => (after[column] ?? null) !== (before?.[column] ?? null);
+  if (serviceColumns[table]?.some(changes)) return false;
+  // Members share an automation, but it acts in the name of its user.
+  if (table === "automations" && changes("user_id") && after.user_id !== caller.identity) {
+    return false;
+  }
+  // An id alone would bring a stranger's computer into the space, or a user who could never be sent away.
+  if (table === "computer_space_memberships" && ["computer_id", "space_id"].some(changes)) {
+    const computer = rows.read("computers", String(after.computer_id));
+    return computer !== null && mayAccess("computers", computer, caller);
+  }
+  return Object.entries(parentColumns[table] ?? {}).every(([column, parentTable]) => {
+    // A parent may be deleted already, or come with a later upload.
+    const parent = changes(column) && rows.read(parentTable, String(after[column]));
+    return !parent || mayAccess(parentTable, parent, caller);
+  });
+}
