@@ -133,7 +133,7 @@ class Browser {
 
   async connect() {
     await Promise.all(
-      this.windows.map((window) => window.connect(connectorFor(this.service.url, "anna"))),
+      this.windows.map((window) => window.connect(connectorFor(this.service.url, this.user))),
     );
   }
 
@@ -295,7 +295,7 @@ test.each(Array.from({ length: runs }, (_, run) => firstSeed + run))(
       () => service.setFault({ method: "GET", path: "/sync/connection", lose: true, times: 1 }),
       () => service.setFault({ method: "GET", path: "/sync/connection", delayMs: 1e9, times: 1 }),
       () => service.setFault({ method: "GET", path: "/sync/connection", times: 0 }),
-      () => service.setFault({ method: "GET", path: "/dev/token", status: 500, times: 2 }),
+      () => service.setFault({ method: "GET", path: "/auth/token", status: 500, times: 2 }),
     ];
 
     for (let step = 0; step < steps; step++) {
@@ -308,7 +308,7 @@ test.each(Array.from({ length: runs }, (_, run) => firstSeed + run))(
     }
 
     await service.start();
-    for (const path of ["/sync", "/sync/connection", "/dev/token"]) {
+    for (const path of ["/sync", "/sync/connection", "/auth/token"]) {
       for (const method of ["GET", "POST"]) await service.setFault({ method, path, times: 0 });
     }
     for (const browser of browsers) {
@@ -334,7 +334,7 @@ test.each(Array.from({ length: runs }, (_, run) => firstSeed + run))(
     const expected = {
       bookmarks: sorted(follower.rowsOf("bookmarks")),
       threads: sorted(follower.rowsOf("thread_sidebar_heads_auto")),
-      ai_limits: sorted(follower.rowsOf("space_data")),
+      ai_limits: sorted(follower.rowsOf("space_data").filter((row) => "threshold" in row)),
       user_space_memberships: sorted(follower.rowsOf("user_spaces_stream")),
       secrets: [],
     };

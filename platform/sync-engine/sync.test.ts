@@ -36,7 +36,7 @@ function openBrowser(): [SyncDatabase, SyncDatabase] {
   return windows;
 }
 
-const connect = (database: SyncDatabase) => database.connect(connectorFor(service.url, "anna"));
+const connect = (database: SyncDatabase) => database.connect(connectorFor(service.url, anna));
 
 const addBookmark = (database: SyncDatabase, title: string) =>
   database.execute(

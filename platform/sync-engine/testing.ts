@@ -66,10 +66,11 @@ export async function until(condition: () => boolean | Promise<boolean>) {
   }
 }
 
-/** Lets a database sync as a test user, with the plainest upload there is. */
-export function connectorFor(url: string, user: string): SyncConnector {
+/** Lets a database sync as a signed-in user, with the plainest upload there is. */
+export function connectorFor(url: string, user: { sessionToken: string }): SyncConnector {
   const fetchCredentials = async () => {
-    const answer = await fetch(`${url}/dev/token?user=${user}`);
+    const headers = { Authorization: `Bearer ${user.sessionToken}` };
+    const answer = await fetch(`${url}/auth/token`, { headers });
     if (!answer.ok) throw new Error(`The service answered ${answer.status}`);
     const { token } = await answer.json();
     return { endpoint: url, token };

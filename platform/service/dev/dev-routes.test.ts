@@ -42,24 +42,12 @@ test.each([
 ])("answers a request to %s from %s with %i", async (host, origin, expected) => {
   const headers = { Host: host, ...(origin && { Origin: origin }) };
   const status = await new Promise((resolve) => {
-    request(`${service.url}/dev/token`, { headers }, (answer) => {
+    request(`${service.url}/dev/inbox`, { headers }, (answer) => {
       expect(Object.keys(answer.headers).join()).not.toContain("access-control");
       resolve(answer.resume().statusCode);
     }).end();
   });
   expect(status).toBe(expected);
-});
-
-test("makes a user's space once, so that who leaves it stays outside", async () => {
-  const follower = await anna.follow({ user_spaces_stream: {} });
-  await follower.caughtUp();
-  const [membership] = follower.rowsOf("user_spaces_stream");
-  expect(membership).toMatchObject({ space_id: anna.spaceId, role: "admin" });
-
-  service.writeRow("user_space_memberships", membership?.id as string, null);
-  expect(await signIn(service.url, "anna")).toMatchObject({ spaceId: anna.spaceId });
-  await follower.caughtUp();
-  expect(follower.rowsOf("user_spaces_stream")).toEqual([]);
 });
 
 test("gives the next answers a status, and carries nothing out", async () => {

@@ -99,17 +99,18 @@ test("takes rows back with a membership, and gives them again with it", async ()
     { table: "agents", op: "PUT", id: randomUUID(), data: { ...agent, space_id: anna.spaceId } },
   ]);
   const follower = await ben.follow({ space_data: {}, space_info: {} });
+  const helpers = () => follower.rowsOf("space_data").filter(({ name }) => name === agent.name);
   await follower.caughtUp();
-  expect(follower.rowsOf("space_data")).toEqual([]);
+  expect(helpers()).toEqual([]);
 
   join();
   await follower.caughtUp();
-  expect(follower.rowsOf("space_data")).toMatchObject([agent]);
+  expect(helpers()).toMatchObject([agent]);
   expect(follower.rowsOf("space_info")).toHaveLength(2);
 
   service.writeRow("user_space_memberships", membership, null);
   await follower.caughtUp();
-  expect(follower.rowsOf("space_data")).toEqual([]);
+  expect(helpers()).toEqual([]);
   expect(follower.rowsOf("space_info")).toMatchObject([{ id: ben.spaceId }]);
 });
 

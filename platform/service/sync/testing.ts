@@ -13,9 +13,13 @@ import {
   type SyncUploadOp,
   type SyncUploadResponse,
 } from "#shared/sync/upload.ts";
+import { ask, signInByCode } from "../test-requests.ts";
 
-/** A signed-in test user without a local database. */
+/** A signed-in user without a local database. */
 export interface TestUser {
+  email: string;
+  sessionToken: string;
+  /** The API token. */
   token: string;
   userId: string;
   spaceId: string;
@@ -27,13 +31,18 @@ export interface TestUser {
   ): Promise<TestFollower>;
 }
 
+/** Signs in as `<name>@test.example`, and gives that address a space when it has none. */
 export async function signIn(url: string, name: string): Promise<TestUser> {
-  const answer = await fetch(`${url}/dev/token?user=${name}`);
-  const { token, userId, spaceId } = (await answer.json()) as Omit<TestUser, "upload" | "follow">;
+  const email = `${name}@test.example`;
+  const { user, session } = await signInByCode(url, email);
+  const space = user.spaces[0] ?? (await ask(url, "POST /dev/spaces", { email, name })).body;
+  const { token } = (await ask(url, "GET /auth/token", null, session.token)).body;
   return {
+    email,
+    sessionToken: session.token,
     token,
-    userId,
-    spaceId,
+    userId: user.id,
+    spaceId: space.id,
     async upload(ops, key) {
       const answer = await fetch(`${url}/sync`, {
         method: "POST",
