@@ -1,7 +1,11 @@
-import { type SyncStreamSpec, USER_SPACES_CTE } from "#shared/sync/definitions/stream.ts";
+import {
+  columnsOf,
+  type SyncStreamSpec,
+  USER_SPACES_CTE,
+} from "#shared/sync/definitions/stream.ts";
 import type { SqlValue } from "#shared/sync/engine.ts";
 import { quoted } from "#shared/sync/schema/table.ts";
-import { SYNC_SCHEMA, type TableName } from "#shared/sync/schema.ts";
+import type { TableName } from "#shared/sync/schema.ts";
 import type { Database } from "../database.ts";
 
 export type SqlParams = Record<string, SqlValue>;
@@ -99,12 +103,6 @@ function toSqlite(sql: string): string {
         `EXISTS (SELECT 1 FROM json_each(CASE WHEN json_valid($1) THEN $1 END) WHERE value IN $2)`,
       )
   );
-}
-
-/** The columns that a query names; all of the schema for `*`. */
-function columnsOf(table: TableName, selected: string): string[] {
-  const [, list = ""] = /^SELECT (.*?) FROM /.exec(selected) ?? [];
-  return list.endsWith("*") ? ["id", ...Object.keys(SYNC_SCHEMA[table].columns)] : list.split(", ");
 }
 
 function prepareLater(database: Database, sql: string): TextQuery {

@@ -1,4 +1,4 @@
-import type { TableName } from "../schema.ts";
+import { SYNC_SCHEMA, type TableName } from "../schema.ts";
 
 /** A selection of the service's rows that clients can follow. */
 export interface SyncStreamSpec {
@@ -55,6 +55,12 @@ export function tablePolicy(
 
 export function syncSql(sql: string): StreamQuery {
   return { sql: sql.replace(/\s+/g, " ").trim() };
+}
+
+/** The columns that a query names; all of the schema for `*`. */
+export function columnsOf(table: TableName, selected: string): string[] {
+  const [, list = ""] = /^SELECT (.*?) FROM /.exec(selected) ?? [];
+  return list.endsWith("*") ? ["id", ...Object.keys(SYNC_SCHEMA[table].columns)] : list.split(", ");
 }
 
 /** The spaces to which the connected user or computer belongs. */

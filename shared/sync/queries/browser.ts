@@ -42,6 +42,11 @@ export function selectBuiltInBrowserWindow(sessionId: string, providerWindowId: 
     LIMIT 1`;
 }
 
+export function selectBrowserDownloads(spaceId: Maybe): Query {
+  return sqlIfGiven`
+    SELECT * FROM browser_downloads WHERE space_id = ${spaceId} ORDER BY started_at DESC`;
+}
+
 export function selectExtensionPreferences(userId: Maybe, spaceId: Maybe): Query {
   return sqlIfGiven`
     SELECT * FROM browser_extension_preferences WHERE user_id = ${userId} AND space_id = ${spaceId}
