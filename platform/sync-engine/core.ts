@@ -147,7 +147,7 @@ export class SyncCore {
     this.connection.send({ type: "completed", clientId });
   }
 
-  statusFor(window: EngineWindow): SyncEngineStatus {
+  statusFor({ id, window }: WindowSession): SyncEngineStatus {
     const { connection, streams, uploads, downloads } = this;
     const isSyncing = this.windows.has(window);
     const connected = isSyncing && connection.isConnected;
@@ -169,6 +169,7 @@ export class SyncCore {
           active: connected && downloads.isActive(stream),
           hasExplicitSubscription: stream.isExplicit,
           hasSynced: stream.hasSynced,
+          heldElsewhere: [...stream.holds].some(({ windowId }) => windowId !== id),
         },
         progress: null,
         core: { priority: stream.priority },

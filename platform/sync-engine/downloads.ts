@@ -7,8 +7,8 @@ import type {
 } from "#shared/sync/protocol.ts";
 import type { LocalFile } from "./local-file.ts";
 import type { ServiceRows } from "./service-rows.ts";
-import type { HoldOptions, StreamName } from "./session.ts";
-import { requestOf, type Stream, type Streams } from "./streams.ts";
+import type { StreamName } from "./session.ts";
+import { requestOf, type Stream, type StreamHold, type Streams } from "./streams.ts";
 import type { Surroundings } from "./surroundings.ts";
 
 /** Asks the service for the streams, and writes down what it says about them. */
@@ -61,9 +61,9 @@ export class Downloads {
   }
 
   /** Within a writing turn. Answers the stream's number. */
-  hold(name: StreamName, options: HoldOptions): number {
+  hold(name: StreamName, hold: StreamHold): number {
     const before = this.streams.find(name)?.priority ?? Number.POSITIVE_INFINITY;
-    const stream = this.streams.hold(name, options);
+    const stream = this.streams.hold(name, hold);
     const isMoreUrgent = stream.priority < before && !stream.hasSynced;
     if (!this.requested.has(stream.key) || isMoreUrgent) {
       this.requested.add(stream.key);

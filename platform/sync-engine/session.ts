@@ -36,6 +36,7 @@ export interface EngineSession {
   firstSync(hold: number): Promise<void>;
   unsubscribe(hold: number): Promise<void>;
   unsubscribeAll(stream: StreamName): Promise<void>;
+  dropUnlessHeld(stream: StreamName): Promise<void>;
 
   /** From now on the core may ask this window for credentials and uploads. */
   connect(): Promise<void>;

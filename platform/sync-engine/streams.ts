@@ -9,6 +9,11 @@ export interface AutoStream {
   priority: number;
 }
 
+/** One window's claim to a stream. */
+export interface StreamHold extends HoldOptions {
+  windowId: string;
+}
+
 export interface Stream {
   /** Its number at the service; never used again for another stream. */
   readonly key: number;
@@ -27,7 +32,7 @@ export interface Stream {
   /** Rises when the service starts anew. Rows that stay in an older round are then not selected any more. */
   round: number;
   isRenewing: boolean;
-  readonly holds: Set<HoldOptions>;
+  readonly holds: Set<StreamHold>;
 }
 
 /**
@@ -102,20 +107,20 @@ export class Streams {
     this.priorityOneSynced = state?.priority_one_synced === 1;
   }
 
-  hold(name: StreamName, options: HoldOptions): Stream {
+  hold(name: StreamName, hold: StreamHold): Stream {
     const known = this.find(name);
-    const stream = known ?? this.add(name, options.priority);
-    stream.holds.add(options);
+    const stream = known ?? this.add(name, hold.priority);
+    stream.holds.add(hold);
     stream.isExplicit = true;
-    stream.ttl = options.ttl;
+    stream.ttl = hold.ttl;
     stream.expiresAt = null;
     this.chooseUrgency(stream);
     this.save(stream);
     return stream;
   }
 
-  release(stream: Stream, options: HoldOptions) {
-    if (!stream.holds.delete(options)) return;
+  release(stream: Stream, hold: StreamHold) {
+    if (!stream.holds.delete(hold)) return;
     if (stream.holds.size === 0) this.startToExpire(stream);
     else this.chooseUrgency(stream);
     this.save(stream);

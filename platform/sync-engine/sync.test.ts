@@ -119,3 +119,20 @@ test("windows share one connection, which outlives the one that began it", async
   await addBookmark(second, "B");
   expect(await isConfirmed(second)).toBe(false);
 });
+
+test("tells a window what others hold, and drops no subscription that is held", async () => {
+  const [first, second] = openBrowser();
+  const streamIn = (window: SyncDatabase) => window.syncStream("thread_meta", { thread_id: "t" });
+  const statusIn = ({ currentStatus }: SyncDatabase) =>
+    currentStatus.syncStreams.find(({ subscription }) => subscription.name === "thread_meta")
+      ?.subscription;
+  await streamIn(first).subscribe({ ttl: 60, priority: 2 });
+  await streamIn(second).dropUnlessHeld();
+  expect(statusIn(first)).toMatchObject({ heldElsewhere: false, hasExplicitSubscription: true });
+  expect(statusIn(second)).toMatchObject({ heldElsewhere: true });
+
+  await first.close();
+  expect(statusIn(second)).toMatchObject({ heldElsewhere: false, hasExplicitSubscription: true });
+  await streamIn(second).dropUnlessHeld();
+  expect(statusIn(second)).toMatchObject({ hasExplicitSubscription: false });
+});

@@ -200,6 +200,7 @@ export class WindowDatabase implements SyncDatabase {
         };
       },
       unsubscribeAll: () => this.ask((session) => session.unsubscribeAll(stream)),
+      dropUnlessHeld: () => this.ask((session) => session.dropUnlessHeld(stream)),
     };
   }
 

@@ -9,10 +9,11 @@ import type {
   StreamName,
   WriteCall,
 } from "./session.ts";
+import type { StreamHold } from "./streams.ts";
 
 interface Hold {
   stream: number;
-  options: HoldOptions;
+  claim: StreamHold;
 }
 
 interface FirstSync {
@@ -107,7 +108,8 @@ export class WindowSession implements EngineSession {
   subscribe(hold: number, stream: StreamName, options: HoldOptions): Promise<void> {
     return this.core.file.write(() => {
       this.checkOpen();
-      this.holds.set(hold, { stream: this.core.downloads.hold(stream, options), options });
+      const claim = { ...options, windowId: this.id };
+      this.holds.set(hold, { stream: this.core.downloads.hold(stream, claim), claim });
     });
   }
 
@@ -131,6 +133,13 @@ export class WindowSession implements EngineSession {
     return this.core.file.write(() => {
       const stream = this.core.streams.find(name);
       if (stream) this.core.streams.drop(stream);
+    });
+  }
+
+  dropUnlessHeld(name: StreamName): Promise<void> {
+    return this.core.file.write(() => {
+      const stream = this.core.streams.find(name);
+      if (stream?.holds.size === 0) this.core.streams.drop(stream);
     });
   }
 
@@ -175,7 +184,7 @@ export class WindowSession implements EngineSession {
 
   /** Tells the window the engine's status if it has changed. */
   publishStatus() {
-    const status = this.core.statusFor(this.window);
+    const status = this.core.statusFor(this);
     const text = JSON.stringify([status, status.dataFlowStatus.downloadError?.message]);
     if (text !== this.lastStatus) {
       this.lastStatus = text;
@@ -187,7 +196,7 @@ export class WindowSession implements EngineSession {
   private release(hold: number) {
     const held = this.holds.get(hold);
     const stream = held && this.core.streams.get(held.stream);
-    if (stream) this.core.streams.release(stream, held.options);
+    if (stream) this.core.streams.release(stream, held.claim);
     this.holds.delete(hold);
   }
 

@@ -108,6 +108,8 @@ export interface SyncStream {
   subscribe(options: { ttl: number; priority: number }): Promise<SyncStreamSubscription>;
   /** Drops the subscription for all its holders, and with it the rows that nothing else selects. */
   unsubscribeAll(): Promise<void>;
+  /** The same, unless some window holds it by the time that the engine gets to it. */
+  dropUnlessHeld(): Promise<void>;
 }
 
 export interface SyncStreamSubscription {
@@ -138,6 +140,8 @@ export interface SyncStreamStatus {
     active: boolean;
     hasExplicitSubscription: boolean;
     hasSynced: boolean;
+    /** Another window holds it now; a window's holds end with the window. */
+    heldElsewhere: boolean;
   };
   progress: { downloadedOperations: number; totalOperations: number } | null;
   core: { priority: number };

@@ -33,6 +33,7 @@ export interface StreamSubscriptionStat {
   active: boolean;
   hasExplicitSubscription: boolean;
   hasSynced: boolean;
+  heldElsewhere: boolean;
   downloadedOperations: number;
   totalOperations: number;
   priority: number | null;
@@ -240,4 +241,5 @@ export abstract class DbClient implements RuntimeModule {
 export const inertStream: SyncStream = {
   subscribe: async () => ({ async waitForFirstSync() {}, unsubscribe() {} }),
   async unsubscribeAll() {},
+  async dropUnlessHeld() {},
 };

@@ -268,6 +268,7 @@ export abstract class SyncedDbClient extends DbClient {
   // ---- streams
 
   override syncStream(name: string, params: StreamParams): SyncStream {
+    const ofEngine = () => this.currentEngine?.syncStream(name, params) ?? inertStream;
     return {
       subscribe: async (options) => {
         while (!this.currentEngine || this.isOpening) {
@@ -275,9 +276,8 @@ export abstract class SyncedDbClient extends DbClient {
         }
         return this.currentEngine.syncStream(name, params).subscribe(options);
       },
-      unsubscribeAll: async () => {
-        await (this.currentEngine?.syncStream(name, params) ?? inertStream).unsubscribeAll();
-      },
+      unsubscribeAll: () => ofEngine().unsubscribeAll(),
+      dropUnlessHeld: () => ofEngine().dropUnlessHeld(),
     };
   }
 
@@ -289,6 +289,7 @@ export abstract class SyncedDbClient extends DbClient {
       active: subscription.active,
       hasExplicitSubscription: subscription.hasExplicitSubscription,
       hasSynced: subscription.hasSynced,
+      heldElsewhere: subscription.heldElsewhere,
       downloadedOperations: progress?.downloadedOperations ?? 0,
       totalOperations: progress?.totalOperations ?? 0,
       priority: core.priority,

@@ -1,6 +1,7 @@
 import type { SyncIntent, SyncScope } from "../../sync/definitions.ts";
 import type { SqlRow, StreamParams } from "../../sync/engine.ts";
 import type { Query } from "../db/query.ts";
+import type { LocalAvailability } from "./availability-state.ts";
 
 export interface SyncWatchOptions {
   /** The parameters of an on-demand definition. */
@@ -14,10 +15,9 @@ export interface SyncWatchOptions {
   onRows?: (rows: SqlRow[]) => void;
   /** While it answers true, the data stays on the device. */
   protectWhile?: () => boolean;
+  /** Seconds for which the rows stay when nobody holds them any more. */
   ttl?: number;
 }
-
-export type LocalAvailability = "pending" | "empty" | "available";
 
 export type RemoteSyncState = "none" | "pending" | "ready" | "error";
 

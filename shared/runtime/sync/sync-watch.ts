@@ -1,41 +1,51 @@
 import { action, computed, observable, when } from "mobx";
-import type { SyncStreamSubscription } from "../../sync/engine.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { Disposer } from "../disposers.ts";
-import type {
-  LocalAvailability,
-  RemoteSyncState,
-  SyncWatchHandle,
-  SyncWatchOptions,
-} from "./sync-watch-options.ts";
+import { AvailabilityState, type LocalAvailability } from "./availability-state.ts";
+import type { SyncCacheEntry, SyncHolder } from "./sync-cache-entry.ts";
+import type { RemoteSyncState, SyncWatchHandle, SyncWatchOptions } from "./sync-watch-options.ts";
 
-/** One holder of synced data: its local query and its subscriptions. */
+/** So often a watch goes on to wait for subscriptions that have replaced those it waited for. */
+const firstSyncAttempts = 8;
+
+const asAction = action((deliver: () => void) => deliver());
+
+/** One holder of synced data: its local query and, on demand, its share in a cache entry. */
 export class SyncWatch implements SyncWatchHandle {
-  @observable accessor local: LocalAvailability = "pending";
   @observable accessor remote: RemoteSyncState = "none";
 
+  private readonly availability = new AvailabilityState();
+  private readonly holder: SyncHolder;
   private readonly firstSync: Promise<void>;
-  private readonly stopLocal: Disposer | null;
+  private readonly stopLocal: Disposer | undefined;
   private isDisposed = false;
 
   constructor(
     private readonly runtime: AppRuntime,
-    { local, onRows }: SyncWatchOptions,
-    priority: number | null,
-    private readonly subscriptions: Promise<SyncStreamSubscription[]> | null,
+    { local, onRows, ttl, protectWhile }: SyncWatchOptions,
+    priority: number,
+    private readonly entry: SyncCacheEntry | null,
   ) {
-    this.stopLocal = local
-      ? runtime.db.watchQuery(
-          local,
-          (rows) => {
-            this.setLocal(rows.length > 0 ? "available" : "empty");
-            onRows?.(rows);
-          },
-          action((deliver: () => void) => deliver()),
-          { priority: priority ?? undefined, onRestart: () => this.setLocal("pending") },
-        )
-      : null;
-    this.firstSync = this.awaitFirstSync();
+    this.holder = { priority, ttl, protectWhile };
+    // The rows that are here already come first: a subscription is a write, and they would wait for it.
+    this.stopLocal =
+      local &&
+      runtime.db.watchQuery(
+        local,
+        (rows) => {
+          this.availability.settle(rows);
+          entry?.touch(this.holder);
+          onRows?.(rows);
+        },
+        asAction,
+        { priority, onRestart: () => this.availability.reset() },
+      );
+    entry?.acquire(this.holder);
+    this.firstSync = entry ? this.awaitLatestFirstSync(entry) : Promise.resolve();
+  }
+
+  get local(): LocalAvailability {
+    return this.availability.state;
   }
 
   @computed get showRemoteError(): boolean {
@@ -43,7 +53,7 @@ export class SyncWatch implements SyncWatchHandle {
   }
 
   async waitForLocal(): Promise<void> {
-    await when(() => this.local !== "pending");
+    await when(() => this.availability.settled);
   }
 
   waitForFirstSync(): Promise<void> {
@@ -54,29 +64,22 @@ export class SyncWatch implements SyncWatchHandle {
     if (this.isDisposed) return;
     this.isDisposed = true;
     this.stopLocal?.();
-    this.subscriptions?.then(
-      (subscriptions) => {
-        for (const subscription of subscriptions) subscription.unsubscribe();
-      },
-      () => {},
-    );
+    this.entry?.release(this.holder);
   }
 
-  @action private setLocal(state: LocalAvailability) {
-    this.local = state;
-  }
-
-  private async awaitFirstSync(): Promise<void> {
-    if (!this.subscriptions) return;
+  private async awaitLatestFirstSync(entry: SyncCacheEntry): Promise<void> {
     this.setRemote("pending");
-    try {
-      const subscriptions = await this.subscriptions;
-      await Promise.all(subscriptions.map((subscription) => subscription.waitForFirstSync()));
-      this.setRemote("ready");
-    } catch {
-      // Without a connection nothing is wrong with the stream itself.
-      const { connected, connecting } = this.runtime.db.syncStatus;
-      this.setRemote(connected || connecting ? "error" : "pending");
+    for (let attempt = 0; attempt < firstSyncAttempts && !this.isDisposed; attempt++) {
+      const { subscriptions } = entry;
+      const outcome = await subscriptions
+        .then((all) => Promise.all(all.map((subscription) => subscription.waitForFirstSync())))
+        .then(
+          (): RemoteSyncState => "ready",
+          // Without a connection nothing is wrong with the stream itself.
+          (): RemoteSyncState => (this.runtime.syncStatus.transportUp ? "error" : "pending"),
+        );
+      if (!entry.isHeld) return;
+      if (entry.subscriptions === subscriptions) return this.setRemote(outcome);
     }
   }
 
