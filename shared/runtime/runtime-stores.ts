@@ -22,7 +22,6 @@ import { DrivePlaceholder } from "./placeholders/drive.ts";
 import { LocalePlaceholder } from "./placeholders/locale.ts";
 import { MuxPlaceholder } from "./placeholders/mux.ts";
 import { PanesPlaceholder } from "./placeholders/panes.ts";
-import { SessionPlaceholder } from "./placeholders/session.ts";
 import { ThreadPlaceholder } from "./placeholders/thread.ts";
 import { UpdatesPlaceholder } from "./placeholders/updates.ts";
 import { UrlIntakePlaceholder } from "./placeholders/url-intake.ts";
@@ -31,6 +30,7 @@ import { WindowsPlaceholder } from "./placeholders/windows.ts";
 import { ServerReachability } from "./realtime/server-reachability.ts";
 import { EmptyModule, type RuntimeModule } from "./runtime-module.ts";
 import type { RuntimeOptions } from "./runtime-options.ts";
+import { SessionStore } from "./session/session-store.ts";
 import { AuthFlowStore } from "./sign-in/auth-flow-store.ts";
 import { SpaceStore } from "./spaces/space-store.ts";
 import { SyncStore } from "./sync/sync-store.ts";
@@ -117,7 +117,7 @@ export const storeFactories = {
   tabs: () => new EmptyModule(),
   windows: () => new WindowsPlaceholder(),
   recentlyClosed: () => new EmptyModule(),
-  session: () => new SessionPlaceholder(),
+  session: (runtime) => new SessionStore(runtime),
   space: (runtime) => new SpaceStore(runtime),
   computer: () => new ComputerPlaceholder(),
   terminal: () => new EmptyModule(),

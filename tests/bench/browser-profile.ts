@@ -3,10 +3,11 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type BrowserContext, chromium, type Page } from "playwright-core";
 import { findChromium } from "../chromium.ts";
+import { signIn } from "../journeys/sign-in.ts";
 
 export interface BrowserProfile {
   context: BrowserContext;
-  /** Opens the page of a test user, and waits until its database is in step with the service. */
+  /** Opens a page as `<user>@test.example`, and waits until its database is in step with the service. */
   openAs(user: string): Promise<Page>;
   close(): Promise<void>;
 }
@@ -24,11 +25,7 @@ export async function openProfile(url: string): Promise<BrowserProfile> {
     context,
     async openAs(user) {
       const page = await context.newPage();
-      await page.goto(`/?user=${user}`);
-      await page.waitForFunction(() => {
-        const { connected, hasSynced } = window.__TOVANE_RUNTIME__?.db.syncStatus ?? {};
-        return connected && hasSynced;
-      });
+      await signIn(page, { email: `${user}@test.example` });
       return page;
     },
     async close() {

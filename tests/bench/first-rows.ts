@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { signIn } from "#platform/service/sync/testing.ts";
 import type { Figure } from "./bench.ts";
 import { bookmarkRows, uploadBookmarks } from "./bookmark-rows.ts";
-import { openProfile } from "./browser-profile.ts";
+import { type BrowserProfile, openProfile } from "./browser-profile.ts";
 
 declare global {
   interface Window {
@@ -14,13 +14,16 @@ const loads = 15;
 
 /** Whether a large database opens as fast as a small one, up to the first rows on the screen. */
 export async function measureFirstRows(url: string): Promise<Figure[]> {
-  const profile = await openProfile(url);
+  // A reload opens the account that its browser has used last, so each has a browser of its own.
+  const profiles: BrowserProfile[] = [];
   try {
     const sizes = { "few-rows": 100, "many-rows": 100_000 };
     const pages: Page[] = [];
     for (const [name, size] of Object.entries(sizes)) {
       const user = await signIn(url, name);
       await uploadBookmarks(user, bookmarkRows(user, 0, size));
+      const profile = await openProfile(url);
+      profiles.push(profile);
       const page = await profile.openAs(name);
       await page.addInitScript(drawFirstRows, user.userId);
       pages.push(page);
@@ -37,7 +40,7 @@ export async function measureFirstRows(url: string): Promise<Figure[]> {
     const [few, many] = times.map(median) as [number, number];
     return [{ name: "First rows of 100,000 to those of 100", value: many / few, limit: 1.3 }];
   } finally {
-    await profile.close();
+    for (const profile of profiles) await profile.close();
   }
 }
 

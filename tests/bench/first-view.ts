@@ -12,7 +12,7 @@ declare global {
 }
 
 /** The database is opened beside the first view, which does not wait for it. */
-const databaseParts = /\/assets\/(engine|host-worker|worker)-|\/dev\/token/;
+const databaseParts = /\/assets\/(engine|host-worker|worker)-/;
 
 /** What a page costs before it shows anything, and what a change of its theme draws again. */
 export async function measureFirstView(browser: Browser, url: string): Promise<Figure[]> {

@@ -1,4 +1,5 @@
 import type { Page } from "playwright-core";
+import { signIn } from "#platform/service/sync/testing.ts";
 import { SYNC_SCHEMA } from "#shared/sync/schema.ts";
 import type { Figure } from "./bench.ts";
 import { openProfile } from "./browser-profile.ts";
@@ -19,6 +20,7 @@ const frameMs = 16;
 export async function measureLiveQueries(url: string): Promise<Figure[]> {
   const profile = await openProfile(url);
   try {
+    await signIn(url, "writer");
     const first = await profile.openAs("writer");
     const second = await profile.openAs("writer");
     await Promise.all([first, second].map(watchBookmarks));

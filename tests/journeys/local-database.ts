@@ -1,11 +1,6 @@
 import type { Page } from "playwright-core";
 import type {} from "#shared/runtime/page/page-runtime.ts";
 
-export async function openAs(user: string, page: Page) {
-  await page.goto(`/?user=${user}`);
-  await waitForSync(page);
-}
-
 /** Before its database is open, a page writes nothing and says nothing of it. */
 export async function waitForSync(page: Page) {
   await page.waitForFunction(() => {

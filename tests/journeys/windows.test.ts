@@ -4,11 +4,11 @@ import { journey } from "./journey.ts";
 import {
   addBookmarks,
   bookmarksIn,
-  openAs,
   waitForRows,
   waitForSync,
   waitForUploads,
 } from "./local-database.ts";
+import { openSignedIn, signIn } from "./sign-in.ts";
 
 journey(
   "windows share a database, and the next one hosts it after a crash",
@@ -19,8 +19,8 @@ journey(
       if (!request.url().endsWith("/sync")) return;
       for (const { data } of request.postDataJSON().ops) sent.push(data.title);
     });
-    await openAs("crash", page);
-    await openAs("crash", second);
+    await signIn(page);
+    await openSignedIn(second);
     await Promise.all([
       addBookmarks(page, ["a1", "a2", "a3"]),
       addBookmarks(second, ["b1", "b2", "b3"]),
@@ -47,8 +47,8 @@ journey(
   "a transaction that a reload interrupts is undone, and holds up nobody",
   async ({ context, page }) => {
     const second = await context.newPage();
-    await openAs("reload", page);
-    await openAs("reload", second);
+    await signIn(page);
+    await openSignedIn(second);
     for (const [reloaded, other, title] of [
       [second, page, "with its host elsewhere"],
       [page, second, "with its host"],
@@ -79,8 +79,9 @@ function beginTransaction(page: Page): Promise<void> {
 
 journey("users have databases of their own, side by side", async ({ context, page }) => {
   const [again, other] = [await context.newPage(), await context.newPage()];
-  await Promise.all([openAs("mia", page), openAs("noah", other)]);
-  await openAs("mia", again);
+  await signIn(other);
+  await signIn(page);
+  await openSignedIn(again);
   await addBookmarks(again, ["mia's"]);
   await addBookmarks(other, ["noah's"]);
   expect(await bookmarksIn(page)).toEqual(["mia's"]);

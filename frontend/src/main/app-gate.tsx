@@ -9,6 +9,14 @@ import { runtime } from "../runtime.ts";
 import { dismissBootOverlay } from "./boot/boot-overlay.ts";
 import { FirstScreen } from "./first-screen.tsx";
 
+async function start() {
+  await runtime.init();
+  const userId = await runtime.accounts.getUserForWindow();
+  if (userId && (await runtime.session.enter(userId)) === "logged-out") {
+    runtime.accountGate.startLogin(userId);
+  }
+}
+
 /** Starts the runtime, and uncovers the page once there is something worth showing. */
 export const AppGate = observer(function AppGate() {
   const [isReady, setReady] = useState(runtime.initialized);
@@ -16,7 +24,7 @@ export const AppGate = observer(function AppGate() {
   const isShown = isReady && runtime.theme.resolved;
 
   useEffect(() => {
-    runtime.init().then(
+    start().then(
       () => setReady(true),
       (reason) => {
         setStartError(toError(reason));

@@ -1,3 +1,4 @@
+import type { SpaceSummary } from "../../types/accounts.ts";
 import { EmptyModule } from "../runtime-module.ts";
 
 export class ComputerPlaceholder extends EmptyModule {
@@ -6,6 +7,16 @@ export class ComputerPlaceholder extends EmptyModule {
   readonly hasSignedOutLinkedComputer: boolean = false;
   readonly currentDeviceComputer: { label: string | null } | null = null;
   readonly computerSpaces: { id: string; name: string }[] = [];
+
+  async loadComputerIdentity(): Promise<void> {}
+
+  syncComputerSpaces(_spaces: SpaceSummary[]) {}
+
+  configureComputerAuth() {}
+
+  async switchToMachineToken(): Promise<void> {}
+
+  async revokeMachineToken(): Promise<void> {}
 
   async registerDevice(_spaceId: string): Promise<void> {}
 }

@@ -1,5 +1,6 @@
 import { reaction, when } from "mobx";
 import { API_URL, APP_ENV, SYNC_SERVICE_URL } from "../../settings/build-settings.ts";
+import { AuthClient } from "../auth/auth-client.ts";
 import { PageRuntime } from "../page/page-runtime.ts";
 import type { CachedAsset, ConfirmOptions } from "../platform-hooks.ts";
 import type { RuntimeOptions } from "../runtime-options.ts";
@@ -8,7 +9,6 @@ import { safeLocalStorage } from "../storage/page-storage.ts";
 import { forgetLaunchUrl, takeLaunchUrl } from "./launch-url.ts";
 import { applyDocumentTitle, readPublicSeo } from "./public-metadata.ts";
 import { setSignedInCookie } from "./signed-in-cookie.ts";
-import { TestUserAuth, TestUserSession, testUserName } from "./test-user.ts";
 import { WebRuntimeUtils } from "./web-runtime-utils.ts";
 
 /** Tabs that need the shell or a computer of the user's. */
@@ -24,16 +24,15 @@ export class WebAppRuntime extends PageRuntime {
     { loadSyncEngine }: Pick<RuntimeOptions, "loadSyncEngine">,
     stores: Partial<StoreFactories> = {},
   ) {
-    const userName = testUserName();
     const options = {
-      auth: new TestUserAuth(userName, API_URL),
+      auth: new AuthClient(),
       storage: safeLocalStorage,
       env: APP_ENV,
       apiUrl: API_URL,
       syncServiceUrl: SYNC_SERVICE_URL,
       loadSyncEngine,
     };
-    super(options, { session: (runtime) => new TestUserSession(runtime, userName), ...stores });
+    super(options, stores);
   }
 
   override canOpenTab(type: string): boolean {

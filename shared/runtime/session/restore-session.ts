@@ -1,0 +1,34 @@
+import type { AppRuntime } from "../app-runtime.ts";
+import { waitAtMost } from "../db/time-limit.ts";
+import { bootStopwatch } from "./session-reports.ts";
+import type { SessionTransitions } from "./session-transitions.ts";
+import { StoredSession } from "./stored-session.ts";
+
+/** The daemon tells its identity only once it can be reached, which may be never. */
+const computerIdentityTimeoutMs = 10_000;
+
+/** At the start of a page: enters the identity that was active last. A user waits for no network. */
+export async function restoreSession(runtime: AppRuntime, transitions: SessionTransitions) {
+  const { analytics, computer, daemonLaunched, storage } = runtime;
+  const report = bootStopwatch(analytics);
+  await storage.whenReady?.();
+  report("session.storageReady");
+
+  const loadComputer = () => waitAtMost(computerIdentityTimeoutMs, computer.loadComputerIdentity());
+  if (daemonLaunched) {
+    await loadComputer();
+    if (computer.hasMachineToken) return void (await transitions.enterComputer());
+  }
+
+  const stored = new StoredSession(storage);
+  const last = stored.readLastActive();
+  if (last?.type === "computer") {
+    if (!daemonLaunched) await loadComputer();
+    if (computer.hasMachineToken) return void (await transitions.enterComputer());
+  } else {
+    const userId = last?.userId ?? stored.readUser()?.id;
+    if (userId && (await transitions.enter(userId, { awaitStart: false })) === "ok") return;
+  }
+  stored.writeLastActive(null);
+  transitions.setLoading(false);
+}

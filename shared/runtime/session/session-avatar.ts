@@ -1,0 +1,73 @@
+import { t } from "@lingui/core/macro";
+import { action, observable, runInAction } from "mobx";
+import { toError } from "../../to-error.ts";
+import { readJsonResponse } from "../api/responses.ts";
+import type { AppRuntime } from "../app-runtime.ts";
+
+const avatarPath = "/account/avatar";
+
+/** The picture of the user that the page works as. */
+export class SessionAvatar {
+  @observable accessor isBusy = false;
+  @observable accessor error: string | null = null;
+  @observable accessor blobUrl: string | null = null;
+  private generation = 0;
+
+  constructor(private readonly runtime: AppRuntime) {}
+
+  async resolve(): Promise<void> {
+    const generation = ++this.generation;
+    const picture = this.runtime.session.user?.image ? await this.download() : null;
+    if (generation === this.generation) this.show(picture);
+  }
+
+  async update(file: Blob): Promise<void> {
+    const { api, session } = this.runtime;
+    const { user } = session;
+    const body = new FormData();
+    body.set("file", file, "avatar.jpg");
+    const { key } = await readJsonResponse<{ key: string }>(
+      api.fetch(avatarPath, { method: "POST", body }),
+      (status) => t`Upload failed (${status})`,
+    );
+    if (user) await session.syncAuth({ id: user.id, image: key });
+  }
+
+  @action async updateWithStatus(file: Blob): Promise<void> {
+    this.isBusy = true;
+    this.error = null;
+    const error = await this.update(file).then(
+      () => null,
+      (reason) => toError(reason).message || t`Failed to upload avatar`,
+    );
+    runInAction(() => {
+      this.error = error;
+      this.isBusy = false;
+    });
+  }
+
+  imageSource(now: number): { uri: string; headers: Record<string, string> } | null {
+    const { api, session } = this.runtime;
+    if (!session.user?.image) return null;
+    const uri = `${api.baseUrl}${avatarPath}?v=${now}`;
+    return { uri, headers: this.runtime.apiRequestHeaders() };
+  }
+
+  @action clear() {
+    this.generation++;
+    this.error = null;
+    this.show(null);
+  }
+
+  private download(): Promise<Blob | null> {
+    return this.runtime.api
+      .fetch(avatarPath)
+      .then((response) => (response.ok ? response.blob() : null))
+      .catch(() => null);
+  }
+
+  @action private show(picture: Blob | null) {
+    if (this.blobUrl) URL.revokeObjectURL(this.blobUrl);
+    this.blobUrl = picture && URL.createObjectURL(picture);
+  }
+}

@@ -1,0 +1,111 @@
+import { toError } from "../../to-error.ts";
+import { readJsonResponse } from "../api/responses.ts";
+import type { AppRuntime } from "../app-runtime.ts";
+import { type AuthTokenResult, TRANSIENT_ERROR } from "../auth/auth-token.ts";
+import type { Disposer } from "../disposers.ts";
+import { bootStopwatch } from "./session-reports.ts";
+
+/**
+ * One stay of an identity in a page: opens its database and connects it to the service.
+ *
+ * The runtime's stores serve whoever is active. So after each wait a run looks whether it has been
+ * stopped, and then touches nothing: it would be the next identity's.
+ */
+export class SessionRun {
+  isStopped = false;
+  /** The service has said that the session token of this run is no good. */
+  isRejected = false;
+
+  private opened: Promise<unknown> = Promise.resolve();
+  private stopWaitingForToken: Disposer | null = null;
+
+  /** @param onLateFailure hears of a start that had to wait for its token, and failed then. */
+  constructor(
+    private readonly runtime: AppRuntime,
+    private readonly onLateFailure: (error: unknown) => void,
+  ) {}
+
+  /** Without a token the database stays open, and is connected as soon as one arrives. */
+  async start(): Promise<AuthTokenResult> {
+    const { analytics, auth, db, sync, syncStatus } = this.runtime;
+    const sinceStart = bootStopwatch(analytics);
+    const opening = db.openLocal();
+    this.opened = opening.catch(() => {});
+    // The service can answer while the database opens.
+    const token = auth.initTokenResult();
+    await opening;
+    if (this.isStopped) return TRANSIENT_ERROR;
+    sinceStart("db.openLocal");
+
+    const sinceOpen = bootStopwatch(analytics);
+    void sync.reconcilePersistedSubscriptions();
+    syncStatus.init();
+    sinceOpen("syncStatus.init");
+
+    const sinceStatus = bootStopwatch(analytics);
+    const result = await token;
+    if (this.isStopped) return TRANSIENT_ERROR;
+    sinceStatus("auth.initTokenResult", {
+      ok: result.ok,
+      reason: result.ok ? null : result.reason,
+    });
+
+    const connect = () => this.connect().then(() => sinceStart("startSessionCore.total"));
+    if (result.ok || auth.getAuthToken()) await connect();
+    else if (result.reason === "unauthenticated") this.isRejected = true;
+    else this.atFirstToken(() => connect().catch(this.onLateFailure));
+    return result;
+  }
+
+  /** Resolves when the database is no longer opening; before that it can neither close nor be wiped. */
+  async stop(): Promise<void> {
+    this.isStopped = true;
+    this.stopWaitingForToken?.();
+    await this.opened;
+  }
+
+  private atFirstToken(run: () => void) {
+    const { auth } = this.runtime;
+    this.stopWaitingForToken = auth.subscribe(() => {
+      if (!auth.getAuthToken()) return;
+      this.stopWaitingForToken?.();
+      run();
+    });
+  }
+
+  private async connect(): Promise<void> {
+    const { analytics, db, debug, sync } = this.runtime;
+    const sinceToken = bootStopwatch(analytics);
+    const generation = await this.checkSyncGeneration();
+    if (this.isStopped) return;
+    sinceToken("syncGeneration");
+
+    const sinceGeneration = bootStopwatch(analytics);
+    await db.connect();
+    if (this.isStopped) return;
+    await sync.resubscribeActive();
+    if (generation === "applied") debug.recordTransition("sync-generation-resubscribed", {});
+    sinceGeneration("db.connect");
+  }
+
+  /** What was subscribed to at a service that has since been set up anew means nothing there. */
+  private async checkSyncGeneration(): Promise<"unavailable" | "unchanged" | "applied"> {
+    const { api, db, debug, env, storage } = this.runtime;
+    const key = `tovane:${env}:last_applied_sync_generation`;
+    const applied = storage.get(key);
+    let generation: string | undefined;
+    try {
+      const answer = api.rpc.get("/sync/generation");
+      ({ generation } = await readJsonResponse<{ generation?: string }>(answer));
+    } catch (error) {
+      const reason = toError(error).message;
+      debug.recordTransition("sync-generation-unavailable", { reason, applied });
+      return "unavailable";
+    }
+    if (this.isStopped || !generation || generation === applied) return "unchanged";
+    await db.clearPersistedExplicitSubscriptions();
+    storage.set(key, generation);
+    debug.recordTransition("sync-generation-applied", { from: applied, to: generation });
+    return "applied";
+  }
+}
