@@ -7,7 +7,10 @@ const key = "tovane:local:theme";
 
 function startTheme(stored: string | null, fakes: FakeStores = {}) {
   const entries = new Map(stored ? [[key, stored]] : []);
-  const runtime = testRuntime(fakes, { storage: memoryStorage(entries) });
+  const runtime = testRuntime(
+    { session: { isLoading: false }, ...fakes },
+    { storage: memoryStorage(entries) },
+  );
   let reportScheme = (_: EffectiveTheme) => {};
   runtime.detectColorScheme = () => "light";
   runtime.addColorSchemeListener = (listener) => {
