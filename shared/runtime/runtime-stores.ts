@@ -19,6 +19,7 @@ import { ComputerSettingsPlaceholder } from "./placeholders/computer-settings.ts
 import { CurrentDeviceStatePlaceholder } from "./placeholders/current-device-state.ts";
 import { DefaultBrowserPlaceholder } from "./placeholders/default-browser.ts";
 import { DrivePlaceholder } from "./placeholders/drive.ts";
+import { FramePlaceholder } from "./placeholders/frame.ts";
 import { LocalePlaceholder } from "./placeholders/locale.ts";
 import { MuxPlaceholder } from "./placeholders/mux.ts";
 import { PanesPlaceholder } from "./placeholders/panes.ts";
@@ -128,7 +129,7 @@ export const storeFactories = {
   db: (runtime, options) => new DesktopDbClient(runtime, options),
   accounts: (runtime): AccountsStore => new WebAccounts(runtime.baseStorage, runtime.env),
   panes: () => new PanesPlaceholder(),
-  frame: () => new EmptyModule(),
+  frame: () => new FramePlaceholder(),
   devTools: (runtime) => new DevToolsRegistry(runtime),
   toolExecutor: () => new EmptyModule(),
   findOverlay: () => new EmptyModule(),

@@ -1,5 +1,7 @@
+import { lazy } from "react";
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import { SelectOptionList } from "../components/select/select-option-list.tsx";
+import { SignOut } from "./account/sign-out.tsx";
 import { BrowserMenu } from "./browser-menu.tsx";
 import { ConfirmDialog } from "./dialogs/confirm-dialog.tsx";
 import { PickerDialog } from "./dialogs/picker-dialog.tsx";
@@ -10,10 +12,19 @@ import { ToastHost } from "./toasts/toast-host.tsx";
 
 // What panels can show. A large content comes by `lazy(() => import(…))`.
 
+registerPanelContent(
+  PanelContentKey.AccountGate,
+  lazy(async () => ({ default: (await import("./account/account-gate.tsx")).AccountGate })),
+);
+registerPanelContent(
+  PanelContentKey.AuthLogin,
+  lazy(async () => ({ default: (await import("./account/auth-login.tsx")).AuthLogin })),
+);
 registerPanelContent(PanelContentKey.BrowserMenu, BrowserMenu);
 registerPanelContent(PanelContentKey.ConfirmDialog, ConfirmDialog);
 registerPanelContent(PanelContentKey.PickerDialog, PickerDialog);
 registerPanelContent(PanelContentKey.QuitDialog, QuitDialog);
 registerPanelContent(PanelContentKey.SelectPanel, SelectOptionList);
+registerPanelContent(PanelContentKey.SignOut, SignOut);
 registerPanelContent(PanelContentKey.SplitResizeHandle, SplitResizeHandle);
 registerPanelContent(PanelContentKey.ToastHost, ToastHost);

@@ -203,6 +203,17 @@ export class AccountGateStore implements RuntimeModule {
     }
   }
 
+  /** Only the session in use can be logged out and its data wiped, so another is entered first. */
+  async logOutAccount(userId: string, options?: { revokeComputer?: boolean }): Promise<void> {
+    const { session } = this.runtime;
+    if (session.user?.id !== userId) {
+      // Keeps that account's screen covered meanwhile.
+      this.show();
+      if ((await session.enter(userId)) === "logged-out") return;
+    }
+    await session.logOut(options);
+  }
+
   disconnectComputer() {
     void this.runtime.session.logOutComputer();
   }

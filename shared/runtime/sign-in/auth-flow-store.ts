@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { action, observable, runInAction } from "mobx";
+import type { SignInStep } from "../../types/account-panels.ts";
 import type { SignInResult } from "../../types/sign-in.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
@@ -10,8 +11,6 @@ import {
   type SignInProvider,
 } from "./sign-in-client.ts";
 import { sanitizeVerificationCode } from "./verification-code.ts";
-
-export type SignInStep = "email" | "code";
 
 /** The state of the sign-in form. Each of its three ways ends in an account saved on this device. */
 export class AuthFlowStore implements RuntimeModule {

@@ -29,6 +29,7 @@ import { PackageIcon } from "@phosphor-icons/react/Package";
 import { PaperclipIcon } from "@phosphor-icons/react/Paperclip";
 import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { RobotIcon } from "@phosphor-icons/react/Robot";
+import { SignOutIcon } from "@phosphor-icons/react/SignOut";
 import { SparkleIcon } from "@phosphor-icons/react/Sparkle";
 import { TerminalIcon } from "@phosphor-icons/react/Terminal";
 import { TranslateIcon } from "@phosphor-icons/react/Translate";
@@ -75,6 +76,7 @@ const glyphs: Record<string, [Glyph, IconWeight?]> = {
   clock: [ClockIcon, "bold"],
   "book-open": [BookOpenIcon],
   "user-switch": [UserSwitchIcon],
+  "sign-out": [SignOutIcon],
   desktop: [DesktopIcon],
   copy: [CopyIcon],
   x: [XIcon],
