@@ -13,16 +13,21 @@ import { FileClient } from "./files/file-client.ts";
 import { AssetRenderCache } from "./images/asset-render-cache.ts";
 import { ToastStore } from "./notices/toast-store.ts";
 import { ActionsPlaceholder } from "./placeholders/actions.ts";
+import { AppsPlaceholder } from "./placeholders/apps.ts";
 import { BroadcastPlaceholder } from "./placeholders/broadcast.ts";
 import { ComputerPlaceholder } from "./placeholders/computer.ts";
 import { ComputerSettingsPlaceholder } from "./placeholders/computer-settings.ts";
 import { CurrentDeviceStatePlaceholder } from "./placeholders/current-device-state.ts";
+import { CustomizePlaceholder } from "./placeholders/customize.ts";
 import { DefaultBrowserPlaceholder } from "./placeholders/default-browser.ts";
 import { DrivePlaceholder } from "./placeholders/drive.ts";
 import { FramePlaceholder } from "./placeholders/frame.ts";
 import { LocalePlaceholder } from "./placeholders/locale.ts";
 import { MuxPlaceholder } from "./placeholders/mux.ts";
+import { OnboardingPlaceholder } from "./placeholders/onboarding.ts";
 import { PanesPlaceholder } from "./placeholders/panes.ts";
+import { SettingsPlaceholder } from "./placeholders/settings.ts";
+import { TerminalPlaceholder } from "./placeholders/terminal.ts";
 import { ThreadPlaceholder } from "./placeholders/thread.ts";
 import { UpdatesPlaceholder } from "./placeholders/updates.ts";
 import { UrlIntakePlaceholder } from "./placeholders/url-intake.ts";
@@ -71,11 +76,11 @@ export const storeFactories = {
   appLifecycle: () => new EmptyModule(),
   liveSession: () => new EmptyModule(),
   apiKeys: () => new EmptyModule(),
-  apps: () => new EmptyModule(),
+  apps: () => new AppsPlaceholder(),
   security: () => new EmptyModule(),
   vault: () => new EmptyModule(),
   connections: () => new EmptyModule(),
-  onboarding: () => new EmptyModule(),
+  onboarding: () => new OnboardingPlaceholder(),
   storages: () => new EmptyModule(),
   databases: () => new EmptyModule(),
   secretCollections: () => new EmptyModule(),
@@ -91,8 +96,8 @@ export const storeFactories = {
   notification: () => new EmptyModule(),
   updates: () => new UpdatesPlaceholder(),
   membership: () => new EmptyModule(),
-  settings: () => new EmptyModule(),
-  customize: () => new EmptyModule(),
+  settings: () => new SettingsPlaceholder(),
+  customize: () => new CustomizePlaceholder(),
   browserHistory: () => new EmptyModule(),
   bookmarks: () => new EmptyModule(),
   defaultBrowser: () => new DefaultBrowserPlaceholder(),
@@ -121,15 +126,15 @@ export const storeFactories = {
   session: (runtime) => new SessionStore(runtime),
   space: (runtime) => new SpaceStore(runtime),
   computer: () => new ComputerPlaceholder(),
-  terminal: () => new EmptyModule(),
+  terminal: () => new TerminalPlaceholder(),
   browser: () => new EmptyModule(),
   audio: () => new EmptyModule(),
   wallpaperGate: (runtime) => new WallpaperGateStore(runtime),
   shell: (runtime) => new ShellStore(runtime),
   db: (runtime, options) => new DesktopDbClient(runtime, options),
   accounts: (runtime): AccountsStore => new WebAccounts(runtime.baseStorage, runtime.env),
-  panes: () => new PanesPlaceholder(),
-  frame: () => new FramePlaceholder(),
+  panes: (runtime) => new PanesPlaceholder(runtime),
+  frame: (runtime) => new FramePlaceholder(runtime),
   devTools: (runtime) => new DevToolsRegistry(runtime),
   toolExecutor: () => new EmptyModule(),
   findOverlay: () => new EmptyModule(),

@@ -7,7 +7,7 @@ import type { AuthBridge } from "./sign-in.ts";
 /** What the desktop shell offers a page; a family or call that a shell lacks is skipped. */
 export interface ShellBridge extends ShellShortcuts {
   platform?: string;
-  windowAppearance?: { nativeGlassEnabled?: boolean };
+  windowAppearance?: { nativeGlassEnabled?: boolean; rootOverlayBackground?: string };
   window?: HostWindow;
   accounts?: AccountsBridge;
   auth?: AuthBridge;

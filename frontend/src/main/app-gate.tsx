@@ -3,51 +3,84 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { i18n } from "#shared/locale/i18n.ts";
 import { toError } from "#shared/to-error.ts";
-import { PageServicesContext } from "../components/page-services.ts";
-import { PagePanels } from "../overlay/page-panels.tsx";
+import { GateStatusCard } from "../components/status/gate-status-card.tsx";
 import { runtime } from "../runtime.ts";
 import { dismissBootOverlay } from "./boot/boot-overlay.ts";
-import { FirstScreen } from "./first-screen.tsx";
-
-async function start() {
-  await runtime.init();
-  const userId = await runtime.accounts.getUserForWindow();
-  if (userId && (await runtime.session.enter(userId)) === "logged-out") {
-    runtime.accountGate.startLogin(userId);
-  }
-}
+import { watchDevRuntimeStart } from "./boot/boot-watch.ts";
+import { WindowFrame } from "./frame/window-frame.tsx";
+import { FullscreenAccountGate } from "./gates/fullscreen-account-gate.tsx";
+import { FadeIn, GateFade } from "./gates/gate-fade.tsx";
+import { SyncGate } from "./gates/sync-gate.tsx";
+import { Screen } from "./shell/screen.tsx";
+import { ShellRow } from "./shell/shell-session.tsx";
 
 /** Starts the runtime, and uncovers the page once there is something worth showing. */
 export const AppGate = observer(function AppGate() {
   const [isReady, setReady] = useState(runtime.initialized);
-  const [startError, setStartError] = useState<Error | null>(null);
-  const isShown = isReady && runtime.theme.resolved;
+  const [startError, setStartError] = useState<string | null>(null);
 
   useEffect(() => {
-    start().then(
+    if (isReady || startError) return;
+    startPage().then(
       () => setReady(true),
       (reason) => {
-        setStartError(toError(reason));
+        setStartError(`Failed to initialize: ${toError(reason).message || reason}`);
         dismissBootOverlay();
       },
     );
-  }, []);
+    return watchDevRuntimeStart();
+  }, [isReady, startError]);
+
+  if (isReady) {
+    // The key builds every view anew in another language, so views need not watch it themselves.
+    return (
+      <I18nProvider key={runtime.locale.currentLocale} i18n={i18n}>
+        <WindowFrame>
+          <Screen />
+          <Gates />
+        </WindowFrame>
+      </I18nProvider>
+    );
+  }
+  return (
+    <WindowFrame>
+      {startError ? (
+        <GateFade visible interactive position="absolute">
+          <FadeIn>
+            <GateStatusCard error={startError} onRetry={() => setStartError(null)} />
+          </FadeIn>
+        </GateFade>
+      ) : (
+        <ShellRow />
+      )}
+    </WindowFrame>
+  );
+});
+
+/** Ends in the session of the window's user, so that the first screen already knows of it. */
+async function startPage(): Promise<void> {
+  await runtime.init();
+  const { accounts, session, accountGate } = runtime;
+  const userId = await accounts.getUserForWindow();
+  if (userId && (await session.enter(userId)) === "logged-out") accountGate.startLogin(userId);
+}
+
+/** What covers the screen, the boot overlay included. */
+const Gates = observer(function Gates() {
+  const { screen, accountGateVisible, error } = runtime.wallpaperGate.state;
+  // An error does not wait for the theme, which may be among what could not be loaded.
+  const isWorthShowing = error !== null || (screen !== "wallpaper" && runtime.theme.resolved);
 
   useEffect(() => {
-    if (!isShown) return;
+    if (!isWorthShowing) return;
     const frame = requestAnimationFrame(dismissBootOverlay);
     return () => cancelAnimationFrame(frame);
-  }, [isShown]);
+  }, [isWorthShowing]);
 
-  if (startError) throw startError;
-  if (!isReady) return null;
-  // The key builds every view anew in another language, so views need not watch it themselves.
   return (
-    <PageServicesContext value={runtime}>
-      <I18nProvider key={runtime.locale.currentLocale} i18n={i18n}>
-        <FirstScreen />
-      </I18nProvider>
-      <PagePanels />
-    </PageServicesContext>
+    <>
+      <SyncGate visible={screen === "wallpaper"} />
+      <FullscreenAccountGate visible={accountGateVisible} />
+    </>
   );
 });

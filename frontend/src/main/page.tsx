@@ -1,6 +1,9 @@
 import { createRoot, type Root } from "react-dom/client";
 import { bootstrapLocale } from "#shared/locale/catalogs.ts";
 import { localeStorageKey } from "#shared/locale/supported-locales.ts";
+import { PageServicesContext } from "../components/page-services.ts";
+import { TooltipGroup } from "../components/tooltip/tooltip.tsx";
+import { PagePanels } from "../overlay/page-panels.tsx";
 import { runtime } from "../runtime.ts";
 import { AppGate } from "./app-gate.tsx";
 import { installConsoleLoggers } from "./errors/console-loggers.ts";
@@ -34,8 +37,13 @@ await bootstrapLocale(
 
 window.__TOVANE_VIEW_ROOT__.render(
   <ErrorBoundary catchGlobal>
-    <PageRoute>
-      <AppGate />
-    </PageRoute>
+    <PageServicesContext value={runtime}>
+      <TooltipGroup>
+        <PageRoute>
+          <AppGate />
+        </PageRoute>
+        <PagePanels />
+      </TooltipGroup>
+    </PageServicesContext>
   </ErrorBoundary>,
 );

@@ -5,6 +5,7 @@ import type { RuntimeModule } from "../runtime-module.ts";
 import {
   type BootGateDiagnostics,
   type BootGateMode,
+  type BootGateScreen,
   type BootGateState,
   bootGateState,
   isLoadingMode,
@@ -76,8 +77,12 @@ export class WallpaperGateStore implements RuntimeModule {
     return this.state.mode;
   }
 
+  @computed get screen(): BootGateScreen {
+    return this.state.screen;
+  }
+
   @computed get shellInteractive(): boolean {
-    return this.state.screen === "shell";
+    return this.screen === "shell";
   }
 
   @action retry() {

@@ -1,5 +1,4 @@
 import { expect, test, vi } from "vitest";
-import { PanesPlaceholder } from "../placeholders/panes.ts";
 import { testRuntime } from "../testing.ts";
 import type { DevToolsContext } from "./dev-tools-registry.ts";
 
@@ -11,10 +10,9 @@ const context = (title: string, active = false, onPress = () => {}): DevToolsCon
 });
 
 test("shows the latest registration of the tab that the user looks at", () => {
-  const panes = new PanesPlaceholder();
+  const { devTools, panes } = testRuntime();
   panes.chat.tab = { id: "chat" };
   panes.activePane.activeTab = { id: "work" };
-  const { devTools } = testRuntime({ panes });
   const title = () => devTools.activeContext?.title;
   const [first, second] = [{}, {}];
 
@@ -30,9 +28,8 @@ test("shows the latest registration of the tab that the user looks at", () => {
 });
 
 test("keeps callbacks to itself and runs them when asked", () => {
-  const panes = new PanesPlaceholder();
+  const { devTools, panes } = testRuntime();
   panes.chat.tab = { id: "chat" };
-  const { devTools } = testRuntime({ panes });
   const onPress = vi.fn();
   devTools.register("chat", {}, context("chat", true, onPress));
   expect(devTools.hasActiveToggle).toBe(true);

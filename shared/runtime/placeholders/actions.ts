@@ -19,4 +19,10 @@ export class ActionsPlaceholder extends EmptyModule {
   override close() {
     this.shortcuts.close();
   }
+
+  toggle() {}
+
+  openFileSearch() {}
+
+  openReportIssue() {}
 }

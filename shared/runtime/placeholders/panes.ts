@@ -1,12 +1,48 @@
+import type { AppRuntime } from "../app-runtime.ts";
 import { EmptyModule } from "../runtime-module.ts";
 
 interface TabReference {
   id: string;
 }
 
+/** What a tab asks before it closes, while something still runs in it. */
+export interface TabCloseConfirm {
+  title: string;
+  subtitle?: string;
+  options: { id: string; label: string; kind: "cancel" | "default" | "destructive"; run(): void }[];
+}
+
+interface TabsStore {
+  activeCloseConfirm: { tab: TabReference; confirm: TabCloseConfirm } | null;
+  metaWatches: {
+    startThreadExistenceWatch(db: AppRuntime["db"]): void;
+    stopThreadExistenceWatch(): void;
+  };
+}
+
 export class PanesPlaceholder extends EmptyModule {
   readonly chat: { tab: TabReference | null; focused: boolean } = { tab: null, focused: false };
-  readonly activePane: { activeTab: TabReference | null } = { activeTab: null };
+  readonly work = { visible: false, maximized: false, setVisible(_isVisible: boolean) {} };
+  readonly activePane: {
+    activeTab: TabReference | null;
+    tabs: Pick<TabsStore, "activeCloseConfirm">;
+  } = { activeTab: null, tabs: { activeCloseConfirm: null } };
+  readonly tabStores: TabsStore[] = [];
+  readonly navigation = {
+    openResource(_request: { config: { type: string } & Record<string, unknown> }) {},
+  };
+
+  constructor(private readonly runtime: AppRuntime) {
+    super();
+  }
+
+  get appSurfaceOpen(): boolean {
+    return this.runtime.settings.isOpen || this.runtime.customize.isOpen;
+  }
+
+  setActivePane(_paneId: "chat" | "work") {}
+
+  setPaneMaximized(_paneId: "chat" | "work", _isMaximized: boolean) {}
 
   reset() {}
 

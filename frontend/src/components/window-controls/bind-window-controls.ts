@@ -8,14 +8,7 @@ export function bindWindowControls(
 ): () => void {
   let isFullScreen = false;
 
-  const refreshLabel = () => {
-    const label = isFullScreen
-      ? "Exit full screen"
-      : isMac
-        ? "Enter full screen"
-        : "Maximize window";
-    container.querySelector('[data-window-control="maximize"]')?.setAttribute("aria-label", label);
-  };
+  const refreshLabel = () => labelMaximizeButton(container, { isFullScreen, isMac });
 
   // On the container, so that the buttons may be drawn anew.
   const onClick = (event: Event) => {
@@ -39,4 +32,13 @@ export function bindWindowControls(
     container.removeEventListener("click", onClick);
     unsubscribe?.();
   };
+}
+
+export function labelMaximizeButton(
+  container: Element,
+  { isFullScreen, isMac }: { isFullScreen: boolean; isMac: boolean },
+) {
+  const enlarge = isMac ? "Enter full screen" : "Maximize window";
+  const button = container.querySelector('[data-window-control="maximize"]');
+  button?.setAttribute("aria-label", isFullScreen ? "Exit full screen" : enlarge);
 }

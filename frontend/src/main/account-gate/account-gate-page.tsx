@@ -1,14 +1,15 @@
 import { t } from "@lingui/core/macro";
 import { MonitorIcon } from "@phosphor-icons/react/Monitor";
 import { observer } from "mobx-react-lite";
-import { type ReactNode, useEffect } from "react";
+import { useEffect } from "react";
 import styled from "styled-components";
 import { getOverlayClient } from "#shared/runtime/overlay/overlay-client.ts";
 import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
 import { IconButton } from "../../components/button/icon-button.tsx";
 import { spacing, titleStripHeight, windowControlsReserve } from "../../components/tokens/sizes.ts";
-import { Tooltip, TooltipGroup } from "../../components/tooltip/tooltip.tsx";
+import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import { runtime } from "../../runtime.ts";
+import { GateMenu } from "../gates/gate-menu.tsx";
 import { AccountGateCard } from "./account-gate-card.tsx";
 
 const Page = styled.div`
@@ -54,7 +55,7 @@ const Content = styled.div`
 `;
 
 /** Covers the whole window while it belongs to nobody, or while the user chooses whom it should. */
-export const AccountGatePage = observer(function AccountGatePage(props: { moreMenu?: ReactNode }) {
+export const AccountGatePage = observer(function AccountGatePage() {
   const { accountGate, computer, frame, session } = runtime;
   const { hasWindowControls, controlsOnRight, controlsLayout } = frame;
   const controlsRoom = <div style={{ width: windowControlsReserve(controlsLayout) }} />;
@@ -80,19 +81,17 @@ export const AccountGatePage = observer(function AccountGatePage(props: { moreMe
   }, []);
 
   return (
-    <TooltipGroup>
-      <Page data-allow-shell-tab-focus="true">
-        <Strip>
-          {controlsOnRight ? deviceButton : hasWindowControls && controlsRoom}
-          <DragRegion />
-          {props.moreMenu}
-          {controlsOnRight ? controlsRoom : deviceButton}
-        </Strip>
-        <Content data-view={accountGate.view}>
-          <AccountGateCard />
-        </Content>
-      </Page>
-    </TooltipGroup>
+    <Page data-allow-shell-tab-focus="true">
+      <Strip>
+        {controlsOnRight ? deviceButton : hasWindowControls && controlsRoom}
+        <DragRegion />
+        <GateMenu placement="inline" showLogout={session.user !== null} />
+        {controlsOnRight ? controlsRoom : deviceButton}
+      </Strip>
+      <Content data-view={accountGate.view}>
+        <AccountGateCard />
+      </Content>
+    </Page>
   );
 });
 

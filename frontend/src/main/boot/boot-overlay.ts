@@ -1,12 +1,11 @@
-import type {} from "#shared/types/shell-bridge.ts";
+import { suspendNativeViews } from "#shared/runtime/frame/native-views.ts";
 
 /** Asks the document for its boot overlay to go. */
 export const BOOT_OVERLAY_DISMISS_EVENT = "boot-overlay-dismiss";
 
 /** Uncovers the page: the native views that lay hidden behind the overlay may show again. */
 export function dismissBootOverlay() {
-  window.tovane?.browser?.setActiveViewSuspended?.("boot-overlay", false);
-  window.tovane?.app?.setActiveViewSuspended?.("boot-overlay", false);
+  suspendNativeViews("boot-overlay", false);
   requestBootOverlayDismiss();
 }
 

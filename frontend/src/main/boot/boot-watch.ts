@@ -33,6 +33,13 @@ function reloadEmptyDevPage() {
   if (isDue) reloadBootOnce();
 }
 
+/** Gives the runtime of a development page its time to start; answers what ends the watch. */
+export function watchDevRuntimeStart(): (() => void) | undefined {
+  if (!isDevServerUrl(location.href)) return;
+  const timer = setTimeout(() => bootReloadAttempted() || reloadBootOnce(), DEV_BOOT_WATCHDOG_MS);
+  return () => clearTimeout(timer);
+}
+
 export function isDevServerUrl(href: string): boolean {
   if (!URL.canParse(href)) return false;
   const { protocol, hostname } = new URL(href);

@@ -1,0 +1,51 @@
+import { t } from "@lingui/core/macro";
+import { type PanelAction, PanelContentKey } from "#shared/types/overlay.ts";
+import type { ConfirmDialogFields } from "../../overlay/dialogs/confirm-dialog.tsx";
+import { OverlayModal } from "./overlay-modal.tsx";
+
+interface ConfirmPromptProps extends ConfirmDialogFields {
+  zIndex?: number;
+  onConfirm(): void;
+  onCancel(): void;
+  onSecondary?(): void;
+  /** Escape, or a press beside the dialog; counts as cancelling unless given. */
+  onDismiss?(): void;
+}
+
+/** Asks a question for as long as it is mounted; whoever gets the answer takes it away. */
+export function ConfirmPrompt({
+  confirmLabel = t`Confirm`,
+  cancelLabel = t`Cancel`,
+  zIndex,
+  onConfirm,
+  onCancel,
+  onSecondary,
+  onDismiss = onCancel,
+  ...fields
+}: ConfirmPromptProps) {
+  const { loading = false, autoFocus = firstFocus(fields) } = fields;
+
+  const onAction = ({ type }: PanelAction) => {
+    if (type === "cancel") onCancel();
+    else if (type === "secondary") onSecondary?.();
+    else onConfirm();
+  };
+
+  return (
+    <OverlayModal
+      open
+      contentKey={PanelContentKey.ConfirmDialog}
+      contentProps={{ ...fields, confirmLabel, cancelLabel, autoFocus }}
+      maxWidth={440}
+      zIndex={zIndex}
+      locked={loading}
+      onAction={onAction}
+      onOpenChange={() => loading || onDismiss()}
+    />
+  );
+}
+
+function firstFocus({ confirmMatch, hideCancel, secondaryLabel }: ConfirmDialogFields) {
+  if (confirmMatch) return "input";
+  return hideCancel || secondaryLabel ? "confirm" : "cancel";
+}

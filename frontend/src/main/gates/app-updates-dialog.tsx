@@ -1,0 +1,15 @@
+import { t } from "@lingui/core/macro";
+import { Modal } from "../../components/modal/modal.tsx";
+import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
+import { UpdatesStatusCard } from "../places.tsx";
+
+export function AppUpdatesDialog({ onClose }: { onClose(): void }) {
+  return (
+    <Modal onClose={onClose} maxWidth={420} surface="glass" zIndex={999999}>
+      <ModalHeader title={t`App updates`} onClose={onClose} />
+      <ModalBody>
+        <UpdatesStatusCard />
+      </ModalBody>
+    </Modal>
+  );
+}

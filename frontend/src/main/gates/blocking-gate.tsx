@@ -1,0 +1,42 @@
+import { type ReactNode, useEffect, useState } from "react";
+import type { ViewSuspendSource } from "#shared/types/shell-bridge.ts";
+import { SIDEBAR_REVEAL_CHECK_EVENT } from "../../components/resizable/boot-cover.ts";
+import { useViewSuspension } from "../frame/use-view-suspension.ts";
+import { GateFade } from "./gate-fade.tsx";
+
+const frameMs = 16;
+
+interface BlockingGateProps {
+  visible: boolean;
+  source: ViewSuspendSource;
+  fadeMs: number;
+  center?: boolean;
+  children: ReactNode;
+}
+
+/** Covers the screen at once, and stays for its fade when it is no longer wanted. */
+export function BlockingGate(props: BlockingGateProps) {
+  const { visible, fadeMs } = props;
+  const [isMounted, setMounted] = useState(visible);
+  if (visible && !isMounted) setMounted(true);
+
+  useEffect(() => {
+    if (visible) return;
+    const frame = requestAnimationFrame(() =>
+      window.dispatchEvent(new Event(SIDEBAR_REVEAL_CHECK_EVENT)),
+    );
+    const timer = isMounted ? setTimeout(() => setMounted(false), fadeMs + frameMs) : undefined;
+    return () => {
+      cancelAnimationFrame(frame);
+      clearTimeout(timer);
+    };
+  }, [visible, isMounted, fadeMs]);
+
+  return isMounted && <Cover {...props} />;
+}
+
+function Cover({ source, ...layer }: BlockingGateProps) {
+  useViewSuspension(source);
+  const className = layer.visible ? "boot-gate-layer is-blocking" : "boot-gate-layer";
+  return <GateFade {...layer} interactive position="absolute" zIndex={10} className={className} />;
+}

@@ -1,0 +1,51 @@
+import { t } from "@lingui/core/macro";
+import { observer } from "mobx-react-lite";
+import { useSyncExternalStore } from "react";
+import { BootLogo } from "../../components/boot-logo/boot-logo.tsx";
+import { GateSecondaryButton, GateStatusCard } from "../../components/status/gate-status-card.tsx";
+import { runtime } from "../../runtime.ts";
+import { bootOverlayUp } from "../boot/boot-failure.ts";
+import { BOOT_OVERLAY_DISMISS_EVENT } from "../boot/boot-overlay.ts";
+import { BlockingGate } from "./blocking-gate.tsx";
+import { FadeIn } from "./gate-fade.tsx";
+import { GateMenu } from "./gate-menu.tsx";
+
+/** Stands before the shell while a session opens, and when it cannot. */
+export function SyncGate({ visible }: { visible: boolean }) {
+  const isCovered = useSyncExternalStore(onBootOverlayDismiss, bootOverlayUp);
+  // The overlay shows the logo itself, also while it fades together with this gate.
+  const isDrawn = visible ? !isCovered : !document.getElementById("boot-overlay");
+  return (
+    <BlockingGate visible={visible} source="sync-gate" fadeMs={240}>
+      {isDrawn && <WallpaperGateView />}
+    </BlockingGate>
+  );
+}
+
+function onBootOverlayDismiss(listener: () => void) {
+  window.addEventListener(BOOT_OVERLAY_DISMISS_EVENT, listener);
+  return () => window.removeEventListener(BOOT_OVERLAY_DISMISS_EVENT, listener);
+}
+
+const WallpaperGateView = observer(function WallpaperGateView() {
+  const { wallpaperGate, session } = runtime;
+  const { error, retryable, showLogout } = wallpaperGate.state;
+  return (
+    <FadeIn>
+      <GateMenu showLogout={showLogout && session.user !== null} />
+      {error ? (
+        <GateStatusCard
+          error={error}
+          onRetry={retryable ? () => wallpaperGate.retry() : undefined}
+          actions={
+            <GateSecondaryButton onClick={() => runtime.copyToClipboard(error)}>
+              {t`Copy error`}
+            </GateSecondaryButton>
+          }
+        />
+      ) : (
+        <BootLogo />
+      )}
+    </FadeIn>
+  );
+});

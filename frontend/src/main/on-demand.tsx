@@ -1,0 +1,32 @@
+import { type ComponentType, useEffect, useState } from "react";
+import { toError } from "#shared/to-error.ts";
+
+/**
+ * A view whose code is fetched when it is first drawn; until then it draws nothing. React's `lazy`
+ * would hold the view back for 300 ms, however soon the code is there.
+ */
+export function onDemand<Props extends object>(
+  load: () => Promise<ComponentType<Props>>,
+): ComponentType<Props> {
+  let loaded: ComponentType<Props> | null = null;
+
+  // biome-ignore lint/correctness/noComponentHookFactories: runs at the top of modules only
+  return function OnDemand(props: Props) {
+    const [View, setView] = useState(() => loaded);
+    const [error, setError] = useState<Error | null>(null);
+
+    useEffect(() => {
+      if (View) return;
+      load().then(
+        (view) => {
+          loaded = view;
+          setView(() => view);
+        },
+        (reason) => setError(toError(reason)),
+      );
+    }, [View]);
+
+    if (error) throw error;
+    return View && <View {...props} />;
+  };
+}

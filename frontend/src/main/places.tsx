@@ -1,0 +1,58 @@
+import type { ComponentType } from "react";
+import { onDemand } from "./on-demand.tsx";
+import { PlainSidebar } from "./sidebar/plain-sidebar.tsx";
+
+// Every view that the screens and shells make room for. They say when and where each is drawn; this
+// file says what is drawn there. What most starts never show comes through `onDemand`.
+
+const Empty: ComponentType = () => null;
+
+// Screens and gates
+
+export const CreateSpacePage = onDemand(
+  async () => (await import("./create-space/plain-create-space-page.tsx")).PlainCreateSpacePage,
+);
+/** Before the form for a first space. */
+export const FirstRunPage = Empty;
+/** Over the shell of a new space. */
+export const OnboardingSteps = Empty;
+/** The body of the dialog "App updates". */
+export const UpdatesStatusCard = Empty;
+
+// The sidebar
+
+const ThreadList = Empty;
+
+export function Sidebar() {
+  return (
+    <PlainSidebar>
+      <ThreadList />
+    </PlainSidebar>
+  );
+}
+
+// The workspace, a row beside the sidebar
+
+export const ChatPaneView = Empty;
+export const WorkPanes = Empty;
+/** At the workspace's top right. */
+export const PaneControls = Empty;
+/** In place of the panes. */
+export const SettingsView = Empty;
+/** In place of the panes. */
+export const CustomizePanel = Empty;
+export const DockedTerminalPanel = Empty;
+/** At the window's bottom left. */
+export const AnnouncementCards = Empty;
+
+// Hosts, which bind keys or open panels and take no room
+
+/** The keys of the window and of the tab switcher, in both shells. */
+export const WindowShortcuts = Empty;
+export const ShortcutPanelHost = Empty;
+export const CommandPaletteHost = Empty;
+export const ReportIssueHost = Empty;
+export const AutomationModal = Empty;
+export const BrowserImportDialog = Empty;
+export const BookmarkEditDialog = Empty;
+export const PasswordSavePrompt = Empty;

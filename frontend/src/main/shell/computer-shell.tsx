@@ -1,0 +1,19 @@
+import { observer } from "mobx-react-lite";
+import { runtime } from "../../runtime.ts";
+import { ShortcutPanelHost, Sidebar, WindowShortcuts, WorkPanes } from "../places.tsx";
+import { ShellRow, ShellSession } from "./shell-session.tsx";
+
+/** The window of a device that works as a computer of spaces, without a user. */
+export const ComputerShell = observer(function ComputerShell() {
+  const hasChrome = !runtime.frame.isFullScreen;
+  return (
+    <ShellSession>
+      <WindowShortcuts />
+      <ShellRow>
+        {hasChrome && <Sidebar />}
+        <WorkPanes />
+        {hasChrome && <ShortcutPanelHost />}
+      </ShellRow>
+    </ShellSession>
+  );
+});

@@ -1,0 +1,52 @@
+import { observer } from "mobx-react-lite";
+import styled from "styled-components";
+import { runtime } from "../../runtime.ts";
+import * as Place from "../places.tsx";
+import { AppSurfaceHost } from "./app-surface-host.tsx";
+import { ShellRow } from "./shell-session.tsx";
+import { useUserShortcuts } from "./use-user-shortcuts.ts";
+
+const WorkspaceRow = styled.main`
+  position: relative;
+  display: flex;
+  flex: 1;
+  min-width: 0;
+`;
+
+/** The window of a user, and of nobody where the platform lets a visitor in. */
+export const UserShell = observer(function UserShell() {
+  const { frame, terminal } = runtime;
+  const hasChrome = !frame.isFullScreen;
+  useUserShortcuts();
+
+  return (
+    <ShellRow>
+      <Place.WindowShortcuts />
+      {hasChrome && frame.showAppSidebar && <Place.Sidebar />}
+      <WorkspaceRow data-workspace>
+        <Workspace />
+      </WorkspaceRow>
+      {hasChrome && terminal.activeTerminal && <Place.DockedTerminalPanel />}
+      {hasChrome && <Place.ShortcutPanelHost />}
+      <Place.CommandPaletteHost />
+      <Place.ReportIssueHost />
+      <Place.AutomationModal />
+      <Place.BrowserImportDialog />
+      <Place.BookmarkEditDialog />
+      <Place.PasswordSavePrompt />
+      {hasChrome && <Place.AnnouncementCards />}
+    </ShellRow>
+  );
+});
+
+const Workspace = observer(function Workspace() {
+  const { panes, session } = runtime;
+  if (panes.appSurfaceOpen) return <AppSurfaceHost />;
+  return (
+    <>
+      <Place.ChatPaneView />
+      {session.isLoggedInAsUser && panes.work.visible && <Place.WorkPanes />}
+      {session.isLoggedInAsUser && <Place.PaneControls />}
+    </>
+  );
+});

@@ -1,0 +1,223 @@
+import { t } from "@lingui/core/macro";
+import { DotsThreeIcon } from "@phosphor-icons/react/DotsThree";
+import { PlusIcon } from "@phosphor-icons/react/Plus";
+import { observer } from "mobx-react-lite";
+import { type KeyboardEvent, useRef, useState } from "react";
+import styled from "styled-components";
+import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import type { SpaceSummary } from "#shared/types/accounts.ts";
+import { LetterTile } from "../../components/avatar/letter-tile.tsx";
+import { ChromeIconButton } from "../../components/button/chrome-icon-button.tsx";
+import { TextInput } from "../../components/field/text-input.ts";
+import {
+  BrowserDropdownMenu,
+  BrowserDropdownMenuContent,
+  BrowserDropdownMenuTrigger,
+} from "../../components/menu/browser-dropdown-menu.tsx";
+import { BrowserMenuItem } from "../../components/menu/menu-elements.tsx";
+import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";
+import { smoothCorners } from "../../components/tokens/corners.ts";
+import { oneLine } from "../../components/tokens/one-line.ts";
+import { sidebarPillGutter, sidebarRowGap } from "../../components/tokens/sidebar-metrics.ts";
+import { fontSizes, spacing, titleStripHeight } from "../../components/tokens/sizes.ts";
+import { runtime } from "../../runtime.ts";
+
+const Spaces = styled.nav`
+  display: flex;
+  flex: none;
+  flex-direction: column;
+  max-height: 40%;
+  padding: 0 ${sidebarPillGutter}px ${spacing.md}px;
+`;
+
+const Heading = styled.header`
+  display: flex;
+  flex: none;
+  align-items: center;
+  justify-content: space-between;
+  height: ${titleStripHeight}px;
+  padding-left: ${spacing.field}px;
+  color: var(--text-muted);
+  font-size: ${fontSizes.small}px;
+  font-weight: 500;
+`;
+
+const List = styled.ul`
+  padding: 0;
+  overflow: auto;
+  list-style: none;
+`;
+
+const Row = styled.li`
+  display: flex;
+  align-items: center;
+  height: 28px;
+  color: var(--text-secondary);
+  ${smoothCorners("var(--radius-md)")}
+
+  &:hover,
+  &[data-open] {
+    background: var(--bg-hover);
+    color: var(--text-primary);
+  }
+`;
+
+const Choice = styled.button`
+  display: flex;
+  flex: 1;
+  align-items: center;
+  gap: ${sidebarRowGap}px;
+  min-width: 0;
+  height: 100%;
+  padding: 0 ${spacing.field}px;
+  border: 0;
+  background: transparent;
+  color: inherit;
+  font-size: ${fontSizes.body}px;
+`;
+
+const Name = styled.span`
+  ${oneLine}
+`;
+
+const Failure = styled.p`
+  padding: ${spacing.field}px;
+  color: var(--error);
+  font-size: ${fontSizes.small}px;
+  overflow-wrap: anywhere;
+`;
+
+/** The spaces to switch between; the open one can be renamed, given a logo and deleted. */
+export const PlainSpaceList = observer(function PlainSpaceList() {
+  const { space, session, wallpaperGate } = runtime;
+  return (
+    <Spaces aria-label={t`Spaces`}>
+      <Heading>
+        {t`Spaces`}
+        {session.isLoggedInAsUser && (
+          <ChromeIconButton
+            $size={28}
+            aria-label={t`New space`}
+            onClick={() => wallpaperGate.setForceCreateSpaceScreen(true)}
+          >
+            <PlusIcon />
+          </ChromeIconButton>
+        )}
+      </Heading>
+      <List>
+        {space.spaces.map((entry) => (
+          <SpaceRow key={entry.id} entry={entry} isOpen={entry.id === space.currentSpaceId} />
+        ))}
+      </List>
+      {space.settingsError && <Failure role="alert">{space.settingsError}</Failure>}
+    </Spaces>
+  );
+});
+
+const SpaceRow = observer(function SpaceRow(props: { entry: SpaceSummary; isOpen: boolean }) {
+  const { entry, isOpen } = props;
+  const { space } = runtime;
+  const [isRenaming, setRenaming] = useState(false);
+  // The draft is that of whichever space is open.
+  if (isRenaming && !isOpen) setRenaming(false);
+  if (isRenaming) return <RenameRow entry={entry} onDone={() => setRenaming(false)} />;
+
+  const open = () => {
+    space.clearSettingsError();
+    void space.setCurrentSpace(entry.id);
+  };
+  return (
+    <Row data-open={isOpen || undefined}>
+      <Choice type="button" aria-label={entry.name} aria-current={isOpen} onClick={open}>
+        <LetterTile
+          kind="space"
+          seed={entry.id}
+          label={entry.name}
+          src={space.logoUrlForSpace(entry.id)}
+          size={18}
+          letterSize={10}
+        />
+        <Name>{entry.name}</Name>
+      </Choice>
+      {isOpen && <SpaceOptions spaceId={entry.id} onRename={() => setRenaming(true)} />}
+    </Row>
+  );
+});
+
+const RenameRow = observer(function RenameRow(props: { entry: SpaceSummary; onDone(): void }) {
+  const { space } = runtime;
+  const save = () => {
+    void space.saveNameDraft();
+    props.onDone();
+  };
+  const onKeyDown = ({ key, nativeEvent }: KeyboardEvent) => {
+    if (isComposingKey(nativeEvent)) return;
+    if (key === "Escape") space.setNameDraft(props.entry.name);
+    if (key === "Escape" || key === "Enter") save();
+  };
+  return (
+    <Row>
+      <TextInput
+        autoFocus
+        $size="sm"
+        aria-label={t`Space name`}
+        value={space.nameDraft}
+        onChange={({ target }) => space.setNameDraft(target.value)}
+        onFocus={({ target }) => target.select()}
+        onBlur={save}
+        onKeyDown={onKeyDown}
+      />
+    </Row>
+  );
+});
+
+const SpaceOptions = observer(function SpaceOptions(props: { spaceId: string; onRename(): void }) {
+  const { space } = runtime;
+  const logoInput = useRef<HTMLInputElement>(null);
+  // Not the store's flag: the question must go with this space, when another window deletes it.
+  const [isAsking, setAsking] = useState(false);
+  const question = isAsking && space.deleteConfirmCopy;
+
+  const rename = () => {
+    space.setNameDraft(space.currentSpace?.name ?? "");
+    props.onRename();
+  };
+  return (
+    <>
+      <BrowserDropdownMenu width={180}>
+        <BrowserDropdownMenuTrigger>
+          <ChromeIconButton $size={28} aria-label={t`Space options`}>
+            <DotsThreeIcon weight="bold" />
+          </ChromeIconButton>
+        </BrowserDropdownMenuTrigger>
+        <BrowserDropdownMenuContent>
+          <BrowserMenuItem onSelect={rename}>{t`Rename`}</BrowserMenuItem>
+          <BrowserMenuItem onSelect={() => logoInput.current?.click()}>
+            {t`Change logo`}
+          </BrowserMenuItem>
+          <BrowserMenuItem danger onSelect={() => setAsking(true)}>
+            {t`Delete space`}
+          </BrowserMenuItem>
+        </BrowserDropdownMenuContent>
+      </BrowserDropdownMenu>
+      <input
+        ref={logoInput}
+        hidden
+        type="file"
+        accept="image/*"
+        onChange={({ target }) => {
+          if (target.files?.[0]) void space.updateLogoWithStatus(target.files[0]);
+          target.value = "";
+        }}
+      />
+      {question && (
+        <ConfirmPrompt
+          danger
+          {...question}
+          onConfirm={() => void space.deleteSpaceWithStatus(props.spaceId)}
+          onCancel={() => setAsking(false)}
+        />
+      )}
+    </>
+  );
+});
