@@ -8,6 +8,7 @@ import { devRoutes } from "./dev/dev-routes.ts";
 import { withFaults } from "./dev/faults.ts";
 import type { ServiceEnv } from "./env.ts";
 import { fakeProviderRoutes } from "./fake-providers/routes.ts";
+import { modelRoutes } from "./models/model-routes.ts";
 import { allowPageOrigins } from "./origins.ts";
 import { createParts, type ServiceBasis } from "./parts.ts";
 import { errorBody, Refusal } from "./refusal.ts";
@@ -55,6 +56,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   app.route("/auth", signInRoutes(parts));
   app.route("/auth", providerRoutes(parts));
   app.route("/account", accountRoutes(parts));
+  app.route("/chat/models", modelRoutes(parts));
   app.route("/spaces", spaceRoutes(parts));
   app.route("/spaces", threadFileRoutes(parts));
   app.route("/sync", syncRoutes(parts));

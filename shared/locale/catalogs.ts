@@ -15,6 +15,9 @@ export const CATALOG_LOADERS: Record<string, CatalogLoader> = Object.fromEntries
 
 const CATALOG_CACHE = new Map<string, MessageCatalog>([[DEFAULT_LOCALE, {}]]);
 
+/** Counts the activations, so that a catalogue that loads slowly does not undo a later choice. */
+let activations = 0;
+
 export function hasCatalog(code: string): boolean {
   return CATALOG_CACHE.has(code) || code in CATALOG_LOADERS;
 }
@@ -31,12 +34,13 @@ export function resolveLocale(tag: string | null | undefined): string {
  */
 export async function activateLocale(tag: string | null | undefined): Promise<string> {
   const code = resolveLocale(tag);
+  const activation = ++activations;
   let catalog = CATALOG_CACHE.get(code);
   if (!catalog) {
     catalog = (await (CATALOG_LOADERS[code] as CatalogLoader)()).messages;
     CATALOG_CACHE.set(code, catalog);
   }
-  i18n.loadAndActivate({ locale: code, messages: catalog });
+  if (activation === activations) i18n.loadAndActivate({ locale: code, messages: catalog });
   return code;
 }
 

@@ -114,7 +114,7 @@ async function hiddenPage(answer: AuthTokenResult) {
   const signOut = vi.fn(async () => {});
   const runtime = testRuntime(
     {
-      db: { connect, onSyncError: () => () => {} },
+      db: { connect, onSyncError: () => () => {}, watchRows: () => () => {} },
       syncStatus: { connected: false, connecting: false },
       session: { user: { id: "anna" }, signOutInvalidSession: signOut },
     },

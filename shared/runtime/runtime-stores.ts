@@ -11,6 +11,8 @@ import { DebugStore } from "./dev-tools/debug-store.ts";
 import { DevToolsRegistry } from "./dev-tools/dev-tools-registry.ts";
 import { FileClient } from "./files/file-client.ts";
 import { AssetRenderCache } from "./images/asset-render-cache.ts";
+import { LocaleStore } from "./locale/locale-store.ts";
+import { ModelPreferencesStore } from "./models/model-preferences-store.ts";
 import { ToastStore } from "./notices/toast-store.ts";
 import { ActionsPlaceholder } from "./placeholders/actions.ts";
 import { AppsPlaceholder } from "./placeholders/apps.ts";
@@ -22,7 +24,7 @@ import { CustomizePlaceholder } from "./placeholders/customize.ts";
 import { DefaultBrowserPlaceholder } from "./placeholders/default-browser.ts";
 import { DrivePlaceholder } from "./placeholders/drive.ts";
 import { FramePlaceholder } from "./placeholders/frame.ts";
-import { LocalePlaceholder } from "./placeholders/locale.ts";
+
 import { MuxPlaceholder } from "./placeholders/mux.ts";
 import { OnboardingPlaceholder } from "./placeholders/onboarding.ts";
 import { PanesPlaceholder } from "./placeholders/panes.ts";
@@ -31,8 +33,10 @@ import { TerminalPlaceholder } from "./placeholders/terminal.ts";
 import { ThreadPlaceholder } from "./placeholders/thread.ts";
 import { UpdatesPlaceholder } from "./placeholders/updates.ts";
 import { UrlIntakePlaceholder } from "./placeholders/url-intake.ts";
-import { UserPreferencesPlaceholder } from "./placeholders/user-preferences.ts";
 import { WindowsPlaceholder } from "./placeholders/windows.ts";
+import { AnnouncementsStore } from "./preferences/announcements-store.ts";
+import { IncognitoPreference } from "./preferences/incognito-preference.ts";
+import { UserPreferencesStore } from "./preferences/user-preferences-store.ts";
 import { ServerReachability } from "./realtime/server-reachability.ts";
 import { EmptyModule, type RuntimeModule } from "./runtime-module.ts";
 import type { RuntimeOptions } from "./runtime-options.ts";
@@ -69,9 +73,9 @@ export const storeFactories = {
   syncStatus: (runtime) => new SyncStatusStore(runtime),
   unread: () => new EmptyModule(),
   currentDeviceState: () => new CurrentDeviceStatePlaceholder(),
-  userPreferences: () => new UserPreferencesPlaceholder(),
-  announcements: () => new EmptyModule(),
-  incognito: () => new EmptyModule(),
+  userPreferences: (runtime) => new UserPreferencesStore(runtime),
+  announcements: (runtime) => new AnnouncementsStore(runtime),
+  incognito: (runtime) => new IncognitoPreference(runtime),
   computerSettings: () => new ComputerSettingsPlaceholder(),
   appLifecycle: () => new EmptyModule(),
   liveSession: () => new EmptyModule(),
@@ -107,12 +111,12 @@ export const storeFactories = {
   browserChallenge: () => new EmptyModule(),
   omnibox: () => new EmptyModule(),
   browserImport: () => new EmptyModule(),
-  modelPreferences: () => new EmptyModule(),
+  modelPreferences: (runtime) => new ModelPreferencesStore(runtime),
   urlIntake: () => new UrlIntakePlaceholder(),
   externalAuth: () => new EmptyModule(),
   assetCache: (runtime) => new AssetRenderCache(runtime),
   sync: (runtime) => new SyncStore(runtime),
-  locale: () => new LocalePlaceholder(),
+  locale: (runtime) => new LocaleStore(runtime),
   theme: (runtime) => new ThemeStore(runtime),
   agentContext: () => new EmptyModule(),
   location: () => new EmptyModule(),

@@ -23,7 +23,7 @@ export function serviceSubdomainUrl(name: string): string {
 export function docsUrl(locale: string, path: string): string {
   const code = matchLocale(locale, false);
   const language = code === DEFAULT_LOCALE ? "" : `/${code}`;
-  return `${import.meta.env.DOCS_URL}${language}${path.startsWith("/") ? path : `/${path}`}`;
+  return `${import.meta.env.DOCS_URL}${language}${!path || path.startsWith("/") ? path : `/${path}`}`;
 }
 
 /** Where the object storage serves a public object, such as a space's logo. */

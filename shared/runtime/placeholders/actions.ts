@@ -2,6 +2,21 @@ import type { AppRuntime } from "../app-runtime.ts";
 import { EmptyModule } from "../runtime-module.ts";
 import { ShortcutStore } from "../shortcuts/shortcut-store.ts";
 
+export interface PalettePicker {
+  title: string;
+  placeholder: string;
+  options: {
+    id: string;
+    label: string;
+    sublabel?: string;
+    selected?: boolean;
+    iconName?: string;
+    keywords?: readonly string[];
+  }[];
+  onSelect(id: string): void;
+  onCancel?(): void;
+}
+
 export class ActionsPlaceholder extends EmptyModule {
   readonly shortcuts: ShortcutStore;
 
@@ -25,4 +40,6 @@ export class ActionsPlaceholder extends EmptyModule {
   openFileSearch() {}
 
   openReportIssue() {}
+
+  openPicker(_picker: PalettePicker) {}
 }

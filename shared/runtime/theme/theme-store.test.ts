@@ -1,6 +1,7 @@
 import { observable, runInAction } from "mobx";
 import { expect, test, vi } from "vitest";
 import type { EffectiveTheme, ThemeMode } from "../../theme/theme-mode.ts";
+import type { Settings } from "../preferences/settings-row.ts";
 import { type FakeStores, memoryStorage, testRuntime } from "../testing.ts";
 
 const key = "tovane:local:theme";
@@ -44,7 +45,7 @@ test("follows the system without storing what it says", () => {
 });
 
 test("takes the mode of the user's settings once they are there, and writes the choice back", () => {
-  const settings = observable({ loaded: false, row: null as { theme_mode: string | null } | null });
+  const settings = observable({ loaded: false, row: null as Settings | null });
   const arrive = (theme_mode: string | null) =>
     runInAction(() => Object.assign(settings, { loaded: true, row: { theme_mode } }));
   const setThemeMode = vi.fn((mode: ThemeMode) => arrive(mode));
