@@ -1,0 +1,45 @@
+import type {
+  MessageRole,
+  TextSegmentType,
+  ThreadMode,
+  ToolCallStatus,
+} from "../../../types/chat.ts";
+
+export const DEFAULT_THREAD_MODE: ThreadMode = "work";
+export const ENABLED_THREAD_MODES: readonly ThreadMode[] = ["work"];
+
+/** The other statuses are final. */
+export const ACTIVE_TOOL_CALL_STATUSES: readonly ToolCallStatus[] = [
+  "pending",
+  "awaiting_action",
+  "running",
+];
+
+export function isMessageRole(value: unknown): value is MessageRole {
+  return value === "user" || value === "assistant" || value === "system";
+}
+
+/** Whether a message of this role opens a turn. */
+export function isUserOrSystemRole(role: MessageRole): boolean {
+  return role === "user" || role === "system";
+}
+
+export function isUserRole(role: MessageRole): boolean {
+  return role === "user";
+}
+
+export function isThreadModeEnabled(mode: ThreadMode): boolean {
+  return ENABLED_THREAD_MODES.includes(mode);
+}
+
+export function normalizeThreadMode(value: unknown): ThreadMode {
+  return ENABLED_THREAD_MODES.find((mode) => mode === value) ?? DEFAULT_THREAD_MODE;
+}
+
+export function isTextSegmentType(type: unknown): type is TextSegmentType {
+  return type === "text" || type === "thinking" || type === "summary";
+}
+
+export function isActiveToolCallStatus(status: ToolCallStatus): boolean {
+  return ACTIVE_TOOL_CALL_STATUSES.includes(status);
+}
