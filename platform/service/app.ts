@@ -11,13 +11,16 @@ import { fakeProviderRoutes } from "./fake-providers/routes.ts";
 import { modelRoutes } from "./models/model-routes.ts";
 import { allowPageOrigins } from "./origins.ts";
 import { createParts, type ServiceBasis } from "./parts.ts";
+import { broadcastRoutes } from "./realtime/broadcast-routes.ts";
+import { MuxSockets } from "./realtime/mux-sockets.ts";
+import { RowPushes } from "./realtime/row-pushes.ts";
 import { errorBody, Refusal } from "./refusal.ts";
 import { spaceRoutes } from "./spaces/space-routes.ts";
 import { SyncConnections } from "./sync/connections.ts";
-import { SyncStreams } from "./sync/streams.ts";
 import { syncRoutes } from "./sync/sync-routes.ts";
 import type { SyncedRows } from "./sync/synced-rows.ts";
 import { threadFileRoutes } from "./thread-files/thread-file-routes.ts";
+import { WebSockets } from "./web-sockets.ts";
 
 export interface ServiceOptions extends ServiceBasis {
   /** Answers what no route does; without it the service is an API alone. */
@@ -37,9 +40,9 @@ export interface Service {
 
 export function createService({ pages, ...basis }: ServiceOptions): Service {
   const parts = createParts(basis);
-  const { callers, clock, database, faults, rows, settings } = parts;
-  const streams = new SyncStreams(database, rows, callers, clock);
-  const connections = new SyncConnections({ ...parts, streams });
+  const { clock, faults, rows, settings } = parts;
+  const sockets = new WebSockets(faults, [new SyncConnections(parts), new MuxSockets(parts)]);
+  new RowPushes(parts);
 
   const app = new Hono<ServiceEnv>();
   app.notFound((c) => c.json(errorBody(`There is no ${c.req.method} ${c.req.path}.`), 404));
@@ -59,13 +62,14 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   app.route("/chat/models", modelRoutes(parts));
   app.route("/spaces", spaceRoutes(parts));
   app.route("/spaces", threadFileRoutes(parts));
+  app.route("/spaces", broadcastRoutes(parts));
   app.route("/sync", syncRoutes(parts));
   if (pages) app.get("*", pages);
 
   return {
     app,
     rows,
-    upgrade: (request, socket, head) => connections.upgrade(request, socket, head),
-    close: () => connections.close(),
+    upgrade: (request, socket, head) => sockets.upgrade(request, socket, head),
+    close: () => sockets.close(),
   };
 }

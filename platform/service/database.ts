@@ -9,6 +9,7 @@ export class Database extends sqlite.Database {
   /** Another data folder has another one, also after it was deleted and made anew. */
   readonly identity: string;
   private readonly statements: Statement[] = [];
+  private readonly commitListeners = new Set<() => void>();
   private readonly rollbackListeners = new Set<() => void>();
 
   constructor(file: string) {
@@ -48,16 +49,23 @@ export class Database extends sqlite.Database {
   transaction<Result>(work: () => Result): Result {
     if (this.inTransaction) return work();
     this.exec("BEGIN");
+    let result: Result;
     try {
-      const result = work();
+      result = work();
       this.exec("COMMIT");
-      return result;
     } catch (error) {
       // After some errors, a full disk for one, SQLite has rolled back by itself.
       if (this.inTransaction) this.exec("ROLLBACK");
       for (const listener of this.rollbackListeners) listener();
       throw error;
     }
+    for (const listener of this.commitListeners) listener();
+    return result;
+  }
+
+  /** For whoever tells others what the database holds. */
+  onCommit(listener: () => void): void {
+    this.commitListeners.add(listener);
   }
 
   /** For whoever remembers what the database holds: some of it may never have been. */

@@ -7,5 +7,7 @@ export interface ServiceEnv {
   Variables: {
     /** The user or computer that asks. */
     identity: string;
+    /** When the token ends by which they ask. */
+    tokenExpiresAt: number;
   };
 }

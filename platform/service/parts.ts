@@ -4,9 +4,12 @@ import { Users } from "./auth/users.ts";
 import type { Clock } from "./contract.ts";
 import type { Database } from "./database.ts";
 import { Faults } from "./dev/faults.ts";
+import { Broadcasts } from "./realtime/broadcasts.ts";
+import { ToolChannel } from "./realtime/tool-channel.ts";
 import type { ServiceSettings } from "./settings.ts";
 import { Spaces } from "./spaces/spaces.ts";
 import { Callers } from "./sync/callers.ts";
+import { SyncStreams } from "./sync/streams.ts";
 import { SyncedRows } from "./sync/synced-rows.ts";
 
 /** What a service is given. */
@@ -20,12 +23,15 @@ export interface ServiceBasis {
 
 /** What the concerns of a service share. The routes of each are a function of it. */
 export interface ServiceParts extends ServiceBasis {
+  broadcasts: Broadcasts;
   callers: Callers;
   codes: SignInCodes;
   faults: Faults;
   rows: SyncedRows;
   spaces: Spaces;
+  streams: SyncStreams;
   tokens: Tokens;
+  tools: ToolChannel;
   users: Users;
 }
 
@@ -33,14 +39,19 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   const { clock, database, settings, print } = basis;
   const rows = new SyncedRows(database);
   const callers = new Callers(database, rows);
+  const faults = new Faults();
+  const spaces = new Spaces(database, rows, callers, clock);
   return {
     ...basis,
+    broadcasts: new Broadcasts(callers, faults, clock),
     callers,
     codes: new SignInCodes(database, clock, print),
-    faults: new Faults(),
+    faults,
     rows,
-    spaces: new Spaces(database, rows, callers, clock),
+    spaces,
+    streams: new SyncStreams(database, rows, callers, clock),
     tokens: new Tokens(database, clock, settings.tokenSeconds),
+    tools: new ToolChannel(spaces),
     users: new Users(database, clock),
   };
 }

@@ -9,17 +9,18 @@ export function bearerOf(c: Context): string {
   return /^Bearer (.+)$/i.exec(c.req.header("Authorization") ?? "")?.[1] ?? "";
 }
 
-/** Whose API token this is; a false or expired one is refused. */
-export async function identityOf(tokens: Tokens, token: string): Promise<string> {
+/** Notes in the request whose API token this is; a false or expired one is refused. */
+export async function identify(c: Context<ServiceEnv>, tokens: Tokens, token: string) {
   const claims = await tokens.verify(token);
   if (!claims) throw new Refusal(401, "This needs a valid API token.");
-  return claims.identity;
+  c.set("identity", claims.identity);
+  c.set("tokenExpiresAt", claims.expiresAt);
 }
 
 /** Lets only requests through that carry a valid API token; `identity` is then whose it is. */
 export function requireIdentity(tokens: Tokens): MiddlewareHandler<ServiceEnv> {
   return async (c, next) => {
-    c.set("identity", await identityOf(tokens, bearerOf(c)));
+    await identify(c, tokens, bearerOf(c));
     return next();
   };
 }

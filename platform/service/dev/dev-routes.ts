@@ -8,6 +8,7 @@ import { refuseForeigners } from "../origins.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal, readBody } from "../refusal.ts";
 import { inboxPage } from "./inbox-page.ts";
+import { realtimeRoutes } from "./realtime-routes.ts";
 
 const newSpace = z.object({ email: emailAddress, name: z.string().trim().min(1) });
 
@@ -27,6 +28,7 @@ export function devRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   const { clock, codes, database, faults, rows, spaces, tokens, users } = parts;
   const routes = new Hono<ServiceEnv>();
   routes.use(refuseForeigners);
+  routes.route("/", realtimeRoutes(parts));
 
   routes.get("/token", async (c) => {
     const name = c.req.query("user") || "anna";

@@ -20,16 +20,21 @@ export interface Fault extends Route {
   times?: number;
 }
 
+interface FaultNews {
+  /** Whether the new fault ends the sockets or streams that are open at a path. */
+  breaks(path: string): boolean;
+}
+
 export const FAULTS_PATH = "/dev/faults";
 
 /** Makes answers of the service fail, so that clients can be tried against it. */
 export class Faults {
   private readonly faults = new Set<Fault>();
   private readonly held = new Set<Route & { release: () => void }>();
-  private readonly listeners = new Set<() => void>();
+  private readonly listeners = new Set<(news: FaultNews) => void>();
 
   /** Calls back when there is a new fault. */
-  onSet(listener: () => void): void {
+  onSet(listener: (news: FaultNews) => void): void {
     this.listeners.add(listener);
   }
 
@@ -39,7 +44,9 @@ export class Faults {
       for (const answer of this.held) if (covers(fault, answer)) answer.release();
     } else {
       this.faults.add({ ...fault });
-      for (const listener of this.listeners) listener();
+      const breaks = (path: string) =>
+        fault.status !== undefined && covers(fault, { method: "GET", path });
+      for (const listener of this.listeners) listener({ breaks });
     }
   }
 

@@ -1,30 +1,33 @@
-import type { WebSocket } from "ws";
-import { SYNC_PATH } from "#shared/sync/protocol.ts";
 import type { Faults } from "./faults.ts";
 
-export const CONNECTION_PATH = `/${SYNC_PATH}`;
+/** A connection that stays open, such as a web socket. */
+interface Line {
+  send(text: string, onSent: () => void): void;
+  terminate(): void;
+}
 
 /**
- * Sends the service's messages on a web socket, each of which counts as an answer for the faults: one
- * that is lost or has a status ends the connection.
+ * Sends the service's messages on a line, each of which counts as an answer of its path for the faults:
+ * one that is lost or has a status ends the connection.
  */
 export class FaultyLine {
   /** Keeps the order when a message is held back. */
   private last: Promise<void> = Promise.resolve();
 
   constructor(
-    private readonly socket: WebSocket,
+    private readonly line: Line,
+    private readonly path: string,
     private readonly faults: Faults,
   ) {}
 
   /** Resolves when the text has left, or the connection has ended. */
   send(text: string): Promise<void> {
-    const fault = this.faults.take("GET", CONNECTION_PATH);
-    const held = fault && this.faults.hold(fault, "GET", CONNECTION_PATH);
+    const fault = this.faults.take("GET", this.path);
+    const held = fault && this.faults.hold(fault, "GET", this.path);
     this.last = this.last.then(async () => {
       await held;
-      if (fault?.lose || fault?.status !== undefined) this.socket.terminate();
-      else await new Promise<void>((resolve) => this.socket.send(text, () => resolve()));
+      if (fault?.lose || fault?.status !== undefined) this.line.terminate();
+      else await new Promise<void>((resolve) => this.line.send(text, () => resolve()));
     });
     return this.last;
   }

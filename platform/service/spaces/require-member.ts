@@ -1,5 +1,5 @@
 import type { MiddlewareHandler } from "hono";
-import { bearerOf, identityOf } from "../auth/require-identity.ts";
+import { bearerOf, identify } from "../auth/require-identity.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
@@ -13,11 +13,10 @@ export function requireMember(
   tokenOf = bearerOf,
 ): MiddlewareHandler<ServiceEnv> {
   return async (c, next) => {
-    const identity = await identityOf(tokens, tokenOf(c));
-    if (!spaces.hasMember(c.req.param("spaceId") ?? "", identity)) {
+    await identify(c, tokens, tokenOf(c));
+    if (!spaces.hasMember(c.req.param("spaceId") ?? "", c.get("identity"))) {
       throw new Refusal(404, "There is no such space.");
     }
-    c.set("identity", identity);
     return next();
   };
 }

@@ -5,6 +5,7 @@ import {
   type HelloMessage,
   type ServerMessage,
   type StreamRequest,
+  SYNC_PATH,
   UPLOADED_ROWS_STREAM,
 } from "#shared/sync/protocol.ts";
 import type { TokenClaims, Tokens } from "../auth/tokens.ts";
@@ -15,6 +16,8 @@ import { FaultyLine } from "../dev/faulty-line.ts";
 import { parseClientMessage } from "./client-messages.ts";
 import type { Bucket, SyncStreams } from "./streams.ts";
 import type { SyncedRows } from "./synced-rows.ts";
+
+export const CONNECTION_PATH = `/${SYNC_PATH}`;
 
 /** A message carries so many rows at most, as the client applies it in one go; fewer long ones. */
 const messageRows = 1_000;
@@ -64,7 +67,7 @@ export class SyncConnection {
     private readonly socket: WebSocket,
     private readonly parts: ConnectionParts,
   ) {
-    this.line = new FaultyLine(socket, parts.faults);
+    this.line = new FaultyLine(socket, CONNECTION_PATH, parts.faults);
     socket.on("error", () => socket.terminate());
     socket.on("message", (data) => {
       this.lastMessage = this.lastMessage

@@ -19,7 +19,11 @@ const personalTables = new Set(
   ),
 );
 
-export function mayAccess(table: TableName, row: SqlRow, { identity, spaces }: Caller): boolean {
+export function mayAccess(
+  table: TableName,
+  row: SqlRow,
+  { identity, spaces }: Pick<Caller, "identity" | "spaces">,
+): boolean {
   const { spaceColumn, isPersonal } = accessOf(table);
   if (isPersonal && row.user_id !== identity) return false;
   if (!spaceColumn) return true;

@@ -4,6 +4,15 @@ import { SYNC_SCHEMA, type TableName } from "#shared/sync/schema.ts";
 import { monthBucket, weekBucket } from "#shared/sync/time-buckets.ts";
 import type { Database, Statement } from "../database.ts";
 
+export interface RowWrite {
+  table: TableName;
+  id: string;
+  /** Null for a new row. */
+  before: SqlRow | null;
+  /** Null for a deleted one. */
+  after: SqlRow | null;
+}
+
 interface TableStatements {
   columns: string[];
   read: Statement;
@@ -27,7 +36,7 @@ export class SyncedRows {
   private readonly noteVersion: Statement;
   private readonly readVersion: Statement;
   private readonly selectChanged: Statement;
-  private readonly listeners = new Set<() => void>();
+  private readonly listeners = new Set<(write: RowWrite) => void>();
 
   constructor(private readonly database: Database) {
     this.countVersions();
@@ -44,7 +53,7 @@ export class SyncedRows {
   }
 
   /** Calls back after each change, before its transaction has ended. */
-  onChange(listener: () => void): void {
+  onChange(listener: (write: RowWrite) => void): void {
     this.listeners.add(listener);
   }
 
@@ -74,14 +83,15 @@ export class SyncedRows {
   write(table: TableName, id: string, values: SqlRow | null): void {
     const { columns, write, remove } = this.statementsOf(table);
     this.database.transaction(() => {
+      const before = this.read(table, id);
       if (values) {
-        const row = withTimeBuckets(table, { ...this.read(table, id), ...values });
+        const row = withTimeBuckets(table, { ...before, ...values });
         const content = columns.map((name) => row[name] ?? null);
         write.run([id, ...content]);
-        this.noteChange(table, id, textLength(content));
+        this.noteChange({ table, id, before, after: { ...row, id } }, textLength(content));
       } else {
         remove.run([id]);
-        this.noteChange(table, id, 0);
+        this.noteChange({ table, id, before, after: null }, 0);
       }
     });
   }
@@ -97,11 +107,12 @@ export class SyncedRows {
     this.lastVersion = Math.max(0, ...this.lastVersions.values());
   }
 
-  private noteChange(table: TableName, id: string, length: number) {
+  private noteChange(write: RowWrite, length: number) {
+    const { table, id } = write;
     this.lastVersion++;
     this.lastVersions.set(table, this.lastVersion);
     this.noteVersion.run([table, id, this.lastVersion, length]);
-    for (const listener of this.listeners) listener();
+    for (const listener of this.listeners) listener(write);
   }
 
   private statementsOf(table: TableName): TableStatements {

@@ -91,7 +91,7 @@ export class Uploads {
     const replacesAll = upload.op === "PUT" && spec.conflictMode === "id-upsert";
     const base = replacesAll ? emptyRow(table) : before;
     const after = upload.op === "DELETE" ? null : { ...base, ...values, id };
-    if (!mayWrite(this.rows, caller, { table, before, after })) {
+    if (!mayWrite(this.rows, caller, { table, id, before, after })) {
       return `You have no access to these ${nounOf(table)}`;
     }
 

@@ -1,8 +1,7 @@
-import type { SqlRow } from "#shared/sync/engine.ts";
 import type { TableName } from "#shared/sync/schema.ts";
 import type { Caller } from "./callers.ts";
 import { mayAccess } from "./row-access.ts";
-import type { SyncedRows } from "./synced-rows.ts";
+import type { RowWrite, SyncedRows } from "./synced-rows.ts";
 
 /** These change by routes that have rules of their own, such as that only an admin deletes a space. */
 const serviceColumns: Partial<Record<TableName, string[]>> = {
@@ -18,14 +17,6 @@ const parentColumns: Partial<Record<TableName, Record<string, TableName>>> = {
   segments: { message_id: "messages", thread_id: "threads" },
   threads: { agent_id: "agents", parent_thread_id: "threads", root_thread_id: "threads" },
 };
-
-export interface RowWrite {
-  table: TableName;
-  /** Null for a new row. */
-  before: SqlRow | null;
-  /** Null for a deleted one. */
-  after: SqlRow | null;
-}
 
 /** Whether a client may change a row so. Seeing it before and after is not always enough. */
 export function mayWrite(rows: SyncedRows, caller: Caller, write: RowWrite): boolean {

@@ -1,0 +1,92 @@
+import { on, once } from "node:events";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import WebSocket from "ws";
+import type { TestService } from "../contract.ts";
+import { signIn, type TestUser } from "../sync/testing.ts";
+import { ask } from "../test-requests.ts";
+import { startTestService } from "../testing.ts";
+
+let service: TestService;
+let anna: TestUser;
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  service = await startTestService();
+  anna = await signIn(service.url, "anna");
+});
+afterEach(async () => {
+  await service.close();
+  vi.useRealTimers();
+});
+
+async function openPage(handshake = {}, options?: WebSocket.ClientOptions) {
+  const socket = new WebSocket(`${service.url.replace("http", "ws")}/ws/mux`, options);
+  const frames = on(socket, "message");
+  const next = async () => JSON.parse((await frames.next()).value[0]);
+  const send = (frame: object) => socket.send(JSON.stringify(frame));
+  await once(socket, "open");
+  send({ ch: "_auth", token: anna.token, spaceId: anna.spaceId, computerId: "pc", ...handshake });
+  const { ok } = await next();
+  const answer = (toolCallId: string, content: string) =>
+    send({ ch: "tool", type: "response", toolCallId, response: { content, isError: false } });
+  return { socket, ok, next, answer };
+}
+
+function callTool(computerId = "pc") {
+  const call = { spaceId: anna.spaceId, computerId, toolName: "tab", input: { id: 1 } };
+  return ask(service.url, "POST /dev/tool", call);
+}
+
+test("accepts members only, and calls nobody who has left", async () => {
+  const ben = await signIn(service.url, "ben");
+  expect((await openPage({ token: "false" })).ok).toBe(false);
+  expect((await openPage({ token: ben.token })).ok).toBe(false);
+  expect((await openPage({ ch: "tool" })).ok).toBe(false);
+  expect((await callTool()).status).toBe(409);
+
+  expect((await openPage()).ok).toBe(true);
+  expect((await callTool("other")).status).toBe(409);
+  await ask(service.url, "DELETE /dev/spaces", { email: anna.email, spaceId: anna.spaceId });
+  expect((await callTool()).status).toBe(409);
+});
+
+test("calls the newest page of a computer, which may answer on its next socket", async () => {
+  await openPage();
+  const newest = await openPage();
+  const stranger = await openPage({ computerId: "other" });
+  const call = callTool();
+  const { request } = await newest.next();
+  expect(request).toMatchObject({ toolName: "tab", input: { id: 1 }, context: { source: "api" } });
+
+  stranger.answer(request.toolCallId, "forged");
+  newest.socket.terminate();
+  (await openPage()).answer(request.toolCallId, "done");
+  expect(await call).toEqual({ status: 200, body: { content: "done", isError: false } });
+});
+
+test("gives up a call after a minute", async () => {
+  const page = await openPage();
+  const timers = vi.spyOn(globalThis, "setTimeout");
+  const call = callTool();
+  await page.next();
+  timers.mock.calls.find(([, delay]) => delay === 60_000)?.[0]();
+  timers.mockRestore();
+  expect((await call).status).toBe(504);
+});
+
+test("closes a socket that has answered no ping for a minute", async () => {
+  const silent = await openPage({}, { autoPong: false });
+  const alive = await openPage();
+  const closed = once(silent.socket, "close");
+  for (let beat = 0; beat < 4; beat++) {
+    expect(silent.socket.readyState).toBe(WebSocket.OPEN);
+    service.clock.time += 15_000;
+    vi.advanceTimersByTime(15_000);
+    await once(alive.socket, "ping");
+    // The service has read the answer to its ping when it answers a later one of ours.
+    alive.socket.ping();
+    await once(alive.socket, "pong");
+  }
+  await closed;
+  expect(alive.socket.readyState).toBe(WebSocket.OPEN);
+});

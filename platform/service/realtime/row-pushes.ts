@@ -1,0 +1,64 @@
+import type { SqlRow } from "#shared/sync/engine.ts";
+import type { RowChange } from "#shared/types/realtime.ts";
+import type { ServiceParts } from "../parts.ts";
+import { mayAccess } from "../sync/row-access.ts";
+import type { RowWrite } from "../sync/synced-rows.ts";
+
+/** A page takes in one event in one go. */
+const changesPerEvent = 1_000;
+
+/** Pushes what a transaction has done to synced rows as soon as it is saved, ahead of sync. */
+export class RowPushes {
+  /** Of the open transaction. A row that it writes several times changes once. */
+  private readonly writes = new Map<string, RowWrite>();
+
+  constructor(private readonly parts: ServiceParts) {
+    parts.rows.onChange((write) => {
+      if (!parts.broadcasts.hasListeners) return;
+      const key = `${write.table}:${write.id}`;
+      this.writes.set(key, { ...write, before: (this.writes.get(key) ?? write).before });
+    });
+    parts.database.onRollback(() => this.writes.clear());
+    parts.database.onCommit(() => this.push());
+  }
+
+  private push() {
+    if (this.writes.size === 0) return;
+    const news = [...this.writes.values()].flatMap((write) => {
+      const change = this.changeOf(write);
+      const row = write.after ?? write.before;
+      return change && row ? [{ table: write.table, row, change }] : [];
+    });
+    this.writes.clear();
+
+    for (const { identity, spaceId, send } of this.parts.broadcasts.listeners()) {
+      const spaces = new Set([spaceId]);
+      const ops = news
+        .filter(({ row }) => (row.user_id ?? identity) === identity)
+        .filter(({ table, row }) => mayAccess(table, row, { identity, spaces }))
+        .map(({ change }) => change);
+      for (let start = 0; start < ops.length; start += changesPerEvent) {
+        send("db:changes", { ops: ops.slice(start, start + changesPerEvent) });
+      }
+    }
+  }
+
+  /** Null when nothing has changed that sync would send. */
+  private changeOf({ table, id, before, after }: RowWrite): RowChange | null {
+    const columns = this.parts.streams.columnsOf(table);
+    if (columns.length === 0) return null;
+    if (!after) return { op: "delete", table, id };
+    if (!before) return { op: "insert", table, id, row: pick(after, columns) };
+
+    const changed = columns.filter((column) => (after[column] ?? null) !== before[column]);
+    if (changed.length === 0) return null;
+    // With the row's own time, the pushed values give way exactly when the row arrives.
+    const rowTime = changed.includes("updated_at") ? after.updated_at : null;
+    const updatedAt = typeof rowTime === "number" ? rowTime : this.parts.clock.now();
+    return { op: "update", table, id, changes: pick(after, changed), updatedAt };
+  }
+}
+
+function pick(row: SqlRow, columns: string[]) {
+  return Object.fromEntries(columns.map((column) => [column, row[column] ?? null]));
+}

@@ -1,0 +1,70 @@
+import { z } from "zod";
+import {
+  type ClientToolInvocation,
+  type ClientToolResult,
+  TOOL_CHANNEL,
+  type ToolChannelMessage,
+} from "#shared/types/realtime.ts";
+import { Refusal } from "../refusal.ts";
+import type { Spaces } from "../spaces/spaces.ts";
+
+const answerTimeoutMs = 60_000;
+
+const toolResponse = z.object({
+  type: z.literal("response"),
+  toolCallId: z.string(),
+  response: z.looseObject({ content: z.string(), isError: z.boolean() }),
+});
+
+/** A page whose socket the service has accepted. */
+export interface MuxPage {
+  identity: string;
+  spaceId: string;
+  computerId?: string;
+  send(channel: string, message: object): void;
+}
+
+/** Has the tools run that only a user's device has. */
+export class ToolChannel {
+  /** In the order in which they were accepted. */
+  readonly pages = new Set<MuxPage>();
+  private readonly waiting = new Map<string, (result: ClientToolResult) => void>();
+
+  constructor(private readonly spaces: Spaces) {}
+
+  /** Every page of a device would run the tool, so only the newest one is asked. */
+  async call(
+    spaceId: string,
+    computerId: string,
+    request: ClientToolInvocation,
+  ): Promise<ClientToolResult> {
+    const page = [...this.pages].findLast(
+      (open) =>
+        open.spaceId === spaceId &&
+        open.computerId === computerId &&
+        this.spaces.hasMember(spaceId, open.identity),
+    );
+    if (!page) throw new Refusal(409, "No page of this computer is connected.");
+
+    const key = keyOf(page, request.toolCallId);
+    return new Promise<ClientToolResult>((resolve, reject) => {
+      const giveUp = () => reject(new Refusal(504, "The computer did not answer."));
+      const timer = setTimeout(giveUp, answerTimeoutMs).unref();
+      this.waiting.set(key, (result) => {
+        clearTimeout(timer);
+        resolve(result);
+      });
+      page.send(TOOL_CHANNEL, { type: "exec", request } satisfies ToolChannelMessage);
+    }).finally(() => this.waiting.delete(key));
+  }
+
+  receive(page: MuxPage, message: unknown) {
+    const { data } = toolResponse.safeParse(message);
+    if (data) this.waiting.get(keyOf(page, data.toolCallId))?.(data.response);
+  }
+}
+
+/** Not the socket: a page whose line dropped while the tool ran answers on its next one. */
+function keyOf({ identity, spaceId, computerId }: MuxPage, toolCallId: string): string {
+  return JSON.stringify([identity, spaceId, computerId, toolCallId]);
+}

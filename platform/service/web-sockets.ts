@@ -1,0 +1,52 @@
+import type { IncomingMessage } from "node:http";
+import type { Duplex } from "node:stream";
+import { type WebSocket, WebSocketServer } from "ws";
+import type { Faults } from "./dev/faults.ts";
+
+/** Serves the web sockets of one path. */
+export interface SocketRoute {
+  readonly path: string;
+  readonly maxMessageBytes: number;
+  add(socket: WebSocket): void;
+  /** Ends what the route does by itself. */
+  close(): void;
+}
+
+/** Makes web sockets of the connections that ask for it, and hands each to its route. */
+export class WebSockets {
+  private readonly served: { route: SocketRoute; server: WebSocketServer }[];
+
+  constructor(
+    private readonly faults: Faults,
+    routes: SocketRoute[],
+  ) {
+    this.served = routes.map((route) => ({
+      route,
+      server: new WebSocketServer({ noServer: true, maxPayload: route.maxMessageBytes }),
+    }));
+  }
+
+  close() {
+    for (const { route, server } of this.served) {
+      route.close();
+      for (const webSocket of server.clients) webSocket.terminate();
+    }
+  }
+
+  async upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
+    socket.on("error", () => socket.destroy());
+    const served = this.served.find(({ route }) => route.path === request.url?.split("?")[0]);
+    if (!served) return refuse(socket, 404);
+
+    const { route, server } = served;
+    const fault = this.faults.take("GET", route.path);
+    if (fault) await this.faults.hold(fault, "GET", route.path);
+    if (fault?.lose) socket.destroy();
+    else if (fault?.status !== undefined) refuse(socket, fault.status);
+    else server.handleUpgrade(request, socket, head, (webSocket) => route.add(webSocket));
+  }
+}
+
+function refuse(socket: Duplex, status: number) {
+  socket.end(`HTTP/1.1 ${status} Refused\r\nConnection: close\r\nContent-Length: 0\r\n\r\n`);
+}

@@ -1,0 +1,88 @@
+import type { RequiredAction } from "./chat.ts";
+
+export const MUX_PATH = "/ws/mux";
+
+/** The channel of the first frame on a socket, and of the service's answer to it. */
+export const AUTH_CHANNEL = "_auth";
+
+export const TOOL_CHANNEL = "tool";
+
+export interface MuxHandshake {
+  token: string;
+  spaceId: string;
+  computerId?: string;
+}
+
+/** A call of a tool that runs on the user's device. */
+export interface ClientToolInvocation {
+  toolCallId: string;
+  toolName: string;
+  input: Record<string, unknown>;
+  context: { source: "thread"; threadId: string } | { source: "api" };
+}
+
+export interface ClientToolResult {
+  content: string;
+  isError: boolean;
+  requiredAction?: RequiredAction;
+}
+
+export type ToolChannelMessage =
+  | { type: "exec"; request: ClientToolInvocation }
+  | { type: "response"; toolCallId: string; response: ClientToolResult };
+
+export const INFRA_EVENTS = [
+  "infra:computer-online",
+  "infra:computer-offline",
+  "infra:computer-waking",
+  "infra:computer-ready",
+  "infra:process-status",
+  "infra:ui-status",
+] as const;
+
+/** What the stream of a space tells. The data of each is the JSON of the JSON of its payload. */
+export const BROADCAST_EVENTS = [
+  "connected",
+  "fs:changes",
+  "fs:invalidate",
+  "file:content-changed",
+  "db:update",
+  "db:changes",
+  ...INFRA_EVENTS,
+] as const;
+
+export type BroadcastEvent = (typeof BROADCAST_EVENTS)[number];
+
+export interface InfraEvent extends Record<string, unknown> {
+  type: (typeof INFRA_EVENTS)[number];
+  ts: number;
+}
+
+/** What has changed in one directory of a container. */
+export interface FsChanges {
+  containerId: string;
+  /** The empty text for the root. */
+  path: string;
+  branch: string;
+  added?: { name: string; type: "file" | "dir"; size?: number; modifiedAt?: string | number }[];
+  deleted?: string[];
+}
+
+export interface FileContentChange {
+  containerId: string;
+  path: string;
+}
+
+export type RowValues = Record<string, unknown>;
+
+export interface RowUpdate {
+  table: string;
+  id: string;
+  changes: RowValues;
+  updatedAt: number;
+}
+
+export type RowChange =
+  | { op: "insert"; table: string; id: string; row: RowValues }
+  | ({ op: "update" } & RowUpdate)
+  | { op: "delete"; table: string; id: string };
