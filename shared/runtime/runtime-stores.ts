@@ -16,7 +16,6 @@ import { ModelPreferencesStore } from "./models/model-preferences-store.ts";
 import { ToastStore } from "./notices/toast-store.ts";
 import { ActionsPlaceholder } from "./placeholders/actions.ts";
 import { AppsPlaceholder } from "./placeholders/apps.ts";
-import { BroadcastPlaceholder } from "./placeholders/broadcast.ts";
 import { ComputerPlaceholder } from "./placeholders/computer.ts";
 import { ComputerSettingsPlaceholder } from "./placeholders/computer-settings.ts";
 import { CurrentDeviceStatePlaceholder } from "./placeholders/current-device-state.ts";
@@ -24,20 +23,23 @@ import { CustomizePlaceholder } from "./placeholders/customize.ts";
 import { DefaultBrowserPlaceholder } from "./placeholders/default-browser.ts";
 import { DrivePlaceholder } from "./placeholders/drive.ts";
 import { FramePlaceholder } from "./placeholders/frame.ts";
-
-import { MuxPlaceholder } from "./placeholders/mux.ts";
 import { OnboardingPlaceholder } from "./placeholders/onboarding.ts";
 import { PanesPlaceholder } from "./placeholders/panes.ts";
 import { SettingsPlaceholder } from "./placeholders/settings.ts";
 import { TerminalPlaceholder } from "./placeholders/terminal.ts";
 import { ThreadPlaceholder } from "./placeholders/thread.ts";
+import { ToolExecutorPlaceholder } from "./placeholders/tool-executor.ts";
 import { UpdatesPlaceholder } from "./placeholders/updates.ts";
 import { UrlIntakePlaceholder } from "./placeholders/url-intake.ts";
 import { WindowsPlaceholder } from "./placeholders/windows.ts";
 import { AnnouncementsStore } from "./preferences/announcements-store.ts";
 import { IncognitoPreference } from "./preferences/incognito-preference.ts";
 import { UserPreferencesStore } from "./preferences/user-preferences-store.ts";
+import { InstantOverlay } from "./realtime/instant-overlay.ts";
+import { MuxClient } from "./realtime/mux-client.ts";
 import { ServerReachability } from "./realtime/server-reachability.ts";
+import { SpaceBroadcast } from "./realtime/space-broadcast.ts";
+import { ToolMuxClient } from "./realtime/tool-mux-client.ts";
 import { EmptyModule, type RuntimeModule } from "./runtime-module.ts";
 import type { RuntimeOptions } from "./runtime-options.ts";
 import { SessionStore } from "./session/session-store.ts";
@@ -56,14 +58,14 @@ type MakeStore = (runtime: AppRuntime, options: RuntimeOptions) => RuntimeModule
 export const storeFactories = {
   server: () => new ServerReachability(),
   api: (runtime, options) => new ApiClient(runtime, options.apiUrl),
-  instant: () => new EmptyModule(),
-  mux: () => new MuxPlaceholder(),
-  toolMux: () => new EmptyModule(),
+  instant: () => new InstantOverlay(),
+  mux: (runtime) => new MuxClient(runtime),
+  toolMux: (runtime) => new ToolMuxClient(runtime),
   debug: () => new DebugStore(),
   drive: () => new DrivePlaceholder(),
   fs: () => new EmptyModule(),
   thread: () => new ThreadPlaceholder(),
-  broadcast: () => new BroadcastPlaceholder(),
+  broadcast: (runtime) => new SpaceBroadcast(runtime),
   search: () => new EmptyModule(),
   actions: (runtime) => new ActionsPlaceholder(runtime),
   mentions: () => new EmptyModule(),
@@ -140,7 +142,7 @@ export const storeFactories = {
   panes: (runtime) => new PanesPlaceholder(runtime),
   frame: (runtime) => new FramePlaceholder(runtime),
   devTools: (runtime) => new DevToolsRegistry(runtime),
-  toolExecutor: () => new EmptyModule(),
+  toolExecutor: () => new ToolExecutorPlaceholder(),
   findOverlay: () => new EmptyModule(),
 } satisfies Record<string, MakeStore>;
 

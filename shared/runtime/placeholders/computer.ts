@@ -18,5 +18,7 @@ export class ComputerPlaceholder extends EmptyModule {
 
   async revokeMachineToken(): Promise<void> {}
 
+  setStatus(_status: "connected" | "connecting" | "disconnected" | "failed") {}
+
   async registerDevice(_spaceId: string): Promise<void> {}
 }

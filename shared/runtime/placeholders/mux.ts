@@ -1,7 +1,0 @@
-import { EmptyModule } from "../runtime-module.ts";
-
-export class MuxPlaceholder extends EmptyModule {
-  connect(_spaceId: string, _computerId?: string) {}
-
-  disconnect() {}
-}

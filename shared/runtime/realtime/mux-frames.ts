@@ -1,0 +1,42 @@
+const encoder = new TextEncoder();
+const decoder = new TextDecoder();
+
+export type MuxMessage = Record<string, unknown>;
+
+export function encodeMuxJsonFrame(channel: string, message: object): string {
+  return JSON.stringify({ ch: channel, ...message });
+}
+
+export function decodeMuxJsonFrame(text: string): (MuxMessage & { ch: string }) | null {
+  try {
+    const frame = JSON.parse(text);
+    return typeof frame.ch === "string" ? frame : null;
+  } catch {
+    return null;
+  }
+}
+
+/** One byte for the length of the channel's name, the name, and the payload. */
+export function encodeMuxBinaryFrame(
+  channel: string,
+  payload: Uint8Array,
+): Uint8Array<ArrayBuffer> {
+  const name = encoder.encode(channel);
+  if (name.length > 255) throw new Error("Channel name too long (max 255 bytes)");
+  const frame = new Uint8Array(1 + name.length + payload.length);
+  frame[0] = name.length;
+  frame.set(name, 1);
+  frame.set(payload, 1 + name.length);
+  return frame;
+}
+
+export function decodeMuxBinaryFrame(
+  frame: Uint8Array,
+): { channel: string; payload: Uint8Array } | null {
+  const payloadStart = 1 + (frame[0] ?? 0);
+  if (frame.length < payloadStart) return null;
+  return {
+    channel: decoder.decode(frame.subarray(1, payloadStart)),
+    payload: frame.subarray(payloadStart),
+  };
+}

@@ -1,0 +1,108 @@
+import type {
+  BroadcastEvent,
+  FileContentChange,
+  FsChanges,
+  InfraEvent,
+  RowChange,
+  RowUpdate,
+} from "../../types/realtime.ts";
+import type { AppRuntime } from "../app-runtime.ts";
+import type { Disposer } from "../disposers.ts";
+import { EmptyModule } from "../runtime-module.ts";
+import { BroadcastStream } from "./broadcast-stream.ts";
+
+type Listener<Event> = (event: Event) => void;
+
+interface Subscription {
+  spaceId: string;
+  onInvalidate?: (containerId: string) => void;
+}
+
+/**
+ * Hands on what the service pushes for the open space: changes of rows to the instant overlay, changes of
+ * files to the drive's caches, and the rest to listeners, which outlast a change of the space.
+ */
+export class SpaceBroadcast extends EmptyModule {
+  private stream: BroadcastStream | null = null;
+  private readonly infraListeners = new Set<Listener<InfraEvent>>();
+  private readonly contentListeners = new Set<Listener<FileContentChange>>();
+  private readonly fsListeners = new Set<Listener<FsChanges>>();
+
+  constructor(private readonly runtime: AppRuntime) {
+    super();
+  }
+
+  /** Ends the subscription before this one. */
+  subscribe(spaceId: string, onInvalidate?: Subscription["onInvalidate"]): Disposer {
+    this.unsubscribe();
+    if (typeof EventSource === "undefined") return () => {};
+    const stream = new BroadcastStream(this.runtime, spaceId, (event, payload) =>
+      this.receive({ spaceId, onInvalidate }, event, payload),
+    );
+    this.stream = stream;
+    return () => {
+      if (stream === this.stream) this.unsubscribe();
+    };
+  }
+
+  unsubscribe() {
+    this.stream?.cancel();
+    this.stream = null;
+  }
+
+  onInfraEvent(listener: Listener<InfraEvent>): Disposer {
+    return listen(this.infraListeners, listener);
+  }
+
+  onFileContentChanged(listener: Listener<FileContentChange>): Disposer {
+    return listen(this.contentListeners, listener);
+  }
+
+  onFsChanges(listener: Listener<FsChanges>): Disposer {
+    return listen(this.fsListeners, listener);
+  }
+
+  private receive(subscription: Subscription, event: BroadcastEvent, payload: unknown) {
+    switch (event) {
+      case "db:update":
+        return this.runtime.instant.handleEvent(payload as RowUpdate);
+      case "db:changes":
+        return this.runtime.instant.handleBatch((payload as { ops: RowChange[] }).ops);
+      case "fs:changes":
+        return this.changeListing(payload as FsChanges);
+      case "fs:invalidate":
+        return this.invalidateListings(subscription, payload as { containerId: string });
+      case "file:content-changed":
+        return this.dropContent(subscription, payload as FileContentChange);
+      default: {
+        const members = payload as Partial<InfraEvent>;
+        const infraEvent = { ...members, type: event, ts: members.ts ?? Date.now() } as InfraEvent;
+        for (const listener of this.infraListeners) listener(infraEvent);
+      }
+    }
+  }
+
+  private changeListing(changes: FsChanges) {
+    const { containerId, path, branch, added, deleted } = changes;
+    const delta = { containerId, path, branch, added: added ?? [], deleted: deleted ?? [] };
+    this.runtime.drive.cache.fs.applyDelta(delta).catch(() => {});
+    for (const listener of this.fsListeners) listener(changes);
+  }
+
+  private invalidateListings(subscription: Subscription, { containerId }: { containerId: string }) {
+    this.runtime.drive.cache.fs.invalidateContainer(containerId).catch(() => {});
+    subscription.onInvalidate?.(containerId);
+  }
+
+  private dropContent({ spaceId }: Subscription, change: FileContentChange) {
+    const { containerId, path } = change;
+    const location = { type: "container", spaceId, containerId, path } as const;
+    this.runtime.drive.cache.file.invalidate(location).catch(() => {});
+    for (const listener of this.contentListeners) listener(change);
+  }
+}
+
+function listen<Event>(listeners: Set<Listener<Event>>, listener: Listener<Event>): Disposer {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+}
