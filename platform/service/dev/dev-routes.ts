@@ -1,7 +1,5 @@
 import { Hono } from "hono";
 import { z } from "zod";
-import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
-import { testUserId } from "#shared/sync/test-user.ts";
 import { emailAddress } from "../auth/users.ts";
 import type { ServiceEnv } from "../env.ts";
 import { refuseForeigners } from "../origins.ts";
@@ -25,25 +23,10 @@ const faultRequest = z.object({
 
 /** What only a service on one's own machine offers: its inbox, spaces and failures on demand. */
 export function devRoutes(parts: ServiceParts): Hono<ServiceEnv> {
-  const { clock, codes, database, faults, rows, spaces, tokens, users } = parts;
+  const { codes, faults, spaces, users } = parts;
   const routes = new Hono<ServiceEnv>();
   routes.use(refuseForeigners);
   routes.route("/", realtimeRoutes(parts));
-
-  routes.get("/token", async (c) => {
-    const name = c.req.query("user") || "anna";
-    const userId = testUserId(name);
-    const spaceId = deterministicUuid("test-space", name);
-    database.transaction(() => {
-      // Who has left the space stays outside.
-      if (rows.hasKnown("spaces", spaceId)) return;
-      const times = { created_at: clock.now(), updated_at: clock.now() };
-      rows.write("spaces", spaceId, { name, identifier: name, ...times });
-      const membership = { space_id: spaceId, user_id: userId, role: "admin", ...times };
-      rows.write("user_space_memberships", deterministicUuid(spaceId, userId), membership);
-    });
-    return c.json({ token: await tokens.sign(userId), userId, spaceId });
-  });
 
   routes.get("/inbox", (c) => {
     const wantsJson = c.req.header("Accept")?.includes("application/json");

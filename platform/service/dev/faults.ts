@@ -25,8 +25,6 @@ interface FaultNews {
   breaks(path: string): boolean;
 }
 
-export const FAULTS_PATH = "/dev/faults";
-
 /** Makes answers of the service fail, so that clients can be tried against it. */
 export class Faults {
   private readonly faults = new Set<Fault>();
@@ -80,7 +78,8 @@ export class Faults {
 export function withFaults(faults: Faults): MiddlewareHandler<ServiceEnv> {
   return async (c, next) => {
     const { method, path } = c.req;
-    const fault = path === FAULTS_PATH ? null : faults.take(method, path);
+    // Whoever has made everything fail can still read the inbox, and mend it.
+    const fault = path.startsWith("/dev/") ? null : faults.take(method, path);
     if (!fault) return next();
     if (fault.status === undefined) await next();
     await faults.hold(fault, method, path);

@@ -1,4 +1,6 @@
+import { sentColumns } from "#shared/sync/definitions.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
+import type { TableName } from "#shared/sync/schema.ts";
 import type { RowChange } from "#shared/types/realtime.ts";
 import type { ServiceParts } from "../parts.ts";
 import { mayAccess } from "../sync/row-access.ts";
@@ -11,6 +13,7 @@ const changesPerEvent = 1_000;
 export class RowPushes {
   /** Of the open transaction. A row that it writes several times changes once. */
   private readonly writes = new Map<string, RowWrite>();
+  private readonly columns = new Map<TableName, string[]>();
 
   constructor(private readonly parts: ServiceParts) {
     parts.rows.onChange((write) => {
@@ -45,7 +48,8 @@ export class RowPushes {
 
   /** Null when nothing has changed that sync would send. */
   private changeOf({ table, id, before, after }: RowWrite): RowChange | null {
-    const columns = this.parts.streams.columnsOf(table);
+    const columns = this.columns.get(table) ?? [...sentColumns(table)];
+    this.columns.set(table, columns);
     if (columns.length === 0) return null;
     if (!after) return { op: "delete", table, id };
     if (!before) return { op: "insert", table, id, row: pick(after, columns) };

@@ -3,7 +3,6 @@ import { type SyncStreamSpec, syncSql, tablePolicy } from "#shared/sync/definiti
 import { SYNC_STREAMS } from "#shared/sync/definitions.ts";
 import type { SqlValue, StreamParams } from "#shared/sync/engine.ts";
 import { UPLOADED_ROWS_STREAM } from "#shared/sync/protocol.ts";
-import type { TableName } from "#shared/sync/schema.ts";
 import { SYNCED_TABLE_WRITES } from "#shared/sync/write-catalogue.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
@@ -69,7 +68,6 @@ const uploadedRows: SyncStreamSpec = {
 /** Knows what each identity may see of the streams, and what has changed of it since when. */
 export class SyncStreams {
   private readonly streams: Map<string, Stream>;
-  private readonly sentColumns = new Map<TableName, Set<string>>();
   private readonly buckets = new Map<string, Bucket>();
   private readonly forgetUploadedRows;
   private readonly selectEntries;
@@ -92,14 +90,6 @@ export class SyncStreams {
         },
       ]),
     );
-    for (const { name } of SYNC_STREAMS) {
-      for (const table of this.streams.get(name)?.tables ?? []) {
-        this.sentColumns.set(
-          table.name,
-          new Set([...this.columnsOf(table.name), ...table.columns]),
-        );
-      }
-    }
     this.forgetUploadedRows = database.statement(`
       DELETE FROM uploaded_rows WHERE database_id = ? AND until <= ?
       RETURNING table_name, (SELECT row FROM row_versions v
@@ -116,11 +106,6 @@ export class SyncStreams {
         present = excluded.present`);
     this.deleteUnusedBuckets();
     database.onRollback(() => this.doubtBuckets());
-  }
-
-  /** The columns of a table that some stream sends; the others never leave the service. */
-  columnsOf(table: TableName): string[] {
-    return [...(this.sentColumns.get(table) ?? [])];
   }
 
   /** The bucket of a stream; or why there is none. */
