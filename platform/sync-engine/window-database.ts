@@ -163,6 +163,7 @@ export class WindowDatabase implements SyncDatabase {
   }
 
   async disconnect(): Promise<void> {
+    if (this.isClosed) return;
     this.connector = null;
     await this.ask((session) => session.disconnect());
   }
