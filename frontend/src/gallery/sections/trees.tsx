@@ -12,6 +12,8 @@ import {
   routeSelectionClick,
   useSelectionShortcuts,
 } from "../../components/shortcut/selection-shortcuts.ts";
+import type { TreeItem } from "../../components/tree/section/tree-item.ts";
+import { TreeSection } from "../../components/tree/section/tree-section.tsx";
 import { TreeGuideCorner, TreeGuideLine, TreeLines } from "../../components/tree/tree-lines.tsx";
 import {
   TreeBody,
@@ -50,6 +52,7 @@ import {
   TreeSubRow,
 } from "../../components/tree/tree-row.tsx";
 import { TreeRowContainer } from "../../components/tree/tree-row-container.tsx";
+import { gallery } from "../gallery-state.ts";
 import { type GallerySection, Sample } from "../section.tsx";
 
 const Sidebar = styled.div`
@@ -280,11 +283,48 @@ const Selection = observer(function Selection() {
   );
 });
 
+const stop = { label: "Stop", onSelect: () => gallery.writeLine("tree action: Stop") };
+const wipe = { label: "Wipe", disabled: true, onSelect() {} };
+const icon = <FolderIcon />;
+
+const machines: TreeItem[] = [
+  {
+    id: "menu",
+    icon,
+    label: "With a menu",
+    sublabel: "~/projects/analytical-engine/notes",
+    tooltip: "A click offers its actions",
+    actions: [stop, wipe],
+    children: [
+      { id: "up", icon, label: "Running", labelColor: "green" },
+      { id: "down", icon, label: "Stopped", sublabel: "failed", sublabelColor: "red" },
+    ],
+  },
+  { id: "click", icon, label: "With a click", onClick: () => gallery.writeLine("tree click") },
+  { id: "busy", label: "Starting", loading: true, actions: [stop] },
+];
+
+function Sections() {
+  return (
+    <Sample name="TreeSection">
+      <Sidebar>
+        <TreeSection id="machines" title="Machines" icon={icon} items={machines} defaultExpanded />
+        <TreeSection
+          id="nothing"
+          title="Without items"
+          emptyContent={<TreeEmptyState>Nothing runs</TreeEmptyState>}
+        />
+      </Sidebar>
+    </Sample>
+  );
+}
+
 function Content() {
   return (
     <>
       <Rows />
       <Lines />
+      <Sections />
       <LongTree />
       <Selection />
     </>
