@@ -1,6 +1,7 @@
 import type { AccountsBridge } from "./accounts.ts";
 import type { NativeMenuItemSpec } from "./menu.ts";
 import type { OverlayBridge } from "./overlay.ts";
+import type { DialogBridge, QuitBridge } from "./shell-dialogs.ts";
 import type { ShellShortcuts } from "./shell-shortcuts.ts";
 import type { AuthBridge } from "./sign-in.ts";
 
@@ -11,6 +12,8 @@ export interface ShellBridge extends ShellShortcuts {
   window?: HostWindow;
   accounts?: AccountsBridge;
   auth?: AuthBridge;
+  quit?: QuitBridge;
+  dialog?: DialogBridge;
   /** Absent in the page that draws the panels. */
   overlay?: OverlayBridge;
   menu?: {

@@ -6,6 +6,7 @@ import { TooltipGroup } from "../components/tooltip/tooltip.tsx";
 import { PagePanels } from "../overlay/page-panels.tsx";
 import { runtime } from "../runtime.ts";
 import { AppGate } from "./app-gate.tsx";
+import { RootDialogHosts } from "./dialogs/root-dialog-hosts.tsx";
 import { installConsoleLoggers } from "./errors/console-loggers.ts";
 import { ErrorBoundary } from "./errors/error-boundary.tsx";
 import { watchReactionErrors } from "./errors/reaction-errors.ts";
@@ -22,7 +23,14 @@ declare global {
 
 watchReactionErrors();
 installTabFocusGuard(document);
-installConsoleLoggers();
+if (import.meta.env.DEV) {
+  const { DevErrorPanelStore } = await import("./dialogs/dev-error-panel-store.ts");
+  const devErrors = new DevErrorPanelStore(runtime);
+  devErrors.init();
+  installConsoleLoggers((error, place) => devErrors.report(error, place));
+} else {
+  installConsoleLoggers();
+}
 installLinkInterception((url) => runtime.utils.openUrl(url));
 
 const container = document.getElementById("root");
@@ -38,6 +46,7 @@ await bootstrapLocale(
 window.__TOVANE_VIEW_ROOT__.render(
   <ErrorBoundary catchGlobal>
     <PageServicesContext value={runtime}>
+      <RootDialogHosts />
       <TooltipGroup>
         <PageRoute>
           <AppGate />

@@ -22,9 +22,17 @@ registerPanelContent(
 );
 registerPanelContent(PanelContentKey.BrowserMenu, BrowserMenu);
 registerPanelContent(PanelContentKey.ConfirmDialog, ConfirmDialog);
+registerPanelContent(
+  PanelContentKey.DevError,
+  lazy(async () => ({ default: (await import("./dialogs/dev-error.tsx")).DevError })),
+);
 registerPanelContent(PanelContentKey.PickerDialog, PickerDialog);
 registerPanelContent(PanelContentKey.QuitDialog, QuitDialog);
 registerPanelContent(PanelContentKey.SelectPanel, SelectOptionList);
 registerPanelContent(PanelContentKey.SignOut, SignOut);
 registerPanelContent(PanelContentKey.SplitResizeHandle, SplitResizeHandle);
 registerPanelContent(PanelContentKey.ToastHost, ToastHost);
+registerPanelContent(
+  PanelContentKey.WhatsNew,
+  lazy(async () => ({ default: (await import("./dialogs/whats-new.tsx")).WhatsNew })),
+);

@@ -4,7 +4,7 @@ import type {
   NewAccount,
   SpaceSummary,
 } from "../../types/accounts.ts";
-import { ShellSignal } from "./memory-bridge.ts";
+import { ShellSignal } from "./shell-signal.ts";
 
 /** The family `accounts`. What a test calls on it is what another window does. */
 export class MemoryAccounts implements AccountsBridge {

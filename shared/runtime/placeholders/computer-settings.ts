@@ -3,6 +3,19 @@ import { EmptyModule } from "../runtime-module.ts";
 
 export class ComputerSettingsPlaceholder extends EmptyModule {
   readonly treeExpanded = observable.map<string, boolean>();
+  readonly fileTracking = {
+    isPromptOpen: false,
+    isPromptBusy: false,
+    showPromptCancel: true,
+    promptTitle: "",
+    promptDescription: "",
+    promptPrimaryLabel: "",
+    promptCancelLabel: "",
+    promptSecondaryLabel: "",
+    async confirmPrompt(): Promise<void> {},
+    closePrompt() {},
+    async openApprovalSettings(): Promise<void> {},
+  };
   readonly actions = {
     async killTerminal(_id: string): Promise<void> {},
     async killDesktopSession(_sessionId: string): Promise<void> {},

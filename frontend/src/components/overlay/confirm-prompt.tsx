@@ -1,4 +1,5 @@
 import { t } from "@lingui/core/macro";
+import { useEffect, useEffectEvent, useState } from "react";
 import { type PanelAction, PanelContentKey } from "#shared/types/overlay.ts";
 import type { ConfirmDialogFields } from "../../overlay/dialogs/confirm-dialog.tsx";
 import { OverlayModal } from "./overlay-modal.tsx";
@@ -25,6 +26,13 @@ export function ConfirmPrompt({
 }: ConfirmPromptProps) {
   const { loading = false, autoFocus = firstFocus(fields) } = fields;
 
+  // A locked panel still goes when all panels are closed. Its opener hears of it once it can answer.
+  const [isGone, setGone] = useState(false);
+  const reportDismissal = useEffectEvent(() => onDismiss());
+  useEffect(() => {
+    if (isGone && !loading) reportDismissal();
+  }, [isGone, loading]);
+
   const onAction = ({ type }: PanelAction) => {
     if (type === "cancel") onCancel();
     else if (type === "secondary") onSecondary?.();
@@ -40,7 +48,7 @@ export function ConfirmPrompt({
       zIndex={zIndex}
       locked={loading}
       onAction={onAction}
-      onOpenChange={() => loading || onDismiss()}
+      onOpenChange={() => (loading ? setGone(true) : onDismiss())}
     />
   );
 }

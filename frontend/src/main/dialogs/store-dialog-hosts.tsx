@@ -1,0 +1,85 @@
+import { t } from "@lingui/core/macro";
+import { observer } from "mobx-react-lite";
+import { PanelContentKey } from "#shared/types/overlay.ts";
+import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";
+import { OverlayModal } from "../../components/overlay/overlay-modal.tsx";
+import { runtime } from "../../runtime.ts";
+
+/** Three choices in two buttons: the tab stays open when the dialog is dismissed. */
+export const TabCloseConfirmHost = observer(function TabCloseConfirmHost() {
+  const pending = runtime.panes.activePane.tabs.activeCloseConfirm;
+  const [stay, keepRunning, stop] = ["cancel", "default", "destructive"].map((kind) =>
+    pending?.confirm.options.find((option) => option.kind === kind),
+  );
+  if (!pending || !stay) return null;
+
+  const keep = keepRunning ?? stay;
+  return (
+    <ConfirmPrompt
+      key={pending.tab.id}
+      danger
+      title={pending.confirm.title}
+      description={pending.confirm.subtitle}
+      cancelLabel={keep.label}
+      confirmLabel={stop?.label ?? ""}
+      onCancel={() => keep.run()}
+      onConfirm={() => stop?.run()}
+      onDismiss={() => stay.run()}
+    />
+  );
+});
+
+export const FileTrackingPromptHost = observer(function FileTrackingPromptHost() {
+  const { fileTracking } = runtime.computerSettings;
+  if (!fileTracking.isPromptOpen) return null;
+  return (
+    <ConfirmPrompt
+      title={fileTracking.promptTitle}
+      description={fileTracking.promptDescription}
+      confirmLabel={fileTracking.promptPrimaryLabel}
+      cancelLabel={fileTracking.promptCancelLabel}
+      secondaryLabel={fileTracking.promptSecondaryLabel}
+      hideCancel={!fileTracking.showPromptCancel}
+      loading={fileTracking.isPromptBusy}
+      onConfirm={() => void fileTracking.confirmPrompt()}
+      onCancel={() => fileTracking.closePrompt()}
+      onSecondary={() => void fileTracking.openApprovalSettings()}
+    />
+  );
+});
+
+export const AppUninstallConfirmHost = observer(function AppUninstallConfirmHost() {
+  const { apps } = runtime;
+  const app = apps.pendingUninstallApp;
+  if (!app) return null;
+  return (
+    <ConfirmPrompt
+      danger
+      title={t`Uninstall ${app.title}?`}
+      description={t`This removes the app and its tools from this space. You can reinstall it anytime from the catalog.`}
+      confirmLabel={app.busy ? t`Uninstalling…` : t`Uninstall`}
+      loading={app.busy}
+      onConfirm={() => void apps.uninstall(app.catalogId)}
+      onCancel={() => apps.cancelUninstall()}
+    />
+  );
+});
+
+export const ReleaseNotesHost = observer(function ReleaseNotesHost() {
+  const { updates } = runtime;
+  const kind = updates.releaseNotesModalKind;
+  if (!kind) return null;
+
+  const body = updates.releaseNotes || t`No release notes available for this version.`;
+  return (
+    <OverlayModal
+      open
+      contentKey={PanelContentKey.WhatsNew}
+      contentProps={{ title: t`What's new`, body }}
+      maxWidth={540}
+      zIndex={1100}
+      onAction={() => (kind === "pre" ? void updates.applyUpdate() : updates.closeReleaseNotes())}
+      onOpenChange={() => updates.closeReleaseNotes()}
+    />
+  );
+});

@@ -1,0 +1,30 @@
+export interface QuitRequest {
+  windowCount: number;
+}
+
+/** The shell asks before the program quits, and waits for one of the three answers. */
+export interface QuitBridge {
+  onShow(listener: (request: QuitRequest) => void): () => void;
+  cancel(): void;
+  closeWindow(): void;
+  quitApp(): void;
+}
+
+/** A question of a browser extension. */
+export interface JsDialogRequest {
+  id: string;
+  message?: string;
+  detail?: string;
+  /** The text that accepts, then the one that refuses. */
+  buttons?: string[];
+}
+
+export interface JsDialogAnswer {
+  id: string;
+  accepted: boolean;
+}
+
+export interface DialogBridge {
+  onJsDialog(listener: (request: JsDialogRequest) => void): () => void;
+  respondJsDialog(answer: JsDialogAnswer): void;
+}
