@@ -19,6 +19,7 @@ test.each(SYNC_DEFINITIONS)("$id has streams that fit its mode and parameters", 
 
 test("a column is sent when any stream of its table sends it", () => {
   expect(sentColumns("threads")).toContain("error_text");
-  expect(sentColumns("api_keys")).toContain("name");
+  expect(sentColumns("deploy_jobs")).toContain("status");
+  expect(sentColumns("deploy_jobs")).not.toContain("logs");
   expect(sentColumns("fs_entries").size).toBe(0);
 });
