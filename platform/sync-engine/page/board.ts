@@ -9,17 +9,31 @@ export const fileName = (dbFilename: string) => `sync-engine ${dbFilename}`;
 
 export const windowLock = (windowId: string) => `sync-engine window ${windowId}`;
 
+/** Which version of the program a window runs, as far as the file is concerned. */
+export interface Edition {
+  /** The schema as JSON. */
+  schema: string;
+  /** Of two pages that differ, the one that was loaded later has the newer program. */
+  loadedAt: number;
+}
+
+export function isOutdated(edition: Edition, beside: Edition): boolean {
+  return edition.schema !== beside.schema && edition.loadedAt < beside.loadedAt;
+}
+
 export type BoardMessage =
   /** A new window wants to know the host. */
   | { type: "joined" }
   /** The host has opened the file, so any other one is gone. */
-  | { type: "hosted"; hostId: string }
+  | { type: "hosted"; hostId: string; edition: Edition }
+  /** A window needs tables that this host does not keep: it is to leave the file to others. */
+  | { type: "outdated"; hostId: string; windowId: string }
   /** A window asks for a session over the broadcast channel `line`; a first message confirms it. */
   | { type: "open"; windowId: string; line: string };
 
 /** What a window tells the worker that it has started. */
 export type HostMessage =
-  | { type: "start"; hostId: string; options: SyncDatabaseOptions }
+  | { type: "start"; hostId: string; options: SyncDatabaseOptions; edition: Edition }
   | { type: "open"; windowId: string; line: MessagePort }
   /** Browsers tell windows that the network is back, and not their workers. */
   | { type: "online" }

@@ -1,6 +1,6 @@
 import type { SyncDatabaseOptions } from "#shared/sync/engine.ts";
 import type { EngineAccess, EngineSession, EngineWindow } from "../session.ts";
-import { type BoardMessage, fileName, windowLock } from "./board.ts";
+import { type BoardMessage, type Edition, fileName, isOutdated, windowLock } from "./board.ts";
 import { CallLine, type Line } from "./calls.ts";
 import { hostInTurn } from "./host-turn.ts";
 import type { OwnHost } from "./own-host.ts";
@@ -25,6 +25,7 @@ interface Host {
 export class HostAccess implements EngineAccess {
   private readonly windowId = crypto.randomUUID();
   private readonly name: string;
+  private readonly edition: Edition;
   private readonly board: BroadcastChannel;
   private readonly closing = new AbortController();
   private readonly closed = new Promise<void>((resolve) => {
@@ -33,9 +34,14 @@ export class HostAccess implements EngineAccess {
   private host: Host | undefined;
   private waiting: ((host: Host) => void)[] = [];
   private hadSession = false;
+  /** Ends this window's turn as the host in favour of a window with a newer program. */
+  private stepAside: ((newerWindowId: string) => void) | undefined;
+  /** Resolves when that window has gone. */
+  private newerWindowGone: Promise<unknown> | undefined;
 
   constructor(private readonly options: SyncDatabaseOptions) {
     this.name = fileName(options.database.dbFilename);
+    this.edition = { schema: JSON.stringify(options.schema), loadedAt: performance.timeOrigin };
     this.board = new BroadcastChannel(this.name);
     void this.takeTurns();
     void this.followOthers();
@@ -79,22 +85,27 @@ export class HostAccess implements EngineAccess {
     const { signal } = this.closing;
     while (!signal.aborted) {
       await hostInTurn(this.name, signal, (own) => this.runHost(own)).catch(() => {});
+      await this.newerWindowGone;
       if (!signal.aborted) await new Promise((resolve) => setTimeout(resolve, restartMs));
     }
   }
 
   private async runHost(own: OwnHost) {
     this.follow(own.id, () => own.openLine(this.windowId));
+    const outdated = new Promise<string>((resolve) => {
+      this.stepAside = resolve;
+    });
     try {
-      await own.start(this.options);
+      await own.start(this.options, this.edition);
     } catch (error) {
       own.end();
       this.host?.end(error);
       this.host = undefined;
       return;
     }
-    await this.closed;
+    const newer = await Promise.race([this.closed, outdated]);
     await own.close();
+    if (newer) this.newerWindowGone = navigator.locks.request(windowLock(newer), () => {});
   }
 
   /** Learns from hosts in other windows that they are there. */
@@ -110,7 +121,12 @@ export class HostAccess implements EngineAccess {
     });
     if (this.closing.signal.aborted) return;
     this.board.onmessage = ({ data }: MessageEvent<BoardMessage>) => {
+      if (data.type === "outdated" && data.hostId === this.host?.id)
+        this.stepAside?.(data.windowId);
       if (data.type !== "hosted") return;
+      if (isOutdated(data.edition, this.edition)) {
+        return tell({ type: "outdated", hostId: data.hostId, windowId });
+      }
       this.follow(data.hostId, () => {
         const line = crypto.randomUUID();
         const channel = new BroadcastChannel(line);

@@ -1,4 +1,3 @@
-import type { SyncDatabaseOptions } from "#shared/sync/engine.ts";
 import { SyncCore } from "../core.ts";
 import type { EngineWindow } from "../session.ts";
 import { prepareTables } from "../tables.ts";
@@ -23,7 +22,7 @@ self.onmessage = async ({ data }: MessageEvent<HostMessage>) => {
   const tell = (news: HostNews) => self.postMessage(news);
   switch (data.type) {
     case "start":
-      core = start(data.hostId, data.options);
+      core = start(data);
       core.then(
         () => tell({ type: "started" }),
         (error) => tell({ type: "failed", error }),
@@ -42,7 +41,12 @@ self.onmessage = async ({ data }: MessageEvent<HostMessage>) => {
   }
 };
 
-async function start(hostId: string, { database, schema }: SyncDatabaseOptions): Promise<SyncCore> {
+async function start({
+  hostId,
+  options,
+  edition,
+}: HostMessage & { type: "start" }): Promise<SyncCore> {
+  const { database, schema } = options;
   const { sqlite, deleteFile } = await openPoolFile(database.dbFilename, (empty) =>
     prepareTables(empty, schema),
   );
@@ -57,7 +61,8 @@ async function start(hostId: string, { database, schema }: SyncDatabaseOptions):
   });
 
   const board = new BroadcastChannel(fileName(database.dbFilename));
-  const tellHost = () => board.postMessage({ type: "hosted", hostId } satisfies BoardMessage);
+  const tellHost = () =>
+    board.postMessage({ type: "hosted", hostId, edition } satisfies BoardMessage);
   board.onmessage = ({ data }: MessageEvent<BoardMessage>) => {
     // Whoever comes after a deletion waits for the next host, and gets a new file.
     if (deletion) return;

@@ -1,5 +1,5 @@
 import type { SyncDatabaseOptions } from "#shared/sync/engine.ts";
-import type { HostMessage, HostNews } from "./board.ts";
+import type { Edition, HostMessage, HostNews } from "./board.ts";
 import type { Line } from "./calls.ts";
 
 /** A worker of this window for the engine's core, ready to start once the window has the file's lock. */
@@ -17,8 +17,8 @@ export class OwnHost {
   }
 
   /** Rejects when the file cannot be opened. */
-  async start(options: SyncDatabaseOptions) {
-    this.tell({ type: "start", hostId: this.id, options });
+  async start(options: SyncDatabaseOptions, edition: Edition) {
+    this.tell({ type: "start", hostId: this.id, options, edition });
     addEventListener("online", this.tellOnline);
     const news = await Promise.race([this.nextNews(), this.loadingFailed]);
     if (news.type === "failed") throw news.error;
