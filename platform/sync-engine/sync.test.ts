@@ -1,4 +1,7 @@
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import type { TestService } from "#platform/service/contract.ts";
 import { signIn, type TestUser } from "#platform/service/sync/testing.ts";
 import { startTestService } from "#platform/service/testing.ts";
@@ -21,8 +24,8 @@ afterEach(async () => {
 });
 
 /** Two windows of another browser with each call. */
-function openBrowser(): [SyncDatabase, SyncDatabase] {
-  const { SyncDatabase } = createSyncEngineTwin();
+function openBrowser(folder?: string): [SyncDatabase, SyncDatabase] {
+  const { SyncDatabase } = createSyncEngineTwin({ folder });
   const options = {
     schema: SYNC_SCHEMA,
     database: { dbFilename: "test.db" },
@@ -61,6 +64,23 @@ test("brings what was written offline to another browser", async () => {
   await connect(writer);
   await until(async () => (await titles(reader)).length === 2);
   expect(await titles(reader)).toEqual(["A", "B"]);
+});
+
+test("knows after a restart without network that it has synced", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "sync-engine-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const [before] = openBrowser(folder);
+  await connect(before);
+  await until(() => before.currentStatus.hasSynced);
+  await before.close();
+
+  const [after] = openBrowser(folder);
+  await after.init();
+  expect(after.currentStatus).toMatchObject({
+    connected: false,
+    hasSynced: true,
+    priorityOneSynced: true,
+  });
 });
 
 test("takes back what the service refuses, and goes on", async () => {

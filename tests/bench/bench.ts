@@ -11,6 +11,7 @@ import { measureFirstRows } from "./first-rows.ts";
 import { measureFirstView } from "./first-view.ts";
 import { measureLiveQueries } from "./live-queries.ts";
 import { measureMenus } from "./menus.ts";
+import { measureSyncService } from "./sync-service.ts";
 import { measureTests } from "./test-growth.ts";
 
 /** A measured value and the most that it may be. */
@@ -32,6 +33,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "live-queries": () => measureLiveQueries(service.url),
   "catching-up": () => measureCatchingUp(service.url),
   "first-rows": () => measureFirstRows(service.url),
+  "sync-service": async () => measureSyncService(),
   "desktop-host": () => measureDesktopHost(),
   tests: () => measureTests(),
 };
