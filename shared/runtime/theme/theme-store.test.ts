@@ -9,7 +9,7 @@ const key = "tovane:local:theme";
 function startTheme(stored: string | null, fakes: FakeStores = {}) {
   const entries = new Map(stored ? [[key, stored]] : []);
   const runtime = testRuntime(
-    { session: { isLoading: false }, ...fakes },
+    { session: { isLoading: false, user: null }, ...fakes },
     { storage: memoryStorage(entries) },
   );
   let reportScheme = (_: EffectiveTheme) => {};
