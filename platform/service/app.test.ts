@@ -1,12 +1,13 @@
 import { expect, test, vi } from "vitest";
 import { createService } from "./app.ts";
+import { createTestClock } from "./clock.ts";
 import { Database } from "./database.ts";
 import { readSettings } from "./settings.ts";
 
 test("keeps the cause of an unexpected error in the log", async () => {
   const log = vi.spyOn(console, "error").mockReturnValue();
   const { app, close } = createService({
-    clock: { now: () => 0 },
+    clock: createTestClock("manual"),
     database: new Database(":memory:"),
     settings: readSettings({}, 0),
     print: () => {},

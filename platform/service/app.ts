@@ -4,6 +4,10 @@ import { type Handler, Hono } from "hono";
 import { accountRoutes } from "./auth/account-routes.ts";
 import { providerRoutes } from "./auth/provider-routes.ts";
 import { signInRoutes } from "./auth/sign-in-routes.ts";
+import { startChat } from "./chat/chat.ts";
+import { chatRoutes } from "./chat/routes/chat-routes.ts";
+import { watchRefusals } from "./chat/routes/refusals.ts";
+import { threadRoutes } from "./chat/routes/thread-routes.ts";
 import { devRoutes } from "./dev/dev-routes.ts";
 import { withFaults } from "./dev/faults.ts";
 import type { ServiceEnv } from "./env.ts";
@@ -40,9 +44,10 @@ export interface Service {
 
 export function createService({ pages, ...basis }: ServiceOptions): Service {
   const parts = createParts(basis);
-  const { clock, faults, rows, settings } = parts;
+  const { clock, faults, rows, settings, tokens } = parts;
   const sockets = new WebSockets(faults, [new SyncConnections(parts), new MuxSockets(parts)]);
   new RowPushes(parts);
+  const chat = startChat(parts);
 
   const app = new Hono<ServiceEnv>();
   app.notFound((c) => c.json(errorBody(`There is no ${c.req.method} ${c.req.path}.`), 404));
@@ -53,23 +58,30 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     console.error(`${time} ${c.req.method} ${c.req.path} failed: ${error.stack}`);
     return c.json(errorBody("The service failed; its log says why."), 500);
   });
-  app.use(allowPageOrigins(settings.pageOrigins), withFaults(faults));
+  app.use(allowPageOrigins(settings.pageOrigins));
+  app.use("/chat/*", watchRefusals(tokens, chat.admission));
+  app.use(withFaults(faults));
   app.route("/dev", devRoutes(parts));
   app.route("/fake-providers", fakeProviderRoutes(parts));
   app.route("/auth", signInRoutes(parts));
   app.route("/auth", providerRoutes(parts));
   app.route("/account", accountRoutes(parts));
   app.route("/chat/models", modelRoutes(parts));
+  app.route("/chat", chatRoutes(parts, chat));
+  app.route("/", threadRoutes(parts, chat));
   app.route("/spaces", spaceRoutes(parts));
   app.route("/spaces", threadFileRoutes(parts));
   app.route("/spaces", broadcastRoutes(parts));
-  app.route("/sync", syncRoutes(parts));
+  app.route("/sync", syncRoutes(parts, chat.uploadRules));
   if (pages) app.get("*", pages);
 
   return {
     app,
     rows,
     upgrade: (request, socket, head) => sockets.upgrade(request, socket, head),
-    close: () => sockets.close(),
+    close() {
+      sockets.close();
+      chat.timers.close();
+    },
   };
 }

@@ -7,9 +7,17 @@ export interface Clock {
   now(): number;
 }
 
+/** For what goes on by itself. */
+export interface TimerClock extends Clock {
+  /** Calls back so much later, unless the returned function is called before. */
+  after(ms: number, callback: () => void): () => void;
+}
+
 /** A clock that stands still until the test sets another time. */
-export interface TestClock extends Clock {
+export interface TestClock extends TimerClock {
   time: number;
+  /** Lets time pass, and calls the timers that come due in it. */
+  advance(ms: number): void;
 }
 
 /** A service of its own for one test, with an empty database. */
@@ -18,6 +26,8 @@ export interface TestService {
   clock: TestClock;
   /** Changes a row as the service itself does, or deletes it when there are no values. */
   writeRow(table: TableName, id: string, values: SqlRow | null): void;
+  /** Looks into its database. */
+  select(sql: string, values?: string[]): SqlRow[];
   /** Also cuts connections that are still open, so a test need not end its own first. */
   close(): Promise<void>;
 }

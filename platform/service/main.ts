@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { createService } from "./app.ts";
+import { systemClock } from "./clock.ts";
 import { openDataFolder } from "./data-folder.ts";
 import { servePages } from "./pages.ts";
 import { serve } from "./server.ts";
@@ -16,7 +17,7 @@ async function start() {
     const settings = readSettings(process.env, takenPort);
     const database = await openDataFolder(process.env.SERVICE_DATA || ".data");
     return createService({
-      clock: { now: Date.now },
+      clock: systemClock,
       database,
       settings,
       print: console.log,

@@ -1,7 +1,7 @@
 import { SignInCodes } from "./auth/sign-in-codes.ts";
 import { Tokens } from "./auth/tokens.ts";
 import { Users } from "./auth/users.ts";
-import type { Clock } from "./contract.ts";
+import type { TimerClock } from "./contract.ts";
 import type { Database } from "./database.ts";
 import { Faults } from "./dev/faults.ts";
 import { Broadcasts } from "./realtime/broadcasts.ts";
@@ -14,7 +14,7 @@ import { SyncedRows } from "./sync/synced-rows.ts";
 
 /** What a service is given. */
 export interface ServiceBasis {
-  clock: Clock;
+  clock: TimerClock;
   database: Database;
   settings: ServiceSettings;
   /** Tells whoever runs the service something. */

@@ -103,4 +103,36 @@ export const schemaSteps: Record<string, string> = {
       content BLOB NOT NULL,
       PRIMARY KEY (space_id, path)
     ) STRICT;`,
+
+  // What has become of each user message, and what a running turn has streamed since it was last saved.
+  turns: `
+    CREATE TABLE turns (
+      message_id TEXT PRIMARY KEY,
+      thread_id TEXT NOT NULL,
+      place INTEGER NOT NULL,
+      state TEXT NOT NULL,
+      reply_id TEXT,
+      started_at INTEGER,
+      step INTEGER
+    ) STRICT;
+    CREATE INDEX turns_by_state ON turns (state, thread_id, place);
+    CREATE TABLE refused_posts (
+      user_id TEXT NOT NULL,
+      message_id TEXT NOT NULL,
+      PRIMARY KEY (user_id, message_id)
+    ) STRICT, WITHOUT ROWID;
+    CREATE TABLE reply_drafts (
+      reply_id TEXT NOT NULL,
+      "order" INTEGER NOT NULL,
+      id TEXT NOT NULL,
+      type TEXT NOT NULL,
+      content TEXT NOT NULL,
+      PRIMARY KEY (reply_id, "order")
+    ) STRICT;`,
+
+  // The words of text segments, by their row in row_versions, as they were at that version.
+  segment_words: `
+    CREATE VIRTUAL TABLE segment_words USING fts5 (text, content = '', contentless_delete = 1);
+    CREATE TABLE segment_words_state (version INTEGER NOT NULL) STRICT;
+    INSERT INTO segment_words_state VALUES (0);`,
 };

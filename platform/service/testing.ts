@@ -1,7 +1,9 @@
 import { once } from "node:events";
 import type { Socket } from "node:net";
+import type { SqlRow } from "#shared/sync/engine.ts";
 import { createService } from "./app.ts";
-import type { TestClock, TestService } from "./contract.ts";
+import { createTestClock, type TestTimers } from "./clock.ts";
+import type { TestService } from "./contract.ts";
 import { Database } from "./database.ts";
 import { servePages } from "./pages.ts";
 import { serve } from "./server.ts";
@@ -15,11 +17,13 @@ export interface TestServiceOptions {
   port?: number;
   /** Settings, by the names of their environment variables. */
   env?: Environment;
+  /** With "manual" the agent does nothing until the test advances the clock. */
+  timers?: TestTimers;
 }
 
 /** Starts a service in this process. */
 export async function startTestService(options: TestServiceOptions = {}): Promise<TestService> {
-  const clock: TestClock = { time: Date.UTC(2026, 0, 1), now: () => clock.time };
+  const clock = createTestClock(options.timers ?? "real");
   const database = new Database(options.file ?? ":memory:");
   const pages = options.pages ? servePages(options.pages) : undefined;
   const { url, server, service } = await serve(options.port ?? 0, (port) => {
@@ -42,5 +46,6 @@ export async function startTestService(options: TestServiceOptions = {}): Promis
   };
   const writeRow: TestService["writeRow"] = (table, id, values) =>
     service.rows.write(table, id, values);
-  return { url, clock, writeRow, close };
+  const select: TestService["select"] = (sql, values) => database.all(sql, values) as SqlRow[];
+  return { url, clock, writeRow, select, close };
 }

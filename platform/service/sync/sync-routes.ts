@@ -5,6 +5,7 @@ import { requireIdentity } from "../auth/require-identity.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { readBody } from "../refusal.ts";
+import type { UploadRules } from "./upload-rules.ts";
 import { Uploads } from "./uploads.ts";
 
 /** SQLite would end a text at its first NUL, and lose what comes after it. */
@@ -21,9 +22,9 @@ const uploadRequest = z.object({
   ) satisfies z.ZodType<SyncUploadOp[]>,
 });
 
-export function syncRoutes(parts: ServiceParts): Hono<ServiceEnv> {
+export function syncRoutes(parts: ServiceParts, rules: UploadRules): Hono<ServiceEnv> {
   const { callers, clock, database, rows, tokens } = parts;
-  const uploads = new Uploads(database, rows, callers, clock);
+  const uploads = new Uploads(database, rows, callers, clock, rules);
   return new Hono<ServiceEnv>()
     .post("/", requireIdentity(tokens), async (c) => {
       const { ops } = await readBody(c, uploadRequest, "This is no list of changes.");

@@ -16,7 +16,10 @@ const serviceIndexes: Partial<Record<TableName, string[]>> = {
   messages: [rootPages],
   segments: [rootPages],
   settings: ["user_id"],
-  threads: ["user_id, sidebar_slot"],
+  threads: [
+    "user_id, space_id, agent_id, coalesce(last_message_at, created_at)",
+    "user_id, sidebar_slot",
+  ],
   tool_calls: ["message_id"],
   turn_change_paths: [rootPages],
   turn_changes: [rootPages],

@@ -8,6 +8,7 @@ import type { Database } from "../database.ts";
 import type { Caller, Callers } from "./callers.ts";
 import { cascadeDriveItem } from "./drive-cascade.ts";
 import type { SyncedRows } from "./synced-rows.ts";
+import type { RowUpload, UploadRules } from "./upload-rules.ts";
 import { mayWrite } from "./write-access.ts";
 
 /** Streams may take up an uploaded row later than its client stops holding on to it by itself. */
@@ -35,6 +36,7 @@ export class Uploads {
     private readonly rows: SyncedRows,
     private readonly callers: Callers,
     private readonly clock: Clock,
+    private readonly rules: UploadRules,
   ) {
     database.run("DELETE FROM answered_uploads WHERE answered_at < ?", [
       clock.now() - answersLastMs,
@@ -59,10 +61,14 @@ export class Uploads {
       if (known) return known;
 
       const databaseId = key ? databaseOfKey(key) : null;
+      const written: RowUpload[] = [];
       const errors = ops.flatMap((op) => {
-        const message = this.applyOne(this.callers.get(identity), op, databaseId);
-        return message === null ? [] : [{ message }];
+        const outcome = this.applyOne(this.callers.get(identity), op, databaseId);
+        if (typeof outcome === "string") return [{ message: outcome }];
+        if (outcome) written.push(outcome);
+        return [];
       });
+      this.rules.follow(written);
       const answer = { ok: errors.length === 0, errors };
       if (key) {
         this.rememberAnswer.run([identity, key, JSON.stringify(answer), this.clock.now()]);
@@ -76,8 +82,12 @@ export class Uploads {
     return row ? JSON.parse(row.answer as string) : null;
   }
 
-  /** Answers the sentence for the user when it refuses the operation. */
-  private applyOne(caller: Caller, upload: SyncUploadOp, databaseId: string | null): string | null {
+  /** Answers the sentence for the user when it refuses the operation, else what it wrote, if anything. */
+  private applyOne(
+    caller: Caller,
+    upload: SyncUploadOp,
+    databaseId: string | null,
+  ): string | RowUpload | null {
     const spec = syncedTableSpec(upload.table);
     const refusal = refusalOf(upload, spec);
     if (refusal || !spec) return refusal;
@@ -95,8 +105,11 @@ export class Uploads {
       return `You have no access to these ${nounOf(table)}`;
     }
 
-    this.rows.write(table, id, after);
-    if (!after) return null;
+    const change = { table, id, op: upload.op, before, values };
+    const amended = after && this.rules.amend(change, after);
+    if (amended === "ignore") return null;
+    this.rows.write(table, id, amended);
+    if (!amended) return change;
     if (table === "drive_items" && before) {
       cascadeDriveItem(this.database, this.rows, before, values);
     }
@@ -104,7 +117,7 @@ export class Uploads {
     if (databaseId) {
       this.rememberUploaded.run([databaseId, table, id, this.clock.now() + uploadedRowsLastMs]);
     }
-    return null;
+    return change;
   }
 
   /** What the upload says, with the ids that rows have here. */

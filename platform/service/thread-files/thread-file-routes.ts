@@ -1,5 +1,6 @@
 import { type Context, Hono } from "hono";
 import { z } from "zod";
+import type { TimerClock } from "../contract.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal, readBody, readFilePart } from "../refusal.ts";
@@ -18,7 +19,7 @@ const base64Upload = z.object({
 /** Uploads and downloads of a space's members. */
 export function threadFileRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   const files = new ThreadFiles(parts.database, parts.clock);
-  const playFault = faultsByName();
+  const playFault = faultsByName(parts.clock);
   const member = requireMember(parts);
 
   const upload = async (c: Context, spaceId: string, file: File) => {
@@ -45,10 +46,11 @@ export function threadFileRoutes(parts: ServiceParts): Hono<ServiceEnv> {
 }
 
 /** The name of a file can ask for its upload to fail or to be slow, so that clients can be tried. */
-function faultsByName(): (spaceId: string, name: string) => Promise<void> {
+function faultsByName(clock: TimerClock): (spaceId: string, name: string) => Promise<void> {
   const failedOnce = new Set<string>();
   return async (spaceId, name) => {
-    if (name.startsWith("mock-slow")) await new Promise((go) => setTimeout(go, slowUploadMs));
+    if (name.startsWith("mock-slow"))
+      await new Promise<void>((go) => clock.after(slowUploadMs, go));
     const key = `${spaceId}/${name}`;
     const failsOnce = name.startsWith("mock-flaky") && !failedOnce.has(key);
     if (failsOnce) failedOnce.add(key);

@@ -1,0 +1,61 @@
+import type { ToolOutput } from "#shared/types/chat.ts";
+import type { Database } from "../../database.ts";
+import type { SyncedRows } from "../../sync/synced-rows.ts";
+import type { UserMessage } from "../rows/message-rows.ts";
+import { previewOf } from "../rows/previews.ts";
+
+const maxHits = 5;
+const maxWords = 8;
+
+/**
+ * Finds the texts that hold all of some words in the threads of a user. Its index takes up what has
+ * changed when it is asked, so neither writing nor asking reads whole threads.
+ */
+export class ThreadSearch {
+  constructor(
+    private readonly database: Database,
+    private readonly rows: SyncedRows,
+  ) {}
+
+  /** The newest hits in the space of a message, outside its own turn. */
+  find(query: string, asking: UserMessage): ToolOutput {
+    const words = (query.match(/[\p{L}\p{N}]+/gu) ?? []).slice(0, maxWords);
+    const items = words.length > 0 ? this.hits(words, asking) : [];
+    const lines = items.map(({ title, text }) => `${title}: ${text}`);
+    return { content: lines.join("\n") || "Nothing was found.", items, total: items.length };
+  }
+
+  private hits(words: string[], { userId, spaceId, threadId, turnOrder }: UserMessage) {
+    this.catchUp();
+    const found = this.database.all(
+      `SELECT s.thread_id, s.message_id, t.title, s.content ->> 'text' AS text
+       FROM segment_words w
+         CROSS JOIN row_versions v ON v.row = w.rowid
+         CROSS JOIN segments s ON s.id = v.id
+         CROSS JOIN threads t ON t.id = s.thread_id
+       WHERE segment_words MATCH ? AND s.user_id = ? AND t.user_id = s.user_id AND t.space_id = ?
+         AND NOT (t.id = ? AND s.turn_order IS ?)
+         AND (t.id = ? OR t.visibility IS NOT 'incognito')
+       ORDER BY w.rowid DESC LIMIT ${maxHits}`,
+      [words.map((word) => `"${word}"`).join(" "), userId, spaceId, threadId, turnOrder, threadId],
+    );
+    return found.map(({ thread_id, message_id, title, text }) => ({
+      threadId: thread_id,
+      messageId: message_id,
+      title,
+      text: previewOf(String(text)),
+    }));
+  }
+
+  private catchUp() {
+    const changed = `v.table_name = 'segments' AND v.version > (SELECT version FROM segment_words_state)`;
+    this.database.derivedTransaction(() => {
+      this.database.exec(`
+        DELETE FROM segment_words WHERE rowid IN (SELECT row FROM row_versions v WHERE ${changed});
+        INSERT INTO segment_words (rowid, text)
+        SELECT v.row, s.content ->> 'text' FROM row_versions v CROSS JOIN segments s ON s.id = v.id
+        WHERE ${changed} AND s.type = 'text' AND json_valid(s.content) ORDER BY v.row`);
+      this.database.run("UPDATE segment_words_state SET version = ?", [this.rows.lastVersion]);
+    });
+  }
+}

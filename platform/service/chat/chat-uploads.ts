@@ -1,0 +1,81 @@
+import type { SqlRow } from "#shared/sync/engine.ts";
+import type { RowUpload, UploadRules } from "../sync/upload-rules.ts";
+import { assignSidebarSlots } from "./rows/sidebar-slots.ts";
+import { amendUploadedRow } from "./rows/uploaded-columns.ts";
+import type { Admission, AdmissionParts } from "./turns/admission.ts";
+import type { Stops } from "./turns/stops.ts";
+
+/** With these a thread changes its place in the sidebar. */
+const slotColumns = ["archived_at", "agent_id", "is_main"];
+
+/** What follows for turns when clients upload threads and messages. */
+export class ChatUploads implements UploadRules {
+  constructor(
+    private readonly parts: AdmissionParts,
+    private readonly admission: Admission,
+    private readonly stops: Stops,
+  ) {}
+
+  amend(upload: RowUpload, after: SqlRow): SqlRow | "ignore" {
+    return amendUploadedRow(this.parts.rows, upload, after);
+  }
+
+  follow(uploads: RowUpload[]): void {
+    const { queue, recorder, rows } = this.parts;
+    const threadIds = new Set<string>();
+    for (const upload of uploads) {
+      const { table, id, before, values } = upload;
+      if (table === "threads") {
+        this.followThread(upload);
+        if (values.desired_stream) threadIds.add(id);
+      } else if (table === "messages") {
+        const threadId = String(before?.thread_id ?? values.thread_id);
+        this.followMessage(upload, threadId);
+        threadIds.add(threadId);
+      }
+    }
+    // Only now: the wish for a turn comes before its message, and one deletion before the next.
+    for (const threadId of threadIds) {
+      rows.threads.updateBounds(threadId);
+      queue.startNext(threadId);
+      recorder.settleIntent(threadId);
+    }
+  }
+
+  private followThread({ id, op, before, values }: RowUpload) {
+    const { database, rows, timers } = this.parts;
+    if (!before) return;
+    if (op === "DELETE") this.deleteContent(id);
+    if (values.desired_stream === "stopped") {
+      this.stops.uploaded(id, Number(values.updated_at ?? timers.now()));
+    }
+
+    const after = rows.threads.read(id);
+    if (op === "PATCH" && slotColumns.every((column) => after?.[column] === before[column])) return;
+    for (const thread of after ? [before, after] : [before]) {
+      assignSidebarSlots({ database, rows: rows.synced }, thread);
+    }
+  }
+
+  private followMessage({ id, op }: RowUpload, threadId: string) {
+    const { queue, rows } = this.parts;
+    if (op === "DELETE") {
+      queue.drop(threadId, [id]);
+      rows.messages.delete([id]);
+      return;
+    }
+    const message = rows.messages.userMessage(id);
+    if (message?.isReady) this.admission.expect(message);
+  }
+
+  private deleteContent(threadId: string) {
+    const { queue, rows } = this.parts;
+    const messageIds = rows.messages.allOf(threadId);
+    queue.drop(threadId, messageIds);
+    rows.messages.delete(messageIds);
+    for (const childId of rows.threads.childrenOf(threadId)) {
+      rows.synced.write("threads", childId, null);
+      this.deleteContent(childId);
+    }
+  }
+}

@@ -1,0 +1,45 @@
+import type { ServiceParts } from "../parts.ts";
+import type { UploadRules } from "../sync/upload-rules.ts";
+import { ThreadSearch } from "./agent/thread-search.ts";
+import { ChatUploads } from "./chat-uploads.ts";
+import { Conversations } from "./conversations.ts";
+import { type ChatRows, createChatRows } from "./rows/chat-rows.ts";
+import { Timers } from "./timers.ts";
+import { Admission } from "./turns/admission.ts";
+import { Stops } from "./turns/stops.ts";
+import { TurnLedger } from "./turns/turn-ledger.ts";
+import { TurnQueue } from "./turns/turn-queue.ts";
+import { TurnRecorder } from "./turns/turn-recorder.ts";
+
+/** The conversations of a service. Closing its timers ends all that goes on in them. */
+export interface Chat {
+  admission: Admission;
+  conversations: Conversations;
+  rows: ChatRows;
+  timers: Timers;
+  uploadRules: UploadRules;
+}
+
+/** Takes up what the last service on this database has left. */
+export function startChat(service: ServiceParts): Chat {
+  const { database } = service;
+  const timers = new Timers(service.clock);
+  const rows = createChatRows(service);
+  const ledger = new TurnLedger(database);
+  const recorder = new TurnRecorder(database, rows, ledger, timers);
+  const search = new ThreadSearch(database, service.rows);
+  const queue = new TurnQueue({ recorder, search, timers }, rows, ledger);
+  const parts = { database, ledger, queue, recorder, rows, timers };
+  const admission = new Admission(parts);
+  const stops = new Stops(parts, admission);
+
+  queue.recover();
+  admission.recover();
+  return {
+    admission,
+    conversations: new Conversations(parts, admission, stops),
+    rows,
+    timers,
+    uploadRules: new ChatUploads(parts, admission, stops),
+  };
+}

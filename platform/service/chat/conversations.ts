@@ -1,0 +1,122 @@
+import { randomUUID } from "node:crypto";
+import type {
+  RequiredAction,
+  RequiredActionDecision,
+  ResumeRequestBody,
+  StreamRequestBody,
+} from "#shared/types/chat.ts";
+import { Refusal } from "../refusal.ts";
+import { noSuchMessage, type UserMessage } from "./rows/message-rows.ts";
+import type { OwnedThread } from "./rows/thread-rows.ts";
+import type { Reading } from "./stream/event-line.ts";
+import type { Cursor } from "./stream/event-log.ts";
+import type { StreamAnswer } from "./stream/event-response.ts";
+import type { Admission, AdmissionParts } from "./turns/admission.ts";
+import { segmentIdOfCall } from "./turns/reply.ts";
+import type { Stops } from "./turns/stops.ts";
+
+/** The button that clients offer beside those of every question. */
+const cancelButton = { id: "__cancel__", input: { decision: "cancel" } };
+
+/** What a user can ask of a thread, and which events that is answered with. */
+export class Conversations {
+  constructor(
+    private readonly parts: AdmissionParts,
+    private readonly admission: Admission,
+    private readonly stops: Stops,
+  ) {}
+
+  post(userId: string, post: StreamRequestBody, { isPatient = false } = {}): StreamAnswer {
+    const { database, ledger, queue, rows } = this.parts;
+    return database.transaction(() => {
+      const thread = rows.threads.ownedOrNew(userId, post);
+      const replacedId = post.truncateFromMessageId ?? post.truncateFromMessageOrder?.id;
+      const replaces = replacedId ? rows.messages.namedIn(thread, replacedId) : null;
+      const message = this.messageOf(thread, post);
+      if (!message) return "over";
+      if (replacedId === message.id) throw new Refusal(400, "A message can't replace itself.");
+      // Sync may still bring it, and it must not be answered then.
+      if (replacedId && !replaces) ledger.noteRefusedPost(userId, replacedId);
+
+      const how = { replaces, isPatient };
+      const isFirst = post.rerunMessageId
+        ? this.admission.admitAgain(message, how)
+        : this.admission.admit(message, how);
+      if (isFirst) this.stops.forget(thread.threadId);
+      rows.threads.updateBounds(thread.threadId);
+
+      const turn = queue.readableTurns(thread.threadId).find((t) => t.message.id === message.id);
+      if (turn) return { turn, from: 0, isFirst };
+      return ledger.stateOf(message.id) === "waiting" ? "waiting" : "over";
+    });
+  }
+
+  watch(userId: string, threadId: string, cursor: Cursor | null): Reading {
+    const { queue, rows } = this.parts;
+    rows.threads.owned(userId, threadId);
+    const open = queue.openTurn(threadId);
+    for (const turn of queue.readableTurns(threadId)) {
+      const from = cursor && turn.log.placeAfter(cursor);
+      if (from === null) continue;
+      // Who has read an ended turn to its end asks for the one after it.
+      const isBehind = open && turn !== open && from === turn.log.frames.length;
+      if (!isBehind) return { turn, from };
+    }
+    if (!open) throw new Refusal(404, "No turn is open in this thread.");
+    return { turn: open, from: 0, needsUserMessage: true };
+  }
+
+  resume(userId: string, { threadId, decisions = [] }: ResumeRequestBody): StreamAnswer {
+    const { queue, rows } = this.parts;
+    rows.threads.owned(userId, threadId);
+    const open = queue.openTurn(threadId);
+    if (decisions.length === 0) {
+      const turn = open ?? queue.continueFailed(threadId);
+      return turn ? { turn, from: turn.log.runStart, isFirst: !open } : "over";
+    }
+
+    const action = open?.requiredAction;
+    const decision = decisions.find(({ toolCallId }) => toolCallId === action?.toolCallId);
+    if (!open || !action || !decision) return this.repeatedAnswer(threadId, decisions);
+    open.answer(withInputOfButton(decision, action));
+    return { turn: open, from: open.log.runStart, isFirst: true };
+  }
+
+  stop(userId: string, threadId: string): void {
+    this.parts.rows.threads.owned(userId, threadId);
+    this.stops.requested(threadId);
+  }
+
+  /** Null when the message has been deleted since it was first posted. */
+  private messageOf(thread: OwnedThread, post: StreamRequestBody): UserMessage | null {
+    const { messages, synced } = this.parts.rows;
+    const id = post.rerunMessageId ?? post.userMessageId ?? randomUUID();
+    const stored = messages.namedIn(thread, id);
+    if (post.rerunMessageId && !stored) throw noSuchMessage();
+    if (!stored && synced.hasKnown("messages", id)) return null;
+    messages.storePosted(thread, id, post);
+    return messages.userMessage(id);
+  }
+
+  private repeatedAnswer(threadId: string, decisions: RequiredActionDecision[]): StreamAnswer {
+    const { queue, rows } = this.parts;
+    for (const { toolCallId } of decisions) {
+      for (const turn of queue.readableTurns(threadId)) {
+        const from = turn.log.placeOfAnswer(toolCallId);
+        if (from !== null) return { turn, from };
+      }
+      const segment = rows.synced.read("segments", segmentIdOfCall(toolCallId));
+      if (segment?.thread_id === threadId) return "over";
+    }
+    throw new Refusal(404, "There is no such tool call.");
+  }
+}
+
+function withInputOfButton(
+  decision: RequiredActionDecision,
+  { elements }: RequiredAction,
+): RequiredActionDecision {
+  const button = [...elements, cancelButton].find(({ id }) => id === decision.elementId);
+  if (!button) throw new Refusal(400, "This question has no such answer.");
+  return { ...decision, input: { ...button.input, ...decision.input } };
+}

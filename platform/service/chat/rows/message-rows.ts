@@ -1,0 +1,212 @@
+import { z } from "zod";
+import { attempt } from "#shared/attempt.ts";
+import {
+  AUTO_MODEL_ID,
+  DEFAULT_MODEL_ID,
+  isAutoModelId,
+} from "#shared/runtime/models/model-ids.ts";
+import { deriveSegmentId } from "#shared/sync/segment-id.ts";
+import type { ChatConfig, ChatFileRef, StreamRequestBody } from "#shared/types/chat.ts";
+import type { ServiceParts } from "../../parts.ts";
+import { Refusal } from "../../refusal.ts";
+import { fileRefs } from "../routes/requests.ts";
+import type { OwnedThread } from "./thread-rows.ts";
+
+/** A message that a turn can answer. */
+export interface UserMessage extends OwnedThread {
+  id: string;
+  /** Its `global_message_order`. */
+  order: number;
+  turnOrder: number;
+  createdAt: number;
+  text: string;
+  files: ChatFileRef[];
+  /** The model that is said to answer it. */
+  modelId: string;
+  /** Neither is a file of it still on its way, nor has its sending failed. */
+  isReady: boolean;
+}
+
+/** The tables whose rows go with their message. */
+const partsOfMessage = [
+  "segments",
+  "tool_calls",
+  "files",
+  "turn_changes",
+  "turn_change_paths",
+] as const;
+
+const textContent = z.object({ text: z.string() });
+
+export function noSuchMessage(): Refusal {
+  return new Refusal(404, "There is no such message.");
+}
+
+/** The messages of threads: their numbers, and those of users. */
+export class MessageRows {
+  constructor(private readonly parts: ServiceParts) {}
+
+  /** Null also for one that lies in no thread of its sender. */
+  userMessage(id: string): UserMessage | null {
+    const row = this.parts.rows.read("messages", id);
+    const thread = row?.role === "user" && this.parts.rows.read("threads", String(row.thread_id));
+    if (!row || !thread || thread.user_id !== row.user_id || row.turn_order === null) return null;
+    const modelId = (row.model_id ?? thread.model_id) as string | null;
+    return {
+      id,
+      threadId: thread.id as string,
+      spaceId: thread.space_id as string,
+      userId: thread.user_id as string,
+      order: Number(row.global_message_order),
+      turnOrder: Number(row.turn_order),
+      createdAt: Number(row.created_at),
+      text: this.textOf(id),
+      files: parsed(fileRefs, row.files) ?? [],
+      modelId: !modelId || isAutoModelId(modelId) ? DEFAULT_MODEL_ID : modelId,
+      isReady: !row.send_status || row.send_status === "ready",
+    };
+  }
+
+  /** A user message that a request names. Null when there is none; one of another thread is refused. */
+  namedIn({ threadId }: OwnedThread, id: string): UserMessage | null {
+    if (!this.parts.rows.read("messages", id)) return null;
+    const message = this.userMessage(id);
+    if (message?.threadId !== threadId) throw noSuchMessage();
+    return message;
+  }
+
+  replyTo({ id, threadId, turnOrder }: UserMessage): { id: string; outcome: unknown } | null {
+    const [reply] = this.parts.database.all(
+      `SELECT id, turn_outcome FROM messages
+       WHERE thread_id = ? AND turn_order = ? AND reply_to_message_id = ?`,
+      [threadId, turnOrder, id],
+    );
+    return reply ? { id: reply.id as string, outcome: reply.turn_outcome } : null;
+  }
+
+  /** The user message whose turn this one has taken over. */
+  olderInTurn({ threadId, turnOrder, order }: UserMessage): UserMessage | null {
+    const [older] = this.parts.database.all(
+      `SELECT id FROM messages
+       WHERE thread_id = ? AND turn_order = ? AND role = 'user' AND +global_message_order < ?`,
+      [threadId, turnOrder, order],
+    );
+    return older ? this.userMessage(older.id as string) : null;
+  }
+
+  /** The messages of a turn and of all after it. */
+  fromTurn(threadId: string, turnOrder: number): { id: string; role: string; order: number }[] {
+    return this.parts.database.all(
+      `SELECT id, role, global_message_order AS "order" FROM messages
+       WHERE thread_id = ? AND turn_order >= ? ORDER BY turn_order`,
+      [threadId, turnOrder],
+    ) as { id: string; role: string; order: number }[];
+  }
+
+  allOf(threadId: string): string[] {
+    const sql = "SELECT id FROM messages WHERE thread_id = ?";
+    return this.parts.database.all(sql, [threadId]).map(({ id }) => id as string);
+  }
+
+  /** The numbers of the message that opens the next turn of a thread. */
+  nextNumbers(threadId: string): { global_message_order: number; turn_order: number } {
+    const highest = (column: string) =>
+      `coalesce((SELECT max(${column}) FROM messages WHERE thread_id = ?1), 0) + 1 AS ${column}`;
+    const sql = `SELECT ${highest("global_message_order")}, ${highest("turn_order")}`;
+    return this.parts.database.all(sql, [threadId])[0] as ReturnType<MessageRows["nextNumbers"]>;
+  }
+
+  /** Writes what a post says and sync has not brought yet. */
+  storePosted(thread: OwnedThread, id: string, post: StreamRequestBody): void {
+    const { clock, rows } = this.parts;
+    const owner = { thread_id: thread.threadId, space_id: thread.spaceId, user_id: thread.userId };
+    const files = post.files?.length ? JSON.stringify(post.files) : null;
+    const stored = rows.read("messages", id);
+    const numbers = stored ?? this.nextNumbers(thread.threadId);
+    if (!stored) {
+      rows.write("messages", id, {
+        ...owner,
+        ...numbers,
+        role: "user",
+        model_id: post.modelId ?? null,
+        config: JSON.stringify(configOf(post)),
+        files,
+        agent_context_snapshot: JSON.stringify(post.agentContextSnapshot) ?? null,
+        sender_computer_id: post.deviceComputerId ?? null,
+        created_at: clock.now(),
+      });
+    } else if (files && files !== stored.files && stored.seen_at === null) {
+      rows.write("messages", id, { files });
+    }
+
+    if (!post.content || this.textOf(id)) return;
+    const segmentId = deriveSegmentId(id, 0);
+    // The sender chooses the id, and with it could choose the segment of somebody else.
+    if (rows.read("segments", segmentId)) throw new Refusal(400, "This message id can't be used.");
+    rows.write("segments", segmentId, {
+      ...owner,
+      message_id: id,
+      type: "text",
+      content: JSON.stringify({ text: post.content }),
+      order: 0,
+      turn_order: numbers.turn_order ?? null,
+      is_recent: 1,
+      created_at: clock.now(),
+    });
+  }
+
+  markSeen(id: string): void {
+    this.parts.rows.write("messages", id, { seen_at: this.parts.clock.now() });
+  }
+
+  moveToTurn(id: string, turnOrder: number): void {
+    const { rows } = this.parts;
+    if (rows.read("messages", id)?.turn_order === turnOrder) return;
+    rows.write("messages", id, { turn_order: turnOrder });
+    for (const segmentId of this.idsOfParts("segments", [id])) {
+      rows.write("segments", segmentId, { turn_order: turnOrder });
+    }
+  }
+
+  delete(ids: string[]): void {
+    const { rows } = this.parts;
+    for (const table of partsOfMessage) {
+      for (const id of this.idsOfParts(table, ids)) rows.write(table, id, null);
+    }
+    for (const id of ids) rows.write("messages", id, null);
+  }
+
+  private idsOfParts(table: (typeof partsOfMessage)[number], messageIds: string[]): string[] {
+    const sql = `SELECT id FROM ${table} WHERE message_id IN (SELECT value FROM json_each(?))`;
+    return this.parts.database.all(sql, [JSON.stringify(messageIds)]).map(({ id }) => id as string);
+  }
+
+  private textOf(messageId: string): string {
+    // Anyone can upload a segment for a message that is not here yet.
+    const segments = this.parts.database.all(
+      `SELECT s.content FROM messages m JOIN segments s ON s.message_id = m.id
+       WHERE m.id = ? AND +s.user_id = m.user_id AND +s.type = 'text' ORDER BY s."order"`,
+      [messageId],
+    );
+    return segments.map(({ content }) => parsed(textContent, content)?.text ?? "").join("\n");
+  }
+}
+
+function configOf(post: StreamRequestBody): ChatConfig {
+  const autoModel = post.modelId === AUTO_MODEL_ID;
+  return {
+    prompt: post.content ?? "",
+    autoModel,
+    modelId: autoModel ? null : (post.modelId ?? null),
+    mode: post.mode ?? "work",
+    effort: post.effort ?? null,
+    costTier: post.costTier ?? null,
+    files: post.files ?? [],
+    notification: post.notification,
+  };
+}
+
+/** Clients write these columns, so they may hold anything. */
+function parsed<Value>(shape: z.ZodType<Value>, json: unknown): Value | undefined {
+  return shape.safeParse(attempt(() => JSON.parse(String(json)))).data;
+}

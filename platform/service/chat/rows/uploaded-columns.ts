@@ -1,0 +1,86 @@
+import type { SqlRow } from "#shared/sync/engine.ts";
+import { DEFAULT_THREAD_TITLE } from "#shared/types/chat.ts";
+import type { RowUpload } from "../../sync/upload-rules.ts";
+import type { ChatRows } from "./chat-rows.ts";
+
+/** What only the service changes once a row is here. */
+const serviceColumns = {
+  threads: [
+    "space_id",
+    "status",
+    "error_text",
+    "oldest_turn_order",
+    "newest_turn_order",
+    "last_message_at",
+    "last_message_preview",
+    "last_message_role",
+    "file_undo_message_id",
+    "file_undo_change_ids",
+  ],
+  messages: ["thread_id", "space_id", "role", "global_message_order", "turn_order", "seen_at"],
+  segments: ["message_id", "thread_id", "space_id", "turn_order", "is_recent"],
+};
+
+type Amended = SqlRow | "ignore";
+
+/** What an uploaded row of a conversation becomes, which may join one that a post has made. */
+export function amendUploadedRow(rows: ChatRows, upload: RowUpload, after: SqlRow): Amended {
+  if (upload.table === "threads") return amendThread(upload, after);
+  if (upload.table === "messages") return amendMessage(rows, upload, after);
+  if (upload.table === "segments") return amendSegment(rows, upload, after);
+  return after;
+}
+
+function amendThread({ op, before }: RowUpload, after: SqlRow): Amended {
+  if (!before) return after;
+  const row = { ...after, ...pick(before, serviceColumns.threads) };
+  if (op !== "PUT") return row;
+  // The row as the client first wrote it, before all that has happened here since.
+  return {
+    ...row,
+    title: after.title === DEFAULT_THREAD_TITLE ? (before.title ?? null) : (after.title ?? null),
+    desired_stream: after.desired_stream ?? before.desired_stream ?? null,
+    sidebar_slot: after.sidebar_slot ?? before.sidebar_slot ?? null,
+  };
+}
+
+function amendMessage(rows: ChatRows, { id, before }: RowUpload, after: SqlRow): Amended {
+  if (before?.role === "assistant") return "ignore";
+  if (before) {
+    const files = after.files ?? before.files ?? null;
+    return { ...after, ...pick(before, serviceColumns.messages), files };
+  }
+  const threadId = String(after.thread_id);
+  // An edit has replaced it, or its thread was deleted, while it was on its way.
+  if (rows.synced.hasKnown("messages", id) || isDeleted(rows, "threads", threadId)) return "ignore";
+  if (after.role !== "user") return after;
+  const numbers = rows.messages.nextNumbers(threadId);
+  const { turn_order } = after;
+  const isEdit = typeof turn_order === "number" && Number.isInteger(turn_order) && turn_order > 0;
+  return { ...after, ...numbers, ...(isEdit && { turn_order }), seen_at: null };
+}
+
+function amendSegment(rows: ChatRows, { before }: RowUpload, after: SqlRow): Amended {
+  const messageId = String((before ?? after).message_id);
+  const message = rows.synced.read("messages", messageId);
+  if (!message) {
+    const isOrphan =
+      isDeleted(rows, "messages", messageId) || isDeleted(rows, "threads", String(after.thread_id));
+    return isOrphan ? "ignore" : after;
+  }
+  if (message.role === "assistant" && message.segment_count !== null) return "ignore";
+  if (before) return { ...after, ...pick(before, serviceColumns.segments) };
+  return {
+    ...after,
+    ...pick(message, ["thread_id", "turn_order"]),
+    is_recent: after.is_recent ?? 1,
+  };
+}
+
+function isDeleted({ synced }: ChatRows, table: "threads" | "messages", id: string): boolean {
+  return !synced.read(table, id) && synced.hasKnown(table, id);
+}
+
+function pick(row: SqlRow, columns: string[]): SqlRow {
+  return Object.fromEntries(columns.map((column) => [column, row[column] ?? null]));
+}

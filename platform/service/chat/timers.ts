@@ -1,0 +1,37 @@
+import type { TimerClock } from "../contract.ts";
+
+/** The clock of all that goes on without a request. Its timers end with the service, and never end it. */
+export class Timers implements TimerClock {
+  private readonly pending = new Set<() => void>();
+
+  constructor(private readonly clock: TimerClock) {}
+
+  now(): number {
+    return this.clock.now();
+  }
+
+  after(ms: number, callback: () => void): () => void {
+    const cancel = () => {
+      this.pending.delete(cancel);
+      cancelTimer();
+    };
+    const cancelTimer = this.clock.after(ms, () => {
+      this.pending.delete(cancel);
+      try {
+        callback();
+      } catch (error) {
+        this.report(error);
+      }
+    });
+    this.pending.add(cancel);
+    return cancel;
+  }
+
+  report(error: unknown): void {
+    console.error(`${new Date(this.now()).toISOString()} A turn failed:`, error);
+  }
+
+  close(): void {
+    for (const cancel of this.pending) cancel();
+  }
+}

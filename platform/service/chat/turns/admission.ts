@@ -1,0 +1,131 @@
+import { SUPERSEDED_TEXT } from "#shared/types/chat.ts";
+import type { Database } from "../../database.ts";
+import type { ChatRows } from "../rows/chat-rows.ts";
+import type { UserMessage } from "../rows/message-rows.ts";
+import type { Timers } from "../timers.ts";
+import type { TurnLedger, TurnState } from "./turn-ledger.ts";
+import type { TurnQueue } from "./turn-queue.ts";
+import type { TurnRecorder } from "./turn-recorder.ts";
+
+export interface AdmissionParts {
+  database: Database;
+  ledger: TurnLedger;
+  queue: TurnQueue;
+  recorder: TurnRecorder;
+  rows: ChatRows;
+  timers: Timers;
+}
+
+export interface Admitted {
+  /** The message that this one is an edit of. */
+  replaces?: UserMessage | null;
+  /** Its sender took the agent for busy, and has not seen a question that it may have asked since. */
+  isPatient?: boolean;
+}
+
+/** A page that is open posts its message within this time. */
+const postExpectedMs = 3_000;
+
+const notStarted: (TurnState | null)[] = [null, "expected", "unwanted"];
+const underWay: (TurnState | null)[] = ["waiting", "running", "asking"];
+
+/** Decides which messages get a turn: each one once, whether a post or sync brings it, or both. */
+export class Admission {
+  constructor(private readonly parts: AdmissionParts) {}
+
+  /** Waits anew for the posts that the last service waited for. */
+  recover(): void {
+    for (const { messageId } of this.parts.ledger.all("expected")) this.awaitPost(messageId);
+  }
+
+  /** False when the message had its turn before, or is promised one. */
+  admit(message: UserMessage, how: Admitted): boolean {
+    if (!this.isNew(message)) return false;
+    this.enqueue(message, how);
+    return true;
+  }
+
+  /** Also takes a message whose reply has failed or is gone. */
+  admitAgain(message: UserMessage, how: Admitted): boolean {
+    const { ledger, rows } = this.parts;
+    if (underWay.includes(ledger.stateOf(message.id))) return false;
+    const reply = rows.messages.replyTo(message);
+    if (reply && reply.outcome !== "errored") return false;
+    if (reply) rows.messages.delete([reply.id]);
+    this.enqueue(message, how);
+    return true;
+  }
+
+  /** For a message that sync has brought ready to be sent. */
+  expect(message: UserMessage): void {
+    const { ledger } = this.parts;
+    if (ledger.stateOf(message.id) || !this.isNew(message)) return;
+    if (ledger.hadRefusedPost(message)) return;
+    ledger.enter(message, "expected");
+    this.awaitPost(message.id);
+  }
+
+  /** Its sender has been told, so the message must not start by itself. */
+  noteRefusedPost(userId: string, messageId: string): void {
+    const { ledger, rows } = this.parts;
+    ledger.noteRefusedPost(userId, messageId);
+    const message = rows.messages.userMessage(messageId);
+    if (message?.userId === userId) this.giveUp(message);
+  }
+
+  /** An expected message no longer starts by itself. */
+  giveUp({ id, threadId }: UserMessage): void {
+    const { ledger, recorder } = this.parts;
+    if (ledger.stateOf(id) !== "expected") return;
+    ledger.setState(id, "unwanted");
+    recorder.settleIntent(threadId);
+  }
+
+  private isNew(message: UserMessage): boolean {
+    const { ledger, rows } = this.parts;
+    return notStarted.includes(ledger.stateOf(message.id)) && !rows.messages.replyTo(message);
+  }
+
+  private awaitPost(messageId: string) {
+    const { database, ledger, rows, timers } = this.parts;
+    timers.after(postExpectedMs, () => {
+      const message = rows.messages.userMessage(messageId);
+      if (!message || ledger.stateOf(messageId) !== "expected") return;
+      database.transaction(() => {
+        if (message.isReady && rows.threads.wantsTurn(message.threadId)) this.enqueue(message, {});
+        else this.giveUp(message);
+      });
+    });
+  }
+
+  private enqueue(message: UserMessage, { replaces, isPatient }: Admitted) {
+    const { queue, rows } = this.parts;
+    // An edit that only sync has brought, or that is tried again, tells it by its turn alone.
+    const replaced = replaces ?? rows.messages.olderInTurn(message);
+    if (replaced) this.truncate(replaced, message);
+    queue.enqueue(message);
+    const open = queue.openTurn(message.threadId);
+    if (open?.requiredAction && !isPatient) open.stop(SUPERSEDED_TEXT);
+    queue.startNext(message.threadId);
+  }
+
+  private truncate(replaced: UserMessage, edit: UserMessage) {
+    const { ledger, queue, rows } = this.parts;
+    const { threadId, turnOrder } = replaced;
+    const later = rows.messages.fromTurn(threadId, turnOrder).filter(({ id }) => id !== edit.id);
+    // What was written after the edit and has not begun belongs to the new course of the thread.
+    const isSpared = ({ id, role, order }: (typeof later)[number]) =>
+      role === "user" &&
+      order > edit.order &&
+      [...notStarted, "waiting"].includes(ledger.stateOf(id));
+    const spared = later.filter(isSpared);
+    const deleted = later.filter((row) => !spared.includes(row)).map(({ id }) => id);
+
+    queue.drop(threadId, deleted);
+    rows.messages.delete(deleted);
+    for (const [index, { id }] of [edit, ...spared].entries()) {
+      rows.messages.moveToTurn(id, turnOrder + index);
+    }
+    rows.threads.updateBounds(threadId);
+  }
+}

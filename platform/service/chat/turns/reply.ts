@@ -1,0 +1,170 @@
+import { randomUUID } from "node:crypto";
+import type {
+  JsonRecord,
+  RequiredAction,
+  StoredTextContent,
+  StoredToolCallContent,
+  TextSegmentType,
+  ToolOutput,
+} from "#shared/types/chat.ts";
+import type { EventLog } from "../stream/event-log.ts";
+
+interface Positioned {
+  id: string;
+  order: number;
+}
+
+export interface Text<Type = TextSegmentType> extends Positioned {
+  type: Type;
+  content: StoredTextContent;
+}
+
+export interface ToolCall extends Positioned {
+  type: "tool_call";
+  content: StoredToolCallContent;
+}
+
+export type Segment = Text | ToolCall;
+
+type StreamedText = Text<"text" | "thinking">;
+
+const callIdPrefix = "call_";
+
+/** A call is named after its segment, so it is found without reading a thread. */
+export function segmentIdOfCall(toolCallId: string): string {
+  return toolCallId.slice(callIdPrefix.length);
+}
+
+/**
+ * The assistant message of a turn while it is made. Each change goes into the segment and into the log
+ * at once, which is why the saved reply is the streamed one.
+ */
+export class Reply {
+  readonly segments: Segment[] = [];
+
+  private readonly changed = new Set<Segment>();
+  /** Only the newest segment gets pieces. */
+  private deltaIndex = 0;
+
+  constructor(
+    readonly id: string,
+    private readonly spaceId: string,
+    private readonly log: EventLog,
+  ) {}
+
+  /** The call that has no result yet. There is one at most, and nothing comes after it. */
+  get openCall(): ToolCall | null {
+    const last = this.segments.at(-1);
+    if (last?.type !== "tool_call") return null;
+    return ["pending", "awaiting_action", "running"].includes(last.content.status) ? last : null;
+  }
+
+  /** The segments that changed since this was last asked. */
+  takeChanged(): Segment[] {
+    const segments = [...this.changed];
+    this.changed.clear();
+    return segments;
+  }
+
+  /** A segment that was saved before. */
+  addSaved(segment: Segment): void {
+    const { id, type, content } = this.start(segment);
+    this.changed.delete(segment);
+    this.log.add("segment", { ...this.at(segment), id, type, content: JSON.stringify(content) });
+  }
+
+  addSummary(text: string): void {
+    const segment = this.start<Text>({ ...this.next(), type: "summary", content: { text } });
+    this.log.add("summary", { ...this.at(segment), content: text });
+  }
+
+  startText(type: StreamedText["type"]): StreamedText {
+    return this.start<StreamedText>({ ...this.next(), type, content: { text: "" } });
+  }
+
+  addText(segment: StreamedText, content: string): void {
+    segment.content.text += content;
+    this.changed.add(segment);
+    this.log.add(segment.type, { ...this.at(segment), deltaIndex: this.deltaIndex++, content });
+  }
+
+  endThinking(segment: StreamedText): void {
+    this.log.add("thinking_done", this.at(segment));
+  }
+
+  startCall(name: string, input: JsonRecord): ToolCall {
+    const position = this.next();
+    const toolCallId = callIdPrefix + position.id;
+    const call = this.start<ToolCall>({
+      ...position,
+      type: "tool_call",
+      content: { toolCallId, name, input, status: "pending", category: "standard" },
+    });
+    this.log.add("tool_call_start", { ...this.at(call), id: toolCallId, name });
+    return call;
+  }
+
+  addInput(call: ToolCall, delta: string): void {
+    const position = { ...this.at(call), deltaIndex: this.deltaIndex++ };
+    this.log.add("tool_input_delta", { ...position, id: call.content.toolCallId, delta });
+  }
+
+  commitCall(call: ToolCall): void {
+    const { toolCallId, name, input } = this.change(call, { status: "running" });
+    this.log.add("tool_call", { ...this.at(call), id: toolCallId, name, input });
+  }
+
+  /** The reader learns of it with the end of the run. */
+  askFor(call: ToolCall, requiredAction: RequiredAction): void {
+    this.change(call, { status: "awaiting_action", meta: { requiredAction } });
+  }
+
+  allowCall(call: ToolCall): void {
+    const { toolCallId, name } = this.change(call, { status: "running" });
+    this.log.addUnnumbered("tool_call_update", {
+      ...this.at(call),
+      toolUseId: toolCallId,
+      name,
+      meta: {},
+    });
+  }
+
+  endCall(call: ToolCall, status: "success" | "cancelled", result?: ToolOutput): void {
+    this.change(call, { status, result });
+    this.sendResult(call, result);
+  }
+
+  failCall(call: ToolCall, errorText: string): void {
+    // A reader drops a call whose input never became whole.
+    if (call.content.status === "pending") this.commitCall(call);
+    this.change(call, { status: "error", errorText });
+    this.sendResult(call, { content: errorText });
+  }
+
+  private next(): Positioned {
+    return { id: randomUUID(), order: this.segments.length };
+  }
+
+  private start<Started extends Segment>(segment: Started): Started {
+    const { id: segmentId, type } = segment;
+    this.segments.push(segment);
+    this.changed.add(segment);
+    this.deltaIndex = 0;
+    this.log.add("segment_start", { ...this.at(segment), segmentId, type, spaceId: this.spaceId });
+    return segment;
+  }
+
+  private change(call: ToolCall, values: Partial<StoredToolCallContent>): StoredToolCallContent {
+    this.changed.add(call);
+    return Object.assign(call.content, values);
+  }
+
+  private sendResult(call: ToolCall, output?: ToolOutput) {
+    const { toolCallId: toolUseId, name, status } = call.content;
+    this.log.add("tool_result", { ...this.at(call), toolUseId, name, status, ...output });
+  }
+
+  private at({ order }: Positioned) {
+    return { messageId: this.id, order };
+  }
+}

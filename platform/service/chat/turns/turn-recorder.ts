@@ -1,0 +1,106 @@
+import type { ThreadStatus, TurnFailure, TurnOutcome } from "#shared/types/chat.ts";
+import type { Database } from "../../database.ts";
+import type { ChatRows } from "../rows/chat-rows.ts";
+import { writeHistory } from "../rows/history.ts";
+import type { UserMessage } from "../rows/message-rows.ts";
+import type { Timers } from "../timers.ts";
+import type { Reply } from "./reply.ts";
+import type { TurnLedger, TurnProgress, TurnState } from "./turn-ledger.ts";
+
+export interface RunEnd {
+  /** Null when the agent asks. */
+  outcome: TurnOutcome | null;
+  error?: TurnFailure;
+  historyTurns?: number;
+}
+
+interface RecordedTurn {
+  message: UserMessage;
+  reply: Reply;
+  progress: TurnProgress;
+}
+
+const titleAfterMs = 1_000;
+
+const afterRun: Record<TurnOutcome | "asking", { state: TurnState; status: ThreadStatus }> = {
+  asking: { state: "asking", status: "awaiting_action" },
+  completed: { state: "ended", status: "idle" },
+  stopped: { state: "ended", status: "idle" },
+  errored: { state: "failed", status: "error" },
+};
+
+/** Writes each moment of a turn into the rows and the ledger, in one transaction. */
+export class TurnRecorder {
+  constructor(
+    private readonly database: Database,
+    private readonly rows: ChatRows,
+    private readonly ledger: TurnLedger,
+    private readonly timers: Timers,
+  ) {}
+
+  startTurn({ message, progress }: RecordedTurn): void {
+    const { messages, threads } = this.rows;
+    this.database.transaction(() => {
+      for (const { messageId } of this.ledger.inThread(message.threadId, "failed")) {
+        this.ledger.setState(messageId, "ended");
+      }
+      this.ledger.setState(message.id, "running");
+      this.ledger.setProgress(message.id, progress);
+      messages.markSeen(message.id);
+      threads.startRun(message.threadId);
+      threads.noteLastMessage(message.threadId, "user", gistOf(message));
+    });
+    this.timers.after(titleAfterMs, () => threads.giveTitle(message.threadId, gistOf(message)));
+  }
+
+  /** A further run of the turn. */
+  startRun({ message, reply, progress }: RecordedTurn): void {
+    this.database.transaction(() => {
+      this.ledger.setState(message.id, "running");
+      this.ledger.setProgress(message.id, progress);
+      this.rows.replies.save(message, reply, progress.startedAt, null);
+      this.rows.threads.startRun(message.threadId);
+    });
+  }
+
+  /** No client gets a draft. It is what remains of a run when the service is killed. */
+  keepDraft({ message, reply, progress }: RecordedTurn): void {
+    this.database.derivedTransaction(() => {
+      this.rows.replies.keepDraft(reply);
+      this.ledger.setProgress(message.id, progress);
+    });
+  }
+
+  endRun({ message, reply, progress }: RecordedTurn, end: RunEnd): void {
+    const { replies, threads } = this.rows;
+    const { threadId } = message;
+    const { state, status } = afterRun[end.outcome ?? "asking"];
+    const lastText = reply.segments.findLast((segment) => segment.type === "text");
+    this.database.transaction(() => {
+      this.ledger.setState(message.id, state);
+      this.ledger.setProgress(message.id, progress);
+      replies.save(message, reply, progress.startedAt, end.outcome);
+      threads.update(threadId, { status, error_text: end.error?.text ?? null });
+      if (lastText?.type === "text") {
+        threads.noteLastMessage(threadId, "assistant", lastText.content.text);
+      }
+      if (end.historyTurns) writeHistory(this.rows, message, end.historyTurns, this.timers.now());
+      this.settleIntent(threadId);
+    });
+  }
+
+  /** Makes `desired_stream` say whether there is anything to run. */
+  settleIntent(threadId: string): void {
+    const has = (state: TurnState) => this.ledger.inThread(threadId, state).length > 0;
+    if (has("running") || has("asking") || has("waiting")) {
+      this.rows.threads.update(threadId, { desired_stream: "running" });
+    } else if (!has("expected") && this.rows.threads.wantsTurn(threadId)) {
+      this.rows.threads.update(threadId, { desired_stream: "stopped" });
+    }
+  }
+}
+
+/** A message of files alone goes by their names. */
+function gistOf({ text, files }: UserMessage): string {
+  return text || files.map(({ fileName }) => fileName ?? "").join(" ");
+}

@@ -1,0 +1,172 @@
+import { randomUUID } from "node:crypto";
+import {
+  isRejection,
+  REJECTED_TEXT,
+  type RequiredAction,
+  type RequiredActionDecision,
+  type TurnFailure,
+} from "#shared/types/chat.ts";
+import { type Playing, playCallInput, playCallResult, playText } from "../agent/player.ts";
+import { scriptFor } from "../agent/scripts.ts";
+import type { Script, Surroundings } from "../agent/steps.ts";
+import type { ThreadSearch } from "../agent/thread-search.ts";
+import type { UserMessage } from "../rows/message-rows.ts";
+import { EventLog } from "../stream/event-log.ts";
+import { LineFaults } from "../stream/line-faults.ts";
+import type { Timers } from "../timers.ts";
+import { Reply, type Segment } from "./reply.ts";
+import type { TurnProgress } from "./turn-ledger.ts";
+import type { RunEnd, TurnRecorder } from "./turn-recorder.ts";
+
+export interface TurnParts {
+  recorder: TurnRecorder;
+  search: ThreadSearch;
+  timers: Timers;
+  /** The turn is over, not only one of its runs. */
+  onEnd(turn: Turn): void;
+}
+
+/** Shorter pauses are gathered: timers are not that exact, and each beat is a write. */
+const minBeatMs = 20;
+
+const unexpectedFailure = { code: "unexpected", text: "The service failed; its log says why." };
+
+/** The answer to one user message: plays its script, run by run, and has each end recorded. */
+export class Turn {
+  readonly log = new EventLog();
+  readonly reply: Reply;
+  readonly progress: TurnProgress;
+  faults = new LineFaults();
+
+  private readonly script: Script;
+  private readonly surroundings: Surroundings;
+  private cancelBeat = () => {};
+
+  constructor(
+    private readonly parts: TurnParts,
+    readonly message: UserMessage,
+    progress?: TurnProgress,
+  ) {
+    this.progress = progress ?? { replyId: randomUUID(), startedAt: parts.timers.now(), step: 0 };
+    this.reply = new Reply(this.progress.replyId, message.spaceId, this.log);
+    this.script = scriptFor(message);
+    this.surroundings = { search: (words) => parts.search.find(words, message) };
+  }
+
+  /** What the agent waits for the user to decide. */
+  get requiredAction(): RequiredAction | undefined {
+    const call = this.reply.openCall?.content;
+    return call?.status === "awaiting_action" ? call.meta?.requiredAction : undefined;
+  }
+
+  start(): void {
+    this.faults = new LineFaults(this.message.text);
+    this.log.beginRun();
+    this.parts.recorder.startTurn(this);
+    this.play();
+  }
+
+  /** Stands where it stood before its events were forgotten. Nothing is played. */
+  restore(segments: Segment[]): void {
+    this.log.beginRun();
+    for (const segment of segments) this.reply.addSaved(segment);
+    const { requiredAction } = this;
+    if (requiredAction) this.log.endRun(this.reply.id, { requiredAction });
+  }
+
+  answer(decision: RequiredActionDecision): void {
+    const call = this.reply.openCall;
+    if (!call) return;
+    this.log.beginRun(decision.toolCallId);
+    if (isRejection(decision)) {
+      this.reply.failCall(call, REJECTED_TEXT);
+      this.progress.step++;
+    } else {
+      this.reply.allowCall(call);
+    }
+    this.parts.recorder.startRun(this);
+    this.play();
+  }
+
+  /** After a failure. */
+  goOn(): void {
+    this.log.beginRun();
+    this.parts.recorder.startRun(this);
+    this.play();
+  }
+
+  /** An open call fails with this text. */
+  stop(reason: string): void {
+    this.interrupt(reason, { outcome: "stopped" });
+  }
+
+  fail(error: TurnFailure): void {
+    this.interrupt(error.text, { outcome: "errored", error });
+  }
+
+  /** Its message is gone, so nothing is saved. */
+  discard(): void {
+    this.cancelBeat();
+    if (!this.log.isClosed) this.log.endRun(this.reply.id, {});
+  }
+
+  private play() {
+    const playing = this.steps();
+    const beat = () => {
+      try {
+        let pause = 0;
+        while (pause < minBeatMs) {
+          const { done, value } = playing.next();
+          if (done) return this.endRun(value);
+          pause += value;
+        }
+        // Readers wake after this beat, so what they get is written already.
+        this.parts.recorder.keepDraft(this);
+        this.cancelBeat = this.parts.timers.after(pause, beat);
+      } catch (error) {
+        this.parts.timers.report(error);
+        this.fail(unexpectedFailure);
+      }
+    };
+    this.cancelBeat = this.parts.timers.after(0, beat);
+  }
+
+  private *steps(): Playing<RunEnd> {
+    const { progress, reply } = this;
+    let historyTurns = 0;
+    for (let step = this.script[progress.step]; step; step = this.script[++progress.step]) {
+      if (step.kind === "text") yield* playText(reply, step);
+      if (step.kind === "history") historyTurns += step.turns;
+      if (step.kind === "fail") {
+        if (step.dropsLine) this.faults.cutAt(this.log.numbered);
+        progress.step++;
+        return { outcome: "errored", error: { code: step.code, text: step.message } };
+      }
+      if (step.kind === "tool") {
+        const allowed = reply.openCall;
+        const call = allowed ?? (yield* playCallInput(reply, step));
+        if (step.ask && !allowed) {
+          const { toolCallId, name: toolName } = call.content;
+          reply.askFor(call, { toolCallId, toolName, ...step.ask });
+          return { outcome: null };
+        }
+        yield* playCallResult(reply, call, step, this.surroundings);
+      }
+    }
+    return { outcome: "completed", historyTurns };
+  }
+
+  private interrupt(callError: string, end: RunEnd) {
+    this.cancelBeat();
+    if (this.log.isClosed) this.log.beginRun();
+    const call = this.reply.openCall;
+    if (call) this.reply.failCall(call, callError);
+    this.endRun(end);
+  }
+
+  private endRun(end: RunEnd) {
+    this.parts.recorder.endRun(this, end);
+    this.log.endRun(this.reply.id, { requiredAction: this.requiredAction, error: end.error });
+    if (end.outcome) this.parts.onEnd(this);
+  }
+}

@@ -1,0 +1,46 @@
+import type { TestClock, TimerClock } from "./contract.ts";
+
+export const systemClock: TimerClock = {
+  now: Date.now,
+  after(ms, callback) {
+    const timer = setTimeout(callback, ms);
+    return () => clearTimeout(timer);
+  },
+};
+
+/** How the timers of a test's clock come due: by themselves as well, or only by `advance`. */
+export type TestTimers = "real" | "manual";
+
+export function createTestClock(kind: TestTimers): TestClock {
+  const timers = new Set<{ dueAt: number; fire(): void }>();
+  const earliest = (end: number) =>
+    [...timers].filter(({ dueAt }) => dueAt <= end).sort((a, b) => a.dueAt - b.dueAt)[0];
+
+  const clock: TestClock = {
+    time: Date.UTC(2026, 0, 1),
+    now: () => clock.time,
+    after(ms, callback) {
+      const cancel = () => {
+        timers.delete(timer);
+        cancelReal?.();
+      };
+      const fire = () => {
+        cancel();
+        callback();
+      };
+      const timer = { dueAt: clock.time + ms, fire };
+      const cancelReal = kind === "real" ? systemClock.after(ms, fire) : null;
+      timers.add(timer);
+      return cancel;
+    },
+    advance(ms) {
+      const end = clock.time + ms;
+      for (let timer = earliest(end); timer; timer = earliest(end)) {
+        clock.time = Math.max(clock.time, timer.dueAt);
+        timer.fire();
+      }
+      clock.time = end;
+    },
+  };
+  return clock;
+}

@@ -1,0 +1,22 @@
+import type { SqlRow } from "#shared/sync/engine.ts";
+import type { TableName } from "#shared/sync/schema.ts";
+import type { WriteOperation } from "#shared/sync/write-catalogue.ts";
+
+/** One uploaded change that the caller may make. */
+export interface RowUpload {
+  table: TableName;
+  id: string;
+  op: WriteOperation;
+  /** Null for a new row. */
+  before: SqlRow | null;
+  /** The columns that the upload names. */
+  values: SqlRow;
+}
+
+/** The say that another part of the service has in uploads, within their transaction. */
+export interface UploadRules {
+  /** The row to write in the place of `after`. What is ignored counts as carried out. */
+  amend(upload: RowUpload, after: SqlRow): SqlRow | "ignore";
+  /** All changes of a request have been written. */
+  follow(uploads: RowUpload[]): void;
+}
