@@ -125,6 +125,13 @@ export class TestThread {
     return opened.read();
   }
 
+  /** Posts an ordinary message, and reads up to the agent's question. */
+  async ask(content: string, more?: Partial<StreamRequestBody>) {
+    const line = await this.finish(this.post(content, more));
+    const toolCallId = line.all("tool_action_required")[0]?.requiredAction.toolCallId ?? "";
+    return { line, toolCallId };
+  }
+
   /** The upload that makes the thread. */
   put(values?: SqlRow): SyncUploadOp {
     const made = { title: DEFAULT_THREAD_TITLE, agent_id: this.user.spaceId };

@@ -1,12 +1,7 @@
 import { z } from "zod";
-import { attempt } from "#shared/attempt.ts";
-import {
-  AUTO_MODEL_ID,
-  DEFAULT_MODEL_ID,
-  isAutoModelId,
-} from "#shared/runtime/models/model-ids.ts";
 import { deriveSegmentId } from "#shared/sync/segment-id.ts";
 import type { ChatConfig, ChatFileRef, StreamRequestBody } from "#shared/types/chat.ts";
+import { answeringModel } from "../../models/answering-model.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
 import { fileRefs } from "../routes/requests.ts";
@@ -51,7 +46,6 @@ export class MessageRows {
     const row = this.parts.rows.read("messages", id);
     const thread = row?.role === "user" && this.parts.rows.read("threads", String(row.thread_id));
     if (!row || !thread || thread.user_id !== row.user_id || row.turn_order === null) return null;
-    const modelId = (row.model_id ?? thread.model_id) as string | null;
     return {
       id,
       threadId: thread.id as string,
@@ -62,7 +56,7 @@ export class MessageRows {
       createdAt: Number(row.created_at),
       text: this.textOf(id),
       files: parsed(fileRefs, row.files) ?? [],
-      modelId: !modelId || isAutoModelId(modelId) ? DEFAULT_MODEL_ID : modelId,
+      modelId: answeringModel((row.model_id ?? thread.model_id) as string | null),
       isReady: !row.send_status || row.send_status === "ready",
     };
   }
@@ -193,7 +187,7 @@ export class MessageRows {
 }
 
 function configOf(post: StreamRequestBody): ChatConfig {
-  const autoModel = post.modelId === AUTO_MODEL_ID;
+  const autoModel = post.modelId === "auto";
   return {
     prompt: post.content ?? "",
     autoModel,
@@ -208,5 +202,9 @@ function configOf(post: StreamRequestBody): ChatConfig {
 
 /** Clients write these columns, so they may hold anything. */
 function parsed<Value>(shape: z.ZodType<Value>, json: unknown): Value | undefined {
-  return shape.safeParse(attempt(() => JSON.parse(String(json)))).data;
+  try {
+    return shape.parse(JSON.parse(String(json)));
+  } catch {
+    return undefined;
+  }
 }

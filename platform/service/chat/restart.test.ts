@@ -1,0 +1,77 @@
+import { randomUUID } from "node:crypto";
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { signIn } from "../sync/testing.ts";
+import { startTestService } from "../testing.ts";
+import { TestThread } from "./testing.ts";
+
+let folder: string;
+let thread: TestThread;
+
+const start = () => startTestService({ file: join(folder, "service.db"), timers: "manual" });
+
+/** Closing saves nothing, so it is as good as being killed. */
+async function restart() {
+  await thread.service.close();
+  thread.service = await start();
+}
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), "chat-"));
+  const service = await start();
+  thread = new TestThread(service, await signIn(service.url, "anna"));
+});
+afterEach(async () => {
+  await thread.service.close();
+  await rm(folder, { recursive: true });
+});
+
+test("a turn that was cut off fails with all that it had streamed, and can go on", async () => {
+  const userMessageId = randomUUID();
+  const line = await thread.post("[mock:multi-tool]", { userMessageId });
+  thread.service.clock.advance(600);
+  await line.read(({ names }) => names.includes("tool_call"));
+  await restart();
+
+  const thought = line.all("thinking").map(({ content }) => content);
+  expect(thread.segmentsOf(thread.replies[0])).toMatchObject([
+    { id: line.all("segment_start")[0]?.segmentId, text: thought.join("") },
+    { name: "fs", status: "error" },
+  ]);
+  expect(thread.row).toMatchObject({ status: "error", desired_stream: "stopped" });
+  await thread.finish(thread.post("[mock:multi-tool]", { userMessageId }));
+  expect(thread.replies).toMatchObject([{ turn_outcome: "errored" }]);
+
+  await restart();
+  await thread.finish(thread.resume());
+  expect(thread.replies).toMatchObject([{ turn_outcome: "completed", segment_count: 5 }]);
+});
+
+test("messages that waited, or that only sync had brought, are answered afterwards", async () => {
+  await thread.post("[mock:text-only,9000]");
+  await thread.post("[mock:text-only,50]");
+  await thread.user.upload(thread.sending(randomUUID(), "[mock:text-only,100]"));
+  thread.service.clock.advance(100);
+  await restart();
+  thread.service.clock.advance(60_000);
+  expect(thread.transcript.filter((line) => line.includes("assistant"))).toEqual([
+    "1 assistant: 1 2 3 ",
+    "2 assistant: 1",
+    "3 assistant: 1 2",
+  ]);
+});
+
+test("a question is still open, and can be read and answered", async () => {
+  const { line, toolCallId } = await thread.ask("Hello");
+  await restart();
+  const again = await (await thread.watch(line.cursor)).read();
+  expect(again.all("segment").map(({ id }) => id)).toEqual(
+    line.all("segment_start").map(({ segmentId }) => segmentId),
+  );
+  expect(again.all("tool_action_required")).toEqual(line.all("tool_action_required"));
+
+  await thread.finish(thread.resume({ toolCallId, elementId: "approve" }));
+  expect(thread.replies).toMatchObject([{ turn_outcome: "completed", segment_count: 5 }]);
+});

@@ -1,0 +1,157 @@
+import { randomUUID } from "node:crypto";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { deriveSegmentId } from "#shared/sync/segment-id.ts";
+import type { TestService } from "../contract.ts";
+import { signIn, type TestUser } from "../sync/testing.ts";
+import { startTestService } from "../testing.ts";
+import { TestThread } from "./testing.ts";
+
+const short = "[mock:text-only,50]";
+
+let service: TestService;
+let anna: TestUser;
+let thread: TestThread;
+
+beforeEach(async () => {
+  service = await startTestService({ timers: "manual" });
+  anna = await signIn(service.url, "anna");
+  thread = new TestThread(service, anna);
+});
+afterEach(() => service.close());
+
+const answerTo = async (route: string, body?: object) => (await thread.request(route, body)).json();
+
+test("a member of the same space reaches nothing of another's thread", async () => {
+  const { toolCallId } = await thread.ask("Hello");
+  const { spaceId } = anna;
+  const ben = { ...(await signIn(service.url, "ben")), spaceId };
+  await thread.request("POST /dev/spaces", { email: ben.email, spaceId });
+  const own = new TestThread(service, ben);
+  await own.finish(own.post(short));
+  const before = [thread.row, thread.messages, thread.transcript];
+
+  const threadId = thread.id;
+  const messageId = String(thread.messages[0]?.id);
+  const post = { threadId: own.id, content: "Mine" };
+  const decisions = [{ toolCallId, elementId: "approve" }];
+  const undo = `POST /spaces/${spaceId}/changes/undo`;
+  const requests: [string, object?][] = [
+    ["POST /chat/stream", { ...post, threadId, spaceId }],
+    ["POST /chat/stream", { ...post, userMessageId: messageId }],
+    ["POST /chat/stream", { ...post, rerunMessageId: messageId }],
+    ["POST /chat/stream", { ...post, truncateFromMessageId: messageId }],
+    ["POST /chat/stream", { ...post, threadId: randomUUID(), spaceId: randomUUID() }],
+    [`GET /chat/watch/${threadId}`],
+    ["POST /chat/resume", { threadId, decisions }],
+    ["POST /chat/resume", { threadId: own.id, decisions }],
+    ["POST /chat/stop", { threadId }],
+    [`GET /chat/system-prompt/${threadId}`],
+    [`GET /threads/${threadId}/messages/${messageId}/location`],
+    [`GET /threads/${own.id}/messages/${messageId}/location`],
+    [`${undo}/${threadId}/apply`, { messageId }],
+    [`${undo}/${own.id}/apply`, { messageId }],
+    [`${undo}/${threadId}/redo`],
+    [`POST /spaces/${randomUUID()}/changes/undo/${own.id}/redo`],
+    [`POST /spaces/${spaceId}/drive/revert`, { threadId, messageId }],
+  ];
+  const stranger = new TestThread(service, { ...ben, token: "false" });
+  for (const [route, body] of requests) {
+    const statuses = [own, stranger].map(async (who) => (await who.request(route, body)).status);
+    expect(await Promise.all(statuses), `${route} ${JSON.stringify(body)}`).toEqual([404, 401]);
+  }
+  // The text segment of a message with this id would be the one of the first message.
+  const segmentId = String(thread.segmentsOf(thread.replies[0])[0]?.id);
+  const { response } = await own.post("Mine", { userMessageId: deriveSegmentId(segmentId, 0) });
+  expect(response.status).toBe(400);
+  expect([thread.row, thread.messages, thread.transcript]).toEqual(before);
+  expect(own.messages).toHaveLength(2);
+});
+
+test.each([
+  [{ threadId: "no id", content: "Hello" }, 400, "invalid_request"],
+  [{ threadId: randomUUID(), content: " " }, 400, "invalid_request"],
+  [{ threadId: randomUUID(), content: "Hello" }, 404, "not_found"],
+])("the post %o is refused with a code", async (body, status, code) => {
+  const answer = await thread.request("POST /chat/stream", body);
+  expect(answer.status).toBe(status);
+  expect(await answer.json()).toMatchObject({ code, message: expect.any(String) });
+});
+
+test("a deleted thread takes its turn, messages and children along, for good", async () => {
+  const child = new TestThread(service, anna);
+  await anna.upload([thread.put(), child.put({ parent_thread_id: thread.id })]);
+  await child.ask("Hello");
+  const line = await thread.post("[mock:text-only,30000]");
+  await thread.post(short);
+  service.clock.advance(60);
+
+  await anna.upload([{ table: "threads", op: "DELETE", id: thread.id }]);
+  await anna.upload(thread.sending(randomUUID(), short));
+  await thread.finish(line);
+  expect([line.text, line.names.at(-1)]).toEqual(["1 2 ", "done"]);
+  expect((await thread.post(short)).response.status).toBe(404);
+  for (const table of ["threads", "messages", "segments", "turns", "reply_drafts"]) {
+    expect(service.select(`SELECT * FROM ${table}`), table).toEqual([]);
+  }
+});
+
+test("the sidebar has the main thread and the five with the newest messages", async () => {
+  const others = Array.from({ length: 6 }, () => new TestThread(service, anna));
+  const slots = () => [thread, ...others].map(({ row }) => row?.sidebar_slot);
+  await anna.upload([thread.put({ is_main: 1 }), ...others.map((other) => other.put())]);
+  for (const each of [...others, thread]) await each.finish(each.post(short));
+  expect(slots()).toEqual([0, null, 5, 4, 3, 2, 1]);
+
+  await anna.upload(others.slice(4, 5).map((other) => other.patch({ archived_at: 1 })));
+  expect(slots()).toEqual([0, 5, 4, 3, 2, null, 1]);
+  await others[0]?.post(short);
+  expect(slots()).toEqual([0, 1, 5, 4, 3, null, 2]);
+});
+
+test("a history is written behind the message that asks for it", async () => {
+  await thread.post("[mock:history,12]");
+  service.clock.advance(0);
+  const now = service.clock.time;
+  expect(thread.transcript.slice(2, 4)).toEqual(["2 user: question 1", "2 assistant: answer 1"]);
+  expect(thread.messages.slice(-3)).toMatchObject([
+    { global_message_order: 24, turn_order: 12, created_at: now - 60_000 },
+    { global_message_order: 25, turn_order: 13, created_at: now },
+    { reply_to_message_id: thread.messages.at(-2)?.id, turn_outcome: "completed" },
+  ]);
+  expect(thread.row).toMatchObject({ newest_turn_order: 13, last_message_preview: "answer 12" });
+  const page = await anna.follow({ thread_detail: { thread_id: thread.id, root_page: 1 } });
+  await page.caughtUp();
+  expect(page.rowsOf("thread_detail")).toHaveLength(12);
+
+  const question = thread.messages[4]?.id;
+  expect(await answerTo(`GET /threads/${thread.id}/messages/${question}/location`)).toEqual({
+    turnOrder: 3,
+  });
+  service.clock.advance(1_000);
+  const { systemPrompt } = await answerTo(`GET /chat/system-prompt/${thread.id}`);
+  expect(systemPrompt).toContain("[mock:history,12]");
+});
+
+test("changes are undone, redone and reverted from a message on", async () => {
+  await thread.finish(thread.post("[mock:history,3]"));
+  const changeIds = [1, 2, 3].map((turn_order) => {
+    const id = randomUUID();
+    service.writeRow("turn_changes", id, { thread_id: thread.id, turn_order, status: "pending" });
+    return id;
+  });
+  const messageId = thread.replies[1]?.id;
+  const undo = `POST /spaces/${anna.spaceId}/changes/undo/${thread.id}`;
+  const undone = () => [thread.row?.file_undo_message_id, thread.row?.file_undo_change_ids];
+
+  for (const clear of [() => thread.request(`${undo}/redo`), () => thread.post(short)]) {
+    const later = changeIds.slice(1);
+    expect(await answerTo(`${undo}/apply`, { messageId })).toEqual({ messageId, changeIds: later });
+    expect(undone()).toEqual([messageId, JSON.stringify(later)]);
+    await clear();
+    expect(undone()).toEqual([null, null]);
+  }
+  await answerTo(`POST /spaces/${anna.spaceId}/drive/revert`, { threadId: thread.id, messageId });
+  expect(service.select("SELECT status FROM turn_changes ORDER BY turn_order")).toEqual(
+    ["pending", "restored", "restored"].map((status) => ({ status })),
+  );
+});
