@@ -11,6 +11,7 @@ import { measureFirstRows } from "./first-rows.ts";
 import { measureFirstView } from "./first-view.ts";
 import { measureLiveQueries } from "./live-queries.ts";
 import { measureMenus } from "./menus.ts";
+import { measureRealtime } from "./realtime.ts";
 import { measureSyncService } from "./sync-service.ts";
 import { measureTests } from "./test-growth.ts";
 
@@ -34,6 +35,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "catching-up": () => measureCatchingUp(service.url),
   "first-rows": () => measureFirstRows(service.url),
   "sync-service": async () => measureSyncService(),
+  realtime: () => measureRealtime(service.url),
   "desktop-host": () => measureDesktopHost(),
   tests: () => measureTests(),
 };

@@ -1,5 +1,9 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { type BrowserContext, chromium, type Page } from "playwright-core";
 import { test as base, inject } from "vitest";
+import { type ServiceProcess, startService } from "../service-process.ts";
 
 const serviceUrl = inject("serviceUrl");
 const browser = chromium.connect(inject("browserEndpoint"));
@@ -10,6 +14,8 @@ interface Journey {
   page: Page;
   /** The page that shows every control of the kit. */
   gallery: Page;
+  /** A service for this journey alone, which may make it fail. */
+  ownService: ServiceProcess;
 }
 
 /** A test that uses the running program as a person does. */
@@ -33,5 +39,13 @@ export const journey = base.extend<Journey>({
     // Dozens of spinners at once would keep a core busy.
     await page.addStyleTag({ content: "main * { animation: none !important }" });
     await use(page);
+  },
+  // biome-ignore lint/correctness/noEmptyPattern: the runner reads the names a fixture asks for
+  ownService: async ({}, use) => {
+    const data = mkdtempSync(join(tmpdir(), "own-service-"));
+    const service = await startService({ data });
+    await use(service);
+    await service.stop();
+    rmSync(data, { recursive: true });
   },
 });

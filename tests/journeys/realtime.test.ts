@@ -1,0 +1,114 @@
+import type { Browser, Page } from "playwright-core";
+import { expect } from "vitest";
+import { ask } from "#platform/service/test-requests.ts";
+import { journey } from "./journey.ts";
+import { openSignedIn, signIn } from "./sign-in.ts";
+
+declare global {
+  interface Window {
+    /** How long after the end of a socket each next one was opened. */
+    socketPauses: number[];
+  }
+}
+
+const noExecutor = {
+  status: 200,
+  body: { content: "Client tool executor not available", isError: true },
+};
+
+async function openSocket(page: Page, spaceId: string, computerId: string) {
+  await page.evaluate((ids) => window.__TOVANE_RUNTIME__?.mux.connect(...ids), [
+    spaceId,
+    computerId,
+  ] as const);
+  await page.waitForFunction(() => window.__TOVANE_RUNTIME__?.mux.isReady);
+}
+
+/** From now on the page's time passes only when the journey says so. */
+async function stopClock(page: Page) {
+  await page.clock.install();
+  await page.clock.pauseAt(Date.now() + 20_000);
+}
+
+journey(
+  "one page of a computer answers a tool call, also after its line was cut",
+  async ({ context, page, ownService: { url } }) => {
+    const { spaceId } = await signIn(page, { url });
+    const computerId = crypto.randomUUID();
+    const callTool = () => ask(url, "POST /dev/tool", { spaceId, computerId, toolName: "tab" });
+    const second = await context.newPage();
+    await openSignedIn(second, url);
+
+    const answers: Page[] = [];
+    for (const open of [page, second]) {
+      open.on("websocket", (socket) =>
+        socket.on("framesent", ({ payload }) => {
+          if (payload.includes('"response"')) answers.push(open);
+        }),
+      );
+      await openSocket(open, spaceId, computerId);
+      expect(await callTool()).toEqual(noExecutor);
+    }
+    await expect.poll(() => answers.map((open) => open === page)).toEqual([true, false]);
+    await second.close();
+
+    await stopClock(page);
+    await page.evaluate(() => {
+      const { mux } = window.__TOVANE_RUNTIME__ ?? {};
+      let closedAt: number | null = null;
+      window.socketPauses = [];
+      mux?.stop();
+      window.WebSocket = class extends WebSocket {
+        constructor(address: string | URL) {
+          super(address);
+          if (closedAt) window.socketPauses.push(Date.now() - closedAt);
+          this.addEventListener("close", () => {
+            closedAt = Date.now();
+          });
+        }
+      };
+      mux?.resume();
+    });
+    const isReady = () => page.evaluate(() => window.__TOVANE_RUNTIME__?.mux.isReady);
+    await expect.poll(isReady).toBe(true);
+    await ask(url, "POST /dev/faults", { method: "GET", path: "/ws/mux", status: 503, times: 2 });
+    await expect.poll(isReady).toBe(false);
+    expect((await callTool()).status).toBe(409);
+    while (!(await isReady())) await page.clock.runFor(200);
+
+    const pauses = await page.evaluate(() => window.socketPauses);
+    const deviations = pauses.map((ms, attempt) => Math.abs(ms / (1_000 * 2 ** attempt) - 1));
+    expect(deviations).toHaveLength(3);
+    expect(Math.max(...deviations)).toBeLessThan(0.31);
+    expect(await callTool()).toEqual(noExecutor);
+  },
+);
+
+journey(
+  "a page knows of a change before sync brings it, and for 30 s",
+  async ({ context, page, onTestFinished, ownService: { url } }) => {
+    const otherPage = await (context.browser() as Browser).newPage();
+    onTestFinished(() => otherPage.close());
+    const listening = page.waitForResponse(/\/broadcast\/subscribe/);
+    const { email, spaceId } = await signIn(page, { url });
+    await Promise.all([listening, signIn(otherPage, { url, email })]);
+    await stopClock(page);
+    await ask(url, "POST /dev/faults", { method: "GET", path: "/sync/connection", delayMs: 1e6 });
+
+    await otherPage.evaluate(
+      (id) => window.__TOVANE_RUNTIME__?.space.renameSpace(id, "Renamed"),
+      spaceId,
+    );
+    const names = () =>
+      page.evaluate(async (id) => {
+        const { db, instant } = window.__TOVANE_RUNTIME__ ?? {};
+        const [row] = (await db?.getAll("SELECT name FROM spaces")) ?? [];
+        return { pushed: instant?.getOverlay("spaces", id, "name"), synced: row?.name };
+      }, spaceId);
+    await expect.poll(names, { timeout: 10_000 }).toEqual({ pushed: "Renamed", synced: "Home" });
+    await page.clock.runFor(29_000);
+    expect((await names()).pushed).toBe("Renamed");
+    await page.clock.runFor(1_000);
+    expect((await names()).pushed).toBeUndefined();
+  },
+);
