@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { chromium } from "playwright-core";
 import { findChromium } from "../chromium.ts";
 import { startService } from "../service-process.ts";
+import { measureAccounts } from "./accounts.ts";
 import { measureCatchingUp } from "./catching-up.ts";
 import { measureControls } from "./controls.ts";
 import { measureDesktopHost } from "./desktop-host.ts";
@@ -36,6 +37,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "first-rows": () => measureFirstRows(service.url),
   "sync-service": async () => measureSyncService(),
   realtime: () => measureRealtime(service.url),
+  accounts: () => measureAccounts(service.url),
   "desktop-host": () => measureDesktopHost(),
   tests: () => measureTests(),
 };

@@ -3,6 +3,7 @@ import { signIn } from "#platform/service/sync/testing.ts";
 import type { Figure } from "./bench.ts";
 import { bookmarkRows, uploadBookmarks } from "./bookmark-rows.ts";
 import { type BrowserProfile, openProfile } from "./browser-profile.ts";
+import { median } from "./median.ts";
 
 declare global {
   interface Window {
@@ -64,8 +65,4 @@ function drawFirstRows(userId: string) {
       queueMicrotask(() => value.db.watchRows(sql, [userId], draw, (deliver) => deliver()));
     },
   });
-}
-
-function median(values: number[]): number {
-  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] as number;
 }

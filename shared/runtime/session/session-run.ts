@@ -5,6 +5,9 @@ import { type AuthTokenResult, TRANSIENT_ERROR } from "../auth/auth-token.ts";
 import type { Disposer } from "../disposers.ts";
 import { bootStopwatch } from "./session-reports.ts";
 
+/** Sync connects only after this answer, so it must end on a line that has gone silent. */
+const generationTimeoutMs = 10_000;
+
 /**
  * One stay of an identity in a page: opens its database and connects it to the service.
  *
@@ -17,6 +20,7 @@ export class SessionRun {
   isRejected = false;
 
   private opened: Promise<unknown> = Promise.resolve();
+  private generation: Promise<string | undefined | Error> | null = null;
   private stopWaitingForToken: Disposer | null = null;
 
   /** @param onLateFailure hears of a start that had to wait for its token, and failed then. */
@@ -33,6 +37,7 @@ export class SessionRun {
     this.opened = opening.catch(() => {});
     // The service can answer while the database opens.
     const token = auth.initTokenResult();
+    void token.then(({ ok }) => ok && !this.isStopped && this.fetchGeneration());
     await opening;
     if (this.isStopped) return TRANSIENT_ERROR;
     sinceStart("db.openLocal");
@@ -90,16 +95,15 @@ export class SessionRun {
 
   /** What was subscribed to at a service that has since been set up anew means nothing there. */
   private async checkSyncGeneration(): Promise<"unavailable" | "unchanged" | "applied"> {
-    const { api, db, debug, env, storage } = this.runtime;
+    const { db, debug, env, storage } = this.runtime;
     const key = `tovane:${env}:last_applied_sync_generation`;
+    const generation = await this.fetchGeneration();
     const applied = storage.get(key);
-    let generation: string | undefined;
-    try {
-      const answer = api.rpc.get("/sync/generation");
-      ({ generation } = await readJsonResponse<{ generation?: string }>(answer));
-    } catch (error) {
-      const reason = toError(error).message;
-      debug.recordTransition("sync-generation-unavailable", { reason, applied });
+    if (generation instanceof Error) {
+      debug.recordTransition("sync-generation-unavailable", {
+        reason: generation.message,
+        applied,
+      });
       return "unavailable";
     }
     if (this.isStopped || !generation || generation === applied) return "unchanged";
@@ -107,5 +111,15 @@ export class SessionRun {
     storage.set(key, generation);
     debug.recordTransition("sync-generation-applied", { from: applied, to: generation });
     return "applied";
+  }
+
+  private fetchGeneration(): Promise<string | undefined | Error> {
+    const { rpc } = this.runtime.api;
+    this.generation ??= readJsonResponse<{ generation?: string }>(
+      rpc.get("/sync/generation", {}, { signal: AbortSignal.timeout(generationTimeoutMs) }),
+    )
+      .then(({ generation }) => generation)
+      .catch(toError);
+    return this.generation;
   }
 }

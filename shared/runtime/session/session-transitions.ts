@@ -196,7 +196,8 @@ export class SessionTransitions {
     const starting = run.start().catch((error) => this.failStart(run, error));
     await Promise.all([starting, this.openSpace(spaceId)]);
     if (run.isRejected) {
-      await (this.run === run ? this.signOutInvalidSession() : this.changes.take(async () => {}));
+      // A request that was refused earlier may have ended the session already.
+      await (this.run === run ? this.signOutInvalidSession() : this.changes.idle);
       return "logged-out";
     }
     // The local database may not have known the space yet.

@@ -2,6 +2,11 @@
 export class Turns {
   private last: Promise<unknown> = Promise.resolve();
 
+  /** Resolves when all that was given so far is done. */
+  get idle(): Promise<unknown> {
+    return this.last;
+  }
+
   /** A failure is that of its caller alone. */
   take<Result>(task: () => Promise<Result>): Promise<Result> {
     const result = this.last.then(task);
