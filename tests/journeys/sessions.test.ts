@@ -8,10 +8,13 @@ journey("a log-out reaches every tab of its account, and no other", async ({ con
   await signIn(other, { spaces: ["Work"] });
   const { email } = await signIn(page);
   await openSignedIn(second);
+  const downloads = await page.evaluateHandle(() => caches.open("tovane-thread-files"));
+  await downloads.evaluate((cache) => cache.put("/thread-file-cache/photo", new Response("dots")));
 
   await second.evaluate(() => void window.__TOVANE_RUNTIME__?.session.logOut());
   const account = page.getByRole("region", { name: email });
   await account.getByRole("button", { name: "Sign in" }).waitFor();
+  expect(await downloads.evaluate((cache) => cache.keys())).toEqual([]);
   await addBookmarks(other, ["still here"]);
   await waitForUploads(other);
 

@@ -144,6 +144,12 @@ export class FileClient implements RuntimeModule {
     return resolution;
   }
 
+  /** At a log-out. The cache does not know whose a file is; other accounts fetch theirs again. */
+  forgetDownloads(): Promise<void> {
+    this.urls.clear();
+    return this.downloaded.trim(0);
+  }
+
   getPendingFilePreview(spaceId: string, attachment: PendingFile): FilePreview {
     const { previewUrl, uri } = attachment;
     if (previewUrl && localUrlPattern.test(previewUrl)) return { previewUri: previewUrl };

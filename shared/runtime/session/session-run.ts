@@ -37,7 +37,9 @@ export class SessionRun {
     this.opened = opening.catch(() => {});
     // The service can answer while the database opens.
     const token = auth.initTokenResult();
-    void token.then(({ ok }) => ok && !this.isStopped && this.fetchGeneration());
+    void token.then(({ ok }) => {
+      if (ok && !this.isStopped) void this.fetchGeneration();
+    });
     await opening;
     if (this.isStopped) return TRANSIENT_ERROR;
     sinceStart("db.openLocal");

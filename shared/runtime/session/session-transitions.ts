@@ -104,11 +104,12 @@ export class SessionTransitions {
 
   logOut(revokeComputer: boolean): Promise<void> {
     return this.changes.take(async () => {
-      const { accountGate, accounts, auth, computer, db } = this.runtime;
+      const { accountGate, accounts, auth, computer, db, files } = this.runtime;
       const { userId, sessionToken } = this;
       // A second sign-in to the same account has left a session of its own.
       const tokens = new Set([sessionToken, userId && (await this.tryReadToken(userId))]);
       await this.leave(() => db.disconnectAndClear().catch(logFailure("clear local db on logout")));
+      await files.forgetDownloads();
       const signOuts = [...tokens].map((token) => auth.signOut(token));
       await Promise.all(signOuts).catch(logFailure("server signOut"));
       if (revokeComputer) {
