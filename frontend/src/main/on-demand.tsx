@@ -7,6 +7,8 @@ import { toError } from "#shared/to-error.ts";
  */
 export function onDemand<Props extends object>(
   load: () => Promise<ComponentType<Props>>,
+  /** Answers whether the page can go on without the view, when its code does not arrive. */
+  doWithout = () => false,
 ): ComponentType<Props> {
   let loaded: ComponentType<Props> | null = null;
 
@@ -22,7 +24,7 @@ export function onDemand<Props extends object>(
           loaded = view;
           setView(() => view);
         },
-        (reason) => setError(toError(reason)),
+        (reason) => doWithout() || setError(toError(reason)),
       );
     }, [View]);
 

@@ -1,5 +1,12 @@
-import { AccountGatePage } from "../account-gate/account-gate-page.tsx";
+import { t } from "@lingui/core/macro";
+import { runtime } from "../../runtime.ts";
+import { onDemand } from "../on-demand.tsx";
 import { BlockingGate } from "./blocking-gate.tsx";
+
+const AccountGatePage = onDemand(
+  async () => (await import("../account-gate/account-gate-page.tsx")).AccountGatePage,
+  stayInSession,
+);
 
 export function FullscreenAccountGate({ visible }: { visible: boolean }) {
   return (
@@ -7,4 +14,12 @@ export function FullscreenAccountGate({ visible }: { visible: boolean }) {
       <AccountGatePage />
     </BlockingGate>
   );
+}
+
+/** Without a network a session goes on working; an error screen would end that. */
+function stayInSession(): boolean {
+  if (!runtime.session.hasActiveSession) return false;
+  runtime.accountGate.hide();
+  runtime.toast.error(t`Couldn't load your accounts`);
+  return true;
 }
