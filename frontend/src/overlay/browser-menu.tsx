@@ -150,7 +150,9 @@ function SubmenuRow({
         <LeadingCells row={submenu} columns={columns} />
         <span data-text="">{submenu.label}</span>
         {submenu.sublabel && <span data-hint="">{submenu.sublabel}</span>}
-        <span data-hint="">›</span>
+        <span data-hint="" aria-hidden>
+          ›
+        </span>
       </GlassMenuSubTrigger>
       <GlassMenuPortal>
         <GlassMenuSubContent sideOffset={6} alignOffset={-4} collisionPadding={8} loop>

@@ -6,6 +6,7 @@ const Header = styled.header`
   flex-direction: column;
   gap: ${spacing.md}px;
   text-align: center;
+  text-wrap: balance;
   overflow-wrap: anywhere;
 `;
 

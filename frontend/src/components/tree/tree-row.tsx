@@ -119,7 +119,7 @@ export const TreeRowLabelText = styled.span`
 
 /** Gives up its width before the name does. */
 export const TreeRowSecondaryText = styled.span`
-  flex-shrink: 1000;
+  flex: 1;
   min-width: 0;
   color: var(--text-muted);
   ${oneLine}

@@ -1,0 +1,239 @@
+import type { Page } from "playwright-core";
+import { expect, inject } from "vitest";
+import type { SentCode } from "#platform/service/auth/sign-in-codes.ts";
+import { ask } from "#platform/service/test-requests.ts";
+import { journey } from "./journey.ts";
+import { waitForSync } from "./local-database.ts";
+import { openSignedIn, signIn, storeAccount, type TestAccount } from "./sign-in.ts";
+
+const url = inject("serviceUrl");
+
+const freshAddress = () => `${crypto.randomUUID().slice(0, 13)}@test.example`;
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+const menuItem = (page: Page, name: string) => page.getByRole("menuitem", { name, exact: true });
+const group = (page: Page, email: string) => page.getByRole("region", { name: email });
+
+async function addressWithSpace(name: string): Promise<string> {
+  const email = freshAddress();
+  await ask(url, "POST /dev/spaces", { email, name });
+  return email;
+}
+
+/** Goes through the form's first step by the keyboard alone, and reads the code in the inbox. */
+async function askForCode(page: Page, email: string): Promise<string> {
+  await page.locator("input[type=email]:focus").waitFor();
+  await page.keyboard.type(`${email}\n`);
+  await page.getByText(`We sent a code to ${email}`).waitFor();
+  const inbox: SentCode[] = (await ask(url, "GET /dev/inbox")).body;
+  return inbox.find((sent) => sent.email === email)?.code ?? "";
+}
+
+async function enterCode(page: Page, code: string) {
+  await page.locator("input[inputmode=numeric]:focus").fill(code);
+  await page.keyboard.press("Enter");
+}
+
+async function waitForShell(page: Page, email: string, spaceName: string) {
+  await button(page, email).waitFor();
+  await page.locator(`[aria-current=true][aria-label="${spaceName}"]`).waitFor();
+  await page.locator(".boot-gate-layer").first().waitFor({ state: "detached" });
+}
+
+async function openGate(page: Page, email: string) {
+  await button(page, email).click();
+  await menuItem(page, "Switch account").click();
+  await menuItem(page, "Manage accounts").click();
+  await page.getByText("Welcome back").waitFor();
+}
+
+async function openProvider(page: Page, name: string): Promise<Page> {
+  const opened = page.waitForEvent("popup");
+  await button(page, `Continue with ${name}`).click();
+  const popup = await opened;
+  await popup.getByLabel("Email address").waitFor();
+  return popup;
+}
+
+/** The window may be gone before the click has been confirmed. */
+async function leaveProviderBy(popup: Page, label: string) {
+  await Promise.all([
+    popup.waitForEvent("close"),
+    button(popup, label)
+      .click()
+      .catch(() => {}),
+  ]);
+}
+
+async function hasDatabase(page: Page, { userId }: TestAccount): Promise<boolean> {
+  return page.evaluate(async (id) => {
+    const folder = await (await navigator.storage.getDirectory()).getDirectoryHandle("sync-engine");
+    for await (const name of folder.keys()) if (name.includes(id)) return true;
+    return false;
+  }, userId);
+}
+
+async function tokenStatus({ sessionToken }: TestAccount): Promise<number> {
+  return (await ask(url, "GET /auth/token", null, sessionToken)).status;
+}
+
+journey("signs a new address in by its code, after a wrong one", async ({ page }) => {
+  await page.goto("/");
+  const code = await askForCode(page, freshAddress());
+  const field = page.getByLabel("Verification code");
+
+  await field.fill("9");
+  await field.evaluate((input) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/plain", "12-34 56 78");
+    input.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true }));
+  });
+  expect(await field.inputValue()).toBe("123456");
+
+  await enterCode(page, code === "000000" ? "111111" : "000000");
+  expect(await page.getByRole("alert").textContent()).toBe("Wrong or expired code");
+  await enterCode(page, code);
+  await page.getByRole("heading", { name: "Create a space" }).waitFor();
+});
+
+for (const provider of ["Google", "Apple"]) {
+  journey(`signs in with ${provider}, and lets the user think again`, async ({ page }) => {
+    const email = await addressWithSpace("Home");
+    await page.goto("/");
+
+    const leavings = [(popup: Page) => leaveProviderBy(popup, "Cancel"), (p: Page) => p.close()];
+    for (const leave of leavings) {
+      await leave(await openProvider(page, provider));
+      await page.locator("input[type=email]:focus").waitFor();
+      expect(await page.getByRole("alert").count()).toBe(0);
+    }
+
+    const popup = await openProvider(page, provider);
+    await popup.getByLabel("Email address").fill(email);
+    await leaveProviderBy(popup, "Sign in");
+    await waitForShell(page, email, "Home");
+  });
+}
+
+journey("lets no other origin take part in a sign-in", async ({ context, page }) => {
+  const query = "nonce=n&codeChallenge=c&returnOrigin=https://example.org";
+  expect((await fetch(`${url}/auth/google-desktop?${query}`)).status).toBe(400);
+
+  // The provider's true answer is caught on its way, and passed on by a page of another origin.
+  await context.route("**/auth/apple/done", (route) => {
+    const idToken = new URLSearchParams(route.request().postData() ?? "").get("id_token");
+    const body = `<script>location = "http://elsewhere.test/#${idToken}"</script>`;
+    return route.fulfill({ contentType: "text/html", body });
+  });
+  await context.route("http://elsewhere.test/", (route) => {
+    const message = `{ type: "tovane-apple-id-token", idToken: location.hash.slice(1) }`;
+    const body = `<script>opener.postMessage(${message}, "*")</script>`;
+    return route.fulfill({ contentType: "text/html", body });
+  });
+  const attempts: string[] = [];
+  page.on("request", (sent) => sent.url().includes("/sign-in/") && attempts.push(sent.url()));
+
+  await page.goto("/");
+  const popup = await openProvider(page, "Apple");
+  const arrived = page.evaluate(
+    () => new Promise((done) => addEventListener("message", ({ data }) => done(data.idToken))),
+  );
+  await popup.getByLabel("Email address").fill(freshAddress());
+  await button(popup, "Sign in").click();
+  expect(await arrived).toMatch(/^ey/);
+  await popup.close();
+  await page.locator("input[type=email]:focus").waitFor();
+  expect(attempts).toEqual([]);
+});
+
+journey("keeps two accounts side by side, and changes between them", async ({ page }) => {
+  const anna = await signIn(page, { spaces: ["Atelier", "Bakery"] });
+  const ben = await addressWithSpace("Club");
+  await openGate(page, anna.email);
+  await page.keyboard.press("Escape");
+  await page.getByText("Welcome back").waitFor({ state: "detached" });
+
+  await openGate(page, anna.email);
+  await button(page, "Add user account").click();
+  await enterCode(page, await askForCode(page, ben));
+  await waitForShell(page, ben, "Club");
+
+  await openGate(page, ben);
+  await group(page, ben).getByRole("button", { name: "Club" }).waitFor();
+  await group(page, anna.email).getByRole("button", { name: "Bakery" }).click();
+  await waitForShell(page, anna.email, "Bakery");
+  await page.reload();
+  await waitForShell(page, anna.email, "Bakery");
+});
+
+journey("logs out one account at a time, here and at the service", async ({ page }) => {
+  const anna = await storeAccount(page, { spaces: ["Atelier"] });
+  const ben = await signIn(page, { spaces: ["Club"] });
+  const cleo = await signIn(page, { spaces: ["Studio"] });
+  const confirm = async () => {
+    await menuItem(page, "Log out").click();
+    const reloaded = page.waitForEvent("load");
+    await page.getByRole("dialog").getByRole("button", { name: "Log out" }).click();
+    await reloaded;
+  };
+  expect(await hasDatabase(page, ben)).toBe(true);
+
+  // Another account than the one in use, from its row at the gate.
+  await openGate(page, cleo.email);
+  await button(page, `Options for ${ben.email}`).click();
+  await confirm();
+  expect([await tokenStatus(ben), await hasDatabase(page, ben)]).toEqual([401, false]);
+  expect([await tokenStatus(cleo), await hasDatabase(page, cleo)]).toEqual([200, true]);
+
+  await button(page, "Back").click();
+  await button(page, "Studio").click();
+  await waitForShell(page, cleo.email, "Studio");
+  await button(page, cleo.email).click();
+  await confirm();
+  expect([await tokenStatus(cleo), await hasDatabase(page, cleo)]).toEqual([401, false]);
+
+  await button(page, "Back").click();
+  await button(page, `Options for ${ben.email}`).click();
+  await menuItem(page, "Remove").click();
+  await group(page, ben.email).waitFor({ state: "detached" });
+  await button(page, "Atelier").click();
+  await waitForShell(page, anna.email, "Atelier");
+});
+
+journey("asks for a new sign-in when the service has ended the session", async ({ page }) => {
+  const { email, sessionToken } = await storeAccount(page);
+  await openSignedIn(page);
+  await ask(url, "POST /auth/sign-out", {}, sessionToken);
+  await page.reload();
+  await expect.poll(() => page.getByLabel("Email").inputValue(), { timeout: 20_000 }).toBe(email);
+});
+
+journey("signs in by the dialog that a feature asks for", async ({ page }) => {
+  const email = await addressWithSpace("Home");
+  await page.goto("/");
+  await page.getByLabel("Email").waitFor();
+  // Only the desktop program has a shell without an account, which the dialog stands over.
+  await page.evaluate(() => {
+    const { accountGate, session } = Object.assign(window.__TOVANE_RUNTIME__ ?? {}, {
+      hasSignedOutShell: true,
+    }) as NonNullable<typeof window.__TOVANE_RUNTIME__>;
+    accountGate.show();
+    accountGate.hide();
+    accountGate.setCoverVisible(false);
+    session.requireAuth({ title: "Sign in to share", subtitle: "It takes a minute" });
+  });
+  await page.getByRole("dialog").getByText("Sign in to share").waitFor();
+  await enterCode(page, await askForCode(page, email));
+  await waitForShell(page, email, "Home");
+  await waitForSync(page);
+  expect(await page.getByRole("dialog").count()).toBe(0);
+});
+
+journey("stays in its session when the gate's code cannot be fetched", async ({ page }) => {
+  await page.route("**/account-gate-page-*.js", (route) => route.abort());
+  const { email } = await signIn(page);
+  await button(page, email).click();
+  await menuItem(page, "Switch account").click();
+  await menuItem(page, "Manage accounts").click();
+  await page.getByText("Couldn't load your accounts").waitFor();
+  await waitForShell(page, email, "Home");
+});
