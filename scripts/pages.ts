@@ -13,6 +13,7 @@ export function pagesConfig(outFolder = "dist/pages"): InlineConfig {
     root: resolve("frontend"),
     define: defineBuildSettings(),
     plugins: [messageMacros(), messageCatalogs(), decorators(), documentParts(), react()],
+    resolve: { alias: chosenModules() },
     worker: {
       format: "es",
       rolldownOptions: { output: { chunkFileNames: "assets/worker-[name]-[hash].js" } },
@@ -26,4 +27,10 @@ export function pagesConfig(outFolder = "dist/pages"): InlineConfig {
       sourcemap: true,
     },
   };
+}
+
+/** A build may name a module that talks to a real analytics service. */
+function chosenModules(): Record<string, string> {
+  const sdk = process.env.ANALYTICS_SDK_MODULE;
+  return sdk ? { "#platform/analytics/sdk.ts": resolve(sdk) } : {};
 }

@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import { parseEnv } from "node:util";
+import manifest from "../../package.json" with { type: "json" };
 
 /**
  * Fixes the settings of `build.env` into the page, as the environment overrides them. The page's
@@ -8,7 +9,7 @@ import { parseEnv } from "node:util";
 export function defineBuildSettings(): Record<string, string> {
   const committed = parseEnv(readFileSync(new URL("../../build.env", import.meta.url), "utf8"));
   return Object.fromEntries(
-    Object.entries(committed).map(([name, value]) => [
+    Object.entries({ ...committed, APP_VERSION: manifest.version }).map(([name, value]) => [
       `import.meta.env.${name}`,
       JSON.stringify(process.env[name] ?? value),
     ]),

@@ -30,12 +30,12 @@ test("ends with close what init has started", async () => {
   runtime.addColorSchemeListener = listen;
 
   await runtime.init();
-  expect(listeners.size).toBe(3);
+  expect(listeners.size).toBe(4);
   runtime.close();
   expect(listeners.size).toBe(0);
   expect(resetEngine).toHaveBeenCalled();
   await runtime.init();
-  expect(listeners.size).toBe(3);
+  expect(listeners.size).toBe(4);
 });
 
 test("reports how long the stores took, the slowest first", async () => {

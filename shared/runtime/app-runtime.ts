@@ -1,9 +1,10 @@
 import { translate } from "../locale/i18n.ts";
 import { SHARED_MESSAGES } from "../locale/shared-messages.ts";
+import type { AnalyticsClient } from "../types/analytics.ts";
+import { silentAnalytics } from "./analytics/analytics-client.ts";
 import { expectOkResponse } from "./api/responses.ts";
 import { Disposers } from "./disposers.ts";
 import { type CachedAsset, PlatformHooks } from "./platform-hooks.ts";
-import { type AnalyticsClient, silentAnalytics } from "./reporting/analytics-client.ts";
 import { type RuntimeLogger, silentLogger } from "./reporting/runtime-logger.ts";
 import type { RuntimeOptions } from "./runtime-options.ts";
 import { type StoreFactories, type StoreName, storeFactories } from "./runtime-stores.ts";

@@ -1,6 +1,6 @@
 import type { SyncEngineModule } from "../sync/engine.ts";
+import type { AnalyticsClient } from "../types/analytics.ts";
 import type { AuthClient } from "./auth/auth-client.ts";
-import type { AnalyticsClient } from "./reporting/analytics-client.ts";
 import type { RuntimeLogger } from "./reporting/runtime-logger.ts";
 import type { RuntimeStorage } from "./storage/runtime-storage.ts";
 

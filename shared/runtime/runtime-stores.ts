@@ -9,6 +9,8 @@ import { WallpaperGateStore } from "./boot/wallpaper-gate-store.ts";
 import { DesktopDbClient } from "./db/desktop-db-client.ts";
 import { DebugStore } from "./dev-tools/debug-store.ts";
 import { DevToolsRegistry } from "./dev-tools/dev-tools-registry.ts";
+import { HealthBridge } from "./device-data/health-bridge.ts";
+import { LocationStore } from "./device-data/location-store.ts";
 import { FileClient } from "./files/file-client.ts";
 import { AssetRenderCache } from "./images/asset-render-cache.ts";
 import { LocaleStore } from "./locale/locale-store.ts";
@@ -29,9 +31,7 @@ import { SettingsPlaceholder } from "./placeholders/settings.ts";
 import { TerminalPlaceholder } from "./placeholders/terminal.ts";
 import { ThreadPlaceholder } from "./placeholders/thread.ts";
 import { ToolExecutorPlaceholder } from "./placeholders/tool-executor.ts";
-import { UpdatesPlaceholder } from "./placeholders/updates.ts";
 import { UrlIntakePlaceholder } from "./placeholders/url-intake.ts";
-import { WindowsPlaceholder } from "./placeholders/windows.ts";
 import { AnnouncementsStore } from "./preferences/announcements-store.ts";
 import { IncognitoPreference } from "./preferences/incognito-preference.ts";
 import { UserPreferencesStore } from "./preferences/user-preferences-store.ts";
@@ -47,6 +47,9 @@ import { AuthFlowStore } from "./sign-in/auth-flow-store.ts";
 import { SpaceStore } from "./spaces/space-store.ts";
 import { SyncStore } from "./sync/sync-store.ts";
 import { ThemeStore } from "./theme/theme-store.ts";
+import { UpdatesStore } from "./updates/updates-store.ts";
+import { RecentlyClosedStore } from "./windows/recently-closed-store.ts";
+import { WindowsStore } from "./windows/windows-store.ts";
 
 type MakeStore = (runtime: AppRuntime, options: RuntimeOptions) => RuntimeModule;
 
@@ -100,7 +103,7 @@ export const storeFactories = {
   hoverPreview: () => new EmptyModule(),
   terminalSessionCache: () => new EmptyModule(),
   notification: () => new EmptyModule(),
-  updates: () => new UpdatesPlaceholder(),
+  updates: () => new UpdatesStore(),
   membership: () => new EmptyModule(),
   settings: () => new SettingsPlaceholder(),
   customize: () => new CustomizePlaceholder(),
@@ -121,14 +124,14 @@ export const storeFactories = {
   locale: (runtime) => new LocaleStore(runtime),
   theme: (runtime) => new ThemeStore(runtime),
   agentContext: () => new EmptyModule(),
-  location: () => new EmptyModule(),
-  health: () => new EmptyModule(),
+  location: (runtime) => new LocationStore(runtime),
+  health: () => new HealthBridge(),
   changes: () => new EmptyModule(),
   agents: () => new EmptyModule(),
   memoryPressure: () => new EmptyModule(),
   tabs: () => new EmptyModule(),
-  windows: () => new WindowsPlaceholder(),
-  recentlyClosed: () => new EmptyModule(),
+  windows: (runtime) => new WindowsStore(runtime),
+  recentlyClosed: (runtime) => new RecentlyClosedStore(runtime),
   session: (runtime) => new SessionStore(runtime),
   space: (runtime) => new SpaceStore(runtime),
   computer: () => new ComputerPlaceholder(),

@@ -1,4 +1,4 @@
-import type { AnalyticsClient } from "./reporting/analytics-client.ts";
+import type { AnalyticsClient } from "../types/analytics.ts";
 
 type Times = Record<string, number>;
 

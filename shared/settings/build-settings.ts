@@ -23,6 +23,7 @@ export const SUPPORT_WIDGET_APP_ID = requireBuildSetting(
   "SUPPORT_WIDGET_APP_ID",
   import.meta.env.SUPPORT_WIDGET_APP_ID,
 );
+export const { ANALYTICS_HOST, APP_VERSION } = import.meta.env;
 
 assertStorageBucket(APP_ENV, STORAGE_BUCKET_NAME);
 assertDesktopEndpoints(APP_ENV, apiUrl, syncServiceUrl);

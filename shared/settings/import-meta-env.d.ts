@@ -5,10 +5,13 @@ interface ViteTypeOptions {
 
 /** The settings of `build.env`. */
 interface ImportMetaEnv {
+  /** The version in `package.json`. */
+  readonly APP_VERSION: string;
   readonly API_URL: string;
   readonly SYNC_SERVICE_URL: string;
   readonly APP_ENV: string;
   readonly ANALYTICS_PROJECT_TOKEN: string;
+  readonly ANALYTICS_HOST: string;
   readonly STORAGE_BUCKET_NAME: string;
   readonly STORAGE_ENDPOINT: string;
   readonly SUPPORT_WIDGET_APP_ID: string;

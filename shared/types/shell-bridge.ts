@@ -1,9 +1,12 @@
 import type { AccountsBridge } from "./accounts.ts";
+import type { RuntimeErrorsBridge } from "./analytics.ts";
 import type { NativeMenuItemSpec } from "./menu.ts";
 import type { OverlayBridge } from "./overlay.ts";
 import type { DialogBridge, QuitBridge } from "./shell-dialogs.ts";
 import type { ShellShortcuts } from "./shell-shortcuts.ts";
 import type { AuthBridge } from "./sign-in.ts";
+import type { UpdateBridge } from "./updates.ts";
+import type { WindowsBridge } from "./windows.ts";
 
 /** What the desktop shell offers a page; a family or call that a shell lacks is skipped. */
 export interface ShellBridge extends ShellShortcuts {
@@ -14,6 +17,8 @@ export interface ShellBridge extends ShellShortcuts {
   auth?: AuthBridge;
   quit?: QuitBridge;
   dialog?: DialogBridge;
+  update?: UpdateBridge;
+  runtimeErrors?: RuntimeErrorsBridge;
   /** Absent in the page that draws the panels. */
   overlay?: OverlayBridge;
   menu?: {
@@ -29,7 +34,7 @@ export interface ShellBridge extends ShellShortcuts {
 }
 
 /** The operations of the window that a page sits in. */
-export interface HostWindow {
+export interface HostWindow extends Partial<WindowsBridge> {
   close?(): void;
   minimize?(): void;
   toggleFullScreen?(): void;

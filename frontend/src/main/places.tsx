@@ -38,7 +38,9 @@ export const WorkPanes = Empty;
 /** At the workspace's top right. */
 export const PaneControls = Empty;
 /** In place of the panes. */
-export const SettingsView = Empty;
+export const SettingsView = onDemand(
+  async () => (await import("./settings/plain-settings-page.tsx")).PlainSettingsPage,
+);
 /** In place of the panes. */
 export const CustomizePanel = Empty;
 export const DockedTerminalPanel = Empty;

@@ -1,8 +1,10 @@
+import type { PaneSnapshot, TabConfig } from "../../types/windows.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { EmptyModule } from "../runtime-module.ts";
 
 interface TabReference {
   id: string;
+  title?: string;
 }
 
 /** What a tab asks before it closes, while something still runs in it. */
@@ -29,7 +31,13 @@ export class PanesPlaceholder extends EmptyModule {
   } = { activeTab: null, tabs: { activeCloseConfirm: null } };
   readonly tabStores: TabsStore[] = [];
   readonly navigation = {
-    openResource(_request: { config: { type: string } & Record<string, unknown> }) {},
+    openResource(_request: { config: TabConfig }) {},
+    async smartOpenUrl(_url: string): Promise<void> {},
+  };
+  readonly snapshot: PaneSnapshot = {
+    activePaneId: "chat",
+    chat: { threadId: null },
+    work: { visible: false, activeTabId: null, tabIds: [], tabs: [] },
   };
 
   constructor(private readonly runtime: AppRuntime) {
@@ -43,6 +51,8 @@ export class PanesPlaceholder extends EmptyModule {
   setActivePane(_paneId: "chat" | "work") {}
 
   setPaneMaximized(_paneId: "chat" | "work", _isMaximized: boolean) {}
+
+  async restoreSnapshot(_snapshot: PaneSnapshot): Promise<void> {}
 
   reset() {}
 

@@ -1,4 +1,4 @@
-import type { AnalyticsClient, AnalyticsProperties } from "../reporting/analytics-client.ts";
+import type { AnalyticsClient, AnalyticsProperties } from "../../types/analytics.ts";
 
 /** For `catch`, at a step whose failure must not keep the next one from running. */
 export function logFailure(what: string): (error: unknown) => undefined {

@@ -1,8 +1,16 @@
 import { reaction, when } from "mobx";
-import { API_URL, APP_ENV, SYNC_SERVICE_URL } from "../../settings/build-settings.ts";
+import {
+  ANALYTICS_HOST,
+  ANALYTICS_PROJECT_TOKEN,
+  API_URL,
+  APP_ENV,
+  SYNC_SERVICE_URL,
+} from "../../settings/build-settings.ts";
+import { type AnalyticsOptions, createAnalyticsClient } from "../analytics/analytics-client.ts";
 import { AuthClient } from "../auth/auth-client.ts";
 import { PageRuntime } from "../page/page-runtime.ts";
 import type { CachedAsset, ConfirmOptions } from "../platform-hooks.ts";
+import { printHtmlInHiddenFrame } from "../printing/print-frame.ts";
 import type { RuntimeOptions } from "../runtime-options.ts";
 import type { StoreFactories } from "../runtime-stores.ts";
 import { safeLocalStorage } from "../storage/page-storage.ts";
@@ -10,9 +18,15 @@ import { forgetLaunchUrl, takeLaunchUrl } from "./launch-url.ts";
 import { applyDocumentTitle, readPublicSeo } from "./public-metadata.ts";
 import { setSignedInCookie } from "./signed-in-cookie.ts";
 import { WebRuntimeUtils } from "./web-runtime-utils.ts";
+import { WebUpdatesStore } from "./web-updates-store.ts";
 
 /** Tabs that need the shell or a computer of the user's. */
 const desktopTabs = new Set(["browser", "terminal", "desktop"]);
+
+/** What the page runs on; each is fetched when it is first needed. */
+interface PageModules extends Pick<RuntimeOptions, "loadSyncEngine"> {
+  importAnalyticsSdk: AnalyticsOptions["importSdk"];
+}
 
 /** The runtime of the page in an ordinary browser. */
 export class WebAppRuntime extends PageRuntime {
@@ -21,18 +35,23 @@ export class WebAppRuntime extends PageRuntime {
   override readonly hasSignedOutShell = false;
 
   constructor(
-    { loadSyncEngine }: Pick<RuntimeOptions, "loadSyncEngine">,
+    { loadSyncEngine, importAnalyticsSdk }: PageModules,
     stores: Partial<StoreFactories> = {},
   ) {
     const options = {
       auth: new AuthClient(),
       storage: safeLocalStorage,
+      analytics: createAnalyticsClient({
+        token: ANALYTICS_PROJECT_TOKEN,
+        host: ANALYTICS_HOST,
+        importSdk: importAnalyticsSdk,
+      }),
       env: APP_ENV,
       apiUrl: API_URL,
       syncServiceUrl: SYNC_SERVICE_URL,
       loadSyncEngine,
     };
-    super(options, stores);
+    super(options, { updates: () => new WebUpdatesStore(), ...stores });
   }
 
   override canOpenTab(type: string): boolean {
@@ -46,6 +65,11 @@ export class WebAppRuntime extends PageRuntime {
 
   override copyToClipboard(text: string) {
     void this.utils.writeToClipboard(text);
+  }
+
+  /** The browser's print dialog saves it, and asks for a name itself. */
+  override exportHtmlToPdf(html: string) {
+    printHtmlInHiddenFrame(html);
   }
 
   override async confirm({ title, description }: ConfirmOptions): Promise<boolean> {

@@ -14,6 +14,11 @@ beforeEach(() => {
     <link rel="canonical" href="https://tovane.example/">`;
 });
 
+const modules = {
+  loadSyncEngine: noSyncEngine,
+  importAnalyticsSdk: () => import("#platform/analytics/sdk.ts"),
+};
+
 test("shows the window's title to a user and the public one to everybody else", () => {
   const publicSeo = readPublicSeo(document);
   expect(publicSeo).toEqual({
@@ -38,7 +43,7 @@ test("tells the window's title, the sign-in and the link that opened the page", 
   sessionStorage.setItem("tovane:launch-url", "https://app.tovane.example/ref/x");
   const cookies = vi.spyOn(document, "cookie", "set");
   const fakes = fakeFactories({ session, windows, urlIntake: { captureLaunchUrl } });
-  const runtime = new WebAppRuntime({ loadSyncEngine: noSyncEngine }, fakes);
+  const runtime = new WebAppRuntime(modules, fakes);
 
   await runtime.init();
   expect(cookies).not.toHaveBeenCalled();
@@ -60,7 +65,7 @@ test("tells the window's title, the sign-in and the link that opened the page", 
 });
 
 test("opens only what a browser can", () => {
-  const runtime = new WebAppRuntime({ loadSyncEngine: noSyncEngine });
+  const runtime = new WebAppRuntime(modules);
   expect(
     ["thread", "browser", "terminal", "desktop"].map((type) => runtime.canOpenTab(type)),
   ).toEqual([true, false, false, false]);

@@ -1,0 +1,179 @@
+import { t } from "@lingui/core/macro";
+import { observer } from "mobx-react-lite";
+import { type ReactNode, useEffect } from "react";
+import styled from "styled-components";
+import {
+  costTierDescription,
+  costTierLabel,
+  effortDescription,
+  effortLabel,
+} from "#shared/runtime/models/model-labels.ts";
+import { SegmentedControl } from "../../components/form/segmented-control.tsx";
+import { Card, PlainCardRow } from "../../components/page/card.ts";
+import { ListRowSubtitle, ListRowText, ListRowTitle } from "../../components/page/list-row.tsx";
+import { PageDescription, PageHeader, PageTitle } from "../../components/page/page-text.ts";
+import { Select } from "../../components/select/select.tsx";
+import { spacing } from "../../components/tokens/sizes.ts";
+import { runtime } from "../../runtime.ts";
+
+const Page = styled.div`
+  display: flex;
+  flex-direction: column;
+  gap: ${spacing.xl}px;
+  padding: 56px max(${spacing.xl}px, 50% - 320px);
+  overflow: auto;
+`;
+
+const Row = styled(PlainCardRow)`
+  align-items: center;
+
+  & + & {
+    border-top: 1px solid var(--border);
+  }
+`;
+
+const Control = styled.div`
+  display: flex;
+  flex: none;
+  justify-content: flex-end;
+  min-width: 220px;
+`;
+
+/** A list this short is read faster than it is searched. */
+const searchThreshold = 6;
+
+export function PlainSettingsPage() {
+  return (
+    <Page data-allow-shell-tab-focus="true">
+      <PageHeader>
+        <PageTitle>{t`Settings`}</PageTitle>
+        <PageDescription>{t`Your choices follow you to every device.`}</PageDescription>
+      </PageHeader>
+      <Card>
+        <LanguageSetting />
+        <ThemeSetting />
+      </Card>
+      <Card>
+        <ModelSettings />
+      </Card>
+    </Page>
+  );
+}
+
+function Setting(props: { title: string; subtitle?: string; children: ReactNode }) {
+  return (
+    <Row>
+      <ListRowText>
+        <ListRowTitle>{props.title}</ListRowTitle>
+        {props.subtitle && <ListRowSubtitle>{props.subtitle}</ListRowSubtitle>}
+      </ListRowText>
+      <Control>{props.children}</Control>
+    </Row>
+  );
+}
+
+const LanguageSetting = observer(function LanguageSetting() {
+  const { locale } = runtime;
+  const title = t`Language`;
+  return (
+    <Setting title={title}>
+      <Select
+        aria-label={title}
+        value={locale.currentLocale}
+        options={locale.options.map(({ code, label, nativeLabel }) => ({
+          value: code,
+          label: nativeLabel,
+          subtitle: label === nativeLabel ? undefined : label,
+        }))}
+        onChange={(code) => locale.setLocale(code)}
+      />
+    </Setting>
+  );
+});
+
+const ThemeSetting = observer(function ThemeSetting() {
+  const { theme } = runtime;
+  return (
+    <Setting title={t`Theme`}>
+      <SegmentedControl
+        options={theme.options}
+        value={theme.mode}
+        onChange={(mode) => theme.setMode(mode)}
+      />
+    </Setting>
+  );
+});
+
+const ModelSettings = observer(function ModelSettings() {
+  const models = runtime.modelPreferences;
+  const id = models.getDefaultModelId();
+  const model = models.modelForId(id);
+  const title = t`Default model`;
+  useEffect(() => void runtime.modelPreferences.refreshModelCatalog(), []);
+
+  return (
+    <>
+      <Setting title={title}>
+        <Select
+          aria-label={title}
+          value={id}
+          options={models.catalogOptions.map(({ id, name, subtitle }) => ({
+            value: id,
+            label: name,
+            subtitle,
+          }))}
+          searchThreshold={searchThreshold}
+          onChange={(chosen) => models.persistDefaultModelId(chosen)}
+        />
+      </Setting>
+      <LevelSetting
+        title={t`Effort`}
+        levels={model?.effortOptions}
+        value={models.effortFor(id)}
+        labelOf={effortLabel}
+        descriptionOf={effortDescription}
+        onChange={(effort) => models.setEffortFor(id, effort)}
+      />
+      <LevelSetting
+        title={t`Cost tier`}
+        levels={model?.costTierOptions}
+        value={models.costTierFor(id)}
+        labelOf={costTierLabel}
+        descriptionOf={costTierDescription}
+        onChange={(tier) => models.setCostTierFor(id, tier)}
+      />
+    </>
+  );
+});
+
+interface LevelSettingProps {
+  title: string;
+  levels: string[] | undefined;
+  value: string | null;
+  labelOf(level: string): string;
+  descriptionOf(level: string): string;
+  onChange(level: string): void;
+}
+
+/** Nothing for a model that has no such levels. */
+function LevelSetting({
+  title,
+  levels,
+  value,
+  labelOf,
+  descriptionOf,
+  onChange,
+}: LevelSettingProps) {
+  if (!levels || !value) return null;
+  return (
+    <Setting title={title} subtitle={descriptionOf(value)}>
+      <Select
+        aria-label={title}
+        value={value}
+        options={levels.map((level) => ({ value: level, label: labelOf(level) }))}
+        searchThreshold={searchThreshold}
+        onChange={onChange}
+      />
+    </Setting>
+  );
+}

@@ -1,0 +1,20 @@
+import type { UpdateBridge, UpdateStatusEvent } from "../../types/updates.ts";
+import { ShellSignal } from "./shell-signal.ts";
+
+/** The family `update`. */
+export class MemoryUpdate implements UpdateBridge {
+  readonly status = new ShellSignal<UpdateStatusEvent>();
+  readonly onStatus = this.status.subscribe;
+  /** What a check comes to: the event that it sends, a failure, or silence. */
+  outcome: UpdateStatusEvent | Error | null = null;
+  installs = 0;
+
+  async checkNow() {
+    if (this.outcome instanceof Error) throw this.outcome;
+    if (this.outcome) this.status.send(this.outcome);
+  }
+
+  installNow() {
+    this.installs++;
+  }
+}

@@ -1,0 +1,58 @@
+import type {
+  ClosedWindowEntry,
+  NewWindowRequest,
+  WindowSnapshot,
+  WindowsBridge,
+} from "../../types/windows.ts";
+import { ShellSignal } from "./shell-signal.ts";
+
+/** The family `window`, as far as it concerns other windows. */
+export class MemoryWindow implements WindowsBridge {
+  initialSnapshot: WindowSnapshot | null = null;
+  initialSpaceId: string | null = null;
+  title = "";
+  spaceId: string | null = null;
+  readonly created: NewWindowRequest[] = [];
+  readonly snapshots: WindowSnapshot[] = [];
+  /** Newest first. */
+  closedWindows: ClosedWindowEntry[] = [];
+  private readonly closed = new ShellSignal<ClosedWindowEntry>();
+  private readonly consumed = new ShellSignal<{ sessionId: string }>();
+  readonly onClosed = this.closed.subscribe;
+  readonly onClosedConsumed = this.consumed.subscribe;
+
+  /** Another window closes. */
+  closeOther(sessionId: string, windowSnapshot: WindowSnapshot) {
+    const entry = { kind: "window" as const, sessionId, closedAt: Date.now(), windowSnapshot };
+    this.closedWindows.unshift(entry);
+    this.closed.send(entry);
+  }
+
+  async create(request: NewWindowRequest) {
+    return `window-${this.created.push(request)}`;
+  }
+
+  notifySnapshot(snapshot: WindowSnapshot) {
+    this.snapshots.push(structuredClone(snapshot));
+  }
+
+  async getRecentlyClosed() {
+    return structuredClone(this.closedWindows);
+  }
+
+  async restoreClosed(sessionId = this.closedWindows[0]?.sessionId) {
+    const entry = this.closedWindows.find((closed) => closed.sessionId === sessionId);
+    if (!entry) return null;
+    this.closedWindows = this.closedWindows.filter((closed) => closed !== entry);
+    this.consumed.send({ sessionId: entry.sessionId });
+    return entry;
+  }
+
+  async setTitle(title: string) {
+    this.title = title;
+  }
+
+  setCurrentSpace(spaceId: string | null) {
+    this.spaceId = spaceId;
+  }
+}

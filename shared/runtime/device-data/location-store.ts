@@ -1,0 +1,34 @@
+import { observableRef, runInAction } from "mobx";
+import type { AppRuntime } from "../app-runtime.ts";
+import { Disposers } from "../disposers.ts";
+import type { DeviceLocation } from "../page/device-location.ts";
+import type { RuntimeModule } from "../runtime-module.ts";
+
+/** Where this device was when last asked; messages to the agent carry it. */
+export class LocationStore implements RuntimeModule {
+  /** The last one that succeeded. */
+  @observableRef accessor reading: DeviceLocation | null = null;
+  private readonly disposers = new Disposers();
+
+  constructor(private readonly runtime: AppRuntime) {}
+
+  init() {
+    const refreshForUser = () => {
+      if (this.runtime.session.user) void this.refreshReading();
+    };
+    this.disposers.add(this.runtime.addVisibilityListener(refreshForUser));
+    refreshForUser();
+  }
+
+  close() {
+    this.disposers.dispose();
+  }
+
+  async refreshReading(): Promise<void> {
+    const reading = await this.runtime.fetchDeviceLocation().catch(() => null);
+    if (!reading) return;
+    runInAction(() => {
+      this.reading = reading;
+    });
+  }
+}

@@ -1,0 +1,23 @@
+import { expect, test } from "vitest";
+import { buildPrintDocument } from "./print-document.ts";
+
+const variables = { "--text-primary": "$&red", "--bg-main": "" };
+
+test("wraps a fragment, with the theme and the base styles", () => {
+  const page = buildPrintDocument("<p>Hi</p>", variables);
+  expect(page).toMatch(/^<!DOCTYPE html>.*padding: 16px.*<body><p>Hi<\/p><\/body><\/html>$/s);
+  expect(page).toContain(":root { --text-primary: $&red; }");
+  expect(page).not.toContain("<script>");
+});
+
+test("leaves a whole document its own looks", () => {
+  const page = buildPrintDocument(' <!doctype html><HEAD lang="de"><title>T</title>', variables);
+  expect(page).toMatch(/<HEAD lang="de"><style>:root { --text-primary: \$&red; }.*<title>T/s);
+  expect(page).not.toContain("padding: 16px");
+});
+
+test("prints a whole document that has no head", () => {
+  const html = "<html><p>Hi</p></html>";
+  expect(buildPrintDocument(html, variables)).toBe(html);
+  expect(buildPrintDocument(html, variables, { autoPrint: true })).toContain("print()");
+});

@@ -1,0 +1,69 @@
+import { THEME_TOKEN_VARIABLES } from "../../theme/palettes.ts";
+
+export type ThemeVariables = Readonly<Record<string, string>>;
+
+/** What a document that prints itself tells its parent when the dialog has closed. */
+export const PRINT_ENDED_MESSAGE = "tovane-print-ended";
+
+const variableNames = [
+  ...THEME_TOKEN_VARIABLES,
+  ...["--radius-sm", "--radius-md", "--radius-lg", "--radius-xl"],
+  ...["--shadow-sm", "--shadow-md", "--font-mono"],
+];
+
+const baseStyles = `
+*, *::before, *::after { box-sizing: border-box; }
+body {
+  margin: 0;
+  padding: 16px;
+  background: var(--bg-main);
+  color: var(--text-primary);
+  font: 14px/1.5 Inter, system-ui, -apple-system, sans-serif;
+  -webkit-font-smoothing: antialiased;
+}
+img { max-width: 100%; height: auto; }`;
+
+const printStyles = `
+@media print {
+  html, body { margin: 0 !important; padding: 0 !important; background: white !important; }
+}
+* { -webkit-print-color-adjust: exact; print-color-adjust: exact; }
+@page { margin: 0; }`;
+
+// A browser gives no animation frames to an unseen frame of another origin, hence the timer.
+const printScript = `<script>
+addEventListener("afterprint", () => parent.postMessage("${PRINT_ENDED_MESSAGE}", "*"));
+addEventListener("load", () => new Promise((ready) => {
+  requestAnimationFrame(() => requestAnimationFrame(ready));
+  setTimeout(ready, 100);
+}).then(() => { focus(); print(); }));
+</script>`;
+
+/** The colours and measures of the theme that the page shows now. */
+export function readThemeVariables(): ThemeVariables {
+  const style = getComputedStyle(document.documentElement);
+  return Object.fromEntries(
+    variableNames.map((name) => [name, style.getPropertyValue(name).trim()]),
+  );
+}
+
+/** Makes a page that needs nothing else of a fragment, or of a whole document. */
+export function buildPrintDocument(
+  html: string,
+  variables: ThemeVariables,
+  { autoPrint = false } = {},
+): string {
+  const isWhole = /^\s*<!doctype/i.test(html) || /^\s*<html/.test(html);
+  const declarations = variableNames
+    .filter((name) => variables[name])
+    .map((name) => `${name}: ${variables[name]};`);
+  const root = `:root { ${declarations.join(" ")} }`;
+  const script = autoPrint ? printScript : "";
+  const head = `<style>${root}${isWhole ? "" : baseStyles}${printStyles}</style>${script}`;
+  if (!isWhole) {
+    return `<!DOCTYPE html><html><head><meta charset="utf-8">${head}</head><body>${html}</body></html>`;
+  }
+  const headTag = /<head[^>]*>/i;
+  // A document without a head keeps its looks, and has to be printed all the same.
+  return headTag.test(html) ? html.replace(headTag, (tag) => tag + head) : html + script;
+}

@@ -1,0 +1,15 @@
+import { APP_VERSION } from "../../settings/build-settings.ts";
+import { UpdatesStore } from "../updates/updates-store.ts";
+
+/** A browser has nothing to install: a reload brings the newest pages. */
+export class WebUpdatesStore extends UpdatesStore {
+  constructor() {
+    super();
+    this.fullApp = null;
+  }
+
+  override init() {
+    this.setInstalledInfo({ installedVersion: APP_VERSION });
+    super.init();
+  }
+}

@@ -1,0 +1,47 @@
+/** What a tab shows; each type of tab has fields of its own. */
+export type TabConfig = { type: string } & Record<string, unknown>;
+
+export interface PaneSnapshot {
+  activePaneId: "chat" | "work";
+  chat: { threadId: string | null };
+  work: { visible: boolean; activeTabId: string | null; tabIds: string[]; tabs: TabConfig[] };
+}
+
+/** What the shell keeps of a window, so that it can be opened again. */
+export interface WindowSnapshot {
+  windowId: string;
+  capturedAt: number;
+  /** Whose tabs these are, and in which space. */
+  userId: string | null;
+  spaceId: string | null;
+  paneState: PaneSnapshot;
+}
+
+export interface ClosedWindowEntry {
+  kind: "window";
+  sessionId: string;
+  closedAt: number;
+  windowSnapshot: WindowSnapshot;
+}
+
+export interface NewWindowRequest {
+  userId: string;
+  initialTab: { config: TabConfig; sourceSpaceId: string; targetPaneId: "work" };
+}
+
+/** The calls of the family `window` that concern more than the window's own frame. */
+export interface WindowsBridge {
+  /** What a restored window had; a reload of its page finds none. */
+  initialSnapshot?: WindowSnapshot | null;
+  initialSpaceId?: string | null;
+  /** Answers the id of the new window. */
+  create(request: NewWindowRequest): Promise<string | null>;
+  notifySnapshot(snapshot: WindowSnapshot): void | Promise<void>;
+  /** Of all users, newest first. */
+  getRecentlyClosed(): Promise<ClosedWindowEntry[]>;
+  restoreClosed(sessionId?: string): Promise<ClosedWindowEntry | null>;
+  onClosed(listener: (entry: ClosedWindowEntry) => void): () => void;
+  onClosedConsumed(listener: (consumed: { sessionId: string }) => void): () => void;
+  setTitle(title: string): Promise<void>;
+  setCurrentSpace(spaceId: string | null): void | Promise<void>;
+}
