@@ -15,6 +15,7 @@ import { measureMenus } from "./menus.ts";
 import { measureRealtime } from "./realtime.ts";
 import { measureSyncService } from "./sync-service.ts";
 import { measureTests } from "./test-growth.ts";
+import { measureTurns } from "./turns.ts";
 
 /** A measured value and the most that it may be. */
 export interface Figure {
@@ -38,6 +39,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "sync-service": async () => measureSyncService(),
   realtime: () => measureRealtime(service.url),
   accounts: () => measureAccounts(service.url),
+  turns: () => measureTurns(),
   "desktop-host": () => measureDesktopHost(),
   tests: () => measureTests(),
 };

@@ -42,10 +42,10 @@ export class Conversations {
       const isFirst = post.rerunMessageId
         ? this.admission.admitAgain(message, how)
         : this.admission.admit(message, how);
-      if (isFirst) this.stops.forget(thread.threadId);
       rows.threads.updateBounds(thread.threadId);
 
       const turn = queue.readableTurns(thread.threadId).find((t) => t.message.id === message.id);
+      if (turn && isFirst) this.stops.forget(thread.threadId);
       if (turn) return { turn, from: 0, isFirst };
       return ledger.stateOf(message.id) === "waiting" ? "waiting" : "over";
     });
@@ -59,8 +59,8 @@ export class Conversations {
       const from = cursor && turn.log.placeAfter(cursor);
       if (from === null) continue;
       // Who has read an ended turn to its end asks for the one after it.
-      const isBehind = open && turn !== open && from === turn.log.frames.length;
-      if (!isBehind) return { turn, from };
+      const isThrough = open && turn !== open && from === turn.log.frames.length;
+      if (!isThrough) return { turn, from };
     }
     if (!open) throw new Refusal(404, "No turn is open in this thread.");
     return { turn: open, from: 0, needsUserMessage: true };

@@ -188,12 +188,13 @@ test("a quiet line gets comments, and a silent one nothing", async () => {
   service.clock.advance(5_000);
   await line.read(({ names }) => names.includes("tool_result"));
 
+  const reading = line.read();
   service.clock.advance(49_999);
+  // A request and its answer take longer than any event that is on its way.
   await thread.stop();
+  expect(line.names.at(-1)).toBe("tool_result");
   service.clock.advance(1);
-  const whenSilent = line.names.length;
-  await line.read();
-  expect(line.names.slice(whenSilent, whenSilent + 1)).toEqual(["segment_start"]);
+  await reading;
   expect(line.names.at(-1)).toBe("done");
 });
 

@@ -17,7 +17,7 @@ export class RowPushes {
 
   constructor(private readonly parts: ServiceParts) {
     parts.rows.onChange((write) => {
-      if (!parts.broadcasts.hasListeners) return;
+      if (!write || !parts.broadcasts.hasListeners) return;
       const key = `${write.table}:${write.id}`;
       this.writes.set(key, { ...write, before: (this.writes.get(key) ?? write).before });
     });

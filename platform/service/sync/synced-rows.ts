@@ -24,8 +24,8 @@ interface TableStatements {
 const maxTime = 8e15;
 
 /**
- * The synced tables. Whatever part of the service changes one of their rows does it by `write`: the
- * streams that clients follow learn of it there.
+ * The synced tables. Whatever part of the service changes one of their rows does it here: the streams
+ * that clients follow learn of it.
  */
 export class SyncedRows {
   /** The place of the last change; they are counted over all tables. */
@@ -36,7 +36,7 @@ export class SyncedRows {
   private readonly noteVersion: Statement;
   private readonly readVersion: Statement;
   private readonly selectChanged: Statement;
-  private readonly listeners = new Set<(write: RowWrite) => void>();
+  private readonly listeners = new Set<(write: RowWrite | null) => void>();
 
   constructor(private readonly database: Database) {
     this.countVersions();
@@ -52,8 +52,8 @@ export class SyncedRows {
     );
   }
 
-  /** Calls back after each change, before its transaction has ended. */
-  onChange(listener: (write: RowWrite) => void): void {
+  /** Calls back after each change, before its transaction has ended; after `insertAll` once, with null. */
+  onChange(listener: (write: RowWrite | null) => void): void {
     this.listeners.add(listener);
   }
 
@@ -93,6 +93,30 @@ export class SyncedRows {
         remove.run([id]);
         this.noteChange({ table, id, before, after: null }, 0);
       }
+    });
+  }
+
+  /** For thousands of new rows. Nothing is pushed: clients get by sync those that they look at. */
+  insertAll(table: TableName, rows: SqlRow[]): void {
+    const { columns } = this.statementsOf(table);
+    const filled = rows.map((row) => withTimeBuckets(table, row));
+    const used = ["id", ...columns].filter((name) => filled.some((row) => name in row));
+    const contents = filled.map((row) => used.map((name) => row[name] ?? null));
+    const versions = contents.map((content) => [content[0], textLength(content.slice(1))]);
+    this.database.transaction(() => {
+      this.database.run(
+        `INSERT INTO ${table} (${used.map(quoted).join(", ")})
+         SELECT ${used.map((_, index) => `value ->> ${index}`).join(", ")} FROM jsonb_each(?)`,
+        [JSON.stringify(contents)],
+      );
+      this.database.run(
+        `INSERT INTO row_versions (table_name, id, version, length)
+         SELECT ?, value ->> 0, ? + key + 1, value ->> 1 FROM jsonb_each(?)`,
+        [table, this.lastVersion, JSON.stringify(versions)],
+      );
+      this.lastVersion += rows.length;
+      this.lastVersions.set(table, this.lastVersion);
+      for (const listener of this.listeners) listener(null);
     });
   }
 

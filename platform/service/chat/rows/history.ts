@@ -42,8 +42,8 @@ export function writeHistory(rows: ChatRows, after: UserMessage, turns: number, 
     });
   }
 
-  for (const row of messages) rows.synced.write("messages", row.id as string, row);
-  for (const row of segments) rows.synced.write("segments", row.id as string, row);
+  rows.synced.insertAll("messages", messages);
+  rows.synced.insertAll("segments", segments);
   rows.threads.updateBounds(threadId);
   rows.threads.noteLastMessage(threadId, "assistant", `answer ${turns}`);
 }

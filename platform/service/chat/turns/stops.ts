@@ -46,7 +46,7 @@ export class Stops {
     }
   }
 
-  /** A message posted after a Stop is not what that Stop's other half could mean. */
+  /** A turn has started for a new message. An earlier Stop has no second half to come for it. */
   forget(threadId: string): void {
     this.uploadExpected.delete(threadId);
     this.requestExpected.delete(threadId);
