@@ -29,7 +29,7 @@ export async function measureFirstView(browser: Browser, url: string): Promise<F
     sizes.set(response.url(), size);
   });
   await page.goto("/");
-  await page.getByRole("button", { name: "Light" }).waitFor();
+  await page.getByLabel("Email").waitFor();
   await page.locator("#boot-overlay").waitFor({ state: "detached" });
 
   const named = await page.evaluate(namedByDocument);
@@ -52,8 +52,7 @@ export async function measureFirstView(browser: Browser, url: string): Promise<F
     {
       name: "Views drawn again for a new theme",
       value: await rendersOf(page, () => chooseLight(page)),
-      // The choice of the theme itself is made of five.
-      limit: 5,
+      limit: 0,
     },
   ];
   await context.close();
@@ -77,7 +76,7 @@ function recordStoresStart() {
 }
 
 async function chooseLight(page: Page) {
-  await page.getByRole("button", { name: "Light" }).click();
+  await page.evaluate(() => window.__TOVANE_RUNTIME__?.theme.setMode("light"));
   await page.locator('html[data-theme="light"]').waitFor();
 }
 

@@ -58,7 +58,7 @@ journey("says so when its code does not arrive", async ({ context, page }) => {
   await page.getByText("The page's code could not be loaded").waitFor();
   await context.unroute("**/assets/*.js");
   await page.getByRole("button", { name: "Retry" }).click();
-  await page.getByRole("button", { name: "System" }).waitFor();
+  await page.getByLabel("Email").waitFor();
 });
 
 journey("shows an error of its start once, without loading again and again", async ({ page }) => {

@@ -6,36 +6,46 @@ import { join } from "node:path";
 import { expect } from "vitest";
 import { startService } from "../service-process.ts";
 import { journey } from "./journey.ts";
+import { signIn } from "./sign-in.ts";
 
-journey("keeps its page while the service is stopped", async ({ page }) => {
-  const data = mkdtempSync(join(tmpdir(), "development-"));
-  // Below the ports that the system gives out, or another service could take it in between.
-  const port = 20_000 + (process.pid % 5000) * 2;
-  let service = await startService({ data, port });
-  const env = { ...process.env, NODE_ENV: "development", SERVICE_PORT: String(port) };
-  const development = spawn("node", ["--import", "tsx", "scripts/dev.ts"], { env });
-  try {
-    const [address] = await once(development.stdout, "data");
-    const callService = () =>
-      page.evaluate(async () => {
-        const answer = await fetch("/nowhere");
-        return answer.status;
-      });
+/** The development server compiles every module of the page as it is asked for. */
+const patient = { timeout: 60_000 };
 
-    await page.goto(String(address).trim());
-    await page.getByRole("button", { name: "System" }).waitFor();
-    expect(await callService()).toBe(404);
+journey(
+  "opens the shell with its spaces while the service is stopped",
+  patient,
+  async ({ page }) => {
+    const data = mkdtempSync(join(tmpdir(), "development-"));
+    // Below the ports that the system gives out, or another service could take it in between.
+    const port = 20_000 + (process.pid % 5000) * 2;
+    let service = await startService({ data, port });
+    const env = { ...process.env, NODE_ENV: "development", SERVICE_PORT: String(port) };
+    const development = spawn("node", ["--import", "tsx", "scripts/dev.ts"], { env });
+    try {
+      const [address] = await once(development.stdout, "data");
+      const callService = () =>
+        page.evaluate(async () => {
+          const answer = await fetch("/nowhere");
+          return answer.status;
+        });
 
-    await service.stop("SIGKILL");
-    await page.reload();
-    await page.getByRole("button", { name: "System" }).waitFor();
-    await expect(callService()).rejects.toThrow("Failed to fetch");
+      await signIn(page, { url: String(address).trim(), spaces: ["Alpha", "Beta"] });
+      expect(await callService()).toBe(404);
 
-    service = await startService({ data, port });
-    expect(await callService()).toBe(404);
-  } finally {
-    development.kill();
-    await service.stop();
-    rmSync(data, { recursive: true });
-  }
-});
+      await service.stop("SIGKILL");
+      await page.reload();
+      await page.getByRole("button", { name: "Beta" }).click();
+      await page.getByRole("button", { name: "Alpha" }).waitFor();
+      await page.getByRole("status").getByText("Offline").waitFor();
+      await page.locator("#boot-overlay").waitFor({ state: "detached" });
+      await expect(callService()).rejects.toThrow("Failed to fetch");
+
+      service = await startService({ data, port });
+      expect(await callService()).toBe(404);
+    } finally {
+      development.kill();
+      await service.stop();
+      rmSync(data, { recursive: true });
+    }
+  },
+);

@@ -18,7 +18,7 @@ journey("loads what draws panels with the first toast", async ({ page }) => {
   page.on("request", (request) => loaded.push(request.url()));
   const overlayCode = () => loaded.filter((url) => url.includes("overlay"));
   await page.goto("/");
-  await page.getByRole("button", { name: "System" }).click();
+  await page.getByLabel("Email").click();
   expect(overlayCode()).toEqual([]);
 
   await page.evaluate(() => window.__TOVANE_RUNTIME__?.toast.success("Saved"));

@@ -1,10 +1,11 @@
 import { expect } from "vitest";
 import { journey } from "./journey.ts";
+import { signIn } from "./sign-in.ts";
 
 journey("opens at any address, and takes an in-app link out of it", async ({ page }) => {
   for (const address of ["/", "/ref/threads/7?tab=files#end"]) {
     await page.goto(address);
-    await page.getByRole("button", { name: "System" }).waitFor();
+    await page.getByLabel("Email").waitFor();
     await page.locator("#boot-overlay").waitFor({ state: "detached" });
   }
   expect(new URL(page.url()).pathname).toBe("/app/");
@@ -21,27 +22,27 @@ journey("speaks the stored language from its first view on", async ({ context, p
     }).observe(document, { childList: true, subtree: true });
   });
   await page.goto("/");
-  for (const [locale, text] of Object.entries({ xx: "SystemLightDark", de: "SystemHellDunkel" })) {
+  for (const [locale, text] of Object.entries({ xx: "Continue", de: "Weiter" })) {
     await page.evaluate((value) => localStorage.setItem("tovane:local:locale", value), locale);
     await page.reload();
     await page.locator("#root button").first().waitFor();
-    expect(await page.locator("html").getAttribute("data-first-text")).toBe(text);
+    expect(await page.locator("html").getAttribute("data-first-text")).toContain(text);
   }
 });
 
 journey("keeps Tab from walking through the chrome", async ({ page }) => {
-  await page.goto("/");
+  await signIn(page);
   const focused = () => page.evaluate(() => document.activeElement?.tagName);
-  await page.getByRole("button", { name: "Dark" }).focus();
+  await page.getByRole("button", { name: "New space" }).focus();
   await page.keyboard.press("Tab");
   expect(await focused()).toBe("BODY");
 
   await page.evaluate(() =>
-    document.querySelector("main")?.append(document.createElement("input")),
+    document.querySelector("main")?.append(document.createElement("textarea")),
   );
-  await page.locator("input").focus();
+  await page.locator("main > textarea").focus();
   await page.keyboard.press("Tab");
-  expect(await focused()).toBe("INPUT");
+  expect(await focused()).toBe("TEXTAREA");
 
   await page.locator("main").evaluate((main) => {
     main.dataset.allowShellTabFocus = "true";
@@ -52,7 +53,7 @@ journey("keeps Tab from walking through the chrome", async ({ page }) => {
 
 journey("opens web links beside the program, never in its place", async ({ context, page }) => {
   await context.route("http://localhost:9/*", (route) => route.fulfill({ body: "elsewhere" }));
-  await page.goto("/");
+  await signIn(page);
   await page.locator("main").evaluate((main) => {
     main.insertAdjacentHTML("beforeend", '<a href="http://localhost:9/link">link</a>');
   });

@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
+import type { ThemeMode } from "#shared/theme/theme-mode.ts";
 import { journey } from "./journey.ts";
 
 const dark = "rgb(24, 24, 24)";
@@ -13,6 +14,9 @@ const shows = (page: Page, color: string) =>
     (expected) => getComputedStyle(document.documentElement).backgroundColor === expected,
     color,
   );
+
+const choose = (page: Page, mode: ThemeMode) =>
+  page.evaluate((chosen) => window.__TOVANE_RUNTIME__?.theme.setMode(chosen), mode);
 
 journey("has its colours before any module has arrived", async ({ context, page }) => {
   await page.goto("/");
@@ -32,16 +36,18 @@ journey("has its colours before any module has arrived", async ({ context, page 
 journey("changes in all windows at once, and with the system", async ({ context, page }) => {
   const second = await context.newPage();
   await Promise.all([page.goto("/"), second.goto("/")]);
-  await page.getByRole("button", { name: "Light" }).click();
+  await Promise.all([page, second].map((window) => window.getByLabel("Email").waitFor()));
+  await choose(page, "light");
   await shows(second, light);
   // The choice itself has followed, so that the other one can be made there.
-  await second.getByRole("button", { name: "Dark", pressed: false }).click();
+  await second.waitForFunction(() => window.__TOVANE_RUNTIME__?.theme.mode === "light");
+  await choose(second, "dark");
   await shows(page, dark);
 
   const setSystem = (colorScheme: "dark" | "light") =>
     Promise.all([page, second].map((window) => window.emulateMedia({ colorScheme })));
   await setSystem("light");
-  await page.getByRole("button", { name: "System" }).click();
+  await choose(page, "system");
   await shows(second, light);
   await setSystem("dark");
   await Promise.all([shows(page, dark), shows(second, dark)]);

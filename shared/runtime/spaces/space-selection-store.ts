@@ -58,6 +58,8 @@ export class SpaceSelectionStore {
 
   /** The row of the open space has arrived or changed. */
   confirmCurrentSpace() {
+    // It was opened for being the first, which it need not stay.
+    if (!this.read("current_space_id")) this.persist("current_space_id", this.currentSpaceId);
     this.persistSpaceData();
     void this.connect();
   }

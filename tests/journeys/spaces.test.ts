@@ -1,0 +1,134 @@
+import type { Page } from "playwright-core";
+import { expect } from "vitest";
+import { ask, signInByCode } from "#platform/service/test-requests.ts";
+import { journey } from "./journey.ts";
+import { waitForRows } from "./local-database.ts";
+import { openSignedIn, signIn, storeAccount } from "./sign-in.ts";
+
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+const listed = (page: Page, name: string) =>
+  page.getByRole("navigation", { name: "Spaces" }).getByRole("button", { name, exact: true });
+const opened = (page: Page, name: string) =>
+  listed(page, name).and(page.locator('[aria-current="true"]'));
+
+async function chooseOption(page: Page, name: string) {
+  await button(page, "Space options").click();
+  await page.getByRole("menuitem", { name }).click();
+}
+
+async function deleteOpenSpace(page: Page, name: string) {
+  await chooseOption(page, "Delete space");
+  await page.getByRole("dialog").getByRole("textbox").fill(name);
+  await page.keyboard.press("Enter");
+}
+
+const failSync = (url: string, fault: object) =>
+  ask(url, "POST /dev/faults", { method: "GET", path: "/sync/connection", ...fault });
+
+journey("a first space is there before its row", async ({ page, ownService: { url } }) => {
+  const { email } = await signIn(page, { url, spaces: [] });
+  await page.getByLabel("Space name").fill("Team Alpha 2!");
+  await failSync(url, { delayMs: 60_000 });
+  await button(page, "Create space").click();
+  await opened(page, "Team Alpha 2!").waitFor();
+  await waitForRows(page, 0, "SELECT id FROM spaces");
+  const row = await opened(page, "Team Alpha 2!").elementHandle();
+
+  await failSync(url, { times: 0 });
+  await waitForRows(page, 1, "SELECT id FROM spaces");
+  expect(await row?.evaluate((element) => element.isConnected)).toBe(true);
+  const { user } = await signInByCode(url, email);
+  expect(user.spaces.map(({ identifier }) => identifier)).toEqual(["team-alpha-2"]);
+});
+
+journey("another browser follows a new name, a logo and a deletion", async ({ context, page }) => {
+  const { email, url } = await signIn(page, { spaces: ["Gamma", "Beta", "Alpha"] });
+  const otherBrowser = await context.browser()?.newContext();
+  const other = (await otherBrowser?.newPage()) as Page;
+  await signIn(other, { email, url });
+  for (const window of [page, other]) await listed(window, "Gamma").click();
+
+  await chooseOption(page, "Rename");
+  await page.getByLabel("Space name").fill("Delta");
+  await page.keyboard.press("Enter");
+  await opened(other, "Delta").waitFor();
+
+  const [chooser] = await Promise.all([
+    page.waitForEvent("filechooser"),
+    chooseOption(page, "Change logo"),
+  ]);
+  await chooser.setFiles("frontend/public/share.png");
+  await other.waitForFunction(
+    () => document.querySelector<HTMLImageElement>("nav img")?.naturalWidth,
+  );
+
+  await deleteOpenSpace(page, "Delta");
+  for (const window of [page, other]) await opened(window, "Alpha").waitFor();
+  expect(await listed(other, "Delta").count()).toBe(0);
+  await otherBrowser?.close();
+});
+
+journey("a space that the service does not delete is back and open", async ({ page }) => {
+  const { url, spaceId } = await signIn(page, { spaces: ["Only"] });
+  const fault = { method: "DELETE", path: `/spaces/${spaceId}`, status: 500, times: 1 };
+  await ask(url, "POST /dev/faults", fault);
+  await deleteOpenSpace(page, "Only");
+  await page.getByRole("alert").getByText("This failure was asked for.").waitFor();
+  await opened(page, "Only").waitFor();
+
+  await deleteOpenSpace(page, "Only");
+  await waitForRows(page, 0, "SELECT id FROM spaces WHERE deleted_at IS NULL");
+  await page.reload();
+  await button(page, "Create space").waitFor();
+});
+
+journey("a first sync that fails can be tried again", async ({ context, page, ownService }) => {
+  const { url } = ownService;
+  await context.grantPermissions(["clipboard-read", "clipboard-write"], { origin: url });
+  await failSync(url, { status: 503 });
+  await storeAccount(page, { url });
+  const card = page.getByRole("alert").filter({ hasText: "Something went wrong" });
+  await page.goto(url);
+  await button(page, "Copy error").click();
+  const copied = await page.evaluate(() => navigator.clipboard.readText());
+  expect(await card.getByRole("paragraph").textContent()).toBe(copied);
+  await button(page, "More options").click();
+  await page.getByRole("menuitem", { name: "Log out" }).waitFor();
+
+  await page.reload();
+  await card.waitFor();
+  await page.locator("#boot-overlay").waitFor({ state: "detached" });
+  await failSync(url, { times: 0 });
+  // The engine also tries again by itself, and may take the card away first.
+  await button(page, "Retry").evaluateAll((found: HTMLElement[]) => found[0]?.click());
+  await opened(page, "Home").waitFor();
+});
+
+journey("a change of the space waits for nothing, and lasts", async ({ context, page }) => {
+  await signIn(page, { spaces: ["Alpha", "Beta"] });
+  await opened(page, "Alpha").click();
+  await page.locator(".boot-gate-layer").waitFor({ state: "detached" });
+  const hindrances = await page.evaluateHandle(() => {
+    const seen: string[] = [];
+    const runtime = window.__TOVANE_RUNTIME__ as NonNullable<Window["__TOVANE_RUNTIME__"]>;
+    const send = runtime.fetch;
+    Object(runtime).fetch = (url: string, init: RequestInit) => {
+      const isShown = document.querySelector('[aria-label="Beta"][aria-current="true"]');
+      if (!isShown) seen.push(url);
+      return send(url, init);
+    };
+    new MutationObserver(() => {
+      if (document.querySelector(".boot-gate-layer")) seen.push("loading screen");
+    }).observe(document.body, { childList: true, subtree: true });
+    return seen;
+  });
+  await listed(page, "Beta").click();
+  await opened(page, "Beta").waitFor();
+  expect(await hindrances.jsonValue()).toEqual([]);
+
+  await page.reload();
+  await opened(page, "Beta").waitFor();
+  const second = await context.newPage();
+  await openSignedIn(second);
+  await opened(second, "Beta").waitFor();
+});
