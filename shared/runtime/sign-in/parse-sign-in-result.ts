@@ -1,4 +1,5 @@
 import { t } from "@lingui/core/macro";
+import { isRecord } from "../../json.ts";
 import type { SignInResult } from "../../types/sign-in.ts";
 
 /** Checks the service's answer to a sign-in, so that no half account is ever saved. */
@@ -19,8 +20,4 @@ export function parseSignInResult(response: unknown, fallbackEmail: string): Sig
   }
   const email = typeof user.email === "string" ? user.email : fallbackEmail;
   return { user: { id: user.id, email }, spaces: user.spaces, sessionToken };
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null;
 }

@@ -77,6 +77,17 @@ export function selectStreamingMirrorMessage(threadId: Maybe): Query {
     ORDER BY sm.created_at DESC LIMIT 1`;
 }
 
+/** The local copy of an unfinished reply and its cursor, in one read, so that they agree. */
+export function selectResumableMirror(threadId: string): Statement {
+  return sql`
+    SELECT sm.id, sm.space_id, sm.role, sm.user_message_id AS reply_to_message_id, sm.model_id,
+      sm.created_at, state.cursor_snapshot,
+      ${segmentList(fragment`streaming_segments s WHERE s.message_id = sm.id`)} AS _segments
+    FROM streaming_messages sm JOIN thread_stream_state state USING (thread_id)
+    WHERE sm.thread_id = ${threadId} AND sm.id = state.cursor_snapshot ->> 'messageId'
+      AND NOT EXISTS (SELECT 1 FROM messages WHERE id = sm.id AND turn_outcome IS NOT NULL)`;
+}
+
 /** Sorted before they are gathered: an ORDER BY beside the aggregate would only sort its one row. */
 function segmentList(source: Fragment): Fragment {
   return fragment`(

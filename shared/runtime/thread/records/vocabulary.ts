@@ -1,12 +1,4 @@
-import type {
-  MessageRole,
-  TextSegmentType,
-  ThreadMode,
-  ToolCallStatus,
-} from "../../../types/chat.ts";
-
-export const DEFAULT_THREAD_MODE: ThreadMode = "work";
-export const ENABLED_THREAD_MODES: readonly ThreadMode[] = ["work"];
+import type { MessageRole, TextSegmentType, ToolCallStatus } from "../../../types/chat.ts";
 
 /** The other statuses are final. */
 export const ACTIVE_TOOL_CALL_STATUSES: readonly ToolCallStatus[] = [
@@ -26,14 +18,6 @@ export function isUserOrSystemRole(role: MessageRole): boolean {
 
 export function isUserRole(role: MessageRole): boolean {
   return role === "user";
-}
-
-export function isThreadModeEnabled(mode: ThreadMode): boolean {
-  return ENABLED_THREAD_MODES.includes(mode);
-}
-
-export function normalizeThreadMode(value: unknown): ThreadMode {
-  return ENABLED_THREAD_MODES.find((mode) => mode === value) ?? DEFAULT_THREAD_MODE;
 }
 
 export function isTextSegmentType(type: unknown): type is TextSegmentType {
