@@ -6,13 +6,14 @@ import { join } from "node:path";
 import { expect } from "vitest";
 import { startService } from "../service-process.ts";
 import { journey } from "./journey.ts";
+import { addBookmarks, bookmarksIn, waitForSync, waitForUploads } from "./local-database.ts";
 import { signIn } from "./sign-in.ts";
 
 /** The development server compiles every module of the page as it is asked for. */
 const patient = { timeout: 60_000 };
 
 journey(
-  "opens the shell with its spaces while the service is stopped",
+  "opens on local data without the service, and connects later",
   patient,
   async ({ page }) => {
     const data = mkdtempSync(join(tmpdir(), "development-"));
@@ -33,15 +34,21 @@ journey(
       expect(await callService()).toBe(404);
 
       await service.stop("SIGKILL");
+      await page.clock.install();
       await page.reload();
       await page.getByRole("button", { name: "Beta" }).click();
       await page.getByRole("button", { name: "Alpha" }).waitFor();
       await page.getByRole("status").getByText("Offline").waitFor();
       await page.locator("#boot-overlay").waitFor({ state: "detached" });
       await expect(callService()).rejects.toThrow("Failed to fetch");
+      await addBookmarks(page, ["written offline"]);
 
       service = await startService({ data, port });
-      expect(await callService()).toBe(404);
+      // The longest that a page waits before it asks for a token again.
+      await page.clock.fastForward(60_000);
+      await waitForSync(page);
+      await waitForUploads(page);
+      expect(await bookmarksIn(page)).toEqual(["written offline"]);
     } finally {
       development.kill();
       await service.stop();
