@@ -31,7 +31,13 @@ const server = await createServer({
           return headers.accept?.includes("text/html") ? "/index.html" : undefined;
         },
         // A stopped service looks to the page as it does without this server: the line is cut.
-        configure: (proxy) => proxy.on("error", (_error, _request, answer) => answer.destroy()),
+        configure(proxy) {
+          proxy.on("error", (_error, _request, answer) => answer.destroy());
+          // An event stream that breaks off would else stay open, and silent, for ever.
+          proxy.on("proxyRes", (fromService, _request, answer) => {
+            fromService.once("close", () => fromService.complete || answer.destroy());
+          });
+        },
       },
     },
   },
