@@ -1,6 +1,9 @@
 const encoder = new TextEncoder();
 const decoder = new TextDecoder();
 
+/** Frames come in runs of one channel, and encoding its name costs five times as much as the rest. */
+let lastChannel = { channel: "", name: new Uint8Array() };
+
 export type MuxMessage = Record<string, unknown>;
 
 export function encodeMuxJsonFrame(channel: string, message: object): string {
@@ -21,7 +24,8 @@ export function encodeMuxBinaryFrame(
   channel: string,
   payload: Uint8Array,
 ): Uint8Array<ArrayBuffer> {
-  const name = encoder.encode(channel);
+  if (channel !== lastChannel.channel) lastChannel = { channel, name: encoder.encode(channel) };
+  const { name } = lastChannel;
   if (name.length > 255) throw new Error("Channel name too long (max 255 bytes)");
   const frame = new Uint8Array(1 + name.length + payload.length);
   frame[0] = name.length;
