@@ -27,6 +27,7 @@ import { DrivePlaceholder } from "./placeholders/drive.ts";
 import { FramePlaceholder } from "./placeholders/frame.ts";
 import { OnboardingPlaceholder } from "./placeholders/onboarding.ts";
 import { PanesPlaceholder } from "./placeholders/panes.ts";
+import { RecentsPlaceholder } from "./placeholders/recents.ts";
 import { SettingsPlaceholder } from "./placeholders/settings.ts";
 import { TerminalPlaceholder } from "./placeholders/terminal.ts";
 import { ThreadPlaceholder } from "./placeholders/thread.ts";
@@ -47,6 +48,8 @@ import { AuthFlowStore } from "./sign-in/auth-flow-store.ts";
 import { SpaceStore } from "./spaces/space-store.ts";
 import { SyncStore } from "./sync/sync-store.ts";
 import { ThemeStore } from "./theme/theme-store.ts";
+import { AgentContextCapture } from "./thread/context/agent-context-capture.ts";
+import { SendService } from "./thread/send/send-service.ts";
 import { UpdatesStore } from "./updates/updates-store.ts";
 import { RecentlyClosedStore } from "./windows/recently-closed-store.ts";
 import { WindowsStore } from "./windows/windows-store.ts";
@@ -98,7 +101,7 @@ export const storeFactories = {
   ambient: () => new EmptyModule(),
   support: () => new EmptyModule(),
   files: (runtime) => new FileClient(runtime),
-  send: () => new EmptyModule(),
+  send: (runtime) => new SendService(runtime),
   preview: () => new EmptyModule(),
   hoverPreview: () => new EmptyModule(),
   terminalSessionCache: () => new EmptyModule(),
@@ -110,7 +113,7 @@ export const storeFactories = {
   browserHistory: () => new EmptyModule(),
   bookmarks: () => new EmptyModule(),
   defaultBrowser: () => new DefaultBrowserPlaceholder(),
-  recents: () => new EmptyModule(),
+  recents: () => new RecentsPlaceholder(),
   homeScreen: () => new EmptyModule(),
   passwordFill: () => new EmptyModule(),
   browserChallenge: () => new EmptyModule(),
@@ -123,7 +126,7 @@ export const storeFactories = {
   sync: (runtime) => new SyncStore(runtime),
   locale: (runtime) => new LocaleStore(runtime),
   theme: (runtime) => new ThemeStore(runtime),
-  agentContext: () => new EmptyModule(),
+  agentContext: (runtime) => new AgentContextCapture(runtime),
   location: (runtime) => new LocationStore(runtime),
   health: () => new HealthBridge(),
   changes: () => new EmptyModule(),

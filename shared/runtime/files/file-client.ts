@@ -1,17 +1,15 @@
 import { action, computed, observable } from "mobx";
 import { toError } from "../../to-error.ts";
+import type { ChatFileRef } from "../../types/chat.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
 import { BlobCache } from "./blob-cache.ts";
-import type {
-  ChatFileRef,
-  FilePreview,
-  PendingFile,
-  UploadResult,
-  UploadState,
-} from "./thread-files.ts";
+import type { FilePreview, PendingFile, UploadResult, UploadState } from "./thread-files.ts";
 
-const localUrlPattern = /^(file|blob|content|data):/i;
+/** Whether the page itself has the bytes of a URL. */
+export function isLocalUrl(url: string): boolean {
+  return /^(file|blob|content|data):/i.test(url);
+}
 
 /**
  * Uploads the files of threads, and turns their stored paths into URLs that the page can show: from
@@ -152,7 +150,7 @@ export class FileClient implements RuntimeModule {
 
   getPendingFilePreview(spaceId: string, attachment: PendingFile): FilePreview {
     const { previewUrl, uri } = attachment;
-    if (previewUrl && localUrlPattern.test(previewUrl)) return { previewUri: previewUrl };
+    if (previewUrl && isLocalUrl(previewUrl)) return { previewUri: previewUrl };
     const result = this.uploadResultOf(attachment);
     if (result) return this.getThreadFilePreview(spaceId, chatFileRef(attachment, result));
     return { previewUri: previewUrl || uri || null };

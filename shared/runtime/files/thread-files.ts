@@ -1,16 +1,6 @@
-export type ChatFileType = "image" | "pdf" | "text" | "code" | "binary";
+import type { ChatFileRef } from "../../types/chat.ts";
 
-/** An uploaded file, as a message names it. */
-export interface ChatFileRef {
-  path: string;
-  fileType?: ChatFileType;
-  mimeType?: string;
-  fileName?: string;
-  /** The drive container that holds it. */
-  containerId?: string;
-  width?: number;
-  height?: number;
-}
+export type ChatFileType = NonNullable<ChatFileRef["fileType"]>;
 
 /** What the service answers to an upload. */
 export interface UploadResult {
@@ -45,4 +35,12 @@ export interface FilePreview {
   previewUri: string | null;
   /** What a request for the URI has to carry. */
   previewHeaders?: Record<string, string>;
+}
+
+/** A file that a stored message names, under a new id, as if it had just been uploaded. */
+export function uploadedFile(ref: ChatFileRef) {
+  const { path, mimeType = "", containerId = "", fileType = "binary", width, height } = ref;
+  const name = ref.fileName ?? path.slice(path.lastIndexOf("/") + 1);
+  const uploadResult: UploadResult = { path, fileName: name, mimeType, containerId };
+  return { id: crypto.randomUUID(), name, mimeType, fileType, width, height, uploadResult };
 }

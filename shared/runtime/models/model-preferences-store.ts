@@ -3,8 +3,8 @@ import { action, computed, observable, observableRef, reaction } from "mobx";
 import { translate } from "../../locale/i18n.ts";
 import { toError } from "../../to-error.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { ComposerInput } from "../composer/composer-input.ts";
 import { Disposers } from "../disposers.ts";
-import { TextInputPlaceholder } from "../placeholders/text-input.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
 import { actorSpacePrefix } from "../storage/actor-space-prefix.ts";
 import { readJson } from "../storage/read-json.ts";
@@ -34,7 +34,7 @@ export class ModelPreferencesStore implements RuntimeModule {
   @observable accessor loading = false;
   /** Why the last fetch failed, until the next one starts. */
   @observable accessor error: string | null = null;
-  readonly searchInput = new TextInputPlaceholder();
+  readonly searchInput = new ComposerInput();
   private scopeGeneration = 0;
   private readonly disposers = new Disposers();
 

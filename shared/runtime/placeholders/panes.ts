@@ -1,6 +1,8 @@
 import type { PaneSnapshot, TabConfig } from "../../types/windows.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { EmptyModule } from "../runtime-module.ts";
+import type { DescribedTabs } from "../thread/context/agent-context-capture.ts";
+import type { SendingTab } from "../thread/send/sending-thread.ts";
 
 interface TabReference {
   id: string;
@@ -16,6 +18,7 @@ export interface TabCloseConfirm {
 
 interface TabsStore {
   activeCloseConfirm: { tab: TabReference; confirm: TabCloseConfirm } | null;
+  getThreadTab(threadId: string): SendingTab | null | undefined;
   metaWatches: {
     startThreadExistenceWatch(db: AppRuntime["db"]): void;
     stopThreadExistenceWatch(): void;
@@ -29,10 +32,12 @@ export class PanesPlaceholder extends EmptyModule {
     activeTab: TabReference | null;
     tabs: Pick<TabsStore, "activeCloseConfirm">;
   } = { activeTab: null, tabs: { activeCloseConfirm: null } };
+  readonly activePaneId: string | null = null;
+  readonly all: { id: string; tabs: DescribedTabs }[] = [];
   readonly tabStores: TabsStore[] = [];
   readonly navigation = {
     openResource(_request: { config: TabConfig }) {},
-    async smartOpenUrl(_url: string): Promise<void> {},
+    smartOpenUrl: async (url: string): Promise<void> => this.runtime.utils.openSystemBrowser(url),
   };
   readonly snapshot: PaneSnapshot = {
     activePaneId: "chat",

@@ -174,3 +174,33 @@ export function selectAutomationToolSegments(threadId: Maybe): Query {
     WHERE thread_id = ${threadId} AND type = 'tool_call'
       AND CASE WHEN json_valid(content) THEN json_extract(content, '$.name') END = 'automation'`;
 }
+
+export function selectMessageById(messageId: string): Statement {
+  return sql`SELECT * FROM messages WHERE id = ${messageId}`;
+}
+
+export function selectMessageTextSegments(messageId: string): Statement {
+  return sql`
+    SELECT content FROM segments WHERE message_id = ${messageId} AND type = 'text' ORDER BY "order"`;
+}
+
+/** The messages from a number on, and those that have none yet. */
+export function selectMessagesFromOrder(threadId: string, order: number | null): Statement {
+  return sql`
+    SELECT id, global_message_order, created_at FROM messages
+    WHERE thread_id = ${threadId} AND global_message_order >= ${order}
+    UNION ALL
+    SELECT id, global_message_order, created_at FROM messages
+    WHERE thread_id = ${threadId} AND global_message_order IS NULL`;
+}
+
+/** With their segments and their local copies. Run all in one transaction. */
+export function deleteMessages(messageIds: readonly string[]): Statement[] {
+  const ids = fragment`SELECT value FROM json_each(${JSON.stringify(messageIds)})`;
+  return [
+    sql`DELETE FROM segments WHERE message_id IN (${ids})`,
+    sql`DELETE FROM messages WHERE id IN (${ids})`,
+    sql`DELETE FROM streaming_segments WHERE message_id IN (${ids})`,
+    sql`DELETE FROM streaming_messages WHERE id IN (${ids})`,
+  ];
+}

@@ -67,7 +67,7 @@ describe("every builder", () => {
       Object.entries(files[name] ?? {}),
     );
     const steps = builders.flatMap(planOf);
-    expect(steps.filter((step) => /SCAN (?!CONSTANT|\(subquery)/.test(step))).toEqual([]);
+    expect(steps.filter((step) => /SCAN (?!CONSTANT|json_each|\(subquery)/.test(step))).toEqual([]);
     // By the thread alone, it would go through all of a long one.
     const ofLongTables = steps.filter((step) => /SEARCH (m|messages|s|segments) /.test(step));
     expect(ofLongTables.filter((step) => step.endsWith("(thread_id=?)"))).toEqual([]);

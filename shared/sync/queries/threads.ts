@@ -137,6 +137,26 @@ export function updateThreadMode(threadId: string, mode: string, time: number): 
   return sql`UPDATE threads SET mode = ${mode}, updated_at = ${time} WHERE id = ${threadId}`;
 }
 
+/**
+ * Only changes are uploaded, and the "running" that stands here may have ended at the service by the
+ * time this arrives. So the column is emptied first. Run both in one transaction.
+ */
+export function requestThreadTurn(threadId: string, time: number): Statement[] {
+  return [
+    sql`UPDATE threads SET desired_stream = NULL WHERE id = ${threadId} AND desired_stream = 'running'`,
+    sql`UPDATE threads SET desired_stream = 'running', updated_at = ${time} WHERE id = ${threadId}`,
+  ];
+}
+
+/** After an edit. The summary told of messages that are gone; without a turn the bounds stay. */
+export function truncateThread(threadId: string, lastTurn: number | null, time: number): Statement {
+  return sql`
+    UPDATE threads SET rolling_summary = NULL, summary_up_to_message_id = NULL, updated_at = ${time},
+      newest_turn_order = COALESCE(${lastTurn}, newest_turn_order),
+      oldest_turn_order = COALESCE(MIN(oldest_turn_order, ${lastTurn}), oldest_turn_order, ${lastTurn})
+    WHERE id = ${threadId}`;
+}
+
 export function selectThreadUserStates(spaceId: Maybe, userId: Maybe): Query {
   return sqlIfGiven`
     SELECT id, thread_id, last_read_at FROM thread_user_state

@@ -1,0 +1,60 @@
+import { reaction } from "mobx";
+import { toError } from "../../to-error.ts";
+import type { ChatFileRef } from "../../types/chat.ts";
+import type { AppRuntime } from "../app-runtime.ts";
+import type { Disposer } from "../disposers.ts";
+import { uploadedFile } from "../files/thread-files.ts";
+import type { ComposerAttachment, ComposerInput } from "./composer-input.ts";
+
+/** Uploads the attachments of an input as soon as they are prepared, while the user still writes. */
+export class AttachmentTracker {
+  private readonly startedIds = new Set<string>();
+  private stopReaction: Disposer | null = null;
+
+  constructor(
+    private readonly runtime: AppRuntime,
+    private readonly input: ComposerInput,
+    private readonly threadId: () => string,
+  ) {}
+
+  start() {
+    this.stopReaction ??= reaction(
+      () => ({ files: this.input.pendingFiles, spaceId: this.runtime.space.currentSpaceId }),
+      ({ files, spaceId }) => {
+        if (spaceId) for (const file of files) void this.uploadIfDue(file, spaceId);
+      },
+      { fireImmediately: true },
+    );
+  }
+
+  stop() {
+    this.stopReaction?.();
+    this.stopReaction = null;
+    this.startedIds.clear();
+  }
+
+  /** The files of a stored message as attachments, which need no upload. */
+  rehydrate(refs: readonly ChatFileRef[]): ComposerAttachment[] {
+    return refs.map((ref) => {
+      const { uploadResult, ...file } = uploadedFile(ref);
+      this.runtime.files.registerResult(file.id, uploadResult);
+      return { ...file, previewUrl: ref.path, progress: 100, status: "ready" };
+    });
+  }
+
+  private async uploadIfDue(file: ComposerAttachment, spaceId: string): Promise<void> {
+    const { input, runtime } = this;
+    const { id, uri, name, mimeType, status } = file;
+    if (status !== "ready" || !uri || runtime.files.getUpload(id) || this.startedIds.has(id))
+      return;
+    this.startedIds.add(id);
+    input.updateFile(id, { status: "uploading", progress: 50 });
+    try {
+      await runtime.files.startUpload(id, uri, name, mimeType, spaceId, this.threadId());
+      input.updateFile(id, { status: "ready", progress: 100 });
+    } catch (error) {
+      const errorMessage = toError(error).message || "Upload failed";
+      input.updateFile(id, { status: "error", errorMessage });
+    }
+  }
+}

@@ -1,0 +1,34 @@
+import type { SendingSession, StopRequest } from "../thread/send/sending-thread.ts";
+import type { ThreadView } from "../thread/view/thread-view.ts";
+import type { ComposerAttachment, ComposerInput } from "./composer-input.ts";
+
+/** A text with files, which gets an input of its own; or an input, by default the thread's main one. */
+export interface StartTurnOptions {
+  text?: string;
+  files?: readonly ComposerAttachment[];
+  source?: ComposerInput;
+}
+
+/** What a composer needs of its thread. Nothing of it is read while the composer is made. */
+export interface ComposerThread {
+  readonly threadId: string;
+  readonly threadRow: { mode?: string | null; model_id?: string | null } | null;
+  readonly view: ThreadView;
+  readonly channel: { readonly isChannel: boolean };
+  readonly display: {
+    readonly contentLoad: { readonly contentLoadState: string | null | undefined };
+  };
+  readonly stream: {
+    readonly session: Pick<SendingSession, "preStreamError" | "attach"> & {
+      readonly storage: { clearPreStreamError(threadId: string): void };
+    };
+    start(userMessageId: string): StopRequest;
+    applyEvent(event: { type: "edit_cutoff_set"; messageId: string | null }): void;
+  };
+  readonly operations: {
+    readonly undo: { readonly isLoading: boolean; readonly isActive: boolean; finish(): void };
+    hasPendingChangesAfterMessage(messageId: string): boolean;
+    revertMessage(messageId: string): Promise<unknown>;
+  };
+  startTurn(options?: StartTurnOptions): Promise<boolean>;
+}

@@ -1,0 +1,102 @@
+import type {
+  ChatConfig,
+  ChatFileRef,
+  MessageCut,
+  SendStatus,
+  ThreadMode,
+} from "../../../types/chat.ts";
+import { chatFileRef } from "../../files/file-client.ts";
+import type { ChatFileType, UploadResult } from "../../files/thread-files.ts";
+import type { ThreadMessage } from "../records/messages.ts";
+import type { StreamParams } from "./sending-thread.ts";
+
+export interface PendingSendFile {
+  /** That of its attachment, and its key among the files that the page keeps. */
+  id: string;
+  name: string;
+  /** Empty for a file that is uploaded, or whose bytes this page has not found. */
+  localUrl: string;
+  mimeType: string;
+  fileType: ChatFileType;
+  status: "pending" | "uploading" | "ready" | "error";
+  uploadResult?: UploadResult;
+  width?: number;
+  height?: number;
+  errorMessage?: string;
+}
+
+/** What an edit replaces. */
+export interface PendingEdit {
+  /** Where the edited message stands. */
+  cut: MessageCut;
+  /** Its turn, which the new message takes over. */
+  turnOrder: number | null;
+  /** It and all that follows it. */
+  cleanupIds: readonly string[];
+}
+
+/** A message on its way to the service. Plain data, never changed in place. */
+export interface PendingSend {
+  messageId: string;
+  threadId: string;
+  spaceId: string;
+  userId: string;
+  text: string;
+  modelId: string | null;
+  mode: ThreadMode;
+  visibility?: "incognito";
+  config: ChatConfig;
+  agentContextSnapshot: object;
+  files: readonly PendingSendFile[];
+  createdAt: number;
+  edit?: PendingEdit;
+  status: SendStatus | null;
+  /** The local database has its row. */
+  isStored: boolean;
+  /** Left by an earlier page, or by another window: this page does nothing for it before a retry. */
+  isRestored?: boolean;
+}
+
+export function hasFilesToUpload(files: readonly PendingSendFile[]): boolean {
+  return files.some(({ status }) => status !== "ready");
+}
+
+export function chatFilesOf(files: readonly PendingSendFile[]): ChatFileRef[] {
+  return files.flatMap((file) => (file.uploadResult ? chatFileRef(file, file.uploadResult) : []));
+}
+
+/** The message as the transcript shows it until its row is read. */
+export function localUserMessage(pending: PendingSend): ThreadMessage {
+  const files = chatFilesOf(pending.files);
+  return {
+    id: pending.messageId,
+    role: "user",
+    created_at: pending.createdAt,
+    model_id: pending.modelId,
+    config: pending.config,
+    segments: pending.text ? [{ type: "text", content: pending.text, order: 0 }] : [],
+    ...(files.length > 0 && { files }),
+    agentContextSnapshot: pending.agentContextSnapshot,
+    seen_at: null,
+    send_status: pending.status,
+  };
+}
+
+export function buildParams(pending: PendingSend): StreamParams {
+  const { config, edit } = pending;
+  return {
+    spaceId: pending.spaceId,
+    modelId: pending.modelId ?? undefined,
+    files: chatFilesOf(pending.files),
+    userMessageId: pending.messageId,
+    content: pending.text,
+    mode: pending.mode,
+    visibility: pending.visibility,
+    truncateFromMessageId: edit?.cut.id,
+    truncateFromMessageOrder: edit?.cut,
+    agentContextSnapshot: pending.agentContextSnapshot,
+    effort: config.effort ?? undefined,
+    costTier: config.costTier ?? undefined,
+    notification: config.notification,
+  };
+}

@@ -1,0 +1,54 @@
+import { t } from "@lingui/core/macro";
+import { runInAction } from "mobx";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { Outbox } from "./outbox.ts";
+import type { PendingSend, PendingSendFile } from "./pending-send.ts";
+import { SentRows } from "./sent-rows.ts";
+
+/** A row that is missing may only have left the device, so its files are kept this long. */
+const keepWithoutRowMs = 30 * 24 * 3_600_000;
+
+/**
+ * Takes up what earlier pages have left unsent. A message that never reached the database is written
+ * now, and sync brings it to the service; one that lacks files or was refused waits for "Retry".
+ */
+export async function recoverOutbox(runtime: AppRuntime, userId: string): Promise<void> {
+  const { send, session } = runtime;
+  const outbox = new Outbox(runtime, userId);
+  const rows = new SentRows(runtime);
+  for (const left of outbox.all()) {
+    const { messageId } = left;
+    if (send.pendingSends.has(messageId)) continue;
+    if (!left.isStored) await rows.insert(left);
+    const row = await rows.read(messageId);
+    const files = await Promise.all(left.files.map((file) => restoreFile(runtime, file)));
+    if (session.user?.id !== userId) return;
+    // This page or another may have gone on with it meanwhile.
+    const current = outbox.get(messageId);
+    if (!current || send.pendingSends.has(messageId)) continue;
+
+    const isOld = Date.now() - left.createdAt > keepWithoutRowMs;
+    if (row ? !waitsForRetry(row.send_status) : isOld || !waitsForRetry(current.status)) {
+      send.dropPending(left);
+      continue;
+    }
+    if (!current.isStored) outbox.put({ ...current, isStored: true });
+    const restored: PendingSend = { ...left, files, isStored: true, isRestored: true };
+    runInAction(() => send.pendingSends.set(messageId, restored));
+  }
+}
+
+function waitsForRetry(status: unknown): boolean {
+  return status === "uploading" || status === "failed";
+}
+
+async function restoreFile(runtime: AppRuntime, file: PendingSendFile): Promise<PendingSendFile> {
+  if (file.status === "ready") return file;
+  const localUrl = (await runtime.files.loadLocalFile(file.id)) ?? "";
+  return {
+    ...file,
+    localUrl,
+    status: "error",
+    errorMessage: file.errorMessage ?? t`Upload failed`,
+  };
+}

@@ -1,0 +1,284 @@
+import { action } from "mobx";
+import type { SendStatus, ThreadMode } from "../../../types/chat.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import type { ComposerInput } from "../../composer/composer-input.ts";
+import { normalizeThreadMode } from "../thread-mode.ts";
+import { buildChatConfig, lastUserMessageConfig } from "./chat-config.ts";
+import { Outbox } from "./outbox.ts";
+import {
+  buildParams,
+  chatFilesOf,
+  hasFilesToUpload,
+  localUserMessage,
+  type PendingEdit,
+  type PendingSend,
+} from "./pending-send.ts";
+import { Replacements } from "./replacements.ts";
+import { keepUnsentFiles, prepareFile, uploadMissingFiles } from "./send-files.ts";
+import type { SendingThread, StopRequest } from "./sending-thread.ts";
+import { SentRows } from "./sent-rows.ts";
+
+/** The same text again within this time is a key that has bounced. */
+export const SEND_DUPLICATE_WINDOW_MS = 2_000;
+
+/** One try to get a message to the service. */
+interface Attempt {
+  /** Where it was begun; its tab may have been closed since. */
+  thread: SendingThread;
+  /** The live turn has been started for it. */
+  hasTurn: boolean;
+  stops: StopRequest[];
+}
+
+/**
+ * Takes a message from an input to the service: shown, stored, its files uploaded, posted. Each try
+ * carries the same message id, for which the service starts one turn at most.
+ */
+export class SendPipeline {
+  private lastSend: Pick<PendingSend, "threadId" | "text" | "createdAt"> | null = null;
+  /** Messages for which a try is under way. */
+  private readonly activeIds = new Set<string>();
+  private readonly rows: SentRows;
+  private readonly replacements: Replacements;
+
+  constructor(private readonly runtime: AppRuntime) {
+    this.rows = new SentRows(runtime);
+    this.replacements = new Replacements(runtime, this.rows);
+  }
+
+  /** Nothing is awaited before the message shows, unless it edits one that is not loaded. */
+  async submit(threadId: string, spaceId: string, source?: ComposerInput): Promise<boolean> {
+    const { files, send, session } = this.runtime;
+    const thread = send.getThread(threadId);
+    const userId = session.user?.id;
+    const input = source ?? thread?.composer.input;
+    if (!thread || !userId || !input?.hasContent) return false;
+    const { composer, view } = thread;
+    const { editTargetMessageId } = input;
+    const editedId = editTargetMessageId ?? (input === composer.input && composer.editingMessageId);
+    const edit = editedId
+      ? (this.replacements.findShown(view, editedId) ??
+        (await this.replacements.findStored(view, editedId)))
+      : undefined;
+    if (!input.hasContent || thread.threadId !== threadId) return false;
+
+    let pending = this.collect(thread, input, { spaceId, userId, edit });
+    if (!edit && this.isDuplicate(pending)) return false;
+    const { submitText, pendingFiles } = input;
+    const attempt = this.show(thread, input, pending);
+    const keeping = keepUnsentFiles(files, pending);
+    try {
+      pending = await this.replacements.withStoredIds(thread, pending);
+      await this.rows.insert(pending);
+    } catch (error) {
+      // Where the input is gone, the outbox keeps the message for the next start.
+      if (this.openThreadOf(pending) !== thread) throw error;
+      this.takeBack(attempt, pending);
+      input.restore(submitText, pendingFiles, editTargetMessageId);
+      if (editedId) composer.setEditingMessageId(editedId);
+      void keeping.then(() => pendingFiles.map(({ id }) => files.deleteLocalFiles(id)));
+      throw error;
+    }
+    const stored = { ...pending, isStored: true };
+    send.setPending(stored);
+    void this.alone(stored.messageId, async () => {
+      if (stored.status) await keeping;
+      await this.deliver(attempt, stored);
+    });
+    return true;
+  }
+
+  retry(messageId: string): Promise<void> {
+    return this.alone(messageId, async () => {
+      const { send, session } = this.runtime;
+      const userId = session.user?.id;
+      if (!userId) return;
+      const known = send.hasPending(messageId) ? send.pendingSends.get(messageId) : undefined;
+      const failed =
+        known ??
+        new Outbox(this.runtime, userId).get(messageId) ??
+        (await this.rows.rebuildPending(messageId, userId));
+      const thread = failed && this.openThreadOf(failed);
+      if (!failed || !thread) return;
+
+      const { composer, stream } = thread;
+      if (stream.session.preStreamError?.userMessageId === messageId) composer.dismissError();
+      const files = failed.files.map(({ errorMessage: _, ...file }) =>
+        file.status === "ready" ? file : { ...file, status: "pending" as const },
+      );
+      const stop = this.replacements.hide(thread, failed);
+      const status = hasFilesToUpload(files) ? "uploading" : "ready";
+      const pending = await this.mark({ ...failed, files }, status);
+      await this.deliver({ thread, hasTurn: false, stops: [stop] }, pending);
+    });
+  }
+
+  private collect(
+    thread: SendingThread,
+    input: ComposerInput,
+    { spaceId, userId, edit }: { spaceId: string; userId: string; edit?: PendingEdit },
+  ): PendingSend {
+    const { agentContext, modelPreferences, send } = this.runtime;
+    const { threadId } = thread;
+    const { modelId } = input;
+    const text = input.submitText.trim();
+    const mode = resolveSubmitMode(thread, input);
+    const effort = modelPreferences.effortFor(modelId);
+    const costTier = modelPreferences.costTierFor(modelId);
+    const files = input.pendingFiles.map((file) => prepareFile(this.runtime.files, file, spaceId));
+    const linkedFiles = chatFilesOf(files);
+    return {
+      messageId: crypto.randomUUID(),
+      threadId,
+      spaceId,
+      userId,
+      text,
+      modelId,
+      mode,
+      visibility: send.getThreadTab(threadId)?.visibility === "incognito" ? "incognito" : undefined,
+      config: buildChatConfig(text, modelId, mode, effort, costTier, linkedFiles),
+      agentContextSnapshot: agentContext.captureForCurrentWindow({ linkedFiles }),
+      files,
+      createdAt: Date.now(),
+      edit,
+      status: hasFilesToUpload(files) ? "uploading" : null,
+      isStored: false,
+    };
+  }
+
+  private isDuplicate({ threadId, text, createdAt }: PendingSend): boolean {
+    const last = this.lastSend;
+    const isSame = last?.threadId === threadId && last.text === text;
+    if (isSame && createdAt - last.createdAt < SEND_DUPLICATE_WINDOW_MS) return true;
+    if (text) this.lastSend = { threadId, text, createdAt };
+    return false;
+  }
+
+  @action private show(thread: SendingThread, input: ComposerInput, pending: PendingSend): Attempt {
+    const { composer, display, operations, stream, view } = thread;
+    const hasTurn = !pending.status && (Boolean(pending.edit) || !isBusy(thread));
+    this.runtime.send.setPending(pending);
+    this.runtime.userPreferences.setDefaultMode(pending.mode);
+    thread.markSubmitStarted();
+    if (pending.edit) composer.setEditingMessageId(null);
+    const stops = [this.replacements.hide(thread, pending)];
+    if (operations.requiredAction) operations.supersedeRequiredActionForNewTurn();
+    if (hasTurn) stops.push(stream.start(pending.messageId));
+    view.appendUserMessage(localUserMessage(pending));
+    display.scroll.requestPinToLatest();
+    input.reset();
+    return { thread, hasTurn, stops };
+  }
+
+  @action private takeBack({ thread, hasTurn }: Attempt, pending: PendingSend) {
+    if (hasTurn) thread.stream.end("completed", { discardActiveTurn: true });
+    thread.view.unregisterPendingUserMessages([pending.messageId]);
+    this.replacements.reveal(pending);
+    this.runtime.send.dropPending(pending);
+    this.lastSend = null;
+  }
+
+  private async alone(messageId: string, attempt: () => Promise<void>): Promise<void> {
+    if (this.activeIds.has(messageId)) return;
+    this.activeIds.add(messageId);
+    try {
+      await attempt();
+    } catch (error) {
+      console.warn(`[send] message ${messageId}:`, error);
+    } finally {
+      this.activeIds.delete(messageId);
+    }
+  }
+
+  private async deliver(attempt: Attempt, stored: PendingSend): Promise<void> {
+    const { send } = this.runtime;
+    let pending = stored;
+    if (hasFilesToUpload(pending.files)) {
+      await uploadMissingFiles(this.runtime, pending);
+      const uploaded = send.pendingSends.get(pending.messageId);
+      if (!uploaded) return;
+      if (hasFilesToUpload(uploaded.files)) return this.fail(uploaded);
+      pending = await this.mark(uploaded, "ready");
+    }
+    // An edit has replaced it, or its user has left.
+    if (!send.pendingSends.has(pending.messageId)) return;
+
+    const thread = this.openThreadOf(pending);
+    if (thread && attempt.hasTurn) return this.attachTurn({ ...attempt, thread }, pending);
+    if (!thread || (isBusy(thread) && !pending.edit)) return this.postUnseen(attempt, pending);
+    const stops = [...attempt.stops, thread.stream.start(pending.messageId)];
+    return this.attachTurn({ thread, hasTurn: true, stops }, pending);
+  }
+
+  private async attachTurn(attempt: Attempt, pending: PendingSend): Promise<void> {
+    const { send } = this.runtime;
+    const { stream, view } = attempt.thread;
+    const { messageId, threadId, edit } = pending;
+    await Promise.allSettled(attempt.stops);
+    if (this.openThreadOf(pending) !== attempt.thread) return this.postUnseen(attempt, pending);
+    // Stop was pressed before the message had left.
+    if (stream.state.lastEndReason === "stopped") return this.leaveToService(pending);
+
+    const handle = stream.session.attach(threadId, { type: "send", params: buildParams(pending) });
+    stream.setAbort(handle.abort);
+    if (!edit) return send.dropPending(pending);
+
+    let isRefused = false;
+    const ended = handle.promise.then((outcome) => {
+      isRefused = outcome === "pre_stream_error";
+    });
+    if (!(await this.replacements.turnStarts(view, messageId, ended))) {
+      return isRefused ? this.fail(pending) : this.leaveToService(pending);
+    }
+    send.dropPending(pending);
+    await this.replacements.delete(attempt.thread, pending, edit);
+  }
+
+  private async postUnseen({ thread, stops }: Attempt, pending: PendingSend): Promise<void> {
+    await Promise.allSettled(stops);
+    if (!this.runtime.send.pendingSends.has(pending.messageId)) return;
+    const { session } = (this.openThreadOf(pending) ?? thread).stream;
+    const result = await session.postUnseen(pending.threadId, buildParams(pending));
+    if (!result.ok && result.rejected) await this.fail(pending);
+    else this.leaveToService(pending);
+  }
+
+  /** Sync has the message. Should the service take it as an edit, it deletes the old ones itself. */
+  private leaveToService(pending: PendingSend) {
+    this.replacements.reveal(pending);
+    this.runtime.send.dropPending(pending);
+  }
+
+  private async fail(pending: PendingSend): Promise<void> {
+    this.replacements.reveal(pending);
+    await this.mark(pending, "failed");
+  }
+
+  /** A row that cannot be written does not keep the message from being posted. */
+  private async mark(previous: PendingSend, status: SendStatus): Promise<PendingSend> {
+    const config = { ...previous.config, files: chatFilesOf(previous.files) };
+    const pending = { ...previous, config, status };
+    this.runtime.send.setPending(pending);
+    this.openThreadOf(pending)?.view.appendUserMessage(localUserMessage(pending));
+    await this.rows.updateStatus(pending).catch((error) => {
+      console.warn(`[send] message ${pending.messageId} is not marked as ${status}:`, error);
+    });
+    return pending;
+  }
+
+  private openThreadOf({ threadId, userId }: PendingSend): SendingThread | null {
+    const { send, session } = this.runtime;
+    return session.user?.id === userId ? send.getThread(threadId) : null;
+  }
+}
+
+/** An agent that waits for the user's decision is not busy: a new message takes the decision's place. */
+function isBusy({ display, operations, serverStatus }: SendingThread): boolean {
+  const isAsking = Boolean(operations.requiredAction) || serverStatus === "awaiting_action";
+  return display.turnStatus.isGenerating && !isAsking;
+}
+
+export function resolveSubmitMode(thread: SendingThread, input: ComposerInput): ThreadMode {
+  const stored = () => thread.threadRow?.mode ?? lastUserMessageConfig(thread.view.messages)?.mode;
+  return input.submitMode ?? normalizeThreadMode(stored() ?? input.mode);
+}

@@ -1,0 +1,92 @@
+import { action, observable, reaction } from "mobx";
+import type { AppRuntime } from "../../app-runtime.ts";
+import type { ComposerInput } from "../../composer/composer-input.ts";
+import { Disposers } from "../../disposers.ts";
+import type { RuntimeModule } from "../../runtime-module.ts";
+import { Outbox } from "./outbox.ts";
+import type { PendingSend, PendingSendFile } from "./pending-send.ts";
+import type { SendPipeline } from "./send-pipeline.ts";
+import type { SendingTab, SendingThread } from "./sending-thread.ts";
+
+/** Knows the messages that are on their way. The work is done by `SendPipeline`, which is loaded later. */
+export class SendService implements RuntimeModule {
+  /** By message id; only those of the user who is signed in. */
+  readonly pendingSends = observable.map<string, PendingSend>({}, { deep: false });
+  private pipeline: SendPipeline | null = null;
+  private readonly disposers = new Disposers();
+
+  constructor(private readonly runtime: AppRuntime) {}
+
+  init() {
+    const userId = () => this.runtime.session.user?.id;
+    this.disposers.add(reaction(userId, (id) => this.changeUser(id), { fireImmediately: true }));
+  }
+
+  @action close() {
+    this.disposers.dispose();
+    this.pendingSends.clear();
+  }
+
+  /** An open thread calls this, so that its first message waits for no download. */
+  preload() {
+    this.load().catch(() => {});
+  }
+
+  /**
+   * Sends what an input holds, by default the thread's main one. Answers once the message is stored;
+   * when that fails, it throws, and the input has its content back.
+   */
+  async submit(threadId: string, spaceId: string, source?: ComposerInput): Promise<boolean> {
+    return (this.pipeline ?? (await this.load())).submit(threadId, spaceId, source);
+  }
+
+  async retry(messageId: string): Promise<void> {
+    await (this.pipeline ?? (await this.load())).retry(messageId);
+  }
+
+  /** Whether this page has the message in hand. One that says "uploading" without that has failed. */
+  hasPending(messageId: string): boolean {
+    const pending = this.pendingSends.get(messageId);
+    return pending !== undefined && !pending.isRestored;
+  }
+
+  pendingFilesFor(messageId: string): readonly PendingSendFile[] {
+    return this.pendingSends.get(messageId)?.files ?? [];
+  }
+
+  getThreadTab(threadId: string): SendingTab | null {
+    const tabs = this.runtime.panes.tabStores.map((store) => store.getThreadTab(threadId));
+    return tabs.find((tab) => tab?.content) ?? null;
+  }
+
+  getThread(threadId: string): SendingThread | null {
+    return this.getThreadTab(threadId)?.content ?? null;
+  }
+
+  @action setPending(pending: PendingSend) {
+    new Outbox(this.runtime, pending.userId).put(pending);
+    if (pending.userId !== this.runtime.session.user?.id) return;
+    this.pendingSends.set(pending.messageId, pending);
+  }
+
+  /** Also deletes the files that were kept for it. */
+  @action dropPending({ messageId, userId, files }: PendingSend) {
+    this.pendingSends.delete(messageId);
+    new Outbox(this.runtime, userId).remove(messageId);
+    for (const { id } of files) void this.runtime.files.deleteLocalFiles(id);
+  }
+
+  @action private changeUser(userId: string | undefined) {
+    this.pendingSends.clear();
+    if (!userId || new Outbox(this.runtime, userId).all().length === 0) return;
+    import("./recover-outbox.ts")
+      .then(({ recoverOutbox }) => recoverOutbox(this.runtime, userId))
+      .catch((error) => console.warn("[send] unsent messages wait for the next start:", error));
+  }
+
+  private async load(): Promise<SendPipeline> {
+    const { SendPipeline } = await import("./send-pipeline.ts");
+    this.pipeline ??= new SendPipeline(this.runtime);
+    return this.pipeline;
+  }
+}

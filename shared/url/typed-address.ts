@@ -1,0 +1,63 @@
+const webAddress = /^https?:\/\//i;
+
+/** Empty until the list has been loaded. */
+let topLevelDomains = new Set<string>();
+
+/** After a failure no domain is known, and the next call tries again. */
+export async function loadTopLevelDomains(): Promise<void> {
+  if (topLevelDomains.size > 0) return;
+  const list = await import("tlds").catch(() => null);
+  topLevelDomains = new Set(list?.default.map(toAscii));
+}
+
+function toAscii(domain: string): string {
+  return /^[a-z]+$/.test(domain) ? domain : new URL(`https://${domain}`).hostname;
+}
+
+/** Whether `loadTopLevelDomains` has to end before the rules below can tell what this text is. */
+export function needsTopLevelDomains(text: string): boolean {
+  const typed = text.trim();
+  if (topLevelDomains.size > 0 || /\s/.test(typed) || webAddress.test(typed)) return false;
+  return lastLabelOf(typed) !== "";
+}
+
+export function isKnownTopLevelDomain(label: string): boolean {
+  return topLevelDomains.has(label.toLowerCase());
+}
+
+/** Whether a typed text is an address, or words for the agent. */
+export function classifyInput(text: string): "chat" | "browse" {
+  const typed = text.trim();
+  if (/^(https?|tovane):\/\//i.test(typed)) return "browse";
+  if (/\s/.test(typed)) return "chat";
+  return isLocalAddress(typed) || isKnownTopLevelDomain(lastLabelOf(typed)) ? "browse" : "chat";
+}
+
+export function browseUrlFor(text: string): string | null {
+  const typed = text.trim();
+  if (!typed || webAddress.test(typed)) return typed || null;
+  return `${isLocalAddress(typed) ? "http" : "https"}://${typed}`;
+}
+
+/** The address that a text is, typed where one also writes messages. */
+export function explicitUrlFor(text: string): string | null {
+  const typed = text.trim();
+  if (webAddress.test(typed)) return typed;
+  const hasOtherScheme = /^[a-z][a-z\d+.-]*:\/\//i.test(typed);
+  // "12:30" and "ada@example.com" are answers to the agent, and would be gone if they were opened.
+  const isTimeOrMail = /^\d+:|^[^/?#]*@/.test(typed);
+  if (hasOtherScheme || isTimeOrMail || classifyInput(typed) === "chat") return null;
+  return browseUrlFor(typed);
+}
+
+/** "localhost", or any host with a port. */
+function isLocalAddress(typed: string): boolean {
+  const port = /^[^/\s:]+:(\d+)([/?#]|$)/.exec(typed)?.[1];
+  return port ? Number(port) <= 65_535 : /^localhost([/?#]|$)/i.test(typed);
+}
+
+function lastLabelOf(typed: string): string {
+  const [host = ""] = typed.split(/[/?#:]/, 1);
+  const dot = host.lastIndexOf(".");
+  return dot > 0 ? host.slice(dot + 1) : "";
+}
