@@ -42,6 +42,8 @@ export function browseUrlFor(text: string): string | null {
 /** The address that a text is, typed where one also writes messages. */
 export function explicitUrlFor(text: string): string | null {
   const typed = text.trim();
+  // Also after an address: the words that follow it are for the agent.
+  if (/\s/.test(typed)) return null;
   if (webAddress.test(typed)) return typed;
   const hasOtherScheme = /^[a-z][a-z\d+.-]*:\/\//i.test(typed);
   // "12:30" and "ada@example.com" are answers to the agent, and would be gone if they were opened.

@@ -1,0 +1,78 @@
+import { expect, test } from "vitest";
+import { WEB_ORIGIN } from "../settings/public-addresses.ts";
+import type { Mention } from "../types/mention.ts";
+import { deepLinkPath, deepLinkUrl } from "./deep-links.ts";
+import { mentionMarkdownLink, mentionUrl, normalizeMention } from "./mention-links.ts";
+import { findMentionLinks, linksToMentions, parseMentionLink } from "./parse-mention-link.ts";
+
+test.each([
+  [deepLinkPath.file("c1", "/docs//a b.md", { line: 3, endLine: 3 }), "/ref/file/c1/docs/a%20b.md#L3"],
+  [deepLinkPath.file("c", "a", { kind: "repo", line: 3, endLine: 7 }), "/ref/file/c/a?kind=repo#L3-L7"],
+  [deepLinkPath.file("c", "", { line: 0 }), "/ref/file/c"],
+  [deepLinkPath.newThread({ prompt: "two words" }), "/ref/new?prompt=two+words"],
+  [deepLinkPath.settings(), "/ref/settings"],
+  [deepLinkPath.desktop("c", { space: "", sessionId: "s" }), "/ref/desktop/c?sessionId=s"],
+  [deepLinkUrl.app("https://a.test/", "x/y", { view: "logs" }), "https://a.test/ref/app/x%2Fy?view=logs"],
+])("builds %s", (link, expected) => {
+  expect(link).toBe(expected);
+});
+
+const page = "https://example.com/a_(b)?c=d&e";
+
+test.each<Omit<Mention, "label">>([
+  { id: "file:c:old/report (1).pdf", type: "file", containerId: "c", path: "old/report (1).pdf" },
+  { id: "folder:c:code", type: "folder", itemType: "repo", containerId: "c", path: "code" },
+  { id: "a", type: "app", appId: "a" },
+  { id: "automation:a", type: "automation", automationId: "a" },
+  { id: "skill:s", type: "skill", skillId: "s" },
+  { id: "t", type: "thread", threadId: "t" },
+  { id: "secret-collection:c", type: "secret-collection", collectionId: "c" },
+  { id: "secret:s", type: "secret", secretId: "s" },
+  { id: "tab:t", type: "tab", tabType: "browser", tabId: "t", url: page, computerId: "c" },
+  { id: "tab:t", type: "tab", tabType: "file", tabId: "t", containerId: "c", path: "a b" },
+  { id: "browser-tab:b", type: "browser-tab", browserTabId: "b", url: page },
+  { id: "terminal:s", type: "terminal", sessionId: "s", computerId: "c" },
+])("reads $id back from the text of a message", ({ url, ...fields }) => {
+  const mention = normalizeMention({ ...fields, url, label: "@a]b\\ (1)" });
+  const link = mentionMarkdownLink(mention);
+  expect(findMentionLinks(`[x] see ${link}) and [y](https://example.com/ref/app/a)`)).toEqual([
+    {
+      mention: expect.objectContaining({ ...fields, label: "a]b\\ (1)", url: mention.url }),
+      start: 8,
+      end: 8 + link.length,
+    },
+  ]);
+  expect(mention.pageUrl).toBe(url);
+  expect(parseMentionLink(mention.url, "")?.pageUrl).toBe(url);
+});
+
+test.each([
+  ["tab", "Tab mention is missing tabId or tabType"],
+  ["secret-collection", "Secret collection mention is missing collectionId"],
+  ["folder", "File-system mention is missing containerId or path"],
+] as const)("refuses a %s without its ids", (type, message) => {
+  expect(() => mentionUrl({ id: "x", type, label: "x", tabId: "t" })).toThrow(message);
+});
+
+test.each([
+  "no address",
+  `${WEB_ORIGIN}/app/a`,
+  `${WEB_ORIGIN}.evil.test/ref/app/a`,
+  `${WEB_ORIGIN.replace("//app.", "//not")}/ref/app/a`,
+  `${WEB_ORIGIN}/ref/app/%E0%A4%A`,
+  `${WEB_ORIGIN}/ref/file/c`,
+  `${WEB_ORIGIN}/ref/message/m`,
+])("%s is no mention", (url) => {
+  expect(parseMentionLink(url, "label")).toBeNull();
+});
+
+test("turns only the links of mentions into nodes", () => {
+  const linkTo = (href: string) => ({ type: "text", text: "A", marks: [{ type: "link", attrs: { href } }] });
+  const plain = { type: "paragraph", content: [linkTo("https://example.com")] };
+  const mentioning = { type: "paragraph", content: [linkTo(`${WEB_ORIGIN}/ref/thread/t`)] };
+  const { doc, changed } = linksToMentions({ type: "doc", content: [plain, mentioning] });
+  expect(changed).toBe(true);
+  expect(doc.content?.[0]).toBe(plain);
+  expect(doc.content?.[1]?.content).toMatchObject([{ type: "mention", attrs: { threadId: "t", label: "A" } }]);
+  expect(linksToMentions(plain)).toEqual({ doc: plain, changed: false });
+});
