@@ -6,13 +6,22 @@ import { mentionMarkdownLink, mentionUrl, normalizeMention } from "./mention-lin
 import { findMentionLinks, linksToMentions, parseMentionLink } from "./parse-mention-link.ts";
 
 test.each([
-  [deepLinkPath.file("c1", "/docs//a b.md", { line: 3, endLine: 3 }), "/ref/file/c1/docs/a%20b.md#L3"],
-  [deepLinkPath.file("c", "a", { kind: "repo", line: 3, endLine: 7 }), "/ref/file/c/a?kind=repo#L3-L7"],
+  [
+    deepLinkPath.file("c1", "/docs//a b.md", { line: 3, endLine: 3 }),
+    "/ref/file/c1/docs/a%20b.md#L3",
+  ],
+  [
+    deepLinkPath.file("c", "a", { kind: "repo", line: 3, endLine: 7 }),
+    "/ref/file/c/a?kind=repo#L3-L7",
+  ],
   [deepLinkPath.file("c", "", { line: 0 }), "/ref/file/c"],
   [deepLinkPath.newThread({ prompt: "two words" }), "/ref/new?prompt=two+words"],
   [deepLinkPath.settings(), "/ref/settings"],
   [deepLinkPath.desktop("c", { space: "", sessionId: "s" }), "/ref/desktop/c?sessionId=s"],
-  [deepLinkUrl.app("https://a.test/", "x/y", { view: "logs" }), "https://a.test/ref/app/x%2Fy?view=logs"],
+  [
+    deepLinkUrl.app("https://a.test/", "x/y", { view: "logs" }),
+    "https://a.test/ref/app/x%2Fy?view=logs",
+  ],
 ])("builds %s", (link, expected) => {
   expect(link).toBe(expected);
 });
@@ -67,12 +76,18 @@ test.each([
 });
 
 test("turns only the links of mentions into nodes", () => {
-  const linkTo = (href: string) => ({ type: "text", text: "A", marks: [{ type: "link", attrs: { href } }] });
+  const linkTo = (href: string) => ({
+    type: "text",
+    text: "A",
+    marks: [{ type: "link", attrs: { href } }],
+  });
   const plain = { type: "paragraph", content: [linkTo("https://example.com")] };
   const mentioning = { type: "paragraph", content: [linkTo(`${WEB_ORIGIN}/ref/thread/t`)] };
   const { doc, changed } = linksToMentions({ type: "doc", content: [plain, mentioning] });
   expect(changed).toBe(true);
   expect(doc.content?.[0]).toBe(plain);
-  expect(doc.content?.[1]?.content).toMatchObject([{ type: "mention", attrs: { threadId: "t", label: "A" } }]);
+  expect(doc.content?.[1]?.content).toMatchObject([
+    { type: "mention", attrs: { threadId: "t", label: "A" } },
+  ]);
   expect(linksToMentions(plain)).toEqual({ doc: plain, changed: false });
 });

@@ -27,7 +27,11 @@ test("a file alone is content, and a reset keeps the choices", () => {
   input.loadModelId("loaded");
   expect([input.hasContent, input.inputPlaceholder]).toEqual([true, "Attached 1 file"]);
   input.reset();
-  expect(input).toMatchObject({ hasContent: false, modelId: "chosen", notificationPriority: "high" });
+  expect(input).toMatchObject({
+    hasContent: false,
+    modelId: "chosen",
+    notificationPriority: "high",
+  });
 });
 
 test("tells whether the choice of photos has changed since the picker opened", () => {

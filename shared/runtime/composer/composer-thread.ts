@@ -1,4 +1,4 @@
-import type { SendingSession, StopRequest } from "../thread/send/sending-thread.ts";
+import type { ThreadStream } from "../thread/stream/thread-stream.ts";
 import type { ThreadView } from "../thread/view/thread-view.ts";
 import type { ComposerAttachment, ComposerInput } from "./composer-input.ts";
 
@@ -18,13 +18,7 @@ export interface ComposerThread {
   readonly display: {
     readonly contentLoad: { readonly contentLoadState: string | null | undefined };
   };
-  readonly stream: {
-    readonly session: Pick<SendingSession, "preStreamError" | "attach"> & {
-      readonly storage: { clearPreStreamError(threadId: string): void };
-    };
-    start(userMessageId: string): StopRequest;
-    applyEvent(event: { type: "edit_cutoff_set"; messageId: string | null }): void;
-  };
+  readonly stream: ThreadStream;
   readonly operations: {
     readonly undo: { readonly isLoading: boolean; readonly isActive: boolean; finish(): void };
     hasPendingChangesAfterMessage(messageId: string): boolean;

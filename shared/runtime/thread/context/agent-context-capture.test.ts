@@ -33,10 +33,19 @@ test.each<[TabConfig, object]>([
     { title: "guide.md", containerDriveItemId: "c", path: "docs/guide.md" },
   ],
   [{ type: "file", filePath: "docs/" }, { title: "docs/" }],
-  [{ type: "browser", url: "u".repeat(241) }, { title: `${"u".repeat(157)}...`, url: `${"u".repeat(237)}...` }],
+  [
+    { type: "browser", url: "u".repeat(241) },
+    { title: `${"u".repeat(157)}...`, url: `${"u".repeat(237)}...` },
+  ],
   [{ type: "thread", title: "t".repeat(160) }, { title: "t".repeat(160) }],
-  [{ type: "thread", title: "  ", threadId: "t" }, { title: "thread", threadId: "t" }],
-  [{ type: "terminal", title: "x", cwd: "/" }, { title: "Terminal", cwd: "/" }],
+  [
+    { type: "thread", title: "  ", threadId: "t" },
+    { title: "thread", threadId: "t" },
+  ],
+  [
+    { type: "terminal", title: "x", cwd: "/" },
+    { title: "Terminal", cwd: "/" },
+  ],
 ])("describes the tab %j", (config, entry) => {
   expect(tabContextEntry("id", config)).toMatchObject(entry);
 });

@@ -7,8 +7,8 @@ import type {
 } from "../../../types/chat.ts";
 import { chatFileRef } from "../../files/file-client.ts";
 import type { ChatFileType, UploadResult } from "../../files/thread-files.ts";
+import type { StreamParams } from "../connection/chat-requests.ts";
 import type { ThreadMessage } from "../records/messages.ts";
-import type { StreamParams } from "./sending-thread.ts";
 
 export interface PendingSendFile {
   /** That of its attachment, and its key among the files that the page keeps. */

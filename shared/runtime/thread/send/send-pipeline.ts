@@ -2,6 +2,7 @@ import { action } from "mobx";
 import type { SendStatus, ThreadMode } from "../../../types/chat.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { ComposerInput } from "../../composer/composer-input.ts";
+import { postUnseenMessage } from "../connection/chat-requests.ts";
 import { normalizeThreadMode } from "../thread-mode.ts";
 import { buildChatConfig, lastUserMessageConfig } from "./chat-config.ts";
 import { Outbox } from "./outbox.ts";
@@ -234,11 +235,13 @@ export class SendPipeline {
     await this.replacements.delete(attempt.thread, pending, edit);
   }
 
-  private async postUnseen({ thread, stops }: Attempt, pending: PendingSend): Promise<void> {
+  private async postUnseen({ stops }: Attempt, pending: PendingSend): Promise<void> {
     await Promise.allSettled(stops);
     if (!this.runtime.send.pendingSends.has(pending.messageId)) return;
-    const { session } = (this.openThreadOf(pending) ?? thread).stream;
-    const result = await session.postUnseen(pending.threadId, buildParams(pending));
+    const request = [pending.threadId, buildParams(pending)] as const;
+    const session = this.openThreadOf(pending)?.stream.session;
+    const result = await (session?.postUnseen(...request) ??
+      postUnseenMessage(this.runtime, ...request));
     if (!result.ok && result.rejected) await this.fail(pending);
     else this.leaveToService(pending);
   }

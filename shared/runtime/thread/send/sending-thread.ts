@@ -1,24 +1,10 @@
-import type { StreamRequestBody, ThreadStatus } from "../../../types/chat.ts";
+import type { ThreadStatus } from "../../../types/chat.ts";
 import type { ComposerInput } from "../../composer/composer-input.ts";
+import type { ThreadStream } from "../stream/thread-stream.ts";
 import type { ThreadView } from "../view/thread-view.ts";
 
-export type StreamParams = Omit<StreamRequestBody, "threadId" | "deviceComputerId">;
-
 /** The stop of an earlier turn, which has to reach the service before the next one is posted. */
-export type StopRequest = Promise<unknown> | null | undefined;
-
-/** What sending needs of a thread's line to the service. */
-export interface SendingSession {
-  preStreamError: { message: string; code?: string; userMessageId?: string } | null;
-  attach(
-    threadId: string,
-    mode: { type: "send"; params: StreamParams },
-  ): { promise: Promise<"done" | "pre_stream_error">; abort(): void };
-  postUnseen(
-    threadId: string,
-    params: StreamParams,
-  ): Promise<{ ok: true } | { ok: false; rejected: boolean }>;
-}
+export type StopRequest = Promise<void> | null;
 
 /** What sending needs of an open thread. */
 export interface SendingThread {
@@ -32,18 +18,7 @@ export interface SendingThread {
     setEditingMessageId(id: string | null): void;
     dismissError(): void;
   };
-  readonly stream: {
-    readonly session: SendingSession;
-    readonly state: {
-      readonly lastEndReason: string | null;
-      forgetCompletedTurns(ids: readonly string[]): void;
-    };
-    start(userMessageId: string): StopRequest;
-    end(reason: "completed", options: { discardActiveTurn: boolean }): void;
-    cancel(options: { handoff: boolean; discardActiveTurn: boolean }): StopRequest;
-    setAbort(abort: () => void): void;
-    discardLiveTurnForTruncation(): void;
-  };
+  readonly stream: ThreadStream;
   readonly operations: {
     readonly requiredAction: object | null;
     supersedeRequiredActionForNewTurn(): void;
