@@ -12,6 +12,7 @@ import { measureFirstRows } from "./first-rows.ts";
 import { measureFirstView } from "./first-view.ts";
 import { measureLiveQueries } from "./live-queries.ts";
 import { measureMenus } from "./menus.ts";
+import { measurePreferences } from "./preferences.ts";
 import { measureRealtime } from "./realtime.ts";
 import { measureSyncService } from "./sync-service.ts";
 import { measureTests } from "./test-growth.ts";
@@ -32,6 +33,7 @@ const browser = await chromium.launch({ executablePath: findChromium() });
 const subjects: Record<string, () => Promise<Figure[]>> = {
   "first-view": () => measureFirstView(browser, service.url),
   controls: () => measureControls(browser),
+  preferences: () => measurePreferences(service.url),
   menus: () => measureMenus(browser),
   "live-queries": () => measureLiveQueries(service.url),
   "catching-up": () => measureCatchingUp(service.url),

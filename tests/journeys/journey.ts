@@ -12,26 +12,38 @@ interface Journey {
   /** A browser profile of this journey's own; its pages open at the service's address. */
   context: BrowserContext;
   page: Page;
+  /** A page in a second browser profile, as on another device. */
+  otherPage: Page;
   /** The page that shows every control of the kit. */
   gallery: Page;
   /** A service for this journey alone, which may make it fail. */
   ownService: ServiceProcess;
 }
 
+async function newProfile(): Promise<BrowserContext> {
+  return (await browser).newContext({
+    baseURL: serviceUrl,
+    locale: "en-US",
+    reducedMotion: "reduce",
+  });
+}
+
 /** A test that uses the running program as a person does. */
 export const journey = base.extend<Journey>({
   // biome-ignore lint/correctness/noEmptyPattern: the runner reads the names a fixture asks for
   context: async ({}, use) => {
-    const context = await (await browser).newContext({
-      baseURL: serviceUrl,
-      locale: "en-US",
-      reducedMotion: "reduce",
-    });
+    const context = await newProfile();
     await use(context);
     await context.close();
   },
   page: async ({ context }, use) => {
     await use(await context.newPage());
+  },
+  // biome-ignore lint/correctness/noEmptyPattern: the runner reads the names a fixture asks for
+  otherPage: async ({}, use) => {
+    const context = await newProfile();
+    await use(await context.newPage());
+    await context.close();
   },
   gallery: async ({ context }, use) => {
     const page = await context.newPage();

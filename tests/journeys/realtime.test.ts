@@ -1,4 +1,4 @@
-import type { Browser, Page } from "playwright-core";
+import type { Page } from "playwright-core";
 import { expect } from "vitest";
 import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
@@ -86,9 +86,7 @@ journey(
 
 journey(
   "a page knows of a change before sync brings it, and for 30 s",
-  async ({ context, page, onTestFinished, ownService: { url } }) => {
-    const otherPage = await (context.browser() as Browser).newPage();
-    onTestFinished(() => otherPage.close());
+  async ({ page, otherPage, ownService: { url } }) => {
     const listening = page.waitForResponse(/\/broadcast\/subscribe/);
     const { email, spaceId } = await signIn(page, { url });
     await Promise.all([listening, signIn(otherPage, { url, email })]);

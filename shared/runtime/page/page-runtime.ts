@@ -1,4 +1,4 @@
-import { reaction } from "mobx";
+import { autorun, reaction } from "mobx";
 import { type EffectiveTheme, isThemeMode } from "../../theme/theme-mode.ts";
 import { AppRuntime } from "../app-runtime.ts";
 import type { Disposer } from "../disposers.ts";
@@ -68,6 +68,10 @@ export class PageRuntime extends AppRuntime {
     await super.start();
     this.disposers.add(
       reaction(() => this.theme.effectiveMode, applyTheme, { fireImmediately: true }),
+      // Screen readers pick their voice by it, and browsers offer to translate.
+      autorun(() => {
+        document.documentElement.lang = this.locale.currentLocale;
+      }),
       this.followOtherWindows(),
     );
   }

@@ -33,6 +33,7 @@ export class SpaceStore implements RuntimeModule {
   @observable accessor confirmDeleteOpen = false;
   /** The name of the open space as it is being edited. */
   @observable accessor nameDraft = "";
+  @observable accessor isRenaming = false;
 
   private readonly logos: SpaceLogos;
   private readonly disposers = new Disposers();
@@ -66,6 +67,10 @@ export class SpaceStore implements RuntimeModule {
         () => ({ id: this.currentSpace?.id, name: this.currentSpace?.name ?? "" }),
         ({ name }) => this.setNameDraft(name),
         atOnce,
+      ),
+      reaction(
+        () => this.currentSpaceId,
+        () => this.setRenaming(false),
       ),
     );
   }
@@ -251,6 +256,10 @@ export class SpaceStore implements RuntimeModule {
 
   @action setNameDraft(name: string) {
     this.nameDraft = name;
+  }
+
+  @action setRenaming(isRenaming: boolean) {
+    this.isRenaming = isRenaming;
   }
 
   @action setConfirmDeleteOpen(isOpen: boolean) {

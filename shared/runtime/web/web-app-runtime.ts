@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { reaction, when } from "mobx";
 import {
   ANALYTICS_HOST,
@@ -10,7 +11,6 @@ import { type AnalyticsOptions, createAnalyticsClient } from "../analytics/analy
 import { AuthClient } from "../auth/auth-client.ts";
 import { PageRuntime } from "../page/page-runtime.ts";
 import type { CachedAsset, ConfirmOptions } from "../platform-hooks.ts";
-import { printHtmlInHiddenFrame } from "../printing/print-frame.ts";
 import type { RuntimeOptions } from "../runtime-options.ts";
 import type { StoreFactories } from "../runtime-stores.ts";
 import { safeLocalStorage } from "../storage/page-storage.ts";
@@ -69,7 +69,10 @@ export class WebAppRuntime extends PageRuntime {
 
   /** The browser's print dialog saves it, and asks for a name itself. */
   override exportHtmlToPdf(html: string) {
-    printHtmlInHiddenFrame(html);
+    import("../printing/print-frame.ts").then(
+      ({ printHtmlInHiddenFrame }) => printHtmlInHiddenFrame(html),
+      () => this.toast.error(t`Couldn't export PDF`),
+    );
   }
 
   override async confirm({ title, description }: ConfirmOptions): Promise<boolean> {

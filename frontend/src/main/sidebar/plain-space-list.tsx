@@ -117,10 +117,7 @@ export const PlainSpaceList = observer(function PlainSpaceList() {
 const SpaceRow = observer(function SpaceRow(props: { entry: SpaceSummary; isOpen: boolean }) {
   const { entry, isOpen } = props;
   const { space } = runtime;
-  const [isRenaming, setRenaming] = useState(false);
-  // The draft is that of whichever space is open.
-  if (isRenaming && !isOpen) setRenaming(false);
-  if (isRenaming) return <RenameRow entry={entry} onDone={() => setRenaming(false)} />;
+  if (isOpen && space.isRenaming) return <RenameRow entry={entry} />;
 
   const open = () => {
     space.clearSettingsError();
@@ -139,16 +136,16 @@ const SpaceRow = observer(function SpaceRow(props: { entry: SpaceSummary; isOpen
         />
         <Name>{entry.name}</Name>
       </Choice>
-      {isOpen && <SpaceOptions spaceId={entry.id} onRename={() => setRenaming(true)} />}
+      {isOpen && <SpaceOptions spaceId={entry.id} />}
     </Row>
   );
 });
 
-const RenameRow = observer(function RenameRow(props: { entry: SpaceSummary; onDone(): void }) {
+const RenameRow = observer(function RenameRow(props: { entry: SpaceSummary }) {
   const { space } = runtime;
   const save = () => {
     void space.saveNameDraft();
-    props.onDone();
+    space.setRenaming(false);
   };
   const onKeyDown = ({ key, nativeEvent }: KeyboardEvent) => {
     if (isComposingKey(nativeEvent)) return;
@@ -163,7 +160,8 @@ const RenameRow = observer(function RenameRow(props: { entry: SpaceSummary; onDo
         aria-label={t`Space name`}
         value={space.nameDraft}
         onChange={({ target }) => space.setNameDraft(target.value)}
-        onFocus={({ target }) => target.select()}
+        // The field also comes back after a change of language, in the middle of a word.
+        onFocus={({ target }) => space.nameDraftChanged || target.select()}
         onBlur={save}
         onKeyDown={onKeyDown}
       />
@@ -171,7 +169,7 @@ const RenameRow = observer(function RenameRow(props: { entry: SpaceSummary; onDo
   );
 });
 
-const SpaceOptions = observer(function SpaceOptions(props: { spaceId: string; onRename(): void }) {
+const SpaceOptions = observer(function SpaceOptions(props: { spaceId: string }) {
   const { space } = runtime;
   const logoInput = useRef<HTMLInputElement>(null);
   // Not the store's flag: the question must go with this space, when another window deletes it.
@@ -180,7 +178,7 @@ const SpaceOptions = observer(function SpaceOptions(props: { spaceId: string; on
 
   const rename = () => {
     space.setNameDraft(space.currentSpace?.name ?? "");
-    props.onRename();
+    space.setRenaming(true);
   };
   return (
     <>

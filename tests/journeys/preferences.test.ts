@@ -1,0 +1,100 @@
+import type { Page } from "playwright-core";
+import { expect } from "vitest";
+import { ask } from "#platform/service/test-requests.ts";
+import { journey } from "./journey.ts";
+import { waitForSync, waitForUploads } from "./local-database.ts";
+import { choose, openSettings } from "./settings-page.ts";
+import { signIn } from "./sign-in.ts";
+
+declare global {
+  interface Window {
+    /** Each theme and each language that a frame has had. */
+    shown: Set<unknown>;
+  }
+}
+
+/** Each of two browsers opens a database of its own, twice. */
+const twoBrowsersMs = 45_000;
+
+const shownFor = (page: Page, setting: string, value: string) =>
+  page.getByRole("button", { name: setting, exact: true }).getByText(value).waitFor();
+
+journey(
+  "language and theme follow the user, and cost no typed text",
+  async ({ page, otherPage }) => {
+    const { email } = await signIn(page);
+    await signIn(otherPage, { email });
+    await otherPage.getByRole("button", { name: "Space options" }).click();
+    await otherPage.getByRole("menuitem", { name: "Rename" }).click();
+    await otherPage.getByRole("textbox", { name: "Space name" }).pressSequentially("Work");
+
+    await openSettings(page, email);
+    await choose(page, "Language", "Deutsch");
+    await page.getByRole("heading", { name: "Einstellungen" }).waitFor();
+    await page.getByRole("button", { name: "Hell" }).click();
+
+    await otherPage.locator('html[data-theme="light"][lang="de"]').waitFor();
+    await otherPage.keyboard.type("shop");
+    await otherPage.keyboard.press("Enter");
+    await page.getByRole("button", { name: "Workshop" }).waitFor();
+
+    // Without its settings row, which only the local database has, a page knows both as well.
+    await otherPage.route("**/assets/engine-*", () => {});
+    await otherPage.addInitScript(noteFirstFrames);
+    await otherPage.reload();
+    await otherPage.waitForFunction(() => window.shown.size > 1);
+    expect(await otherPage.evaluate(() => [...window.shown])).toEqual(["light", "de"]);
+  },
+  twoBrowsersMs,
+);
+
+/** Runs in the page. */
+function noteFirstFrames() {
+  window.shown = new Set();
+  const note = () => {
+    if (document.body) window.shown.add(document.documentElement.dataset.theme);
+    const runtime = window.__TOVANE_RUNTIME__;
+    if (runtime?.initialized) window.shown.add(runtime.locale.currentLocale);
+    requestAnimationFrame(note);
+  };
+  requestAnimationFrame(note);
+}
+
+journey(
+  "the default model outlasts a new space, and the list a failing service",
+  async ({ page, otherPage, ownService: { url } }) => {
+    const { email } = await signIn(page, { url });
+    await signIn(otherPage, { url, email });
+    await Promise.all([openSettings(page, email), openSettings(otherPage, email)]);
+    await choose(page, "Default model", "OpenAI: GPT-5.6 Luna");
+    await choose(page, "Effort", "Medium");
+    await choose(page, "Cost tier", "Standard");
+    await shownFor(otherPage, "Effort", "Medium");
+
+    await page.getByRole("button", { name: "New space" }).click();
+    await page.getByRole("textbox", { name: "Space name" }).fill("Second");
+    await page.keyboard.press("Enter");
+    await otherPage.getByRole("button", { name: "Second" }).click();
+    for (const open of [page, otherPage]) {
+      await open.locator('[aria-label="Second"][aria-current="true"]').waitFor();
+      await open.waitForFunction(() => !window.__TOVANE_RUNTIME__?.modelPreferences.loading);
+      await waitForUploads(open);
+      expect(await triggerLabel(open)).toBe("GPT-5.6 Luna · Standard · Medium");
+    }
+
+    await ask(url, "POST /dev/faults", { method: "GET", path: "/chat/models", status: 500 });
+    await page.reload();
+    await waitForSync(page);
+    await openSettings(page, email);
+    await page.waitForFunction(() => window.__TOVANE_RUNTIME__?.modelPreferences.error);
+    await shownFor(page, "Default model", "Luna");
+    await choose(page, "Default model", "Codestral");
+    await otherPage.waitForFunction(
+      () => window.__TOVANE_RUNTIME__?.modelPreferences.composerTriggerLabel() === "Codestral",
+    );
+  },
+  twoBrowsersMs,
+);
+
+const triggerLabel = (page: Page) =>
+  page.evaluate(() => window.__TOVANE_RUNTIME__?.modelPreferences.composerTriggerLabel());

@@ -1,0 +1,13 @@
+import type { Page } from "playwright-core";
+
+/** Opens the settings from the account menu, in English. */
+export async function openSettings(page: Page, email: string) {
+  await page.getByRole("button", { name: email }).click();
+  await page.getByRole("menuitem", { name: "Settings" }).click();
+  await page.getByRole("heading", { name: "Settings" }).waitFor();
+}
+
+export async function choose(page: Page, setting: string, option: string) {
+  await page.getByRole("button", { name: setting, exact: true }).click();
+  await page.getByRole("option", { name: option }).click();
+}
