@@ -1,5 +1,4 @@
 import type { Page } from "playwright-core";
-import { expect } from "vitest";
 import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
 import { openSignedIn, signIn } from "./sign-in.ts";
@@ -32,7 +31,7 @@ async function stopClock(page: Page) {
 
 journey(
   "one page of a computer answers a tool call, also after its line was cut",
-  async ({ context, page, ownService: { url } }) => {
+  async ({ context, page, expect, ownService: { url } }) => {
     const { spaceId } = await signIn(page, { url });
     const computerId = crypto.randomUUID();
     const callTool = () => ask(url, "POST /dev/tool", { spaceId, computerId, toolName: "tab" });
@@ -86,7 +85,7 @@ journey(
 
 journey(
   "a page knows of a change before sync brings it, and for 30 s",
-  async ({ page, otherPage, ownService: { url } }) => {
+  async ({ page, otherPage, expect, ownService: { url } }) => {
     const listening = page.waitForResponse(/\/broadcast\/subscribe/);
     const { email, spaceId } = await signIn(page, { url });
     await Promise.all([listening, signIn(otherPage, { url, email })]);
