@@ -29,6 +29,7 @@ interface Attempt {
   /** The live turn has been started for it. */
   hasTurn: boolean;
   stops: StopRequest[];
+  isRetry?: boolean;
 }
 
 /**
@@ -110,7 +111,7 @@ export class SendPipeline {
       const stop = this.replacements.hide(thread, failed);
       const status = hasFilesToUpload(files) ? "uploading" : "ready";
       const pending = await this.mark({ ...failed, files }, status);
-      await this.deliver({ thread, hasTurn: false, stops: [stop] }, pending);
+      await this.deliver({ thread, hasTurn: false, stops: [stop], isRetry: true }, pending);
     });
   }
 
@@ -208,7 +209,7 @@ export class SendPipeline {
     if (thread && attempt.hasTurn) return this.attachTurn({ ...attempt, thread }, pending);
     if (!thread || (isBusy(thread) && !pending.edit)) return this.postUnseen(attempt, pending);
     const stops = [...attempt.stops, thread.stream.start(pending.messageId)];
-    return this.attachTurn({ thread, hasTurn: true, stops }, pending);
+    return this.attachTurn({ ...attempt, thread, stops }, pending);
   }
 
   private async attachTurn(attempt: Attempt, pending: PendingSend): Promise<void> {
@@ -235,14 +236,15 @@ export class SendPipeline {
     await this.replacements.delete(attempt.thread, pending, edit);
   }
 
-  private async postUnseen({ stops }: Attempt, pending: PendingSend): Promise<void> {
+  private async postUnseen({ stops, isRetry }: Attempt, pending: PendingSend): Promise<void> {
     await Promise.allSettled(stops);
     if (!this.runtime.send.pendingSends.has(pending.messageId)) return;
     const request = [pending.threadId, buildParams(pending)] as const;
     const session = this.openThreadOf(pending)?.stream.session;
     const result = await (session?.postUnseen(...request) ??
       postUnseenMessage(this.runtime, ...request));
-    if (!result.ok && result.rejected) await this.fail(pending);
+    // What the service has refused once, it does not start when only sync brings it.
+    if (!result.ok && (result.rejected || isRetry)) await this.fail(pending);
     else this.leaveToService(pending);
   }
 
