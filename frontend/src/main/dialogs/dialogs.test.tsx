@@ -1,0 +1,126 @@
+// @vitest-environment happy-dom
+import { act, type ReactElement } from "react";
+import { createRoot } from "react-dom/client";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { installMemoryBridge } from "#shared/runtime/bridge/memory-bridge.ts";
+import { createInlineOverlayBridge } from "#shared/runtime/overlay/inline-overlay-bridge.ts";
+import type { ModalPanel } from "#shared/types/overlay.ts";
+import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";
+import { runtime } from "../../runtime.ts";
+import { DevErrorPanelStore } from "./dev-error-panel-store.ts";
+import { ReleaseNotesHost, TabCloseConfirmHost } from "./store-dialog-hosts.tsx";
+
+/** Plays the page that draws panels, and the user before it. */
+function screen() {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  const { shell, host } = createInlineOverlayBridge();
+  installMemoryBridge({ overlay: shell });
+  const panel = {} as ModalPanel;
+  host.onOpenPanel((spec) => Object.assign(panel, spec));
+  host.onUpdatePanel((patch) => Object.assign(panel, patch));
+  const root = createRoot(document.createElement("div"));
+  onTestFinished(() => {
+    act(() => root.unmount());
+    vi.unstubAllGlobals();
+    vi.useRealTimers();
+  });
+  return {
+    panel,
+    draw: (view: ReactElement) => act(() => root.render(view)),
+    press: (type: string) =>
+      act(() => host.emit({ type: "panel:action", panelId: panel.id, action: { type } })),
+    dismiss: () =>
+      act(() => host.emit({ type: "panel:close", panelId: panel.id, reason: "escape" })),
+  };
+}
+
+function fake(name: "panes" | "updates", store: object) {
+  const real = runtime[name];
+  Object.assign(runtime, { [name]: store });
+  onTestFinished(() => void Object.assign(runtime, { [name]: real }));
+}
+
+test.each([
+  [{}, "cancel"],
+  [{ hideCancel: true }, "confirm"],
+  [{ secondaryLabel: "Later" }, "confirm"],
+  [{ hideCancel: true, confirmMatch: "Home" }, "input"],
+])("a prompt with %j gives the keyboard to %s", (fields, autoFocus) => {
+  const { draw, panel } = screen();
+  draw(<ConfirmPrompt title="Sure?" {...fields} onConfirm={() => {}} onCancel={() => {}} />);
+  expect(panel.contentProps).toMatchObject({ autoFocus });
+});
+
+test("a busy prompt is locked, and tells of its panel's end only afterwards", () => {
+  const { draw, panel, dismiss } = screen();
+  const answers = { onConfirm() {}, onCancel: vi.fn() };
+  draw(<ConfirmPrompt title="Sure?" {...answers} />);
+  draw(<ConfirmPrompt title="Sure?" loading {...answers} />);
+  expect(panel.locked).toBe(true);
+  dismiss();
+  expect(answers.onCancel).not.toHaveBeenCalled();
+  draw(<ConfirmPrompt title="Sure?" {...answers} />);
+  expect(answers.onCancel).toHaveBeenCalledOnce();
+});
+
+test("a tab that still runs something has three answers", () => {
+  const { draw, panel, press, dismiss } = screen();
+  const ran: string[] = [];
+  const labels = { cancel: "Cancel", default: "Keep running", destructive: "Kill terminal" };
+  const options = Object.entries(labels).map(([kind, label]) => ({
+    kind,
+    label,
+    run: () => ran.push(label),
+  }));
+  const activeCloseConfirm = { tab: { id: "tab" }, confirm: { title: "Close?", options } };
+  fake("panes", { activePane: { tabs: { activeCloseConfirm } } });
+  draw(<TabCloseConfirmHost />);
+  expect(panel.contentProps).toMatchObject({
+    cancelLabel: "Keep running",
+    confirmLabel: "Kill terminal",
+  });
+  press("cancel");
+  press("confirm");
+  dismiss();
+  expect(ran).toEqual(["Keep running", "Kill terminal", "Cancel"]);
+});
+
+test.each([
+  ["pre", ["apply", "close"]],
+  ["post", ["close", "close"]],
+])("Done and Escape at the %s-update notes: %j", (releaseNotesModalKind, expected) => {
+  const { draw, panel, press, dismiss } = screen();
+  const ran: string[] = [];
+  fake("updates", {
+    releaseNotesModalKind,
+    applyUpdate: () => ran.push("apply"),
+    closeReleaseNotes: () => ran.push("close"),
+  });
+  draw(<ReleaseNotesHost />);
+  expect(panel.contentProps?.body).toBe("No release notes available for this version.");
+  press("close");
+  dismiss();
+  expect(ran).toEqual(expected);
+});
+
+test("a developer sees the latest error, and can copy it", () => {
+  const { panel, press, dismiss } = screen();
+  vi.useFakeTimers();
+  const copyToClipboard = vi.fn();
+  const store = new DevErrorPanelStore({ copyToClipboard });
+  store.init();
+  store.report(new Error("first"));
+  store.report(Object.assign(new TypeError("second"), { stack: "trace" }), { source: "a.ts:1" });
+  expect(panel.contentProps?.message).toBe("second");
+
+  for (const _ of [1, 2]) {
+    press("copy");
+    vi.advanceTimersByTime(1000);
+    expect(store.copied).toBe(true);
+  }
+  vi.advanceTimersByTime(500);
+  expect(store.copied).toBe(false);
+  expect(copyToClipboard).toHaveBeenLastCalledWith("TypeError: second\nat a.ts:1\n\ntrace");
+  dismiss();
+  expect(store.current).toBeNull();
+});
