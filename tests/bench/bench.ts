@@ -14,6 +14,7 @@ import { measureLiveQueries } from "./live-queries.ts";
 import { measureMenus } from "./menus.ts";
 import { measurePreferences } from "./preferences.ts";
 import { measureRealtime } from "./realtime.ts";
+import { measureSpaces } from "./spaces.ts";
 import { measureSyncService } from "./sync-service.ts";
 import { measureTests } from "./test-growth.ts";
 import { measureTurns } from "./turns.ts";
@@ -42,6 +43,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   realtime: () => measureRealtime(service.url),
   accounts: () => measureAccounts(service.url),
   turns: () => measureTurns(),
+  spaces: () => measureSpaces(service.url),
   "desktop-host": () => measureDesktopHost(),
   tests: () => measureTests(),
 };
