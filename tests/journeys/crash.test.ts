@@ -61,17 +61,21 @@ journey("says so when its code does not arrive", async ({ context, page }) => {
   await page.getByLabel("Email").waitFor();
 });
 
-journey("shows an error of its start once, without loading again and again", async ({ page }) => {
+journey("shows an error of its start and starts again without a new page", async ({ page }) => {
   const loads = countLoads(page);
   await page.addInitScript(() => {
     Object.defineProperty(document, "cookie", {
+      configurable: true,
       set() {
+        Reflect.deleteProperty(document, "cookie");
         throw new Error("no cookies here");
       },
     });
   });
   await page.goto("/");
-  await page.getByRole("paragraph").filter({ hasText: "no cookies here" }).waitFor();
+  await page.getByText("Failed to initialize: no cookies here").waitFor();
   await page.locator("#boot-overlay").waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "Retry" }).click();
+  await page.getByLabel("Email").waitFor();
   expect(loads()).toBe(1);
 });

@@ -98,9 +98,11 @@ journey("a first sync that fails can be tried again", async ({ context, page, ow
   await page.reload();
   await card.waitFor();
   await page.locator("#boot-overlay").waitFor({ state: "detached" });
+  // The engine also tries again by itself; while its answer is held back, only Retry ends the card.
+  await failSync(url, { delayMs: 60_000 });
+  await button(page, "Retry").click();
+  await card.waitFor({ state: "detached" });
   await failSync(url, { times: 0 });
-  // The engine also tries again by itself, and may take the card away first.
-  await button(page, "Retry").evaluateAll((found: HTMLElement[]) => found[0]?.click());
   await opened(page, "Home").waitFor();
 });
 

@@ -1,4 +1,5 @@
 import type { ComponentType } from "react";
+import { stayInSpace } from "./create-space/stay-in-space.ts";
 import { onDemand } from "./on-demand.tsx";
 import { PlainSidebar } from "./sidebar/plain-sidebar.tsx";
 
@@ -11,6 +12,7 @@ const Empty: ComponentType = () => null;
 
 export const CreateSpacePage = onDemand(
   async () => (await import("./create-space/plain-create-space-page.tsx")).PlainCreateSpacePage,
+  stayInSpace,
 );
 /** Before the form for a first space. */
 export const FirstRunPage = Empty;

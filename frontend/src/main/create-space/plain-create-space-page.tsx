@@ -46,6 +46,7 @@ export const PlainCreateSpacePage = observer(function PlainCreateSpacePage() {
         <FieldCaption>{t`There is no room for a new space right now.`}</FieldCaption>
       )}
       <PrimaryButton
+        fullWidth
         type="submit"
         $size="lg"
         disabled={!shell.canSubmitCreateSpace}
@@ -53,7 +54,7 @@ export const PlainCreateSpacePage = observer(function PlainCreateSpacePage() {
       >
         {t`Create space`}
       </PrimaryButton>
-      <PlainButton onClick={() => shell.cancelCreateSpace()}>{t`Go back`}</PlainButton>
+      <PlainButton fullWidth onClick={() => shell.cancelCreateSpace()}>{t`Go back`}</PlainButton>
     </Form>
   );
 });
