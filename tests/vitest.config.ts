@@ -8,7 +8,8 @@ export default defineConfig({
     // Eight pages keep eight cores busy; more only make each other wait.
     maxWorkers: 4,
     maxConcurrency: 2,
-    testTimeout: 20_000,
-    hookTimeout: 20_000,
+    // Only a journey that hangs gets this far; on a busy machine a sound one takes four times as long.
+    testTimeout: 60_000,
+    hookTimeout: 60_000,
   },
 });

@@ -60,7 +60,7 @@ function recordShell() {
     const isShown =
       document.querySelector('nav [aria-current="true"]') &&
       !document.querySelector("#boot-overlay:not([data-dismissed]), .is-blocking");
-    if (!isShown) return requestAnimationFrame(look);
+    if (!isShown) return void requestAnimationFrame(look);
     const [arrival] = performance.getEntriesByType("navigation") as PerformanceResourceTiming[];
     window.benchShellMs = performance.now() - (arrival?.responseStart ?? 0);
   };

@@ -7,6 +7,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect } from "vitest";
 import { type ServiceProcess, startService } from "../service-process.ts";
 import { journey } from "./journey.ts";
+import { storeAccount } from "./sign-in.ts";
 
 // Inside the checkout, where the built service finds its packages.
 const folder = mkdtempSync("dist/wrong-setting-");
@@ -61,21 +62,38 @@ journey("says so when its code does not arrive", async ({ context, page }) => {
   await page.getByLabel("Email").waitFor();
 });
 
-journey("shows an error of its start and starts again without a new page", async ({ page }) => {
+journey("shows an error of its start once, without loading again and again", async ({ page }) => {
   const loads = countLoads(page);
   await page.addInitScript(() => {
     Object.defineProperty(document, "cookie", {
-      configurable: true,
       set() {
-        Reflect.deleteProperty(document, "cookie");
         throw new Error("no cookies here");
       },
     });
   });
   await page.goto("/");
-  await page.getByText("Failed to initialize: no cookies here").waitFor();
+  await page.getByRole("paragraph").filter({ hasText: "no cookies here" }).waitFor();
+  await page.locator("#boot-overlay").waitFor({ state: "detached" });
+  expect(loads()).toBe(1);
+});
+
+journey("starts its stores again after one of them has failed", async ({ page }) => {
+  await page.addInitScript(() => {
+    Object.defineProperty(window, "__TOVANE_RUNTIME__", {
+      configurable: true,
+      set({ shell }) {
+        Reflect.deleteProperty(window, "__TOVANE_RUNTIME__");
+        shell.init = () => {
+          delete shell.init;
+          throw new Error("not yet");
+        };
+      },
+    });
+  });
+  await storeAccount(page);
+  await page.goto("/");
+  await page.getByText("Failed to initialize: not yet").waitFor();
   await page.locator("#boot-overlay").waitFor({ state: "detached" });
   await page.getByRole("button", { name: "Retry" }).click();
-  await page.getByLabel("Email").waitFor();
-  expect(loads()).toBe(1);
+  await page.getByRole("button", { name: "Home", exact: true }).waitFor();
 });

@@ -9,50 +9,43 @@ import { journey } from "./journey.ts";
 import { addBookmarks, bookmarksIn, waitForSync, waitForUploads } from "./local-database.ts";
 import { signIn } from "./sign-in.ts";
 
-/** The development server compiles every module of the page as it is asked for. */
-const patient = { timeout: 60_000 };
+journey("opens on local data without the service, and connects later", async ({ page }) => {
+  const data = mkdtempSync(join(tmpdir(), "development-"));
+  // Below the ports that the system gives out, or another service could take it in between.
+  const port = 20_000 + (process.pid % 5000) * 2;
+  let service = await startService({ data, port });
+  const env = { ...process.env, NODE_ENV: "development", SERVICE_PORT: String(port) };
+  const development = spawn("node", ["--import", "tsx", "scripts/dev.ts"], { env });
+  try {
+    const [address] = await once(development.stdout, "data");
+    const callService = () =>
+      page.evaluate(async () => {
+        const answer = await fetch("/nowhere");
+        return answer.status;
+      });
 
-journey(
-  "opens on local data without the service, and connects later",
-  patient,
-  async ({ page }) => {
-    const data = mkdtempSync(join(tmpdir(), "development-"));
-    // Below the ports that the system gives out, or another service could take it in between.
-    const port = 20_000 + (process.pid % 5000) * 2;
-    let service = await startService({ data, port });
-    const env = { ...process.env, NODE_ENV: "development", SERVICE_PORT: String(port) };
-    const development = spawn("node", ["--import", "tsx", "scripts/dev.ts"], { env });
-    try {
-      const [address] = await once(development.stdout, "data");
-      const callService = () =>
-        page.evaluate(async () => {
-          const answer = await fetch("/nowhere");
-          return answer.status;
-        });
+    await signIn(page, { url: String(address).trim(), spaces: ["Alpha", "Beta"] });
+    expect(await callService()).toBe(404);
 
-      await signIn(page, { url: String(address).trim(), spaces: ["Alpha", "Beta"] });
-      expect(await callService()).toBe(404);
+    await service.stop("SIGKILL");
+    await page.clock.install();
+    await page.reload();
+    await page.getByRole("button", { name: "Beta" }).click();
+    await page.getByRole("button", { name: "Alpha" }).waitFor();
+    await page.getByRole("status").getByText("Offline").waitFor();
+    await page.locator("#boot-overlay").waitFor({ state: "detached" });
+    await expect(callService()).rejects.toThrow("Failed to fetch");
+    await addBookmarks(page, ["written offline"]);
 
-      await service.stop("SIGKILL");
-      await page.clock.install();
-      await page.reload();
-      await page.getByRole("button", { name: "Beta" }).click();
-      await page.getByRole("button", { name: "Alpha" }).waitFor();
-      await page.getByRole("status").getByText("Offline").waitFor();
-      await page.locator("#boot-overlay").waitFor({ state: "detached" });
-      await expect(callService()).rejects.toThrow("Failed to fetch");
-      await addBookmarks(page, ["written offline"]);
-
-      service = await startService({ data, port });
-      // The longest that a page waits before it asks for a token again.
-      await page.clock.fastForward(60_000);
-      await waitForSync(page);
-      await waitForUploads(page);
-      expect(await bookmarksIn(page)).toEqual(["written offline"]);
-    } finally {
-      development.kill();
-      await service.stop();
-      rmSync(data, { recursive: true });
-    }
-  },
-);
+    service = await startService({ data, port });
+    // The longest that a page waits before it asks for a token again.
+    await page.clock.fastForward(60_000);
+    await waitForSync(page);
+    await waitForUploads(page);
+    expect(await bookmarksIn(page)).toEqual(["written offline"]);
+  } finally {
+    development.kill();
+    await service.stop();
+    rmSync(data, { recursive: true });
+  }
+});
