@@ -56,6 +56,7 @@ test.each<[string, (() => Answer)[], string[]]>([
   ["a failing service", [() => refusal(503), whole], ["stream", "stream"]],
   ["an old token", [() => refusal(401), whole], ["stream", "stream"]],
   ["an empty answer", [() => stream(""), whole], ["stream", "stream"]],
+  ["a mere greeting", [() => stream(event("connected", {})), whole], ["stream", "stream"]],
   ["no answer", [() => "silence", whole], ["stream", "stream"]],
   ["a line that ends", [() => stream(word(0)), rest], ["stream", "watch 0"]],
   ["a line that falls silent", [() => stream(word(0), "stay"), rest], ["stream", "watch 0"]],

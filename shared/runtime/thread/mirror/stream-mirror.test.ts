@@ -61,15 +61,20 @@ test.each([
   ["idle", "stopped", false, 59, true],
   ["idle", "running", false, 60, false],
   ["streaming", "running", false, 60, true],
-])("a copy in a thread %s and %s, saved: %s, %i minutes old, stays: %s", async (status, intent, isSaved, minutes, stays) => {
-  await run(`INSERT INTO threads (id, status, desired_stream) VALUES ('t', '${status}', '${intent}')`);
-  await write("Hello");
-  await run(`UPDATE streaming_messages SET created_at = created_at - ${minutes * 60_000}`);
-  if (isSaved) await saveReply();
-  await new LocalMessageCacheEvictor(runtime).evictAll();
-  expect(await countCopies()).toBe(stays ? 2 : 0);
-  expect((await mirror.loadCursor("t")) !== null).toBe(status === "streaming");
-});
+])(
+  "a copy in a thread %s and %s, saved: %s, %i minutes old, stays: %s",
+  async (status, intent, isSaved, minutes, stays) => {
+    await run(
+      `INSERT INTO threads (id, status, desired_stream) VALUES ('t', '${status}', '${intent}')`,
+    );
+    await write("Hello");
+    await run(`UPDATE streaming_messages SET created_at = created_at - ${minutes * 60_000}`);
+    if (isSaved) await saveReply();
+    await new LocalMessageCacheEvictor(runtime).evictAll();
+    expect(await countCopies()).toBe(stays ? 2 : 0);
+    expect((await mirror.loadCursor("t")) !== null).toBe(status === "streaming");
+  },
+);
 
 test("a copy goes as its saved reply comes", async () => {
   const evictor = new LocalMessageCacheEvictor(runtime);

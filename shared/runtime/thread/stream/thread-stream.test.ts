@@ -56,18 +56,21 @@ test.each([
   ["completed", false, 60],
   ["errored", false, 0],
   ["completed", true, 16],
-] as const)("a turn that ends %s (hidden: %s) is whole after %i frames", async (reason, isHidden, count) => {
-  const { thread, stream, view, say } = startTurn({ isHidden });
-  say(0, 0, "a".repeat(150));
-  stream.end(reason);
-  expect(view.activeTurn === null).toBe(count === 0);
-  await frames(count);
-  expect(view.activeTurn).toBeNull();
-  expect(thread.text).toHaveLength(150);
+] as const)(
+  "a turn that ends %s (hidden: %s) is whole after %i frames",
+  async (reason, isHidden, count) => {
+    const { thread, stream, view, say } = startTurn({ isHidden });
+    say(0, 0, "a".repeat(150));
+    stream.end(reason);
+    expect(view.activeTurn === null).toBe(count === 0);
+    await frames(count);
+    expect(view.activeTurn).toBeNull();
+    expect(thread.text).toHaveLength(150);
 
-  stream.publishActiveTurnToView();
-  expect(view.activeTurn).toBeNull();
-});
+    stream.publishActiveTurnToView();
+    expect(view.activeTurn).toBeNull();
+  },
+);
 
 test("a long reply keeps a short tail and a small cursor, and each segment is copied once", async () => {
   const { thread, stream, say, call, finishCall, writes } = startTurn();

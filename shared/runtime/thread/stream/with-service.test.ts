@@ -18,7 +18,7 @@ let threads: BareThread[];
 let watches: string[];
 
 beforeEach(async () => {
-  service = await startTestService({ manualTimers: true });
+  service = await startTestService({ timers: "manual" });
   service.clock.time = Date.now();
   user = await signIn(service.url, "anna");
   [threads, watches] = [[], []];
@@ -52,28 +52,31 @@ function openThread(id?: string): BareThread {
   return thread;
 }
 
-/** Lets the agent work in small steps until the condition holds. Waits for a retry are cut short. */
-function workUntil(condition: () => boolean, stepMs = 50) {
+/** Once the line stands, gives the agent this much time. */
+async function work({ stream }: BareThread, ms: number) {
+  await until(() => stream.session.connection === "streaming");
+  service.clock.advance(ms);
+}
+
+/** The pause before a retry is cut short. */
+function untilEnded({ stream, view }: BareThread) {
+  const { session, state } = stream;
   return until(() => {
-    for (const { stream } of threads) {
-      if (stream.session.reconnectAttempt > 0 && stream.session.isLiveTailActive) {
-        stream.session.notifyOnline();
-      }
-    }
-    const isRead = threads.some(({ stream }) => stream.session.connection === "streaming");
-    if (isRead && !condition()) service.clock.advance(stepMs);
-    return condition();
+    if (session.connection === "reconnecting" && session.isLiveTailActive) session.notifyOnline();
+    return state.hasStreamEnded && !view.activeTurn;
   });
 }
 
-const hasEnded = (thread: BareThread) => () =>
-  thread.stream.state.hasStreamEnded && !thread.view.activeTurn;
+async function finish(thread: BareThread, ms = 60_000) {
+  await work(thread, ms);
+  await untilEnded(thread);
+}
 
 function saved({ threadId }: BareThread) {
   const rows = new TestThread(service, user, threadId);
   const segments = rows.replies.flatMap((reply) => rows.segmentsOf(reply));
   const texts = segments.filter(({ type }) => type === "text").map(({ text }) => text);
-  return { rows, segments, text: texts.join("") };
+  return { segments, text: texts.join("") };
 }
 
 /** Fails as soon as something that was shown goes away. */
@@ -90,7 +93,7 @@ test.each([
   ["cut,10", 1],
   ["swap,10", 1],
   ["skip,10", 1],
-  ["skip,0", 1],
+  ["skip,0", 0],
   ["skip,40", 1],
   ["repeat,10", 0],
   ["garbage,10", 0],
@@ -98,7 +101,7 @@ test.each([
   const thread = openThread();
   const check = expectOnlyGrowth(thread);
   void thread.send(`[mock:text-only,2000] [mock:${fault}]`, user.spaceId);
-  await workUntil(hasEnded(thread));
+  await finish(thread);
 
   expect(thread.text).toMatch(/^1 2 3 .* 40\b/);
   expect(thread.text).toBe(saved(thread).text);
@@ -112,9 +115,10 @@ test("a line that falls silent is given up, and the reply goes on", async () => 
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"], shouldAdvanceTime: true });
   try {
     void thread.send("[mock:text-only,1000] [mock:silent,10,99999999]", user.spaceId);
-    await workUntil(() => thread.text.includes("9"));
+    await work(thread, 1000);
+    await until(() => thread.text.includes("9"));
     await vi.advanceTimersByTimeAsync(45_000);
-    await workUntil(hasEnded(thread));
+    await untilEnded(thread);
   } finally {
     vi.useRealTimers();
   }
@@ -127,12 +131,14 @@ test.each(["[mock:showcase]", "[mock:many-segments,150]", "[mock:many-tools,120,
   async (script) => {
     const thread = openThread();
     void thread.send(script, user.spaceId);
-    await workUntil(hasEnded(thread), 1000);
+    await finish(thread);
     const shown = thread.replies[0]?.segments.map((segment) =>
       segment.type === "tool_call" ? [segment.id, segment.status] : [segment.content],
     );
     const { segments } = saved(thread);
-    expect(shown).toEqual(segments.map((row) => (row.name ? [row.toolCallId, row.status] : [row.text])));
+    expect(shown).toEqual(
+      segments.map((row) => (row.name ? [row.toolCallId, row.status] : [row.text])),
+    );
   },
 );
 
@@ -140,7 +146,8 @@ test("a reloaded page has the text so far, and the same paragraph goes on from i
   const before = openThread();
   const id = crypto.randomUUID();
   void before.send("[mock:text-only,60000]", user.spaceId, id);
-  await workUntil(() => before.text.includes("5"));
+  await work(before, 500);
+  await until(() => before.text.includes("5"));
   before.stream.flushCacheWrite();
   before.stream.session.dispose();
   const copy = await new StreamMirror(runtime.db).loadLocalCopy(before.threadId);
@@ -151,7 +158,7 @@ test("a reloaded page has the text so far, and the same paragraph goes on from i
   void after.watch();
   await until(() => after.text !== "");
   expect(after.text).toMatch(/^1 2 3 4 5/);
-  await workUntil(hasEnded(after), 5000);
+  await finish(after);
 
   expect(watches).toEqual([expect.stringContaining(`afterSequence=${copy?.cursor?.lastSequence}`)]);
   expect(after.replies[0]?.segments).toHaveLength(1);
@@ -168,10 +175,11 @@ test("a watch follows the turn that runs, not the newest message, which waits", 
   const thread = openThread(rows.id);
   thread.view.appendUserMessage(userMessage(first));
   void thread.send("[mock:text-only,1000]", user.spaceId, second);
-  await workUntil(hasEnded(thread));
+  await until(() => thread.text !== "");
+  await finish(thread, 800);
   expect(thread.streamIntent).toBe("running");
   void thread.watch();
-  await workUntil(hasEnded(thread));
+  await finish(thread);
 
   const shown = thread.view.visibleMessages.map((row) => row.reply_to_message_id ?? row.id);
   expect(shown).toEqual([first, first, second, second]);
@@ -180,11 +188,16 @@ test("a watch follows the turn that runs, not the newest message, which waits", 
 
 test("Stop ends the open call here as on the service", async () => {
   const thread = openThread();
-  void thread.send("[mock:many-tools,30,600000]", user.spaceId);
-  await workUntil(() => Boolean(thread.calls[0]?.input.path));
-  await until(() => thread.stream.events.uncommittedToolStartIds(thread.replies[0]?.id ?? "").length === 0);
+  void thread.send("[mock:many-tools,30,200000]", user.spaceId);
+  await work(thread, 60_000);
+  const { events } = thread.stream;
+  await until(
+    () =>
+      thread.calls.length > 0 &&
+      events.uncommittedToolStartIds(thread.replies[0]?.id ?? "").length === 0,
+  );
   await thread.stream.cancel();
-  await until(hasEnded(thread));
+  await untilEnded(thread);
 
   const cancelled = [{ status: "error", errorText: "Cancelled" }];
   expect(thread.calls).toMatchObject(cancelled);
@@ -196,13 +209,13 @@ test("an answer continues the same reply, also when the question came by a watch
   const thread = openThread();
   const check = expectOnlyGrowth(thread);
   void thread.send("Hello [mock:cut,3]", user.spaceId);
-  await workUntil(hasEnded(thread));
+  await finish(thread);
   expect(thread.calls.at(-1)?.status).toBe("awaiting_action");
   expect(thread.streamIntent).toBe("running");
 
   void thread.allow();
   expect(thread.calls.at(-1)?.status).toBe("running");
-  await workUntil(hasEnded(thread));
+  await finish(thread);
   expect(thread.replies).toHaveLength(1);
   expect(thread.calls.at(-1)).toMatchObject({ status: "success", input: { action: "write" } });
   expect(thread.text).toBe(saved(thread).text);
@@ -212,12 +225,12 @@ test("an answer continues the same reply, also when the question came by a watch
 test("a turn that fails while the line is down counts as failed, and can go on", async () => {
   const thread = openThread();
   void thread.send("[mock:mid-disconnect,5]", user.spaceId);
-  await workUntil(hasEnded(thread));
+  await finish(thread);
   expect(thread.stream.session.generationError?.code).toBe("unexpected");
   expect(thread.stream.state.lastEndReason).toBe("errored");
 
   thread.stream.session.attach(thread.threadId, { type: "resume" });
-  await workUntil(hasEnded(thread));
+  await finish(thread);
   expect(thread.stream.state.lastEndReason).toBe("completed");
   expect(thread.text).toBe(saved(thread).text);
 });
