@@ -6,12 +6,12 @@ import { BareThread, userMessage } from "#shared/runtime/thread/stream/testing.t
 
 declare global {
   interface Window {
-    benchLiveTurn: { send: typeof send; join: typeof join };
+    benchLiveTurn: { send: typeof send; join: typeof join; segmentCount: number };
   }
 }
 
 /** Runs in a page of the program, on its database and its line to the service. Nothing is drawn. */
-window.benchLiveTurn = { send, join };
+window.benchLiveTurn = { send, join, segmentCount: 0 };
 
 const blockSize = 1000;
 
@@ -22,7 +22,9 @@ function openThread(threadId: string) {
     userMessage(`earlier-${index}`, { global_message_order: index + 1 }),
   );
   thread.view.setCanonicalRows(earlier);
-  autorun(() => thread.view.visibleMessages);
+  autorun(() => {
+    window.benchLiveTurn.segmentCount = thread.view.visibleMessages.at(-1)?.segments.length ?? 0;
+  });
   return { runtime, thread };
 }
 

@@ -1,14 +1,12 @@
-import { setTimeout as sleep } from "node:timers/promises";
 import { build } from "esbuild";
 import { signIn } from "#platform/service/sync/testing.ts";
 import type { Figure } from "./bench.ts";
 import { openProfile } from "./browser-profile.ts";
 import type {} from "./live-turn-page.ts";
 
-const seconds = 120;
-const joinAfterSeconds = 115;
-/** In each second, five texts and five tool calls. */
-const segmentsPerSecond = 10;
+/** 600 texts and 600 tool calls. */
+const script = "[mock:rate,500,120]";
+const joinAtSegment = 1170;
 
 /** What a fast and long reply costs the page that follows it, and a browser that comes late. */
 export async function measureLiveTurn(url: string): Promise<Figure[]> {
@@ -30,12 +28,16 @@ export async function measureLiveTurn(url: string): Promise<Figure[]> {
     const sending = first.evaluate((given) => window.benchLiveTurn.send(...given), [
       threadId,
       spaceId,
-      `[mock:rate,500,${seconds}]`,
+      script,
     ] as const);
-    await sleep(joinAfterSeconds * 1000);
+    await first.waitForFunction(
+      (count) => window.benchLiveTurn.segmentCount >= count,
+      joinAtSegment,
+      { polling: 100, timeout: 300_000 },
+    );
     const joined = await second.evaluate((given) => window.benchLiveTurn.join(...given), [
       threadId,
-      (joinAfterSeconds - 1) * segmentsPerSecond,
+      joinAtSegment,
     ] as const);
     const { eventMs, transactionsPerSecond, longestTaskMs } = await sending;
 

@@ -23,6 +23,8 @@ export class EventReader {
   });
   private readonly gates: Gates;
   private isStopped = false;
+  /** The debug timeline is short: of the events that come together it gets the last. */
+  private lastApplied: [kind: string, info: GateInfo] | null = null;
 
   constructor(
     private readonly host: StreamHost,
@@ -37,11 +39,15 @@ export class EventReader {
 
   feed(text: string) {
     this.parser.feed(text);
+    const { lastApplied } = this;
+    this.lastApplied = null;
+    if (lastApplied)
+      this.listener.record("stream-applied", { kind: lastApplied[0], ...lastApplied[1] });
   }
 
   /** The service has closed the line. Its last event may lack the empty line. */
   finish() {
-    this.parser.feed("\n\n");
+    this.feed("\n\n");
   }
 
   stop() {
@@ -91,8 +97,8 @@ export class EventReader {
   }
 
   private onApplied(kind: string, info: GateInfo) {
-    this.listener.record("stream-applied", { kind, ...info });
-    this.listener.onProgress();
+    if (!this.lastApplied) this.listener.onProgress();
+    this.lastApplied = [kind, info];
   }
 
   private onSkipped(kind: string, info: GateInfo) {
