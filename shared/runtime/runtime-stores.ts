@@ -18,6 +18,7 @@ import { ModelPreferencesStore } from "./models/model-preferences-store.ts";
 import { ToastStore } from "./notices/toast-store.ts";
 import { ActionsPlaceholder } from "./placeholders/actions.ts";
 import { AppsPlaceholder } from "./placeholders/apps.ts";
+import { ChangesPlaceholder } from "./placeholders/changes.ts";
 import { ComputerPlaceholder } from "./placeholders/computer.ts";
 import { ComputerSettingsPlaceholder } from "./placeholders/computer-settings.ts";
 import { CurrentDeviceStatePlaceholder } from "./placeholders/current-device-state.ts";
@@ -32,6 +33,7 @@ import { SettingsPlaceholder } from "./placeholders/settings.ts";
 import { TerminalPlaceholder } from "./placeholders/terminal.ts";
 import { ThreadPlaceholder } from "./placeholders/thread.ts";
 import { ToolExecutorPlaceholder } from "./placeholders/tool-executor.ts";
+import { UnreadPlaceholder } from "./placeholders/unread.ts";
 import { UrlIntakePlaceholder } from "./placeholders/url-intake.ts";
 import { AnnouncementsStore } from "./preferences/announcements-store.ts";
 import { IncognitoPreference } from "./preferences/incognito-preference.ts";
@@ -79,7 +81,7 @@ export const storeFactories = {
   authFlow: (runtime) => new AuthFlowStore(runtime),
   accountGate: (runtime) => new AccountGateStore(runtime),
   syncStatus: (runtime) => new SyncStatusStore(runtime),
-  unread: () => new EmptyModule(),
+  unread: () => new UnreadPlaceholder(),
   currentDeviceState: () => new CurrentDeviceStatePlaceholder(),
   userPreferences: (runtime) => new UserPreferencesStore(runtime),
   announcements: (runtime) => new AnnouncementsStore(runtime),
@@ -129,7 +131,7 @@ export const storeFactories = {
   agentContext: (runtime) => new AgentContextCapture(runtime),
   location: (runtime) => new LocationStore(runtime),
   health: () => new HealthBridge(),
-  changes: () => new EmptyModule(),
+  changes: () => new ChangesPlaceholder(),
   agents: () => new EmptyModule(),
   memoryPressure: () => new EmptyModule(),
   tabs: () => new EmptyModule(),

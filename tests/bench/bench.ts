@@ -11,7 +11,6 @@ import { measureDesktopHost } from "./desktop-host.ts";
 import { measureFirstRows } from "./first-rows.ts";
 import { measureFirstView } from "./first-view.ts";
 import { measureLiveQueries } from "./live-queries.ts";
-import { measureLiveTurn } from "./live-turn.ts";
 import { measureMenus } from "./menus.ts";
 import { measurePreferences } from "./preferences.ts";
 import { measureRealtime } from "./realtime.ts";
@@ -45,7 +44,6 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   accounts: () => measureAccounts(service.url),
   turns: () => measureTurns(),
   spaces: () => measureSpaces(service.url),
-  "live-turn": () => measureLiveTurn(service.url),
   "desktop-host": () => measureDesktopHost(),
   tests: () => measureTests(),
 };

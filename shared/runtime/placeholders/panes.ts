@@ -17,6 +17,7 @@ export interface TabCloseConfirm {
 }
 
 interface TabsStore {
+  activeTabId: string | null;
   activeCloseConfirm: { tab: TabReference; confirm: TabCloseConfirm } | null;
   getThreadTab(threadId: string): SendingTab | null | undefined;
   metaWatches: {

@@ -3,4 +3,8 @@ import { EmptyModule } from "../runtime-module.ts";
 
 export class ToolExecutorPlaceholder extends EmptyModule {
   readonly execute?: (request: ClientToolInvocation) => Promise<ClientToolResult>;
+
+  supportedTools(): string[] {
+    return [];
+  }
 }

@@ -22,3 +22,12 @@ export function lastAssistantAndStarter(messages: readonly ThreadMessage[]): Tur
   );
   return { assistant, starter: answered ?? starter };
 }
+
+/** Whether the newest turn is over for good. */
+export function lastPromptHasOutcome(messages: readonly ThreadMessage[]): boolean {
+  const index = messages.findLastIndex(isStarter);
+  const starterId = messages[index]?.id;
+  return messages
+    .slice(index + 1)
+    .some((reply) => starterId && reply.reply_to_message_id === starterId && reply.turn_outcome);
+}

@@ -159,3 +159,8 @@ export function sameThreadMessages(
 function sameJson(a: unknown, b: unknown): boolean {
   return a === b || JSON.stringify(a ?? null) === JSON.stringify(b ?? null);
 }
+
+/** What a message says, without its thoughts and calls. */
+export function plainTextOf({ segments }: ThreadMessage): string {
+  return segments.map((segment) => (segment.type === "text" ? segment.content : "")).join("");
+}

@@ -53,8 +53,7 @@ export class LiveReply {
   seed(messageId: string, segments: readonly Segment[]) {
     for (const [position, segment] of segments.entries()) {
       const { order = position, segmentId = `continue-floor:${position}` } = segment;
-      const isPlaced = segment.messageId === messageId && segment.order === order;
-      this.events.restore(isPlaced ? segment : { ...segment, messageId, segmentId, order });
+      this.events.apply({ type: "segment_snapshot", messageId, segmentId, order, segment });
     }
     this.showAtOnce();
   }

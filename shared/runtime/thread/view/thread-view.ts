@@ -113,7 +113,7 @@ export class ThreadView {
       this.pendingUserRows.delete(id);
     }
     const kept = [...previousRows.values()].filter(
-      (row) => row.segments.length > 0 && (isOrdered(row) || isReply(row)),
+      (row) => isOrdered(row) || (isReply(row) && row.segments.length > 0),
     );
     const next = [...admitted, ...kept].sort(compareMessageOrder);
     if (!sameThreadMessages(next, this.canonicalRows)) this.canonicalRows = next;

@@ -1,0 +1,126 @@
+import { action, compareShallow, observableRef, reaction } from "mobx";
+import { selectStreamingMirrorMessage } from "../../../sync/queries/messages.ts";
+import type { Disposer } from "../../disposers.ts";
+import { type ThreadMessage, toLocalMessageRow, toThreadMessages } from "../records/messages.ts";
+import type { Thread } from "../thread.ts";
+import { isOrdered, isReply } from "../view/visible-messages.ts";
+
+/** Hands what is read from the local tables to the view, and takes from it what has been deleted. */
+export class ThreadHistorySync {
+  /** A reply that streamed on this device, and whose saved row has not come. */
+  @observableRef private accessor localCopy: ThreadMessage | null = null;
+
+  constructor(private readonly thread: Thread) {}
+
+  get latestUserMessageId(): string | undefined {
+    return this.thread.view.messages.findLast(({ role }) => role === "user")?.id;
+  }
+
+  /** Whether the service has saved a reply since the user last wrote. */
+  get confirmedAssistantAfterLastUser(): boolean {
+    const last = this.thread.view.messages.findLast(
+      ({ role, isLocalHandoff }) => role !== "system" && !isLocalHandoff,
+    );
+    return last?.role === "assistant";
+  }
+
+  /** The copy is read once: from then on the stream itself knows more than it does. */
+  setupLocalCopyRestore(): Disposer {
+    const { runtime, threadId } = this.thread;
+    const [sql, params] = selectStreamingMirrorMessage(threadId);
+    let isWanted = true;
+    const remember = action((rows: Record<string, unknown>[]) => {
+      if (isWanted) this.localCopy = toThreadMessages(rows.map(toLocalMessageRow))[0] ?? null;
+    });
+    const read = async () => (sql ? runtime.db.getAll(sql, params) : []);
+    read().then(remember, () => {});
+    const stop = reaction(
+      () => this.localCopy && this.localCopy.reply_to_message_id === this.latestUserMessageId,
+      (answersLatest) => answersLatest && this.showLocalCopy(),
+    );
+    return () => {
+      isWanted = false;
+      stop();
+      this.clear();
+    };
+  }
+
+  setupServerDeleteReaction(): Disposer {
+    const { stream, view } = this.thread;
+    return reaction(
+      () => this.serverDeletedIds(),
+      (ids) => {
+        if (ids.includes(this.liveMessageId ?? "")) stream.discardLiveTurnForTruncation();
+        view.removeByIds(ids);
+      },
+      { fireImmediately: true, equals: compareShallow },
+    );
+  }
+
+  @action clear() {
+    this.localCopy = null;
+  }
+
+  /** Takes the messages of one page; those of the others stay. */
+  @action syncMessages(page: readonly ThreadMessage[]) {
+    const { composer, runtime, stream, view } = this.thread;
+    const messages = page.filter(
+      ({ id }) => !runtime.instant.isDeleted("messages", id) && !view.isSuppressed(id),
+    );
+    const isPending = (message: ThreadMessage) => message.role === "user" && !isOrdered(message);
+    const savedLive = messages.find((row) => row.id === this.liveMessageId && isReply(row));
+
+    view.setCanonicalRows(messages.filter((message) => !isPending(message)));
+    for (const message of messages.filter(isPending)) this.addPending(message);
+    composer.syncInputConfigFromHierarchy();
+    if (!savedLive) return;
+    stream.healTextSegmentsFromSaved(savedLive);
+    if (stream.state.hasStreamEnded && !view.activeTurn) stream.state.forgetTurn();
+  }
+
+  /**
+   * For messages that sync has taken away; word of their deletion may never have come. They show
+   * again if sync brings them back.
+   */
+  @action dropGone(ids: readonly string[]) {
+    const { view } = this.thread;
+    const shown = ids.filter((id) => !view.isSuppressed(id));
+    view.removeByIds(shown);
+    for (const id of shown) view.reclaimSuppressedId(id);
+  }
+
+  private get liveMessageId(): string | null {
+    return this.thread.stream.state.assistantMessageId;
+  }
+
+  private showLocalCopy() {
+    const { stream, view } = this.thread;
+    const copy = this.localCopy;
+    this.localCopy = null;
+    if (!copy || stream.state.streamState !== "idle" || view.activeTurn) return;
+    view.hydrateActiveTurn(copy, copy.reply_to_message_id);
+    view.finishActiveTurn();
+  }
+
+  /** A message's row can be read before its text is there. */
+  private addPending(message: ThreadMessage) {
+    const { view } = this.thread;
+    const shown = view.pendingUserRows.get(message.id);
+    const { segments, files } = message.segments.length === 0 && shown ? shown : message;
+    view.appendUserMessage({ ...message, segments, files: message.files ?? files });
+  }
+
+  private serverDeletedIds(): string[] {
+    const { runtime, stream, view } = this.thread;
+    const { liveMessageId } = this;
+    // A turn that runs again may take the id of the reply that was deleted for it.
+    const startedAt = stream.state.activeTurn?.startedAt ?? 0;
+    const ids = view.messages.map(({ id }) => id).filter((id) => id !== liveMessageId);
+    const deleted = ids.filter((id) => runtime.instant.isDeleted("messages", id));
+    const liveDeletedAt = liveMessageId
+      ? runtime.instant.deletedAt("messages", liveMessageId)
+      : null;
+    const isLiveDeleted = liveMessageId && liveDeletedAt !== null && liveDeletedAt >= startedAt;
+    return isLiveDeleted ? [...deleted, liveMessageId] : deleted;
+  }
+}

@@ -1,0 +1,168 @@
+import { action, compareStructural, observable, reaction } from "mobx";
+import type { SqlRow } from "../../../sync/engine.ts";
+import type { ThreadStatus } from "../../../types/chat.ts";
+import { type Disposer, Disposers } from "../../disposers.ts";
+import { watchRowById } from "../../sync/watch-row-by-id.ts";
+import { currentSpaceScope } from "../history/paginators.ts";
+import { toThreadRow } from "../records/thread-row.ts";
+import type { Thread } from "../thread.ts";
+import { StreamTail } from "./stream-tail.ts";
+import { whileLasting } from "./while-lasting.ts";
+
+/** A shorter pause between two steps of the agent is not worth a word. */
+export const PLANNING_DELAY_MS = 1500;
+
+/** Starts and ends every watch of a thread, and keeps the thread in step with its row. */
+export class ThreadLifecycle {
+  readonly tail: StreamTail;
+  @observable accessor planningDelayReadyForDisplay = false;
+  /** The service has said what it knows of the thread, so one without messages is empty indeed. */
+  @observable accessor threadMetadataReadyForEmpty = false;
+  private isWatching = false;
+  private isPreStreamErrorRestored = false;
+  private readonly disposers = new Disposers();
+
+  constructor(private readonly thread: Thread) {
+    this.tail = new StreamTail(thread);
+  }
+
+  @action init() {
+    const { thread, disposers, tail } = this;
+    if (this.isWatching || !thread.threadId) return;
+    const { composer, display, history, operations, runtime, stream } = thread;
+    this.isWatching = true;
+    this.watchThreadRow();
+    disposers.add(history.setupWatch());
+    stream.setupActiveTurnViewSync((disposer) => disposers.add(disposer));
+    disposers.add(
+      operations.setupChildThreadsWatch(),
+      operations.setupAutomationNamesWatch(),
+      operations.setupRequiredActionDecisionsPrune(),
+      this.watchUnread(),
+      composer.setupModelSyncReaction(),
+      composer.setupModeSyncReaction(),
+      composer.setupEagerFileUploadReaction(),
+      this.watchPlanningDelay(),
+      display.contentLoad.setupContentLoadDelayReaction(),
+      this.prefetchFileUrls(),
+      tail.watch(() => this.restorePreStreamError()),
+      runtime.addVisibilityListener(() => tail.reconcileTail({ force: true })),
+    );
+  }
+
+  /** A reply that streams goes on; only the watches rest. */
+  @action suspend() {
+    if (!this.isWatching) return;
+    this.isWatching = false;
+    this.disposers.dispose();
+    this.thread.disposers.dispose();
+    this.thread.stream.flushCacheWrite();
+  }
+
+  close() {
+    const { operations, stream } = this.thread;
+    this.suspend();
+    operations.clearToolStores();
+    stream.flushCacheWrite();
+    stream.clear();
+    stream.session.dispose();
+  }
+
+  @action reset() {
+    this.isPreStreamErrorRestored = false;
+    this.threadMetadataReadyForEmpty = false;
+    this.tail.reset();
+  }
+
+  @action onServerStatusChanged(status: ThreadStatus) {
+    const { thread, tail } = this;
+    thread.serverStatus = status;
+    // To any other status the tail's own watch reacts.
+    if (status !== "error" || tail.reconcileTail()) return;
+    if (thread.stream.state.streamState !== "idle") thread.stream.session.abort();
+    thread.stream.end("errored");
+  }
+
+  private watchThreadRow() {
+    const { history, runtime, threadId } = this.thread;
+    // With the list's bounds the newest page is read beside the row, not after it.
+    const listed = runtime.thread.list.threads.find(({ id }) => id === threadId);
+    if (listed) history.setTurnBounds(listed);
+    const watch = watchRowById(runtime, "threads", threadId, {
+      scope: () => currentSpaceScope(runtime),
+      onRows: ([row]) => this.applyRow(row),
+    });
+    this.disposers.add(
+      () => watch.dispose(),
+      reaction(
+        () => watch.local !== "pending" && (watch.remote === "ready" || watch.remote === "error"),
+        (isFresh) => {
+          this.threadMetadataReadyForEmpty ||= isFresh;
+        },
+      ),
+    );
+  }
+
+  private applyRow(stored: SqlRow | undefined) {
+    const { thread } = this;
+    thread.history.setTurnBounds(stored);
+    if (!stored) return;
+    const previous = thread.threadRow;
+    const row = toThreadRow(stored);
+    thread.threadRow = row;
+    // The stream may know better than a row in which only the title has changed.
+    const columns = ["desired_stream", "status", "last_message_at"] as const;
+    if (columns.some((column) => row[column] !== previous?.[column])) {
+      thread.streamIntent = row.desired_stream;
+    }
+    if (row.status !== thread.serverStatus) this.onServerStatusChanged(row.status);
+  }
+
+  private watchUnread(): Disposer {
+    const { thread } = this;
+    return reaction(
+      () => (thread.isActiveTab ? thread.threadRow?.last_message_at : null),
+      (lastMessageAt) => {
+        if (lastMessageAt) thread.runtime.unread.markRead(thread.threadId, lastMessageAt);
+      },
+      { fireImmediately: true },
+    );
+  }
+
+  private watchPlanningDelay(): Disposer {
+    const status = this.thread.display.turnStatus;
+    return whileLasting(
+      () => status.isAnyStreaming && status.hasStreamingContent && !status.hasVisuallyActiveSegment,
+      PLANNING_DELAY_MS,
+      action((hasLasted) => {
+        this.planningDelayReadyForDisplay = hasLasted;
+      }),
+    );
+  }
+
+  private prefetchFileUrls(): Disposer {
+    const { display, runtime } = this.thread;
+    return reaction(
+      () => ({ spaceId: runtime.space.currentSpaceId, paths: display.visibleFilePaths }),
+      ({ spaceId, paths }) => {
+        if (spaceId && paths.length > 0) void runtime.thread.fileUrls.ensureUrls(spaceId, paths);
+      },
+      { fireImmediately: true, equals: compareStructural },
+    );
+  }
+
+  /** A refusal outlasts a reload as long as its message is the last one. */
+  private restorePreStreamError() {
+    const { history, stream, threadId, view } = this.thread;
+    const { session } = stream;
+    if (this.isPreStreamErrorRestored || !history.hydrated) return;
+    if (stream.state.streamState !== "idle" || session.preStreamError) return;
+    const stored = session.storage.loadPreStreamError(threadId);
+    const last = view.messages.at(-1);
+    if (stored?.userMessageId && !last) return;
+    this.isPreStreamErrorRestored = true;
+    if (!stored?.userMessageId || stored.userMessageId === last?.id)
+      session.preStreamError = stored;
+    else session.storage.clearPreStreamError(threadId);
+  }
+}
