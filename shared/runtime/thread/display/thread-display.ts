@@ -11,7 +11,9 @@ class ThreadScroll {
   constructor(private readonly thread: Thread) {}
 
   @action requestPinToLatest() {
-    this.thread.history.resetToNewestWindow();
+    const { history } = this.thread;
+    // Rows that leave would come back at once, when they fill the pane.
+    if (!history.hasNewestPage) history.resetToNewestWindow();
     this.pinToLatestNonce++;
   }
 }

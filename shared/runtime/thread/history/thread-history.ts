@@ -57,6 +57,11 @@ export class ThreadHistory {
     return this.newestTurnOrder !== null;
   }
 
+  /** False once the reader has gone back by more pages than may be held. */
+  get hasNewestPage(): boolean {
+    return this.readPageEnds[0] === this.newestPageEnd;
+  }
+
   get newestPageStatus() {
     return this.statusOf(this.pageEnds[0]);
   }

@@ -92,7 +92,7 @@ export class Replacements {
     return hasStarted();
   }
 
-  async delete(thread: SendingThread, pending: PendingSend, edit: PendingEdit): Promise<void> {
+  async delete(pending: PendingSend, edit: PendingEdit): Promise<void> {
     const { instant, send } = this.runtime;
     this.hidden.delete(pending.messageId);
     instant.handleBatch(edit.cleanupIds.map((id) => ({ op: "delete", table: "messages", id })));
@@ -101,8 +101,6 @@ export class Replacements {
       if (replaced) send.dropPending(replaced);
     }
     await this.rows.truncate(pending, edit);
-    const isOpen = send.getThread(pending.threadId) === thread;
-    if (isOpen && edit.turnOrder !== null) await thread.history.resetToNewestWindow();
   }
 }
 

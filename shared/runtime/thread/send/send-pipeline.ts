@@ -233,7 +233,7 @@ export class SendPipeline {
       return isRefused ? this.fail(pending) : this.leaveToService(pending);
     }
     send.dropPending(pending);
-    await this.replacements.delete(attempt.thread, pending, edit);
+    await this.replacements.delete(pending, edit);
   }
 
   private async postUnseen({ stops, isRetry }: Attempt, pending: PendingSend): Promise<void> {

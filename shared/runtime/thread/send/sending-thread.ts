@@ -27,7 +27,6 @@ export interface SendingThread {
     readonly turnStatus: { readonly isGenerating: boolean; readonly isAnyStreaming: boolean };
     readonly scroll: { requestPinToLatest(): void };
   };
-  readonly history: { resetToNewestWindow(): unknown };
   markSubmitStarted(): void;
 }
 

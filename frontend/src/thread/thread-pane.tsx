@@ -1,0 +1,68 @@
+import { t } from "@lingui/core/macro";
+import { observer } from "mobx-react-lite";
+import styled from "styled-components";
+import type { Thread } from "#shared/runtime/thread/thread.ts";
+import { Button } from "../components/button/button.tsx";
+import { spacing } from "../components/tokens/sizes.ts";
+import { ApprovalCard, TurnBanner } from "./cards.tsx";
+import { MainInput } from "./inputs.tsx";
+import { columnPadding, Line, Note, Stack } from "./parts.ts";
+import { Transcript } from "./transcript.tsx";
+
+const Pane = styled.section`
+  display: flex;
+  flex: 1;
+  flex-direction: column;
+  min-width: 0;
+  min-height: 0;
+`;
+
+const Middle = styled(Line)`
+  flex: 1;
+  align-content: center;
+  justify-content: center;
+`;
+
+const Foot = styled(Stack)`
+  padding: ${spacing.md}px ${columnPadding} ${spacing.xl}px;
+`;
+
+/** A conversation in plain rows, with all that it takes to hold one. */
+export const ThreadPane = observer(function ThreadPane({ thread }: { thread: Thread }) {
+  const { chip } = thread.channel;
+  return (
+    <Pane data-allow-shell-tab-focus="true" key={thread.threadId}>
+      <Body thread={thread} />
+      <Foot>
+        <ApprovalCard thread={thread} />
+        <TurnBanner thread={thread} />
+        {chip ? (
+          <Button onClick={() => thread.channel.open()}>{chip.label}</Button>
+        ) : (
+          <MainInput thread={thread} />
+        )}
+      </Foot>
+    </Pane>
+  );
+});
+
+const Body = observer(function Body({ thread }: { thread: Thread }) {
+  const { contentLoad } = thread.display;
+  const view = contentLoad.bodyView;
+  if (view === "thread") return <Transcript thread={thread} />;
+  const texts = {
+    blank: "",
+    empty: t`No messages yet.`,
+    loading: t`Loading`,
+    offline: t`No connection.`,
+    failed: t`Couldn't load this conversation.`,
+  };
+  return (
+    <Middle>
+      <Note>{texts[view]}</Note>
+      {view === "failed" && (
+        <Button onClick={() => contentLoad.retryContentLoad()}>{t`Retry`}</Button>
+      )}
+    </Middle>
+  );
+});

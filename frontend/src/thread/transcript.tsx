@@ -1,0 +1,104 @@
+import { t } from "@lingui/core/macro";
+import { computed, reaction } from "mobx";
+import { observer } from "mobx-react-lite";
+import { useEffect, useRef } from "react";
+import styled from "styled-components";
+import type { ThreadMessage } from "#shared/runtime/thread/records/messages.ts";
+import type { Thread } from "#shared/runtime/thread/thread.ts";
+import { Button } from "../components/button/button.tsx";
+import { spacing } from "../components/tokens/sizes.ts";
+import { ReplyRow, UserRow } from "./message-row.tsx";
+import { columnPadding, Line, Note } from "./parts.ts";
+
+/** Reversed, it scrolls from its end: it stays there as a reply grows, and older pages move nothing. */
+const Scroller = styled.div`
+  display: flex;
+  flex: 1;
+  flex-direction: column-reverse;
+  padding: 0 ${columnPadding};
+  overflow-y: auto;
+  contain: strict;
+`;
+
+const Content = styled.div`
+  flex: 1 0 auto;
+`;
+
+const Boundary = styled(Line)`
+  justify-content: center;
+  height: ${3 * spacing.xl}px;
+  overflow-anchor: none;
+`;
+
+/** So far above the top of the pane the next older page is asked for. */
+const loadAheadPx = 400;
+
+export function Transcript({ thread }: { thread: Thread }) {
+  const scroller = useRef<HTMLDivElement>(null);
+  useEffect(
+    () =>
+      reaction(
+        () => thread.display.scroll.pinToLatestNonce,
+        () => scroller.current?.scrollTo({ top: 0 }),
+      ),
+    [thread],
+  );
+  return (
+    <Scroller ref={scroller} role="log" aria-label={t`Messages`}>
+      <Content>
+        <OlderMessages thread={thread} />
+        <Rows thread={thread} />
+      </Content>
+    </Scroller>
+  );
+}
+
+const OlderMessages = observer(function OlderMessages({ thread: { history } }: { thread: Thread }) {
+  const boundary = useRef<HTMLDivElement>(null);
+  const status = history.rootBoundaryStatus;
+  const canLoad = history.hydrated && history.hasMoreAbove && status === "idle";
+
+  // Observed anew after each page, which may not have filled the pane.
+  useEffect(() => {
+    if (!canLoad || !boundary.current) return;
+    const nearness = new IntersectionObserver(
+      (entries) => entries.at(-1)?.isIntersecting && history.loadOlder(),
+      { root: boundary.current.closest("[role=log]"), rootMargin: `${loadAheadPx}px` },
+    );
+    nearness.observe(boundary.current);
+    return () => nearness.disconnect();
+  }, [canLoad, history]);
+
+  return (
+    <Boundary ref={boundary}>
+      {status === "loading" && <Note>{t`Loading`}</Note>}
+      {status === "error" && (
+        <>
+          <Note>{t`Couldn't load older messages.`}</Note>
+          <Button $size="sm" onClick={() => history.retryOldestPage()}>{t`Retry`}</Button>
+        </>
+      )}
+    </Boundary>
+  );
+});
+
+/** Knows only the place of the live reply, so that its growth draws no other row. */
+const Rows = observer(function Rows({ thread }: { thread: Thread }) {
+  const { view } = thread;
+  const { messages, livePlace } = view;
+  const liveId = computed(() => view.liveMessage?.id).get();
+  const rows = messages.map((message) => <Row key={message.id} thread={thread} saved={message} />);
+  if (livePlace) {
+    const covered = livePlace.kind === "over" ? 1 : 0;
+    rows.splice(livePlace.index, covered, <Row key={liveId} thread={thread} />);
+  }
+  return rows;
+});
+
+/** One component for both forms of a reply, whose elements then stay as the saved one arrives. */
+const Row = observer(function Row({ thread, saved }: { thread: Thread; saved?: ThreadMessage }) {
+  const message = saved ?? thread.view.liveMessage;
+  if (!message) return null;
+  const View = message.role === "user" ? UserRow : ReplyRow;
+  return <View thread={thread} message={message} />;
+});
