@@ -11,6 +11,7 @@ import { measureDesktopHost } from "./desktop-host.ts";
 import { measureFirstRows } from "./first-rows.ts";
 import { measureFirstView } from "./first-view.ts";
 import { measureLiveQueries } from "./live-queries.ts";
+import { measureLiveTurn } from "./live-turn.ts";
 import { measureMenus } from "./menus.ts";
 import { measurePreferences } from "./preferences.ts";
 import { measureRealtime } from "./realtime.ts";
@@ -44,6 +45,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   accounts: () => measureAccounts(service.url),
   turns: () => measureTurns(),
   spaces: () => measureSpaces(service.url),
+  "live-turn": () => measureLiveTurn(service.url),
   "desktop-host": () => measureDesktopHost(),
   tests: () => measureTests(),
 };

@@ -8,6 +8,9 @@ import { openSignedIn, signIn, storeAccount, type TestAccount } from "./sign-in.
 
 const url = inject("serviceUrl");
 
+/** For journeys that open one database after the other. */
+const long = { timeout: 60_000 };
+
 const freshAddress = () => `${crypto.randomUUID().slice(0, 13)}@test.example`;
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 const menuItem = (page: Page, name: string) => page.getByRole("menuitem", { name, exact: true });
@@ -145,7 +148,7 @@ journey("lets no other origin take part in a sign-in", async ({ context, page })
   expect(attempts).toEqual([]);
 });
 
-journey("keeps two accounts side by side, and changes between them", async ({ page }) => {
+journey("keeps two accounts side by side, and changes between them", long, async ({ page }) => {
   const anna = await signIn(page, { spaces: ["Atelier", "Bakery"] });
   const ben = await addressWithSpace("Club");
   await openGate(page, anna.email);
@@ -165,7 +168,7 @@ journey("keeps two accounts side by side, and changes between them", async ({ pa
   await waitForShell(page, anna.email, "Bakery");
 });
 
-journey("logs out one account at a time, here and at the service", async ({ page }) => {
+journey("logs out one account at a time, here and at the service", long, async ({ page }) => {
   const anna = await storeAccount(page, { spaces: ["Atelier"] });
   const ben = await signIn(page, { spaces: ["Club"] });
   const cleo = await signIn(page, { spaces: ["Studio"] });

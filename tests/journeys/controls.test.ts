@@ -52,3 +52,14 @@ journey(
     expect(await lastChord()).toBe("Last chord: alt+t");
   },
 );
+
+journey("offers the actions of a tree's item, unless it is busy", async ({ gallery }) => {
+  const row = (name: string) => section(gallery, "Trees").getByRole("button", { name });
+  expect(await row("Starting").isDisabled()).toBe(true);
+  await row("With a menu").click();
+  expect(await gallery.getByRole("menuitem", { name: "Wipe" }).isDisabled()).toBe(true);
+  await gallery.getByRole("menuitem", { name: "Stop" }).click();
+  await gallery.getByText("tree action: Stop").waitFor();
+  await row("Machines").click();
+  await row("With a menu").waitFor({ state: "detached" });
+});

@@ -23,12 +23,8 @@ export class EventReader {
   });
   private readonly gates: Gates;
   private isStopped = false;
-  private isReplaying = false;
-  /**
-   * A turn that is sent again holds the end of each of its runs: a question that was answered, a
-   * failure that was continued. Such an end counts only if no other run follows it.
-   */
-  private heldEnding: (() => void)[] = [];
+  /** The debug timeline is short: of the events that come together it gets the last. */
+  private lastApplied: [kind: string, info: GateInfo] | null = null;
 
   constructor(
     private readonly host: StreamHost,
@@ -43,12 +39,15 @@ export class EventReader {
 
   feed(text: string) {
     this.parser.feed(text);
+    const { lastApplied } = this;
+    this.lastApplied = null;
+    if (lastApplied)
+      this.listener.record("stream-applied", { kind: lastApplied[0], ...lastApplied[1] });
   }
 
   /** The service has closed the line. Its last event may lack the empty line. */
   finish() {
-    this.parser.feed("\n\n");
-    this.releaseEnding();
+    this.feed("\n\n");
   }
 
   stop() {
@@ -80,19 +79,16 @@ export class EventReader {
         return;
       case "replay":
         if (typeof data.active !== "boolean") return;
-        this.isReplaying = data.active;
         return host.applyThreadEvent({ type: "replay_state", active: data.active });
       case "tool_action_required":
-        if (!data.requiredAction) return;
-        return this.endRun(() => host.handleToolActionRequired(data.requiredAction));
+        if (data.requiredAction) host.handleToolActionRequired(data.requiredAction);
+        return;
       case "stream_error":
-        return this.endRun(() => listener.onTurnFailure(data));
+        return listener.onTurnFailure(data);
       case "done":
         if (!this.gates.passesSequence(event, data)) return;
-        return this.endRun(() => {
-          if (data.error?.text) listener.onTurnFailure(data.error);
-          listener.onDone();
-        });
+        if (data.error?.text) listener.onTurnFailure(data.error);
+        return listener.onDone();
       default: {
         const decoded = decodeStreamEvent(wire, this.gates);
         if (decoded) host.applyThreadEvent(decoded);
@@ -100,20 +96,9 @@ export class EventReader {
     }
   }
 
-  private endRun(step: () => void) {
-    this.heldEnding.push(step);
-    if (!this.isReplaying) this.releaseEnding();
-  }
-
-  private releaseEnding() {
-    for (const step of this.heldEnding.splice(0)) if (!this.isStopped) step();
-  }
-
   private onApplied(kind: string, info: GateInfo) {
-    // Each run counts from 0.
-    if (info.sequence === 0) this.heldEnding = [];
-    this.listener.record("stream-applied", { kind, ...info });
-    this.listener.onProgress();
+    if (!this.lastApplied) this.listener.onProgress();
+    this.lastApplied = [kind, info];
   }
 
   private onSkipped(kind: string, info: GateInfo) {

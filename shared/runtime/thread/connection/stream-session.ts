@@ -36,7 +36,7 @@ const TOKEN_WAIT_MS = 2000;
 const WATCH: AttachMode = { type: "watch" };
 
 /**
- * The line to one thread's live turn. A send or a resume is repeated until the service has answered;
+ * The line to one thread's live turn. A send or a resume is repeated until its reply has begun;
  * after that, whatever breaks is mended by a watch from the cursor.
  */
 export class StreamSession {
@@ -146,7 +146,9 @@ export class StreamSession {
     return new StreamMirror(this.runtime.db).clearCursor(threadId);
   }
 
+  /** Without a cursor a watch finds only a turn that is still open; a repeated post finds its own. */
   private get nextMode(): AttachMode {
+    if (this.isSending && this.cursor.latestMessageId === null) return this.mode;
     return this.hasFirstToken ? WATCH : this.mode;
   }
 

@@ -21,6 +21,21 @@ export function mergeSegments(base: readonly Segment[], incoming: readonly Segme
   return [...merged.values()].sort(bySegmentOrder);
 }
 
+/**
+ * The same for a live reply, in every frame. One that goes on from its saved row begins with the
+ * same segments, and needs no keys.
+ */
+export function overlaySegments(saved: readonly Segment[], live: readonly Segment[]): Segment[] {
+  const merged = live.slice();
+  for (let index = 0; index < saved.length; index++) {
+    const [held, incoming] = [saved[index] as Segment, live[index]];
+    if (held === incoming) continue;
+    if (!incoming || segmentKey(held) !== segmentKey(incoming)) return mergeSegments(saved, live);
+    if (outranks(held, incoming)) merged[index] = held;
+  }
+  return merged;
+}
+
 function outranks(held: Segment, incoming: Segment): boolean {
   if (!isToolCall(held) || !isToolCall(incoming)) {
     return segmentContentLength(held) > segmentContentLength(incoming);

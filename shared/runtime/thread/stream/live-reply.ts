@@ -53,7 +53,8 @@ export class LiveReply {
   seed(messageId: string, segments: readonly Segment[]) {
     for (const [position, segment] of segments.entries()) {
       const { order = position, segmentId = `continue-floor:${position}` } = segment;
-      this.events.apply({ type: "segment_snapshot", messageId, segmentId, order, segment });
+      const isPlaced = segment.messageId === messageId && segment.order === order;
+      this.events.restore(isPlaced ? segment : { ...segment, messageId, segmentId, order });
     }
     this.showAtOnce();
   }

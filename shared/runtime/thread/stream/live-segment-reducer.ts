@@ -103,7 +103,7 @@ export class LiveSegmentReducer {
     }
   }
 
-  /** Takes a segment that was saved with the cursor: the next piece follows its text. */
+  /** Takes a segment that was read before: the next piece follows its text. */
   restore(segment: Segment) {
     this.applySnapshot(segment);
     this.receivedLengths.set(keyOf(segment), segmentContentLength(segment));

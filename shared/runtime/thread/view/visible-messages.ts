@@ -1,5 +1,5 @@
 import { compareMessageOrder } from "../../../sync/message-order.ts";
-import { mergeSegments } from "../records/merge-segments.ts";
+import { overlaySegments } from "../records/merge-segments.ts";
 import type { ThreadMessage } from "../records/messages.ts";
 
 /** The id of the live reply until the service has named it. */
@@ -142,6 +142,6 @@ export function liveMessageAt(
     global_message_order: saved.global_message_order ?? live.global_message_order,
     created_at: saved.created_at,
     reply_to_message_id: saved.reply_to_message_id ?? live.reply_to_message_id,
-    segments: mergeSegments(saved.segments, live.segments),
+    segments: overlaySegments(saved.segments, live.segments),
   };
 }

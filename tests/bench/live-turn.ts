@@ -1,0 +1,64 @@
+import { build } from "esbuild";
+import { signIn } from "#platform/service/sync/testing.ts";
+import type { Figure } from "./bench.ts";
+import { openProfile } from "./browser-profile.ts";
+import type {} from "./live-turn-page.ts";
+
+/** 600 texts and 600 tool calls. */
+const script = "[mock:rate,500,120]";
+const joinAtSegment = 1170;
+
+/** What a fast and long reply costs the page that follows it, and a browser that comes late. */
+export async function measureLiveTurn(url: string): Promise<Figure[]> {
+  const { outputFiles } = await build({
+    entryPoints: [`${import.meta.dirname}/live-turn-page.ts`],
+    bundle: true,
+    write: false,
+    target: "es2022",
+    minify: true,
+  });
+  const { spaceId } = await signIn(url, "reader");
+  const profiles = await Promise.all([openProfile(url), openProfile(url)]);
+  try {
+    const [first, second] = await Promise.all(profiles.map(({ openAs }) => openAs("reader")));
+    if (!first || !second) return [];
+    for (const page of [first, second]) await page.evaluate(outputFiles[0]?.text ?? "");
+
+    const threadId = crypto.randomUUID();
+    const sending = first.evaluate((given) => window.benchLiveTurn.send(...given), [
+      threadId,
+      spaceId,
+      script,
+    ] as const);
+    await first.waitForFunction(
+      (count) => window.benchLiveTurn.segmentCount >= count,
+      joinAtSegment,
+      { polling: 100, timeout: 300_000 },
+    );
+    const joined = await second.evaluate((given) => window.benchLiveTurn.join(...given), [
+      threadId,
+      joinAtSegment,
+    ] as const);
+    const { eventMs, transactionsPerSecond, longestTaskMs } = await sending;
+
+    const median = eventMs.toSorted((a, b) => a - b)[eventMs.length >> 1] as number;
+    return [
+      { name: "Script for an event", value: median * 1000, limit: 100, unit: " µs" },
+      {
+        name: "The last 1,000 events against the first",
+        value: Number(eventMs.at(-1)) / Number(eventMs[0]),
+        limit: 1.2,
+      },
+      {
+        name: "Longest task, if one took 50 ms",
+        value: Math.max(longestTaskMs, joined.longestTaskMs),
+        limit: 50,
+        unit: " ms",
+      },
+      { name: "Local write transactions a second", value: transactionsPerSecond, limit: 2 },
+      { name: "A second browser has all of it", value: joined.tookMs, limit: 2000, unit: " ms" },
+    ];
+  } finally {
+    await Promise.all(profiles.map(({ close }) => close()));
+  }
+}
