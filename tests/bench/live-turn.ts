@@ -20,8 +20,8 @@ export async function measureLiveTurn(url: string): Promise<Figure[]> {
   const { spaceId } = await signIn(url, "reader");
   const profiles = await Promise.all([openProfile(url), openProfile(url)]);
   try {
-    const [first, second] = await Promise.all(profiles.map(({ openAs }) => openAs("reader")));
-    if (!first || !second) return [];
+    const first = await profiles[0].openAs("reader");
+    const second = await profiles[1].openAs("reader");
     for (const page of [first, second]) await page.evaluate(outputFiles[0]?.text ?? "");
 
     const threadId = crypto.randomUUID();
