@@ -1,0 +1,162 @@
+import { autorun } from "mobx";
+import { expect, test, vi } from "vitest";
+import { until } from "#platform/sync-engine/testing.ts";
+import { startConversation, textsOf } from "../../../../tests/thread-device.ts";
+import { plainTextOf } from "../records/messages.ts";
+import type { Thread } from "../thread.ts";
+
+const refusal = () => Response.json({ code: "rate_limited", message: "No" }, { status: 429 });
+const bannerOf = ({ display }: Thread) => display.turnStatus.errorBanner;
+const isSettled = ({ display, view }: Thread, count: number) =>
+  view.messages.length === count &&
+  view.messages.at(-1)?.turn_outcome &&
+  !display.turnStatus.isGenerating;
+
+/** The messages whose replies were seen while they were unfinished. */
+function noteFollowed({ view }: Thread): Set<string> {
+  const followed = new Set<string>();
+  autorun(() => {
+    const starter = view.messages.find(({ id }) => id === view.activeTurnUserMessageId);
+    if (starter && view.liveMessage?.segments.length) followed.add(plainTextOf(starter));
+  });
+  return followed;
+}
+
+test("follows each of the messages that had to wait, here and on another device", async () => {
+  const { openDevice, remote, workUntil } = await startConversation();
+  const devices = [await openDevice(), await openDevice()];
+  const threads = await Promise.all(devices.map((device) => device.open()));
+  const followed = threads.map(noteFollowed);
+  const texts = ["a", "b", "c"].map((name) => `${name} [mock:text-only,3000]`);
+  for (const [index, text] of texts.entries()) {
+    await threads[0]?.startTurn({ text });
+    await until(() => remote.messages.length > index);
+  }
+  await workUntil(() => threads.every((thread) => isSettled(thread, 6)));
+
+  expect(followed.map((set) => [...set])).toEqual([texts, texts]);
+  for (const thread of threads) {
+    expect(textsOf(thread)).toEqual(remote.transcript.map((line) => line.replace(/^.*?: /, "")));
+    expect(bannerOf(thread)).toBeNull();
+  }
+  for (const device of devices) expect(device.countOf("GET /chat/watch")).toBeLessThanOrEqual(4);
+});
+
+test("a given text leaves the box alone", async () => {
+  const { openDevice } = await startConversation();
+  const thread = await (await openDevice()).open();
+  thread.composer.input.setText("half a thought");
+  expect(await thread.startTurn({ text: "start this plan" })).toBe(true);
+  expect([textsOf(thread)[0], thread.composer.input.text]).toEqual([
+    "start this plan",
+    "half a thought",
+  ]);
+});
+
+test("a refusal is shown again when the thread opens, and no watch takes it away", async () => {
+  const { openDevice, workUntil } = await startConversation();
+  const device = await openDevice();
+  const first = await device.open();
+  device.intercept.mockImplementation((route) =>
+    route === "POST /chat/stream" ? refusal() : undefined,
+  );
+  await first.startTurn({ text: "[mock:multi-tool]" });
+  await until(() => bannerOf(first) !== null);
+  first.close();
+  device.intercept.mockReset();
+
+  const thread = await device.open();
+  expect([bannerOf(thread)?.title, device.countOf("GET /chat/watch")]).toEqual([
+    "Too many requests",
+    0,
+  ]);
+  await thread.display.turnStatus.retryBanner();
+  await workUntil(() => isSettled(thread, 2));
+  thread.close();
+  expect(bannerOf(await device.open())).toBeNull();
+});
+
+test("a reply that has failed goes on when asked to", async () => {
+  const { openDevice, remote, workUntil } = await startConversation();
+  const thread = await (await openDevice()).open();
+  await thread.startTurn({ text: "[mock:mid-disconnect,5]" });
+  await workUntil(() => thread.serverStatus === "error" && isSettled(thread, 2));
+  expect(bannerOf(thread)?.actions).toMatchObject([{ handler: "continue" }]);
+
+  thread.display.turnStatus.continueErroredTurn();
+  await workUntil(
+    () => thread.view.messages[1]?.turn_outcome === "completed" && isSettled(thread, 2),
+  );
+  expect(remote.transcript[1]?.replace("|", "")).toBe(`1 assistant: ${textsOf(thread)[1]}`);
+  expect(bannerOf(thread)).toBeNull();
+});
+
+test("a line that cannot be mended gives way to the saved reply, and no word leaves meanwhile", async () => {
+  const { openDevice, workUntil } = await startConversation();
+  const device = await openDevice();
+  const thread = await device.open();
+  device.intercept.mockImplementation((route) =>
+    route === "GET /chat/watch" ? new Response("", { status: 503 }) : undefined,
+  );
+  const lengths: number[] = [];
+  autorun(() => lengths.push(textsOf(thread).join("").length));
+  await thread.startTurn({ text: "[mock:text-only,1000] [mock:cut,8]" });
+  await workUntil(() => isSettled(thread, 2));
+  expect(lengths).toEqual(lengths.toSorted((a, b) => a - b));
+  expect([thread.stream.session.connection, bannerOf(thread)]).toEqual(["idle", null]);
+});
+
+test("shows the local copy of a reply that was stopped without a network", async () => {
+  const { openDevice, workUntil } = await startConversation();
+  const device = await openDevice();
+  const first = await device.open();
+  await first.startTurn({ text: "[mock:text-only,60000]" });
+  await workUntil(() => textsOf(first)[1]?.includes("5") && first.serverStatus === "streaming");
+  await device.runtime.db.disconnect();
+  device.intercept.mockImplementation(() => {
+    throw new TypeError("Failed to fetch");
+  });
+  await first.stream.cancel();
+  await until(() => !first.view.activeTurn);
+  const shown = textsOf(first);
+  first.close();
+
+  const thread = await device.open();
+  await expect.poll(() => textsOf(thread)).toEqual(shown);
+});
+
+test("threads that are opened and closed leave no watch, subscription, timer or listener", async () => {
+  const { openDevice, remote } = await startConversation();
+  await remote.finish(remote.post("[mock:history,15]"));
+  const device = await openDevice();
+  const { runtime } = device;
+  const open = new Set<unknown>();
+  const counted = (stop: () => void) => {
+    open.add(stop);
+    return () => open.delete(stop) && stop();
+  };
+  const watchRows = runtime.db.watchRows.bind(runtime.db);
+  runtime.db.watchRows = (...query) => counted(watchRows(...query));
+  runtime.addVisibilityListener = runtime.addNetworkListener = () => counted(() => {});
+  const watch = runtime.sync.watch.bind(runtime.sync);
+  runtime.sync.watch = (...request) => {
+    const handle = watch(...request);
+    return Object.assign(handle, { dispose: counted(handle.dispose.bind(handle)) });
+  };
+  const visit = async () => {
+    const thread = await device.open();
+    thread.resume();
+    await thread.history.loadOlder();
+    thread.suspend();
+    thread.resume();
+    expect(open.size).toBeGreaterThan(0);
+    thread.close();
+  };
+  const timers = () => process.getActiveResourcesInfo().filter((kind) => kind === "Timeout").length;
+
+  await visit();
+  const timersBefore = timers();
+  for (let count = 0; count < 100; count++) await visit();
+  expect(open.size).toBe(0);
+  await vi.waitFor(() => expect(timers()).toBeLessThanOrEqual(timersBefore + 2));
+});
