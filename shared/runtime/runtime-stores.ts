@@ -1,6 +1,7 @@
 import { AccountGateStore } from "./account-gate/account-gate-store.ts";
 import type { AccountsStore } from "./accounts/accounts-store.ts";
 import { WebAccounts } from "./accounts/web-accounts.ts";
+import { AgentsStore } from "./agents/agents-store.ts";
 import { ApiClient } from "./api/api-client.ts";
 import type { AppRuntime } from "./app-runtime.ts";
 import { ShellStore } from "./boot/shell-store.ts";
@@ -16,6 +17,7 @@ import { AssetRenderCache } from "./images/asset-render-cache.ts";
 import { LocaleStore } from "./locale/locale-store.ts";
 import { ModelPreferencesStore } from "./models/model-preferences-store.ts";
 import { ToastStore } from "./notices/toast-store.ts";
+import { PaneStore } from "./panes/pane-store.ts";
 import { ActionsPlaceholder } from "./placeholders/actions.ts";
 import { AppsPlaceholder } from "./placeholders/apps.ts";
 import { ChangesPlaceholder } from "./placeholders/changes.ts";
@@ -27,13 +29,10 @@ import { DefaultBrowserPlaceholder } from "./placeholders/default-browser.ts";
 import { DrivePlaceholder } from "./placeholders/drive.ts";
 import { FramePlaceholder } from "./placeholders/frame.ts";
 import { OnboardingPlaceholder } from "./placeholders/onboarding.ts";
-import { PanesPlaceholder } from "./placeholders/panes.ts";
 import { RecentsPlaceholder } from "./placeholders/recents.ts";
 import { SettingsPlaceholder } from "./placeholders/settings.ts";
 import { TerminalPlaceholder } from "./placeholders/terminal.ts";
-import { ThreadPlaceholder } from "./placeholders/thread.ts";
 import { ToolExecutorPlaceholder } from "./placeholders/tool-executor.ts";
-import { UnreadPlaceholder } from "./placeholders/unread.ts";
 import { UrlIntakePlaceholder } from "./placeholders/url-intake.ts";
 import { AnnouncementsStore } from "./preferences/announcements-store.ts";
 import { IncognitoPreference } from "./preferences/incognito-preference.ts";
@@ -51,7 +50,9 @@ import { SpaceStore } from "./spaces/space-store.ts";
 import { SyncStore } from "./sync/sync-store.ts";
 import { ThemeStore } from "./theme/theme-store.ts";
 import { AgentContextCapture } from "./thread/context/agent-context-capture.ts";
+import { UnreadStore } from "./thread/list/unread-store.ts";
 import { SendService } from "./thread/send/send-service.ts";
+import { ThreadStore } from "./thread/thread-store.ts";
 import { UpdatesStore } from "./updates/updates-store.ts";
 import { RecentlyClosedStore } from "./windows/recently-closed-store.ts";
 import { WindowsStore } from "./windows/windows-store.ts";
@@ -72,7 +73,7 @@ export const storeFactories = {
   debug: () => new DebugStore(),
   drive: () => new DrivePlaceholder(),
   fs: () => new EmptyModule(),
-  thread: () => new ThreadPlaceholder(),
+  thread: (runtime) => new ThreadStore(runtime),
   broadcast: (runtime) => new SpaceBroadcast(runtime),
   search: () => new EmptyModule(),
   actions: (runtime) => new ActionsPlaceholder(runtime),
@@ -81,7 +82,7 @@ export const storeFactories = {
   authFlow: (runtime) => new AuthFlowStore(runtime),
   accountGate: (runtime) => new AccountGateStore(runtime),
   syncStatus: (runtime) => new SyncStatusStore(runtime),
-  unread: () => new UnreadPlaceholder(),
+  unread: (runtime) => new UnreadStore(runtime),
   currentDeviceState: () => new CurrentDeviceStatePlaceholder(),
   userPreferences: (runtime) => new UserPreferencesStore(runtime),
   announcements: (runtime) => new AnnouncementsStore(runtime),
@@ -132,7 +133,7 @@ export const storeFactories = {
   location: (runtime) => new LocationStore(runtime),
   health: () => new HealthBridge(),
   changes: () => new ChangesPlaceholder(),
-  agents: () => new EmptyModule(),
+  agents: (runtime) => new AgentsStore(runtime),
   memoryPressure: () => new EmptyModule(),
   tabs: () => new EmptyModule(),
   windows: (runtime) => new WindowsStore(runtime),
@@ -147,7 +148,7 @@ export const storeFactories = {
   shell: (runtime) => new ShellStore(runtime),
   db: (runtime, options) => new DesktopDbClient(runtime, options),
   accounts: (runtime): AccountsStore => new WebAccounts(runtime.baseStorage, runtime.env),
-  panes: (runtime) => new PanesPlaceholder(runtime),
+  panes: (runtime) => new PaneStore(runtime),
   frame: (runtime) => new FramePlaceholder(runtime),
   devTools: (runtime) => new DevToolsRegistry(runtime),
   toolExecutor: () => new ToolExecutorPlaceholder(),

@@ -1,6 +1,7 @@
 import { fnv1a } from "../fnv1a.ts";
 
 const seeds = [2_166_136_261, 2_654_435_769, 2_246_822_507, 3_266_489_909];
+const mainThreadNamespace = "6f1d3b2a-9c4e-5d8f-a1b2-c3d4e5f60718";
 
 /**
  * An id that depends only on two texts, so that every device gives the same row the same id. It has
@@ -9,6 +10,24 @@ const seeds = [2_166_136_261, 2_654_435_769, 2_246_822_507, 3_266_489_909];
 export function deterministicUuid(a: string, b: string): string {
   const text = `${a}:${b}`;
   const digits = seeds.map((seed) => fnv1a(text, seed).toString(16).padStart(8, "0")).join("");
+  return asVersion5(digits);
+}
+
+/** A true version 5 UUID, the same on each device of the user. */
+export async function agentMainThreadId(
+  spaceId: string,
+  userId: string,
+  agentId: string,
+): Promise<string> {
+  const namespace =
+    mainThreadNamespace.match(/\w\w/g)?.map((pair) => Number.parseInt(pair, 16)) ?? [];
+  const name = new TextEncoder().encode(`agent-main|${spaceId}|${userId}|${agentId}`);
+  const hash = await crypto.subtle.digest("SHA-1", new Uint8Array([...namespace, ...name]));
+  const bytes = [...new Uint8Array(hash, 0, 16)];
+  return asVersion5(bytes.map((byte) => byte.toString(16).padStart(2, "0")).join(""));
+}
+
+function asVersion5(digits: string): string {
   const variant = ((Number.parseInt(digits.slice(16, 18), 16) & 63) | 128).toString(16);
   return [
     digits.slice(0, 8),

@@ -2,6 +2,7 @@ import type { ComponentType } from "react";
 import { stayInSpace } from "./create-space/stay-in-space.ts";
 import { onDemand } from "./on-demand.tsx";
 import { PlainSidebar } from "./sidebar/plain-sidebar.tsx";
+import { PlainThreadList } from "./sidebar/plain-thread-list.tsx";
 
 // Every view that the screens and shells make room for. They say when and where each is drawn; this
 // file says what is drawn there. What most starts never show comes through `onDemand`.
@@ -23,19 +24,19 @@ export const UpdatesStatusCard = Empty;
 
 // The sidebar
 
-const ThreadList = Empty;
-
 export function Sidebar() {
   return (
     <PlainSidebar>
-      <ThreadList />
+      <PlainThreadList />
     </PlainSidebar>
   );
 }
 
 // The workspace, a row beside the sidebar
 
-export const ChatPaneView = Empty;
+export const ChatPaneView = onDemand(
+  async () => (await import("../thread/plain-chat-pane.tsx")).PlainChatPane,
+);
 export const WorkPanes = Empty;
 /** At the workspace's top right. */
 export const PaneControls = Empty;

@@ -11,6 +11,7 @@ import {
 import {
   DEFAULT_THREAD_MODE,
   isThreadModeEnabled,
+  nextThreadMode,
   normalizeThreadMode,
 } from "../thread/thread-mode.ts";
 
@@ -262,8 +263,4 @@ export class ComposerInput {
     this.dismissError();
     this.label = null;
   }
-}
-
-export function nextThreadMode(mode: ThreadMode): ThreadMode {
-  return normalizeThreadMode(mode === "ask" ? "work" : "ask");
 }

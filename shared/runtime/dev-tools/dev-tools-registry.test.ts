@@ -9,10 +9,16 @@ const context = (title: string, active = false, onPress = () => {}): DevToolsCon
   ],
 });
 
+function withTwoTabs() {
+  const panes = {
+    chat: { tab: { id: "chat" }, focused: false },
+    activePane: { activeTab: { id: "work" } },
+  };
+  return { panes, devTools: testRuntime({ panes: panes as never }).devTools };
+}
+
 test("shows the latest registration of the tab that the user looks at", () => {
-  const { devTools, panes } = testRuntime();
-  panes.chat.tab = { id: "chat" };
-  panes.activePane.activeTab = { id: "work" };
+  const { devTools, panes } = withTwoTabs();
   const title = () => devTools.activeContext?.title;
   const [first, second] = [{}, {}];
 
@@ -28,8 +34,7 @@ test("shows the latest registration of the tab that the user looks at", () => {
 });
 
 test("keeps callbacks to itself and runs them when asked", () => {
-  const { devTools, panes } = testRuntime();
-  panes.chat.tab = { id: "chat" };
+  const { devTools } = withTwoTabs();
   const onPress = vi.fn();
   devTools.register("chat", {}, context("chat", true, onPress));
   expect(devTools.hasActiveToggle).toBe(true);

@@ -2,6 +2,7 @@ import { action, observable, observableRef, runInAction } from "mobx";
 import { toError } from "../../to-error.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { waitAtMost } from "../db/time-limit.ts";
+import { ThreadDrafts } from "../thread/tab/thread-drafts.ts";
 import type { ActiveSession } from "./active-session.ts";
 import { bootStopwatch, logFailure } from "./session-reports.ts";
 import { SessionRun } from "./session-run.ts";
@@ -305,6 +306,7 @@ export class SessionTransitions {
     await computer.switchToMachineToken();
     analytics.reset();
     panes.reset();
+    new ThreadDrafts(this.runtime).clear();
     audio.close();
     await drive.cache.fs.clearAllLocalCaches();
   }

@@ -1,23 +1,18 @@
 import { t } from "@lingui/core/macro";
 import { computed } from "mobx";
+import {
+  MESSAGING_PROVIDER_NAMES,
+  type MessagingProvider,
+  toMessagingProvider,
+} from "./messaging-provider.ts";
 import type { Thread } from "./thread.ts";
-
-const providerNames = {
-  slack: "Slack",
-  telegram: "Telegram",
-  imessage: "iMessage",
-  whatsapp: "WhatsApp",
-};
-
-export type MessagingProvider = keyof typeof providerNames;
 
 /** The chat app that a thread is held in, if any. Such a thread can only be read here. */
 export class ThreadChannel {
   constructor(private readonly thread: Pick<Thread, "threadRow" | "runtime">) {}
 
   @computed get provider(): MessagingProvider | null {
-    const stored = this.thread.threadRow?.messaging_provider;
-    return stored && Object.hasOwn(providerNames, stored) ? (stored as MessagingProvider) : null;
+    return toMessagingProvider(this.thread.threadRow?.messaging_provider);
   }
 
   get isChannel(): boolean {
@@ -28,7 +23,7 @@ export class ThreadChannel {
     const { provider, thread } = this;
     if (!provider) return null;
     void thread.runtime.locale.currentLocale;
-    const name = providerNames[provider];
+    const name = MESSAGING_PROVIDER_NAMES[provider];
     const openUrl = thread.threadRow?.messaging_open_url || null;
     return { provider, openUrl, label: openUrl ? t`Open in ${name}` : t`Managed in ${name}` };
   }
@@ -37,7 +32,7 @@ export class ThreadChannel {
     const { chip } = this;
     if (!chip) return;
     const { toast, utils } = this.thread.runtime;
-    const name = providerNames[chip.provider];
+    const name = MESSAGING_PROVIDER_NAMES[chip.provider];
     if (chip.openUrl) utils.openSystemBrowser(chip.openUrl);
     else toast.info(t`This conversation happens in ${name}. Reply there.`);
   }

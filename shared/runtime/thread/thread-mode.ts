@@ -10,3 +10,7 @@ export function isThreadModeEnabled(mode: ThreadMode): boolean {
 export function normalizeThreadMode(value: unknown): ThreadMode {
   return ENABLED_THREAD_MODES.find((mode) => mode === value) ?? DEFAULT_THREAD_MODE;
 }
+
+export function nextThreadMode(mode: ThreadMode): ThreadMode {
+  return normalizeThreadMode(mode === "ask" ? "work" : "ask");
+}

@@ -41,7 +41,11 @@ function start(shell: Partial<MemoryWindow>) {
   const restoreSnapshot = vi.fn(async () => {});
   const currentSpace = { id: "s", identifier: "s", name: "Home", createdAt: 0, updatedAt: 0 };
   const space = { currentSpaceId: "s", currentSpace, setCurrentSpace: vi.fn(async () => {}) };
-  const runtime = testRuntime({ session, space, panes: Object.assign(panes, { restoreSnapshot }) });
+  const runtime = testRuntime({
+    session,
+    space,
+    panes: Object.assign(panes, { restoreSnapshot }) as never,
+  });
   const windows = new DesktopWindowsStore(runtime);
   runtime.windows = windows;
   windows.init();

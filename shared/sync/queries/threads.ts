@@ -21,6 +21,13 @@ export function selectMainThread(spaceId: Maybe, userId: Maybe): Query {
     LIMIT 1`;
 }
 
+export function selectAgentMainThread(spaceId: string, userId: string, agentId: string): Statement {
+  return sql`
+    SELECT id, archived_at FROM threads
+    WHERE space_id = ${spaceId} AND user_id = ${userId} AND agent_id = ${agentId} AND is_main = 1
+    LIMIT 1`;
+}
+
 /** Two at most, which is enough to tell whether just one thread has the plan. */
 export function selectThreadsForPlanFile(spaceId: Maybe, containerId: Maybe, path: Maybe): Query {
   return sqlIfGiven`

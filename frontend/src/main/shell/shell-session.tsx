@@ -12,13 +12,7 @@ export const ShellRow = styled.div`
 /** What runs while any screen is shown. */
 export function ShellSession({ children }: { children: ReactNode }) {
   useEffect(() => {
-    const { terminal, panes, db } = runtime;
-    terminal.init();
-    const watches = panes.tabStores.map(({ metaWatches }) => metaWatches);
-    for (const watch of watches) watch.startThreadExistenceWatch(db);
-    return () => {
-      for (const watch of watches) watch.stopThreadExistenceWatch();
-    };
+    runtime.terminal.init();
   }, []);
 
   return children;

@@ -16,11 +16,10 @@ import {
 } from "../../components/menu/browser-dropdown-menu.tsx";
 import { BrowserMenuItem } from "../../components/menu/menu-elements.tsx";
 import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";
-import { smoothCorners } from "../../components/tokens/corners.ts";
-import { oneLine } from "../../components/tokens/one-line.ts";
-import { sidebarPillGutter, sidebarRowGap } from "../../components/tokens/sidebar-metrics.ts";
-import { fontSizes, spacing, titleStripHeight } from "../../components/tokens/sizes.ts";
+import { sidebarPillGutter } from "../../components/tokens/sidebar-metrics.ts";
+import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { runtime } from "../../runtime.ts";
+import { Choice, Heading, Name, Row } from "./plain-rows.ts";
 
 const Spaces = styled.nav`
   display: flex;
@@ -30,54 +29,10 @@ const Spaces = styled.nav`
   padding: 0 ${sidebarPillGutter}px ${spacing.md}px;
 `;
 
-const Heading = styled.header`
-  display: flex;
-  flex: none;
-  align-items: center;
-  justify-content: space-between;
-  height: ${titleStripHeight}px;
-  padding-left: ${spacing.field}px;
-  color: var(--text-muted);
-  font-size: ${fontSizes.small}px;
-  font-weight: 500;
-`;
-
 const List = styled.ul`
   padding: 0;
   overflow: auto;
   list-style: none;
-`;
-
-const Row = styled.li`
-  display: flex;
-  align-items: center;
-  height: 28px;
-  color: var(--text-secondary);
-  ${smoothCorners("var(--radius-md)")}
-
-  &:hover,
-  &[data-open] {
-    background: var(--bg-hover);
-    color: var(--text-primary);
-  }
-`;
-
-const Choice = styled.button`
-  display: flex;
-  flex: 1;
-  align-items: center;
-  gap: ${sidebarRowGap}px;
-  min-width: 0;
-  height: 100%;
-  padding: 0 ${spacing.field}px;
-  border: 0;
-  background: transparent;
-  color: inherit;
-  font-size: ${fontSizes.body}px;
-`;
-
-const Name = styled.span`
-  ${oneLine}
 `;
 
 const Failure = styled.p`

@@ -86,7 +86,7 @@ export class ThreadLifecycle {
   private watchThreadRow() {
     const { history, runtime, threadId } = this.thread;
     // With the list's bounds the newest page is read beside the row, not after it.
-    const listed = runtime.thread.list.threads.find(({ id }) => id === threadId);
+    const listed = runtime.thread.list.rowOf(threadId);
     if (listed) history.setTurnBounds(listed);
     const watch = watchRowById(runtime, "threads", threadId, {
       scope: () => currentSpaceScope(runtime),
@@ -145,7 +145,7 @@ export class ThreadLifecycle {
     return reaction(
       () => ({ spaceId: runtime.space.currentSpaceId, paths: display.visibleFilePaths }),
       ({ spaceId, paths }) => {
-        if (spaceId && paths.length > 0) void runtime.thread.fileUrls.ensureUrls(spaceId, paths);
+        if (spaceId && paths.length > 0) runtime.thread.fileUrls.ensureUrls(spaceId, paths);
       },
       { fireImmediately: true, equals: compareStructural },
     );

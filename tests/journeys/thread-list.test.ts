@@ -1,0 +1,130 @@
+import type { Page } from "playwright-core";
+import { journey } from "./journey.ts";
+import { waitForSync, waitForUploads } from "./local-database.ts";
+import { signIn } from "./sign-in.ts";
+
+const rows = (page: Page) =>
+  page.getByRole("navigation", { name: "Threads" }).getByRole("listitem");
+const row = (page: Page, title: string) => rows(page).filter({ hasText: title });
+const unreadMark = (page: Page, title: string) =>
+  row(page, title).getByRole("img", { name: "Unread" });
+const shownTab = (page: Page, name: string) => page.getByRole("tab", { name, selected: true });
+const box = (page: Page) => page.getByRole("textbox", { name: "Message" });
+
+async function send(page: Page, text: string) {
+  await box(page).fill(text);
+  await page.getByRole("button", { name: "Send" }).click();
+}
+
+async function newThread(page: Page) {
+  await page.getByRole("button", { name: "New conversation" }).click();
+  await shownTab(page, "New Thread").waitFor();
+}
+
+async function choose(page: Page, title: string, entry: string) {
+  await row(page, title).getByRole("button", { name: "Thread options" }).click();
+  await page.getByRole("menuitem", { name: entry }).click();
+}
+
+/** The running numbers of the reply, once it has come to this one. */
+async function countUpTo(page: Page, last: number): Promise<number[]> {
+  const text = await page
+    .getByText(new RegExp(`\\b${last - 1} ${last}\\b`))
+    .last()
+    .innerText();
+  return (text.match(/\d+/g) ?? []).slice(0, last).map(Number);
+}
+
+const oneTo = (last: number) => Array.from({ length: last }, (_, index) => index + 1);
+
+journey(
+  "a second browser follows a reply, and reads for both",
+  async ({ page, otherPage, expect }) => {
+    const { email } = await signIn(page);
+    await signIn(otherPage, { email });
+    await newThread(page);
+    await send(page, "Counting [mock:text-only,60000]");
+    await countUpTo(page, 10);
+
+    await row(otherPage, "Counting").click();
+    expect(await countUpTo(otherPage, 40)).toEqual(oneTo(40));
+
+    // The reply ends while neither of them looks.
+    for (const each of [page, otherPage]) await row(each, "Tovane").click();
+    await page.evaluate(() => {
+      const { api, thread } = window.__TOVANE_RUNTIME__ ?? {};
+      return api?.rpc.post("/chat/stop", { json: { threadId: thread?.list.threads[0]?.id } });
+    });
+    for (const each of [page, otherPage]) await unreadMark(each, "Counting").waitFor();
+    await row(otherPage, "Counting").click();
+    await unreadMark(page, "Counting").waitFor({ state: "detached" });
+    await row(otherPage, "Tovane").click();
+    await shownTab(otherPage, "Tovane").waitFor();
+    expect(await unreadMark(otherPage, "Counting").count()).toBe(0);
+
+    await page.getByRole("tab", { name: "Counting" }).click();
+    expect(await countUpTo(page, 40)).toEqual(oneTo(40));
+    expect(await rows(page).count()).toBe(2);
+  },
+);
+
+journey("a thread deleted in mid-reply is gone everywhere", async ({ page, otherPage, expect }) => {
+  const { email } = await signIn(page);
+  await signIn(otherPage, { email });
+  await newThread(page);
+  await send(page, "Doomed [mock:text-only,600000]");
+  await row(otherPage, "Doomed").click();
+  await countUpTo(otherPage, 5);
+  // A reader that no tab closes: only the service can end this line.
+  const reader = await page.evaluateHandle(async () => {
+    const { api, panes } = window.__TOVANE_RUNTIME__ ?? {};
+    const response = await api?.fetch(`/chat/watch/${panes?.chat.threadId}`);
+    return { events: response?.text() };
+  });
+
+  await choose(page, "Doomed", "Delete");
+  expect(await reader.evaluate(({ events }) => events)).toContain("event: text");
+  for (const each of [page, otherPage]) {
+    await shownTab(each, "Tovane").waitFor();
+    await each.getByText("Doomed").first().waitFor({ state: "detached" });
+    const left = () =>
+      each.evaluate(() => window.__TOVANE_RUNTIME__?.db.getAll("SELECT id FROM messages"));
+    await expect.poll(left, { timeout: 10_000 }).toEqual([]);
+  }
+});
+
+journey("tabs and drafts outlast a reload and a change of space", async ({ page, expect }) => {
+  await signIn(page, { spaces: ["Home", "Work"] });
+  const spaces = page.getByRole("navigation", { name: "Spaces" });
+  await spaces.getByRole("button", { name: "Home" }).click();
+  await newThread(page);
+  await send(page, "[mock:text-only,300]");
+  await countUpTo(page, 5);
+  page.once("dialog", (dialog) => dialog.accept("Plans"));
+  await rows(page).last().getByRole("button", { name: "Thread options" }).click();
+  await page.getByRole("menuitem", { name: "Rename" }).click();
+  await box(page).fill("half a thought");
+  await row(page, "Plans").waitFor();
+
+  const isAsItWas = async () => {
+    await shownTab(page, "Plans").waitFor();
+    expect(await page.getByRole("tab").allInnerTexts()).toEqual(["Tovane", "Plans"]);
+    expect(await countUpTo(page, 5)).toEqual(oneTo(5));
+    expect(await box(page).inputValue()).toBe("half a thought");
+  };
+  await page.reload();
+  await isAsItWas();
+  await spaces.getByRole("button", { name: "Work" }).click();
+  await shownTab(page, "Tovane").waitFor();
+  expect(await page.getByRole("tab").count()).toBe(1);
+  await spaces.getByRole("button", { name: "Home" }).click();
+  await isAsItWas();
+
+  // An archived thread leaves the list, and is not taken for a deleted one.
+  await choose(page, "Plans", "Archive");
+  await row(page, "Plans").waitFor({ state: "detached" });
+  await waitForUploads(page);
+  await page.reload();
+  await waitForSync(page);
+  await isAsItWas();
+});
