@@ -72,6 +72,12 @@ test("holds frames back until the handshake is accepted, then tells the channels
     [2, 0xc3, 0xa4, 7],
     { ch: "a", state: 1 },
   ]);
+  for (const size of [20_000, 2, 0]) mux.sendBinary("b", new Uint8Array(size).fill(9));
+  expect(socket().sent.slice(4)).toEqual([
+    [1, 98, ...Array(20_000).fill(9)],
+    [1, 98, 9, 9],
+    [1, 98],
+  ]);
   const onReconnect = vi.fn();
   mux.registerChannel("late", { onReconnect });
   expect(onReconnect).toHaveBeenCalledOnce();

@@ -30,6 +30,8 @@ export class MuxClient extends EmptyModule {
   private stopped = true;
   private pendingJson: string[] = [];
   private pendingBinary: Uint8Array<ArrayBuffer>[] = [];
+  /** A socket copies what it is given at once, so small frames need no memory of their own. */
+  private readonly frameRoom = new Uint8Array(16_384);
   private readonly channels = new Map<string, MuxChannelHandler>();
   private readonly reconnect = new ReconnectBackoff();
 
@@ -99,9 +101,8 @@ export class MuxClient extends EmptyModule {
   }
 
   sendBinary(channel: string, payload: Uint8Array) {
-    const frame = encodeMuxBinaryFrame(channel, payload);
-    if (this.isReady) this.ws?.send(frame);
-    else this.pendingBinary.push(frame);
+    if (this.isReady) this.ws?.send(encodeMuxBinaryFrame(channel, payload, this.frameRoom));
+    else this.pendingBinary.push(encodeMuxBinaryFrame(channel, payload));
   }
 
   private open() {

@@ -19,15 +19,20 @@ export function decodeMuxJsonFrame(text: string): (MuxMessage & { ch: string }) 
   }
 }
 
-/** One byte for the length of the channel's name, the name, and the payload. */
+/**
+ * One byte for the length of the channel's name, the name, and the payload. The frame is written into
+ * `room` where it fits, and lasts only until that is used again.
+ */
 export function encodeMuxBinaryFrame(
   channel: string,
   payload: Uint8Array,
+  room?: Uint8Array<ArrayBuffer>,
 ): Uint8Array<ArrayBuffer> {
   if (channel !== lastChannel.channel) lastChannel = { channel, name: encoder.encode(channel) };
   const { name } = lastChannel;
   if (name.length > 255) throw new Error("Channel name too long (max 255 bytes)");
-  const frame = new Uint8Array(1 + name.length + payload.length);
+  const length = 1 + name.length + payload.length;
+  const frame = room && length <= room.length ? room.subarray(0, length) : new Uint8Array(length);
   frame[0] = name.length;
   frame.set(name, 1);
   frame.set(payload, 1 + name.length);
