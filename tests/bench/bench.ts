@@ -10,11 +10,12 @@ import { measureControls } from "./controls.ts";
 import { measureDesktopHost } from "./desktop-host.ts";
 import { measureFirstRows } from "./first-rows.ts";
 import { measureFirstView } from "./first-view.ts";
+import { measureFrames } from "./frames.ts";
 import { measureLiveQueries } from "./live-queries.ts";
 import { measureLiveTurn } from "./live-turn.ts";
 import { measureMenus } from "./menus.ts";
 import { measurePreferences } from "./preferences.ts";
-import { measureRealtime } from "./realtime.ts";
+import { measurePushes } from "./pushes.ts";
 import { measureSpaces } from "./spaces.ts";
 import { measureSyncService } from "./sync-service.ts";
 import { measureTests } from "./test-growth.ts";
@@ -41,7 +42,8 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "catching-up": () => measureCatchingUp(service.url),
   "first-rows": () => measureFirstRows(service.url),
   "sync-service": async () => measureSyncService(),
-  realtime: () => measureRealtime(service.url),
+  pushes: () => measurePushes(service.url),
+  frames: () => measureFrames(),
   accounts: () => measureAccounts(service.url),
   turns: () => measureTurns(),
   spaces: () => measureSpaces(service.url),

@@ -202,13 +202,16 @@ journey("logs out one account at a time, here and at the service", long, async (
   await waitForShell(page, anna.email, "Atelier");
 });
 
-journey("asks for a new sign-in when the service has ended the session", async ({ page }) => {
-  const { email, sessionToken } = await storeAccount(page);
-  await openSignedIn(page);
-  await ask(url, "POST /auth/sign-out", {}, sessionToken);
-  await page.reload();
-  await expect.poll(() => page.getByLabel("Email").inputValue(), { timeout: 20_000 }).toBe(email);
-});
+journey(
+  "asks for a new sign-in when the service has ended the session",
+  async ({ page, expect }) => {
+    const { email, sessionToken } = await storeAccount(page);
+    await openSignedIn(page);
+    await ask(url, "POST /auth/sign-out", {}, sessionToken);
+    await page.reload();
+    await expect.poll(() => page.getByLabel("Email").inputValue(), { timeout: 20_000 }).toBe(email);
+  },
+);
 
 journey("signs in by the dialog that a feature asks for", async ({ page }) => {
   const email = await addressWithSpace("Home");
