@@ -16,6 +16,8 @@ import { measureLiveTurn } from "./live-turn.ts";
 import { measureMenus } from "./menus.ts";
 import { measurePreferences } from "./preferences.ts";
 import { measurePushes } from "./pushes.ts";
+import { measureRealtime } from "./realtime.ts";
+import { measureSending } from "./sending.ts";
 import { measureSpaces } from "./spaces.ts";
 import { measureSyncService } from "./sync-service.ts";
 import { measureTests } from "./test-growth.ts";
@@ -48,6 +50,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   turns: () => measureTurns(),
   spaces: () => measureSpaces(service.url),
   "live-turn": () => measureLiveTurn(service.url),
+  sending: () => measureSending(service.url),
   "desktop-host": () => measureDesktopHost(),
   tests: () => measureTests(),
 };

@@ -139,7 +139,8 @@ function toAttachment(file: File): ComposerAttachment {
     fileType: fileTypeOf(mimeType),
     file,
     uri: URL.createObjectURL(file),
-    status: "ready",
+    // Uploaded with its message, which shows what becomes of it.
+    status: "pending",
     progress: 0,
   };
 }

@@ -4,6 +4,7 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import type { ComposerInput } from "../../composer/composer-input.ts";
 import { postUnseenMessage } from "../connection/chat-requests.ts";
 import { normalizeThreadMode } from "../thread-mode.ts";
+import type { ThreadView } from "../view/thread-view.ts";
 import { buildChatConfig, lastUserMessageConfig } from "./chat-config.ts";
 import { Outbox } from "./outbox.ts";
 import {
@@ -264,7 +265,8 @@ export class SendPipeline {
     const config = { ...previous.config, files: chatFilesOf(previous.files) };
     const pending = { ...previous, config, status };
     this.runtime.send.setPending(pending);
-    this.openThreadOf(pending)?.view.appendUserMessage(localUserMessage(pending));
+    const view = this.openThreadOf(pending)?.view;
+    if (view) showStatus(view, pending);
     await this.rows.updateStatus(pending).catch((error) => {
       console.warn(`[send] message ${pending.messageId} is not marked as ${status}:`, error);
     });
@@ -275,6 +277,15 @@ export class SendPipeline {
     const { send, session } = this.runtime;
     return session.user?.id === userId ? send.getThread(threadId) : null;
   }
+}
+
+/** Also on a row that sync has brought back, which would say "uploading" until it is read again. */
+function showStatus(view: ThreadView, pending: PendingSend) {
+  const local = localUserMessage(pending);
+  const { id, config, files, send_status } = local;
+  const saved = view.canonicalRows.findLast((row) => row.id === id);
+  if (saved) view.setCanonicalRows([{ ...saved, config, files, send_status }]);
+  else view.appendUserMessage(local);
 }
 
 /** An agent that waits for the user's decision is not busy: a new message takes the decision's place. */

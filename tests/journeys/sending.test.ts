@@ -1,0 +1,200 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { ask } from "#platform/service/test-requests.ts";
+import { startService } from "../service-process.ts";
+import { journey } from "./journey.ts";
+import { waitForUploads } from "./local-database.ts";
+import { signIn } from "./sign-in.ts";
+import {
+  button,
+  messageBox,
+  openMainThread,
+  send,
+  shownTexts,
+  transcript,
+  waitForSavedReply,
+} from "./thread-pane.ts";
+
+/** A message with a short answer. */
+const brief = (words: string) => `${words} [mock:text-only,100]`;
+const answer = /^1\b/;
+
+const refuseNextPost = (url: string) =>
+  ask(url, "POST /dev/faults", { method: "POST", path: "/chat/stream", status: 429, times: 1 });
+
+/** What the user said, without its script, and "answer" for each reply that counts. */
+async function conversation(page: Page): Promise<string[]> {
+  return (await shownTexts(page)).map((text) =>
+    answer.test(text) ? "answer" : (text.split(" [")[0] ?? ""),
+  );
+}
+
+function attach(page: Page, name: string) {
+  const file = { name, mimeType: "text/plain", buffer: Buffer.from(`inside ${name}`) };
+  return page.getByRole("main").locator("input[type=file]").setInputFiles(file);
+}
+
+async function converse(page: Page, ...messages: string[]) {
+  for (const [index, words] of messages.entries()) {
+    await send(page, brief(words));
+    await waitForSavedReply(page, 2 * index + 2);
+  }
+}
+
+async function edit(page: Page, old: string, words: string) {
+  await page.locator("article", { hasText: old }).getByRole("button", { name: "Edit" }).click();
+  await page.getByRole("textbox", { name: "Edit message" }).fill(brief(words));
+  await page.keyboard.press("Enter");
+}
+
+journey(
+  "a message sent without a service shows in the next frame, outlasts its page and is answered once",
+  async ({ page, context, expect, onTestFinished }) => {
+    const data = mkdtempSync(join(tmpdir(), "sending-"));
+    let service = await startService({ data });
+    onTestFinished(async () => {
+      await service.stop();
+      rmSync(data, { recursive: true });
+    });
+    const { url } = service;
+    await signIn(page, { url });
+    await page.getByText("No messages yet.").waitFor();
+    await service.stop();
+
+    await messageBox(page).fill(brief("anyone there"));
+    const nextFrame = await messageBox(page).evaluate(async (box: HTMLTextAreaElement) => {
+      box.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
+      await new Promise(requestAnimationFrame);
+      return [box.value, document.querySelector("article [data-segment=text]")?.textContent];
+    });
+    expect(nextFrame).toEqual(["", brief("anyone there")]);
+    await page.close();
+
+    service = await startService({ data, port: Number(new URL(url).port) });
+    const next = await context.newPage();
+    await next.goto(url);
+    await waitForSavedReply(next);
+    await send(next, brief("and now"));
+    await waitForSavedReply(next, 4);
+    expect(await conversation(next)).toEqual(["anyone there", "answer", "and now", "answer"]);
+  },
+);
+
+journey(
+  "messages sent while the agent works are answered in their order, also one that is never posted",
+  async ({ page, expect }) => {
+    await openMainThread(page);
+    await send(page, "first [mock:text-only,2500]");
+    await transcript(page).getByText(answer).waitFor();
+    const posted = page.waitForResponse("**/chat/stream");
+    await send(page, brief("second"));
+    expect((await posted).status()).toBe(202);
+    await page.route("**/chat/stream", (route) => route.abort());
+    await send(page, brief("third"));
+    await waitForSavedReply(page, 6);
+    expect(await conversation(page)).toEqual([
+      "first",
+      "answer",
+      "second",
+      "answer",
+      "third",
+      "answer",
+    ]);
+  },
+);
+
+journey(
+  "a file that failed goes out with Retry, after a reload",
+  async ({ page, ownService, expect }) => {
+    await signIn(page, { url: ownService.url });
+    await attach(page, "mock-flaky.txt");
+    await send(page, "read this");
+    await page.getByText("Didn't send").waitFor();
+    await page.reload();
+    await transcript(page).getByText("mock-flaky.txt").waitFor();
+    await button(page, "Retry").dblclick();
+    await page.locator("[data-role=assistant]", { hasText: "mock-flaky.txt" }).waitFor();
+    await button(page, "Allow").waitFor();
+    expect(await page.locator("article").count()).toBe(2);
+    expect(await page.getByText("Didn't send").count()).toBe(0);
+
+    const left = await page.evaluate(async () => {
+      const { files, panes, space } = window.__TOVANE_RUNTIME__ ?? {};
+      const path = panes?.chat.tab?.content?.view.messages[0]?.files?.[0]?.path ?? "";
+      const url = await files?.resolveFileUrl(space?.currentSpaceId ?? "", path);
+      return { sent: await (await fetch(url ?? "")).text(), kept: await files?.listLocalFileIds() };
+    });
+    expect(left).toEqual({ sent: "inside mock-flaky.txt", kept: [] });
+  },
+);
+
+journey(
+  "a message whose tab is closed during its upload is sent and answered",
+  async ({ page, expect }) => {
+    await openMainThread(page);
+    await button(page, "New conversation").click();
+    await page.getByRole("tab", { name: "New Thread", selected: true }).waitFor();
+    await attach(page, "mock-slow.txt");
+    await send(page, "Slowly");
+    await page.getByText("Uploading").waitFor();
+    const posted = page.waitForResponse("**/chat/stream");
+    await button(page, "Close tab").last().click();
+    expect((await posted).status()).toBe(202);
+
+    await page.getByRole("navigation", { name: "Threads" }).getByText("Slowly").click();
+    await page.locator("[data-role=assistant]", { hasText: "mock-slow.txt" }).waitFor();
+    expect(await page.locator("article").count()).toBe(2);
+  },
+);
+
+journey(
+  "an edit replaces all that follows, on both devices; one that is refused costs nothing",
+  async ({ page, otherPage, ownService: { url }, expect }) => {
+    const { email } = await signIn(page, { url });
+    await converse(page, "one", "two", "three", "four");
+    await signIn(otherPage, { url, email });
+    await waitForSavedReply(otherPage, 8);
+
+    await edit(page, "two", "deux");
+    for (const device of [page, otherPage]) {
+      await waitForSavedReply(device, 4);
+      expect(await conversation(device)).toEqual(["one", "answer", "deux", "answer"]);
+    }
+
+    await refuseNextPost(url);
+    await edit(page, "one", "un");
+    await page.getByText("Didn't send").waitFor();
+    const kept = ["one", "answer", "un", "deux", "answer"];
+    await expect.poll(() => conversation(page), { timeout: 15_000 }).toEqual(kept);
+    await waitForUploads(page);
+    await page.reload();
+    await page.getByText("Didn't send").waitFor();
+    await expect.poll(() => conversation(page), { timeout: 15_000 }).toEqual(kept);
+
+    await transcript(page).getByRole("button", { name: "Retry" }).click();
+    for (const device of [page, otherPage]) {
+      await waitForSavedReply(device, 2);
+      expect(await conversation(device)).toEqual(["un", "answer"]);
+    }
+  },
+);
+
+journey(
+  "a refused message says so after a reload too, and Retry leaves a new draft alone",
+  async ({ page, ownService: { url }, expect }) => {
+    await signIn(page, { url });
+    await refuseNextPost(url);
+    await send(page, brief("too soon"));
+    const banner = page.getByRole("alert").filter({ hasText: "Too many requests" });
+    await banner.waitFor();
+    await page.reload();
+    await banner.waitFor();
+    await messageBox(page).fill("a new draft");
+    await banner.getByRole("button", { name: "Retry" }).click();
+    await waitForSavedReply(page);
+    expect(await conversation(page)).toEqual(["too soon", "answer"]);
+    expect([await messageBox(page).inputValue(), await banner.count()]).toEqual(["a new draft", 0]);
+  },
+);

@@ -1,0 +1,57 @@
+import type { Page } from "playwright-core";
+import { signIn } from "./sign-in.ts";
+
+export const transcript = (page: Page) => page.getByRole("log");
+export const messageBox = (page: Page) =>
+  page.getByRole("textbox", { name: "Message", exact: true });
+export const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+
+/** Signs in and waits for the main thread; further pages show the same one on other devices. */
+export async function openMainThread(page: Page, ...otherPages: Page[]) {
+  const account = await signIn(page);
+  await page.getByText("No messages yet.").waitFor();
+  for (const other of otherPages) {
+    await signIn(other, { email: account.email });
+    await other.getByText("No messages yet.").waitFor();
+  }
+  return account;
+}
+
+export async function send(page: Page, text: string) {
+  await messageBox(page).fill(text);
+  await messageBox(page).press("Enter");
+}
+
+/** The text of each message, without thoughts and calls. */
+export function shownTexts(page: Page): Promise<string[]> {
+  return page
+    .locator("article")
+    .evaluateAll((rows) =>
+      rows.map((row) =>
+        [...row.querySelectorAll("[data-segment=text]")].map((text) => text.textContent).join(" "),
+      ),
+    );
+}
+
+/** Waits until the thread ends in a saved reply, and has so many messages if that is given. */
+export async function waitForSavedReply(page: Page, messageCount?: number) {
+  await page.waitForFunction((count) => {
+    const thread = window.__TOVANE_RUNTIME__?.panes.chat.tab?.content;
+    if (!thread || thread.view.activeTurn || thread.display.turnStatus.isGenerating) return false;
+    const { messages } = thread.view;
+    return messages.at(-1)?.turn_outcome && messages.length === (count ?? messages.length);
+  }, messageCount);
+}
+
+/** "1 2 3 …", as the agent counts. */
+export function counted(last: number): string {
+  return Array.from({ length: last }, (_, index) => index + 1).join(" ");
+}
+
+/** Has the service refuse the page's next message. */
+export function refuseNextMessage(page: Page) {
+  const json = { code: "rate_limited", message: "Slow down" };
+  return page.route("**/chat/stream", (route) => route.fulfill({ status: 429, json }), {
+    times: 1,
+  });
+}
