@@ -119,8 +119,7 @@ export class SendingDevice {
       thread.stream.session.dispose();
       runtime.auth.clearToken();
     });
-    // Loads what sends.
-    await Promise.all([runtime.auth.initTokenResult(), runtime.send.retry("none")]);
+    await runtime.auth.initTokenResult();
 
     const { composer } = thread;
     return {

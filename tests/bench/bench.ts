@@ -16,7 +16,6 @@ import { measureLiveTurn } from "./live-turn.ts";
 import { measureMenus } from "./menus.ts";
 import { measurePreferences } from "./preferences.ts";
 import { measurePushes } from "./pushes.ts";
-import { measureRealtime } from "./realtime.ts";
 import { measureSending } from "./sending.ts";
 import { measureSpaces } from "./spaces.ts";
 import { measureSyncService } from "./sync-service.ts";

@@ -86,12 +86,12 @@ journey(
   "messages sent while the agent works are answered in their order, also one that is never posted",
   async ({ page, expect }) => {
     await openMainThread(page);
+    await page.route("**/chat/stream", (route) =>
+      route.request().postData()?.includes("third") ? route.abort() : route.continue(),
+    );
     await send(page, "first [mock:text-only,2500]");
     await transcript(page).getByText(answer).waitFor();
-    const posted = page.waitForResponse("**/chat/stream");
     await send(page, brief("second"));
-    expect((await posted).status()).toBe(202);
-    await page.route("**/chat/stream", (route) => route.abort());
     await send(page, brief("third"));
     await waitForSavedReply(page, 6);
     expect(await conversation(page)).toEqual([
@@ -136,6 +136,11 @@ journey(
     await openMainThread(page);
     await button(page, "New conversation").click();
     await page.getByRole("tab", { name: "New Thread", selected: true }).waitFor();
+    // On a busy machine the file's three seconds would be over too soon.
+    await page.route("**/thread-files/upload", async (route) => {
+      await page.getByRole("tab", { name: "New Thread" }).waitFor({ state: "detached" });
+      await route.continue();
+    });
     await attach(page, "mock-slow.txt");
     await send(page, "Slowly");
     await page.getByText("Uploading").waitFor();

@@ -9,6 +9,7 @@ import {
 import type { AppRuntime } from "../app-runtime.ts";
 import type { Disposer } from "../disposers.ts";
 import { lastUserMessageConfig, modelIdOfConfig } from "../thread/send/chat-config.ts";
+import { SendPipeline } from "../thread/send/send-pipeline.ts";
 import { normalizeThreadMode } from "../thread/thread-mode.ts";
 import { AttachmentTracker } from "./attachment-tracker.ts";
 import type { ComposerThread, StartTurnOptions } from "./composer-thread.ts";
@@ -22,7 +23,7 @@ export class ThreadComposer extends EditingComposer {
     super(thread, runtime);
     this.attachments = new AttachmentTracker(runtime, this.input, () => thread.threadId);
     this.input.loadModelId(runtime.modelPreferences.getDefaultModelId());
-    runtime.send.preload();
+    runtime.send.adoptPipeline(SendPipeline);
   }
 
   @computed get sendBlocked(): boolean {

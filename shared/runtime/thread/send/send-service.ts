@@ -8,7 +8,7 @@ import type { PendingSend, PendingSendFile } from "./pending-send.ts";
 import type { SendPipeline } from "./send-pipeline.ts";
 import type { SendingTab, SendingThread } from "./sending-thread.ts";
 
-/** Knows the messages that are on their way. The work is done by `SendPipeline`, which is loaded later. */
+/** Knows the messages that are on their way. The work is done by `SendPipeline`. */
 export class SendService implements RuntimeModule {
   /** By message id; only those of the user who is signed in. */
   readonly pendingSends = observable.map<string, PendingSend>({}, { deep: false });
@@ -27,9 +27,9 @@ export class SendService implements RuntimeModule {
     this.pendingSends.clear();
   }
 
-  /** An open thread calls this, so that its first message waits for no download. */
-  preload() {
-    this.load().catch(() => {});
+  /** Only an open thread sends, so the pipeline is downloaded with the first one, which hands it in. */
+  adoptPipeline(Pipeline: typeof SendPipeline) {
+    this.pipeline ??= new Pipeline(this.runtime);
   }
 
   /**
@@ -37,11 +37,11 @@ export class SendService implements RuntimeModule {
    * when that fails, it throws, and the input has its content back.
    */
   async submit(threadId: string, spaceId: string, source?: ComposerInput): Promise<boolean> {
-    return (this.pipeline ?? (await this.load())).submit(threadId, spaceId, source);
+    return this.pipeline?.submit(threadId, spaceId, source) ?? false;
   }
 
   async retry(messageId: string): Promise<void> {
-    await (this.pipeline ?? (await this.load())).retry(messageId);
+    await this.pipeline?.retry(messageId);
   }
 
   /** Whether this page has the message in hand. One that says "uploading" without that has failed. */
@@ -82,11 +82,5 @@ export class SendService implements RuntimeModule {
     import("./recover-outbox.ts")
       .then(({ recoverOutbox }) => recoverOutbox(this.runtime, userId))
       .catch((error) => console.warn("[send] unsent messages wait for the next start:", error));
-  }
-
-  private async load(): Promise<SendPipeline> {
-    const { SendPipeline } = await import("./send-pipeline.ts");
-    this.pipeline ??= new SendPipeline(this.runtime);
-    return this.pipeline;
   }
 }
