@@ -25,17 +25,19 @@ test("ends with close what init has started", async () => {
     return () => void listeners.delete(listener);
   };
   const resetEngine = vi.fn(async () => {});
-  const runtime = testRuntime({ db: { async init() {}, onSyncError: listen, resetEngine } });
+  const runtime = testRuntime({
+    db: { async init() {}, onSyncError: listen, resetEngine, watchRows: () => listen({}) },
+  });
   runtime.onBecameVisible = listen;
   runtime.addColorSchemeListener = listen;
 
   await runtime.init();
-  expect(listeners.size).toBe(4);
+  expect(listeners.size).toBe(5);
   runtime.close();
   expect(listeners.size).toBe(0);
   expect(resetEngine).toHaveBeenCalled();
   await runtime.init();
-  expect(listeners.size).toBe(4);
+  expect(listeners.size).toBe(5);
 });
 
 test("reports how long the stores took, the slowest first", async () => {
@@ -65,7 +67,7 @@ test("shows a batch of sync errors as one toast", async () => {
     report = listener;
     return () => {};
   };
-  const runtime = testRuntime({ db: { onSyncError } });
+  const runtime = testRuntime({ db: { onSyncError, watchRows: () => () => {} } });
   await runtime.init();
   report([{ message: "" }, {}]);
   expect(runtime.toast.messages).toHaveLength(0);

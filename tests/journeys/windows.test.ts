@@ -17,7 +17,9 @@ journey(
     const sent: string[] = [];
     context.on("request", (request) => {
       if (!request.url().endsWith("/sync")) return;
-      for (const { data } of request.postDataJSON().ops) sent.push(data.title);
+      for (const { table, data } of request.postDataJSON().ops) {
+        if (table === "bookmarks") sent.push(data.title);
+      }
     });
     await signIn(page);
     await openSignedIn(second);

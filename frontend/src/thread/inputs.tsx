@@ -93,7 +93,7 @@ const InputBox = observer(function InputBox(props: InputBoxProps) {
   return (
     <Stack>
       <Field
-        autoFocus
+        ref={focusUnlessTyping}
         aria-label={label}
         placeholder={input.inputPlaceholder}
         value={input.text}
@@ -129,6 +129,11 @@ const InputBox = observer(function InputBox(props: InputBoxProps) {
     </Stack>
   );
 });
+
+/** A thread may appear while the user types elsewhere, as after a change of language. */
+function focusUnlessTyping(field: HTMLTextAreaElement | null) {
+  if (!(document.activeElement instanceof HTMLInputElement)) field?.focus();
+}
 
 function toAttachment(file: File): ComposerAttachment {
   const mimeType = file.type || "application/octet-stream";

@@ -131,7 +131,8 @@ export class PaneStore implements RuntimeModule {
 
   private openResource({ config, activate = true }: OpenRequest): ThreadTab | null {
     if (config.type !== "thread") return null;
-    if (activate) this.runtime.settings.close();
+    // The main thread, which fills an empty pane by itself, takes nobody out of the settings.
+    if (activate && this.chat.tab) this.runtime.settings.close();
     return this.chat.open(config as ThreadTabConfig, { activate });
   }
 

@@ -60,7 +60,8 @@ function newTab(options: Partial<RuntimeOptions> = {}): AppRuntime {
   };
   const urls = { apiUrl: service.url, syncServiceUrl: service.url };
   const tab = testRuntime(
-    {},
+    // Without an assistant no main thread is made, and all uploads are the test's own.
+    { agents: { agents: [] } },
     { ...device, ...urls, auth: new AuthClient(), fetch: send, ...options },
   );
   tabs.push(tab);

@@ -1,0 +1,128 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import { until } from "#platform/sync-engine/testing.ts";
+import { startConversation } from "../../../tests/thread-device.ts";
+import type { AppRuntime } from "../app-runtime.ts";
+import { threadTabConfig } from "./tab/thread-tab.ts";
+
+/** Pages of one user, each with a database of its own and all that lists and opens threads. */
+async function startPages() {
+  const conversation = await startConversation();
+  const openPage = async (prepare = (_runtime: AppRuntime) => {}) => {
+    const { runtime } = await conversation.openDevice();
+    const { agents, panes, thread, unread } = runtime;
+    // The device would look for threads that it has opened itself, not in the panes.
+    Reflect.deleteProperty(runtime.send, "getThreadTab");
+    prepare(runtime);
+    for (const store of [thread, panes, agents, unread]) {
+      store.init();
+      onTestFinished(() => store.close());
+    }
+    const { chat } = panes;
+    await until(
+      () => unread.hasSynced && Boolean(chat.tab?.content && thread.list.itemOf(chat.tab.threadId)),
+    );
+    const create = () => agents.createConversation(agents.spaceAssistant?.id ?? "");
+    return Object.assign(runtime, { create });
+  };
+  return { ...conversation, openPage };
+}
+
+const titlesOf = ({ panes }: AppRuntime) => panes.chat.tabs.tabs.map((tab) => tab.title);
+
+test("devices that start together make one main thread", async () => {
+  const { openPage } = await startPages();
+  const [one, other] = await Promise.all([openPage(), openPage()]);
+  expect(one.panes.chat.threadId).toBe(other.panes.chat.threadId);
+  expect(one.thread.list.contentState(one.panes.chat.threadId ?? "")).toBe("empty");
+});
+
+test("a suspended tab follows its row, and closes when another device deletes it", async () => {
+  const { openPage } = await startPages();
+  const [page, other] = [await openPage(), await openPage()];
+  const first = await page.create();
+  page.panes.chat.tab?.content?.composer.input.setText("unsent");
+  // Six more push it out of the list, which is no deletion.
+  for (let count = 0; count < 6; count++) await page.create();
+  other.panes.chat.open(threadTabConfig(first));
+  await until(() => Boolean(other.panes.chat.tab?.content?.threadRow));
+  await other.thread.renameThread(first, "Plans");
+  await until(() => titlesOf(page)[1] === "Plans");
+
+  await other.thread.deleteThread(first);
+  await until(() => !page.thread.findThreadTab(first));
+  expect([titlesOf(page).length, titlesOf(other)]).toEqual([7, ["Tovane"]]);
+  expect(page.storage.get(`thread-drafts:${page.session.user?.id}`)).toBe("{}");
+});
+
+test("restores the tabs that can be read, and closes those whose thread is gone", async () => {
+  const { openPage } = await startPages();
+  const first = await openPage();
+  const threadId = await first.create();
+  await until(async () => (await first.db.getAll("SELECT 1 FROM upload_queue")).length === 0);
+  const page = await openPage(({ panes, storage }) => {
+    const tabs = [null, { type: "thread" }, threadTabConfig("deleted"), threadTabConfig(threadId)];
+    const stored = { tabs, tabIds: ["a", "b", "c", "d"], activeTabId: "d" };
+    storage.set(`${panes.scopeKey}:chat`, JSON.stringify(stored));
+  });
+  await until(() => page.panes.chat.tabs.tabs.length === 1);
+  expect(page.panes.chat.tab).toMatchObject({ id: "d", threadId });
+});
+
+test("the later of two quick read marks holds, on other devices too", async () => {
+  const { openPage, remote } = await startPages();
+  const [page, other] = [await openPage(), await openPage()];
+  const ahead = Date.now() + 60_000;
+  expect(other.unread.isUnread(remote.id, ahead)).toBe(true);
+  page.unread.markRead(remote.id, ahead - 1);
+  page.unread.markRead(remote.id, ahead);
+  expect(page.unread.isUnread(remote.id, ahead)).toBe(false);
+  await until(() => !other.unread.isUnread(remote.id, ahead));
+  expect(other.unread.isUnread(remote.id, ahead + 1)).toBe(true);
+});
+
+test("archiving unpins, and a main thread comes back from the archive when it is asked for", async () => {
+  const { agents, thread } = await (await startPages()).openPage();
+  await until(() => thread.main.id !== null);
+  const { id, agentId } = thread.main as { id: string; agentId: string };
+  thread.pinThread(id, "");
+  await thread.setThreadArchived(id, true, "");
+  await until(() => thread.list.families.length === 0);
+  expect(thread.isThreadPinned(id, "")).toBe(false);
+  expect(await agents.showInChats(agentId)).toBe(id);
+  await until(() => thread.list.families.length === 1);
+});
+
+test("a tab types in the title that its first reply brings, and takes any other at once", async () => {
+  const { openPage, workUntil } = await startPages();
+  const page = await openPage();
+  await page.create();
+  const { tab } = page.panes.chat;
+  await tab?.content?.startTurn({ text: "Counting [mock:text-only,600000]" });
+  await workUntil(() => tab?.isTyping);
+  expect(tab?.displayTitle.length).toBeLessThan(tab?.title.length ?? 0);
+  await until(() => tab?.displayTitle.startsWith("Count") ?? false);
+  tab?.setTitle("Renamed");
+  expect([tab?.isTyping, tab?.config.title]).toEqual([false, "Renamed"]);
+});
+
+test("a tab moves on to a thread of the list, and to no other", async () => {
+  const page = await (await startPages()).openPage();
+  const target = await page.create();
+  await page.thread.renameThread(target, "Target");
+  page.panes.chat.closeThread(target);
+  await until(() => page.thread.list.threadTitle(target) === "Target");
+  const { tab } = page.panes.chat;
+  expect(() => tab?.navigateToThread("unknown")).toThrow("Thread list has no row for unknown");
+  tab?.navigateToThread(target);
+  await until(() => tab?.content?.threadRow?.title === "Target");
+  expect(tab?.isAgentMainConversation).toBe(false);
+});
+
+test("a tab opens each web page that the agent asks for once, and nothing else", async () => {
+  const { panes, utils } = await (await startPages()).openPage();
+  const opened = vi.spyOn(utils, "openSystemBrowser");
+  for (const url of ["https://a.test", "https://a.test", "javascript:alert(1)", "https://b.test"]) {
+    panes.chat.tab?.openRequestedBrowserUrl(url);
+  }
+  expect(opened.mock.calls.flat()).toEqual(["https://a.test", "https://b.test"]);
+});
