@@ -134,3 +134,28 @@ journey("a change of the space waits for nothing, and lasts", async ({ context, 
   await openSignedIn(second);
   await opened(second, "Beta").waitFor();
 });
+
+journey("the window's own buttons cover none of the page's", async ({ page, ownService }) => {
+  const { url } = ownService;
+  await page.addInitScript(() => {
+    const asDesktop = (runtime: object) => {
+      const value = Object.assign(runtime, { platform: "desktop" });
+      Object.defineProperty(window, "__TOVANE_RUNTIME__", { value, writable: true });
+    };
+    Object.defineProperty(window, "__TOVANE_RUNTIME__", { set: asDesktop, configurable: true });
+  });
+  await failSync(url, { status: 503 });
+  await storeAccount(page, { url });
+  await page.goto(url);
+  await page.locator("#window-controls .tv-window-controls--linux").waitFor();
+  await button(page, "More options").click();
+  await page.getByRole("menuitem", { name: "Check for updates" }).click();
+  await page.getByRole("dialog").getByText("App updates").waitFor();
+
+  await failSync(url, { times: 0 });
+  await page.reload();
+  await opened(page, "Home").waitFor();
+  await page.evaluate(() => window.__TOVANE_RUNTIME__?.settings.open());
+  await button(page, "Close").click();
+  await page.locator("[data-app-surface]").waitFor({ state: "detached" });
+});

@@ -3,6 +3,7 @@ import { observer } from "mobx-react-lite";
 import { type ReactNode, useEffect } from "react";
 import styled from "styled-components";
 import { useShortcut } from "../../components/shortcut/use-shortcut.ts";
+import { windowControlsReserve } from "../../components/tokens/sizes.ts";
 import { runtime } from "../../runtime.ts";
 import { onDemand } from "../on-demand.tsx";
 
@@ -10,7 +11,10 @@ const WindowControlsSync = onDemand(
   async () => (await import("./window-controls-sync.tsx")).WindowControlsSync,
 );
 
-const Frame = styled.div`
+/** Tells what stands in a top corner how much room the window's own buttons, which lie above all, take there. */
+const Frame = styled.div<{ $roomLeft: number; $roomRight: number }>`
+  --window-controls-left: ${({ $roomLeft }) => $roomLeft}px;
+  --window-controls-right: ${({ $roomRight }) => $roomRight}px;
   --shell-window-bg: transparent;
   --shell-chrome-bg: var(--tovane-shell-surface-bg);
   position: relative;
@@ -40,12 +44,18 @@ const Content = styled.div`
 export const WindowFrame = observer(function WindowFrame({ children }: { children: ReactNode }) {
   const { frame } = runtime;
   const tone = window.tovane?.windowAppearance?.rootOverlayBackground;
+  const showsControls = frame.hasWindowControls && !frame.isFullScreen;
+  const room = showsControls ? windowControlsReserve(frame.controlsLayout) : 0;
 
   useEffect(showNativeGlass, []);
   useShortcut("Escape", leaveFullScreen, { name: t`Exit full screen` });
 
   return (
-    <Frame data-window-fullscreen={frame.isFullScreen}>
+    <Frame
+      data-window-fullscreen={frame.isFullScreen}
+      $roomLeft={frame.controlsOnRight ? 0 : room}
+      $roomRight={frame.controlsOnRight ? room : 0}
+    >
       <ToneOverlay data-window-tone-overlay style={{ background: tone }} />
       <Content>{children}</Content>
       {frame.hasWindowControls && <WindowControlsSync />}

@@ -25,7 +25,7 @@ const Place = styled.div`
   &[data-placement="fixed"] {
     position: fixed;
     top: 10px;
-    right: 10px;
+    right: calc(10px + var(--window-controls-right));
   }
 `;
 

@@ -20,7 +20,7 @@ const Surface = styled.section`
 const CloseButton = styled(ChromeIconButton)`
   position: absolute;
   top: 12px;
-  right: 14px;
+  right: calc(14px + var(--window-controls-right));
   z-index: 1;
 `;
 

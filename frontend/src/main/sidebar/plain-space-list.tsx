@@ -29,6 +29,10 @@ const Spaces = styled.nav`
   padding: 0 ${sidebarPillGutter}px ${spacing.md}px;
 `;
 
+const TopHeading = styled(Heading)`
+  margin-left: var(--window-controls-left);
+`;
+
 const List = styled.ul`
   padding: 0;
   overflow: auto;
@@ -47,7 +51,7 @@ export const PlainSpaceList = observer(function PlainSpaceList() {
   const { space, session, wallpaperGate } = runtime;
   return (
     <Spaces aria-label={t`Spaces`}>
-      <Heading>
+      <TopHeading>
         {t`Spaces`}
         {session.isLoggedInAsUser && (
           <ChromeIconButton
@@ -58,7 +62,7 @@ export const PlainSpaceList = observer(function PlainSpaceList() {
             <PlusIcon />
           </ChromeIconButton>
         )}
-      </Heading>
+      </TopHeading>
       <List>
         {space.spaces.map((entry) => (
           <SpaceRow key={entry.id} entry={entry} isOpen={entry.id === space.currentSpaceId} />
