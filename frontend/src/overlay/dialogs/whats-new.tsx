@@ -5,6 +5,12 @@ import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx"
 import type { PanelContentProps } from "../panel-content.ts";
 import { DialogButtons, DialogText } from "./dialog-buttons.ts";
 
+const Body = styled(ModalBody)`
+  display: flex;
+  flex-direction: column;
+`;
+
+/** In a low window the notes give way, not the button below them. */
 const Notes = styled(DialogText)`
   max-height: 60vh;
   overflow: auto;
@@ -17,12 +23,12 @@ export function WhatsNew(props: PanelContentProps & { title: string; body: strin
   return (
     <>
       <ModalHeader title={props.title} onClose={close} />
-      <ModalBody>
+      <Body>
         <Notes>{props.body}</Notes>
         <DialogButtons>
           <PrimaryButton onClick={close}>{t`Done`}</PrimaryButton>
         </DialogButtons>
-      </ModalBody>
+      </Body>
     </>
   );
 }
