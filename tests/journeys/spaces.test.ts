@@ -16,6 +16,12 @@ async function chooseOption(page: Page, name: string) {
   await page.getByRole("menuitem", { name }).click();
 }
 
+async function renameOpenSpace(page: Page, name: string) {
+  await chooseOption(page, "Rename");
+  await page.getByLabel("Space name").fill(name);
+  await page.keyboard.press("Enter");
+}
+
 async function deleteOpenSpace(page: Page, name: string) {
   await chooseOption(page, "Delete space");
   await page.getByRole("dialog").getByRole("textbox").fill(name);
@@ -32,10 +38,11 @@ journey("a first space is there before its row", async ({ page, ownService: { ur
   await button(page, "Create space").click();
   await opened(page, "Team Alpha 2!").waitFor();
   await waitForRows(page, 0, "SELECT id FROM spaces");
-  const row = await opened(page, "Team Alpha 2!").elementHandle();
+  await renameOpenSpace(page, "Team Beta");
+  const row = await opened(page, "Team Beta").elementHandle();
 
   await failSync(url, { times: 0 });
-  await waitForRows(page, 1, "SELECT id FROM spaces");
+  await waitForRows(page, 1, "SELECT id FROM spaces WHERE name = 'Team Beta'");
   expect(await row?.evaluate((element) => element.isConnected)).toBe(true);
   const { user } = await signInByCode(url, email);
   expect(user.spaces.map(({ identifier }) => identifier)).toEqual(["team-alpha-2"]);
@@ -48,9 +55,7 @@ journey("another browser follows a new name, a logo and a deletion", async ({ co
   await signIn(other, { email, url });
   for (const window of [page, other]) await listed(window, "Gamma").click();
 
-  await chooseOption(page, "Rename");
-  await page.getByLabel("Space name").fill("Delta");
-  await page.keyboard.press("Enter");
+  await renameOpenSpace(page, "Delta");
   await opened(other, "Delta").waitFor();
 
   const [chooser] = await Promise.all([

@@ -1,4 +1,4 @@
-import { action, computed, observable, observableRef, reaction, runInAction } from "mobx";
+import { action, computed, observable, observableRef, reaction, runInAction, when } from "mobx";
 import { dedupeById } from "../../sync/dedupe-by-id.ts";
 import { selectSessionSpaces } from "../../sync/queries/spaces.ts";
 import type { SpaceSummary } from "../../types/accounts.ts";
@@ -113,6 +113,13 @@ export class SpaceList {
     // the entry out again.
     if (!this.hasRow(space.id)) this.added.set(space.id, space);
     this.spacesReady = true;
+  }
+
+  /** A new space has no row yet that a write could change. Until it has, the change is only shown. */
+  @action async untilStored(spaceId: string, change: Partial<SpaceSummary>): Promise<void> {
+    const created = this.added.get(spaceId);
+    if (created) this.added.set(spaceId, { ...created, ...change });
+    await when(() => !this.added.has(spaceId));
   }
 
   /** Answers what brings the space back. */

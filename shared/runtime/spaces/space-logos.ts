@@ -35,7 +35,7 @@ export class SpaceLogos {
 }
 
 export async function uploadSpaceLogo(
-  { api, db }: AppRuntime,
+  { api, db, space }: AppRuntime,
   spaceId: string | null,
   logo: Blob | FormData,
 ): Promise<void> {
@@ -46,5 +46,6 @@ export async function uploadSpaceLogo(
     api.fetch(`/spaces/${pathSegment(spaceId)}/thread-files/upload`, { method: "POST", body }),
     (status) => `Upload failed (${status})`,
   );
+  await space.list.untilStored(spaceId, { logoPath: path });
   await db.execute(...updateSpaceLogoPath(spaceId, path, Date.now()));
 }

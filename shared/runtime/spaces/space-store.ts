@@ -222,6 +222,7 @@ export class SpaceStore implements RuntimeModule {
   }
 
   async renameSpace(spaceId: string, name: string): Promise<void> {
+    await this.list.untilStored(spaceId, { name });
     await this.runtime.db.execute(...updateSpaceName(spaceId, name, Date.now()));
   }
 
