@@ -26,7 +26,7 @@ export class SpaceList {
   /** Null before the first delivery. */
   @observableRef private accessor watcherRows: readonly SpaceSummary[] | null = null;
   @observableRef private accessor seededSpaces: readonly SpaceSummary[] = [];
-  /** The last row was seen to leave: no rows now means no spaces, whatever the accounts remember. */
+  /** The last space is known to have gone: no rows now means no spaces, whatever the accounts remember. */
   @observable private accessor wasEmptied = false;
   private readonly added = observable.map<string, SpaceSummary>({}, { deep: false });
   private readonly removedIds = observable.set<string>();
@@ -196,6 +196,19 @@ export class SpaceList {
     const areRowsToCome = rows !== null && this.store.membership.cachedSpaces.length > 0;
     runInAction(() => {
       this.spacesReady = !areRowsToCome;
+    });
+    if (areRowsToCome) await this.doubtRememberedSpaces();
+  }
+
+  /** They may have gone before this database held them, and then no row would ever come or leave. */
+  private async doubtRememberedSpaces(): Promise<void> {
+    const generation = this.watchGeneration;
+    const { spaces } = await this.runtime.auth.fetchSessionProfile();
+    if (generation !== this.watchGeneration || this.spacesReady || spaces?.length !== 0) return;
+    runInAction(() => {
+      this.wasEmptied = true;
+      this.spacesReady = true;
+      this.reconcileCurrentSpace();
     });
   }
 

@@ -48,6 +48,8 @@ async function openPage(options: { cached?: string[]; stored?: Map<string, strin
     { session, db, syncStatus, broadcast: { subscribe } },
     { storage: memoryStorage(stored), auth: testAuth("token"), fetch },
   );
+  const fetchProfile = vi.spyOn(auth, "fetchSessionProfile");
+  fetchProfile.mockResolvedValue({ user: null, isLoading: false });
   await accounts.save({ id: "anna", email: "anna@test.example" }, "session");
   if (cached) await accounts.updateSpaces("anna", cached.map(summaryOf));
   space.init();
@@ -60,7 +62,7 @@ async function openPage(options: { cached?: string[]; stored?: Map<string, strin
   return {
     space,
     session,
-    fetch,
+    fetchProfile,
     subscribe,
     /** The list, with a star at the open space. */
     shown: () =>
@@ -98,6 +100,17 @@ test.each([
   await deliver();
   expect([space.spacesReady, space.membershipState]).toEqual([true, state]);
   expect(remembered()).toEqual(cached);
+});
+
+test.each([
+  { atService: ["a"], after: ["*a", false, "has-spaces"] },
+  { atService: [], after: ["", true, "empty"] },
+])("waits for a remembered space only if the service has one: $atService", async (given) => {
+  const { space, shown, deliver, fetchProfile } = await openPage({ cached: ["a"] });
+  const spaces = given.atService.map(summaryOf);
+  fetchProfile.mockResolvedValue({ user: { id: "anna" }, spaces, isLoading: false });
+  await deliver();
+  expect([shown(), space.spacesReady, space.membershipState]).toEqual(given.after);
 });
 
 test("goes on to the first space when the open one leaves, and to none after the last", async () => {
