@@ -31,6 +31,11 @@ export class ShellStore implements RuntimeModule {
         },
         { fireImmediately: true },
       ),
+      // What one user has typed, or was told, is not for the next.
+      reaction(
+        () => this.runtime.session.user?.id,
+        () => this.setCreateSpaceName(""),
+      ),
     );
   }
 

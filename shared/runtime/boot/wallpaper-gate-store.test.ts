@@ -137,3 +137,10 @@ test("keeps the form's name when the service refuses, and learns that there is n
   expect(await shell.submitCreateSpace()).toBe("new");
   expect([gate.screen, shell.createSpaceName, shell.createSpaceError]).toEqual(["shell", "", null]);
 });
+
+test("gives the next user an empty form", () => {
+  const { shell, session } = start();
+  shell.setCreateSpaceName("Anna's plans");
+  change(session.user, { id: "ben" });
+  expect(shell.createSpaceName).toBe("");
+});

@@ -204,3 +204,20 @@ test("keeps a name that is being typed, until the space or its name changes", as
   await space.setCurrentSpace("b");
   expect([space.nameDraft, space.nameDraftChanged]).toEqual(["b", false]);
 });
+
+test("tells the next account nothing of the last one's failures", async () => {
+  const { space, session, deliver, holdAnswer } = await openPage();
+  await deliver("a", "b");
+  holdAnswer()({ error: "Before the change" }, 500);
+  await space.deleteSpaceWithStatus("a");
+  space.prepareForSessionTransition();
+  expect(space.settingsError).toBeNull();
+
+  const answer = holdAnswer();
+  const deleting = space.deleteSpaceWithStatus("b");
+  await settled();
+  runInAction(() => Object.assign(session.user, { id: "ben" }));
+  answer({ error: "After the change" }, 500);
+  await deleting;
+  expect(space.settingsError).toBeNull();
+});

@@ -168,6 +168,8 @@ export class SpaceStore implements RuntimeModule {
   }
 
   @action prepareForSessionTransition() {
+    this.settingsBusy = null;
+    this.settingsError = null;
     this.selection.prepareForSessionTransition();
     this.list.reset();
   }
@@ -280,12 +282,15 @@ export class SpaceStore implements RuntimeModule {
     fallbackError: string,
     run: () => Promise<void>,
   ): Promise<void> {
+    const { session } = this.runtime;
+    const userId = session.user?.id;
     this.settingsBusy = operation;
     this.settingsError = null;
     const error = await run().then(
       () => null,
       (reason) => toError(reason).message || fallbackError,
     );
+    if (session.user?.id !== userId) return;
     runInAction(() => {
       this.settingsError = error;
       this.settingsBusy = null;
