@@ -98,6 +98,12 @@ export class AuthManager {
     return result.token;
   }
 
+  /** Ends the wait after a failure, and asks again unless a token is held. */
+  retryNow() {
+    this.endBackoff();
+    void this.initToken();
+  }
+
   clearToken() {
     this.generation++;
     this.held = null;
@@ -148,10 +154,7 @@ export class AuthManager {
   private scheduleRetry() {
     const { isOffline, addOnlineListener } = this.network;
     if (addOnlineListener && isOffline?.()) {
-      this.cancelRetry = addOnlineListener(() => {
-        this.endBackoff();
-        void this.initToken();
-      });
+      this.cancelRetry = addOnlineListener(() => this.retryNow());
       return;
     }
     const timer = setTimeout(() => {

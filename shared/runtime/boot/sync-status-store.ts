@@ -98,7 +98,8 @@ export class SyncStatusStore implements RuntimeModule {
 
   @action retryConnection() {
     this.clearOutageGrace();
-    const { db } = this.runtime;
+    const { auth, db } = this.runtime;
+    auth.retryNow();
     const attempt = db.hasEngine && this.transportUp ? db.reconnect() : db.connect();
     // The status tells how it went.
     attempt.catch(() => {});

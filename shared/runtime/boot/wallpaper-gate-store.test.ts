@@ -1,5 +1,6 @@
 import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { TRANSIENT_ERROR } from "../auth/auth-token.ts";
 import type { ActiveSession } from "../session/active-session.ts";
 import type { MembershipState } from "../spaces/space-membership.ts";
 import { testAuth, testRuntime } from "../testing.ts";
@@ -75,6 +76,15 @@ test("gives up after 90 s of loading, and waits as long again after a retry", ()
   vi.advanceTimersByTime(90_000);
   change(space, { spacesReady: false });
   expect(gate.mode).toBe("waiting-for-spaces");
+});
+
+test("asks for a token at a retry, however long the last failure would have it wait", async () => {
+  const { gate, runtime } = start();
+  runtime.auth.configureTokenFetcher(async () => TRANSIENT_ERROR);
+  await runtime.auth.initToken();
+  runtime.auth.configureTokenFetcher(async () => ({ ok: true, token: "token" }));
+  gate.retry();
+  expect(await runtime.auth.initTokenResult()).toMatchObject({ ok: true });
 });
 
 test("names what it waits for after 3 s, counted anew after any other screen", () => {

@@ -87,6 +87,8 @@ export class WallpaperGateStore implements RuntimeModule {
 
   @action retry() {
     this.clearSyncTimeout();
+    // Without a token sync would fail at once, and the next one may be a minute away.
+    this.runtime.auth.retryNow();
     // A failure comes back as the status's download error.
     this.runtime.db.reconnect().catch(() => {});
     this.startSyncTimeout();
