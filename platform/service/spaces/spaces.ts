@@ -103,7 +103,7 @@ export class Spaces {
 
   private freeIdentifier(slug: string): string {
     const similar = this.database.all(
-      "SELECT identifier FROM spaces WHERE deleted_at IS NULL AND identifier LIKE ? || '%'",
+      "SELECT identifier FROM spaces WHERE deleted_at IS NULL AND instr(identifier, ?) = 1",
       [slug],
     );
     const taken = new Set(similar.map(({ identifier }) => identifier));

@@ -57,6 +57,11 @@ describe("refuses with one sentence, and carries out the rest,", () => {
       "New bookmarks need title and date added",
     ],
     [
+      "a space that would lose its name",
+      ({ spaceId }) => ({ table: "spaces", op: "PATCH", id: spaceId, data: { name: null } }),
+      "A space needs a name",
+    ],
+    [
       "an id that is no UUID",
       (user) => bookmark(user, {}, "b1"),
       "These bookmarks have no valid id",

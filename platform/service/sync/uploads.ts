@@ -161,6 +161,9 @@ function refusalOf({ table, op, id, data }: SyncUploadOp, spec: SyncedTableWrite
   const noun = nounOf(table);
   if (!spec?.supportedOps.includes(op)) return `You can't ${verbs[op]} ${noun}`;
   if (!isUuid(id)) return `These ${noun} have no valid id`;
+  // Every member's window draws it, at every start.
+  const spaceName = table === "spaces" ? data?.name : undefined;
+  if (spaceName !== undefined && !String(spaceName ?? "").trim()) return "A space needs a name";
   if (op !== "PUT") return null;
   const missing = spec.requiredPutFields.filter((name) => (data?.[name] ?? "") === "");
   return missing.length > 0 ? `New ${noun} need ${missing.map(nounOf).join(" and ")}` : null;
