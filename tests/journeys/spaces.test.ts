@@ -48,30 +48,30 @@ journey("a first space is there before its row", async ({ page, ownService: { ur
   expect(user.spaces.map(({ identifier }) => identifier)).toEqual(["team-alpha-2"]);
 });
 
-journey("another browser follows a new name, a logo and a deletion", async ({ context, page }) => {
-  const { email, url } = await signIn(page, { spaces: ["Gamma", "Beta", "Alpha"] });
-  const otherBrowser = await context.browser()?.newContext();
-  const other = (await otherBrowser?.newPage()) as Page;
-  await signIn(other, { email, url });
-  for (const window of [page, other]) await listed(window, "Gamma").click();
+journey(
+  "another browser follows a new name, a logo and a deletion",
+  async ({ page, otherPage: other }) => {
+    const { email, url } = await signIn(page, { spaces: ["Gamma", "Beta", "Alpha"] });
+    await signIn(other, { email, url });
+    for (const window of [page, other]) await listed(window, "Gamma").click();
 
-  await renameOpenSpace(page, "Delta");
-  await opened(other, "Delta").waitFor();
+    await renameOpenSpace(page, "Delta");
+    await opened(other, "Delta").waitFor();
 
-  const [chooser] = await Promise.all([
-    page.waitForEvent("filechooser"),
-    chooseOption(page, "Change logo"),
-  ]);
-  await chooser.setFiles("frontend/public/share.png");
-  await other.waitForFunction(
-    () => document.querySelector<HTMLImageElement>("nav img")?.naturalWidth,
-  );
+    const [chooser] = await Promise.all([
+      page.waitForEvent("filechooser"),
+      chooseOption(page, "Change logo"),
+    ]);
+    await chooser.setFiles("frontend/public/share.png");
+    await other.waitForFunction(
+      () => document.querySelector<HTMLImageElement>("nav img")?.naturalWidth,
+    );
 
-  await deleteOpenSpace(page, "Delta");
-  for (const window of [page, other]) await opened(window, "Alpha").waitFor();
-  expect(await listed(other, "Delta").count()).toBe(0);
-  await otherBrowser?.close();
-});
+    await deleteOpenSpace(page, "Delta");
+    for (const window of [page, other]) await opened(window, "Alpha").waitFor();
+    expect(await listed(other, "Delta").count()).toBe(0);
+  },
+);
 
 journey("a space that the service does not delete is back and open", async ({ page }) => {
   const { url, spaceId } = await signIn(page, { spaces: ["Only"] });
