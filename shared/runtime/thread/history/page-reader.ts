@@ -20,8 +20,6 @@ export interface PageConditions {
 
 export interface PageResult {
   messages: readonly ThreadMessage[];
-  /** Messages that the page once had and the service has no more. */
-  goneIds: string[];
   conditions: PageConditions;
 }
 
@@ -32,7 +30,6 @@ export interface PageResult {
 export class PageReader {
   @observableRef private accessor messages: readonly ThreadMessage[] = [];
   private rows: SqlRow[] = [];
-  private readonly knownIds = new Set<string>();
   private stopQuery: Disposer | undefined;
   private readonly stopReaction: Disposer;
 
@@ -78,18 +75,8 @@ export class PageReader {
     this.rows = rows;
 
     const { messages } = this;
-    const isComplete = status === "ready";
-    for (const { id, turn_order } of messages) if (turn_order) this.knownIds.add(id);
-    const goneIds = isComplete ? this.takeGoneIds() : [];
-    const isOver = Boolean(messages.at(-1)?.turn_outcome);
-    if (isComplete && isOver && !isNewest && expandedIds.length === 0) this.stopQuery?.();
-    this.onResult({ messages, goneIds, conditions });
-  }
-
-  private takeGoneIds(): string[] {
-    const present = new Set(this.messages.map(({ id }) => id));
-    const goneIds = [...this.knownIds].filter((id) => !present.has(id));
-    for (const id of goneIds) this.knownIds.delete(id);
-    return goneIds;
+    const isFinal = status === "ready" && !isNewest && messages.at(-1)?.turn_outcome;
+    if (isFinal && expandedIds.length === 0) this.stopQuery?.();
+    this.onResult({ messages, conditions });
   }
 }

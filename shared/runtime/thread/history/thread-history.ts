@@ -299,14 +299,22 @@ export class ThreadHistory {
     }
   }
 
-  private applyPage(pageEnd: number, { messages, goneIds, conditions }: PageResult) {
+  private applyPage(pageEnd: number, { messages, conditions }: PageResult) {
     if (messages.length === 0 && conditions.status === "pending") return;
+    const goneIds = conditions.status === "ready" ? this.idsMissingFrom(pageEnd, messages) : [];
     // An edit takes all later turns along, so a page that still follows the tables learns of it first.
     if (goneIds.length > 0) this.cutCount++;
     this.shownPages.add(pageEnd);
     if (pageEnd === this.readPageEnds[0]) this.hydrated = true;
     this.sync.dropGone(goneIds);
     this.sync.syncMessages(messages);
+  }
+
+  private idsMissingFrom(pageEnd: number, page: readonly ThreadMessage[]): string[] {
+    return this.thread.view.canonicalRows
+      .filter(({ turn_order }) => alignRootPage(turn_order ?? 0) === pageEnd)
+      .map(({ id }) => id)
+      .filter((id) => !page.some((message) => message.id === id));
   }
 
   private showNewestPageOnly() {
