@@ -8,11 +8,13 @@ import { measureAccounts } from "./accounts.ts";
 import { measureCatchingUp } from "./catching-up.ts";
 import { measureControls } from "./controls.ts";
 import { measureDesktopHost } from "./desktop-host.ts";
+import { measureDrawnReply } from "./drawn-reply.ts";
 import { measureFirstRows } from "./first-rows.ts";
 import { measureFirstView } from "./first-view.ts";
 import { measureFrames } from "./frames.ts";
 import { measureLiveQueries } from "./live-queries.ts";
 import { measureLiveTurn } from "./live-turn.ts";
+import { measureLongThread } from "./long-thread.ts";
 import { measureMenus } from "./menus.ts";
 import { measurePreferences } from "./preferences.ts";
 import { measurePushes } from "./pushes.ts";
@@ -50,6 +52,8 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   spaces: () => measureSpaces(service.url),
   "live-turn": () => measureLiveTurn(service.url),
   sending: () => measureSending(service.url),
+  "long-thread": () => measureLongThread(service.url),
+  "drawn-reply": () => measureDrawnReply(service.url),
   "desktop-host": () => measureDesktopHost(),
   tests: () => measureTests(),
 };

@@ -11,47 +11,58 @@ import {
 
 const patiently = { timeout: 20_000 };
 
-journey("a long thread opens at its end, and leads back without a gap, a repeat or a jump", async ({ page, ownService, expect }) => {
-  // Writing so many turns would hold up the journeys that share a service.
-  await signIn(page, { url: ownService.url });
-  await send(page, "[mock:history,5000]");
-  const last = transcript(page).getByText("answer 5000", { exact: true });
-  await last.waitFor();
-  await page.reload();
-  await last.waitFor();
-  expect(await last.evaluate((row) => row.getBoundingClientRect().bottom < innerHeight)).toBe(true);
-
-  const rows = page.locator("article");
-  while ((await rows.count()) < 100) {
-    const [top, count] = await transcript(page).evaluate((log) => {
-      log.scrollTo({ top: -log.scrollHeight });
-      const shown = log.querySelectorAll("article");
-      return [shown[0]?.getBoundingClientRect().top ?? 0, shown.length] as const;
-    });
-    await expect.poll(() => rows.count(), patiently).toBeGreaterThan(count);
-    const topNow = await transcript(page).evaluate(
-      (log, fromEnd) => [...log.querySelectorAll("article")].at(-fromEnd)?.getBoundingClientRect().top,
-      count,
+journey(
+  "a long thread opens at its end, and leads back without a gap, a repeat or a jump",
+  async ({ page, ownService, expect }) => {
+    // Writing so many turns would hold up the journeys that share a service.
+    await signIn(page, { url: ownService.url });
+    await send(page, "[mock:history,5000]");
+    const last = transcript(page).getByText("answer 5000", { exact: true });
+    await last.waitFor();
+    await page.reload();
+    await last.waitFor();
+    expect(await last.evaluate((row) => row.getBoundingClientRect().bottom < innerHeight)).toBe(
+      true,
     );
-    expect(topNow).toBeCloseTo(top, -1);
-  }
-  const texts = await shownTexts(page);
-  const first = 5001 - texts.length / 2;
-  expect(texts).toEqual(
-    texts.map((_, index) => `${index % 2 ? "answer" : "question"} ${first + Math.floor(index / 2)}`),
-  );
-});
 
-journey("the earlier steps of a long reply load page by page", async ({ page, otherPage, expect }) => {
-  const { email } = await openMainThread(page);
-  await send(page, "[mock:many-tools,200,0]");
-  await waitForSavedReply(page);
-  await signIn(otherPage, { email });
-  const calls = otherPage.locator("[data-segment=tool_call]");
-  await button(otherPage, "Earlier steps").waitFor();
-  for (let count = await calls.count(); count < 200; count = await calls.count()) {
-    await button(otherPage, "Earlier steps").click();
-    await expect.poll(() => calls.count(), patiently).toBeGreaterThan(count);
-  }
-  await button(otherPage, "Earlier steps").waitFor({ state: "detached" });
-});
+    const rows = page.locator("article");
+    while ((await rows.count()) < 100) {
+      const [top, count] = await transcript(page).evaluate((log) => {
+        log.scrollTo({ top: -log.scrollHeight });
+        const shown = log.querySelectorAll("article");
+        return [shown[0]?.getBoundingClientRect().top ?? 0, shown.length] as const;
+      });
+      await expect.poll(() => rows.count(), patiently).toBeGreaterThan(count);
+      const topNow = await transcript(page).evaluate(
+        (log, fromEnd) =>
+          [...log.querySelectorAll("article")].at(-fromEnd)?.getBoundingClientRect().top,
+        count,
+      );
+      expect(topNow).toBeCloseTo(top, -1);
+    }
+    const texts = await shownTexts(page);
+    const first = 5001 - texts.length / 2;
+    expect(texts).toEqual(
+      texts.map(
+        (_, index) => `${index % 2 ? "answer" : "question"} ${first + Math.floor(index / 2)}`,
+      ),
+    );
+  },
+);
+
+journey(
+  "the earlier steps of a long reply load page by page",
+  async ({ page, otherPage, expect }) => {
+    const { email } = await openMainThread(page);
+    await send(page, "[mock:many-tools,200,0]");
+    await waitForSavedReply(page);
+    await signIn(otherPage, { email });
+    const calls = otherPage.locator("[data-segment=tool_call]");
+    await button(otherPage, "Earlier steps").waitFor();
+    for (let count = await calls.count(); count < 200; count = await calls.count()) {
+      await button(otherPage, "Earlier steps").click();
+      await expect.poll(() => calls.count(), patiently).toBeGreaterThan(count);
+    }
+    await button(otherPage, "Earlier steps").waitFor({ state: "detached" });
+  },
+);

@@ -26,7 +26,8 @@ async function watchForFlicker(page: Page): Promise<() => Promise<string[]>> {
           found.push(`"${oldValue}" became "${target.textContent}"`);
         }
         for (const node of removedNodes) {
-          const hadSegment = node instanceof Element && node.matches("[data-segment], :has([data-segment])");
+          const hadSegment =
+            node instanceof Element && node.matches("[data-segment], :has([data-segment])");
           if (hadSegment) found.push(`"${node.textContent}" left`);
         }
       }
@@ -36,38 +37,44 @@ async function watchForFlicker(page: Page): Promise<() => Promise<string[]>> {
   return () => faults.jsonValue();
 }
 
-journey("a reply counts to its end through every fault of the line, and nothing flickers", async ({ page, expect }) => {
-  await openMainThread(page);
-  await send(page, "[mock:history,7]");
-  await waitForSavedReply(page, 16);
-  const flickers = await watchForFlicker(page);
-  // The third of these begins a new page of the history.
-  for (const [index, fault] of ["cut", "swap", "skip", "repeat", "garbage"].entries()) {
-    const message = `[mock:text-only,600] [mock:${fault},5]`;
-    await send(page, message);
-    await waitForSavedReply(page, 18 + 2 * index);
-    expect((await shownTexts(page)).slice(-2)).toEqual([message, counted(12)]);
-  }
-  expect(await flickers()).toEqual([]);
-});
+journey(
+  "a reply counts to its end through every fault of the line, and nothing flickers",
+  async ({ page, expect }) => {
+    await openMainThread(page);
+    await send(page, "[mock:history,7]");
+    await waitForSavedReply(page, 16);
+    const flickers = await watchForFlicker(page);
+    // The third of these begins a new page of the history.
+    for (const [index, fault] of ["cut", "swap", "skip", "repeat", "garbage"].entries()) {
+      const message = `[mock:text-only,600] [mock:${fault},5]`;
+      await send(page, message);
+      await waitForSavedReply(page, 18 + 2 * index);
+      expect((await shownTexts(page)).slice(-2)).toEqual([message, counted(12)]);
+    }
+    expect(await flickers()).toEqual([]);
+  },
+);
 
-journey("a reload shows the paragraph so far without the service, and it goes on", async ({ page, expect }) => {
-  await openMainThread(page);
-  await send(page, "[mock:text-only,60000]");
-  const paragraph = page.locator("[data-role=assistant] [data-segment=text]");
-  await paragraph.filter({ hasText: counted(30) }).waitFor();
+journey(
+  "a reload shows the paragraph so far without the service, and it goes on",
+  async ({ page, expect }) => {
+    await openMainThread(page);
+    await send(page, "[mock:text-only,60000]");
+    const paragraph = page.locator("[data-role=assistant] [data-segment=text]");
+    await paragraph.filter({ hasText: counted(30) }).waitFor();
 
-  const held = Promise.withResolvers<void>();
-  await page.route("**/chat/watch/**", (route) => held.promise.then(() => route.continue()));
-  await page.reload();
-  await paragraph.filter({ hasText: counted(10) }).waitFor();
-  const flickers = await watchForFlicker(page);
-  const restored = (await paragraph.innerText()).trim().split(" ").length;
-  held.resolve();
-  await paragraph.filter({ hasText: counted(restored + 20) }).waitFor();
-  expect([await paragraph.count(), await flickers()]).toEqual([1, []]);
-  await button(page, "Stop").click();
-});
+    const held = Promise.withResolvers<void>();
+    await page.route("**/chat/watch/**", (route) => held.promise.then(() => route.continue()));
+    await page.reload();
+    await paragraph.filter({ hasText: counted(10) }).waitFor();
+    const flickers = await watchForFlicker(page);
+    const restored = (await paragraph.innerText()).trim().split(" ").length;
+    held.resolve();
+    await paragraph.filter({ hasText: counted(restored + 20) }).waitFor();
+    expect([await paragraph.count(), await flickers()]).toEqual([1, []]);
+    await button(page, "Stop").click();
+  },
+);
 
 journey("Stop cancels the open call, and a reload shows the same", async ({ page, expect }) => {
   await openMainThread(page);
@@ -86,43 +93,49 @@ journey("Stop cancels the open call, and a reload shows the same", async ({ page
   expect([shown.length, await button(page, "Stop").count()]).toEqual([1, 0]);
 });
 
-journey("a message sent while the agent works gets its own reply, word by word", async ({ page, expect }) => {
-  await openMainThread(page);
-  await send(page, "[mock:text-only,1500]");
-  await send(page, "then [mock:text-only,60000]");
-  // This reply is far from its end, so what shows of it has streamed.
-  await expect.poll(async () => (await shownTexts(page))[3], patiently).toContain(counted(10));
-  expect((await shownTexts(page)).slice(0, 3)).toEqual([
-    "[mock:text-only,1500]",
-    counted(30),
-    "then [mock:text-only,60000]",
-  ]);
-  await button(page, "Stop").click();
-});
+journey(
+  "a message sent while the agent works gets its own reply, word by word",
+  async ({ page, expect }) => {
+    await openMainThread(page);
+    await send(page, "[mock:text-only,1500]");
+    await send(page, "then [mock:text-only,60000]");
+    // This reply is far from its end, so what shows of it has streamed.
+    await expect.poll(async () => (await shownTexts(page))[3], patiently).toContain(counted(10));
+    expect((await shownTexts(page)).slice(0, 3)).toEqual([
+      "[mock:text-only,1500]",
+      counted(30),
+      "then [mock:text-only,60000]",
+    ]);
+    await button(page, "Stop").click();
+  },
+);
 
-journey("an approval returns without a network, counts once, and ends on the other device too", async ({ page, otherPage, context, expect }) => {
-  await openMainThread(page, otherPage);
-  await send(page, "What is new?");
-  await button(otherPage, "Allow").waitFor();
-  await button(page, "Allow").waitFor();
-  const flickers = await Promise.all([page, otherPage].map(watchForFlicker));
+journey(
+  "an approval returns without a network, counts once, and ends on the other device too",
+  async ({ page, otherPage, context, expect }) => {
+    await openMainThread(page, otherPage);
+    await send(page, "What is new?");
+    await button(otherPage, "Allow").waitFor();
+    await button(page, "Allow").waitFor();
+    const flickers = await Promise.all([page, otherPage].map(watchForFlicker));
 
-  await context.setOffline(true);
-  await button(page, "Allow").click();
-  await page.getByRole("alert").filter({ hasText: "You're offline" }).waitFor();
-  await context.setOffline(false);
+    await context.setOffline(true);
+    await button(page, "Allow").click();
+    await page.getByRole("alert").filter({ hasText: "You're offline" }).waitFor();
+    await context.setOffline(false);
 
-  let answers = 0;
-  page.on("request", (request) => request.url().endsWith("/chat/resume") && answers++);
-  await button(page, "Allow").evaluate((allow: HTMLElement) => {
-    allow.click();
-    allow.click();
-  });
-  for (const [index, device] of [page, otherPage].entries()) {
-    await waitForSavedReply(device, 2);
-    expect((await shownTexts(device))[1]).toContain("That is all.");
-    expect(await button(device, "Allow").or(device.getByRole("alert")).count()).toBe(0);
-    expect(await flickers[index]?.()).toEqual([]);
-  }
-  expect(answers).toBe(1);
-});
+    let answers = 0;
+    page.on("request", (request) => request.url().endsWith("/chat/resume") && answers++);
+    await button(page, "Allow").evaluate((allow: HTMLElement) => {
+      allow.click();
+      allow.click();
+    });
+    for (const [index, device] of [page, otherPage].entries()) {
+      await waitForSavedReply(device, 2);
+      expect((await shownTexts(device))[1]).toContain("That is all.");
+      expect(await button(device, "Allow").or(device.getByRole("alert")).count()).toBe(0);
+      expect(await flickers[index]?.()).toEqual([]);
+    }
+    expect(answers).toBe(1);
+  },
+);
