@@ -63,13 +63,16 @@ journey(
     const paragraph = page.locator("[data-role=assistant] [data-segment=text]");
     await paragraph.filter({ hasText: counted(30) }).waitFor();
 
-    const held = Promise.withResolvers<void>();
-    await page.route("**/chat/watch/**", (route) => held.promise.then(() => route.continue()));
+    let release = () => {};
+    const held = new Promise<void>((resolve) => {
+      release = resolve;
+    });
+    await page.route("**/chat/watch/**", (route) => held.then(() => route.continue()));
     await page.reload();
     await paragraph.filter({ hasText: counted(10) }).waitFor();
     const flickers = await watchForFlicker(page);
     const restored = (await paragraph.innerText()).trim().split(" ").length;
-    held.resolve();
+    release();
     await paragraph.filter({ hasText: counted(restored + 20) }).waitFor();
     expect([await paragraph.count(), await flickers()]).toEqual([1, []]);
     await button(page, "Stop").click();
