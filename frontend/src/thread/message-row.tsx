@@ -39,6 +39,10 @@ const UserLine = styled(Line)`
   flex-wrap: nowrap;
   justify-content: flex-end;
 
+  & + & {
+    margin-top: ${spacing.sm}px;
+  }
+
   &:not(:hover, :focus-within) > [data-on-hover] {
     opacity: 0;
   }

@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import styled from "styled-components";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
 import { Button } from "../components/button/button.tsx";
-import { spacing } from "../components/tokens/sizes.ts";
+import { bodyLineHeight, fontSizes, spacing } from "../components/tokens/sizes.ts";
 import { ApprovalCard, TurnBanner } from "./cards.tsx";
 import { MainInput } from "./inputs.tsx";
 import { columnPadding, Line, Note, Stack } from "./parts.ts";
@@ -15,6 +15,8 @@ const Pane = styled.section`
   flex-direction: column;
   min-width: 0;
   min-height: 0;
+  font-size: ${fontSizes.body}px;
+  line-height: ${bodyLineHeight};
 `;
 
 const Middle = styled(Line)`

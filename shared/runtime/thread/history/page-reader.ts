@@ -75,8 +75,8 @@ export class PageReader {
     this.rows = rows;
 
     const { messages } = this;
-    const isFinal = status === "ready" && !isNewest && messages.at(-1)?.turn_outcome;
-    if (isFinal && expandedIds.length === 0) this.stopQuery?.();
+    const isOver = messages.some((row) => row.turn_order === this.pageEnd && row.turn_outcome);
+    if (isOver && status === "ready" && !isNewest && expandedIds.length === 0) this.stopQuery?.();
     this.onResult({ messages, conditions });
   }
 }

@@ -76,19 +76,21 @@ test("a refusal is shown again when the thread opens, and no watch takes it away
   expect(bannerOf(await device.open())).toBeNull();
 });
 
-test("a reply that has failed goes on when asked to", async () => {
+test("a reply that has failed goes on when asked to, also on another device", async () => {
   const { openDevice, remote, workUntil } = await startConversation();
-  const thread = await (await openDevice()).open();
-  await thread.startTurn({ text: "[mock:mid-disconnect,5]" });
-  await workUntil(() => thread.serverStatus === "error" && isSettled(thread, 2));
-  expect(bannerOf(thread)?.actions).toMatchObject([{ handler: "continue" }]);
+  const threads = [await (await openDevice()).open(), await (await openDevice()).open()] as const;
+  await threads[0].startTurn({ text: "[mock:mid-disconnect,5]" });
+  await until(() => threads[1].stream.session.connection === "streaming");
+  await workUntil(() => threads.every((thread) => bannerOf(thread) && isSettled(thread, 2)));
+  expect(bannerOf(threads[0])?.actions).toMatchObject([{ handler: "continue" }]);
 
-  thread.display.turnStatus.continueErroredTurn();
-  await workUntil(
-    () => thread.view.messages[1]?.turn_outcome === "completed" && isSettled(thread, 2),
-  );
-  expect(remote.transcript[1]?.replace("|", "")).toBe(`1 assistant: ${textsOf(thread)[1]}`);
-  expect(bannerOf(thread)).toBeNull();
+  threads[0].display.turnStatus.continueErroredTurn();
+  await until(() => threads[1].serverStatus === "streaming");
+  await workUntil(() => threads.every((thread) => thread.serverStatus === "idle" && isSettled(thread, 2)));
+  for (const thread of threads) {
+    expect(`1 assistant: ${textsOf(thread)[1]}`).toBe(remote.transcript[1]?.replace("|", ""));
+    expect(bannerOf(thread)).toBeNull();
+  }
 });
 
 test("a line that cannot be mended gives way to the saved reply, and no word leaves meanwhile", async () => {

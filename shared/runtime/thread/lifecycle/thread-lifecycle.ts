@@ -76,10 +76,18 @@ export class ThreadLifecycle {
 
   @action onServerStatusChanged(status: ThreadStatus) {
     const { thread, tail } = this;
+    const { session, state } = thread.stream;
+    if (thread.serverStatus === "error" && state.streamState === "idle") {
+      // Another device has taken the failed turn up again.
+      session.generationError = state.lastEndReason = null;
+      session.serverSettledTail = thread.display.threadErrorDismissed = false;
+    }
     thread.serverStatus = status;
+    // A watch that came before the turn did need not wait for its next try.
+    if (status === "streaming" && session.connection === "connecting") session.notifyOnline();
     // To any other status the tail's own watch reacts.
     if (status !== "error" || tail.reconcileTail()) return;
-    if (thread.stream.state.streamState !== "idle") thread.stream.session.abort();
+    if (state.streamState !== "idle") session.abort();
     thread.stream.end("errored");
   }
 
