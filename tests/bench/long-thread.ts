@@ -42,6 +42,8 @@ export async function measureLongThread(url: string): Promise<Figure[]> {
       const pageMs = await page.evaluate(timeOlderPages, 41);
       samples.secondPage.push(...pageMs.slice(0, 3));
       samples.fortiethPage.push(...pageMs.slice(-3));
+      // The first changes of a database are slower than all later ones.
+      await timeChanges(page, crypto.randomUUID());
       samples.besideLong.push(await timeChanges(page, crypto.randomUUID()));
       await openThread(page, short.id, short.end);
       samples.besideShort.push(await timeChanges(page, crypto.randomUUID()));
@@ -116,5 +118,6 @@ async function timeChanges(page: Page, threadId: string): Promise<number> {
     }
     return taken;
   }, threadId);
-  return median(times);
+  // Whatever else the machine does only adds to a time.
+  return Math.min(...times);
 }

@@ -159,8 +159,8 @@ test("a refused message is told and kept over a reload, until the next send", as
 
 test("a turn that the service does not know is given up once the thread has stopped", async () => {
   const { thread, session } = await threadWith([() => refusal(404)], "stopped");
-  expect(await thread.watch()).toBe("pre_stream_error");
-  expect(session.preStreamError?.code).toBe("not_found");
+  expect(await thread.watch()).toBe("done");
+  expect([session.connection, session.preStreamError]).toEqual(["idle", null]);
 });
 
 const question = () => {

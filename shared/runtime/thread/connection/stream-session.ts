@@ -324,7 +324,9 @@ export class StreamSession {
     const [sql, params] = selectThreadById(this.threadId);
     const rows = this.runtime.db.getAll(sql ?? "", params).catch(() => []);
     this.whileCurrent(rows, ([thread]) => {
-      if (thread?.desired_stream !== "running") return this.refuse(error);
+      if (!thread) return this.refuse(error);
+      // The turn has ended before the watch came; its reply is in the rows.
+      if (thread.desired_stream !== "running") return this.complete();
       this.record("watch-thread-pending-upload");
       this.retry();
     });

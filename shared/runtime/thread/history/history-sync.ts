@@ -2,6 +2,7 @@ import { action, compareShallow, observableRef, reaction } from "mobx";
 import { selectStreamingMirrorMessage } from "../../../sync/queries/messages.ts";
 import type { Disposer } from "../../disposers.ts";
 import { type ThreadMessage, toLocalMessageRow, toThreadMessages } from "../records/messages.ts";
+import { isToolCall, type ToolCallSegment } from "../records/segments.ts";
 import type { Thread } from "../thread.ts";
 import { isOrdered, isReply } from "../view/visible-messages.ts";
 
@@ -70,6 +71,7 @@ export class ThreadHistorySync {
     const isPending = (message: ThreadMessage) => message.role === "user" && !isOrdered(message);
     const savedLive = messages.find((row) => row.id === this.liveMessageId && isReply(row));
 
+    if (savedLive && this.isAnsweredElsewhere(savedLive)) stream.discardLiveTurnForTruncation();
     view.setCanonicalRows(messages.filter((message) => !isPending(message)));
     for (const message of messages.filter(isPending)) this.addPending(message);
     composer.syncInputConfigFromHierarchy();
@@ -91,6 +93,19 @@ export class ThreadHistorySync {
 
   private get liveMessageId(): string | null {
     return this.thread.stream.state.assistantMessageId;
+  }
+
+  /** The run that ended here with a question is outdated then, though its last words may still show. */
+  private isAnsweredElsewhere(saved: ThreadMessage): boolean {
+    const { events, state } = this.thread.stream;
+    const wasAsking = (call: ToolCallSegment) =>
+      events.toolSegment(call.id)?.status === "awaiting_action";
+    return (
+      state.hasStreamEnded &&
+      saved.segments
+        .filter(isToolCall)
+        .some((call) => call.status !== "awaiting_action" && wasAsking(call))
+    );
   }
 
   private showLocalCopy() {

@@ -86,7 +86,9 @@ test("a reply that has failed goes on when asked to, also on another device", as
 
   threads[0].display.turnStatus.continueErroredTurn();
   await until(() => threads[1].serverStatus === "streaming");
-  await workUntil(() => threads.every((thread) => thread.serverStatus === "idle" && isSettled(thread, 2)));
+  await workUntil(() =>
+    threads.every((thread) => thread.serverStatus === "idle" && isSettled(thread, 2)),
+  );
   for (const thread of threads) {
     expect(`1 assistant: ${textsOf(thread)[1]}`).toBe(remote.transcript[1]?.replace("|", ""));
     expect(bannerOf(thread)).toBeNull();
