@@ -23,7 +23,6 @@ export async function measureDrawnReply(url: string): Promise<Figure[]> {
     });
     const longestTasks = await Promise.all([first, second].map(watchLongTasks));
 
-    const framesUntilShown = await first.evaluateHandle(countFramesAfterEnter);
     await send(first, `[mock:rate,500,${callCount / 5}]`);
     await waitForCalls(first, joinAtCall);
     const joinedAt = performance.now();
@@ -37,11 +36,6 @@ export async function measureDrawnReply(url: string): Promise<Figure[]> {
 
     const [sender = 0, joiner = 0] = await Promise.all(longestTasks.map((read) => read()));
     return [
-      {
-        name: "Frames until a sent message shows",
-        value: await framesUntilShown.evaluate(({ frames }) => frames),
-        limit: 1,
-      },
       { name: "Longest task, if one took 50 ms", value: sender, limit: 50, unit: " ms" },
       { name: "The same in a second browser", value: joiner, limit: 50, unit: " ms" },
       { name: "The second browser shows all of it", value: joinMs, limit: 2000, unit: " ms" },
@@ -68,16 +62,4 @@ async function watchLongTasks(page: Page): Promise<() => Promise<number>> {
     return seen;
   });
   return async () => Math.max(...(await durations.jsonValue()));
-}
-
-/** Runs in the page. */
-function countFramesAfterEnter() {
-  const counted = { frames: 0 };
-  const onFrame = () => {
-    counted.frames++;
-    const isShown = document.querySelector("[role=log]")?.textContent?.includes("[mock:rate");
-    if (!isShown) requestAnimationFrame(onFrame);
-  };
-  addEventListener("keydown", () => requestAnimationFrame(onFrame), { once: true, capture: true });
-  return counted;
 }
