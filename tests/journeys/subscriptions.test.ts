@@ -14,7 +14,7 @@ declare global {
 
 journey(
   "what a tab watches stays while it is open, whatever other tabs sweep",
-  async ({ context, page }) => {
+  async ({ context, page, expect }) => {
     const user = await signInElsewhere(inject("serviceUrl"), "watcher");
     const { userId: user_id, spaceId: space_id } = user;
     const [itemId, threadId] = [crypto.randomUUID(), crypto.randomUUID()];
