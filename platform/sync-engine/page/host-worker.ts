@@ -78,7 +78,7 @@ async function serveWindow(running: SyncCore, windowId: string, lineName: string
   const { calls, session } = openSession(running, windowId, new BroadcastChannel(lineName));
   await navigator.locks.request(windowLock(windowId), () => {});
   calls.close();
-  await session.close();
+  if (!deletion) await session.close();
 }
 
 function openSession(running: SyncCore, windowId: string, line: Line) {
