@@ -37,6 +37,7 @@ export class AuthManager {
   /** Raised by each clear. */
   private generation = 0;
   private readonly listeners = new Set<() => void>();
+  private readonly refusalListeners = new Set<() => void>();
 
   /** The held token stays. */
   configureTokenFetcher(fetcher: TokenFetcher) {
@@ -68,6 +69,12 @@ export class AuthManager {
   subscribe(listener: () => void): Disposer {
     this.listeners.add(listener);
     return () => void this.listeners.delete(listener);
+  }
+
+  /** The listener runs when no token is held and the source refuses one, also at a later retry. */
+  onRefused(listener: () => void): Disposer {
+    this.refusalListeners.add(listener);
+    return () => void this.refusalListeners.delete(listener);
   }
 
   /** The held token, else a new one; while a retry is due later, nothing is asked. */
@@ -120,6 +127,7 @@ export class AuthManager {
     this.inFlight = null;
     if (result.ok) this.hold(result.token);
     else if (result.reason !== "unauthenticated") this.scheduleRetry();
+    else if (!this.getAuthToken()) for (const listener of [...this.refusalListeners]) listener();
     return result;
   }
 

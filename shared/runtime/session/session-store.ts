@@ -56,6 +56,10 @@ export class SessionStore implements RuntimeModule {
     const refreshProfile = () => void this.refreshProfile();
     this.disposers.add(
       this.followAccount(),
+      // A retry has no caller who would hear of it, and is the last one: the page would stay offline.
+      this.runtime.auth.onRefused(() => {
+        this.signOutInvalidSession().catch(logFailure("leave ended session"));
+      }),
       reaction(() => this.sessionToken, refreshProfile, { fireImmediately: true }),
       this.runtime.addNetworkListener?.(() => {}, refreshProfile) ?? null,
     );
