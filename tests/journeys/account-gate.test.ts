@@ -168,6 +168,16 @@ journey("keeps two accounts side by side, and changes between them", long, async
   await waitForShell(page, anna.email, "Bakery");
 });
 
+journey("a reload keeps a tab's account; a new tab takes the last", async ({ context, page }) => {
+  const anna = await signIn(page, { spaces: ["Atelier"] });
+  const ben = await signIn(await context.newPage(), { spaces: ["Club"] });
+  const third = await context.newPage();
+  await third.goto("/");
+  await waitForShell(third, ben.email, "Club");
+  await page.reload();
+  await waitForShell(page, anna.email, "Atelier");
+});
+
 journey("logs out one account at a time, here and at the service", long, async ({ page }) => {
   const anna = await storeAccount(page, { spaces: ["Atelier"] });
   const ben = await signIn(page, { spaces: ["Club"] });
@@ -187,14 +197,12 @@ journey("logs out one account at a time, here and at the service", long, async (
   expect([await tokenStatus(ben), await hasDatabase(page, ben)]).toEqual([401, false]);
   expect([await tokenStatus(cleo), await hasDatabase(page, cleo)]).toEqual([200, true]);
 
-  await button(page, "Back").click();
   await button(page, "Studio").click();
   await waitForShell(page, cleo.email, "Studio");
   await button(page, cleo.email).click();
   await confirm();
   expect([await tokenStatus(cleo), await hasDatabase(page, cleo)]).toEqual([401, false]);
 
-  await button(page, "Back").click();
   await button(page, `Options for ${ben.email}`).click();
   await menuItem(page, "Remove").click();
   await group(page, ben.email).waitFor({ state: "detached" });

@@ -57,6 +57,7 @@ export async function storeAccount(page: Page, options: SignInOptions = {}): Pro
       localStorage.setItem(`${prefix}token_${account.id}`, token);
       localStorage.setItem(`${prefix}accounts`, JSON.stringify(accounts));
       localStorage.setItem(`${prefix}attached_user`, account.id);
+      sessionStorage.removeItem(`${prefix}attached_user`);
       const last = { type: "user", userId: account.id };
       localStorage.setItem("last_active_session", JSON.stringify(last));
     },

@@ -209,7 +209,8 @@ export class AccountGateStore implements RuntimeModule {
     if (session.user?.id !== userId) {
       // Keeps that account's screen covered meanwhile.
       this.show();
-      if ((await session.enter(userId)) === "logged-out") return;
+      // Its data must go whatever the service says of its session, and however late.
+      if ((await session.enter(userId, { awaitStart: false })) === "logged-out") return;
     }
     await session.logOut(options);
   }

@@ -9,7 +9,10 @@ import { Disposers } from "../disposers.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
 
 /** Where a platform keeps its accounts and their session tokens, for all windows together. */
-export type AccountsRegistry = AccountsBridge;
+export interface AccountsRegistry extends AccountsBridge {
+  /** Needed where a log-out starts the page anew. */
+  detachUserFromWindow?(userId: string): void;
+}
 
 /** The accounts known on this device, and which of them this window belongs to. */
 export class AccountsStore implements RuntimeModule {
@@ -102,6 +105,11 @@ export class AccountsStore implements RuntimeModule {
 
   async attachUserToWindow(userId: string): Promise<void> {
     await this.registry.attachUserToWindow(userId);
+  }
+
+  /** The window's next start leaves the choice of an account to the user. */
+  detachUserFromWindow(userId: string) {
+    this.registry.detachUserFromWindow?.(userId);
   }
 
   async getUserForWindow(): Promise<string | null> {

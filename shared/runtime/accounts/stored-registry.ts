@@ -11,8 +11,10 @@ import type { AccountsRegistry } from "./accounts-store.ts";
 
 /** Keeps accounts in a page's storage. Each call reads anew, since other tabs write there too. */
 export class StoredRegistry implements AccountsRegistry {
+  /** @param tabStorage is this tab's alone, and outlasts its reloads. */
   constructor(
     private readonly storage: RuntimeStorage,
+    private readonly tabStorage: RuntimeStorage,
     private readonly env: string,
   ) {}
 
@@ -35,8 +37,7 @@ export class StoredRegistry implements AccountsRegistry {
   async remove(userId: string) {
     this.write(this.read().filter(({ id }) => id !== userId));
     this.storage.remove(this.tokenKey(userId));
-    const attachedKey = this.key("attached_user");
-    if (this.storage.get(attachedKey) === userId) this.storage.remove(attachedKey);
+    this.keepFromNewTabs(userId);
   }
 
   /** The account's local database stays. */
@@ -69,11 +70,18 @@ export class StoredRegistry implements AccountsRegistry {
   }
 
   async attachUserToWindow(userId: string) {
-    this.storage.set(this.key("attached_user"), userId);
+    this.tabStorage.set(this.attachedKey, userId);
+    this.storage.set(this.attachedKey, userId);
   }
 
+  detachUserFromWindow(userId: string) {
+    this.tabStorage.set(this.attachedKey, "");
+    this.keepFromNewTabs(userId);
+  }
+
+  /** A new tab takes the user that was attached last, in whichever tab. */
   async getUserForWindow() {
-    const userId = this.storage.get(this.key("attached_user"));
+    const userId = this.tabStorage.get(this.attachedKey) ?? this.storage.get(this.attachedKey);
     return this.read().some(({ id }) => id === userId) ? userId : null;
   }
 
@@ -90,6 +98,10 @@ export class StoredRegistry implements AccountsRegistry {
     return () => globalThis.window?.removeEventListener("storage", onStorage);
   }
 
+  private keepFromNewTabs(userId: string) {
+    if (this.storage.get(this.attachedKey) === userId) this.storage.remove(this.attachedKey);
+  }
+
   private read(): NewAccount[] {
     const stored = readJson(this.storage, this.key("accounts"));
     return Array.isArray(stored) ? stored.filter((account) => account?.id) : [];
@@ -97,6 +109,10 @@ export class StoredRegistry implements AccountsRegistry {
 
   private write(accounts: NewAccount[]) {
     this.storage.set(this.key("accounts"), JSON.stringify(accounts));
+  }
+
+  private get attachedKey(): string {
+    return this.key("attached_user");
   }
 
   private tokenKey(userId: string): string {

@@ -1,15 +1,18 @@
 import type { AppRuntime } from "../app-runtime.ts";
 import { waitAtMost } from "../db/time-limit.ts";
-import { bootStopwatch } from "./session-reports.ts";
+import { bootStopwatch, logFailure } from "./session-reports.ts";
 import type { SessionTransitions } from "./session-transitions.ts";
 import { StoredSession } from "./stored-session.ts";
 
 /** The daemon tells its identity only once it can be reached, which may be never. */
 const computerIdentityTimeoutMs = 10_000;
 
-/** At the start of a page: enters the identity that was active last. A user waits for no network. */
+/**
+ * At the start of a page: enters the window's own user, else the identity that was active last in any
+ * window. A user waits for no network.
+ */
 export async function restoreSession(runtime: AppRuntime, transitions: SessionTransitions) {
-  const { analytics, computer, daemonLaunched, storage } = runtime;
+  const { accounts, analytics, computer, daemonLaunched, storage } = runtime;
   const report = bootStopwatch(analytics);
   await storage.whenReady?.();
   report("session.storageReady");
@@ -26,7 +29,8 @@ export async function restoreSession(runtime: AppRuntime, transitions: SessionTr
     if (!daemonLaunched) await loadComputer();
     if (computer.hasMachineToken) return void (await transitions.enterComputer());
   } else {
-    const userId = last?.userId ?? stored.readUser()?.id;
+    const ownUserId = await accounts.getUserForWindow().catch(logFailure("read window user"));
+    const userId = ownUserId ?? last?.userId ?? stored.readUser()?.id;
     if (userId && (await transitions.enter(userId, { awaitStart: false })) === "ok") return;
   }
   stored.writeLastActive(null);

@@ -3,6 +3,7 @@ import { readJsonResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { type AuthTokenResult, TRANSIENT_ERROR } from "../auth/auth-token.ts";
 import type { Disposer } from "../disposers.ts";
+import type { ActiveSession } from "./active-session.ts";
 import { bootStopwatch } from "./session-reports.ts";
 
 /** Sync connects only after this answer, so it must end on a line that has gone silent. */
@@ -26,6 +27,7 @@ export class SessionRun {
   /** @param onLateFailure hears of a start that had to wait for its token, and failed then. */
   constructor(
     private readonly runtime: AppRuntime,
+    private readonly identity: ActiveSession,
     private readonly onLateFailure: (error: unknown) => void,
   ) {}
 
@@ -98,7 +100,9 @@ export class SessionRun {
   /** What was subscribed to at a service that has since been set up anew means nothing there. */
   private async checkSyncGeneration(): Promise<"unavailable" | "unchanged" | "applied"> {
     const { db, debug, env, storage } = this.runtime;
-    const key = `tovane:${env}:last_applied_sync_generation`;
+    // Each identity has a database of its own, and its subscriptions lie there.
+    const owner = this.identity.type === "user" ? this.identity.userId : this.identity.computerId;
+    const key = `tovane:${env}:last_applied_sync_generation:${owner}`;
     const generation = await this.fetchGeneration();
     const applied = storage.get(key);
     if (generation instanceof Error) {

@@ -105,18 +105,25 @@ export class SessionTransitions {
 
   logOut(revokeComputer: boolean): Promise<void> {
     return this.changes.take(async () => {
-      const { accountGate, accounts, auth, computer, db, files } = this.runtime;
+      const { accountGate, accounts, auth, computer, db, files, send } = this.runtime;
       const { userId, sessionToken } = this;
       // A second sign-in to the same account has left a session of its own.
       const tokens = new Set([sessionToken, userId && (await this.tryReadToken(userId))]);
       await this.leave(() => db.disconnectAndClear().catch(logFailure("clear local db on logout")));
-      await files.forgetDownloads();
       const signOuts = [...tokens].map((token) => auth.signOut(token));
-      await Promise.all(signOuts).catch(logFailure("server signOut"));
+      const signedOut = Promise.all(signOuts).catch(logFailure("server signOut"));
+      await files.forgetDownloads();
       if (revokeComputer) {
+        await signedOut;
         await computer.revokeMachineToken().catch(logFailure("revoke machine token"));
       }
-      if (userId) await accounts.clearToken(userId);
+      // Before the service has answered: the window may be closed long before a slow one does.
+      if (userId) {
+        send.forgetUnsent(userId);
+        accounts.detachUserFromWindow(userId);
+        await accounts.clearToken(userId);
+      }
+      await signedOut;
       accountGate.reset();
       this.runtime.afterLogOut();
     });
@@ -257,7 +264,8 @@ export class SessionTransitions {
   }
 
   private begin(identity: ActiveSession): SessionRun {
-    const run: SessionRun = new SessionRun(this.runtime, (error) => this.failStart(run, error));
+    const onLateFailure = (error: unknown) => this.failStart(run, error);
+    const run: SessionRun = new SessionRun(this.runtime, identity, onLateFailure);
     this.run = run;
     this.activeSession = identity;
     this.isLoading = false;

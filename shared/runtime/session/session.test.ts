@@ -288,6 +288,25 @@ test("a start without a token connects at the first one that arrives", async () 
   expect(requests.filter((path) => path === "/sync/generation")).toHaveLength(1);
 });
 
+test("a start without a token ends when a later try is refused", async () => {
+  const { accounts, auth, session } = await start();
+  let comeOnline = () => {};
+  const isOffline = vi.fn(() => true);
+  auth.configureNetwork({
+    isOffline,
+    addOnlineListener(listener) {
+      comeOnline = listener;
+      return () => {};
+    },
+  });
+  expect(await session.enter(anna.userId)).toBe("ok");
+  await endAtService(anna);
+  isOffline.mockReturnValue(false);
+  comeOnline();
+  await until(() => !accounts.findById(anna.userId)?.isLoggedIn);
+  expect(session.activeSession).toBeNull();
+});
+
 test("requests made at once without a token ask for one, together with the start", async () => {
   const { api, session } = await start();
   const held = hold("/sync/generation");
@@ -377,6 +396,30 @@ test("a log-out wipes a database that is still opening, without waiting for the 
   expect([filesOnDevice(), session.startupError]).toEqual([[], null]);
 });
 
+test("a log-out leaves neither token nor unsent message while the service keeps silent", async () => {
+  const { accounts, session, storage } = await tabOf(anna);
+  const outboxKey = `tovane:local:u:${anna.userId}:outbox`;
+  storage.set(
+    outboxKey,
+    JSON.stringify({ m1: { messageId: "m1", userId: anna.userId, files: [] } }),
+  );
+  const held = hold("/auth/sign-out");
+  const loggedOut = session.logOut();
+  const release = await held;
+  await until(async () => !(await accounts.readToken(anna.userId)));
+  expect(storage.get(outboxKey)).toBeNull();
+  release();
+  await loggedOut;
+});
+
+test("the gate's log-out wipes an account whose session the service has ended", async () => {
+  const { accountGate, session } = await tabOf(ben);
+  await session.enter(anna.userId);
+  await endAtService(ben);
+  await accountGate.logOutAccount(ben.userId);
+  expect([filesOnDevice(), accountGate.view]).toEqual([["anna"], "picker"]);
+});
+
 test("a log-out ends the account in every tab, and no other; it can sign in again", async () => {
   const [first, second, other] = [await tabOf(anna), await tabOf(anna), await tabOf(ben)];
   await first.session.logOut();
@@ -397,14 +440,12 @@ test("a session that is refused leaves a newer sign-in of its account alone", as
   expect(await accounts.readToken(anna.userId)).toBe("newer");
 });
 
-test("subscriptions of another generation of the service are dropped, once", async () => {
-  device.storage.set("tovane:local:last_applied_sync_generation", "older");
+test("subscriptions of another generation of the service are dropped, once an account", async () => {
+  device.storage.set(`tovane:local:last_applied_sync_generation:${anna.userId}`, "older");
   const { db, session } = await start();
   const clear = vi.spyOn(db, "clearPersistedExplicitSubscriptions");
-  await session.enter(anna.userId);
-  await session.exit();
-  await session.enter(anna.userId);
-  expect(clear).toHaveBeenCalledOnce();
+  for (const { userId } of [anna, ben, anna, ben]) await session.enter(userId);
+  expect(clear).toHaveBeenCalledTimes(2);
 });
 
 test("takes over profile and picture, but no empty list in place of known spaces", async () => {

@@ -76,6 +76,11 @@ export class SendService implements RuntimeModule {
     for (const { id } of files) void this.runtime.files.deleteLocalFiles(id);
   }
 
+  /** At a log-out: what was not sent goes with the user's other data. */
+  forgetUnsent(userId: string) {
+    for (const pending of new Outbox(this.runtime, userId).all()) this.dropPending(pending);
+  }
+
   @action private changeUser(userId: string | undefined) {
     this.pendingSends.clear();
     if (!userId || new Outbox(this.runtime, userId).all().length === 0) return;
