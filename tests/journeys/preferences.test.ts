@@ -13,9 +13,6 @@ declare global {
   }
 }
 
-/** Each of two browsers opens a database of its own, twice. */
-const twoBrowsersMs = 45_000;
-
 const shownFor = (page: Page, setting: string, value: string) =>
   page.getByRole("button", { name: setting, exact: true }).getByText(value).waitFor();
 
@@ -45,7 +42,6 @@ journey(
     await otherPage.waitForFunction(() => window.shown.size > 1);
     expect(await otherPage.evaluate(() => [...window.shown])).toEqual(["light", "de"]);
   },
-  twoBrowsersMs,
 );
 
 /** Runs in the page. */
@@ -93,7 +89,6 @@ journey(
       () => window.__TOVANE_RUNTIME__?.modelPreferences.composerTriggerLabel() === "Codestral",
     );
   },
-  twoBrowsersMs,
 );
 
 const triggerLabel = (page: Page) =>
