@@ -72,6 +72,17 @@ test("keeps what is shown when the next page begins, but not in front of a gap",
   expect(turnsOf(thread)).toEqual(range(51, 53));
 });
 
+test.each([12, 41])(
+  "a message sent from here does not stay below %i later turns",
+  async (count) => {
+    const { openDevice, workUntil } = await startConversation();
+    const thread = await (await openDevice()).open();
+    await thread.startTurn({ text: `[mock:history,${count}]` });
+    await workUntil(() => textsOf(thread).at(-1) === `answer ${count}`);
+    expect(thread.view.pendingUserMessages).toEqual([]);
+  },
+);
+
 test.each([2, 24, 35])("follows an edit of turn %i that only sync tells of", async (turn) => {
   const { remote, thread } = await withHistory(34);
   while (thread.history.hasMoreAbove) await loadOlder(thread);

@@ -150,11 +150,13 @@ export class ThreadHistory {
       const cut = this.thread.view.messages.filter(({ turn_order }) => Number(turn_order) > newest);
       this.sync.dropGone(cut.map(({ id }) => id));
     } else if (wasRead && alignRootPage(newest) - alignRootPage(previous ?? 1) > ROOT_PAGE_SIZE) {
-      // What is shown would be followed by a gap.
+      // What is shown would be followed by a gap. A message sent from here may have got its turn in
+      // that gap; one that still has none comes back with the newest page.
       this.showNewestPageOnly();
-    } else if (previous !== null) {
+      this.thread.view.clearPendingUserMessages();
+    } else if (previous !== null || wasRead) {
       // The reply to the last turn of a page may still be under way when the next page begins.
-      this.rootWindow.keep(previous);
+      this.rootWindow.keep(previous ?? 1);
     }
   }
 
