@@ -64,6 +64,19 @@ test("calls the newest page of a computer, which may answer on its next socket",
   expect(await call).toEqual({ status: 200, body: { content: "done", isError: false } });
 });
 
+test("lets no other member catch the calls of a computer", async () => {
+  const ben = await signIn(service.url, "ben");
+  await ask(service.url, "POST /dev/spaces", { email: ben.email, spaceId: anna.spaceId });
+  const annas = await openPage();
+  await openPage({ token: ben.token });
+  const call = callTool();
+  annas.answer((await annas.next()).request.toolCallId, "done");
+  expect((await call).body.content).toBe("done");
+
+  await ask(service.url, "DELETE /dev/spaces", { email: anna.email, spaceId: anna.spaceId });
+  expect((await callTool()).status).toBe(409);
+});
+
 test("gives up a call after a minute", async () => {
   const page = await openPage();
   const timers = vi.spyOn(globalThis, "setTimeout");

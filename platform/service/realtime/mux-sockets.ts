@@ -65,8 +65,8 @@ export class MuxSockets implements SocketRoute {
     }
     const { spaceId, computerId } = hello;
     const page = { identity: claims.identity, spaceId, computerId, send };
-    tools.pages.add(page);
-    socket.once("close", () => tools.pages.delete(page));
+    tools.add(page);
+    socket.once("close", () => tools.remove(page));
     void send(AUTH_CHANNEL, { ok: true });
     return page;
   }

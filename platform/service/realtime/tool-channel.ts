@@ -27,10 +27,22 @@ export interface MuxPage {
 /** Has the tools run that only a user's device has. */
 export class ToolChannel {
   /** In the order in which they were accepted. */
-  readonly pages = new Set<MuxPage>();
+  private readonly pages = new Set<MuxPage>();
+  /** Who was the first to name each computer. Any member can read its id, and could catch its calls. */
+  private readonly owners = new Map<string, string>();
   private readonly waiting = new Map<string, (result: ClientToolResult) => void>();
 
   constructor(private readonly spaces: Spaces) {}
+
+  add(page: MuxPage) {
+    const computer = JSON.stringify([page.spaceId, page.computerId]);
+    if (!this.owners.has(computer)) this.owners.set(computer, page.identity);
+    if (this.owners.get(computer) === page.identity) this.pages.add(page);
+  }
+
+  remove(page: MuxPage) {
+    this.pages.delete(page);
+  }
 
   /** Every page of a device would run the tool, so only the newest one is asked. */
   async call(
