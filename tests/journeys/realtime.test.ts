@@ -7,6 +7,7 @@ declare global {
   interface Window {
     /** How long after the end of a socket each next one was opened. */
     socketPauses: number[];
+    streams: EventSource[];
   }
 }
 
@@ -108,4 +109,48 @@ journey(
     await page.clock.runFor(1_000);
     expect((await names()).pushed).toBeUndefined();
   },
+);
+
+journey(
+  "the tabs of a browser share three streams, and the one in view has one",
+  async ({ context, page, expect }) => {
+    await context.addInitScript(() => {
+      window.streams = [];
+      window.EventSource = class extends EventSource {
+        constructor(address: string | URL) {
+          super(address);
+          window.streams.push(this);
+        }
+      };
+    });
+    const show = (tab: Page, visibilityState: DocumentVisibilityState) =>
+      tab.evaluate((value) => {
+        Object.defineProperty(document, "visibilityState", { value, configurable: true });
+        document.dispatchEvent(new Event("visibilitychange"));
+      }, visibilityState);
+    const isListening = () => window.streams.some(({ readyState }) => readyState === 1);
+    const tabs = [page];
+    const listening = () => Promise.all(tabs.map((tab) => tab.evaluate(isListening)));
+    const expectListening = (...expected: boolean[]) =>
+      expect.poll(listening, { timeout: 10_000 }).toEqual(expected);
+
+    await signIn(page);
+    await page.waitForFunction(isListening);
+    while (tabs.length < 4) {
+      const tab = await context.newPage();
+      tabs.push(tab);
+      await openSignedIn(tab);
+      await tab.waitForFunction(isListening);
+    }
+    // All are in view: each has moved up a seat, and the last of them stays without.
+    await expectListening(true, true, false, true);
+
+    for (const tab of tabs) await show(tab, "hidden");
+    await show(tabs[2] as Page, "visible");
+    await expectListening(true, true, true, false);
+
+    await tabs.shift()?.close();
+    await expectListening(true, true, true);
+  },
+  45_000,
 );

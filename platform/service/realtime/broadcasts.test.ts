@@ -102,11 +102,3 @@ test.each<[string, () => unknown, number]>([
   expect(await next()).toBeNull();
   expect((await subscribe(ben.token)).status).toBe(status);
 });
-
-test("ends a user's oldest stream for their fifth, so that a browser keeps room for requests", async () => {
-  const streams = [];
-  for (const user of [ben, anna, anna, anna, anna, anna]) streams.push(await listen(user));
-  await push();
-  const events = await Promise.all(streams.map((next) => next()));
-  expect(events.map(Boolean)).toEqual([true, false, true, true, true, true]);
-});

@@ -8,12 +8,6 @@ import type { Callers } from "../sync/callers.ts";
 /** A page that has left so many bytes unread gets no more; sync brings it the same. */
 const maxUnreadBytes = 16_000_000;
 
-/**
- * A browser opens six connections to a service that speaks HTTP/1.1. If each were the stream of a page, no
- * request would get through any more; so the pages of a user who has more take turns.
- */
-const maxStreamsOfUser = 4;
-
 /** A page that listens to the stream of a space. */
 export interface BroadcastListener extends TokenClaims {
   spaceId: string;
@@ -83,8 +77,6 @@ export class Broadcasts {
     const send: BroadcastListener["send"] = (event, payload) => line.send(frameOf(event, payload));
     const stream = { ...claims, spaceId, path, send, end };
     this.streams.add(stream);
-    const ofUser = [...this.streams].filter(({ identity }) => identity === claims.identity);
-    if (ofUser.length > maxStreamsOfUser) ofUser[0]?.end();
     // It is a part of the answer to the request, which has met the faults already.
     write(frameOf("connected", {}));
     return { body, end };

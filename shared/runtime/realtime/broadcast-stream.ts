@@ -1,34 +1,46 @@
 import { BROADCAST_EVENTS, type BroadcastEvent } from "../../types/realtime.ts";
 import { pathSegment } from "../../url/api-path.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { Disposer } from "../disposers.ts";
+import { Disposers } from "../disposers.ts";
 import { ReconnectBackoff } from "./reconnect-backoff.ts";
+import { StreamSeat } from "./stream-seat.ts";
 
-/** Keeps the event stream of one space open, always with the newest token, until it is cancelled. */
+/** Keeps the event stream of one space open, always with the newest token, while the page has a seat. */
 export class BroadcastStream {
   private source: EventSource | null = null;
   private tokenInUse: string | null = null;
   private isCancelled = false;
   private readonly backoff = new ReconnectBackoff({ minDelay: 2_000 });
-  private readonly stopFollowingToken: Disposer;
+  private readonly seat = new StreamSeat(() => this.followSeat());
+  private readonly disposers = new Disposers();
 
   constructor(
     private readonly runtime: AppRuntime,
     private readonly spaceId: string,
     private readonly receive: (event: BroadcastEvent, payload: unknown) => void,
   ) {
-    this.stopFollowingToken = runtime.auth.subscribe(() => {
-      const token = runtime.auth.getAuthToken();
-      if (token) this.open(token);
-    });
-    void this.connect();
+    this.disposers.add(
+      runtime.auth.subscribe(() => {
+        const token = runtime.auth.getAuthToken();
+        if (token) this.open(token);
+      }),
+      runtime.onBecameVisible(() => this.seat.claim()),
+    );
+    this.seat.claim();
+    this.followSeat();
   }
 
   cancel() {
     this.isCancelled = true;
     this.backoff.cancel();
-    this.stopFollowingToken();
+    this.disposers.dispose();
     this.closeSource();
+    this.seat.leave();
+  }
+
+  private followSeat() {
+    if (this.seat.isHeld) void this.connect();
+    else this.closeSource();
   }
 
   /** Without a token it waits for the next one: `auth` goes on asking by itself. */
@@ -38,7 +50,8 @@ export class BroadcastStream {
   }
 
   private open(token: string) {
-    if (this.isCancelled || (this.source && token === this.tokenInUse)) return;
+    if (this.isCancelled || !this.seat.isHeld) return;
+    if (this.source && token === this.tokenInUse) return;
     this.closeSource();
     const path = `/spaces/${pathSegment(this.spaceId)}/broadcast/subscribe`;
     const source = new EventSource(

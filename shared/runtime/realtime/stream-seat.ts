@@ -1,0 +1,64 @@
+/**
+ * A browser opens six connections to a service that speaks HTTP/1.1, for all its pages together. If each
+ * were the stream of a page, no request and no reply would get through any more.
+ */
+const SEATS = [1, 2, 3].map((number) => `tovane-event-stream-${number}`);
+
+/**
+ * One of the few places for an event stream that the pages of a browser share. A page that is seen takes
+ * one from another; a hidden page waits until one is free, and learns of changes by sync meanwhile.
+ */
+export class StreamSeat {
+  private release: (() => void) | null = null;
+  private search = new AbortController();
+
+  constructor(private readonly onChange: () => void) {}
+
+  /** Where pages cannot agree, each has its stream. */
+  get isHeld(): boolean {
+    return this.release !== null || !globalThis.navigator?.locks;
+  }
+
+  claim() {
+    if (!this.isHeld) void this.find(SEATS[0]);
+  }
+
+  leave() {
+    this.search.abort();
+    this.release?.();
+    this.release = null;
+  }
+
+  /** Takes `contested` from its page when no seat is free. */
+  private async find(contested: string | undefined) {
+    this.search.abort();
+    const search = new AbortController();
+    this.search = search;
+    if (!contested || document.visibilityState !== "visible") {
+      for (const seat of SEATS) this.request(seat, { signal: search.signal }, search);
+      return;
+    }
+    const { held = [] } = await navigator.locks.query();
+    const free = SEATS.find((seat) => !held.some(({ name }) => name === seat));
+    if (!search.signal.aborted) this.request(free ?? contested, { steal: true }, search);
+  }
+
+  private request(seat: string, options: LockOptions, search: AbortController) {
+    let release: (() => void) | undefined;
+    const hold = () =>
+      new Promise<void>((resolve) => {
+        if (search.signal.aborted) return resolve();
+        search.abort();
+        release = resolve;
+        this.release = resolve;
+        this.onChange();
+      });
+    navigator.locks.request(seat, options, hold).catch(() => {
+      if (release !== this.release) return;
+      this.leave();
+      this.onChange();
+      // It contests only later seats, or pages that are all seen would oust each other for ever.
+      void this.find(SEATS[SEATS.indexOf(seat) + 1]);
+    });
+  }
+}
