@@ -104,8 +104,8 @@ export class SendingDevice {
         fetch: (url, init) => this.fetch(String(url), init),
       },
     );
-    Object.assign(runtime.files, {
-      unsent: {
+    Object.defineProperty(runtime.files, "unsent", {
+      value: {
         read: async (id: string) => this.keptFiles.get(id) ?? null,
         write: async (id: string, blob: Blob) => Boolean(this.keptFiles.set(id, blob)),
         delete: async (id: string) => this.keptFiles.delete(id),

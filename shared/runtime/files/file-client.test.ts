@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { testRuntime } from "../testing.ts";
+import { type FakeStores, testRuntime } from "../testing.ts";
 import type { PendingFile } from "./thread-files.ts";
 
 /** Reads its keys as addresses, as a browser does. */
@@ -92,6 +92,17 @@ test("drops the oldest downloads beyond 500, and never a file that is still to b
   await next.files.cleanupOrphans(["m/1"]);
   expect(await next.files.listLocalFileIds()).toEqual(["m/1"]);
   expect(await textAt(await next.files.loadLocalFile("m/1"))).toBe("text of a");
+});
+
+test("keeps each account's unsent files from the clean-up of another", async () => {
+  const session = { user: { id: "anna" } };
+  const { files } = testRuntime({ session } as FakeStores);
+  const keeping = files.keepLocalFile("m/1", files.getLocalFileUrl(attachment("a")));
+  session.user = { id: "ben" };
+  await keeping;
+  await files.cleanupOrphans([]);
+  session.user = { id: "anna" };
+  expect(await textAt(await files.loadLocalFile("m/1"))).toBe("text of a");
 });
 
 test("uploads what is not uploaded yet, and notes why a file failed", async () => {

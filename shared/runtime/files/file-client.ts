@@ -1,6 +1,7 @@
 import { action, computed, observable } from "mobx";
 import { toError } from "../../to-error.ts";
 import type { ChatFileRef } from "../../types/chat.ts";
+import { pathSegment } from "../../url/api-path.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
 import { BlobCache } from "./blob-cache.ts";
@@ -23,8 +24,6 @@ export class FileClient implements RuntimeModule {
   private readonly urls = new Map<string, string>();
   private readonly resolving = new Map<string, Promise<string | null>>();
   private readonly downloaded = new BlobCache("tovane-thread-files", "/thread-file-cache/");
-  /** Apart from the downloads, which are trimmed: the service has no copy of these. */
-  private readonly unsent = new BlobCache("tovane-unsent-files", "/unsent-files/");
 
   constructor(private readonly runtime: AppRuntime) {}
 
@@ -181,8 +180,10 @@ export class FileClient implements RuntimeModule {
 
   /** Keeps a file that is not uploaded yet beyond the life of the page; false when that failed. */
   async keepLocalFile(id: string, localUrl: string): Promise<boolean> {
+    // The account may change while the file is read.
+    const { unsent } = this;
     const blob = await this.readLocal(localUrl).catch(() => null);
-    return blob !== null && this.unsent.write(id, blob);
+    return blob !== null && unsent.write(id, blob);
   }
 
   /** A new local URL of a file that was kept. */
@@ -200,8 +201,15 @@ export class FileClient implements RuntimeModule {
   }
 
   async cleanupOrphans(idsToKeep: readonly string[]): Promise<void> {
-    const orphans = (await this.listLocalFileIds()).filter((id) => !idsToKeep.includes(id));
-    await Promise.all(orphans.map((id) => this.deleteLocalFiles(id)));
+    const { unsent } = this;
+    const orphans = (await unsent.keys()).filter((id) => !idsToKeep.includes(id));
+    await Promise.all(orphans.map((id) => unsent.delete(id)));
+  }
+
+  /** The service has no copy of these, so neither a trim nor another account's clean-up reaches them. */
+  private get unsent(): BlobCache {
+    const userId = this.runtime.session.user?.id ?? "";
+    return new BlobCache(`tovane-unsent-files:${userId}`, "/unsent-files/");
   }
 
   @action private setUpload(attachmentId: string, state: UploadState) {
@@ -270,7 +278,7 @@ function keyOf(spaceId: string, path: string): string {
 }
 
 function filesPath(spaceId: string): string {
-  return `/spaces/${encodeURIComponent(spaceId)}/thread-files`;
+  return `/spaces/${pathSegment(spaceId)}/thread-files`;
 }
 
 function contentPath(spaceId: string, path: string): string {
