@@ -92,6 +92,21 @@ test("replaces a default only when a list of the service lacks it", async () => 
   expect([runtime.userPreferences.defaultModelId, store.error]).toEqual([DEFAULT_MODEL_ID, null]);
 });
 
+test.each(["a/new", "a/x-preview"])(
+  "keeps the default %s, which a cached list lacks",
+  async (id) => {
+    const { store, serve, openSpace, answer } = start();
+    const listed = [model("a/x", "X"), model("a/x-preview", "Preview")];
+    await serve(listed);
+    answer({ default_model_id: id });
+    openSpace("s2");
+    await serve(500);
+    openSpace("s1");
+    await serve([...listed, model("a/new", "New")]);
+    expect(store.getDefaultModelId()).toBe(id);
+  },
+);
+
 test("keeps a list for each space, and drops one that arrives after its space was left", async () => {
   const { entries, store, serve, openSpace, shown } = start();
   openSpace("s2");

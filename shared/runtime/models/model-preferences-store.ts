@@ -181,16 +181,18 @@ export class ModelPreferencesStore implements RuntimeModule {
       this.error = answer.message;
       return;
     }
-    const key = this.cacheKey;
-    if (key && answer.length > 0) this.runtime.storage.set(key, JSON.stringify(answer));
     this.offer(answer);
+    if (answer.length === 0) return;
+    const key = this.cacheKey;
+    if (key) this.runtime.storage.set(key, JSON.stringify(answer));
+    // Only a fresh list shows that a default is gone. A cached one lacks the hidden models, and those
+    // that are newer than it, which the user may have chosen on another device.
+    const stored = this.runtime.userPreferences.defaultModelId;
+    if (stored && !this.modelForId(stored)) this.persistDefaultModelId();
   }
 
-  /** Only a list of the service shows that a default is gone; the built-in one knows too few models. */
   @action private offer(models: ModelCatalogEntry[]) {
     this.models = models.length > 0 ? models : FALLBACK_MODELS;
-    const stored = this.runtime.userPreferences.defaultModelId;
-    if (models.length > 0 && stored && !this.modelForId(stored)) this.persistDefaultModelId();
   }
 }
 
