@@ -280,7 +280,7 @@ export class SessionTransitions {
   // ---- leaving
 
   private async leave(releaseDatabase = () => this.runtime.db.resetEngine()): Promise<void> {
-    const { auth, db, session, space, syncStatus, wallpaperGate } = this.runtime;
+    const { auth, db, instant, session, space, syncStatus, wallpaperGate } = this.runtime;
     // After a stop that has failed, the second try goes past the step at fault.
     if (this.run && this.isRunning) {
       await this.run.stop();
@@ -297,6 +297,7 @@ export class SessionTransitions {
       this.startupError = null;
       syncStatus.prepareForSessionTransition();
       space.prepareForSessionTransition();
+      instant.clear();
       this.activeSession = null;
       auth.clearToken();
       session.dismissAuthModal();

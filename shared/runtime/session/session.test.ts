@@ -356,6 +356,13 @@ test.each([
   expect([connect.mock.calls, session.startupError]).toEqual([[], null]);
 });
 
+test("rows that were pushed to one account are not shown to the next", async () => {
+  const { instant, session } = await tabOf(anna);
+  instant.handleBatch([{ op: "insert", table: "threads", id: "t", row: { title: "Private" } }]);
+  await session.enter(ben.userId);
+  expect(instant.getInsertedRows("threads")).toEqual([]);
+});
+
 test("what waits for its upload stays with its account", async () => {
   const { db, session, syncStatus } = await tabOf(anna);
   const write = ({ userId, spaceId }: TestUser, title: string) => {
