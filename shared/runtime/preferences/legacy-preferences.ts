@@ -1,6 +1,6 @@
+import { parseRecord } from "../../json.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { SELECT_SETTINGS, type SettingsPatch, type SettingsRow } from "./settings-row.ts";
-import { parseRecord } from "./stored-choices.ts";
 
 const keys = {
   model: "ai:default-model",

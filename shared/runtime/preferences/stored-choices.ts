@@ -1,19 +1,17 @@
 import { attempt } from "../../attempt.ts";
+import { parseRecord } from "../../json.ts";
 
 /** What a column holds as JSON; undefined when it is empty or unreadable. */
 export function parseColumn(text: string | null | undefined): unknown {
   return attempt(() => JSON.parse(text ?? ""));
 }
 
-export function parseRecord(text: string | null | undefined): object | null {
-  const value = parseColumn(text);
-  return typeof value === "object" && !Array.isArray(value) ? value : null;
-}
-
 /** One choice for each model, by its id. */
 export function parseChoices(text: string | null | undefined): Map<string, string> {
   const entries = Object.entries(parseRecord(text) ?? {});
-  return new Map(entries.filter(([, choice]) => typeof choice === "string"));
+  return new Map(
+    entries.filter((entry): entry is [string, string] => typeof entry[1] === "string"),
+  );
 }
 
 /** The column with the choice for one model set, or removed. */
