@@ -10,12 +10,14 @@ import { selectHistoryUrlsPage } from "./browser-history.ts";
 import { selectFsEntries } from "./fs-cache.ts";
 import * as messages from "./messages.ts";
 import { selectSessionSpaces } from "./spaces.ts";
-import { NO_QUERY, type Query } from "./sql.ts";
+import { type Fragment, NO_QUERY, type Query } from "./sql.ts";
+import { createStreamStateTable, isReplacedMirror } from "./stream-mirror.ts";
 import * as threads from "./threads.ts";
 import { selectPendingPathChanges } from "./turn-changes.ts";
 
 const sqlite = new NodeSqlite(":memory:");
 prepareTables(sqlite, SYNC_SCHEMA);
+sqlite.run(...createStreamStateTable);
 beforeEach(() => {
   sqlite.run("BEGIN");
   return () => sqlite.run("ROLLBACK");
@@ -34,7 +36,8 @@ function add(table: TableName, ...rows: SqlRow[]) {
 }
 
 describe("every builder", () => {
-  type Builder = (...inputs: unknown[]) => Query | Query[];
+  type Built = Query | Query[] | Fragment;
+  type Builder = Built | ((...inputs: unknown[]) => Built);
   const files = import.meta.glob<Record<string, Builder>>(["./*.ts", "!./sql.ts", "!./*.test.ts"], {
     eager: true,
   });
@@ -42,6 +45,7 @@ describe("every builder", () => {
   const directories = [[{ containerId: "c", parentPath: "" }]];
   /** For those that do not make do with texts. */
   const inputs: Record<string, unknown[]> = {
+    deleteMirrorMessages: [isReplacedMirror],
     selectDeployJobs: ["app", 5],
     selectFsDirMeta: directories,
     selectFsEntries: directories,
@@ -50,7 +54,10 @@ describe("every builder", () => {
   };
 
   const planOf = ([name, build]: [string, Builder]) => {
-    const built = build(...(inputs[name] ?? Array(6).fill("x")));
+    const built =
+      typeof build === "function" ? build(...(inputs[name] ?? Array(6).fill("x"))) : build;
+    // A fragment is no statement by itself.
+    if ("text" in built) return [];
     const statements = (Array.isArray(built[0]) ? built : [built]) as Query[];
     const steps = statements.flatMap(([sql]) => sqlite.run(`EXPLAIN QUERY PLAN ${sql}`).rows);
     return steps.map(({ detail }) => `${name}: ${detail}`);
