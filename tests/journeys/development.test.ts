@@ -32,7 +32,11 @@ journey("opens on local data without the service, and connects later", async ({ 
     await page.reload();
     await page.getByRole("button", { name: "Beta" }).click();
     await page.getByRole("button", { name: "Alpha" }).waitFor();
-    await page.getByRole("status").getByText("Offline").waitFor();
+    // The main thread of a space that is entered for the first time waits for its upload.
+    await page
+      .getByRole("status")
+      .getByText(/Offline|pending change/)
+      .waitFor();
     await page.locator("#boot-overlay").waitFor({ state: "detached" });
     await expect(callService()).rejects.toThrow("Failed to fetch");
     await addBookmarks(page, ["written offline"]);

@@ -43,7 +43,7 @@ journey(
     const { email } = await signIn(page);
     await signIn(otherPage, { email });
     await newThread(page);
-    await send(page, "Counting [mock:text-only,60000]");
+    await send(page, "Counting [mock:text-only,600000]");
     await countUpTo(page, 10);
 
     await row(otherPage, "Counting").click();
