@@ -1,10 +1,20 @@
 import { resolve } from "node:path";
 import react from "@vitejs/plugin-react";
-import type { InlineConfig } from "vite";
+import type { InlineConfig, Rolldown } from "vite";
 import { defineBuildSettings } from "./vite/build-settings.ts";
 import { decorators } from "./vite/decorators.ts";
 import { documentParts } from "./vite/document.ts";
 import { messageCatalogs, messageMacros } from "./vite/messages.ts";
+import { startFiles } from "./vite/start-files.ts";
+
+/**
+ * What every start needs comes in two files, of which one outlasts most releases in the browser's cache.
+ * Left alone, the bundler makes a file of each piece that some view on demand needs as well.
+ */
+const firstDownload: Rolldown.CodeSplittingGroup[] = [
+  { name: "libraries", tags: ["$initial"], test: /node_modules/ },
+  { name: "page", tags: ["$initial"] },
+];
 
 /** How the pages are built, for the service and for development alike. */
 export function pagesConfig(outFolder = "dist/pages"): InlineConfig {
@@ -12,7 +22,7 @@ export function pagesConfig(outFolder = "dist/pages"): InlineConfig {
     configFile: false,
     root: resolve("frontend"),
     define: defineBuildSettings(),
-    plugins: [messageMacros(), messageCatalogs(), decorators(), documentParts(), react()],
+    plugins: [messageMacros(), messageCatalogs(), decorators(), documentParts(), startFiles(), react()],
     resolve: { alias: chosenModules() },
     worker: {
       format: "es",
@@ -25,6 +35,7 @@ export function pagesConfig(outFolder = "dist/pages"): InlineConfig {
       emptyOutDir: true,
       target: "es2022",
       sourcemap: true,
+      rolldownOptions: { output: { codeSplitting: { groups: firstDownload } } },
     },
   };
 }

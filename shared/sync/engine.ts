@@ -70,6 +70,8 @@ export interface SyncDatabaseOptions {
 /** What a page loads when it opens its first database. */
 export interface SyncEngineModule {
   SyncDatabase: new (options: SyncDatabaseOptions) => SyncDatabase;
+  /** Does ahead what opening any database takes, where that is slow. */
+  prepare?(): void;
   /** Rejects while a window has the file open. */
   deleteDatabase(dbFilename: string): Promise<void>;
 }

@@ -1,7 +1,9 @@
 import type { SyncDatabaseOptions, SyncEngineModule } from "#shared/sync/engine.ts";
+import { keepSpareWorker } from "#shared/sync/spare-worker.ts";
 import { WindowDatabase } from "../window-database.ts";
 import { fileName } from "./board.ts";
 import { HostAccess } from "./host-access.ts";
+import { startHostWorker } from "./own-host.ts";
 import { deleteStorageFolder } from "./storage-folder.ts";
 
 /** The sync engine of a page; loaded when the page opens its first database. */
@@ -24,6 +26,8 @@ export const SyncDatabase: SyncEngineModule["SyncDatabase"] = class extends Wind
     this.host.close();
   }
 };
+
+export const prepare: SyncEngineModule["prepare"] = () => keepSpareWorker(startHostWorker);
 
 export const deleteDatabase: SyncEngineModule["deleteDatabase"] = (dbFilename) =>
   navigator.locks.request(fileName(dbFilename), { ifAvailable: true }, (lock) => {

@@ -9,6 +9,7 @@ import {
   windowLock,
 } from "./board.ts";
 import { CallLine, type Line } from "./calls.ts";
+import { sqliteLibrary } from "./load-sqlite.ts";
 import { openPoolFile } from "./pool-file.ts";
 import { workerSurroundings } from "./worker-surroundings.ts";
 
@@ -18,8 +19,12 @@ let core: Promise<SyncCore>;
 /** Under way from the moment that a window has cleared the database. */
 let deletion: Promise<void> | undefined;
 
+const tell = (news: HostNews) => self.postMessage(news);
+
+// A worker that was started ahead is of no use then.
+sqliteLibrary.catch((error) => tell({ type: "failed", error }));
+
 self.onmessage = async ({ data }: MessageEvent<HostMessage>) => {
-  const tell = (news: HostNews) => self.postMessage(news);
   switch (data.type) {
     case "start":
       core = start(data);

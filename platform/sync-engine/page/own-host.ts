@@ -1,13 +1,16 @@
 import type { SyncDatabaseOptions } from "#shared/sync/engine.ts";
+import { takeSpareWorker } from "#shared/sync/spare-worker.ts";
 import type { Edition, HostMessage, HostNews } from "./board.ts";
 import type { Line } from "./calls.ts";
+
+export function startHostWorker(): Worker {
+  return new Worker(new URL("./host-worker.ts", import.meta.url), { type: "module" });
+}
 
 /** A worker of this window for the engine's core, ready to start once the window has the file's lock. */
 export class OwnHost {
   readonly id = crypto.randomUUID();
-  private readonly worker = new Worker(new URL("./host-worker.ts", import.meta.url), {
-    type: "module",
-  });
+  private readonly worker = takeSpareWorker() ?? startHostWorker();
   private readonly loadingFailed = new Promise<never>((_, reject) => {
     this.worker.onerror = () => reject(new Error("The sync engine could not be loaded"));
   });
@@ -45,7 +48,7 @@ export class OwnHost {
 
   private readonly tellOnline = () => this.tell({ type: "online" });
 
-  /** The worker answers "start" and "close", and says nothing else. */
+  /** The worker answers "start" and "close", and says nothing else but that it has failed. */
   private nextNews(): Promise<HostNews> {
     return new Promise((resolve) => {
       this.worker.onmessage = ({ data }) => resolve(data);

@@ -24,6 +24,15 @@ export class DesktopDbClient extends SyncedDbClient {
     Object.assign(globalThis, { __SYNC_LOG__: uploadLog });
   }
 
+  /** To call when the user may be about to enter an account, whose database then opens sooner. */
+  prepareEngine() {
+    // What fails here is tried again by the opening, which tells of it.
+    this.options
+      .loadSyncEngine()
+      .then((engine) => engine.prepare?.())
+      .catch(() => {});
+  }
+
   protected override async loadEngine(): Promise<void> {
     this.engineCtor ??= (await this.options.loadSyncEngine()).SyncDatabase;
   }

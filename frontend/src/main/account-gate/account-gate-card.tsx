@@ -52,6 +52,10 @@ export const AccountGateCard = observer(function AccountGateCard() {
     if (isVisible && face !== "login") card.current?.focus({ preventScroll: true });
   }, [isVisible, face]);
 
+  useEffect(() => {
+    if (isVisible) runtime.db.prepareEngine();
+  }, [isVisible]);
+
   return (
     <Card ref={card} tabIndex={-1} inert={!isVisible}>
       {face === "picker" && <AccountPicker />}

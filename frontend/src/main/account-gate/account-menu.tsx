@@ -34,8 +34,12 @@ export const AccountMenu = observer(function AccountMenu({ children, onSelect }:
     else onSelect?.(id);
   };
 
+  const prepareChange = (isOpen: boolean) => {
+    if (isOpen && spaceMenu.groups.length > 1) runtime.db.prepareEngine();
+  };
+
   return (
-    <BrowserDropdownMenu>
+    <BrowserDropdownMenu onOpenChange={prepareChange}>
       <BrowserDropdownMenuTrigger>{children}</BrowserDropdownMenuTrigger>
       <BrowserDropdownMenuContent>
         {menuElementsFromEntries(spaceMenu.menuItems, choose)}

@@ -1,0 +1,31 @@
+import { localeStorageKey, matchLocale } from "#shared/locale/supported-locales.ts";
+import { StoredSession } from "#shared/runtime/session/stored-session.ts";
+import { safeLocalStorage } from "#shared/runtime/storage/page-storage.ts";
+import { keepSpareWorker } from "#shared/sync/spare-worker.ts";
+import type { StartFiles } from "./start-files.ts";
+
+// Asks for what this start is going to need while the page's own scripts are still on their way. It only
+// guesses: what it leaves out, the page fetches a round trip later.
+
+const listed = document.getElementById("start-files")?.textContent;
+// A development server has no built files to list.
+if (listed) fetchAhead(JSON.parse(listed));
+
+function fetchAhead(files: StartFiles) {
+  const isSignedIn = new StoredSession(safeLocalStorage).readLastActive() !== null;
+  if (isSignedIn) keepSpareWorker(() => new Worker(files.databaseWorker, { type: "module" }));
+
+  const catalog = files.catalogs[firstLocale()];
+  if (catalog) preload(catalog);
+  for (const address of isSignedIn ? files.signedIn : files.signedOut) preload(address);
+}
+
+function firstLocale(): string {
+  const env = document.querySelector<HTMLMetaElement>('meta[name="tovane-env"]')?.content ?? "";
+  return matchLocale(safeLocalStorage.get(localeStorageKey(env)) ?? navigator.language, true);
+}
+
+function preload(href: string) {
+  const link = document.createElement("link");
+  document.head.append(Object.assign(link, { rel: "modulepreload", crossOrigin: "", href }));
+}

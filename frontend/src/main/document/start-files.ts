@@ -1,0 +1,22 @@
+/**
+ * Modules that come by `import()`, though every start of its kind needs them before it stands. The
+ * document asks for them, and for all that they import, together with the page's own scripts.
+ */
+export const startModules = {
+  signedIn: [
+    "platform/sync-engine/page/engine.ts",
+    "shared/runtime/thread/thread.ts",
+    "shared/runtime/thread/send/send-pipeline.ts",
+    "frontend/src/thread/plain-chat-pane.tsx",
+  ],
+  signedOut: ["frontend/src/main/account-gate/account-gate-page.tsx"],
+};
+
+/** The addresses that a build has given them, as it writes them into the document. */
+export interface StartFiles {
+  signedIn: string[];
+  signedOut: string[];
+  databaseWorker: string;
+  /** By the code of their language. */
+  catalogs: Record<string, string>;
+}

@@ -1,0 +1,59 @@
+import { resolve } from "node:path";
+import type { Plugin, Rolldown } from "vite";
+import { type StartFiles, startModules } from "#frontend/main/document/start-files.ts";
+
+const listTag = '<script type="application/json" id="start-files">';
+
+/** Tells a built document the names of the files that its start will ask for. */
+export function startFiles(): Plugin {
+  return {
+    name: "start-files",
+    apply: "build",
+    transformIndexHtml: {
+      order: "post",
+      handler(html, { bundle, chunk }) {
+        if (!bundle || !chunk || !html.includes(listTag)) return html;
+        return html.replace(listTag, () => listTag + JSON.stringify(listFiles(bundle, chunk)));
+      },
+    },
+  };
+}
+
+function listFiles(bundle: Rolldown.OutputBundle, entry: Rolldown.OutputChunk): StartFiles {
+  const chunks = Object.values(bundle).filter((file) => file.type === "chunk");
+  const named = withImports(bundle, [entry.fileName]);
+
+  const fileOf = (path: string) => {
+    const chunk = chunks.find(({ moduleIds }) => moduleIds.includes(resolve(path)));
+    if (!chunk) throw new Error(`start-files.ts names ${path}, which the page does not load.`);
+    return chunk.fileName;
+  };
+  const addressesOf = (paths: string[]) =>
+    [...withImports(bundle, paths.map(fileOf))].filter((file) => !named.has(file)).map(address);
+
+  const worker = Object.keys(bundle).find((file) => /\/host-worker-.*\.js$/.test(file));
+  if (!worker) throw new Error("The build has no worker of the database.");
+
+  const catalogs = chunks.flatMap(({ facadeModuleId, fileName }) => {
+    const code = facadeModuleId?.match(/\/locales\/(.+)\.po$/)?.[1];
+    return code ? [[code, address(fileName)]] : [];
+  });
+  return {
+    signedIn: addressesOf(startModules.signedIn),
+    signedOut: addressesOf(startModules.signedOut),
+    databaseWorker: address(worker),
+    catalogs: Object.fromEntries(catalogs),
+  };
+}
+
+function withImports(bundle: Rolldown.OutputBundle, files: string[]): Set<string> {
+  const found = new Set(files);
+  for (const file of found) {
+    for (const imported of (bundle[file] as Rolldown.OutputChunk).imports) found.add(imported);
+  }
+  return found;
+}
+
+function address(fileName: string): string {
+  return `/${fileName}`;
+}
