@@ -2,7 +2,10 @@ import { gzipSync } from "node:zlib";
 import type { Browser, Page } from "playwright-core";
 import { build, type Rolldown } from "vite";
 import type {} from "#shared/runtime/page/page-runtime.ts";
+import { signIn } from "../journeys/sign-in.ts";
+import { noteStartRequests, startRequests } from "../journeys/start-requests.ts";
 import type { Figure } from "./bench.ts";
+import { median } from "./median.ts";
 import { countRenders, rendersOf } from "./render-count.ts";
 
 declare global {
@@ -11,52 +14,57 @@ declare global {
   }
 }
 
-/** The database is opened beside the first view, which does not wait for it. */
-const databaseParts = /\/assets\/(engine|host-worker|worker)-/;
+const reloads = 9;
 
 /** What a page costs before it shows anything, and what a change of its theme draws again. */
 export async function measureFirstView(browser: Browser, url: string): Promise<Figure[]> {
+  const libraries = await librariesSize();
   const context = await browser.newContext({ baseURL: url, locale: "en-US" });
   const page = await context.newPage();
   // The functions below come compiled, with calls of a helper that the page does not have.
   await page.addInitScript("globalThis.__name = (value) => value");
   await page.addInitScript(recordStoresStart);
   await page.addInitScript(countRenders);
-  const sizes = new Map<string, Promise<number>>();
-  page.on("response", (response) => {
-    if (response.request().resourceType() !== "script") return;
-    const size = response.body().then((body) => gzipSync(body).length);
-    sizes.set(response.url(), size);
-  });
+  await noteStartRequests(page);
+
   await page.goto("/");
   await page.getByLabel("Email").waitFor();
   await page.locator("#boot-overlay").waitFor({ state: "detached" });
+  const signedOut = await startRequests(page);
+  const themeRenders = await rendersOf(page, () => chooseLight(page));
 
-  const named = await page.evaluate(namedByDocument);
-  const scriptSizes = await Promise.all(named.map((address) => sizes.get(address) ?? 0));
-  const scriptsSize = scriptSizes.reduce((sum, size) => sum + size, 0);
-  const figures = [
+  await signIn(page);
+  const storesMs: number[] = [];
+  for (let round = 0; round < reloads; round++) {
+    await page.reload();
+    await page.getByRole("textbox", { name: "Message" }).waitFor();
+    storesMs.push(await page.evaluate(() => window.benchStoresMs));
+  }
+  const signedIn = await startRequests(page);
+  await context.close();
+
+  // Every page holds all stores, with the tables, streams and statements that they use: that alone
+  // outweighs the libraries, and no file of it is large. The limits lie just above what there is, so that
+  // whoever adds much has to ask whether it could come later.
+  return [
     {
-      name: "Scripts of the first view to their libraries alone",
-      value: scriptsSize / (await librariesSize()),
-      // Grows with the stores, which every page holds. What is large or rarely needed comes later.
-      limit: 1.5,
+      name: "Scripts of a first visit to their libraries alone",
+      value: (await sizeOf(signedOut.first)) / libraries,
+      limit: 3,
     },
-    { name: "Requests begun by a script", value: await requestsByScript(page), limit: 0 },
     {
-      name: "Start of the stores",
-      value: await page.evaluate(() => window.benchStoresMs),
-      limit: 5,
-      unit: " ms",
+      name: "The same when signed in, with a thread",
+      value: (await sizeOf(signedIn.first)) / libraries,
+      limit: 3.5,
     },
     {
-      name: "Views drawn again for a new theme",
-      value: await rendersOf(page, () => chooseLight(page)),
+      name: "Scripts that either start asks for late",
+      value: signedOut.late.length + signedIn.late.length,
       limit: 0,
     },
+    { name: "Start of the stores, signed in", value: median(storesMs), limit: 5, unit: " ms" },
+    { name: "Views drawn again for a new theme", value: themeRenders, limit: 0 },
   ];
-  await context.close();
-  return figures;
 }
 
 /** Runs in the page: the runtime publishes itself before it starts its stores. */
@@ -80,19 +88,13 @@ async function chooseLight(page: Page) {
   await page.locator('html[data-theme="light"]').waitFor();
 }
 
-/** Runs in the page: what its document itself asks for. */
-function namedByDocument(): string[] {
-  const elements = document.querySelectorAll<HTMLElement>("head link[href], head script[src]");
-  return Array.from(elements, (element) => Object(element).href ?? Object(element).src);
-}
-
-/** Scripts, styles and data that the page asks for only after some script has run. */
-async function requestsByScript(page: Page): Promise<number> {
-  const named = await page.evaluate(namedByDocument);
-  const requested = await page.evaluate(() =>
-    performance.getEntriesByType("resource").map(({ name }) => name),
-  );
-  return requested.filter((name) => !named.includes(name) && !databaseParts.test(name)).length;
+/** The compressed size of these scripts together. */
+async function sizeOf(addresses: string[]): Promise<number> {
+  let size = 0;
+  for (const address of addresses) {
+    size += gzipSync(await (await fetch(address)).arrayBuffer()).length;
+  }
+  return size;
 }
 
 /** The compressed size of the libraries that any page of ours needs. */

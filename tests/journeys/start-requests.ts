@@ -6,8 +6,8 @@ declare global {
   }
 }
 
-/** The SDK of analytics comes beside the first view, which does not wait for it. */
-const waitedForByNobody = /\/sdk-/;
+/** No view waits for the SDK of analytics. The worker of the database loads by itself, beside the page. */
+const besideThePage = /\/(sdk|host-worker|worker)-/;
 
 /** From the page's next load on, notes what its document has asked for before any module runs. */
 export async function noteStartRequests(page: Page) {
@@ -25,12 +25,14 @@ export async function noteStartRequests(page: Page) {
 
 /** The scripts of the page so far: those that the document asked for, and those a round trip later. */
 export async function startRequests(page: Page): Promise<{ first: string[]; late: string[] }> {
-  const first = await page.evaluate(() => window.askedByDocument);
-  const all = await page.evaluate(() =>
-    performance.getEntriesByType("resource").map(({ name }) => name),
-  );
-  // What the worker of the database loads is a start of its own.
-  const scripts = all.filter((name) => name.endsWith(".js") && !name.includes("worker-"));
-  const late = scripts.filter((name) => !first.includes(name) && !waitedForByNobody.test(name));
+  const { first, all, isSignedIn } = await page.evaluate(() => ({
+    first: window.askedByDocument,
+    all: performance.getEntriesByType("resource").map(({ name }) => name),
+    isSignedIn: window.__TOVANE_RUNTIME__?.session.hasActiveSession,
+  }));
+  const late = all
+    .filter((name) => name.endsWith(".js") && !first.includes(name) && !besideThePage.test(name))
+    // The form has the engine fetched once it stands, for the sign-in to come.
+    .filter((name) => isSignedIn || !name.includes("/engine-"));
   return { first, late };
 }

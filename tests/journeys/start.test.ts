@@ -1,6 +1,8 @@
 import { expect } from "vitest";
 import { journey } from "./journey.ts";
-import { signIn } from "./sign-in.ts";
+import { waitForSync } from "./local-database.ts";
+import { openSignedIn, signIn, storeAccount } from "./sign-in.ts";
+import { noteStartRequests, startRequests } from "./start-requests.ts";
 
 journey("opens at any address, and takes an in-app link out of it", async ({ page }) => {
   for (const address of ["/", "/ref/threads/7?tab=files#end"]) {
@@ -28,6 +30,50 @@ journey("speaks the stored language from its first view on", async ({ context, p
     await page.locator("#root button").first().waitFor();
     expect(await page.locator("html").getAttribute("data-first-text")).toContain(text);
   }
+});
+
+journey("asks at once for all the code that its start needs", async ({ page }) => {
+  await noteStartRequests(page);
+  await page.addInitScript(() => localStorage.setItem("tovane:local:locale", "de"));
+  await page.goto("/");
+  await page.getByRole("button", { name: "Weiter", exact: true }).waitFor();
+  const signedOut = await startRequests(page);
+  expect(signedOut.first.join()).not.toMatch(/thread/);
+  expect(signedOut.late).toEqual([]);
+
+  await signIn(page);
+  await page.locator("main textarea").waitFor();
+  expect((await startRequests(page)).late).toEqual([]);
+});
+
+journey("opens a database in the worker that was started ahead", async ({ page }) => {
+  await signIn(page, { spaces: ["Work"] });
+  await storeAccount(page);
+  let workers = 0;
+  page.on("worker", () => workers++);
+  const hasSpare = () => window.__TOVANE_SPARE_WORKER__ !== undefined;
+  await openSignedIn(page);
+  expect(workers).toBe(1);
+
+  await page.evaluate(() => window.__TOVANE_RUNTIME__?.accountGate.show());
+  await page.waitForFunction(hasSpare);
+  await page.locator(".is-blocking").getByRole("button", { name: "Work" }).click();
+  await page.locator('nav [aria-label="Work"][aria-current="true"]').waitFor();
+  await waitForSync(page);
+  expect(workers).toBe(2);
+});
+
+journey("does not keep a worker that could not load its SQLite", async ({ context, page }) => {
+  const { email } = await storeAccount(page);
+  await page.evaluate(() => localStorage.clear());
+  await context.route("**/*.wasm", (route) => route.abort());
+  const ended = new Promise((resolve) => page.once("worker", (one) => one.once("close", resolve)));
+  await page.goto("/");
+  await ended;
+
+  await context.unroute("**/*.wasm");
+  await enterCode(page, await askForCode(page, email));
+  await waitForSync(page);
 });
 
 journey("keeps Tab from walking through the chrome", async ({ page }) => {
