@@ -22,7 +22,14 @@ export function pagesConfig(outFolder = "dist/pages"): InlineConfig {
     configFile: false,
     root: resolve("frontend"),
     define: defineBuildSettings(),
-    plugins: [messageMacros(), messageCatalogs(), decorators(), documentParts(), startFiles(), react()],
+    plugins: [
+      messageMacros(),
+      messageCatalogs(),
+      decorators(),
+      documentParts(),
+      startFiles(),
+      react(),
+    ],
     resolve: { alias: chosenModules() },
     worker: {
       format: "es",

@@ -1,10 +1,16 @@
 import type { Page } from "playwright-core";
 import { expect, inject } from "vitest";
-import type { SentCode } from "#platform/service/auth/sign-in-codes.ts";
 import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
 import { waitForSync } from "./local-database.ts";
-import { openSignedIn, signIn, storeAccount, type TestAccount } from "./sign-in.ts";
+import {
+  askForCode,
+  enterCode,
+  openSignedIn,
+  signIn,
+  storeAccount,
+  type TestAccount,
+} from "./sign-in.ts";
 
 const url = inject("serviceUrl");
 
@@ -20,20 +26,6 @@ async function addressWithSpace(name: string): Promise<string> {
   const email = freshAddress();
   await ask(url, "POST /dev/spaces", { email, name });
   return email;
-}
-
-/** Goes through the form's first step by the keyboard alone, and reads the code in the inbox. */
-async function askForCode(page: Page, email: string): Promise<string> {
-  await page.locator("input[type=email]:focus").waitFor();
-  await page.keyboard.type(`${email}\n`);
-  await page.getByText(`We sent a code to ${email}`).waitFor();
-  const inbox: SentCode[] = (await ask(url, "GET /dev/inbox")).body;
-  return inbox.find((sent) => sent.email === email)?.code ?? "";
-}
-
-async function enterCode(page: Page, code: string) {
-  await page.locator("input[inputmode=numeric]:focus").fill(code);
-  await page.keyboard.press("Enter");
 }
 
 async function waitForShell(page: Page, email: string, spaceName: string) {

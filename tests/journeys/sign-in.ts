@@ -1,4 +1,5 @@
 import type { Page } from "playwright-core";
+import type { SentCode } from "#platform/service/auth/sign-in-codes.ts";
 import { ask, signInByCode } from "#platform/service/test-requests.ts";
 import type { SpaceSummary } from "#shared/types/accounts.ts";
 import { waitForSync } from "./local-database.ts";
@@ -65,4 +66,18 @@ export async function storeAccount(page: Page, options: SignInOptions = {}): Pro
   );
   const spaceId = spaces[0]?.id ?? "";
   return { url, email, userId: id, sessionToken: session.token, spaceId, spaces };
+}
+
+/** Goes through the form's first step by the keyboard alone, and reads the code in the inbox. */
+export async function askForCode(page: Page, email: string): Promise<string> {
+  await page.locator("input[type=email]:focus").waitFor();
+  await page.keyboard.type(`${email}\n`);
+  await page.getByText(`We sent a code to ${email}`).waitFor();
+  const inbox: SentCode[] = (await ask(new URL(page.url()).origin, "GET /dev/inbox")).body;
+  return inbox.find((sent) => sent.email === email)?.code ?? "";
+}
+
+export async function enterCode(page: Page, code: string) {
+  await page.locator("input[inputmode=numeric]:focus").fill(code);
+  await page.keyboard.press("Enter");
 }

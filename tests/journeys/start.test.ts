@@ -1,8 +1,11 @@
 import { expect } from "vitest";
 import { journey } from "./journey.ts";
 import { waitForSync } from "./local-database.ts";
-import { openSignedIn, signIn, storeAccount } from "./sign-in.ts";
+import { askForCode, enterCode, openSignedIn, signIn, storeAccount } from "./sign-in.ts";
 import { noteStartRequests, startRequests } from "./start-requests.ts";
+
+/** For journeys that open one database after the other. */
+const long = { timeout: 60_000 };
 
 journey("opens at any address, and takes an in-app link out of it", async ({ page }) => {
   for (const address of ["/", "/ref/threads/7?tab=files#end"]) {
@@ -46,7 +49,7 @@ journey("asks at once for all the code that its start needs", async ({ page }) =
   expect((await startRequests(page)).late).toEqual([]);
 });
 
-journey("opens a database in the worker that was started ahead", async ({ page }) => {
+journey("opens a database in the worker that was started ahead", long, async ({ page }) => {
   await signIn(page, { spaces: ["Work"] });
   await storeAccount(page);
   let workers = 0;
@@ -64,15 +67,13 @@ journey("opens a database in the worker that was started ahead", async ({ page }
 });
 
 journey("does not keep a worker that could not load its SQLite", async ({ context, page }) => {
-  const { email } = await storeAccount(page);
-  await page.evaluate(() => localStorage.clear());
   await context.route("**/*.wasm", (route) => route.abort());
   const ended = new Promise((resolve) => page.once("worker", (one) => one.once("close", resolve)));
   await page.goto("/");
   await ended;
 
   await context.unroute("**/*.wasm");
-  await enterCode(page, await askForCode(page, email));
+  await enterCode(page, await askForCode(page, `${crypto.randomUUID()}@test.example`));
   await waitForSync(page);
 });
 

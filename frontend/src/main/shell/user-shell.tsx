@@ -40,11 +40,12 @@ export const UserShell = observer(function UserShell() {
 });
 
 const Workspace = observer(function Workspace() {
-  const { panes, session } = runtime;
+  const { hasSignedOutShell, panes, session } = runtime;
   if (panes.appSurfaceOpen) return <AppSurfaceHost />;
   return (
     <>
-      <Place.ChatPaneView />
+      {/* Else the sign-in form covers it, and would fetch its code for nothing. */}
+      {(session.isLoggedInAsUser || hasSignedOutShell) && <Place.ChatPaneView />}
       {session.isLoggedInAsUser && panes.work.visible && <Place.WorkPanes />}
       {session.isLoggedInAsUser && <Place.PaneControls />}
     </>
