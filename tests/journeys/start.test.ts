@@ -1,3 +1,4 @@
+import type { Route } from "playwright-core";
 import { expect } from "vitest";
 import { journey } from "./journey.ts";
 import { waitForSync } from "./local-database.ts";
@@ -77,8 +78,26 @@ journey("does not keep a worker that could not load its SQLite", async ({ contex
   await waitForSync(page);
 });
 
+journey(
+  "leaves the keyboard to a menu that was opened before the thread came",
+  async ({ page }) => {
+    const held = new Promise<Route>((resolve) => page.route("**/plain-chat-pane-*.js", resolve));
+    const { email } = await storeAccount(page);
+    await page.goto("/", { waitUntil: "commit" });
+    await page.getByRole("button", { name: email }).click();
+    await page.getByRole("menu").waitFor();
+
+    await (await held).continue();
+    await page.locator("main textarea").waitFor();
+    await page.keyboard.press("End");
+    await page.keyboard.press("Enter");
+    await page.getByRole("dialog").getByRole("button", { name: "Log out" }).waitFor();
+  },
+);
+
 journey("keeps Tab from walking through the chrome", async ({ page }) => {
   await signIn(page);
+  await page.locator("main textarea:focus").waitFor();
   const focused = () => page.evaluate(() => document.activeElement?.tagName);
   await page.getByRole("button", { name: "New space" }).focus();
   await page.keyboard.press("Tab");

@@ -4,10 +4,12 @@ import { type KeyboardEvent, type ReactNode, useRef } from "react";
 import styled from "styled-components";
 import type { ComposerAttachment, ComposerInput } from "#shared/runtime/composer/composer-input.ts";
 import type { ChatFileType } from "#shared/runtime/files/thread-files.ts";
+import { getInlineOverlayBridge } from "#shared/runtime/overlay/inline-overlay-bridge.ts";
 import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
 import { Button, PlainButton, PrimaryButton } from "../components/button/button.tsx";
 import { TextArea } from "../components/field/text-input.ts";
+import { runtime } from "../runtime.ts";
 import { Box, ErrorNote, Line, Note, Spacer, Stack } from "./parts.ts";
 
 const Field = styled(TextArea)`
@@ -93,7 +95,7 @@ const InputBox = observer(function InputBox(props: InputBoxProps) {
   return (
     <Stack>
       <Field
-        ref={focusUnlessTyping}
+        ref={focusUnlessBusy}
         aria-label={label}
         placeholder={input.inputPlaceholder}
         value={input.text}
@@ -130,9 +132,13 @@ const InputBox = observer(function InputBox(props: InputBoxProps) {
   );
 });
 
-/** A thread may appear while the user types elsewhere, as after a change of language. */
-function focusUnlessTyping(field: HTMLTextAreaElement | null) {
-  if (!(document.activeElement instanceof HTMLInputElement)) field?.focus();
+/** A thread may appear while the user is busy elsewhere: at the start, or after a change of language. */
+function focusUnlessBusy(field: HTMLTextAreaElement | null) {
+  const isBusy =
+    document.activeElement instanceof HTMLInputElement ||
+    getInlineOverlayBridge().keyboard.hasInteractivePanel ||
+    runtime.wallpaperGate.state.accountGateVisible;
+  if (!isBusy) field?.focus();
 }
 
 function toAttachment(file: File): ComposerAttachment {
