@@ -134,10 +134,10 @@ test("Stop closes confirmed calls, drops the others, and takes nothing more", as
   expect(update.mock.calls[0]?.[1]).toEqual({ desired_stream: "stopped" });
 });
 
-test("a new message stops a turn that waits, and drops what still comes of it", async () => {
+test("a new message stops a turn that waits, keeps its words, and drops what still comes", async () => {
   const { thread, stream, view, say, fetch, update } = startTurn();
   say(0, 0, "old");
-  stream.end("errored");
+  stream.end("completed");
   thread.serverStatus = "awaiting_action";
   view.appendUserMessage(userMessage("next", { created_at: 1 }));
   await stream.start("next");

@@ -73,7 +73,7 @@ export class ThreadStream {
   /** Opens the turn of a message. Answers the stop request that its post has to wait for. */
   @action start(userMessageId: string): Promise<void> | null {
     const { thread, state, session, reply } = this;
-    if (this.isEarlierTurnOpen()) void this.cancel({ handoff: true, discardActiveTurn: true });
+    if (this.isEarlierTurnOpen()) void this.cancel({ handoff: true });
     session.abort();
     reply.commit();
     this.clearLiveTurn();
