@@ -121,8 +121,10 @@ export class StreamSession {
     this.abort();
   }
 
-  @action setIdle() {
-    this.setPhase("idle");
+  /** The thread has gone on since: what went wrong no longer shows, nor keeps a watch away. */
+  @action forgetFailure() {
+    this.generationError = this.failReason = null;
+    if (this.connection === "failed") this.setPhase("idle");
   }
 
   @action notifyOffline() {

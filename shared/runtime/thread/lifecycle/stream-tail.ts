@@ -36,12 +36,14 @@ export class StreamTail {
         view.messages,
         Boolean(operations.requiredAction),
       ],
-      ([streamState], previous) => {
+      ([streamState, , serverStatus], previous) => {
         if (previous && previous[0] !== streamState) {
           this.hasEndedAsking = Boolean(operations.requiredAction);
         }
         before();
-        if (!this.settleStuckStream()) this.reconcileTail();
+        const hasSettled = this.settleStuckStream();
+        this.forgetOutdatedFailure(serverStatus === "streaming" && previous?.[2] !== serverStatus);
+        if (!hasSettled) this.reconcileTail();
       },
       { fireImmediately: true, equals: compareShallow },
     );
@@ -88,6 +90,14 @@ export class StreamTail {
       return this.tearDown("errored", "clear-dead-stream-from-db-idle");
     // A watch that was opened for a row which has proved outdated.
     return !isSending && this.tearDown("completed", "clear-needless-watch");
+  }
+
+  /** A line that was given up, or a turn that failed, is past once the rows tell of a later run. */
+  private forgetOutdatedFailure(hasRunBegun: boolean) {
+    const { stream, view } = this.thread;
+    if (stream.state.streamState !== "idle") return;
+    const outcome = view.messages.at(-1)?.turn_outcome;
+    if (hasRunBegun || (outcome && outcome !== "errored")) stream.session.forgetFailure();
   }
 
   /** True when the newest turn is over, so that there is none to watch. */

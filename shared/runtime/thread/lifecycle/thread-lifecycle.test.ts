@@ -160,3 +160,34 @@ test("a thread that rests, wakes and closes leaves no watch, subscription or lis
   await visit();
   expect(open.size).toBe(0);
 });
+
+test("after a line was given up, the next run is followed all the same", async () => {
+  const { openDevice, remote, workUntil } = await startConversation();
+  const device = await openDevice();
+  const thread = await device.open();
+  await thread.startTurn({ text: "[mock:mid-disconnect,5]" });
+  await workUntil(() => thread.serverStatus === "error" && isSettled(thread, 2));
+  device.intercept.mockImplementation((route) =>
+    route === "POST /chat/resume" ? new Response() : undefined,
+  );
+  thread.display.turnStatus.continueErroredTurn();
+  await until(() => thread.stream.session.connection === "failed");
+
+  await remote.post("[mock:text-only,60000]");
+  await workUntil(() => textsOf(thread)[3]);
+  expect([remote.row?.status, bannerOf(thread)]).toEqual(["streaming", null]);
+});
+
+test("a failure no longer shows once a later turn has ended well, also unseen", async () => {
+  const { openDevice, remote, workUntil } = await startConversation();
+  const thread = await (await openDevice()).open();
+  await thread.startTurn({ text: "[mock:mid-disconnect,5]" });
+  await until(() => thread.serverStatus === "streaming");
+  thread.suspend();
+  await workUntil(() => thread.stream.session.generationError);
+
+  await remote.finish(remote.post("[mock:text-only,100]"));
+  thread.resume();
+  await until(() => Boolean(isSettled(thread, 4)));
+  expect(bannerOf(thread)).toBeNull();
+});
