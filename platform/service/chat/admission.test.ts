@@ -225,3 +225,10 @@ describe("an edit", () => {
     expect(thread.transcript).toEqual([...afterEdit, `3 user: ${short}`, "3 assistant: 1 2"]);
   });
 });
+
+test("a message that only sync has brought is not overtaken by the post of a later one", async () => {
+  await anna.upload([thread.put(), ...thread.sending(id, short)]);
+  await thread.post(short);
+  service.clock.advance(60_000);
+  expect(thread.replies.map(({ turn_order }) => turn_order)).toEqual([1, 2]);
+});

@@ -49,6 +49,17 @@ test("a turn that was cut off fails with all that it had streamed, and can go on
   expect(thread.replies).toMatchObject([{ turn_outcome: "completed", segment_count: 5 }]);
 });
 
+test("a text that was cut off goes on behind its last word, however often", async () => {
+  await thread.post("[mock:text-only,400]");
+  for (let restarts = 0; restarts < 2; restarts++) {
+    thread.service.clock.advance(100);
+    await restart();
+    await thread.resume();
+  }
+  thread.service.clock.advance(60_000);
+  expect(thread.transcript[1]).toBe("1 assistant: 1 2 3 |4 5 6 |7 8");
+});
+
 test("messages that waited, or that only sync had brought, are answered afterwards", async () => {
   await thread.post("[mock:text-only,9000]");
   await thread.post("[mock:text-only,50]");

@@ -9,12 +9,27 @@ const words = /\s*\S+\s*/g;
 
 export function* playText(reply: Reply, { type, text, wordMs }: TextStep): Playing {
   if (type === "summary") return reply.addSummary(text);
+  const rest = text.slice(saidLength(reply, type, text));
+  if (!rest) return;
   const segment = reply.startText(type);
-  for (const word of text.match(words) ?? []) {
+  for (const word of rest.match(words) ?? []) {
     reply.addText(segment, word);
     yield wordMs;
   }
   if (type === "thinking") reply.endThinking(segment);
+}
+
+/** How much of a text the reply ends with already, from runs that a restart has cut off. */
+function saidLength({ segments }: Reply, type: TextStep["type"], text: string): number {
+  let tail = "";
+  let length = 0;
+  for (let order = segments.length - 1; order >= 0; order--) {
+    const segment = segments[order];
+    if (segment?.type !== type) break;
+    tail = segment.content.text + tail;
+    if (text.startsWith(tail)) length = tail.length;
+  }
+  return length;
 }
 
 /** Plays a call up to where it could run. */

@@ -41,6 +41,7 @@ export class Admission {
   /** False when the message had its turn before, or is promised one. */
   admit(message: UserMessage, how: Admitted): boolean {
     if (!this.isNew(message)) return false;
+    this.enqueueExpectedBefore(message, how);
     this.enqueue(message, how);
     return true;
   }
@@ -84,6 +85,15 @@ export class Admission {
   private isNew(message: UserMessage): boolean {
     const { ledger, rows } = this.parts;
     return notStarted.includes(ledger.stateOf(message.id)) && !rows.messages.replyTo(message);
+  }
+
+  /** Messages that wait for their post are not overtaken by a later one, which would be answered first. */
+  private enqueueExpectedBefore({ threadId, order }: UserMessage, { isPatient }: Admitted) {
+    const { ledger, rows } = this.parts;
+    for (const { messageId } of ledger.inThread(threadId, "expected")) {
+      const earlier = rows.messages.userMessage(messageId);
+      if (earlier?.isReady && earlier.order < order) this.enqueue(earlier, { isPatient });
+    }
   }
 
   private awaitPost(messageId: string) {
