@@ -79,7 +79,8 @@ export class ThreadLifecycle {
     const { session, state } = thread.stream;
     if (thread.serverStatus === "error" && state.streamState === "idle") {
       // Another device has taken the failed turn up again.
-      session.generationError = state.lastEndReason = null;
+      session.forgetFailure();
+      state.lastEndReason = null;
       session.serverSettledTail = thread.display.threadErrorDismissed = false;
     }
     thread.serverStatus = status;
