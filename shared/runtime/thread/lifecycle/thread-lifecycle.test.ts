@@ -161,20 +161,19 @@ test("a thread that rests, wakes and closes leaves no watch, subscription or lis
   expect(open.size).toBe(0);
 });
 
-test("after a line was given up, the next run is followed all the same", async () => {
+test("a message whose post was given up is followed once sync has brought it", async () => {
   const { openDevice, remote, workUntil } = await startConversation();
   const device = await openDevice();
   const thread = await device.open();
-  await thread.startTurn({ text: "[mock:mid-disconnect,5]" });
-  await workUntil(() => thread.serverStatus === "error" && isSettled(thread, 2));
   device.intercept.mockImplementation((route) =>
-    route === "POST /chat/resume" ? new Response() : undefined,
+    route === "POST /chat/stream"
+      ? new Response("event: error\ndata: Unauthorized\n\n")
+      : undefined,
   );
-  thread.display.turnStatus.continueErroredTurn();
+  await thread.startTurn({ text: "[mock:text-only,600000]" });
   await until(() => thread.stream.session.connection === "failed");
 
-  await remote.post("[mock:text-only,60000]");
-  await workUntil(() => textsOf(thread)[3]);
+  await workUntil(() => textsOf(thread)[1]);
   expect([remote.row?.status, bannerOf(thread)]).toEqual(["streaming", null]);
 });
 
