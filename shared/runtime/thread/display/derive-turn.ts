@@ -109,7 +109,7 @@ function phaseOf(inputs: TurnInputs): TurnPhase {
   return connection === "streaming" ? "streaming" : "sending";
 }
 
-export function isGenerating({
+function isGenerating({
   streamIntent,
   serverStatus,
   localStreamState,
