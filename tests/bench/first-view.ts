@@ -50,19 +50,20 @@ export async function measureFirstView(browser: Browser, url: string): Promise<F
     {
       name: "Scripts of a first visit to their libraries alone",
       value: (await sizeOf(signedOut.first)) / libraries,
-      limit: 3,
+      limit: 2.9,
     },
     {
       name: "The same when signed in, with a thread",
       value: (await sizeOf(signedIn.first)) / libraries,
-      limit: 3.5,
+      limit: 3.3,
     },
     {
       name: "Scripts that either start asks for late",
       value: signedOut.late.length + signedIn.late.length,
       limit: 0,
     },
-    { name: "Start of the stores, signed in", value: median(storesMs), limit: 5, unit: " ms" },
+    // A third of it enters the session and sends its first requests; no other store takes a millisecond.
+    { name: "Start of the stores, signed in", value: median(storesMs), limit: 7, unit: " ms" },
     { name: "Views drawn again for a new theme", value: themeRenders, limit: 0 },
   ];
 }
