@@ -120,7 +120,7 @@ async function insertPlainly(page: Page, rows: SqlRow[]): Promise<number> {
     build: {
       write: false,
       target: "es2022",
-      rollupOptions: { input: "tests/bench/plain-inserts.ts" },
+      rolldownOptions: { input: "tests/bench/plain-inserts.ts" },
     },
   })) as Rolldown.RolldownOutput;
   await page.route("/bench/**", async (route) => {

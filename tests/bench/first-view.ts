@@ -121,7 +121,7 @@ async function librariesSize(): Promise<number> {
     ],
     build: {
       write: false,
-      rollupOptions: { input: "libraries", preserveEntrySignatures: "strict" },
+      rolldownOptions: { input: "libraries", preserveEntrySignatures: "strict" },
     },
   })) as Rolldown.RolldownOutput;
   return gzipSync(output[0].code).length;

@@ -15,7 +15,7 @@ export async function serveGallery() {
       ...config.build,
       minify: false,
       sourcemap: false,
-      rollupOptions: { input: resolve("frontend/gallery.html") },
+      rolldownOptions: { input: resolve("frontend/gallery.html") },
     },
   });
   const server = await preview({

@@ -93,7 +93,8 @@ journey("Stop cancels the open call, and a reload shows the same", async ({ page
 
   await page.reload();
   await expect.poll(() => calls.allInnerTexts(), patiently).toEqual(shown);
-  expect([shown.length, await button(page, "Stop").count()]).toEqual([1, 0]);
+  expect(shown).toHaveLength(1);
+  await button(page, "Stop").waitFor({ state: "detached" });
 });
 
 journey(

@@ -90,8 +90,8 @@ journey(
     await openAndClose(page, 100);
     const poll = <Value>(read: () => Promise<Value>) => expect.poll(read, { timeout: 15_000 });
     await poll(() => countRunning(page)).toMatchObject(before);
-    // These come and go, with each line to the service.
-    await poll(async () => (await countRunning(page)).timeouts).toBeLessThanOrEqual(timeouts);
+    // A few come and go with each line to the service. One for each interrupted reply would be ten.
+    await poll(async () => (await countRunning(page)).timeouts).toBeLessThan(timeouts + 5);
     // Whatever still listened for a thread, to a store or anything else, would keep it in memory.
     await poll(async () => {
       await page.requestGC();
