@@ -11,6 +11,7 @@ test.each([
   ["shared/a.ts", 'import { useState } from "react";', "react"],
   ["shared/a.ts", 'import { readFileSync } from "node:fs";', "node:fs"],
   ["frontend/src/a/b.tsx", 'import "#platform/service/app.ts";', "platform/service/app.ts"],
+  ["frontend/src/a/b.tsx", 'import "../c/d.tsx";', "frontend/src/c/d.tsx"],
   ["frontend/shell/a.ts", 'import "#platform/desktop/index.ts";', "platform/desktop/index.ts"],
   ["platform/service/a.ts", 'import "../desktop/contract.ts";', "platform/desktop/contract.ts"],
   ["platform/service/a.ts", 'import "#shared/runtime/a.ts";', "shared/runtime/a.ts"],
@@ -23,6 +24,8 @@ test.each([
 test.each([
   ["shared/a/b.ts", 'import { x } from "../c.ts"; import { y } from "mobx";'],
   ["frontend/src/runtime.ts", 'import "#platform/sync-engine/index.ts";'],
+  ["frontend/src/a/b/c.tsx", 'import "../d.ts"; import "#frontend/components/e.tsx";'],
+  ["frontend/src/main/a.tsx", 'import "../b/c.tsx";'],
   ["frontend/shell/a.ts", 'import "#platform/desktop/contract.ts"; import "node:fs";'],
   ["platform/service/a.ts", 'import "./b.ts"; import "#shared/types/c.ts";'],
   ["shared/a.test.ts", 'import "#platform/service/testing.ts"; import "node:fs";'],

@@ -14,7 +14,13 @@ const rules: Rule[] = [
   // The start-up file of a process chooses its implementations.
   { from: "frontend/src/runtime.ts", may: [""] },
   { from: "shared/", may: ["shared/", "locales/"], never: /^(node:|react|styled-components)/ },
-  { from: "frontend/src/", may: ["shared/", "frontend/src/"], never: /^node:/ },
+  // A page puts features together; a feature knows only the kit and the stores.
+  { from: "frontend/src/(main|gallery)/", may: ["shared/", "frontend/src/"], never: /^node:/ },
+  {
+    from: "frontend/src/",
+    may: ["shared/", "frontend/src/(components/|overlay/|runtime.ts)", "frontend/src/*/"],
+    never: /^node:/,
+  },
   { from: "frontend/shell/", may: ["shared/", "frontend/shell/", "platform/[^/]+/contract.ts"] },
   { from: "platform/*/", may: ["shared/types/", "shared/sync/", "shared/url/", "platform/*/"] },
 ];
@@ -64,6 +70,6 @@ function resolveImport(file: string, specifier: string): string {
 }
 
 function matches(pattern: string, file: string, path: string): boolean {
-  const [, ownFolder] = file.split("/");
+  const ownFolder = file.split("/")[pattern.split("/").indexOf("*")];
   return new RegExp(`^${pattern.replace("*", ownFolder as string)}`).test(path);
 }
