@@ -137,8 +137,11 @@ export class StreamTail {
   }
 
   private hasSavedAnswer(): boolean {
-    const { messages } = this.thread.view;
-    const starterId = this.thread.stream.state.activeTurn?.userMessageId;
+    const { stream, threadRow, view } = this.thread;
+    // The thread's row may be read before the reply that it tells of.
+    if (stream.session.hasFirstToken && threadRow?.last_message_role === "assistant") return true;
+    const { messages } = view;
+    const starterId = stream.state.activeTurn?.userMessageId;
     const index = messages.findLastIndex((row) =>
       starterId ? row.id === starterId : isStarter(row),
     );

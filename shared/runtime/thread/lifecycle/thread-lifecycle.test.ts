@@ -1,5 +1,5 @@
 import { autorun } from "mobx";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { until } from "#platform/sync-engine/testing.ts";
 import { startConversation, textsOf } from "../../../../tests/thread-device.ts";
 import { plainTextOf } from "../records/messages.ts";
@@ -108,6 +108,20 @@ test("a line that cannot be mended gives way to the saved reply, and no word lea
   await workUntil(() => isSettled(thread, 2));
   expect(lengths).toEqual(lengths.toSorted((a, b) => a - b));
   expect([thread.stream.session.connection, bannerOf(thread)]).toEqual(["idle", null]);
+});
+
+test("a thread's row that comes before its reply is no dropped connection", async () => {
+  const { openDevice, workUntil } = await startConversation();
+  const device = await openDevice();
+  const thread = await device.open();
+  device.intercept.mockImplementation((route) =>
+    route === "GET /chat/watch" ? new Response("", { status: 503 }) : undefined,
+  );
+  await thread.startTurn({ text: "[mock:text-only,1000] [mock:cut,8]" });
+  await until(() => thread.serverStatus === "streaming");
+  vi.spyOn(thread.history.sync, "syncMessages").mockReturnValue();
+  await workUntil(() => thread.serverStatus === "idle" && !thread.display.turnStatus.isGenerating);
+  expect(bannerOf(thread)).toBeNull();
 });
 
 test("shows the local copy of a reply that was stopped without a network", async () => {

@@ -10,6 +10,7 @@ export function toThreadRow(row: Record<string, unknown>) {
     title: text("title"),
     created_at: time("created_at"),
     last_message_at: time("last_message_at"),
+    last_message_role: text("last_message_role"),
     rolling_summary: text("rolling_summary"),
     parent_thread_id: text("parent_thread_id"),
     status: (row.status || "idle") as ThreadStatus,
