@@ -53,6 +53,8 @@ export interface ChatConfig {
   files: ChatFileRef[];
   quiet?: boolean;
   notification?: ChatNotification;
+  /** Some files of the message are not uploaded, so only the device that has them can send it. */
+  lacksFiles?: boolean;
 }
 
 // What the agent asks

@@ -6,7 +6,7 @@ import { ask } from "#platform/service/test-requests.ts";
 import { startService } from "../service-process.ts";
 import { journey } from "./journey.ts";
 import { waitForUploads } from "./local-database.ts";
-import { signIn } from "./sign-in.ts";
+import { signIn, storeAccount } from "./sign-in.ts";
 import {
   button,
   messageBox,
@@ -20,6 +20,7 @@ import {
 /** A message with a short answer. */
 const brief = (words: string) => `${words} [mock:text-only,100]`;
 const answer = /^1\b/;
+const editBox = (page: Page) => page.getByRole("textbox", { name: "Edit message" });
 
 const refuseNextPost = (url: string) =>
   ask(url, "POST /dev/faults", { method: "POST", path: "/chat/stream", status: 429, times: 1 });
@@ -36,6 +37,15 @@ function attach(page: Page, name: string) {
   return page.getByRole("main").locator("input[type=file]").setInputFiles(file);
 }
 
+/** The files that the browser keeps for any account. */
+function keptFiles(page: Page): Promise<string[]> {
+  return page.evaluate(async () => {
+    const names = (await caches.keys()).filter((name) => name.includes("unsent"));
+    const kept = await Promise.all(names.map(async (name) => (await caches.open(name)).keys()));
+    return kept.flat().map(({ url }) => url);
+  });
+}
+
 async function converse(page: Page, ...messages: string[]) {
   for (const [index, words] of messages.entries()) {
     await send(page, brief(words));
@@ -45,7 +55,7 @@ async function converse(page: Page, ...messages: string[]) {
 
 async function edit(page: Page, old: string, words: string) {
   await page.locator("article", { hasText: old }).getByRole("button", { name: "Edit" }).click();
-  await page.getByRole("textbox", { name: "Edit message" }).fill(brief(words));
+  await editBox(page).fill(brief(words));
   await page.keyboard.press("Enter");
 }
 
@@ -176,6 +186,7 @@ journey(
     await waitForUploads(page);
     await page.reload();
     await page.getByText("Didn't send").waitFor();
+    await page.getByText("Too many requests").waitFor();
     await expect.poll(() => conversation(page), { timeout: 15_000 }).toEqual(kept);
 
     await transcript(page).getByRole("button", { name: "Retry" }).click();
@@ -201,5 +212,71 @@ journey(
     await waitForSavedReply(page);
     expect(await conversation(page)).toEqual(["too soon", "answer"]);
     expect([await messageBox(page).inputValue(), await banner.count()]).toEqual(["a new draft", 0]);
+
+    // A retry that does not get through before its page ends is made by the next one.
+    await refuseNextPost(url);
+    await send(page, brief("once more"));
+    await banner.waitFor();
+    await page.route("**/chat/stream", (route) => route.abort());
+    const lost = page.waitForEvent("requestfailed", (request) => request.url().endsWith("/stream"));
+    await banner.getByRole("button", { name: "Retry" }).click();
+    await lost;
+    const next = await page.context().newPage();
+    await page.close();
+    await next.goto(url);
+    await waitForSavedReply(next, 4);
+    expect(await conversation(next)).toEqual(["too soon", "answer", "once more", "answer"]);
+  },
+);
+
+journey("an open edit and attached files outlast a reload", async ({ page, expect }) => {
+  await openMainThread(page);
+  await converse(page, "one");
+  await attach(page, "notes.txt");
+  await messageBox(page).fill("read this");
+  await button(page, "Edit").click();
+  await editBox(page).fill(brief("un"));
+  await expect.poll(() => keptFiles(page)).toHaveLength(1);
+  await page.reload();
+  await transcript(page).getByRole("textbox").waitFor();
+
+  // The main box would take the edit's place.
+  await messageBox(page).press("Enter");
+  await editBox(page).press("Enter");
+  await expect.poll(() => conversation(page), { timeout: 15_000 }).toEqual(["un", "answer"]);
+  await waitForSavedReply(page, 2);
+  await messageBox(page).press("Enter");
+  await page.locator("[data-role=assistant]", { hasText: "notes.txt" }).waitFor();
+  expect((await conversation(page))[2]).toBe("read this");
+  await expect.poll(() => keptFiles(page)).toEqual([]);
+});
+
+journey(
+  "what is unsent waits through a change of account, and goes with a log-out",
+  async ({ page, expect }) => {
+    const ben = await storeAccount(page);
+    const anna = await openMainThread(page);
+    await attach(page, "mock-fail.txt");
+    await send(page, "private one");
+    await page.getByText("Didn't send").waitFor();
+    await attach(page, "notes.txt");
+    await messageBox(page).fill("private two");
+    await expect.poll(() => keptFiles(page)).toHaveLength(2);
+
+    const enter = (id: string) =>
+      page.evaluate((userId) => window.__TOVANE_RUNTIME__?.session.enter(userId), id);
+    await enter(ben.userId);
+    await page.getByText("No messages yet.").waitFor();
+    expect(await messageBox(page).inputValue()).toBe("");
+    await enter(anna.userId);
+    await transcript(page).getByText("mock-fail.txt").waitFor();
+    await page.getByRole("button", { name: "notes.txt" }).waitFor();
+    expect(await messageBox(page).inputValue()).toBe("private two");
+
+    const reloaded = page.waitForEvent("load");
+    await page.evaluate(() => void window.__TOVANE_RUNTIME__?.session.logOut());
+    await reloaded;
+    expect(await page.evaluate(() => JSON.stringify(localStorage))).not.toContain("private");
+    expect(await keptFiles(page)).toEqual([]);
   },
 );

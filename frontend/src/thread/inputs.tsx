@@ -22,12 +22,15 @@ const Field = styled(TextArea)`
 export const MainInput = observer(function MainInput({ thread }: { thread: Thread }) {
   const { composer, display, stream } = thread;
   const { isGenerating, turn } = display.turnStatus;
-  const send = () => void composer.submitComposer();
+  // What this box sent during an edit would replace the edited message and all after it.
+  const canSend = composer.input.hasContent && !composer.sendBlocked && !composer.editingMessageId;
+  const send = () => canSend && void composer.submitComposer();
   return (
     <InputBox input={composer.input} label={t`Message`} onSubmit={send}>
       {turn.state === "reconnecting" && <Note role="status">{t`Reconnecting`}</Note>}
+      {composer.editingMessageId && <Note>{t`Send or cancel your edit first.`}</Note>}
       {isGenerating && <Button onClick={() => stream.cancel()}>{t`Stop`}</Button>}
-      <PrimaryButton disabled={!composer.input.hasContent || composer.sendBlocked} onClick={send}>
+      <PrimaryButton disabled={!canSend} onClick={send}>
         {t`Send`}
       </PrimaryButton>
     </InputBox>

@@ -5,7 +5,7 @@ import type { Thread } from "#shared/runtime/thread/thread.ts";
 import { Button } from "../components/button/button.tsx";
 import { bodyLineHeight, fontSizes, spacing } from "../components/tokens/sizes.ts";
 import { ApprovalCard, TurnBanner } from "./cards.tsx";
-import { MainInput } from "./inputs.tsx";
+import { EditInput, MainInput } from "./inputs.tsx";
 import { columnPadding, Line, Note, Stack } from "./parts.ts";
 import { Transcript } from "./transcript.tsx";
 
@@ -38,6 +38,7 @@ export const ThreadPane = observer(function ThreadPane({ thread }: { thread: Thr
       <Foot>
         <ApprovalCard thread={thread} />
         <TurnBanner thread={thread} />
+        <DetachedEdit thread={thread} />
         {chip ? (
           <Button onClick={() => thread.channel.open()}>{chip.label}</Button>
         ) : (
@@ -46,6 +47,15 @@ export const ThreadPane = observer(function ThreadPane({ thread }: { thread: Thr
       </Foot>
     </Pane>
   );
+});
+
+/** An edit whose message is not loaded, or was deleted elsewhere. */
+const DetachedEdit = observer(function DetachedEdit({ thread }: { thread: Thread }) {
+  const { composer, history } = thread;
+  const messageId = composer.editingMessageId;
+  const input = messageId && composer.getEditInput(messageId);
+  if (!input || composer.editingMessageIndex >= 0 || !history.hydrated) return null;
+  return <EditInput thread={thread} messageId={messageId} input={input} />;
 });
 
 const Body = observer(function Body({ thread }: { thread: Thread }) {

@@ -220,6 +220,7 @@ export class AccountGateStore implements RuntimeModule {
   }
 
   removeAccount(userId: string) {
+    void this.runtime.send.forgetUnsent(userId);
     void this.runtime.accounts.removeAndWipe(userId);
   }
 

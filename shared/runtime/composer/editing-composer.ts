@@ -182,9 +182,7 @@ export class EditingComposer {
   private unsentFilesOf(messageId: string, named: readonly ChatFileRef[]): ComposerAttachment[] {
     return this.runtime.send
       .pendingFilesFor(messageId)
-      .filter(
-        (file) => file.localUrl && !named.some(({ path }) => path === file.uploadResult?.path),
-      )
+      .filter((file) => !named.some(({ path }) => path === file.uploadResult?.path))
       .map(({ id, name, mimeType, fileType, width, height, localUrl: uri }) => {
         return { id, name, mimeType, fileType, width, height, uri, status: "ready", progress: 100 };
       });

@@ -54,7 +54,7 @@ test("a given text, and the retry of it when it is refused, leave the draft alon
   input.setText("draft");
   await composer.sendMessage("start this plan");
   await expect.poll(() => thread.stream.session.preStreamError).not.toBeNull();
-  await composer.retryLastMessage();
+  void composer.retryLastMessage();
   await expect.poll(() => device.posts[1]?.rerunMessageId).toBe(device.posts[0]?.userMessageId);
   expect([device.messages.length, input.text]).toEqual([1, "draft"]);
 });

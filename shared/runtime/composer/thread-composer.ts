@@ -118,11 +118,10 @@ export class ThreadComposer extends EditingComposer {
     const { input, runtime, thread } = this;
     const messageId = thread.stream.session.preStreamError?.userMessageId;
     const failedText = input.lastFailedContent;
-    const spaceId = runtime.space.currentSpaceId;
     // The failed text may be nowhere else.
-    if (!spaceId) return;
+    if (!runtime.space.currentSpaceId) return;
     this.dismissError();
-    if (messageId) await this.rerun(messageId, spaceId);
+    if (messageId) await this.rerun(messageId);
     else if (failedText !== null) await this.submitComposer(input.hasContent ? "" : failedText);
   }
 
@@ -172,27 +171,13 @@ export class ThreadComposer extends EditingComposer {
     return true;
   }
 
-  private async rerun(messageId: string, spaceId: string): Promise<void> {
+  private rerun(messageId: string): Promise<void> {
     const { modelPreferences, send } = this.runtime;
-    const { stream, threadId, view } = this.thread;
-    const message = view.messages.findLast(({ id }) => id === messageId);
-    // Only the send service can take that mark away, and knows what an edit replaces.
-    if (send.hasPending(messageId) || message?.send_status === "failed") {
-      return send.retry(messageId);
-    }
-
     const modelId = this.supportedModelId(this.input.selectedModelId);
-    const stop = stream.start(messageId);
-    if (stop) await stop;
-    const params = {
-      rerunMessageId: messageId,
-      spaceId,
+    return send.retry(messageId, {
       modelId,
-      files: message?.files,
       effort: modelPreferences.effortFor(modelId) ?? undefined,
       costTier: modelPreferences.costTierFor(modelId) ?? undefined,
-    };
-    if (this.thread.threadId === threadId)
-      stream.session.attach(threadId, { type: "send", params });
+    });
   }
 }

@@ -147,6 +147,11 @@ export class FileClient implements RuntimeModule {
     return this.downloaded.trim(0);
   }
 
+  /** At a log-out, when the user is no longer the session's. */
+  forgetUnsent(userId: string): Promise<void> {
+    return unsentFilesOf(userId).trim(0);
+  }
+
   getPendingFilePreview(spaceId: string, attachment: PendingFile): FilePreview {
     const { previewUrl, uri } = attachment;
     if (previewUrl && isLocalUrl(previewUrl)) return { previewUri: previewUrl };
@@ -208,8 +213,7 @@ export class FileClient implements RuntimeModule {
 
   /** The service has no copy of these, so neither a trim nor another account's clean-up reaches them. */
   private get unsent(): BlobCache {
-    const userId = this.runtime.session.user?.id ?? "";
-    return new BlobCache(`tovane-unsent-files:${userId}`, "/unsent-files/");
+    return unsentFilesOf(this.runtime.session.user?.id ?? "");
   }
 
   @action private setUpload(attachmentId: string, state: UploadState) {
@@ -271,6 +275,10 @@ export function chatFileRef(
     width,
     height,
   };
+}
+
+function unsentFilesOf(userId: string): BlobCache {
+  return new BlobCache(`tovane-unsent-files:${userId}`, "/unsent-files/");
 }
 
 function keyOf(spaceId: string, path: string): string {

@@ -2,7 +2,6 @@ import { action, observable, observableRef, runInAction } from "mobx";
 import { toError } from "../../to-error.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { waitAtMost } from "../db/time-limit.ts";
-import { ThreadDrafts } from "../thread/tab/thread-drafts.ts";
 import type { ActiveSession } from "./active-session.ts";
 import { bootStopwatch, logFailure } from "./session-reports.ts";
 import { SessionRun } from "./session-run.ts";
@@ -119,9 +118,8 @@ export class SessionTransitions {
       }
       // Before the service has answered: the window may be closed long before a slow one does.
       if (userId) {
-        send.forgetUnsent(userId);
         accounts.detachUserFromWindow(userId);
-        await accounts.clearToken(userId);
+        await Promise.all([send.forgetUnsent(userId), accounts.clearToken(userId)]);
       }
       await signedOut;
       accountGate.reset();
@@ -315,7 +313,6 @@ export class SessionTransitions {
     await computer.switchToMachineToken();
     analytics.reset();
     panes.reset();
-    new ThreadDrafts(this.runtime).clear();
     audio.close();
     await drive.cache.fs.clearAllLocalCaches();
   }

@@ -51,7 +51,20 @@ test("a suspended tab follows its row, and closes when another device deletes it
   await other.thread.deleteThread(first);
   await until(() => !page.thread.findThreadTab(first));
   expect([titlesOf(page).length, titlesOf(other)]).toEqual([7, ["Tovane"]]);
-  expect(page.storage.get(`thread-drafts:${page.session.user?.id}`)).toBe("{}");
+  expect(page.baseStorage.get(`tovane:${page.env}:u:${page.session.user?.id}:drafts`)).toBe("{}");
+});
+
+test("a box that is emptied leaves the draft that another window has written since", async () => {
+  const { openPage } = await startPages();
+  const page = await openPage();
+  const openWindow = () =>
+    openPage((next) => Object.assign(next, { baseStorage: page.baseStorage }));
+  const inputOf = ({ panes }: AppRuntime) => panes.chat.tab?.content?.composer.input;
+  const other = await openWindow();
+  inputOf(page)?.setText("here");
+  inputOf(other)?.setText("there");
+  inputOf(page)?.reset();
+  expect(inputOf(await openWindow())?.text).toBe("there");
 });
 
 test("restores the tabs that can be read, and closes those whose thread is gone", async () => {

@@ -89,7 +89,7 @@ export async function postUnseenMessage(
   params: StreamParams,
 ): Promise<PostUnseenResult> {
   const json = streamRequestBody(runtime, threadId, params);
-  const { userMessageId } = params;
+  const userMessageId = params.userMessageId ?? params.rerunMessageId;
   const record = (name: string, info: object) =>
     runtime.debug.recordTransition(name, { threadId, ...info });
 

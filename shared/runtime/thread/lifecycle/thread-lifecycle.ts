@@ -160,9 +160,9 @@ export class ThreadLifecycle {
     );
   }
 
-  /** A refusal outlasts a reload as long as its message is the last one. */
+  /** A refusal outlasts a reload as long as its message is the last one, or an edit that waits. */
   private restorePreStreamError() {
-    const { history, stream, threadId, view } = this.thread;
+    const { history, runtime, stream, threadId, view } = this.thread;
     const { session } = stream;
     if (this.isPreStreamErrorRestored || !history.hydrated) return;
     if (stream.state.streamState !== "idle" || session.preStreamError) return;
@@ -170,8 +170,8 @@ export class ThreadLifecycle {
     const last = view.messages.at(-1);
     if (stored?.userMessageId && !last) return;
     this.isPreStreamErrorRestored = true;
-    if (!stored?.userMessageId || stored.userMessageId === last?.id)
-      session.preStreamError = stored;
+    const id = stored?.userMessageId;
+    if (!id || id === last?.id || runtime.send.isRefusedEdit(id)) session.preStreamError = stored;
     else session.storage.clearPreStreamError(threadId);
   }
 }

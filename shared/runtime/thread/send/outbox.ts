@@ -37,6 +37,10 @@ export class Outbox {
     this.write(others);
   }
 
+  clear() {
+    this.write({});
+  }
+
   private read() {
     const sends = parseRecord(this.runtime.baseStorage.get(this.key)) ?? {};
     return sends as Record<string, PendingSend>;

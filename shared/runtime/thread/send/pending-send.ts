@@ -35,6 +35,8 @@ export interface PendingEdit {
   cleanupIds: readonly string[];
 }
 
+export type RerunParams = Pick<StreamParams, "modelId" | "effort" | "costTier">;
+
 /** A message on its way to the service. Plain data, never changed in place. */
 export interface PendingSend {
   messageId: string;
@@ -51,6 +53,10 @@ export interface PendingSend {
   createdAt: number;
   edit?: PendingEdit;
   status: SendStatus | null;
+  /** The service has refused it before, and will not start it when only sync brings it. */
+  needsPost?: boolean;
+  /** Its post names the stored message instead of bringing it. */
+  rerun?: RerunParams;
   /** The local database has its row. */
   isStored: boolean;
   /** Left by an earlier page, or by another window: this page does nothing for it before a retry. */
@@ -63,6 +69,10 @@ export function hasFilesToUpload(files: readonly PendingSendFile[]): boolean {
 
 export function chatFilesOf(files: readonly PendingSendFile[]): ChatFileRef[] {
   return files.flatMap((file) => (file.uploadResult ? chatFileRef(file, file.uploadResult) : []));
+}
+
+export function withFiles(config: ChatConfig, files: readonly PendingSendFile[]): ChatConfig {
+  return { ...config, files: chatFilesOf(files), lacksFiles: hasFilesToUpload(files) || undefined };
 }
 
 /** The message as the transcript shows it until its row is read. */
@@ -83,11 +93,13 @@ export function localUserMessage(pending: PendingSend): ThreadMessage {
 }
 
 export function buildParams(pending: PendingSend): StreamParams {
-  const { config, edit } = pending;
+  const { config, edit, rerun, spaceId } = pending;
+  const files = chatFilesOf(pending.files);
+  if (rerun) return { rerunMessageId: pending.messageId, spaceId, files, ...rerun };
   return {
-    spaceId: pending.spaceId,
+    spaceId,
     modelId: pending.modelId ?? undefined,
-    files: chatFilesOf(pending.files),
+    files,
     userMessageId: pending.messageId,
     content: pending.text,
     mode: pending.mode,

@@ -1,8 +1,9 @@
 import { t } from "@lingui/core/macro";
 import { runInAction } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { postUnseenMessage } from "../connection/chat-requests.ts";
 import { Outbox } from "./outbox.ts";
-import type { PendingSend, PendingSendFile } from "./pending-send.ts";
+import { buildParams, type PendingSend, type PendingSendFile } from "./pending-send.ts";
 import { SentRows } from "./sent-rows.ts";
 
 /** A row that is missing may only have left the device, so its files are kept this long. */
@@ -10,12 +11,14 @@ const keepWithoutRowMs = 30 * 24 * 3_600_000;
 
 /**
  * Takes up what earlier pages have left unsent. A message that never reached the database is written
- * now, and sync brings it to the service; one that lacks files or was refused waits for "Retry".
+ * now, and sync brings it to the service; one that lacks files or was refused waits for "Retry",
+ * and a "Retry" that had not got through is posted again.
  */
 export async function recoverOutbox(runtime: AppRuntime, userId: string): Promise<void> {
   const { send, session } = runtime;
   const outbox = new Outbox(runtime, userId);
   const rows = new SentRows(runtime);
+  const retried: PendingSend[] = [];
   for (const left of outbox.all()) {
     const { messageId } = left;
     if (send.pendingSends.has(messageId)) continue;
@@ -27,8 +30,17 @@ export async function recoverOutbox(runtime: AppRuntime, userId: string): Promis
     const current = outbox.get(messageId);
     if (!current || send.pendingSends.has(messageId)) continue;
 
+    const isUnanswered = row !== undefined && !row.seen_at;
+    if (isUnanswered && current.needsPost && current.status === "ready") {
+      retried.push(current);
+      continue;
+    }
+    // The page may have ended between a refusal and its mark.
+    const lacksMark = isUnanswered && !row.send_status && current.status === "failed";
+    if (lacksMark) await rows.updateStatus(current);
+    const status = row && !lacksMark ? row.send_status : current.status;
     const isOld = Date.now() - left.createdAt > keepWithoutRowMs;
-    if (row ? !waitsForRetry(row.send_status) : isOld || !waitsForRetry(current.status)) {
+    if (!waitsForRetry(status) || (!row && isOld)) {
       send.dropPending(left);
       continue;
     }
@@ -36,6 +48,20 @@ export async function recoverOutbox(runtime: AppRuntime, userId: string): Promis
     const restored: PendingSend = { ...left, files, isStored: true, isRestored: true };
     runInAction(() => send.pendingSends.set(messageId, restored));
   }
+  for (const pending of retried) await postAgain(runtime, pending);
+}
+
+async function postAgain(runtime: AppRuntime, pending: PendingSend): Promise<void> {
+  const { auth, send, session } = runtime;
+  const hasLeft = () => session.user?.id !== pending.userId;
+  if (!auth.getAuthToken()) await auth.initTokenResult();
+  if (hasLeft()) return;
+  const { ok } = await postUnseenMessage(runtime, pending.threadId, buildParams(pending));
+  if (hasLeft()) return;
+  if (ok) return send.dropPending(pending);
+  const failed: PendingSend = { ...pending, status: "failed" };
+  send.setPending(failed);
+  await new SentRows(runtime).updateStatus(failed);
 }
 
 function waitsForRetry(status: unknown): boolean {

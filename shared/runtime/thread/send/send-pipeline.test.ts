@@ -84,6 +84,20 @@ test("a waiting message that is refused is marked, and the banner's retry sends 
   expect(statusesOf(device)).toContain("ready");
 });
 
+test("a retry that neither its page nor the next gets through is offered again", async () => {
+  const { device, composer, send, thread } = await open();
+  device.answerPost.mockResolvedValueOnce(refusal());
+  await send("one");
+  await until(() => thread.stream.session.preStreamError).not.toBeNull();
+  void composer.retryLastMessage();
+  await until(() => device.requests).toEqual(["post", "post"]);
+
+  device.answerPost.mockRejectedValue(new Error("offline"));
+  await device.openPage();
+  await until(() => statusesOf(device)).toEqual(["failed"]);
+  expect(device.posts.at(-1)).toEqual(device.posts[1]);
+});
+
 test("Stop while the message is being stored keeps it from being posted", async () => {
   const { device, send, thread } = await open();
   const release = hold(device.beforeWrite);
@@ -184,6 +198,22 @@ describe("files", () => {
     const next = (await device.openPage()).runtime.send;
     await next.retry(device.messages[0]?.id as string);
     expect([device.posts, statusesOf(device)]).toEqual([[], ["failed"]]);
+  });
+
+  test("nor from a device that has only its row", async () => {
+    const { device, send } = await open();
+    device.beforeUpload.mockRejectedValueOnce(new Error("refused"));
+    await send("look", "a.txt");
+    await until(() => statusesOf(device)).toEqual(["failed"]);
+    device.stored.clear();
+    const { runtime } = await device.openPage();
+    const error = vi.spyOn(runtime.toast, "error").mockImplementation(() => "");
+    await runtime.send.retry(device.messages[0]?.id as string);
+    expect([device.posts, statusesOf(device), error.mock.calls.length]).toEqual([
+      [],
+      ["failed"],
+      1,
+    ]);
   });
 
   test("the message is posted when they end after its tab was closed", async () => {

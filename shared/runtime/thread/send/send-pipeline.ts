@@ -1,8 +1,10 @@
-import { action } from "mobx";
+import { t } from "@lingui/core/macro";
+import { action, when } from "mobx";
 import type { SendStatus, ThreadMode } from "../../../types/chat.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { ComposerInput } from "../../composer/composer-input.ts";
 import { postUnseenMessage } from "../connection/chat-requests.ts";
+import type { AttachHandle, StreamSession } from "../connection/stream-session.ts";
 import { normalizeThreadMode } from "../thread-mode.ts";
 import type { ThreadView } from "../view/thread-view.ts";
 import { buildChatConfig, lastUserMessageConfig } from "./chat-config.ts";
@@ -14,6 +16,8 @@ import {
   localUserMessage,
   type PendingEdit,
   type PendingSend,
+  type RerunParams,
+  withFiles,
 } from "./pending-send.ts";
 import { Replacements } from "./replacements.ts";
 import { keepUnsentFiles, prepareFile, uploadMissingFiles } from "./send-files.ts";
@@ -30,7 +34,6 @@ interface Attempt {
   /** The live turn has been started for it. */
   hasTurn: boolean;
   stops: StopRequest[];
-  isRetry?: boolean;
 }
 
 /**
@@ -79,7 +82,6 @@ export class SendPipeline {
       this.takeBack(attempt, pending);
       input.restore(submitText, pendingFiles, editTargetMessageId);
       if (editedId) composer.setEditingMessageId(editedId);
-      void keeping.then(() => pendingFiles.map(({ id }) => files.deleteLocalFiles(id)));
       throw error;
     }
     const stored = { ...pending, isStored: true };
@@ -91,18 +93,20 @@ export class SendPipeline {
     return true;
   }
 
-  retry(messageId: string): Promise<void> {
+  retry(messageId: string, rerun?: RerunParams): Promise<void> {
     return this.alone(messageId, async () => {
       const { send, session } = this.runtime;
       const userId = session.user?.id;
       if (!userId) return;
       const known = send.hasPending(messageId) ? send.pendingSends.get(messageId) : undefined;
-      const failed =
-        known ??
-        new Outbox(this.runtime, userId).get(messageId) ??
-        (await this.rows.rebuildPending(messageId, userId));
+      const kept = known ?? new Outbox(this.runtime, userId).get(messageId);
+      const failed = kept ?? (await this.rows.rebuildPending(messageId, userId, rerun));
       const thread = failed && this.openThreadOf(failed);
       if (!failed || !thread) return;
+      if (!kept && failed.config.lacksFiles) {
+        this.runtime.toast.error(t`Retry on the device that has this message's files.`);
+        return;
+      }
 
       const { composer, stream } = thread;
       if (stream.session.preStreamError?.userMessageId === messageId) composer.dismissError();
@@ -111,8 +115,8 @@ export class SendPipeline {
       );
       const stop = this.replacements.hide(thread, failed);
       const status = hasFilesToUpload(files) ? "uploading" : "ready";
-      const pending = await this.mark({ ...failed, files }, status);
-      await this.deliver({ thread, hasTurn: false, stops: [stop], isRetry: true }, pending);
+      const pending = await this.mark({ ...failed, files, needsPost: status === "ready" }, status);
+      await this.deliver({ thread, hasTurn: false, stops: [stop] }, pending);
     });
   }
 
@@ -139,7 +143,7 @@ export class SendPipeline {
       modelId,
       mode,
       visibility: send.getThreadTab(threadId)?.visibility === "incognito" ? "incognito" : undefined,
-      config: buildChatConfig(text, modelId, mode, effort, costTier, linkedFiles),
+      config: withFiles(buildChatConfig(text, modelId, mode, effort, costTier, []), files),
       agentContextSnapshot: agentContext.captureForCurrentWindow({ linkedFiles }),
       files,
       createdAt: Date.now(),
@@ -177,7 +181,8 @@ export class SendPipeline {
     if (hasTurn) thread.stream.end("completed", { discardActiveTurn: true });
     thread.view.unregisterPendingUserMessages([pending.messageId]);
     this.replacements.reveal(pending);
-    this.runtime.send.dropPending(pending);
+    // The kept files return to the input with the text.
+    this.runtime.send.dropPending({ ...pending, files: [] });
     this.lastSend = null;
   }
 
@@ -220,10 +225,14 @@ export class SendPipeline {
     await Promise.allSettled(attempt.stops);
     if (this.openThreadOf(pending) !== attempt.thread) return this.postUnseen(attempt, pending);
     // Stop was pressed before the message had left.
-    if (stream.state.lastEndReason === "stopped") return this.leaveToService(pending);
+    if (stream.state.lastEndReason === "stopped") return this.endUnposted(pending);
 
     const handle = stream.session.attach(threadId, { type: "send", params: buildParams(pending) });
     stream.setAbort(handle.abort);
+    if (pending.needsPost && !(await isAnswered(stream.session, handle))) {
+      const isClosed = this.openThreadOf(pending) !== attempt.thread;
+      return isClosed ? this.postUnseen(attempt, pending) : this.fail(pending);
+    }
     if (!edit) return send.dropPending(pending);
 
     let isRefused = false;
@@ -237,15 +246,19 @@ export class SendPipeline {
     await this.replacements.delete(pending, edit);
   }
 
-  private async postUnseen({ stops, isRetry }: Attempt, pending: PendingSend): Promise<void> {
+  private async postUnseen({ stops }: Attempt, pending: PendingSend): Promise<void> {
     await Promise.allSettled(stops);
     if (!this.runtime.send.pendingSends.has(pending.messageId)) return;
     const request = [pending.threadId, buildParams(pending)] as const;
     const session = this.openThreadOf(pending)?.stream.session;
     const result = await (session?.postUnseen(...request) ??
       postUnseenMessage(this.runtime, ...request));
-    // What the service has refused once, it does not start when only sync brings it.
-    if (!result.ok && (result.rejected || isRetry)) await this.fail(pending);
+    if (result.ok) this.leaveToService(pending);
+    else await (result.rejected ? this.fail(pending) : this.endUnposted(pending));
+  }
+
+  private async endUnposted(pending: PendingSend): Promise<void> {
+    if (pending.needsPost) await this.fail(pending);
     else this.leaveToService(pending);
   }
 
@@ -257,13 +270,13 @@ export class SendPipeline {
 
   private async fail(pending: PendingSend): Promise<void> {
     this.replacements.reveal(pending);
-    await this.mark(pending, "failed");
+    // An edit may have replaced it, or a log-out emptied the outbox.
+    if (this.runtime.send.pendingSends.has(pending.messageId)) await this.mark(pending, "failed");
   }
 
   /** A row that cannot be written does not keep the message from being posted. */
   private async mark(previous: PendingSend, status: SendStatus): Promise<PendingSend> {
-    const config = { ...previous.config, files: chatFilesOf(previous.files) };
-    const pending = { ...previous, config, status };
+    const pending = { ...previous, config: withFiles(previous.config, previous.files), status };
     this.runtime.send.setPending(pending);
     const view = this.openThreadOf(pending)?.view;
     if (view) showStatus(view, pending);
@@ -277,6 +290,14 @@ export class SendPipeline {
     const { send, session } = this.runtime;
     return session.user?.id === userId ? send.getThread(threadId) : null;
   }
+}
+
+/** Waits for the service's first word; false when the request has ended without one. */
+async function isAnswered(session: StreamSession, { promise }: AttachHandle): Promise<boolean> {
+  const answered = when(() => session.hasFirstToken);
+  await Promise.race([answered, promise]);
+  answered.cancel();
+  return session.hasFirstToken;
 }
 
 /** Also on a row that sync has brought back, which would say "uploading" until it is read again. */

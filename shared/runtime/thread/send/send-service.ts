@@ -3,8 +3,9 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import type { ComposerInput } from "../../composer/composer-input.ts";
 import { Disposers } from "../../disposers.ts";
 import type { RuntimeModule } from "../../runtime-module.ts";
+import { ThreadDrafts } from "../tab/thread-drafts.ts";
 import { Outbox } from "./outbox.ts";
-import type { PendingSend, PendingSendFile } from "./pending-send.ts";
+import type { PendingSend, PendingSendFile, RerunParams } from "./pending-send.ts";
 import type { SendPipeline } from "./send-pipeline.ts";
 import type { SendingTab, SendingThread } from "./sending-thread.ts";
 
@@ -40,14 +41,22 @@ export class SendService implements RuntimeModule {
     return this.pipeline?.submit(threadId, spaceId, source) ?? false;
   }
 
-  async retry(messageId: string): Promise<void> {
-    await this.pipeline?.retry(messageId);
+  /** With `rerun`, a message that is not marked as failed is run from the row that the service has. */
+  async retry(messageId: string, rerun?: RerunParams): Promise<void> {
+    await this.pipeline?.retry(messageId, rerun);
   }
 
   /** Whether this page has the message in hand. One that says "uploading" without that has failed. */
   hasPending(messageId: string): boolean {
     const pending = this.pendingSends.get(messageId);
     return pending !== undefined && !pending.isRestored;
+  }
+
+  /** Asks the outbox, which knows before the page has taken up what an earlier one left. */
+  isRefusedEdit(messageId: string): boolean {
+    const userId = this.runtime.session.user?.id;
+    const pending = userId ? new Outbox(this.runtime, userId).get(messageId) : undefined;
+    return pending?.edit !== undefined && pending.status === "failed";
   }
 
   pendingFilesFor(messageId: string): readonly PendingSendFile[] {
@@ -76,9 +85,11 @@ export class SendService implements RuntimeModule {
     for (const { id } of files) void this.runtime.files.deleteLocalFiles(id);
   }
 
-  /** At a log-out: what was not sent goes with the user's other data. */
-  forgetUnsent(userId: string) {
-    for (const pending of new Outbox(this.runtime, userId).all()) this.dropPending(pending);
+  /** Messages, drafts and their files go when the account's database does, and at no other time. */
+  forgetUnsent(userId: string): Promise<void> {
+    new Outbox(this.runtime, userId).clear();
+    new ThreadDrafts(this.runtime, userId).clear();
+    return this.runtime.files.forgetUnsent(userId);
   }
 
   @action private changeUser(userId: string | undefined) {

@@ -24,7 +24,12 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import { uploadedFile } from "../../files/thread-files.ts";
 import { normalizeThreadMode } from "../thread-mode.ts";
 import { buildChatConfig } from "./chat-config.ts";
-import { chatFilesOf, type PendingEdit, type PendingSend } from "./pending-send.ts";
+import {
+  chatFilesOf,
+  type PendingEdit,
+  type PendingSend,
+  type RerunParams,
+} from "./pending-send.ts";
 
 /** What sending reads from the local database and writes to it. */
 export class SentRows {
@@ -42,7 +47,11 @@ export class SentRows {
   }
 
   /** For a message of which this device has nothing but its row. */
-  async rebuildPending(messageId: string, userId: string): Promise<PendingSend | null> {
+  async rebuildPending(
+    messageId: string,
+    userId: string,
+    rerun?: RerunParams,
+  ): Promise<PendingSend | null> {
     const row = await this.read(messageId);
     if (row?.role !== "user") return null;
     const segments = await this.runtime.db.getAll(...selectMessageTextSegments(messageId));
@@ -67,6 +76,7 @@ export class SentRows {
       files: refs.map((ref) => ({ ...uploadedFile(ref), localUrl: "", status: "ready" })),
       createdAt: row.created_at as number,
       status: "failed",
+      rerun: row.send_status === "failed" ? undefined : rerun,
       isStored: true,
     };
   }

@@ -1,44 +1,133 @@
-import { reaction } from "mobx";
-import { attempt } from "../../../attempt.ts";
+import { action, compareStructural, reaction } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
+import type { ComposerAttachment, ComposerInput } from "../../composer/composer-input.ts";
+import type { ThreadComposer } from "../../composer/thread-composer.ts";
 import type { Disposer } from "../../disposers.ts";
+import type { PendingFile, UploadResult } from "../../files/thread-files.ts";
 import { readJson } from "../../storage/read-json.ts";
 import type { ThreadTab } from "./thread-tab.ts";
 
-/** What a user has typed and not sent, by thread. It outlasts the tab, a change of space and a reload. */
+/** The bytes of one that is not uploaded lie among the files that the page keeps, under its id. */
+type DraftFile = Omit<PendingFile, "status" | "uri" | "previewUrl" | "file"> & {
+  uploadResult?: UploadResult;
+};
+
+interface Content {
+  text: string;
+  files: DraftFile[];
+}
+
+interface Draft extends Content {
+  edit?: Content & { messageId: string; modelId: string };
+}
+
+/**
+ * What a user has typed or attached and not sent, by thread: in the text box, and in an open edit. It
+ * outlasts the tab, a reload, and a change of space or account.
+ */
 export class ThreadDrafts {
   private readonly key: string;
+  /** The writes of attached files' bytes, by attachment id. */
+  private readonly keeping = new Map<string, Promise<unknown>>();
 
-  constructor(private readonly runtime: AppRuntime) {
-    this.key = `thread-drafts:${runtime.session.user?.id}`;
+  constructor(
+    private readonly runtime: AppRuntime,
+    userId = runtime.session.user?.id,
+  ) {
+    this.key = `tovane:${runtime.env}:u:${userId}:drafts`;
   }
 
-  /** Puts the draft into the tab's text box, and keeps what stands there from then on. */
-  follow(tab: ThreadTab): Disposer {
-    const input = tab.content?.composer.input;
-    const draft = this.read()[tab.threadId];
-    if (typeof draft === "string") input?.setText(draft);
+  /** Puts the draft into the tab's composer, and keeps what that holds from then on. */
+  follow(tab: ThreadTab, composer: ThreadComposer): Disposer {
+    const stored = this.read()[tab.threadId];
+    if (stored) this.restore(stored, composer);
     return reaction(
-      () => (tab.isIncognitoThread ? "" : (input?.submitText ?? "")),
-      (text) => this.put(tab.threadId, text),
+      () => (tab.isIncognitoThread ? undefined : this.draftOf(composer)),
+      (draft, previous) => {
+        // An emptied box does not take along what another window has written since.
+        const isOwn = () => JSON.stringify(this.read()[tab.threadId]) === JSON.stringify(previous);
+        if (draft || isOwn()) this.put(tab.threadId, draft);
+        if (draft) this.keepFiles(composer);
+        this.releaseFiles(previous, draft);
+      },
+      { equals: compareStructural },
     );
   }
 
   remove(threadId: string) {
-    this.put(threadId, "");
+    this.releaseFiles(this.read()[threadId]);
+    this.put(threadId, undefined);
   }
 
   clear() {
-    this.runtime.storage.remove(this.key);
+    this.runtime.baseStorage.remove(this.key);
+  }
+
+  private draftOf({ input, editInputs }: ThreadComposer): Draft | undefined {
+    const [messageId, edited] = [...editInputs].find(([, { hasContent }]) => hasContent) ?? [];
+    if (!messageId || !edited) return input.hasContent ? this.contentOf(input) : undefined;
+    const edit = { ...this.contentOf(edited), messageId, modelId: edited.modelId };
+    return { ...this.contentOf(input), edit };
+  }
+
+  private contentOf({ submitText, pendingFiles }: ComposerInput): Content {
+    const files = pendingFiles.map(({ id, name, mimeType, fileType, width, height }) => {
+      const upload = this.runtime.files.getUpload(id);
+      const uploadResult = upload?.status === "ready" ? upload.result : undefined;
+      return { id, name, mimeType, fileType, width, height, uploadResult };
+    });
+    return { text: submitText, files };
+  }
+
+  @action private restore({ text, files, edit }: Draft, composer: ThreadComposer) {
+    composer.input.setup({ text, files: this.attachmentsOf(files) });
+    if (!edit) return;
+    composer.startEditMessage(edit.messageId, edit.text);
+    composer.getEditInput(edit.messageId)?.setup({
+      text: edit.text,
+      files: this.attachmentsOf(edit.files),
+      selectedModelId: edit.modelId,
+    });
+  }
+
+  /** They need no URL: an upload looks for the kept bytes first. */
+  private attachmentsOf(files: DraftFile[] = []): ComposerAttachment[] {
+    return files.map(({ uploadResult, ...file }) => {
+      if (uploadResult) this.runtime.files.registerResult(file.id, uploadResult);
+      return { ...file, status: "ready", progress: 100 };
+    });
+  }
+
+  private keepFiles({ input, editInputs }: ThreadComposer) {
+    const attached = [input, ...editInputs.values()].flatMap(({ pendingFiles }) => pendingFiles);
+    for (const { id, uri } of attached) {
+      if (!uri || this.keeping.has(id)) continue;
+      this.keeping.set(id, this.runtime.files.keepLocalFile(id, uri));
+    }
+  }
+
+  /** A file that has left with its message is the send service's to delete. */
+  private releaseFiles(previous: Draft | undefined, draft?: Draft) {
+    const { files, send } = this.runtime;
+    const isInUse = (id: string) =>
+      filesOf(draft).some((file) => file.id === id) ||
+      [...send.pendingSends.values()].some((sent) => sent.files.some((file) => file.id === id));
+    for (const { id } of filesOf(previous).filter((file) => !isInUse(file.id))) {
+      void Promise.resolve(this.keeping.get(id)).then(() => files.deleteLocalFiles(id));
+      this.keeping.delete(id);
+    }
   }
 
   /** Reads them anew each time: other windows keep theirs in the same place. */
-  private put(threadId: string, text: string) {
-    const drafts = { ...this.read(), [threadId]: text || undefined };
-    attempt(() => this.runtime.storage.set(this.key, JSON.stringify(drafts)));
+  private put(threadId: string, draft: Draft | undefined) {
+    this.runtime.baseStorage.set(this.key, JSON.stringify({ ...this.read(), [threadId]: draft }));
   }
 
-  private read(): Record<string, unknown> {
-    return readJson(this.runtime.storage, this.key) ?? {};
+  private read() {
+    return (readJson(this.runtime.baseStorage, this.key) ?? {}) as Record<string, Draft>;
   }
+}
+
+function filesOf(draft: Draft | undefined): DraftFile[] {
+  return [...(draft?.files ?? []), ...(draft?.edit?.files ?? [])];
 }

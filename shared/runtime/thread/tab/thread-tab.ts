@@ -69,7 +69,7 @@ export class ThreadTab {
     });
     this.prepareOpenTarget();
     this.disposers.add(
-      new ThreadDrafts(this.runtime).follow(this),
+      new ThreadDrafts(this.runtime).follow(this, thread.composer),
       reaction(
         () => thread.threadRow,
         (row) => row && this.syncFromRow(row),
