@@ -53,7 +53,10 @@ export interface PendingSend {
   createdAt: number;
   edit?: PendingEdit;
   status: SendStatus | null;
-  /** The service has refused it before, and will not start it when only sync brings it. */
+  /**
+   * Sync alone will not do: the service has refused it before, or it edits a message without a turn,
+   * by which its row would be known for an edit.
+   */
   needsPost?: boolean;
   /** Its post names the stored message instead of bringing it. */
   rerun?: RerunParams;

@@ -12,13 +12,13 @@ const keepWithoutRowMs = 30 * 24 * 3_600_000;
 /**
  * Takes up what earlier pages have left unsent. A message that never reached the database is written
  * now, and sync brings it to the service; one that lacks files or was refused waits for "Retry",
- * and a "Retry" that had not got through is posted again.
+ * and one that needs its post is posted again.
  */
 export async function recoverOutbox(runtime: AppRuntime, userId: string): Promise<void> {
   const { send, session } = runtime;
   const outbox = new Outbox(runtime, userId);
   const rows = new SentRows(runtime);
-  const retried: PendingSend[] = [];
+  const unposted: PendingSend[] = [];
   for (const left of outbox.all()) {
     const { messageId } = left;
     if (send.pendingSends.has(messageId)) continue;
@@ -30,13 +30,12 @@ export async function recoverOutbox(runtime: AppRuntime, userId: string): Promis
     const current = outbox.get(messageId);
     if (!current || send.pendingSends.has(messageId)) continue;
 
-    const isUnanswered = row !== undefined && !row.seen_at;
-    if (isUnanswered && current.needsPost && current.status === "ready") {
-      retried.push(current);
+    if (row && current.needsPost && !waitsForRetry(current.status)) {
+      unposted.push(current);
       continue;
     }
     // The page may have ended between a refusal and its mark.
-    const lacksMark = isUnanswered && !row.send_status && current.status === "failed";
+    const lacksMark = row && !row.seen_at && !row.send_status && current.status === "failed";
     if (lacksMark) await rows.updateStatus(current);
     const status = row && !lacksMark ? row.send_status : current.status;
     const isOld = Date.now() - left.createdAt > keepWithoutRowMs;
@@ -48,7 +47,7 @@ export async function recoverOutbox(runtime: AppRuntime, userId: string): Promis
     const restored: PendingSend = { ...left, files, isStored: true, isRestored: true };
     runInAction(() => send.pendingSends.set(messageId, restored));
   }
-  for (const pending of retried) await postAgain(runtime, pending);
+  for (const pending of unposted) await postAgain(runtime, pending);
 }
 
 async function postAgain(runtime: AppRuntime, pending: PendingSend): Promise<void> {
@@ -58,10 +57,16 @@ async function postAgain(runtime: AppRuntime, pending: PendingSend): Promise<voi
   if (hasLeft()) return;
   const { ok } = await postUnseenMessage(runtime, pending.threadId, buildParams(pending));
   if (hasLeft()) return;
-  if (ok) return send.dropPending(pending);
-  const failed: PendingSend = { ...pending, status: "failed" };
-  send.setPending(failed);
-  await new SentRows(runtime).updateStatus(failed);
+  const rows = new SentRows(runtime);
+  if (ok) {
+    // The service has replaced only those that it had.
+    if (pending.edit) await rows.deleteReplaced(pending, pending.edit);
+    send.dropPending(pending);
+  } else if (!(await rows.read(pending.messageId))?.seen_at && !hasLeft()) {
+    const failed: PendingSend = { ...pending, status: "failed" };
+    send.setPending(failed);
+    await rows.updateStatus(failed);
+  }
 }
 
 function waitsForRetry(status: unknown): boolean {

@@ -283,6 +283,20 @@ describe("an edit", () => {
     expect(next.shown()).toEqual(["q1", "a1", "new"]);
   });
 
+  test("of a message that the service does not have yet is finished by the next page", async () => {
+    const page = await open();
+    const { device } = page;
+    await page.send("typo");
+    await until(() => device.requests).toEqual(["post"]);
+    const id = storedIds(device)[0];
+    await edit(page, id);
+    await until(() => device.requests).toEqual(["post", "stop", "post"]);
+
+    await device.openPage();
+    await until(() => device.messages).toMatchObject([{ segments: [{ content: "new" }] }]);
+    expect(device.posts[2]?.truncateFromMessageId).toBe(id);
+  });
+
   test("stops the running turn before it is posted, but not when its message is gone", async () => {
     const page = await open(2);
     const { device, composer, send } = page;

@@ -115,7 +115,8 @@ export class SendPipeline {
       );
       const stop = this.replacements.hide(thread, failed);
       const status = hasFilesToUpload(files) ? "uploading" : "ready";
-      const pending = await this.mark({ ...failed, files, needsPost: status === "ready" }, status);
+      const needsPost = failed.needsPost || status === "ready";
+      const pending = await this.mark({ ...failed, files, needsPost }, status);
       await this.deliver({ thread, hasTurn: false, stops: [stop] }, pending);
     });
   }
@@ -148,6 +149,7 @@ export class SendPipeline {
       files,
       createdAt: Date.now(),
       edit,
+      needsPost: edit?.turnOrder === null,
       status: hasFilesToUpload(files) ? "uploading" : null,
       isStored: false,
     };

@@ -125,6 +125,10 @@ export class SentRows {
     return this.write(pending, [...deleteMessages(cleanupIds), thread]);
   }
 
+  deleteReplaced(pending: PendingSend, { cleanupIds }: PendingEdit): Promise<void> {
+    return this.write(pending, deleteMessages(cleanupIds));
+  }
+
   private write(
     { userId }: PendingSend,
     statements: readonly Statement[],
