@@ -85,11 +85,12 @@ function createTable(name: string, { columns }: TableDefinition): string {
   return `CREATE TABLE ${quoted(name)} (id TEXT PRIMARY KEY NOT NULL, ${declarations.join(", ")})`;
 }
 
-function createIndexes(name: string, { indexes }: TableDefinition): string[] {
-  return Object.entries(indexes).map(
-    ([index, columns]) =>
-      `CREATE INDEX ${quoted(`sync_${name}_${index}`)} ON ${quoted(name)} (${columns.map(quoted).join(", ")})`,
-  );
+function createIndexes(name: string, { indexes, indexConditions }: TableDefinition): string[] {
+  return Object.entries(indexes).map(([index, columns]) => {
+    const target = `${quoted(name)} (${columns.map(quoted).join(", ")})`;
+    const where = indexConditions?.[index] ? ` WHERE ${indexConditions[index]}` : "";
+    return `CREATE INDEX ${quoted(`sync_${name}_${index}`)} ON ${target}${where}`;
+  });
 }
 
 /** Adds what a table lacks, and takes away its indexes and triggers, which are made anew. */

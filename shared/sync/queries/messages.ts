@@ -1,4 +1,5 @@
 import { messageOrderSql } from "../message-order.ts";
+import { isAutomationCallSql } from "../schema/threads.ts";
 import {
   anyOf,
   type Fragment,
@@ -18,6 +19,7 @@ export interface SegmentRequest {
 }
 
 const messageOrder: Fragment = { text: messageOrderSql, params: [] };
+const isAutomationCall: Fragment = { text: isAutomationCallSql, params: [] };
 
 /**
  * The messages of some turns, or of all, and those that have no turn yet because the service has not
@@ -167,12 +169,10 @@ export function insertSegment(segment: NewSegment): Statement {
       ${time}, 1, (SELECT turn_order FROM messages WHERE id = ${messageId}))`;
 }
 
-/** A call whose content is no JSON is passed over; `json_extract` would fail the whole query. */
 export function selectAutomationToolSegments(threadId: Maybe): Query {
   return sqlIfGiven`
     SELECT id, message_id, thread_id, type, content, "order", created_at FROM segments
-    WHERE thread_id = ${threadId} AND type = 'tool_call'
-      AND CASE WHEN json_valid(content) THEN json_extract(content, '$.name') END = 'automation'`;
+    WHERE thread_id = ${threadId} AND ${isAutomationCall}`;
 }
 
 export function selectMessageById(messageId: string): Statement {

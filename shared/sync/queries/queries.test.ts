@@ -204,11 +204,14 @@ describe("messages", () => {
     expect(idsOf(messages.selectStreamingMirrorMessage("t"))).toEqual([]);
   });
 
-  test("show their automations although another call is no JSON", () => {
+  test("show their automations without a look at other calls, which may be no JSON", () => {
     const call = { thread_id: "t", type: "tool_call" };
     add("segments", { ...call, id: "broken", content: "{" });
     add("segments", { ...call, id: "automation", content: '{"name":"automation"}' });
     expect(idsOf(messages.selectAutomationToolSegments("t"))).toEqual(["automation"]);
+    sqlite.exec("ANALYZE segments");
+    const [index] = run(["SELECT stat FROM sqlite_stat1 WHERE idx LIKE '%by_thread_type'", []]);
+    expect(Number.parseInt(String(index?.stat), 10), "rows in the index").toBe(1);
   });
 
   test.each([

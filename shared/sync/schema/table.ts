@@ -11,6 +11,8 @@ export interface TableDefinition<Defined extends Columns = Columns> {
   columns: Defined;
   /** The columns of each index by its name. */
   indexes: Record<string, readonly string[]>;
+  /** On a device, an index named here holds only the rows that meet its SQL condition. */
+  indexConditions?: Record<string, string>;
   /** Rows stay on this device: sync neither fills the table nor uploads it. */
   localOnly: boolean;
 }
@@ -20,8 +22,9 @@ type Indexes<Defined extends Columns> = Record<string, (keyof Defined & string)[
 export function syncedTable<const Defined extends Columns>(
   columns: Defined,
   indexes: Indexes<Defined> = {},
+  indexConditions?: Record<string, string>,
 ): TableDefinition<Defined> {
-  return { columns, indexes, localOnly: false };
+  return { columns, indexes, indexConditions, localOnly: false };
 }
 
 export function localOnlyTable<const Defined extends Columns>(

@@ -84,6 +84,10 @@ export const messages = syncedTable(
   { by_thread: ["thread_id", "global_message_order"], by_thread_turn: ["thread_id", "turn_order"] },
 );
 
+/** A call whose content is no JSON is passed over; `json_extract` would fail the whole statement. */
+export const isAutomationCallSql = `type = 'tool_call'
+  AND CASE WHEN json_valid(content) THEN json_extract(content, '$.name') END = 'automation'`;
+
 export const segments = syncedTable(
   {
     message_id: text,
@@ -98,6 +102,8 @@ export const segments = syncedTable(
     created_at: integer,
   },
   { by_message: ["message_id", "order"], by_thread_type: ["thread_id", "type"] },
+  // These are looked for after every change of a segment, and are few among a long thread's calls.
+  { by_thread_type: isAutomationCallSql },
 );
 
 export const tool_calls = syncedTable(
