@@ -112,9 +112,18 @@ export class ThreadHistorySync {
     const { stream, view } = this.thread;
     const copy = this.localCopy;
     this.localCopy = null;
-    if (!copy || stream.state.streamState !== "idle" || view.activeTurn) return;
-    view.hydrateActiveTurn(copy, copy.reply_to_message_id);
-    view.finishActiveTurn();
+    if (!copy) return;
+    const { id, reply_to_message_id: starterId } = copy;
+    const { state } = stream;
+    if (state.streamState === "idle" && !view.activeTurn) {
+      view.hydrateActiveTurn(copy, starterId);
+      view.finishActiveTurn();
+    } else if (state.activeTurn?.userMessageId === starterId && !state.assistantMessageId) {
+      // A watch has begun, but may never get a word: the run can be over, or the service away.
+      if (stream.session.isSending) return;
+      view.hydrateActiveTurn(copy, starterId);
+      state.setAssistantMessageId(id);
+    }
   }
 
   /** A message's row can be read before its text is there. */

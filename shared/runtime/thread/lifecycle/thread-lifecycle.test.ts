@@ -143,6 +143,24 @@ test("shows the local copy of a reply that was stopped without a network", async
   await expect.poll(() => textsOf(thread)).toEqual(shown);
 });
 
+test("shows the local copy of a finished reply while the row still says that it runs", async () => {
+  const { openDevice, workUntil } = await startConversation();
+  const device = await openDevice();
+  const first = await device.open();
+  await device.runtime.db.disconnect();
+  await first.startTurn({ text: "[mock:text-only,200]" });
+  await workUntil(() => first.stream.state.hasStreamEnded && !first.view.activeTurn);
+  const shown = textsOf(first);
+  first.close();
+  await device.runtime.db.update("threads", { desired_stream: "running" }, "id = ?", [
+    first.threadId,
+  ]);
+  device.intercept.mockImplementation(() => new Response(null, { status: 503 }));
+
+  const thread = await device.open();
+  await expect.poll(() => textsOf(thread)).toEqual(shown);
+});
+
 test("a thread that rests, wakes and closes leaves no watch, subscription or listener", async () => {
   const { openDevice, remote } = await startConversation();
   await remote.finish(remote.post("[mock:history,15]"));
