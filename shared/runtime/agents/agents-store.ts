@@ -69,7 +69,7 @@ export class AgentsStore implements RuntimeModule {
   openProfile(_agentId: string) {}
 
   /** Opens the agent's main thread, which is made or taken from the archive if need be. */
-  async showInChats(agentId: string): Promise<string> {
+  async showInChats(agentId: string, isStillWanted = () => true): Promise<string> {
     const { db } = this.runtime;
     const main = await this.describeMainThread(agentId);
     const [row] = await db.getAll(...selectAgentMainThread(main.spaceId, main.userId, agentId));
@@ -79,7 +79,7 @@ export class AgentsStore implements RuntimeModule {
     } else if (row.archived_at !== null) {
       await db.update("threads", { archived_at: null, sidebar_slot: 0 }, "id = ?", [id]);
     }
-    return this.open({ ...main, id });
+    return isStillWanted() ? this.open({ ...main, id }) : id;
   }
 
   async createConversation(agentId: string): Promise<string> {

@@ -35,14 +35,15 @@ export class ChatPane {
     return tab;
   }
 
-  /** Null when the main thread has to be made first; it opens then. */
+  /** Null when the main thread has to be made first; it opens then, unless another has meanwhile. */
   openMain(): ThreadTab | null {
     const { agents, logger, syncStatus, thread } = this.runtime;
     if (thread.main.id) return this.open(threadTabConfig(thread.main.id, "Tovane"));
     // Before the first sync the thread may only be on its way, and a new row would overwrite it.
     if (!agents.spaceAssistant || !syncStatus.hasSynced) return null;
+    const shown = this.tab;
     agents
-      .showInChats(agents.spaceAssistant.id)
+      .showInChats(agents.spaceAssistant.id, () => this.tab === shown)
       .catch((err) => logger.warn("panes", "Failed to open the main thread", { err }));
     return null;
   }

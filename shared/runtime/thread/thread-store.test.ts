@@ -36,6 +36,22 @@ test("devices that start together make one main thread", async () => {
   expect(one.thread.list.contentState(one.panes.chat.threadId ?? "")).toBe("empty");
 });
 
+test("a main thread that had to be made first takes no other off the screen", async () => {
+  const { openPage, remote } = await startPages();
+  await remote.user.upload([remote.put({ sidebar_slot: 1 })]);
+  let made: Promise<string> | undefined;
+  const page = await openPage(({ agents, panes }) => {
+    const showInChats = agents.showInChats.bind(agents);
+    vi.spyOn(agents, "showInChats").mockImplementation((...request) => {
+      made = showInChats(...request);
+      panes.chat.open(threadTabConfig(remote.id));
+      return made;
+    });
+  });
+  await made;
+  expect(page.panes.chat.threadId).toBe(remote.id);
+});
+
 test("a suspended tab follows its row, and closes when another device deletes it", async () => {
   const { openPage } = await startPages();
   const [page, other] = [await openPage(), await openPage()];
@@ -118,15 +134,18 @@ test("a tab types in the title that its first reply brings, and takes any other 
   expect([tab?.isTyping, tab?.config.title]).toEqual([false, "Renamed"]);
 });
 
-test("a tab moves on to a thread of the list, and to no other", async () => {
+test("a tab moves on to a thread of the list and its draft, and to no other", async () => {
   const page = await (await startPages()).openPage();
   const target = await page.create();
   await page.thread.renameThread(target, "Target");
+  page.panes.chat.tab?.composerStore?.setText("for the target");
   page.panes.chat.closeThread(target);
   await until(() => page.thread.list.threadTitle(target) === "Target");
   const { tab } = page.panes.chat;
   expect(() => tab?.navigateToThread("unknown")).toThrow("Thread list has no row for unknown");
+  tab?.composerStore?.setText("for the main thread");
   tab?.navigateToThread(target);
+  expect(tab?.composerStore?.text).toBe("for the target");
   await until(() => tab?.content?.threadRow?.title === "Target");
   expect(tab?.isAgentMainConversation).toBe(false);
 });

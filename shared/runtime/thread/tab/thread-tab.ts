@@ -5,7 +5,7 @@ import { deepLinkPath } from "../../../url/deep-links.ts";
 import type { AgentView } from "../../agents/agent-view.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { ComposerInput } from "../../composer/composer-input.ts";
-import { Disposers } from "../../disposers.ts";
+import { type Disposer, Disposers } from "../../disposers.ts";
 import type { TabIcon } from "../../icons/tab-icon.ts";
 import type { MessagingProvider } from "../messaging-provider.ts";
 import type { Thread } from "../thread.ts";
@@ -45,6 +45,7 @@ export class ThreadTab {
   @observable private accessor storedTitle: string;
   private readonly typing = new TitleTyping();
   private lastRequestedBrowserUrl: string | null = null;
+  private stopFollowingDraft: Disposer | undefined;
   private readonly disposers = new Disposers();
 
   constructor(
@@ -68,8 +69,9 @@ export class ThreadTab {
       onModeChange: (mode) => this.threadMode.setMode(this.threadId, mode),
     });
     this.prepareOpenTarget();
+    this.followDraft(thread);
     this.disposers.add(
-      new ThreadDrafts(this.runtime).follow(this, thread.composer),
+      () => this.stopFollowingDraft?.(),
       reaction(
         () => thread.threadRow,
         (row) => row && this.syncFromRow(row),
@@ -239,9 +241,13 @@ export class ThreadTab {
     this.scrollTo({});
     this.typing.stop();
     this.lastMessageAt = undefined;
+    // The draft stays with the thread that it was written for.
+    this.stopFollowingDraft?.();
     content.suspend();
     content.clear();
     this.threadId = threadId;
+    content.composer.input.reset();
+    this.followDraft(content);
     content.resume();
   }
 
@@ -251,6 +257,10 @@ export class ThreadTab {
 
   private get listItem() {
     return this.runtime.thread.list.itemOf(this.threadId);
+  }
+
+  private followDraft({ composer }: Thread) {
+    this.stopFollowingDraft = new ThreadDrafts(this.runtime).follow(this, composer);
   }
 
   private prepareOpenTarget() {
