@@ -51,6 +51,29 @@ journey(
 );
 
 journey(
+  "who has read far back gets the newest messages again at the end",
+  async ({ page, otherPage, expect }) => {
+    await openMainThread(page, otherPage);
+    await send(page, "[mock:history,520]");
+    await transcript(page).getByText("answer 520", { exact: true }).waitFor();
+    const rows = page.locator("article");
+    await expect.poll(() => rows.count(), patiently).toBeGreaterThan(20);
+    await transcript(page).evaluate((log) => {
+      log.scrollTo({ top: -log.scrollHeight });
+      window.__TOVANE_RUNTIME__?.panes.chat.tab?.content?.history.reachTurn(1);
+    });
+    await transcript(page).getByText("answer 1", { exact: true }).waitFor();
+    await transcript(page).evaluate((log) => log.scrollTo({ top: -log.scrollHeight }));
+
+    await send(otherPage, "[mock:text-only,100]");
+    await waitForSavedReply(otherPage);
+    await transcript(page).evaluate((log) => log.scrollTo({ top: 0 }));
+    await transcript(page).getByText("[mock:text-only,100]").waitFor();
+    expect(await rows.count()).toBeLessThanOrEqual(100);
+  },
+);
+
+journey(
   "the earlier steps of a long reply load page by page",
   async ({ page, otherPage, expect }) => {
     const { email } = await openMainThread(page);

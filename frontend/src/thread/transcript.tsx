@@ -30,8 +30,8 @@ const Boundary = styled(Line)`
   overflow-anchor: none;
 `;
 
-/** So far above the top of the pane the next older page is asked for. */
-const loadAheadPx = 400;
+/** From so far beyond the pane, the top and the end of the messages count as reached. */
+const nearPx = 400;
 
 export function Transcript({ thread }: { thread: Thread }) {
   const scroller = useRef<HTMLDivElement>(null);
@@ -45,6 +45,7 @@ export function Transcript({ thread }: { thread: Thread }) {
   );
   return (
     <Scroller ref={scroller} role="log" aria-label={t`Messages`}>
+      <End thread={thread} />
       <Content>
         <OlderMessages thread={thread} />
         <Rows thread={thread} />
@@ -52,6 +53,27 @@ export function Transcript({ thread }: { thread: Thread }) {
     </Scroller>
   );
 }
+
+const End = observer(function End({ thread: { display, history } }: { thread: Thread }) {
+  const mark = useRef<HTMLDivElement>(null);
+  const { newestTurnOrder } = history;
+
+  // Observed anew with each turn: pages also gather while the reader stays at the end.
+  useEffect(() => {
+    if (newestTurnOrder === null || !mark.current) return;
+    const nearness = new IntersectionObserver(
+      (entries) => entries.at(-1)?.isIntersecting && display.scroll.releaseOlderPages(),
+      { root: mark.current.parentElement, rootMargin: `${nearPx}px` },
+    );
+    nearness.observe(mark.current);
+    return () => nearness.disconnect();
+  }, [display, newestTurnOrder]);
+
+  // A tab that is shown again begins at its end.
+  useEffect(() => () => display.scroll.releaseOlderPages(), [display]);
+
+  return <div ref={mark} />;
+});
 
 const OlderMessages = observer(function OlderMessages({ thread: { history } }: { thread: Thread }) {
   const boundary = useRef<HTMLDivElement>(null);
@@ -63,7 +85,7 @@ const OlderMessages = observer(function OlderMessages({ thread: { history } }: {
     if (!canLoad || !boundary.current) return;
     const nearness = new IntersectionObserver(
       (entries) => entries.at(-1)?.isIntersecting && history.loadOlder(),
-      { root: boundary.current.closest("[role=log]"), rootMargin: `${loadAheadPx}px` },
+      { root: boundary.current.closest("[role=log]"), rootMargin: `${nearPx}px` },
     );
     nearness.observe(boundary.current);
     return () => nearness.disconnect();

@@ -4,6 +4,9 @@ import type { Thread } from "../thread.ts";
 import { ThreadContentLoad } from "./content-load.ts";
 import { TurnStatus } from "./turn-status.ts";
 
+/** More than fills a pane, so that no row goes from before the reader's eyes. */
+const PAGES_KEPT_AT_END = 5;
+
 class ThreadScroll {
   /** Rises whenever the transcript is to go to its end. */
   @observable accessor pinToLatestNonce = 0;
@@ -15,6 +18,16 @@ class ThreadScroll {
     // Rows that leave would come back at once, when they fill the pane.
     if (!history.hasNewestPage) history.resetToNewestWindow();
     this.pinToLatestNonce++;
+  }
+
+  /**
+   * For a reader who is at the end. Older pages make every change dearer, and too many of them leave
+   * no room for the newest, without which no new message shows.
+   */
+  releaseOlderPages() {
+    const { composer, history } = this.thread;
+    if (composer.editingMessageId || !history.openTargetReady) return;
+    history.shrinkToNewestPages(PAGES_KEPT_AT_END);
   }
 }
 

@@ -72,6 +72,17 @@ test("keeps what is shown when the next page begins, but not in front of a gap",
   expect(turnsOf(thread)).toEqual(range(51, 53));
 });
 
+test("opens at the newest page although the device knew the thread much shorter", async () => {
+  const { thread } = await withHistory(60);
+  thread.suspend();
+  thread.clear();
+  thread.history.setTurnBounds({ oldest_turn_order: 1, newest_turn_order: 2 });
+  thread.history.setTurnBounds({ oldest_turn_order: 1, newest_turn_order: 61 });
+  thread.resume();
+  await until(() => thread.history.hydrated);
+  expect([turnsOf(thread), thread.history.hasMoreAbove]).toEqual([[61], true]);
+});
+
 test.each([12, 41])(
   "a message sent from here does not stay below %i later turns",
   async (count) => {

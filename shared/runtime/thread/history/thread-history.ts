@@ -136,7 +136,7 @@ export class ThreadHistory {
   @action setTurnBounds(row: TurnBounds | undefined) {
     const { oldest_turn_order: oldest, newest_turn_order: newest } = row ?? {};
     const previous = this.newestTurnOrder;
-    const wasRead = this.hasBounds && this.thread.view.messages.length > 0;
+    const hadPage = previous !== null || (this.hasBounds && this.thread.view.messages.length > 0);
     this.hasBounds = true;
     if (typeof oldest === "number") {
       this.oldestTurnOrder = Math.min(oldest, this.oldestTurnOrder ?? oldest);
@@ -144,17 +144,18 @@ export class ThreadHistory {
     if (typeof newest !== "number" || newest === previous) return;
     this.newestTurnOrder = newest;
 
+    const skipsPage = alignRootPage(newest) - alignRootPage(previous ?? 1) > ROOT_PAGE_SIZE;
     if (previous !== null && newest < previous) {
       // An edit has cut the thread short.
       this.cutCount++;
       const cut = this.thread.view.messages.filter(({ turn_order }) => Number(turn_order) > newest);
       this.sync.dropGone(cut.map(({ id }) => id));
-    } else if (wasRead && alignRootPage(newest) - alignRootPage(previous ?? 1) > ROOT_PAGE_SIZE) {
+    } else if (hadPage && skipsPage && this.openTargetReady) {
       // What is shown would be followed by a gap. A message sent from here may have got its turn in
       // that gap; one that still has none comes back with the newest page.
-      this.showNewestPageOnly();
+      this.showNewestPages(1);
       this.thread.view.clearPendingUserMessages();
-    } else if (previous !== null || wasRead) {
+    } else if (hadPage) {
       // The reply to the last turn of a page may still be under way when the next page begins.
       this.rootWindow.keep(previous ?? 1);
     }
@@ -178,7 +179,11 @@ export class ThreadHistory {
   }
 
   @action resetToNewestWindow() {
-    if (this.rootWindow.hasScrolledOlder) this.showNewestPageOnly();
+    if (this.rootWindow.hasScrolledOlder) this.showNewestPages(1);
+  }
+
+  @action shrinkToNewestPages(count: number) {
+    if (this.pageEnds.length > count) this.showNewestPages(count);
   }
 
   reachTurn(turnOrder: number) {
@@ -319,9 +324,10 @@ export class ThreadHistory {
       .filter((id) => !page.some((message) => message.id === id));
   }
 
-  private showNewestPageOnly() {
-    this.thread.view.trimSavedToTurnOrders(new Set(turnsOfRootPage(this.newestPageEnd)));
+  private showNewestPages(count: number) {
     this.rootWindow.reset();
+    this.rootWindow.keep(this.newestPageEnd - (count - 1) * ROOT_PAGE_SIZE);
+    this.thread.view.trimSavedToTurnOrders(new Set(this.readPageEnds.flatMap(turnsOfRootPage)));
   }
 
   @action private setOpenTargetReady(isReady: boolean) {
