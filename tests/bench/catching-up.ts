@@ -14,6 +14,9 @@ export async function measureCatchingUp(url: string): Promise<Figure[]> {
     const user = await signIn(url, "far-behind");
     await reportReceivedRows(profile.context);
     const page = await profile.openAs("far-behind");
+    await page.getByText("No messages yet.").waitFor();
+    // A device that is away hears no pushes either.
+    await page.evaluate(() => window.__TOVANE_RUNTIME__?.broadcast.unsubscribe());
     await page.evaluate(() => window.__TOVANE_RUNTIME__?.db.disconnect());
     const rows = bookmarkRows(user, 0, 50_000);
     await uploadBookmarks(user, rows);
