@@ -188,12 +188,6 @@ export interface StopRequestBody {
   threadId: string;
 }
 
-/** The body of a refusal by one of the chat routes. */
-export interface ChatRefusal {
-  code: string;
-  message: string;
-}
-
 // Events
 
 /** Each run of a turn is an epoch, whose numbered events count 0, 1, 2 … without a hole. */

@@ -3,13 +3,12 @@ import { signIn } from "./sign-in.ts";
 import {
   button,
   openMainThread,
+  patiently,
   send,
   shownTexts,
   transcript,
   waitForSavedReply,
 } from "./thread-pane.ts";
-
-const patiently = { timeout: 20_000 };
 
 journey(
   "a long thread opens at its end, and leads back without a gap, a repeat or a jump",

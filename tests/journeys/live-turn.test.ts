@@ -4,13 +4,12 @@ import {
   button,
   counted,
   openMainThread,
+  patiently,
   send,
   shownTexts,
   transcript,
   waitForSavedReply,
 } from "./thread-pane.ts";
-
-const patiently = { timeout: 20_000 };
 
 /**
  * From now on notes every change of the transcript that is more than growth: an element with text

@@ -1,6 +1,9 @@
 import type { Page } from "playwright-core";
 import { signIn } from "./sign-in.ts";
 
+/** For polls that wait for the service and for sync. */
+export const patiently = { timeout: 20_000 };
+
 export const transcript = (page: Page) => page.getByRole("log");
 export const messageBox = (page: Page) =>
   page.getByRole("textbox", { name: "Message", exact: true });
@@ -46,12 +49,4 @@ export async function waitForSavedReply(page: Page, messageCount?: number) {
 /** "1 2 3 …", as the agent counts. */
 export function counted(last: number): string {
   return Array.from({ length: last }, (_, index) => index + 1).join(" ");
-}
-
-/** Has the service refuse the page's next message. */
-export function refuseNextMessage(page: Page) {
-  const json = { code: "rate_limited", message: "Slow down" };
-  return page.route("**/chat/stream", (route) => route.fulfill({ status: 429, json }), {
-    times: 1,
-  });
 }
