@@ -12,6 +12,7 @@ import {
 } from "../../sync/queries/threads.ts";
 import { DEFAULT_THREAD_TITLE } from "../../types/chat.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { executeAll } from "../db/sql-writer.ts";
 import { Disposers } from "../disposers.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
 import { watchUserRows } from "../sync/watch-user-rows.ts";
@@ -105,9 +106,7 @@ export class AgentsStore implements RuntimeModule {
 
   private async write({ userId }: NewThread, statements: readonly Statement[]): Promise<void> {
     if (userId !== this.runtime.session.user?.id) throw new Error("Agent is unavailable");
-    await this.runtime.db.writeTransaction(async (transaction) => {
-      for (const statement of statements) await transaction.execute(...statement);
-    });
+    await this.runtime.db.writeTransaction((transaction) => executeAll(transaction, statements));
   }
 
   /** Not if the user has gone elsewhere meanwhile: the tab would land among those of another space. */

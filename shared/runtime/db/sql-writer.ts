@@ -1,8 +1,13 @@
 import type { QueryResult, SqlExecutor, SqlRow, SqlValue } from "../../sync/engine.ts";
+import type { Statement } from "../../sync/queries/sql.ts";
 import { assertUuidId } from "../../sync/row-id.ts";
 import { quoted } from "../../sync/schema/table.ts";
 import { tableDefinition } from "../../sync/schema.ts";
 import { HARD_DELETE_TABLES } from "../../sync/write-catalogue.ts";
+
+export async function executeAll(db: SqlExecutor, statements: readonly Statement[]): Promise<void> {
+  for (const statement of statements) await db.execute(...statement);
+}
 
 /**
  * Builds the writes of stores: stamps their times and refuses what could never reach the service.

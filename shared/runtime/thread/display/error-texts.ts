@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { STREAM_STILL_ACTIVE_TEXT } from "../../../types/chat.ts";
+import { isWatchHandoffText } from "../protocol/failure-texts.ts";
 
 export type BannerHandler = "retry" | "continue" | "sign-in";
 
@@ -96,13 +96,6 @@ export function streamErrorKind(code: string | undefined, text: string) {
 
 const serviceUnavailableText = "Tovane is temporarily unavailable. Please try again in a moment.";
 
-/** Words of the protocol, which mean nothing to a reader. */
-const droppedLinePhrases = [
-  "Watch failed",
-  "reconnect via GET /chat/watch/:threadId",
-  STREAM_STILL_ACTIVE_TEXT,
-];
-
 export function localizeServiceUnavailable(text: string): string {
   return text === serviceUnavailableText
     ? streamErrorKind("service_unavailable", "").message
@@ -112,7 +105,8 @@ export function localizeServiceUnavailable(text: string): string {
 export function normalizeFailureText(failure: string | null | undefined): string | null {
   const text = failure?.trim();
   if (!text) return null;
-  return droppedLinePhrases.some((phrase) => text.includes(phrase))
+  // Words of the protocol mean nothing to a reader.
+  return isWatchHandoffText(text)
     ? t`The live connection dropped before a reply was saved.`
     : localizeServiceUnavailable(text);
 }

@@ -14,6 +14,7 @@ import {
   selectStreamCursor,
 } from "../../../sync/queries/stream-mirror.ts";
 import type { DbClient } from "../../db/db-client.ts";
+import { executeAll } from "../../db/sql-writer.ts";
 import type { StreamCursorSnapshot } from "../protocol/stream-cursor.ts";
 import { type ThreadMessage, toLocalMessageRow, toThreadMessages } from "../records/messages.ts";
 import { type Segment, toStoredSegmentContent } from "../records/segments.ts";
@@ -80,11 +81,8 @@ export class StreamMirror {
   }
 
   dropMessage(messageId: string): Promise<void> {
-    return this.db.writeTransaction(async (transaction) => {
-      for (const statement of deleteMirrorMessages(isMirrorOf(messageId))) {
-        await transaction.execute(...statement);
-      }
-    });
+    const statements = deleteMirrorMessages(isMirrorOf(messageId));
+    return this.db.writeTransaction((transaction) => executeAll(transaction, statements));
   }
 }
 

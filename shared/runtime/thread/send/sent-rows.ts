@@ -21,6 +21,7 @@ import {
 import { deriveSegmentId } from "../../../sync/segment-id.ts";
 import type { ChatConfig, ChatFileRef, MessageCut } from "../../../types/chat.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { executeAll } from "../../db/sql-writer.ts";
 import { uploadedFile } from "../../files/thread-files.ts";
 import { normalizeThreadMode } from "../thread-mode.ts";
 import { buildChatConfig } from "./chat-config.ts";
@@ -138,7 +139,7 @@ export class SentRows {
       // The database is that of whoever is signed in by now.
       if (this.runtime.session.user?.id !== userId) throw new Error("The account has changed.");
       if (unless && (await transaction.getAll(...unless)).length > 0) return;
-      for (const statement of statements) await transaction.execute(...statement);
+      await executeAll(transaction, statements);
     });
   }
 }
