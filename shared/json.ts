@@ -5,8 +5,17 @@ export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
+export function textOf(value: unknown): string | undefined {
+  return typeof value === "string" ? value : undefined;
+}
+
+/** What a JSON text holds; undefined when there is no text, or an unreadable one. */
+export function parseJson(text: unknown): unknown {
+  return typeof text === "string" ? attempt(() => JSON.parse(text)) : undefined;
+}
+
 /** The record that a JSON text holds; null for anything else. */
 export function parseRecord(text: unknown): Record<string, unknown> | null {
-  const value: unknown = typeof text === "string" ? attempt(() => JSON.parse(text)) : null;
+  const value = parseJson(text);
   return isRecord(value) ? value : null;
 }

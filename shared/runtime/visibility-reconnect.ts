@@ -7,7 +7,7 @@ import type { Disposer } from "./disposers.ts";
  */
 export class VisibilityReconnect {
   private isRunning = false;
-  /** Set while a connection waits for the next token. */
+  /** Ends the wait of a connection for the next token. */
   private stopWaiting: Disposer | null = null;
 
   constructor(private readonly runtime: AppRuntime) {}
@@ -39,11 +39,7 @@ export class VisibilityReconnect {
     if (result.ok || auth.getAuthToken()) return this.connect();
     if (result.reason === "unauthenticated") return session.signOutInvalidSession();
 
-    this.stopWaiting = auth.subscribe(() => {
-      if (!auth.getAuthToken()) return;
-      this.close();
-      this.connect().catch(ignore);
-    });
+    this.stopWaiting = auth.onNextToken(() => this.connect().catch(ignore));
   }
 
   private connect(): Promise<void> {

@@ -1,4 +1,5 @@
 import type { Disposer } from "../disposers.ts";
+import { Listeners } from "../listeners.ts";
 import {
   type AuthTokenResult,
   expiryOf,
@@ -36,8 +37,8 @@ export class AuthManager {
   private failures = 0;
   /** Raised by each clear. */
   private generation = 0;
-  private readonly listeners = new Set<() => void>();
-  private readonly refusalListeners = new Set<() => void>();
+  private readonly listeners = new Listeners();
+  private readonly refusalListeners = new Listeners();
 
   /** The held token stays. */
   configureTokenFetcher(fetcher: TokenFetcher) {
@@ -67,14 +68,22 @@ export class AuthManager {
 
   /** The listener runs at each change of the held token. */
   subscribe(listener: () => void): Disposer {
-    this.listeners.add(listener);
-    return () => void this.listeners.delete(listener);
+    return this.listeners.add(listener);
+  }
+
+  /** The listener runs once, when the next token arrives. */
+  onNextToken(listener: () => void): Disposer {
+    const stop = this.subscribe(() => {
+      if (!this.getAuthToken()) return;
+      stop();
+      listener();
+    });
+    return stop;
   }
 
   /** The listener runs when no token is held and the source refuses one, also at a later retry. */
   onRefused(listener: () => void): Disposer {
-    this.refusalListeners.add(listener);
-    return () => void this.refusalListeners.delete(listener);
+    return this.refusalListeners.add(listener);
   }
 
   /** The held token, else a new one; while a retry is due later, nothing is asked. */
@@ -117,7 +126,7 @@ export class AuthManager {
     this.inFlight = null;
     this.endBackoff();
     clearTimeout(this.refreshTimer);
-    this.tellListeners();
+    this.listeners.send();
   }
 
   private async fetchForAll(): Promise<AuthTokenResult> {
@@ -127,7 +136,7 @@ export class AuthManager {
     this.inFlight = null;
     if (result.ok) this.hold(result.token);
     else if (result.reason !== "unauthenticated") this.scheduleRetry();
-    else if (!this.getAuthToken()) for (const listener of [...this.refusalListeners]) listener();
+    else if (!this.getAuthToken()) this.refusalListeners.send();
     return result;
   }
 
@@ -145,7 +154,7 @@ export class AuthManager {
     this.held = { token, expiresAt: expiryOf(token) };
     this.endBackoff();
     this.scheduleRefresh();
-    this.tellListeners();
+    this.listeners.send();
   }
 
   private scheduleRefresh() {
@@ -177,9 +186,5 @@ export class AuthManager {
     this.failures = 0;
     this.cancelRetry?.();
     this.cancelRetry = null;
-  }
-
-  private tellListeners() {
-    for (const listener of [...this.listeners]) listener();
   }
 }

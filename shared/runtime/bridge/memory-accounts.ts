@@ -4,7 +4,7 @@ import type {
   NewAccount,
   SpaceSummary,
 } from "../../types/accounts.ts";
-import { ShellSignal } from "./shell-signal.ts";
+import { Listeners } from "../listeners.ts";
 
 /** The family `accounts`. What a test calls on it is what another window does. */
 export class MemoryAccounts implements AccountsBridge {
@@ -13,8 +13,8 @@ export class MemoryAccounts implements AccountsBridge {
   private readonly entries = new Map<string, { account: NewAccount; token: string }>();
   private computerSpaces: ComputerSpacesCache = {};
   private windowUser: string | null = null;
-  private readonly changed = new ShellSignal();
-  readonly onChanged = this.changed.subscribe;
+  private readonly changed = new Listeners();
+  readonly onChanged = this.changed.add;
 
   async list() {
     return [...this.entries.values()].map(({ account, token }) => ({

@@ -1,11 +1,11 @@
 import type { DialogBridge, JsDialogAnswer, JsDialogRequest } from "../../types/shell-dialogs.ts";
-import { ShellSignal } from "./shell-signal.ts";
+import { Listeners } from "../listeners.ts";
 
 /** The family `dialog`. */
 export class MemoryDialog implements DialogBridge {
   readonly answers: JsDialogAnswer[] = [];
-  readonly requests = new ShellSignal<JsDialogRequest>();
-  readonly onJsDialog = this.requests.subscribe;
+  readonly requests = new Listeners<JsDialogRequest>();
+  readonly onJsDialog = this.requests.add;
 
   respondJsDialog(answer: JsDialogAnswer) {
     this.answers.push(answer);

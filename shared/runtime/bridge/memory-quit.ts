@@ -1,11 +1,11 @@
 import type { QuitBridge, QuitRequest } from "../../types/shell-dialogs.ts";
-import { ShellSignal } from "./shell-signal.ts";
+import { Listeners } from "../listeners.ts";
 
 /** The family `quit`. */
 export class MemoryQuit implements QuitBridge {
   readonly answers: ("cancel" | "close-window" | "quit-app")[] = [];
-  readonly requests = new ShellSignal<QuitRequest>();
-  readonly onShow = this.requests.subscribe;
+  readonly requests = new Listeners<QuitRequest>();
+  readonly onShow = this.requests.add;
 
   cancel() {
     this.answers.push("cancel");

@@ -1,8 +1,8 @@
 import type { RuntimeErrorPayload, RuntimeErrorsBridge } from "../../types/analytics.ts";
-import { ShellSignal } from "./shell-signal.ts";
+import { Listeners } from "../listeners.ts";
 
 /** The family `runtimeErrors`. */
 export class MemoryRuntimeErrors implements RuntimeErrorsBridge {
-  readonly errors = new ShellSignal<RuntimeErrorPayload>();
-  readonly onError = this.errors.subscribe;
+  readonly errors = new Listeners<RuntimeErrorPayload>();
+  readonly onError = this.errors.add;
 }

@@ -1,10 +1,10 @@
 import type { UpdateBridge, UpdateStatusEvent } from "../../types/updates.ts";
-import { ShellSignal } from "./shell-signal.ts";
+import { Listeners } from "../listeners.ts";
 
 /** The family `update`. */
 export class MemoryUpdate implements UpdateBridge {
-  readonly status = new ShellSignal<UpdateStatusEvent>();
-  readonly onStatus = this.status.subscribe;
+  readonly status = new Listeners<UpdateStatusEvent>();
+  readonly onStatus = this.status.add;
   /** What a check comes to: the event that it sends, a failure, or silence. */
   outcome: UpdateStatusEvent | Error | null = null;
   installs = 0;

@@ -4,7 +4,7 @@ import type {
   WindowSnapshot,
   WindowsBridge,
 } from "../../types/windows.ts";
-import { ShellSignal } from "./shell-signal.ts";
+import { Listeners } from "../listeners.ts";
 
 /** The family `window`, as far as it concerns other windows. */
 export class MemoryWindow implements WindowsBridge {
@@ -16,10 +16,10 @@ export class MemoryWindow implements WindowsBridge {
   readonly snapshots: WindowSnapshot[] = [];
   /** Newest first. */
   closedWindows: ClosedWindowEntry[] = [];
-  private readonly closed = new ShellSignal<ClosedWindowEntry>();
-  private readonly consumed = new ShellSignal<{ sessionId: string }>();
-  readonly onClosed = this.closed.subscribe;
-  readonly onClosedConsumed = this.consumed.subscribe;
+  private readonly closed = new Listeners<ClosedWindowEntry>();
+  private readonly consumed = new Listeners<{ sessionId: string }>();
+  readonly onClosed = this.closed.add;
+  readonly onClosedConsumed = this.consumed.add;
 
   /** Another window closes. */
   closeOther(sessionId: string, windowSnapshot: WindowSnapshot) {

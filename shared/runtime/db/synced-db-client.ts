@@ -10,6 +10,7 @@ import type {
 import { toError } from "../../to-error.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { Disposer } from "../disposers.ts";
+import { Turns } from "../turns.ts";
 import { DbClient, inertStream, type StreamSubscriptionStat } from "./db-client.ts";
 import { LiveQueries } from "./live-queries.ts";
 import type { Apply, OnRows, WatchOptions } from "./query.ts";
@@ -39,8 +40,7 @@ export abstract class SyncedDbClient extends DbClient {
   protected currentEngine: SyncDatabase | null;
   private identityKey: string | null = null;
   private connectInFlight: Promise<void> | null = null;
-  /** Settles with the last local open that was asked for; the next one starts then. */
-  private lastOpen: Promise<void> = Promise.resolve();
+  private readonly opens = new Turns();
   private isOpening = false;
   private readonly liveQueries = new LiveQueries();
   private streamWaiters: (() => void)[] = [];
@@ -112,9 +112,7 @@ export abstract class SyncedDbClient extends DbClient {
   }
 
   override openLocal(): Promise<void> {
-    const open = this.lastOpen.then(() => this.openNow());
-    this.lastOpen = open.catch(() => {});
-    return open;
+    return this.opens.take(() => this.openNow());
   }
 
   override async resetEngine(): Promise<void> {
@@ -312,7 +310,7 @@ export abstract class SyncedDbClient extends DbClient {
 
   /** What a page writes before its database is open waits for it; null when none is going to open. */
   private async openedEngine(): Promise<SyncDatabase | null> {
-    if (!this.currentEngine) await this.lastOpen;
+    if (!this.currentEngine) await this.opens.idle;
     return this.currentEngine;
   }
 

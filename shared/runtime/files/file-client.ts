@@ -2,6 +2,7 @@ import { action, computed, observable } from "mobx";
 import { toError } from "../../to-error.ts";
 import type { ChatFileRef } from "../../types/chat.ts";
 import { pathSegment } from "../../url/api-path.ts";
+import { readJsonResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
 import { BlobCache } from "./blob-cache.ts";
@@ -231,11 +232,11 @@ export class FileClient implements RuntimeModule {
     return response.blob();
   }
 
-  private async post(path: string, request: RequestInit): Promise<UploadResult> {
-    const response = await this.runtime.api.fetch(path, { ...request, method: "POST" });
-    if (response.ok) return response.json();
-    const body = await response.json().catch(() => null);
-    throw new Error(body?.error || `Upload failed (${response.status})`);
+  private post(path: string, request: RequestInit): Promise<UploadResult> {
+    return readJsonResponse<UploadResult>(
+      this.runtime.api.fetch(path, { ...request, method: "POST" }),
+      (status) => `Upload failed (${status})`,
+    );
   }
 
   private async loadFileUrl(spaceId: string, path: string): Promise<string | null> {

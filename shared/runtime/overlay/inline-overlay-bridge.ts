@@ -7,6 +7,7 @@ import {
   type PanelSpec,
 } from "../../types/overlay.ts";
 import type { OverlayHostBridge } from "../../types/overlay-host.ts";
+import { Listeners } from "../listeners.ts";
 import { InlineKeyboard } from "./inline-keyboard.ts";
 
 /** Connects the openers of a page with panels that the same page draws. */
@@ -22,33 +23,16 @@ export interface InlineOverlayBridge {
   closeWaitingMenus(reason: PanelCloseReason): boolean;
 }
 
-class Subscribers<Message> {
-  private readonly listeners = new Set<(message: Message) => void>();
-
-  get size(): number {
-    return this.listeners.size;
-  }
-
-  readonly add = (listener: (message: Message) => void): (() => void) => {
-    this.listeners.add(listener);
-    return () => this.listeners.delete(listener);
-  };
-
-  send(message: Message) {
-    for (const listener of [...this.listeners]) listener(message);
-  }
-}
-
 type Incoming<Member extends "onOpenPanel" | "onClosePanel" | "onUpdatePanel" | "onCloseAll"> =
   Parameters<Parameters<OverlayHostBridge[Member]>[0]>[0];
 
 export function createInlineOverlayBridge(): InlineOverlayBridge {
-  const opens = new Subscribers<PanelSpec>();
-  const closes = new Subscribers<Incoming<"onClosePanel">>();
-  const updates = new Subscribers<Incoming<"onUpdatePanel">>();
-  const closeAlls = new Subscribers<Incoming<"onCloseAll">>();
-  const events = new Subscribers<OverlayEvent>();
-  const needs = new Subscribers<void>();
+  const opens = new Listeners<PanelSpec>();
+  const closes = new Listeners<Incoming<"onClosePanel">>();
+  const updates = new Listeners<Incoming<"onUpdatePanel">>();
+  const closeAlls = new Listeners<Incoming<"onCloseAll">>();
+  const events = new Listeners<OverlayEvent>();
+  const needs = new Listeners<void>();
   const keyboard = new InlineKeyboard();
   /** Opened before anything could draw them. */
   const waiting = new Map<string, PanelSpec>();

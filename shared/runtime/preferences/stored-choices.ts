@@ -1,10 +1,4 @@
-import { attempt } from "../../attempt.ts";
 import { parseRecord } from "../../json.ts";
-
-/** What a column holds as JSON; undefined when it is empty or unreadable. */
-export function parseColumn(text: string | null | undefined): unknown {
-  return attempt(() => JSON.parse(text ?? ""));
-}
 
 /** One choice for each model, by its id. */
 export function parseChoices(text: string | null | undefined): Map<string, string> {

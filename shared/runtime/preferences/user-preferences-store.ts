@@ -1,4 +1,5 @@
 import { action, compareStructural, computed, observableRef, reaction } from "mobx";
+import { parseJson } from "../../json.ts";
 import type { ThemeMode } from "../../theme/theme-mode.ts";
 import type { ThreadMode } from "../../types/chat.ts";
 import type { AppRuntime } from "../app-runtime.ts";
@@ -8,7 +9,7 @@ import { isThreadModeEnabled, normalizeThreadMode } from "../thread/thread-mode.
 import { carryOverLegacyPreferences } from "./legacy-preferences.ts";
 import { type NotificationPriority, notificationPriorityOf } from "./notification-priority.ts";
 import { type Settings, type SettingsPatch, SettingsRow } from "./settings-row.ts";
-import { parseChoices, parseColumn, withChoice } from "./stored-choices.ts";
+import { parseChoices, withChoice } from "./stored-choices.ts";
 
 /** What the signed-in user prefers on every device; answers defaults for what was never chosen. */
 export class UserPreferencesStore implements RuntimeModule {
@@ -58,11 +59,11 @@ export class UserPreferencesStore implements RuntimeModule {
   }
 
   @computed({ equals: compareStructural }) get notification(): { priority: NotificationPriority } {
-    return { priority: notificationPriorityOf(parseColumn(this.row?.notification)) };
+    return { priority: notificationPriorityOf(parseJson(this.row?.notification)) };
   }
 
   @computed({ equals: compareStructural }) get dismissedAnnouncementIds(): string[] {
-    const ids = parseColumn(this.row?.dismissed_announcements);
+    const ids = parseJson(this.row?.dismissed_announcements);
     return Array.isArray(ids) ? ids.filter((id) => typeof id === "string") : [];
   }
 

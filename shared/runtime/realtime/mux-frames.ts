@@ -1,3 +1,5 @@
+import { parseRecord } from "../../json.ts";
+
 const encoder = new TextEncoder();
 const decoder = new TextDecoder();
 
@@ -11,12 +13,8 @@ export function encodeMuxJsonFrame(channel: string, message: object): string {
 }
 
 export function decodeMuxJsonFrame(text: string): (MuxMessage & { ch: string }) | null {
-  try {
-    const frame = JSON.parse(text);
-    return typeof frame.ch === "string" ? frame : null;
-  } catch {
-    return null;
-  }
+  const frame = parseRecord(text);
+  return typeof frame?.ch === "string" ? (frame as MuxMessage & { ch: string }) : null;
 }
 
 /**

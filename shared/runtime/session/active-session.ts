@@ -2,3 +2,7 @@
 export type ActiveSession =
   | { type: "user"; userId: string; email: string; image?: string }
   | { type: "computer"; computerId: string };
+
+export function actorIdOf(session: ActiveSession): string {
+  return session.type === "user" ? session.userId : session.computerId;
+}

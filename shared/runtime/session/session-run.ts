@@ -3,7 +3,7 @@ import { readJsonResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { type AuthTokenResult, TRANSIENT_ERROR } from "../auth/auth-token.ts";
 import type { Disposer } from "../disposers.ts";
-import type { ActiveSession } from "./active-session.ts";
+import { type ActiveSession, actorIdOf } from "./active-session.ts";
 import { bootStopwatch } from "./session-reports.ts";
 
 /** Sync connects only after this answer, so it must end on a line that has gone silent. */
@@ -62,7 +62,7 @@ export class SessionRun {
     const connect = () => this.connect().then(() => sinceStart("startSessionCore.total"));
     if (result.ok || auth.getAuthToken()) await connect();
     else if (result.reason === "unauthenticated") this.isRejected = true;
-    else this.atFirstToken(() => connect().catch(this.onLateFailure));
+    else this.stopWaitingForToken = auth.onNextToken(() => connect().catch(this.onLateFailure));
     return result;
   }
 
@@ -71,15 +71,6 @@ export class SessionRun {
     this.isStopped = true;
     this.stopWaitingForToken?.();
     await this.opened;
-  }
-
-  private atFirstToken(run: () => void) {
-    const { auth } = this.runtime;
-    this.stopWaitingForToken = auth.subscribe(() => {
-      if (!auth.getAuthToken()) return;
-      this.stopWaitingForToken?.();
-      run();
-    });
   }
 
   private async connect(): Promise<void> {
@@ -101,7 +92,7 @@ export class SessionRun {
   private async checkSyncGeneration(): Promise<"unavailable" | "unchanged" | "applied"> {
     const { db, debug, env, storage } = this.runtime;
     // Each identity has a database of its own, and its subscriptions lie there.
-    const owner = this.identity.type === "user" ? this.identity.userId : this.identity.computerId;
+    const owner = actorIdOf(this.identity);
     const key = `tovane:${env}:last_applied_sync_generation:${owner}`;
     const generation = await this.fetchGeneration();
     const applied = storage.get(key);

@@ -2,11 +2,11 @@ import { action, observable, observableRef, runInAction } from "mobx";
 import { toError } from "../../to-error.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { waitAtMost } from "../db/time-limit.ts";
+import { Turns } from "../turns.ts";
 import type { ActiveSession } from "./active-session.ts";
 import { bootStopwatch, logFailure } from "./session-reports.ts";
 import { SessionRun } from "./session-run.ts";
 import { StoredSession } from "./stored-session.ts";
-import { Turns } from "./turns.ts";
 
 export type SessionEnterResult = "ok" | "logged-out" | "no-computer";
 

@@ -1,3 +1,4 @@
+import { textOf } from "../../json.ts";
 import type { ProfileUser } from "../auth/auth-client.ts";
 import { readJson } from "../storage/read-json.ts";
 import type { RuntimeStorage } from "../storage/runtime-storage.ts";
@@ -38,8 +39,4 @@ export class StoredSession {
     if (value) this.storage.set(key, JSON.stringify(value));
     else this.storage.remove(key);
   }
-}
-
-function textOf(value: unknown): string | undefined {
-  return typeof value === "string" ? value : undefined;
 }

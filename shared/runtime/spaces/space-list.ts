@@ -4,6 +4,7 @@ import { selectSessionSpaces } from "../../sync/queries/spaces.ts";
 import type { SpaceSummary } from "../../types/accounts.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { type Disposer, Disposers } from "../disposers.ts";
+import { actorIdOf } from "../session/active-session.ts";
 import { spaceFromRow } from "./space-from-row.ts";
 import type { SpaceStore } from "./space-store.ts";
 
@@ -220,8 +221,7 @@ export class SpaceList {
     const mayBeEmpty =
       this.removedIds.size > 0 || this.wasEmptied || this.store.membership.state === "empty";
     if (spaces.length === 0 && !mayBeEmpty) return null;
-    const id = active.type === "user" ? active.userId : active.computerId;
-    return { type: active.type, id, spaces };
+    return { type: active.type, id: actorIdOf(active), spaces };
   }
 
   private remember({ type, id, spaces }: SpaceRegistrySnapshot) {

@@ -1,7 +1,8 @@
 import { action, observable } from "mobx";
-import { attempt } from "../../attempt.ts";
+import { parseJson } from "../../json.ts";
 import type { SpaceSummary } from "../../types/accounts.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { actorIdOf } from "../session/active-session.ts";
 import { SpaceConnection } from "./space-connection.ts";
 import type { SpaceStore } from "./space-store.ts";
 
@@ -89,7 +90,7 @@ export class SpaceSelectionStore {
       if (list.find(spaceId)) list.reconcileCurrentSpace();
       return;
     }
-    const stored = attempt<SpaceSummary>(() => JSON.parse(this.read("current_space_data") ?? ""));
+    const stored = parseJson(this.read("current_space_data")) as SpaceSummary | undefined;
     const space = [stored, ...cached].find((candidate) => candidate?.id === spaceId);
     this.currentSpaceId = spaceId;
     list.setSpaces(space ? [space] : []);
@@ -131,6 +132,6 @@ export class SpaceSelectionStore {
   private ofIdentity(key: StoredKey): string {
     const active = this.runtime.session.activeSession;
     if (!active) return key;
-    return `${key}:${active.type}:${active.type === "user" ? active.userId : active.computerId}`;
+    return `${key}:${active.type}:${actorIdOf(active)}`;
   }
 }

@@ -4,6 +4,7 @@ import type { StreamParams } from "../../sync/engine.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { type Disposer, Disposers } from "../disposers.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
+import { Turns } from "../turns.ts";
 import { dropUnwantedSubscriptions } from "./persisted-subscriptions.ts";
 import { subscribePriority } from "./subscribe-priority.ts";
 import { SYNC_BUDGET } from "./sync-budget.ts";
@@ -23,7 +24,7 @@ const peerStaleMs = 20 * SYNC_BUDGET.stuckCheckEveryMs;
 export class SyncStore implements RuntimeModule {
   private readonly cacheEntries = new Map<string, SyncCacheEntry>();
   private ownership = NO_OWNERSHIP_CHANNEL;
-  private lastResubscribe: Promise<void> = Promise.resolve();
+  private readonly resubscribes = new Turns();
   private readonly disposers = new Disposers();
 
   constructor(private readonly runtime: AppRuntime) {}
@@ -68,13 +69,11 @@ export class SyncStore implements RuntimeModule {
 
   /** Subscribes all that is held anew: the engine may be another one than at the time of the watch. */
   resubscribeActive(): Promise<void> {
-    const run = this.lastResubscribe.then(async () => {
+    return this.resubscribes.take(async () => {
       const held = [...this.cacheEntries.values()].filter((entry) => entry.isHeld);
       await Promise.all(held.map((entry) => entry.resubscribe()));
       this.runtime.debug.recordTransition("sync-on-demand-resubscribed", { count: held.length });
     });
-    this.lastResubscribe = run.catch(() => {});
-    return run;
   }
 
   /** Evicts cold entries; their rows leave after the next reconciliation. */

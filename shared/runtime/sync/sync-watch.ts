@@ -1,4 +1,4 @@
-import { action, computed, observable, when } from "mobx";
+import { action, computed, observable, runInAction, when } from "mobx";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { Disposer } from "../disposers.ts";
 import { AvailabilityState, type LocalAvailability } from "./availability-state.ts";
@@ -7,8 +7,6 @@ import type { RemoteSyncState, SyncWatchHandle, SyncWatchOptions } from "./sync-
 
 /** So often a watch goes on to wait for subscriptions that have replaced those it waited for. */
 const firstSyncAttempts = 8;
-
-const asAction = action((deliver: () => void) => deliver());
 
 /** One holder of synced data: its local query and, on demand, its share in a cache entry. */
 export class SyncWatch implements SyncWatchHandle {
@@ -37,7 +35,7 @@ export class SyncWatch implements SyncWatchHandle {
           entry?.touch(this.holder);
           onRows?.(rows);
         },
-        asAction,
+        runInAction,
         { priority, onRestart: () => this.availability.reset() },
       );
     entry?.acquire(this.holder);

@@ -1,6 +1,6 @@
 import { reaction } from "mobx";
 import { attempt } from "../../attempt.ts";
-import { isRecord } from "../../json.ts";
+import { isRecord, textOf } from "../../json.ts";
 import type { Disposer } from "../disposers.ts";
 import { readJson } from "../storage/read-json.ts";
 import type { RuntimeStorage } from "../storage/runtime-storage.ts";
@@ -31,8 +31,4 @@ function restoreTabs(store: TabsStore, { tabs, tabIds, activeTabId }: Record<str
   }
   const active = store.tabs.find(({ id }) => id === activeTabId) ?? store.tabs[0];
   if (active) store.setActiveTab(active.id);
-}
-
-function textOf(value: unknown): string | undefined {
-  return typeof value === "string" ? value : undefined;
 }
