@@ -1,8 +1,9 @@
-import { createHash, randomUUID } from "node:crypto";
+import { randomUUID } from "node:crypto";
 import { type Context, Hono } from "hono";
 import { html } from "hono/html";
 import { exportJWK, type GenerateKeyPairResult, generateKeyPair, SignJWT } from "jose";
 import { z } from "zod";
+import { hashOf } from "../auth/users.ts";
 import type { Clock } from "../contract.ts";
 import { plainPage } from "../plain-page.ts";
 import { Refusal } from "../refusal.ts";
@@ -43,7 +44,7 @@ export function fakeProvider(title: string, issuer: string, clock: Clock): Hono 
       .setProtectedHeader({ alg: algorithm })
       .setIssuer(issuer)
       .setAudience(client_id)
-      .setSubject(sha256(email))
+      .setSubject(hashOf(email))
       .setIssuedAt(new Date(clock.now()))
       .setExpirationTime(new Date(clock.now() + lifetimeMs))
       .sign((await keys()).privateKey);
@@ -74,7 +75,7 @@ export function fakeProvider(title: string, issuer: string, clock: Clock): Hono 
         grant.expiresAt > clock.now() &&
         grant.client_id === client_id &&
         grant.redirect_uri === redirect_uri &&
-        grant.code_challenge === sha256(String(code_verifier));
+        grant.code_challenge === hashOf(String(code_verifier));
       if (!isValid) return c.json({ error: "invalid_grant" }, 400);
       return c.json({ id_token: await idTokenOf(grant) });
     });
@@ -116,8 +117,4 @@ function answer(c: Context, request: AuthorizationRequest, result: Record<string
         <script>document.forms[0].submit();</script>`,
     ),
   );
-}
-
-function sha256(text: string): string {
-  return createHash("sha256").update(text).digest("base64url");
 }

@@ -1,10 +1,9 @@
 import { sentColumns } from "#shared/sync/definitions.ts";
-import type { SqlRow } from "#shared/sync/engine.ts";
 import type { TableName } from "#shared/sync/schema.ts";
 import type { RowChange } from "#shared/types/realtime.ts";
 import type { ServiceParts } from "../parts.ts";
 import { mayAccess } from "../sync/row-access.ts";
-import type { RowWrite } from "../sync/synced-rows.ts";
+import { pickColumns, type RowWrite } from "../sync/synced-rows.ts";
 
 /** A page takes in one event in one go. */
 const changesPerEvent = 1_000;
@@ -52,17 +51,13 @@ export class RowPushes {
     this.columns.set(table, columns);
     if (columns.length === 0) return null;
     if (!after) return { op: "delete", table, id };
-    if (!before) return { op: "insert", table, id, row: pick(after, columns) };
+    if (!before) return { op: "insert", table, id, row: pickColumns(after, columns) };
 
     const changed = columns.filter((column) => (after[column] ?? null) !== before[column]);
     if (changed.length === 0) return null;
     // With the row's own time, the pushed values give way exactly when the row arrives.
     const rowTime = changed.includes("updated_at") ? after.updated_at : null;
     const updatedAt = typeof rowTime === "number" ? rowTime : this.parts.clock.now();
-    return { op: "update", table, id, changes: pick(after, changed), updatedAt };
+    return { op: "update", table, id, changes: pickColumns(after, changed), updatedAt };
   }
-}
-
-function pick(row: SqlRow, columns: string[]) {
-  return Object.fromEntries(columns.map((column) => [column, row[column] ?? null]));
 }

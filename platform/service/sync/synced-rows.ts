@@ -179,3 +179,8 @@ function withTimeBuckets(table: TableName, row: SqlRow): SqlRow {
   if (table === "browser_history_visits") return bucket("week_bucket", weekBucket, row.visit_time);
   return row;
 }
+
+/** A column that the row lacks is null. */
+export function pickColumns(row: SqlRow, columns: string[]) {
+  return Object.fromEntries(columns.map((column) => [column, row[column] ?? null]));
+}

@@ -1,5 +1,6 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { DEFAULT_THREAD_TITLE } from "#shared/types/chat.ts";
+import { pickColumns } from "../../sync/synced-rows.ts";
 import type { RowUpload } from "../../sync/upload-rules.ts";
 import type { ChatRows } from "./chat-rows.ts";
 
@@ -33,7 +34,7 @@ export function amendUploadedRow(rows: ChatRows, upload: RowUpload, after: SqlRo
 
 function amendThread({ op, before }: RowUpload, after: SqlRow): Amended {
   if (!before) return after;
-  const row = { ...after, ...pick(before, serviceColumns.threads) };
+  const row = { ...after, ...pickColumns(before, serviceColumns.threads) };
   if (op !== "PUT") return row;
   // The row as the client first wrote it, before all that has happened here since.
   return {
@@ -48,7 +49,7 @@ function amendMessage(rows: ChatRows, { id, before }: RowUpload, after: SqlRow):
   if (before?.role === "assistant") return "ignore";
   if (before) {
     const files = after.files ?? before.files ?? null;
-    return { ...after, ...pick(before, serviceColumns.messages), files };
+    return { ...after, ...pickColumns(before, serviceColumns.messages), files };
   }
   const threadId = String(after.thread_id);
   // An edit has replaced it, or its thread was deleted, while it was on its way.
@@ -69,18 +70,14 @@ function amendSegment(rows: ChatRows, { before }: RowUpload, after: SqlRow): Ame
     return isOrphan ? "ignore" : after;
   }
   if (message.role === "assistant" && message.segment_count !== null) return "ignore";
-  if (before) return { ...after, ...pick(before, serviceColumns.segments) };
+  if (before) return { ...after, ...pickColumns(before, serviceColumns.segments) };
   return {
     ...after,
-    ...pick(message, ["thread_id", "turn_order"]),
+    ...pickColumns(message, ["thread_id", "turn_order"]),
     is_recent: after.is_recent ?? 1,
   };
 }
 
 function isDeleted({ synced }: ChatRows, table: "threads" | "messages", id: string): boolean {
   return !synced.read(table, id) && synced.hasKnown(table, id);
-}
-
-function pick(row: SqlRow, columns: string[]): SqlRow {
-  return Object.fromEntries(columns.map((column) => [column, row[column] ?? null]));
 }
