@@ -61,12 +61,7 @@ const End = observer(function End({ thread: { display, history } }: { thread: Th
   // Observed anew with each turn: pages also gather while the reader stays at the end.
   useEffect(() => {
     if (newestTurnOrder === null || !mark.current) return;
-    const nearness = new IntersectionObserver(
-      (entries) => entries.at(-1)?.isIntersecting && display.scroll.releaseOlderPages(),
-      { root: mark.current.parentElement, rootMargin: `${nearPx}px` },
-    );
-    nearness.observe(mark.current);
-    return () => nearness.disconnect();
+    return whenNear(mark.current, () => display.scroll.releaseOlderPages());
   }, [display, newestTurnOrder]);
 
   // A tab that is shown again begins at its end.
@@ -83,12 +78,7 @@ const OlderMessages = observer(function OlderMessages({ thread: { history } }: {
   // Observed anew after each page, which may not have filled the pane.
   useEffect(() => {
     if (!canLoad || !boundary.current) return;
-    const nearness = new IntersectionObserver(
-      (entries) => entries.at(-1)?.isIntersecting && history.loadOlder(),
-      { root: boundary.current.closest("[role=log]"), rootMargin: `${nearPx}px` },
-    );
-    nearness.observe(boundary.current);
-    return () => nearness.disconnect();
+    return whenNear(boundary.current, () => history.loadOlder());
   }, [canLoad, history]);
 
   return (
@@ -103,6 +93,15 @@ const OlderMessages = observer(function OlderMessages({ thread: { history } }: {
     </Boundary>
   );
 });
+
+function whenNear(element: Element, listener: () => void): () => void {
+  const nearness = new IntersectionObserver(
+    (entries) => entries.at(-1)?.isIntersecting && listener(),
+    { root: element.closest("[role=log]"), rootMargin: `${nearPx}px` },
+  );
+  nearness.observe(element);
+  return () => nearness.disconnect();
+}
 
 /** Knows only the place of the live reply, so that its growth draws no other row. */
 const Rows = observer(function Rows({ thread }: { thread: Thread }) {

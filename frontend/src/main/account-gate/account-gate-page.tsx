@@ -4,12 +4,12 @@ import { observer } from "mobx-react-lite";
 import { useEffect } from "react";
 import styled from "styled-components";
 import { getOverlayClient } from "#shared/runtime/overlay/overlay-client.ts";
-import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
 import { IconButton } from "../../components/button/icon-button.tsx";
 import { spacing, titleStripHeight, windowControlsReserve } from "../../components/tokens/sizes.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import { runtime } from "../../runtime.ts";
 import { GateMenu } from "../gates/gate-menu.tsx";
+import { listenForEscape } from "../gates/listen-for-escape.ts";
 import { AccountGateCard } from "./account-gate-card.tsx";
 
 const Page = styled.div`
@@ -71,14 +71,7 @@ export const AccountGatePage = observer(function AccountGatePage() {
     return closePanels;
   }, [isShown]);
 
-  useEffect(() => {
-    const onKeyDown = (event: KeyboardEvent) => {
-      if (event.key !== "Escape" || isComposingKey(event)) return;
-      if (session.hasActiveSession) accountGate.hide();
-    };
-    window.addEventListener("keydown", onKeyDown);
-    return () => window.removeEventListener("keydown", onKeyDown);
-  }, []);
+  useEffect(() => listenForEscape(() => session.hasActiveSession && accountGate.hide()), []);
 
   return (
     <Page data-allow-shell-tab-focus="true">
