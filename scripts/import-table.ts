@@ -10,17 +10,28 @@ interface Rule {
   never?: RegExp;
 }
 
+/** What every feature of a page may import: the stores, the kit and its own folder. */
+const ground = ["shared/", "frontend/src/(components/|overlay/|runtime.ts)", "frontend/src/*/"];
+
+/** A feature that is made of other features names them. None of these names one above it. */
+const madeOf: Record<string, string[]> = {
+  tabs: ["thread/", "composer/"],
+  thread: ["transcript/index.ts", "composer/"],
+  composer: ["editor/"],
+};
+
 const rules: Rule[] = [
   // The start-up file of a process chooses its implementations.
   { from: "frontend/src/runtime.ts", may: [""] },
   { from: "shared/", may: ["shared/", "locales/"], never: /^(node:|react|styled-components)/ },
-  // A page puts features together; a feature knows only the kit and the stores.
+  // A page puts features together; a feature knows the kit and the stores.
   { from: "frontend/src/(main|gallery)/", may: ["shared/", "frontend/src/"], never: /^node:/ },
-  {
-    from: "frontend/src/",
-    may: ["shared/", "frontend/src/(components/|overlay/|runtime.ts)", "frontend/src/*/"],
+  ...Object.entries(madeOf).map(([feature, others]) => ({
+    from: `frontend/src/${feature}/`,
+    may: [...ground, ...others.map((other) => `frontend/src/${other}`)],
     never: /^node:/,
-  },
+  })),
+  { from: "frontend/src/", may: ground, never: /^node:/ },
   { from: "frontend/shell/", may: ["shared/", "frontend/shell/", "platform/[^/]+/contract.ts"] },
   { from: "platform/*/", may: ["shared/types/", "shared/sync/", "shared/url/", "platform/*/"] },
 ];
