@@ -19,3 +19,11 @@ export function parseRecord(text: unknown): Record<string, unknown> | null {
   const value = parseJson(text);
   return isRecord(value) ? value : null;
 }
+
+/** A table's entry for a key from outside, which may be "constructor" as well as any other. */
+export function ownValue<Table extends object>(
+  table: Table,
+  key: string,
+): Table[keyof Table] | undefined {
+  return Object.hasOwn(table, key) ? table[key as keyof Table] : undefined;
+}

@@ -1,4 +1,4 @@
-import { isRecord } from "../json.ts";
+import { isRecord, textOf } from "../json.ts";
 import type { JsonRecord } from "../types/chat.ts";
 
 /** Keys that never name an action. */
@@ -14,4 +14,27 @@ export function normalizeToolInput(input: JsonRecord): JsonRecord {
   const wrapped = input[action];
   if (!isRecord(wrapped)) return { ...input, action };
   return { ...wrapped, ...("_reason" in input && { _reason: input._reason }), action };
+}
+
+export function explicitToolAction(input: JsonRecord): string | null {
+  return textOf(normalizeToolInput(input).action) ?? null;
+}
+
+/** What a call does; empty when its input does not say. A terminal with a command runs it. */
+export function toolAction(name: string, input: JsonRecord): string {
+  const flat = normalizeToolInput(input);
+  if (typeof flat.action === "string" && flat.action) return flat.action;
+  return name === "terminal" && textOf(flat.command ?? flat.cmd)?.trim() ? "run" : "";
+}
+
+/** The field, untrimmed, when it is a text that holds more than blanks. */
+export function nonBlankField(record: JsonRecord, key: string): string | undefined {
+  const text = textOf(record[key]);
+  return text?.trim() ? text : undefined;
+}
+
+export function inputContainerId(input: JsonRecord): string | undefined {
+  return (
+    textOf(input.container_drive_item_id || input.container_id || input.containerId) || undefined
+  );
 }
