@@ -24,6 +24,7 @@ import { SyncConnections } from "./sync/connections.ts";
 import { syncRoutes } from "./sync/sync-routes.ts";
 import type { SyncedRows } from "./sync/synced-rows.ts";
 import { threadFileRoutes } from "./thread-files/thread-file-routes.ts";
+import { transcriptionRoutes } from "./transcription/transcription-routes.ts";
 import { WebSockets } from "./web-sockets.ts";
 
 export interface ServiceOptions extends ServiceBasis {
@@ -73,6 +74,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   app.route("/spaces", threadFileRoutes(parts));
   app.route("/spaces", broadcastRoutes(parts));
   app.route("/sync", syncRoutes(parts, chat.uploadRules));
+  app.route("/transcribe", transcriptionRoutes(parts));
   if (pages) app.get("*", pages);
 
   return {

@@ -11,6 +11,7 @@ import { Spaces } from "./spaces/spaces.ts";
 import { Callers } from "./sync/callers.ts";
 import { SyncStreams } from "./sync/streams.ts";
 import { SyncedRows } from "./sync/synced-rows.ts";
+import { Transcripts } from "./transcription/transcripts.ts";
 
 /** What a service is given. */
 export interface ServiceBasis {
@@ -32,6 +33,7 @@ export interface ServiceParts extends ServiceBasis {
   streams: SyncStreams;
   tokens: Tokens;
   tools: ToolChannel;
+  transcripts: Transcripts;
   users: Users;
 }
 
@@ -52,6 +54,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     streams: new SyncStreams(database, rows, callers, clock),
     tokens: new Tokens(database, clock, settings.tokenSeconds),
     tools: new ToolChannel(spaces),
+    transcripts: new Transcripts(),
     users: new Users(database, clock),
   };
 }

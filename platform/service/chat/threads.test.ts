@@ -132,6 +132,17 @@ test("a history is written behind the message that asks for it", async () => {
   expect(systemPrompt).toContain("[mock:history,12]");
 });
 
+test("the drive gets its items once, however often they are asked for", async () => {
+  await thread.finish(thread.post("[mock:drive]"));
+  await thread.finish(thread.post("[mock:drive]"));
+  const items = service.select("SELECT name, type, space_id FROM drive_items ORDER BY sort_key");
+  expect(items).toEqual([
+    { name: "old", type: "folder", space_id: anna.spaceId },
+    { name: "a]b.txt", type: "file", space_id: anna.spaceId },
+    { name: "report (1).pdf", type: "file", space_id: anna.spaceId },
+  ]);
+});
+
 test("changes are undone, redone and reverted from a message on", async () => {
   await thread.finish(thread.post("[mock:history,3]"));
   const changeIds = [1, 2, 3].map((turn_order) => {

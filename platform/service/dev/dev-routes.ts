@@ -23,7 +23,7 @@ const faultRequest = z.object({
 
 /** What only a service on one's own machine offers: its inbox, spaces and failures on demand. */
 export function devRoutes(parts: ServiceParts): Hono<ServiceEnv> {
-  const { codes, faults, spaces, users } = parts;
+  const { codes, faults, spaces, transcripts, users } = parts;
   const routes = new Hono<ServiceEnv>();
   routes.use(refuseForeigners);
   routes.route("/", realtimeRoutes(parts));
@@ -45,6 +45,11 @@ export function devRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   routes.delete("/spaces", async (c) => {
     const { email, spaceId } = await readBody(c, membership);
     spaces.leave(spaceId, users.ofAddress(email).id);
+    return c.json({ ok: true });
+  });
+
+  routes.post("/transcript", async (c) => {
+    transcripts.setNext((await readBody(c, z.object({ text: z.string() }))).text);
     return c.json({ ok: true });
   });
 

@@ -71,6 +71,18 @@ const mockScripts = new Map<string, MockScript>(
 
     showcase,
 
+    drive: (writer) => [
+      writer.say("The drive has something to mention now.", "text", 0),
+      {
+        kind: "drive",
+        items: [
+          { name: "report (1).pdf", type: "file" },
+          { name: "a]b.txt", type: "file" },
+          { name: "old", type: "folder" },
+        ],
+      },
+    ],
+
     history: (writer, [turns = 10]) => [
       writer.say("Writing the history.", "text", 0),
       { kind: "history", turns: within(turns, maxHistoryTurns) },

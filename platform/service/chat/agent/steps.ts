@@ -52,7 +52,13 @@ export interface HistoryStep {
   turns: number;
 }
 
-export type Step = TextStep | ToolStep | FailStep | HistoryStep;
+/** The space gets these items at the top of its drive when the turn is complete. */
+export interface DriveStep {
+  kind: "drive";
+  items: { name: string; type: "file" | "folder" }[];
+}
+
+export type Step = TextStep | ToolStep | FailStep | HistoryStep | DriveStep;
 
 /**
  * What the agent does for one message. The same message always gives the same steps, so a turn is

@@ -1,6 +1,8 @@
 import type { ThreadStatus, TurnFailure, TurnOutcome } from "#shared/types/chat.ts";
 import type { Database } from "../../database.ts";
+import type { DriveStep } from "../agent/steps.ts";
 import type { ChatRows } from "../rows/chat-rows.ts";
+import { writeDriveItem } from "../rows/drive-items.ts";
 import { writeHistory } from "../rows/history.ts";
 import type { UserMessage } from "../rows/message-rows.ts";
 import type { Timers } from "../timers.ts";
@@ -12,6 +14,7 @@ export interface RunEnd {
   outcome: TurnOutcome | null;
   error?: TurnFailure;
   historyTurns?: number;
+  driveItems?: DriveStep["items"];
 }
 
 interface RecordedTurn {
@@ -85,6 +88,9 @@ export class TurnRecorder {
         threads.noteLastMessage(threadId, "assistant", lastText.content.text);
       }
       if (end.historyTurns) writeHistory(this.rows, message, end.historyTurns, this.timers.now());
+      for (const item of end.driveItems ?? []) {
+        writeDriveItem(this.rows.synced, message, item, this.timers.now());
+      }
       this.settleIntent(threadId);
     });
   }

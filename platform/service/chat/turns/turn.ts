@@ -153,7 +153,8 @@ export class Turn {
         yield* playCallResult(reply, call, step, this.surroundings);
       }
     }
-    return { outcome: "completed", historyTurns };
+    const driveItems = this.script.flatMap((step) => (step.kind === "drive" ? step.items : []));
+    return { outcome: "completed", historyTurns, driveItems };
   }
 
   private interrupt(callError: string, end: RunEnd) {

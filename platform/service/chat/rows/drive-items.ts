@@ -1,0 +1,25 @@
+import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
+import { driveSortKey } from "#shared/sync/drive-item-paths.ts";
+import type { SyncedRows } from "../../sync/synced-rows.ts";
+import type { UserMessage } from "./message-rows.ts";
+
+/** Puts an item at the top of the drive of a message's space, in place of the one that it put there before. */
+export function writeDriveItem(
+  rows: SyncedRows,
+  { spaceId, userId }: UserMessage,
+  { name, type }: { name: string; type: string },
+  now: number,
+): void {
+  rows.write("drive_items", deterministicUuid(spaceId, name), {
+    space_id: spaceId,
+    name,
+    type,
+    path: name,
+    parent_path: "",
+    sort_key: driveSortKey(type, name),
+    created_by: userId,
+    created_at: now,
+    updated_at: now,
+    deleted_at: null,
+  });
+}
