@@ -5,6 +5,8 @@ export const {
   /** The service's public web origin: in-app links begin with it. */
   WEB_ORIGIN,
   WEBSITE_URL,
+  /** The domain of apps and their previews. */
+  SERVICE_APP_DOMAIN,
   DOWNLOAD_URL,
   INSTALL_URL,
   /** What the desktop program is registered as at Google. */
@@ -17,7 +19,7 @@ export const MOBILE_STORE_URLS = {
 };
 
 export function serviceSubdomainUrl(name: string): string {
-  return `https://${name}.${import.meta.env.SERVICE_APP_DOMAIN}`;
+  return `https://${name}.${SERVICE_APP_DOMAIN}`;
 }
 
 export function docsUrl(locale: string, path: string): string {

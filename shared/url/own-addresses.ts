@@ -1,0 +1,40 @@
+import { attempt } from "../attempt.ts";
+import { SERVICE_APP_DOMAIN, WEB_ORIGIN, WEBSITE_URL } from "../settings/public-addresses.ts";
+
+/** A desktop program registers one of them, and every client reads all. */
+const ownSchemes = ["tovane:", "tovane-dev:", "tovane-local:"];
+
+const ownDomains = [
+  SERVICE_APP_DOMAIN,
+  ...[WEB_ORIGIN, WEBSITE_URL].map((url) => new URL(url).hostname),
+];
+
+const appLabel = "^.+-([\\da-f]{8}(?:-[\\da-f]{4}){3}-[\\da-f]{12})";
+const appDomain = SERVICE_APP_DOMAIN.replaceAll(".", "\\.");
+
+/** The hosts of apps' previews. They lie in our domain, and what they serve is anyone's code. */
+const TUNNEL_HOST_RE = new RegExp(`${appLabel}\\.tunnel(?:-dev|-local)?\\.${appDomain}$`, "i");
+const LOCAL_TUNNEL_HOST_RE = new RegExp(`${appLabel}\\.tunnel\\.localhost$`, "i");
+
+export function parseUrl(text: string): URL | null {
+  return attempt(() => new URL(text)) ?? null;
+}
+
+export function hasOwnScheme(url: URL): boolean {
+  return ownSchemes.includes(url.protocol);
+}
+
+export function isTovaneHost(hostname: string): boolean {
+  const isInDomain = ownDomains.some((domain) => `.${hostname}`.endsWith(`.${domain}`));
+  return isInDomain && !TUNNEL_HOST_RE.test(hostname);
+}
+
+/** The app whose preview an address shows. */
+export function extractAppId({ hostname }: URL): string | null {
+  return (TUNNEL_HOST_RE.exec(hostname) ?? LOCAL_TUNNEL_HOST_RE.exec(hostname))?.[1] ?? null;
+}
+
+/** Whether a browser can show the address as a document. */
+export function isWebUrl(text: string): boolean {
+  return /^(https?:\/\/|about:|data:|blob:)/i.test(text.trim());
+}
