@@ -1,13 +1,6 @@
+import type { EditHunk } from "../../../diff/edit-hunk.ts";
 import { isRecord, parseJson, textOf } from "../../../json.ts";
 import { countLines } from "../../../tools/label-text.ts";
-
-/** One change of a file, with the unchanged lines around it. */
-export interface EditHunk {
-  contextBefore?: string;
-  removedText?: string;
-  insertText?: string;
-  contextAfter?: string;
-}
 
 export interface DiffLine {
   type: "context" | "removed" | "added" | "collapsed";
@@ -30,7 +23,7 @@ export const DIFF_CONTEXT_LINES = 3;
 type EditType = string | null | undefined;
 
 /** Takes a list or its JSON text, as the agent has sent it. */
-export function parseHunks(hunks: unknown): EditHunk[] {
+export function parseHunks(hunks: unknown): Partial<EditHunk>[] {
   const list = parseJson(hunks) ?? hunks;
   if (!Array.isArray(list)) return [];
   return list.filter(isRecord).map((hunk) => ({
