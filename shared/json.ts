@@ -9,6 +9,14 @@ export function textOf(value: unknown): string | undefined {
   return typeof value === "string" ? value : undefined;
 }
 
+export function listOf(value: unknown): readonly unknown[] {
+  return Array.isArray(value) ? value : [];
+}
+
+export function recordOf(value: unknown): Record<string, unknown> {
+  return isRecord(value) ? value : {};
+}
+
 /** What a JSON text holds; undefined when there is no text, or an unreadable one. */
 export function parseJson(text: unknown): unknown {
   return typeof text === "string" ? attempt(() => JSON.parse(text)) : undefined;

@@ -75,7 +75,8 @@ function finishDescriptors() {
             CallExpression(call) {
               const [message] = call.node.arguments;
               const isMessage = message?.leadingComments?.some(({ value }) => value === "i18n");
-              if (!isMessage || call.getFunctionParent()) return;
+              const translates = types.isMemberExpression(call.node.callee);
+              if (!isMessage || !translates || call.getFunctionParent()) return;
               throw call.buildCodeFrameError(
                 "Here a text is translated once, before the language is known: use msg, and translate it when it is shown.",
               );

@@ -17,9 +17,9 @@ export interface ToolLabelContext {
 
 const SHORT_LABEL_CHARS = 20;
 
-/** Whatever the agent wrote into a field, as text; empty when it wrote nothing. */
-export function labelText(value: unknown): string {
-  if (value === undefined || value === null) return "";
+/** Whatever the agent wrote into a field, as text; the fallback when it wrote nothing. */
+export function labelText(value: unknown, fallback = ""): string {
+  if (value === undefined || value === null || value === "") return fallback;
   return typeof value === "object" ? JSON.stringify(value) : String(value);
 }
 
@@ -93,4 +93,23 @@ export function countLines(text: string | null | undefined): number {
 
 export function lastPathSegment(path: string): string {
   return path.split("/").findLast(Boolean) ?? "";
+}
+
+export function trimmedText(value: unknown): string {
+  return typeof value === "string" ? value.trim() : "";
+}
+
+/** "soft_skip" reads "Soft skip". */
+export function sentenceCase(name: string): string {
+  return name.replaceAll("_", " ").replace(/^./, (letter) => letter.toUpperCase());
+}
+
+/** "mode_request" reads "Mode Request". */
+export function humanizeToolName(name: string): string {
+  return name.replaceAll("_", " ").replace(/\b\w/g, (letter) => letter.toUpperCase());
+}
+
+/** For running text; a label ends in three full stops instead. */
+export function withEllipsis(text: string, max: number): string {
+  return text.length > max ? `${text.slice(0, max)}…` : text;
 }

@@ -1,4 +1,4 @@
-import { isRecord, textOf } from "../json.ts";
+import { isRecord, recordOf, textOf } from "../json.ts";
 import type { JsonRecord } from "../types/chat.ts";
 
 /** Keys that never name an action. */
@@ -37,4 +37,9 @@ export function inputContainerId(input: JsonRecord): string | undefined {
   return (
     textOf(input.container_drive_item_id || input.container_id || input.containerId) || undefined
   );
+}
+
+export function inputComputerId(input: JsonRecord): string | undefined {
+  const { computerId, on } = normalizeToolInput(input);
+  return textOf(computerId) || textOf(recordOf(on).computerId);
 }

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../json.ts";
+import { isRecord, recordOf, textOf } from "../../../json.ts";
 import type {
   FileEditInfo,
   JsonRecord,
@@ -67,6 +67,11 @@ export function isActiveToolCall(segment: Segment): boolean {
   return isToolCall(segment) && isActiveToolCallStatus(segment.status);
 }
 
+/** Unlike an active call, a running one does not wait for the user. */
+export function isRunningToolCall({ status }: ToolCallSegment): boolean {
+  return status === "pending" || status === "running";
+}
+
 export function segmentContentLength(segment: Segment): number {
   return isToolCall(segment) ? 0 : segment.content.length;
 }
@@ -94,10 +99,10 @@ export function segmentFromRow(row: SegmentRow): Segment {
   return {
     type,
     id: call.toolCallId || row.id,
-    name: call.name ?? "",
-    input: call.input ?? {},
+    name: textOf(call.name) ?? "",
+    input: recordOf(call.input),
     status: call.status ?? "pending",
-    errorText: call.errorText,
+    errorText: textOf(call.errorText),
     meta: call.meta,
     result: call.result?.content,
     resultRow: call.result?.row,

@@ -1,0 +1,38 @@
+import { msg, t } from "@lingui/core/macro";
+import { labelText } from "../label-text.ts";
+import { byAction } from "./label-table.ts";
+
+const HEALTH_ACTION_LABELS = {
+  capabilities: msg`Health capabilities`,
+  read_samples: msg`Read health samples`,
+  read_aggregated: msg`Read health aggregates`,
+  read_workouts: msg`Read workouts`,
+  read_sleep_sessions: msg`Read sleep sessions`,
+  read_characteristics: msg`Read health profile`,
+  read_record: msg`Read health record`,
+  read_changes: msg`Read health changes`,
+  write_samples: msg`Write health samples`,
+  write_workout: msg`Write workout`,
+  update_records: msg`Update health records`,
+  delete_records: msg`Delete health records`,
+  authorization_status: msg`Health authorization status`,
+  request_authorization: msg`Request health authorization`,
+};
+
+export type HealthAction = keyof typeof HEALTH_ACTION_LABELS;
+
+const WRITE_ACTIONS: readonly HealthAction[] = [
+  "write_samples",
+  "write_workout",
+  "update_records",
+  "delete_records",
+];
+
+export function isHealthWriteAction(action: unknown): boolean {
+  return WRITE_ACTIONS.includes(action as HealthAction);
+}
+
+export const healthActionLabel = byAction(
+  HEALTH_ACTION_LABELS,
+  (input) => t`Health: ${labelText(input.action)}`,
+);
