@@ -95,11 +95,22 @@ function fileTarget(containerId: string, path: string, kind: string | undefined)
 /** The mentions in the text of a message, each with the place of its link. */
 export function findMentionLinks(text: string): { mention: Mention; start: number; end: number }[] {
   if (!text.includes(DEEP_LINK_PREFIX)) return [];
-  return [...text.matchAll(markdownLink)].flatMap(
-    ({ 0: link, 1: label = "", 2: url = "", index }) => {
-      const mention = parseMentionLink(url, label.replace(/\\([\\\]])/g, "$1"));
-      return mention ? { mention, start: index, end: index + link.length } : [];
-    },
+  return findMarkdownLinks(text).flatMap(({ label, url, start, end }) => {
+    const mention = parseMentionLink(url, label);
+    return mention ? { mention, start, end } : [];
+  });
+}
+
+/** Every link in the text of a message, be it a mention or not. */
+export function findMarkdownLinks(text: string) {
+  return Array.from(
+    text.matchAll(markdownLink),
+    ({ 0: link, 1: label = "", 2: url = "", index }) => ({
+      label: label.replace(/\\([\\\]])/g, "$1"),
+      url,
+      start: index,
+      end: index + link.length,
+    }),
   );
 }
 

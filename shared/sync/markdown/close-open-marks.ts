@@ -1,0 +1,57 @@
+/** The head of a table reads as a paragraph until the whole rule under it is there. */
+const tableHead = /^\|[^\n]*(?:\n[ |:-]*)?$/;
+
+/** A link or picture whose address has not ended yet. */
+const unfinishedLink = /(!?)\[([^[\]]*)(?:\](?:\((?:[^()]|\([^()]*\))*(?:\([^()]*)?)?)?$/y;
+
+/** An escaped sign, or a run of one sign that opens or closes something. */
+const signs = /\\.|`+|\*+|~~|!?\[/gs;
+
+/**
+ * The last words of a streaming text as they will look once their marks are closed, so that no bare
+ * signs flash up. Half an address is no link yet: its label stands as plain text.
+ */
+export function closeOpenMarks(words: string): string {
+  if (tableHead.test(words)) return "";
+  const open: string[] = [];
+  let text = words;
+  let closingTicks = "";
+
+  signs.lastIndex = 0;
+  for (let sign = signs.exec(text); sign; sign = signs.exec(text)) {
+    const { 0: run, index } = sign;
+    const rest = text.slice(index + run.length);
+    if (run.startsWith("\\")) continue;
+    if (run.startsWith("`")) {
+      const end = new RegExp(`(?<!\`)${run}(?!\`)`).exec(rest);
+      if (end) {
+        signs.lastIndex += end.index + run.length;
+        continue;
+      }
+      const code = rest.replace(/`+$/, "");
+      text = text.slice(0, index) + (code && run + code);
+      closingTicks = code && run;
+      break;
+    }
+    if (run.endsWith("[")) {
+      unfinishedLink.lastIndex = index;
+      const link = unfinishedLink.exec(text);
+      if (!link) continue;
+      text = text.slice(0, index) + (link[1] ? "" : link[2]);
+      signs.lastIndex = index;
+      continue;
+    }
+    const before = text[index - 1] ?? " ";
+    const marks = run === "~~" ? [run] : [...run];
+    if (/\S/.test(before) && open.at(-1) === marks[0]) {
+      for (const mark of marks) if (open.at(-1) === mark) open.pop();
+    } else if (!rest) {
+      text = text.slice(0, index);
+    } else if (/^\S/.test(rest) && !/[\p{L}\p{N}]/u.test(before)) {
+      open.push(...marks);
+    }
+  }
+  text += closingTicks;
+  // A closing sign counts only right behind a word.
+  return open.length > 0 ? text.trimEnd() + open.reverse().join("") : text;
+}

@@ -1,0 +1,154 @@
+import MarkdownIt, { type Env, type Token } from "markdown-it";
+import { closeOpenMarks } from "./close-open-marks.ts";
+import type { ElementNode, MarkdownNode } from "./nodes.ts";
+
+export interface ParsedMarkdown {
+  blocks: MarkdownNode[];
+  /** For each block, the line that it starts in, from 0. */
+  startLines: number[];
+  /** A definition (`[name]: address`) makes links in any block, also in those before it. */
+  hasDefinitions: boolean;
+}
+
+const parser = new MarkdownIt({ linkify: true });
+
+// No address is dropped or rewritten here: the views of links and pictures decide.
+parser.validateLink = () => true;
+parser.normalizeLink = (url) => url;
+parser.normalizeLinkText = (text) => text;
+
+parser.linkify.add("//", null);
+parser.linkify.add("www.", {
+  validate(text, position, linkify) {
+    const scheme = "http://";
+    const link = linkify.matchAtStart(scheme + text.slice(position));
+    return link ? link.lastIndex - scheme.length : 0;
+  },
+  normalize(link) {
+    link.url = `https://${link.url}`;
+  },
+});
+
+const taskBox = /^\[([ xX])\](?:\s+|$)/;
+
+parser.core.ruler.before("inline", "tasks", ({ tokens }) => {
+  tokens.forEach((item, index) => {
+    if (item.type !== "list_item_open" || tokens[index + 1]?.type !== "paragraph_open") return;
+    const words = tokens[index + 2];
+    const box = words && taskBox.exec(words.content);
+    if (!box) return;
+    item.meta = { checked: box[1] !== " " };
+    words.content = words.content.slice(box[0].length);
+  });
+});
+
+parser.core.ruler.before("inline", "open-end", ({ tokens, env }) => {
+  if (!env.isOpenEnded) return;
+  // Words of the last block only: those before it are final.
+  const last = tokens.findLast((token) => token.content || startsBlock(token));
+  if (last?.type === "inline") last.content = closeOpenMarks(last.content);
+});
+
+/** CommonMark with tables, task lists, strikethrough and bare links. */
+export function parseMarkdown(text: string): ParsedMarkdown {
+  return parse(text, {});
+}
+
+/** For a text that goes on: what is still open at its end is drawn as if it were closed. */
+export function parseOpenMarkdown(text: string): ParsedMarkdown {
+  return parse(text, { isOpenEnded: true });
+}
+
+function parse(text: string, env: Env): ParsedMarkdown {
+  const tokens = parser.parse(text, env);
+  return {
+    blocks: toNodes(tokens),
+    startLines: tokens.filter(startsBlock).map(({ map }) => map?.[0] ?? 0),
+    hasDefinitions: env.references !== undefined,
+  };
+}
+
+function startsBlock({ level, nesting }: Token): boolean {
+  return level === 0 && nesting >= 0;
+}
+
+function toNodes(tokens: readonly Token[]): MarkdownNode[] {
+  const top: MarkdownNode[] = [];
+  const outer: MarkdownNode[][] = [];
+  let siblings = top;
+  for (const token of tokens) {
+    // The paragraphs of a list without blank lines.
+    if (token.hidden) continue;
+    if (token.nesting === 1) {
+      const element = openElement(token);
+      siblings.push(element);
+      outer.push(siblings);
+      siblings = element.children;
+    } else if (token.nesting === -1) {
+      siblings = outer.pop() ?? top;
+    } else if (token.type === "inline") {
+      for (const node of toNodes(token.children ?? [])) siblings.push(node);
+    } else {
+      append(siblings, leafOf(token));
+    }
+  }
+  return top;
+}
+
+function openElement(token: Token): ElementNode {
+  const element: ElementNode = {
+    type: "element",
+    tag: token.tag === "s" ? "del" : token.tag,
+    children: [],
+  };
+  for (const [name, value] of token.attrs ?? []) {
+    if (name === "href") element.href = String(value);
+    if (name === "start") element.start = Number(value);
+    if (name === "style") element.align = String(value).split(":")[1] as ElementNode["align"];
+  }
+  if (token.meta && "checked" in token.meta) element.checked = token.meta.checked === true;
+  return element;
+}
+
+function leafOf(token: Token): MarkdownNode {
+  switch (token.type) {
+    case "fence":
+    case "code_block":
+      return codeOf(token);
+    case "code_inline":
+      return inlineCode(token.content);
+    case "image":
+      return { type: "image", src: String(token.attrGet("src") ?? ""), alt: altOf(token) };
+    case "hr":
+    case "hardbreak":
+      return { type: "element", tag: token.tag, children: [] };
+    case "softbreak":
+      // The reader sees a blank there, and searches for one.
+      return { type: "text", text: " " };
+    default:
+      return { type: "text", text: token.content };
+  }
+}
+
+function codeOf({ content, info }: Token): MarkdownNode {
+  const text = content.replace(/\n$/, "");
+  const [language] = info.trim().split(/\s/);
+  if (language) return { type: "code-block", text, language };
+  if (text.includes("\n")) return { type: "code-block", text };
+  return { type: "element", tag: "p", children: text ? [inlineCode(text)] : [] };
+}
+
+function inlineCode(text: string): MarkdownNode {
+  return { type: "element", tag: "code", children: [{ type: "text", text }] };
+}
+
+function altOf(image: Token): string {
+  return (image.children ?? []).map(({ content }) => content).join("");
+}
+
+function append(siblings: MarkdownNode[], node: MarkdownNode) {
+  const last = siblings.at(-1);
+  if (node.type !== "text") siblings.push(node);
+  else if (last?.type === "text") last.text += node.text;
+  else if (node.text) siblings.push(node);
+}

@@ -1,0 +1,17 @@
+import { parseLinkTarget } from "./deep-link.ts";
+import { parseUrl } from "./own-addresses.ts";
+
+/** Browsers skip blanks and control signs in a scheme, so this does too. */
+export function canRunAsScript(url: string): boolean {
+  return /^(javascript|vbscript|data):/i.test(url.replace(/[\s\p{Cc}]/gu, ""));
+}
+
+export function isMessageDeepLink(url: string): boolean {
+  const target = parseLinkTarget(url);
+  return target.type === "deep-link" && target.route.type === "message";
+}
+
+/** Without a leading "www."; empty when the address has no host. */
+export function linkHostname(url: string): string {
+  return parseUrl(url)?.hostname.replace(/^www\./, "") ?? "";
+}
