@@ -20,18 +20,22 @@ import { ToastStore } from "./notices/toast-store.ts";
 import { PaneStore } from "./panes/pane-store.ts";
 import { ActionsPlaceholder } from "./placeholders/actions.ts";
 import { AppsPlaceholder } from "./placeholders/apps.ts";
+import { AutomationsPlaceholder } from "./placeholders/automations.ts";
 import { ChangesPlaceholder } from "./placeholders/changes.ts";
 import { ComputerPlaceholder } from "./placeholders/computer.ts";
 import { ComputerSettingsPlaceholder } from "./placeholders/computer-settings.ts";
 import { CurrentDeviceStatePlaceholder } from "./placeholders/current-device-state.ts";
 import { CustomizePlaceholder } from "./placeholders/customize.ts";
+import { DatabasesPlaceholder } from "./placeholders/databases.ts";
 import { DefaultBrowserPlaceholder } from "./placeholders/default-browser.ts";
 import { DrivePlaceholder } from "./placeholders/drive.ts";
 import { FramePlaceholder } from "./placeholders/frame.ts";
+import { LiveSessionPlaceholder } from "./placeholders/live-session.ts";
 import { OnboardingPlaceholder } from "./placeholders/onboarding.ts";
 import { RecentsPlaceholder } from "./placeholders/recents.ts";
 import { SettingsPlaceholder } from "./placeholders/settings.ts";
 import { TerminalPlaceholder } from "./placeholders/terminal.ts";
+import { TerminalSessionCachePlaceholder } from "./placeholders/terminal-session-cache.ts";
 import { ToolExecutorPlaceholder } from "./placeholders/tool-executor.ts";
 import { UrlIntakePlaceholder } from "./placeholders/url-intake.ts";
 import { AnnouncementsStore } from "./preferences/announcements-store.ts";
@@ -71,7 +75,7 @@ export const storeFactories = {
   mux: (runtime) => new MuxClient(runtime),
   toolMux: (runtime) => new ToolMuxClient(runtime),
   debug: () => new DebugStore(),
-  drive: () => new DrivePlaceholder(),
+  drive: (runtime) => new DrivePlaceholder(runtime),
   fs: () => new EmptyModule(),
   thread: (runtime) => new ThreadStore(runtime),
   broadcast: (runtime) => new SpaceBroadcast(runtime),
@@ -87,9 +91,9 @@ export const storeFactories = {
   userPreferences: (runtime) => new UserPreferencesStore(runtime),
   announcements: (runtime) => new AnnouncementsStore(runtime),
   incognito: (runtime) => new IncognitoPreference(runtime),
-  computerSettings: () => new ComputerSettingsPlaceholder(),
+  computerSettings: (runtime) => new ComputerSettingsPlaceholder(runtime),
   appLifecycle: () => new EmptyModule(),
-  liveSession: () => new EmptyModule(),
+  liveSession: (runtime) => new LiveSessionPlaceholder(runtime),
   apiKeys: () => new EmptyModule(),
   apps: () => new AppsPlaceholder(),
   security: () => new EmptyModule(),
@@ -97,17 +101,17 @@ export const storeFactories = {
   connections: () => new EmptyModule(),
   onboarding: () => new OnboardingPlaceholder(),
   storages: () => new EmptyModule(),
-  databases: () => new EmptyModule(),
+  databases: (runtime) => new DatabasesPlaceholder(runtime),
   secretCollections: () => new EmptyModule(),
   databaseCredentials: () => new EmptyModule(),
-  automations: () => new EmptyModule(),
+  automations: (runtime) => new AutomationsPlaceholder(runtime),
   ambient: () => new EmptyModule(),
   support: () => new EmptyModule(),
   files: (runtime) => new FileClient(runtime),
   send: (runtime) => new SendService(runtime),
   preview: () => new EmptyModule(),
   hoverPreview: () => new EmptyModule(),
-  terminalSessionCache: () => new EmptyModule(),
+  terminalSessionCache: () => new TerminalSessionCachePlaceholder(),
   notification: () => new EmptyModule(),
   updates: () => new UpdatesStore(),
   membership: () => new EmptyModule(),

@@ -1,11 +1,49 @@
+import { computed } from "mobx";
+import type { SqlRow } from "../../sync/engine.ts";
+import { selectDriveItems } from "../../sync/queries/drive.ts";
+import { selectSkills } from "../../sync/queries/skills.ts";
 import type { FsChanges } from "../../types/realtime.ts";
+import type { AppRuntime } from "../app-runtime.ts";
 import { EmptyModule } from "../runtime-module.ts";
+import { namesById, SpaceRows } from "../sync/space-rows.ts";
 
 interface FileLocation {
   type: "container";
   spaceId: string;
   containerId: string;
   path: string;
+}
+
+class DriveData {
+  private readonly items: SpaceRows;
+  private readonly skills: SpaceRows;
+
+  constructor(runtime: AppRuntime) {
+    this.items = new SpaceRows(runtime, selectDriveItems);
+    this.skills = new SpaceRows(runtime, selectSkills);
+  }
+
+  close() {
+    this.items.close();
+    this.skills.close();
+  }
+
+  @computed get activeRawRows(): readonly SqlRow[] {
+    return this.items.rows.filter((row) => !row.deleted_at);
+  }
+
+  @computed get driveItemNameMap(): ReadonlyMap<string, string> {
+    return namesById(this.activeRawRows);
+  }
+
+  /** The icons of apps, by the id of their item. */
+  @computed get driveItemIconMap(): ReadonlyMap<string, string> {
+    return namesById(this.activeRawRows, "app_icon_url");
+  }
+
+  get skillNameMap(): ReadonlyMap<string, string> {
+    return this.skills.names;
+  }
 }
 
 export class DrivePlaceholder extends EmptyModule {
@@ -18,4 +56,14 @@ export class DrivePlaceholder extends EmptyModule {
     },
     file: { async invalidate(_location: FileLocation): Promise<void> {} },
   };
+  readonly data: DriveData;
+
+  constructor(runtime: AppRuntime) {
+    super();
+    this.data = new DriveData(runtime);
+  }
+
+  override close() {
+    this.data.close();
+  }
 }

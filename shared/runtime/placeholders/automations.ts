@@ -1,0 +1,26 @@
+import { t } from "@lingui/core/macro";
+import { selectAutomations } from "../../sync/queries/agents.ts";
+import type { AppRuntime } from "../app-runtime.ts";
+import { EmptyModule } from "../runtime-module.ts";
+import { SpaceRows } from "../sync/space-rows.ts";
+
+export class AutomationsPlaceholder extends EmptyModule {
+  private readonly automations: SpaceRows;
+
+  constructor(private readonly runtime: AppRuntime) {
+    super();
+    this.automations = new SpaceRows(runtime, selectAutomations);
+  }
+
+  override close() {
+    this.automations.close();
+  }
+
+  get automationNameMap(): ReadonlyMap<string, string> {
+    return this.automations.names;
+  }
+
+  openAutomationReference(_automationId: string) {
+    this.runtime.toast.error(t`Automations are not there yet.`);
+  }
+}

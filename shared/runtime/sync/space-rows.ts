@@ -1,0 +1,53 @@
+import { computed, observableRef } from "mobx";
+import type { SqlRow } from "../../sync/engine.ts";
+import type { Maybe, Query } from "../../sync/queries/sql.ts";
+import type { AppRuntime } from "../app-runtime.ts";
+import type { Disposer } from "../disposers.ts";
+import { watchUserRows } from "./watch-user-rows.ts";
+
+/** Rows of the open space that most starts never need: they are followed from their first reading on. */
+export class SpaceRows {
+  @observableRef private accessor delivered: readonly SqlRow[] = [];
+  private stop: Disposer | null = null;
+
+  constructor(
+    private readonly runtime: AppRuntime,
+    private readonly select: (spaceId: Maybe) => Query,
+  ) {}
+
+  close() {
+    this.stop?.();
+    this.stop = null;
+  }
+
+  get rows(): readonly SqlRow[] {
+    if (!this.stop) this.followSoon();
+    return this.delivered;
+  }
+
+  @computed get names(): ReadonlyMap<string, string> {
+    return namesById(this.rows);
+  }
+
+  /** Not at once: the reader may be a computed value, which must change nothing. */
+  private followSoon() {
+    const waiting = () => {};
+    this.stop = waiting;
+    queueMicrotask(() => {
+      if (this.stop !== waiting) return;
+      this.stop = watchUserRows(this.runtime, this.select, {
+        onRows: (rows) => {
+          this.delivered = rows;
+        },
+        forget: () => {
+          if (this.delivered.length > 0) this.delivered = [];
+        },
+      });
+    });
+  }
+}
+
+export function namesById(rows: readonly SqlRow[], column = "name"): Map<string, string> {
+  const named = rows.filter((row) => row[column]);
+  return new Map(named.map((row) => [String(row.id), String(row[column])]));
+}
