@@ -1,6 +1,42 @@
-import type { EditHunk } from "./edit-hunk.ts";
+import { type EditHunk, insertedLength, insertedRange } from "./edit-hunk.ts";
 
 type Context = string | null | undefined;
+
+/**
+ * Where a change stands in a text that may have been edited since. Where its inserted text is gone,
+ * or it has none, its surroundings say where, and `renderInserted` is false.
+ */
+export function locateEditHunk(text: string, hunk: EditHunk) {
+  const { insertText } = hunk;
+  const needle = insertText.slice(0, insertedLength(insertText)) || insertText;
+  const insertedAt = needle ? findAnchoredOccurrence(text, needle, hunk) : null;
+  if (insertedAt !== null) return insertedRange(insertedAt, insertText);
+  const anchor = findAnchorByContext(text, hunk);
+  if (anchor === null) return null;
+  const renderInserted = needle !== "" && text.startsWith(needle, anchor);
+  return { ...insertedRange(anchor, insertText), renderInserted };
+}
+
+/** The only occurrence of a needle, or the only one between the lines around a change. */
+export function findAnchoredOccurrence(
+  text: string,
+  needle: string,
+  { contextBefore, contextAfter }: Pick<EditHunk, "contextBefore" | "contextAfter">,
+): number | null {
+  const offsets = findAllOccurrences(text, needle);
+  if (offsets.length <= 1) return offsets[0] ?? null;
+  const before = lastContextLine(contextBefore) ?? "";
+  const after = firstContextLine(contextAfter) ?? "";
+  // Two more characters leave room for a line end of either kind.
+  const [offset, ...others] = offsets.filter((start) => {
+    const end = start + needle.length;
+    return (
+      text.slice(Math.max(0, start - before.length - 2), start).includes(before) &&
+      text.slice(end, end + after.length + 2).includes(after)
+    );
+  });
+  return offset === undefined || others.length ? null : offset;
+}
 
 /** Where a change applies in a document that may have moved on; null rather than a guess. */
 export function findAnchorByContext(

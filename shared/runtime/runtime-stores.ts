@@ -7,6 +7,7 @@ import type { AppRuntime } from "./app-runtime.ts";
 import { ShellStore } from "./boot/shell-store.ts";
 import { SyncStatusStore } from "./boot/sync-status-store.ts";
 import { WallpaperGateStore } from "./boot/wallpaper-gate-store.ts";
+import { TurnChangesStore } from "./changes/turn-changes-store.ts";
 import { DesktopDbClient } from "./db/desktop-db-client.ts";
 import { DebugStore } from "./dev-tools/debug-store.ts";
 import { DevToolsRegistry } from "./dev-tools/dev-tools-registry.ts";
@@ -21,7 +22,6 @@ import { PaneStore } from "./panes/pane-store.ts";
 import { ActionsPlaceholder } from "./placeholders/actions.ts";
 import { AppsPlaceholder } from "./placeholders/apps.ts";
 import { AutomationsPlaceholder } from "./placeholders/automations.ts";
-import { ChangesPlaceholder } from "./placeholders/changes.ts";
 import { ComputerPlaceholder } from "./placeholders/computer.ts";
 import { ComputerSettingsPlaceholder } from "./placeholders/computer-settings.ts";
 import { CurrentDeviceStatePlaceholder } from "./placeholders/current-device-state.ts";
@@ -136,7 +136,7 @@ export const storeFactories = {
   agentContext: (runtime) => new AgentContextCapture(runtime),
   location: (runtime) => new LocationStore(runtime),
   health: () => new HealthBridge(),
-  changes: () => new ChangesPlaceholder(),
+  changes: (runtime) => new TurnChangesStore(runtime),
   agents: (runtime) => new AgentsStore(runtime),
   memoryPressure: () => new EmptyModule(),
   tabs: () => new EmptyModule(),
@@ -144,7 +144,7 @@ export const storeFactories = {
   recentlyClosed: (runtime) => new RecentlyClosedStore(runtime),
   session: (runtime) => new SessionStore(runtime),
   space: (runtime) => new SpaceStore(runtime),
-  computer: () => new ComputerPlaceholder(),
+  computer: (runtime) => new ComputerPlaceholder(runtime),
   terminal: () => new TerminalPlaceholder(),
   browser: () => new EmptyModule(),
   audio: () => new EmptyModule(),

@@ -1,4 +1,6 @@
 import type { SpaceSummary } from "../../types/accounts.ts";
+import { readJsonResponse } from "../api/responses.ts";
+import type { AppRuntime } from "../app-runtime.ts";
 import { EmptyModule } from "../runtime-module.ts";
 
 export class ComputerPlaceholder extends EmptyModule {
@@ -7,6 +9,20 @@ export class ComputerPlaceholder extends EmptyModule {
   readonly hasSignedOutLinkedComputer: boolean = false;
   readonly currentDeviceComputer: { label: string | null } | null = null;
   readonly computerSpaces: { id: string; name: string }[] = [];
+
+  constructor(private readonly runtime: AppRuntime) {
+    super();
+  }
+
+  /** Has the service call a method on a computer of the open space. */
+  async deviceRpc<Result>(computerId: string, method: string, params: object, timeoutMs = 30_000) {
+    const { api, space } = this.runtime;
+    const spaceId = space.currentSpaceId;
+    if (!spaceId) throw new Error("Cannot call computer without an active space");
+    const request = { param: { spaceId, computerId }, json: { method, params, timeoutMs } };
+    const answer = api.rpc.post("/spaces/:spaceId/computers/:computerId/rpc", request);
+    return (await readJsonResponse<{ result: Result }>(answer)).result;
+  }
 
   async loadComputerIdentity(): Promise<void> {}
 

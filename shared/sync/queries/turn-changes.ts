@@ -1,4 +1,12 @@
-import { escapeLike, type Maybe, NO_QUERY, type Query, sqlIfGiven } from "./sql.ts";
+import {
+  escapeLike,
+  type Maybe,
+  NO_QUERY,
+  type Query,
+  type Statement,
+  sql,
+  sqlIfGiven,
+} from "./sql.ts";
 
 export function selectTurnChanges(spaceId: Maybe): Query {
   return sqlIfGiven`
@@ -28,4 +36,36 @@ export function selectPendingPathChanges(containerId: Maybe, path: Maybe): Query
       AND ((tcp.type = 'files' AND tcp.path = ${path})
         OR (tcp.type = 'storage' AND tcp.path LIKE ${`%/${escapeLike(path)}`} ESCAPE '\\'))
     ORDER BY tcp.created_at ASC`;
+}
+
+export function selectTurnChangePathStatuses(turnChangeId: string): Statement {
+  return sql`SELECT path, status FROM turn_change_paths WHERE turn_change_id = ${turnChangeId}`;
+}
+
+/** The change with all its paths. */
+export function decideTurnChange(id: string, status: string, time: number): Statement[] {
+  return [
+    sql`UPDATE turn_changes SET status = ${status}, updated_at = ${time} WHERE id = ${id}`,
+    sql`
+      UPDATE turn_change_paths SET status = ${status}, updated_at = ${time}
+      WHERE turn_change_id = ${id}`,
+  ];
+}
+
+export function decideTurnChangePath(
+  turnChangeId: string,
+  path: string,
+  status: string,
+  time: number,
+): Statement {
+  return sql`
+    UPDATE turn_change_paths SET status = ${status}, updated_at = ${time}
+    WHERE turn_change_id = ${turnChangeId} AND path = ${path}`;
+}
+
+/** For a row whose text has gone with the undo of an earlier turn. */
+export function settleTurnChangePath(id: string, time: number): Statement {
+  return sql`
+    UPDATE turn_change_paths SET status = 'restored', updated_at = ${time}
+    WHERE id = ${id} AND status = 'pending'`;
 }

@@ -37,6 +37,7 @@ export class ThreadLifecycle {
     disposers.add(
       operations.setupChildThreadsWatch(),
       operations.setupAutomationNamesWatch(),
+      operations.setupTurnChangeDiffs(),
       operations.setupRequiredActionDecisionsPrune(),
       this.watchUnread(),
       composer.setupModelSyncReaction(),

@@ -107,11 +107,8 @@ test("undoes and redoes the changes from a message on, one request at a time", a
   await remote.finish(remote.post("[mock:history,1]"));
   const changedId = remote.replies[1]?.id;
   const error = vi.fn();
-  const changes = {
-    hasRestorablePathsForMessage: (id: string) => id === changedId,
-    isMessageCheckpointExpired: () => false,
-  };
-  const device = await openDevice({ changes, toast: { error } });
+  const device = await openDevice({ toast: { error } });
+  device.runtime.changes.hasRestorablePathsForMessage = (id) => id === changedId;
   const { operations, view } = await device.open();
   const { undo } = operations;
   const rows = view.messages.map((message, index) => ({ message, index }));

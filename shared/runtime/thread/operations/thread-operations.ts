@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { action, computed, observable, observableRef, reaction, runInAction } from "mobx";
+import { action, autorun, computed, observable, observableRef, reaction, runInAction } from "mobx";
 import { attempt } from "../../../attempt.ts";
 import type { SqlRow } from "../../../sync/engine.ts";
 import { selectAutomationToolSegments } from "../../../sync/queries/messages.ts";
@@ -111,6 +111,16 @@ export class ThreadOperations {
       );
     };
     return runtime.db.watchQuery(() => selectAutomationToolSegments(threadId), onRows, runInAction);
+  }
+
+  setupTurnChangeDiffs(): Disposer {
+    const { runtime, threadId } = this.thread;
+    const { diffs } = runtime.changes;
+    const stop = autorun(() => diffs.ensureForThread(threadId));
+    return () => {
+      stop();
+      diffs.cancelForThread(threadId);
+    };
   }
 
   /** Forgets what is held about a question once the rows say that it was answered, wherever. */
@@ -226,10 +236,7 @@ export class ThreadOperations {
   }
 
   hasPendingChangesAfterMessage(messageId: string): boolean {
-    const messages = this.thread.display.visibleMessages;
-    const index = messages.findLastIndex(({ id }) => id === messageId);
-    const next = index < 0 ? undefined : messages[index + 1];
-    return next !== undefined && this.undo.hasChangesAtOrAfterMessage(next.id);
+    return this.undo.hasChangesAfterMessage(messageId);
   }
 
   canRevert({ message, index }: MessageAt): boolean {

@@ -63,10 +63,11 @@ export class ThreadUndo {
   }
 
   hasChangesAtOrAfterMessage(messageId: string): boolean {
-    const { display, runtime } = this.thread;
-    const index = display.visibleMessages.findLastIndex(({ id }) => id === messageId);
-    const later = index < 0 ? [] : display.visibleMessages.slice(index);
-    return later.some(({ id }) => runtime.changes.hasRestorablePathsForMessage(id));
+    return this.placeOf(messageId) <= this.lastChangedPlace;
+  }
+
+  hasChangesAfterMessage(messageId: string): boolean {
+    return this.placeOf(messageId) < this.lastChangedPlace;
   }
 
   async undo(messageId: string): Promise<void> {
@@ -105,10 +106,33 @@ export class ThreadUndo {
   }
 
   @computed private get activeIndex(): number {
-    if (!this.isActive) return -1;
-    return this.thread.display.visibleMessages.findLastIndex(
-      ({ id }) => id === this.activeMessageId,
-    );
+    const { activeMessageId } = this;
+    return activeMessageId === null ? -1 : (this.settledPlaces.get(activeMessageId) ?? -1);
+  }
+
+  @computed private get settledPlaces(): ReadonlyMap<string, number> {
+    return new Map(this.thread.view.messages.map(({ id }, index) => [id, index]));
+  }
+
+  @computed private get liveId(): string | undefined {
+    return this.thread.view.liveMessage?.id;
+  }
+
+  /** Of the last message that has something to undo; before all places when none has. */
+  @computed private get lastChangedPlace(): number {
+    const { runtime, view } = this.thread;
+    const hasChanges = (id: string) => runtime.changes.hasRestorablePathsForMessage(id);
+    const settled = view.messages.findLastIndex(({ id }) => hasChanges(id));
+    const { liveId } = this;
+    return liveId && hasChanges(liveId) ? Math.max(settled, this.placeOf(liveId)) : settled;
+  }
+
+  /** The live reply may stand between two settled messages. What is not shown comes after all. */
+  private placeOf(messageId: string): number {
+    const { livePlace } = this.thread.view;
+    if (!livePlace || messageId !== this.liveId)
+      return this.settledPlaces.get(messageId) ?? Infinity;
+    return livePlace.kind === "over" ? livePlace.index : livePlace.index - 0.5;
   }
 
   private isUndoing(messageId: string): boolean {

@@ -1,0 +1,77 @@
+import { t } from "@lingui/core/macro";
+import { settleTurnChangePath } from "../../sync/queries/turn-changes.ts";
+import { toError } from "../../to-error.ts";
+import type { AppRuntime } from "../app-runtime.ts";
+import { executeAll } from "../db/sql-writer.ts";
+import { overlappingRows } from "./restore-warning.ts";
+import type { ChangeScope, RestoreResult, TurnChange } from "./turn-change.ts";
+import type { TurnChangesStore } from "./turn-changes-store.ts";
+
+/** "Keep" and "Undo" where they concern more than one change. Lists of changes are oldest first. */
+export class ChangeDecisions {
+  constructor(
+    private readonly runtime: AppRuntime,
+    private readonly store: TurnChangesStore,
+  ) {}
+
+  async acceptPending(changes: readonly TurnChange[]): Promise<void> {
+    const { service } = this.store;
+    for (const change of changes) {
+      const scope = await service.pendingScope(change);
+      if (scope) await service.accept(change, scope);
+    }
+  }
+
+  async restore(change: TurnChange, scope: ChangeScope): Promise<RestoreResult> {
+    const result = await this.restoreAndSettle(change, scope);
+    this.reportFailure([result]);
+    return result;
+  }
+
+  /** Newest first, so that a file ends as it was before the first of them. */
+  async restorePending(changes: readonly TurnChange[]): Promise<RestoreResult[]> {
+    const results: RestoreResult[] = [];
+    for (const change of changes.toReversed()) {
+      const scope = await this.store.service.pendingScope(change);
+      if (scope) results.push(await this.restoreAndSettle(change, scope));
+    }
+    this.reportFailure(results);
+    return results;
+  }
+
+  private async restoreAndSettle(change: TurnChange, scope: ChangeScope): Promise<RestoreResult> {
+    const { service, index } = this.store;
+    const result = await service.restore(change, scope).catch((error) => {
+      this.showError(toError(error).message);
+      throw error;
+    });
+    const asked =
+      scope.type === "all"
+        ? index.pathsOfChange.get(change.id).map((row) => row.path)
+        : scope.paths;
+    await this.settleLaterTurns(
+      change,
+      result.status === "succeeded" ? asked : result.restoredPaths,
+    );
+    return result;
+  }
+
+  /** What later turns wrote into these files is gone, and "Undo" on it would bring the agent's text back. */
+  private async settleLaterTurns(change: TurnChange, paths: readonly string[]): Promise<void> {
+    const statements = overlappingRows(this.store.index, change, paths)
+      .filter((row) => row.threadId === change.threadId && row.computerId === change.computerId)
+      .map((row) => settleTurnChangePath(row.id, Date.now()));
+    if (statements.length === 0) return;
+    await this.runtime.db.writeTransaction((transaction) => executeAll(transaction, statements));
+  }
+
+  private reportFailure(results: readonly RestoreResult[]) {
+    const failed = results.filter(({ status }) => status !== "succeeded");
+    if (failed.length > 0) this.showError(failed.flatMap(({ errors }) => errors)[0]);
+  }
+
+  private showError(error: unknown) {
+    const text = typeof error === "string" && error ? error : t`Couldn't undo the file changes`;
+    this.runtime.toast.error(text);
+  }
+}

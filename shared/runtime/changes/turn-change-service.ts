@@ -1,0 +1,91 @@
+import {
+  decideTurnChange,
+  decideTurnChangePath,
+  selectTurnChangePathStatuses,
+} from "../../sync/queries/turn-changes.ts";
+import type { AppRuntime } from "../app-runtime.ts";
+import { executeAll } from "../db/sql-writer.ts";
+import {
+  type ChangeBackend,
+  FilesChangeBackend,
+  type SnapshotVersion,
+  StorageChangeBackend,
+} from "./change-backends.ts";
+import type {
+  ChangeManifest,
+  ChangeScope,
+  RestoreOutcome,
+  RestoreResult,
+  TurnChange,
+  TurnChangeType,
+} from "./turn-change.ts";
+
+const knownOutcomes: readonly RestoreOutcome[] = ["succeeded", "partial", "unavailable"];
+
+/** Reads and restores checkpoints wherever they lie, and writes down what the user has decided. */
+export class TurnChangeService {
+  private readonly backends: Record<TurnChangeType, ChangeBackend>;
+
+  constructor(private readonly runtime: AppRuntime) {
+    this.backends = {
+      files: new FilesChangeBackend(runtime),
+      storage: new StorageChangeBackend(runtime),
+    };
+  }
+
+  async manifest(change: TurnChange): Promise<ChangeManifest> {
+    return { ...(await this.backends[change.type].manifest(change)), type: change.type };
+  }
+
+  async readSnapshot(change: TurnChange, path: string, version: SnapshotVersion) {
+    const { data } = await this.backends[change.type].readSnapshot(change, path, version);
+    return typeof data === "string" ? decodeBase64(data) : null;
+  }
+
+  /** Touches no file, and so needs no network: sync takes the decision to the service. */
+  accept(change: TurnChange, scope: ChangeScope): Promise<void> {
+    return this.markTurnChangeStatus(change, scope, "accepted");
+  }
+
+  /** Files that did not come back stay as they were marked. */
+  async restore(change: TurnChange, scope: ChangeScope): Promise<RestoreResult> {
+    const reply = await this.backends[change.type].restore(change, scope);
+    const status = knownOutcomes.find((outcome) => outcome === reply.status) ?? "failed";
+    const paths = reply.restoredPaths ?? [];
+    const restored: ChangeScope = status === "succeeded" ? scope : { type: "paths", paths };
+    await this.markTurnChangeStatus(change, restored, "restored");
+    return { changeId: change.changeId, restoredPaths: paths, status, errors: reply.errors ?? [] };
+  }
+
+  /**
+   * What is still to be decided of a change, hidden files included. Read from the table, since the
+   * store hears of a decision only some moments after it.
+   */
+  async pendingScope(change: TurnChange): Promise<ChangeScope | null> {
+    const rows = await this.runtime.db.getAll(...selectTurnChangePathStatuses(change.id));
+    const paths = rows.filter((row) => row.status === "pending").map((row) => String(row.path));
+    if (paths.length === 0) return null;
+    return paths.length === rows.length ? { type: "all" } : { type: "paths", paths };
+  }
+
+  private markTurnChangeStatus(
+    { id }: TurnChange,
+    scope: ChangeScope,
+    status: "accepted" | "restored",
+  ): Promise<void> {
+    const now = Date.now();
+    const statements =
+      scope.type === "all"
+        ? decideTurnChange(id, status, now)
+        : scope.paths.map((path) => decideTurnChangePath(id, path, status, now));
+    return this.runtime.db.writeTransaction((transaction) => executeAll(transaction, statements));
+  }
+}
+
+function decodeBase64(data: string): Uint8Array {
+  const text = atob(data);
+  const bytes = new Uint8Array(text.length);
+  // Some ten times as fast as `Uint8Array.from`, which counts for a file of megabytes.
+  for (let index = 0; index < text.length; index++) bytes[index] = text.charCodeAt(index);
+  return bytes;
+}
