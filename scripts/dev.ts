@@ -8,7 +8,7 @@ const servicePort = Number(process.env.SERVICE_PORT || 4680);
 const pageFiles = /^\/(@|src\/|node_modules\/|favicon\.svg|share\.png|gallery\.html)/;
 
 /** The few pages that the service writes itself. */
-const servicePages = /^\/(auth|dev|fake-providers)\//;
+const servicePages = /^\/(auth|dev|fake-providers|samples)\//;
 
 const server = await createServer({
   ...pagesConfig(),

@@ -4,14 +4,18 @@ import { type Handler, Hono } from "hono";
 import { accountRoutes } from "./auth/account-routes.ts";
 import { providerRoutes } from "./auth/provider-routes.ts";
 import { signInRoutes } from "./auth/sign-in-routes.ts";
+import { changeRoutes } from "./changes/change-routes.ts";
 import { startChat } from "./chat/chat.ts";
 import { chatRoutes } from "./chat/routes/chat-routes.ts";
 import { watchRefusals } from "./chat/routes/refusals.ts";
 import { threadRoutes } from "./chat/routes/thread-routes.ts";
+import { liveSessionRoutes } from "./computers/live-session-routes.ts";
 import { devRoutes } from "./dev/dev-routes.ts";
 import { withFaults } from "./dev/faults.ts";
 import type { ServiceEnv } from "./env.ts";
 import { fakeProviderRoutes } from "./fake-providers/routes.ts";
+import { fileRoutes } from "./files/file-routes.ts";
+import { messagingRoutes } from "./messaging/setup-routes.ts";
 import { modelRoutes } from "./models/model-routes.ts";
 import { allowPageOrigins } from "./origins.ts";
 import { createParts, type ServiceBasis } from "./parts.ts";
@@ -19,7 +23,9 @@ import { broadcastRoutes } from "./realtime/broadcast-routes.ts";
 import { MuxSockets } from "./realtime/mux-sockets.ts";
 import { RowPushes } from "./realtime/row-pushes.ts";
 import { errorBody, Refusal } from "./refusal.ts";
+import { sampleRoutes } from "./samples/sample-routes.ts";
 import { spaceRoutes } from "./spaces/space-routes.ts";
+import { CONNECTION_PATH } from "./sync/connection.ts";
 import { SyncConnections } from "./sync/connections.ts";
 import { syncRoutes } from "./sync/sync-routes.ts";
 import type { SyncedRows } from "./sync/synced-rows.ts";
@@ -49,6 +55,10 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   const sockets = new WebSockets(faults, [new SyncConnections(parts), new MuxSockets(parts)]);
   new RowPushes(parts);
   const chat = startChat(parts);
+  if (settings.syncDelayMs > 0) {
+    faults.set({ method: "GET", path: CONNECTION_PATH, delayMs: settings.syncDelayMs });
+    faults.set({ method: "POST", path: "/sync", delayMs: settings.syncDelayMs });
+  }
 
   const app = new Hono<ServiceEnv>();
   app.notFound((c) => c.json(errorBody(`There is no ${c.req.method} ${c.req.path}.`), 404));
@@ -73,6 +83,11 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   app.route("/spaces", spaceRoutes(parts));
   app.route("/spaces", threadFileRoutes(parts));
   app.route("/spaces", broadcastRoutes(parts));
+  app.route("/spaces", fileRoutes(parts));
+  app.route("/spaces", changeRoutes(parts));
+  app.route("/spaces", liveSessionRoutes(parts));
+  app.route("/messaging", messagingRoutes(parts));
+  app.route("/samples", sampleRoutes(parts));
   app.route("/sync", syncRoutes(parts, chat.uploadRules));
   app.route("/transcribe", transcriptionRoutes(parts));
   if (pages) app.get("*", pages);

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { parseArgs } from "node:util";
 import { createService } from "./app.ts";
 import { systemClock } from "./clock.ts";
 import { openDataFolder } from "./data-folder.ts";
@@ -11,10 +12,12 @@ async function start() {
   // A terminal and npm both pass on Ctrl+C, so the signal may come twice.
   for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => process.exit(0));
 
+  const { values: options } = parseArgs({ options: { "sync-delay": { type: "string" } } });
+  const SERVICE_SYNC_DELAY = options["sync-delay"] ?? process.env.SERVICE_SYNC_DELAY;
   const port = readPort(process.env.SERVICE_PORT || "4680");
   const pages = servePages(join(import.meta.dirname, "pages"));
   const { url } = await serve(port, async (takenPort) => {
-    const settings = readSettings(process.env, takenPort);
+    const settings = readSettings({ ...process.env, SERVICE_SYNC_DELAY }, takenPort);
     const database = await openDataFolder(process.env.SERVICE_DATA || ".data");
     return createService({
       clock: systemClock,

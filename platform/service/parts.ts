@@ -4,6 +4,7 @@ import { Users } from "./auth/users.ts";
 import type { TimerClock } from "./contract.ts";
 import type { Database } from "./database.ts";
 import { Faults } from "./dev/faults.ts";
+import { SpaceFiles } from "./files/space-files.ts";
 import { Broadcasts } from "./realtime/broadcasts.ts";
 import { ToolChannel } from "./realtime/tool-channel.ts";
 import type { ServiceSettings } from "./settings.ts";
@@ -28,6 +29,7 @@ export interface ServiceParts extends ServiceBasis {
   callers: Callers;
   codes: SignInCodes;
   faults: Faults;
+  files: SpaceFiles;
   rows: SyncedRows;
   spaces: Spaces;
   streams: SyncStreams;
@@ -43,17 +45,19 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   const callers = new Callers(database, rows);
   const faults = new Faults();
   const spaces = new Spaces(database, rows, callers, clock);
+  const broadcasts = new Broadcasts(callers, faults, clock);
   return {
     ...basis,
-    broadcasts: new Broadcasts(callers, faults, clock),
+    broadcasts,
     callers,
     codes: new SignInCodes(database, clock, print),
     faults,
+    files: new SpaceFiles(database, broadcasts),
     rows,
     spaces,
     streams: new SyncStreams(database, rows, callers, clock),
     tokens: new Tokens(database, clock, settings.tokenSeconds),
-    tools: new ToolChannel(spaces),
+    tools: new ToolChannel(spaces, clock),
     transcripts: new Transcripts(),
     users: new Users(database, clock),
   };

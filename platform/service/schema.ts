@@ -135,4 +135,38 @@ export const schemaSteps: Record<string, string> = {
     CREATE VIRTUAL TABLE segment_words USING fts5 (text, content = '', contentless_delete = 1);
     CREATE TABLE segment_words_state (version INTEGER NOT NULL) STRICT;
     INSERT INTO segment_words_state VALUES (0);`,
+
+  // Of container and computer, the one in which a file does not lie is the empty text.
+  space_files: `
+    CREATE TABLE space_files (
+      space_id TEXT NOT NULL,
+      container_id TEXT NOT NULL,
+      computer_id TEXT NOT NULL,
+      path TEXT NOT NULL,
+      content BLOB NOT NULL,
+      PRIMARY KEY (space_id, container_id, computer_id, path)
+    ) STRICT;`,
+
+  // A changed file before and after its turn, null where there was none; and what a redo puts back.
+  snapshots: `
+    CREATE TABLE snapshots (
+      id TEXT PRIMARY KEY REFERENCES turn_change_paths ON DELETE CASCADE,
+      turn_change_id TEXT NOT NULL,
+      path TEXT NOT NULL,
+      place TEXT NOT NULL,
+      "before" BLOB,
+      "after" BLOB
+    ) STRICT;
+    CREATE INDEX snapshots_by_change ON snapshots (turn_change_id);
+    CREATE TABLE message_undos (
+      thread_id TEXT PRIMARY KEY REFERENCES threads ON DELETE CASCADE,
+      changes TEXT NOT NULL
+    ) STRICT;`,
+
+  ended_live_sessions: `
+    CREATE TABLE ended_live_sessions (
+      space_id TEXT NOT NULL,
+      id TEXT NOT NULL,
+      PRIMARY KEY (space_id, id)
+    ) STRICT, WITHOUT ROWID;`,
 };

@@ -10,6 +10,10 @@ export interface ServiceSettings {
   /** How many spaces there may be, of all users together. */
   maxSpaces: number;
   providers: IdentityProviders;
+  /** Where replies find the samples: an origin that no page of the client has, so frames may show them. */
+  samplesUrl: string;
+  /** How long every answer of sync is held back. */
+  syncDelayMs: number;
 }
 
 export type Environment = Record<string, string | undefined>;
@@ -26,6 +30,8 @@ export function readSettings(env: Environment, port: number): ServiceSettings {
     tokenSeconds: readCount(env, "SERVICE_TOKEN_SECONDS") ?? 15 * 60,
     maxSpaces: readCount(env, "SERVICE_MAX_SPACES") ?? Number.POSITIVE_INFINITY,
     providers: standInProviders(`http://127.0.0.1:${port}`),
+    samplesUrl: `http://samples.localhost:${port}/samples`,
+    syncDelayMs: readCount(env, "SERVICE_SYNC_DELAY") ?? 0,
   };
 }
 

@@ -1,5 +1,7 @@
+import { ChangeRecorder } from "../changes/change-recorder.ts";
 import type { ServiceParts } from "../parts.ts";
 import type { UploadRules } from "../sync/upload-rules.ts";
+import type { SurroundingParts } from "./agent/surroundings.ts";
 import { ThreadSearch } from "./agent/thread-search.ts";
 import { ChatUploads } from "./chat-uploads.ts";
 import { Conversations } from "./conversations.ts";
@@ -27,17 +29,24 @@ export function startChat(service: ServiceParts): Chat {
   const rows = createChatRows(service);
   const ledger = new TurnLedger(database);
   const recorder = new TurnRecorder(database, rows, ledger, timers);
-  const search = new ThreadSearch(database, service.rows);
-  const queue = new TurnQueue({ recorder, search, timers }, rows, ledger);
+  const around: SurroundingParts = {
+    service,
+    rows,
+    changes: new ChangeRecorder(service),
+    search: new ThreadSearch(database, service.rows),
+    post: (userId, threadId, content) => conversations.post(userId, { threadId, content }),
+  };
+  const queue = new TurnQueue({ around, recorder, timers }, rows, ledger);
   const parts = { database, ledger, queue, recorder, rows, timers };
   const admission = new Admission(parts);
   const stops = new Stops(parts, admission);
+  const conversations = new Conversations(parts, admission, stops);
 
   queue.recover();
   admission.recover();
   return {
     admission,
-    conversations: new Conversations(parts, admission, stops),
+    conversations,
     rows,
     timers,
     uploadRules: new ChatUploads(parts, admission, stops),

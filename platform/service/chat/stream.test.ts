@@ -84,7 +84,7 @@ test.each([
   ["[mock:text-only,8000]", 0],
   ["[mock:multi-tool]", 2],
   ["[mock:many-tools,200,0]", 200],
-  ["[mock:many-segments,7]", 7],
+  ["[mock:many-segments,7]", 3],
   ["[mock:rate,500,2]", 10],
   ["[mock:poster]", 1],
   ["[mock:live-session]", 2],

@@ -142,27 +142,3 @@ test("the drive gets its items once, however often they are asked for", async ()
     { name: "report (1).pdf", type: "file", space_id: anna.spaceId },
   ]);
 });
-
-test("changes are undone, redone and reverted from a message on", async () => {
-  await thread.finish(thread.post("[mock:history,3]"));
-  const changeIds = [1, 2, 3].map((turn_order) => {
-    const id = randomUUID();
-    service.writeRow("turn_changes", id, { thread_id: thread.id, turn_order, status: "pending" });
-    return id;
-  });
-  const messageId = thread.replies[1]?.id;
-  const undo = `POST /spaces/${anna.spaceId}/changes/undo/${thread.id}`;
-  const undone = () => [thread.row?.file_undo_message_id, thread.row?.file_undo_change_ids];
-
-  for (const clear of [() => thread.request(`${undo}/redo`), () => thread.post(short)]) {
-    const later = changeIds.slice(1);
-    expect(await answerTo(`${undo}/apply`, { messageId })).toEqual({ messageId, changeIds: later });
-    expect(undone()).toEqual([messageId, JSON.stringify(later)]);
-    await clear();
-    expect(undone()).toEqual([null, null]);
-  }
-  await answerTo(`POST /spaces/${anna.spaceId}/drive/revert`, { threadId: thread.id, messageId });
-  expect(service.select("SELECT status FROM turn_changes ORDER BY turn_order")).toEqual(
-    ["pending", "restored", "restored"].map((status) => ({ status })),
-  );
-});

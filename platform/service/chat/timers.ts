@@ -3,6 +3,7 @@ import type { TimerClock } from "../contract.ts";
 /** The clock of all that goes on without a request. Its timers end with the service, and never end it. */
 export class Timers implements TimerClock {
   private readonly pending = new Set<() => void>();
+  private isClosed = false;
 
   constructor(private readonly clock: TimerClock) {}
 
@@ -11,6 +12,7 @@ export class Timers implements TimerClock {
   }
 
   after(ms: number, callback: () => void): () => void {
+    if (this.isClosed) return () => {};
     const cancel = () => {
       this.pending.delete(cancel);
       cancelTimer();
@@ -32,6 +34,7 @@ export class Timers implements TimerClock {
   }
 
   close(): void {
+    this.isClosed = true;
     for (const cancel of this.pending) cancel();
   }
 }

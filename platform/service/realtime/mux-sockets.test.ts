@@ -79,11 +79,9 @@ test("lets no other member catch the calls of a computer", async () => {
 
 test("gives up a call after a minute", async () => {
   const page = await openPage();
-  const timers = vi.spyOn(globalThis, "setTimeout");
   const call = callTool();
   await page.next();
-  timers.mock.calls.find(([, delay]) => delay === 60_000)?.[0]();
-  timers.mockRestore();
+  service.clock.advance(60_000);
   expect((await call).status).toBe(504);
 });
 

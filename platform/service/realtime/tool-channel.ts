@@ -5,6 +5,7 @@ import {
   TOOL_CHANNEL,
   type ToolChannelMessage,
 } from "#shared/types/realtime.ts";
+import type { TimerClock } from "../contract.ts";
 import { Refusal } from "../refusal.ts";
 import type { Spaces } from "../spaces/spaces.ts";
 
@@ -32,48 +33,63 @@ export class ToolChannel {
   private readonly owners = new Map<string, string>();
   private readonly waiting = new Map<string, (result: ClientToolResult) => void>();
 
-  constructor(private readonly spaces: Spaces) {}
+  constructor(
+    private readonly spaces: Spaces,
+    private readonly clock: TimerClock,
+  ) {}
 
   add(page: MuxPage) {
-    const computer = JSON.stringify([page.spaceId, page.computerId]);
+    const computer = computerOf(page);
     if (!this.owners.has(computer)) this.owners.set(computer, page.identity);
-    if (this.owners.get(computer) === page.identity) this.pages.add(page);
+    this.pages.add(page);
   }
 
   remove(page: MuxPage) {
     this.pages.delete(page);
   }
 
-  /** Every page of a device would run the tool, so only the newest one is asked. */
-  async call(
-    spaceId: string,
-    computerId: string,
-    request: ClientToolInvocation,
-  ): Promise<ClientToolResult> {
-    const page = [...this.pages].findLast(
-      (open) =>
-        open.spaceId === spaceId &&
-        open.computerId === computerId &&
-        this.spaces.hasMember(spaceId, open.identity),
-    );
-    if (!page) throw new Refusal(409, "No page of this computer is connected.");
+  call(spaceId: string, computerId: string, request: ClientToolInvocation) {
+    const owner = this.owners.get(computerOf({ spaceId, computerId }));
+    const page = this.pagesOf(spaceId, owner).findLast((open) => open.computerId === computerId);
+    return this.ask(page, request);
+  }
 
-    const key = keyOf(page, request.toolCallId);
-    return new Promise<ClientToolResult>((resolve, reject) => {
-      const giveUp = () => reject(new Refusal(504, "The computer did not answer."));
-      const timer = setTimeout(giveUp, answerTimeoutMs).unref();
-      this.waiting.set(key, (result) => {
-        clearTimeout(timer);
-        resolve(result);
-      });
-      page.send(TOOL_CHANNEL, { type: "exec", request } satisfies ToolChannelMessage);
-    }).finally(() => this.waiting.delete(key));
+  /** On whichever of the user's devices has connected last. */
+  callUser(spaceId: string, userId: string, request: ClientToolInvocation) {
+    return this.ask(this.pagesOf(spaceId, userId).at(-1), request);
   }
 
   receive(page: MuxPage, message: unknown) {
     const { data } = toolResponse.safeParse(message);
     if (data) this.waiting.get(keyOf(page, data.toolCallId))?.(data.response);
   }
+
+  private pagesOf(spaceId: string, identity: string | undefined): MuxPage[] {
+    if (!identity || !this.spaces.hasMember(spaceId, identity)) return [];
+    return [...this.pages].filter((page) => page.spaceId === spaceId && page.identity === identity);
+  }
+
+  /** Every page would run the tool, so only one is asked. */
+  private async ask(
+    page: MuxPage | undefined,
+    request: ClientToolInvocation,
+  ): Promise<ClientToolResult> {
+    if (!page) throw new Refusal(409, "No page of this computer is connected.");
+    const key = keyOf(page, request.toolCallId);
+    return new Promise<ClientToolResult>((resolve, reject) => {
+      const giveUp = () => reject(new Refusal(504, "The computer did not answer."));
+      const cancelTimer = this.clock.after(answerTimeoutMs, giveUp);
+      this.waiting.set(key, (result) => {
+        cancelTimer();
+        resolve(result);
+      });
+      page.send(TOOL_CHANNEL, { type: "exec", request } satisfies ToolChannelMessage);
+    }).finally(() => this.waiting.delete(key));
+  }
+}
+
+function computerOf({ spaceId, computerId }: Pick<MuxPage, "spaceId" | "computerId">): string {
+  return JSON.stringify([spaceId, computerId]);
 }
 
 /** Not the socket: a page whose line dropped while the tool ran answers on its next one. */

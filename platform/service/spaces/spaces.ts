@@ -41,6 +41,11 @@ export class Spaces {
     return this.membershipOf(spaceId, userId)?.role === "admin";
   }
 
+  assistantOf(spaceId: string): string | null {
+    const sql = "SELECT id FROM agents WHERE space_id = ? AND kind = 'space_assistant' LIMIT 1";
+    return (this.database.all(sql, [spaceId])[0]?.id as string | undefined) ?? null;
+  }
+
   summariesOf(userId: string): SpaceSummary[] {
     const found = this.database.all(
       `SELECT id, identifier, name, logo_path AS logoPath, created_at AS createdAt,

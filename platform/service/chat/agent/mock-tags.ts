@@ -2,6 +2,8 @@
 export interface MockTag {
   name: string;
   numbers: number[];
+  /** Such as "rich" of `[mock:history,5,rich]`. */
+  words: string[];
 }
 
 const tagPattern = /\[mock:([a-z-]+)((?:,[^,\]]*)*)\]/g;
@@ -10,6 +12,7 @@ export function mockTagsOf(text: string): MockTag[] {
   return Array.from(text.matchAll(tagPattern), ([, name = "", values = ""]) => ({
     name,
     numbers: (values.match(/\d+/g) ?? []).map(Number),
+    words: values.match(/[a-z]+/g) ?? [],
   }));
 }
 

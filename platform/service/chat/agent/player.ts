@@ -1,18 +1,31 @@
+import type { JsonRecord } from "#shared/types/chat.ts";
+import type { ClientToolResult } from "#shared/types/realtime.ts";
 import type { Reply, ToolCall } from "../turns/reply.ts";
-import type { Surroundings, TextStep, ToolStep } from "./steps.ts";
+import type { TextStep, ToolStep } from "./steps.ts";
+import type { Surroundings } from "./surroundings.ts";
 
-/** Writes into a reply, and yields the milliseconds to pause. Who stops asking has stopped it. */
-export type Playing<Result = void> = Generator<number, Result, void>;
+/**
+ * Writes into a reply, and yields the milliseconds to pause or what to wait for. Who stops asking has
+ * stopped it.
+ */
+export type Playing<Result = void> = Generator<number | Promise<void>, Result, void>;
 
-const inputPieces = /[\s\S]{1,24}/gu;
 const words = /\s*\S+\s*/g;
+const tabIdMark = "$tabId";
+const tabIdInResult = /^\{.*?"tabId":"([^"\\]+)"/s;
 
-export function* playText(reply: Reply, { type, text, wordMs }: TextStep): Playing {
+/** A long input comes in longer pieces, not for longer. */
+const minPieceLength = 24;
+const maxPieces = 40;
+
+export function* playText(reply: Reply, step: TextStep, { mayHaveBegun = false }): Playing {
+  const { type, wordMs } = step;
+  const text = typeof step.text === "string" ? step.text : step.text(reply);
   if (type === "summary") return reply.addSummary(text);
-  const rest = text.slice(saidLength(reply, type, text));
+  const rest = text.slice(mayHaveBegun ? saidLength(reply, type, text) : 0);
   if (!rest) return;
   const segment = reply.startText(type);
-  for (const word of rest.match(words) ?? []) {
+  for (const word of rest.match(words) ?? [rest]) {
     reply.addText(segment, word);
     yield wordMs;
   }
@@ -34,9 +47,11 @@ function saidLength({ segments }: Reply, type: TextStep["type"], text: string): 
 
 /** Plays a call up to where it could run. */
 export function* playCallInput(reply: Reply, step: ToolStep): Playing<ToolCall> {
-  const call = reply.startCall(step.name, step.input);
-  const json = JSON.stringify(step.input);
-  for (const piece of step.pieceMs ? (json.match(inputPieces) ?? []) : [json]) {
+  const json = withTabId(JSON.stringify(step.input), reply);
+  const call = reply.startCall(step.name, JSON.parse(json) as JsonRecord);
+  const length = Math.max(minPieceLength, Math.ceil(json.length / maxPieces));
+  const pieces = step.pieceMs ? json.match(new RegExp(`.{1,${length}}`, "gsu")) : null;
+  for (const piece of pieces ?? [json]) {
     reply.addInput(call, piece);
     yield step.pieceMs ?? 0;
   }
@@ -44,14 +59,47 @@ export function* playCallInput(reply: Reply, step: ToolStep): Playing<ToolCall> 
   return call;
 }
 
+/** Puts in the tab of the newest result that names one. */
+function withTabId(json: string, { segments }: Reply): string {
+  if (!json.includes(tabIdMark)) return json;
+  for (const segment of segments.toReversed()) {
+    const result = segment.type === "tool_call" && segment.content.result?.content;
+    const tabId = typeof result === "string" && tabIdInResult.exec(result)?.[1];
+    if (tabId) return json.split(tabIdMark).join(JSON.stringify(tabId).slice(1, -1));
+  }
+  return json;
+}
+
 export function* playCallResult(
   reply: Reply,
   call: ToolCall,
-  { ms = 0, result = {}, error, isCancelled }: ToolStep,
+  step: ToolStep,
   surroundings: Surroundings,
 ): Playing {
+  if (step.isOnDevice) return yield* playOnDevice(reply, call, surroundings);
+  const { ms = 0, result = {}, meta, error, child } = step;
+  if (child) reply.addMeta(call, { childThreadId: surroundings.startChild(child) });
   yield ms;
-  if (error !== undefined) reply.failCall(call, error);
-  else if (isCancelled) reply.endCall(call, "cancelled");
-  else reply.endCall(call, "success", typeof result === "function" ? result(surroundings) : result);
+  if (meta) reply.addMeta(call, meta);
+  if (step.fileEdit) reply.setFileEdit(call, step.fileEdit);
+  if (error !== undefined) return reply.failCall(call, error);
+  if (step.isCancelled) return reply.endCall(call, "cancelled");
+
+  const output = typeof result === "function" ? result(surroundings) : result;
+  const effect = surroundings.carryOut(call, output);
+  if (effect.error) return reply.failCall(call, effect.error);
+  if (effect.fileEdit) {
+    const { containerDriveItemId } = effect.fileEdit;
+    const told = step.fileEdit && { containerDriveItemId, ...step.fileEdit };
+    reply.setFileEdit(call, told ?? effect.fileEdit);
+  }
+  reply.endCall(call, "success", output);
+}
+
+function* playOnDevice(reply: Reply, call: ToolCall, surroundings: Surroundings): Playing {
+  // The reply is written only when this is asked again: the turn may have been stopped meanwhile.
+  const answer: ClientToolResult = { content: "", isError: true };
+  yield surroundings.callDevice(call).then((result) => void Object.assign(answer, result));
+  if (answer.isError) reply.failCall(call, answer.content);
+  else reply.endCall(call, "success", { content: answer.content });
 }

@@ -1,7 +1,23 @@
+import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
 import type { TextSegmentType } from "#shared/types/chat.ts";
+import { OFFICE_ID } from "../../computers/office.ts";
+import type { UserMessage } from "../rows/message-rows.ts";
 import type { TextStep, ToolStep } from "./steps.ts";
 
 export const WORD_MS = 50;
+export const TOOL_MS = 300;
+
+/** A slip of the finger must not fill the memory of the service. */
+export const MAX_STEPS = 10_000;
+export const MAX_PAUSE_MS = 3_600_000;
+
+/** What a script is made from. */
+export interface Prompt
+  extends Pick<UserMessage, "id" | "threadId" | "spaceId" | "text" | "files"> {
+  samplesUrl: string;
+}
+
+type Said = TextStep & { text: string };
 
 /** Makes the steps of one script. Its numbers run through the whole reply, so holes and repeats show. */
 export class ScriptWriter {
@@ -12,7 +28,7 @@ export class ScriptWriter {
     return { kind: "text", type: "text", text: this.numbers(length), wordMs };
   }
 
-  say(sentence: string, type: TextSegmentType = "text", wordMs = WORD_MS): TextStep {
+  say(sentence: string, type: TextSegmentType = "text", wordMs = WORD_MS): Said {
     return { kind: "text", type, text: `${sentence} ${this.numbers(3)}`, wordMs };
   }
 
@@ -20,7 +36,7 @@ export class ScriptWriter {
     return this.say(sentence, "thinking");
   }
 
-  private numbers(length: number): string {
+  numbers(length: number): string {
     return Array.from({ length }, () => ++this.lastNumber).join(" ");
   }
 }
@@ -28,4 +44,19 @@ export class ScriptWriter {
 export function writeFile(path: string, content: string, more?: Partial<ToolStep>): ToolStep {
   const input = { action: "write", path, content };
   return { kind: "tool", name: "fs", input, result: { content: `Wrote ${path}` }, ...more };
+}
+
+export function deleteFile(path: string): ToolStep {
+  const input = { action: "delete", path };
+  return { kind: "tool", name: "fs", input, result: { content: `Deleted ${path}` } };
+}
+
+export function liveSession(messageId: string): ToolStep {
+  const row = { sessionId: deterministicUuid("live-session", messageId), protocol: "iframe" };
+  return {
+    kind: "tool",
+    name: "desktop",
+    input: { action: "live_session_create", computerId: OFFICE_ID },
+    result: { content: "The live session has started.", row },
+  };
 }

@@ -1,40 +1,77 @@
-import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
-import type { UserMessage } from "../rows/message-rows.ts";
+import type { RequiredActionButton } from "#shared/types/chat.ts";
+import type { Reply } from "../turns/reply.ts";
 import { sampleDocuments } from "./documents.ts";
-import { mockTagsOf, withoutMockTags } from "./mock-tags.ts";
-import { ScriptWriter, WORD_MS, writeFile } from "./script-writer.ts";
+import { links } from "./links.ts";
+import { longText, plainAnswer, richAnswer } from "./long-texts.ts";
+import { type MockTag, mockTagsOf, withoutMockTags } from "./mock-tags.ts";
+import { playedScript } from "./played-steps.ts";
+import {
+  deleteFile,
+  liveSession,
+  MAX_PAUSE_MS,
+  MAX_STEPS,
+  type Prompt,
+  ScriptWriter,
+  TOOL_MS,
+  WORD_MS,
+  writeFile,
+} from "./script-writer.ts";
 import { showcase } from "./showcase.ts";
-import type { Script, ToolStep } from "./steps.ts";
+import type { ArrangeStep, Script, ToolStep } from "./steps.ts";
+import { MAIN_CONTAINER } from "./surroundings.ts";
 
-type Prompt = Pick<UserMessage, "id" | "text" | "files">;
-type MockScript = (writer: ScriptWriter, numbers: number[], prompt: Prompt) => Script;
+type MockScript = (
+  writer: ScriptWriter,
+  numbers: number[],
+  prompt: Prompt & Pick<MockTag, "words">,
+) => Script;
 
-/** A slip of the finger must not fill the memory of the service. */
-const maxSteps = 10_000;
 const maxWords = 200_000;
 const maxHistoryTurns = 50_000;
-const maxPauseMs = 3_600_000;
 
-const toolMs = 300;
+const skipOrAllow: RequiredActionButton[] = [
+  { type: "button", id: "reject", label: "Skip", input: { decision: "reject" } },
+  {
+    type: "button",
+    id: "approve",
+    label: "Allow",
+    input: { decision: "approve" },
+    variant: "primary",
+  },
+];
+
 const wordsBetweenCalls = 100;
+
+const paragraph =
+  "This paragraph stands between two tool calls. It has **bold words** and `some code`, and is long enough to wrap in the column:";
 
 const mockScripts = new Map<string, MockScript>(
   Object.entries({
-    "text-only": (writer, [ms = 2_000]) => [writer.count(within(ms / WORD_MS, maxWords))],
+    "text-only": (writer, [ms = 2_000]) => {
+      const words = within(ms / WORD_MS, maxWords);
+      const text = longText(writer, words);
+      return [
+        { kind: "text", type: "text", text, wordMs: (words * WORD_MS) / text.split(/\s+/).length },
+      ];
+    },
 
     "multi-tool": (writer) => [
       writer.think("This takes two files."),
-      ...times(2, (n) => numberedFile(n, { pieceMs: WORD_MS, ms: toolMs })),
+      ...times(2, (n) => numberedFile(n, { pieceMs: WORD_MS, ms: TOOL_MS })),
       writer.say("Both files are written."),
     ],
 
     "many-tools": (writer, [count = 10, ms = 0]) => [
-      ...times(within(count, maxSteps), (n) => numberedFile(n, { ms: Math.min(ms, maxPauseMs) })),
+      ...times(within(count, MAX_STEPS), (n) =>
+        numberedFile(n, { ms: Math.min(ms, MAX_PAUSE_MS) }),
+      ),
       writer.say("All files are written.", "text", 0),
     ],
 
     "many-segments": (writer, [count = 10]) =>
-      times(within(count, maxSteps), (n) => [writer.count(3, 5), numberedFile(n)]).flat(),
+      times(within(count, MAX_STEPS), (n) =>
+        n % 2 === 1 ? writer.say(paragraph, "text", 5) : numberedFile(n / 2, { pieceMs: 5, ms: 5 }),
+      ),
 
     rate: (writer, [perSecond = 100, seconds = 10]) => {
       const words = within(perSecond * seconds, maxWords);
@@ -51,10 +88,13 @@ const mockScripts = new Map<string, MockScript>(
       writer.count(5),
     ],
 
-    poster: (writer, _, { id }) => [liveSession(id), writer.say("The desktop is ready.")],
+    poster: (writer, _, { id }) => [
+      { ...liveSession(id), ms: TOOL_MS },
+      writer.say("The desktop is ready."),
+    ],
 
     "live-session": (writer, _, { id }) => [
-      liveSession(id),
+      { ...liveSession(id), ms: TOOL_MS },
       {
         kind: "tool",
         name: "notify",
@@ -71,31 +111,79 @@ const mockScripts = new Map<string, MockScript>(
 
     showcase,
 
-    drive: (writer) => [
-      writer.say("The drive has something to mention now.", "text", 0),
+    approval: (_, [timeoutMs]) => [
       {
-        kind: "drive",
-        items: [
-          { name: "report (1).pdf", type: "file" },
-          { name: "a]b.txt", type: "file" },
-          { name: "old", type: "folder" },
-        ],
+        kind: "tool",
+        name: "terminal",
+        input: { action: "run", command: "rm -r build" },
+        ask: {
+          title: "Run this command?",
+          description: "rm -r build",
+          elements: skipOrAllow,
+          timeoutMs,
+        },
+        ms: TOOL_MS,
+        result: { content: "Removed build" },
       },
+      { kind: "text", type: "text", text: decisionSentence, wordMs: WORD_MS },
     ],
 
-    history: (writer, [turns = 10]) => [
+    changes: (writer, [count = 3]) => [
+      ...times(within(count, MAX_STEPS), changeOfFile).flat(),
+      writer.say("The files are changed.", "text", 0),
+    ],
+
+    expire: (writer) => [
+      arrange((around) => around.expireChanges()),
+      writer.say("The history of the files is gone.", "text", 0),
+    ],
+
+    computer: (writer, _, { words }) => {
+      const state = words.includes("offline") ? "offline" : "online";
+      return [
+        arrange((around) => around.switchOffice(state)),
+        writer.say(`Office is ${state}.`, "text", 0),
+      ];
+    },
+
+    subscriptions: (writer) => [
+      arrange((around) => {
+        around.subscribe("thread.finished", "Weekly report");
+        around.subscribe("terminal.exited", null);
+      }),
+      writer.say("I am watching two things.", "text", 0),
+    ],
+
+    links: (_writer, _, prompt) => links(prompt),
+
+    drive: (writer) => [
+      arrange((around) => {
+        around.putDriveItem("report (1).pdf", "file");
+        around.putDriveItem("a]b.txt", "file");
+        around.putDriveItem("old", "folder");
+      }),
+      writer.say("The drive has something to mention now.", "text", 0),
+    ],
+
+    history: (writer, [turns = 10], { words, samplesUrl }) => [
       writer.say("Writing the history.", "text", 0),
-      { kind: "history", turns: within(turns, maxHistoryTurns) },
+      {
+        kind: "history",
+        turns: within(turns, maxHistoryTurns),
+        answer: words.includes("rich") ? (turn) => richAnswer(turn, samplesUrl) : plainAnswer,
+      },
     ],
   } satisfies Record<string, MockScript>),
 );
 
-/** The script that the first known tag of a message names, else the ordinary one. */
+/** The steps that a message lists, or the script that its first known tag names, else the ordinary one. */
 export function scriptFor(prompt: Prompt): Script {
+  const played = playedScript(prompt.text);
+  if (played) return played;
   const writer = new ScriptWriter();
-  for (const { name, numbers } of mockTagsOf(prompt.text)) {
+  for (const { name, numbers, words } of mockTagsOf(prompt.text)) {
     const script = mockScripts.get(name);
-    if (script) return script(writer, numbers, prompt);
+    if (script) return script(writer, numbers, { ...prompt, words });
   }
   return ordinaryScript(writer, prompt);
 }
@@ -114,24 +202,15 @@ function ordinaryScript(writer: ScriptWriter, { text, files }: Prompt): Script {
       kind: "tool",
       name: "space_search",
       input: { query },
-      ms: toolMs,
-      result: ({ search }) => search(query),
+      ms: TOOL_MS,
+      result: (around) => around.search(query),
     },
     writeFile("answer.md", answer.text, {
-      ms: toolMs,
+      ms: TOOL_MS,
       ask: {
         title: "Save the answer as a file?",
         description: "It would be written to answer.md.",
-        elements: [
-          { type: "button", id: "reject", label: "Skip", input: { decision: "reject" } },
-          {
-            type: "button",
-            id: "approve",
-            label: "Allow",
-            input: { decision: "approve" },
-            variant: "primary",
-          },
-        ],
+        elements: skipOrAllow,
       },
     }),
     writer.say("That is all."),
@@ -142,15 +221,24 @@ function numberedFile(number: number, more?: Partial<ToolStep>): ToolStep {
   return writeFile(`file-${number}.txt`, `This is file ${number}.\n`, more);
 }
 
-function liveSession(messageId: string): ToolStep {
-  const row = { sessionId: deterministicUuid("live-session", messageId), protocol: "vnc" };
-  return {
-    kind: "tool",
-    name: "desktop",
-    input: { action: "live_session_create", computerId: "office" },
-    ms: toolMs,
-    result: { content: "The live session has started.", row },
-  };
+/** In turn a new file, a changed and a deleted one. */
+function changeOfFile(number: number): Script {
+  const before = `First line\nOld line of file ${number}\nLast line\n`;
+  const kind = ["deleted", "new", "changed"][number % 3];
+  const path = `${kind}-${number}.txt`;
+  return [
+    arrange((around) => around.putFile(MAIN_CONTAINER, path, kind === "new" ? null : before)),
+    kind === "deleted" ? deleteFile(path) : writeFile(path, before.replace("Old", "New")),
+  ];
+}
+
+function arrange(act: ArrangeStep["arrange"]): ArrangeStep {
+  return { kind: "arrange", arrange: act };
+}
+
+function decisionSentence({ segments }: Reply): string {
+  const call = segments.findLast((segment) => segment.type === "tool_call");
+  return `The decision was ${call?.content.meta?.decision}.`;
 }
 
 function within(count: number, max: number): number {

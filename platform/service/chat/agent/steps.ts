@@ -1,21 +1,18 @@
 import type {
+  FileEditInfo,
   JsonRecord,
   RequiredAction,
   TextSegmentType,
   ToolOutput,
 } from "#shared/types/chat.ts";
-
-/** What a step can find out while it is played. */
-export interface Surroundings {
-  /** Looks for words in the threads of the user. */
-  search(words: string): ToolOutput;
-}
+import type { Reply } from "../turns/reply.ts";
+import type { Surroundings } from "./surroundings.ts";
 
 /** A segment of one of the text types, word by word. */
 export interface TextStep {
   kind: "text";
   type: TextSegmentType;
-  text: string;
+  text: string | ((reply: Reply) => string);
   /** The pause after each word. */
   wordMs: number;
 }
@@ -27,14 +24,27 @@ export interface ToolStep {
   /** The pause after each piece of the input. */
   pieceMs?: number;
   /** The call waits for the user before it runs. That ends a run. */
-  ask?: Omit<RequiredAction, "toolCallId" | "toolName">;
+  ask?: Omit<RequiredAction, "toolCallId" | "toolName" | "expiresAt">;
   /** How long it runs. */
   ms?: number;
   result?: ToolOutput | ((surroundings: Surroundings) => ToolOutput);
+  meta?: JsonRecord;
+  fileEdit?: FileEditInfo;
   /** With it the call fails. */
   error?: string;
   /** It was given up, which is no failure. */
   isCancelled?: boolean;
+  /** A page of the user runs it, and tells the result. */
+  isOnDevice?: boolean;
+  /** The thread that it starts. */
+  child?: ChildThread;
+}
+
+export interface ChildThread {
+  title: string;
+  message: string;
+  /** A checklist in markdown. */
+  taskPlan?: string;
 }
 
 /** The turn ends as failed. When the user lets it go on, the steps after this one are played. */
@@ -46,19 +56,44 @@ export interface FailStep {
   dropsLine?: boolean;
 }
 
+export interface WaitStep {
+  kind: "wait";
+  ms: number;
+}
+
+/** Changes something around the thread, of which the reply tells nothing. */
+export interface ArrangeStep {
+  kind: "arrange";
+  arrange(surroundings: Surroundings): void;
+}
+
+/** The links of the reply, saved with it. */
+export interface LinksStep {
+  kind: "links";
+  links: unknown[];
+}
+
+/** A system message is written behind the turn when it is complete. */
+export interface NoticeStep {
+  kind: "notice";
+  text: string;
+  context?: JsonRecord;
+}
+
 /** Finished turns are written behind this one when it is complete. */
 export interface HistoryStep {
   kind: "history";
   turns: number;
+  /** What the reply of each holds; turns count from 1. */
+  answer(turn: number): HistorySegment[];
 }
 
-/** The space gets these items at the top of its drive when the turn is complete. */
-export interface DriveStep {
-  kind: "drive";
-  items: { name: string; type: "file" | "folder" }[];
-}
+export type HistorySegment =
+  | { type: TextSegmentType; text: string }
+  | { type: "tool_call"; name: string; input: JsonRecord; result: ToolOutput };
 
-export type Step = TextStep | ToolStep | FailStep | HistoryStep | DriveStep;
+export type Step =
+  TextStep | ToolStep | FailStep | WaitStep | ArrangeStep | LinksStep | NoticeStep | HistoryStep;
 
 /**
  * What the agent does for one message. The same message always gives the same steps, so a turn is

@@ -3,6 +3,10 @@ import { driveSortKey } from "#shared/sync/drive-item-paths.ts";
 import type { SyncedRows } from "../../sync/synced-rows.ts";
 import type { UserMessage } from "./message-rows.ts";
 
+export function driveItemId(spaceId: string, name: string): string {
+  return deterministicUuid(spaceId, name);
+}
+
 /** Puts an item at the top of the drive of a message's space, in place of the one that it put there before. */
 export function writeDriveItem(
   rows: SyncedRows,
@@ -10,7 +14,7 @@ export function writeDriveItem(
   { name, type }: { name: string; type: string },
   now: number,
 ): void {
-  rows.write("drive_items", deterministicUuid(spaceId, name), {
+  rows.write("drive_items", driveItemId(spaceId, name), {
     space_id: spaceId,
     name,
     type,

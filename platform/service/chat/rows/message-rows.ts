@@ -1,6 +1,12 @@
+import { randomUUID } from "node:crypto";
 import { z } from "zod";
 import { deriveSegmentId } from "#shared/sync/segment-id.ts";
-import type { ChatConfig, ChatFileRef, StreamRequestBody } from "#shared/types/chat.ts";
+import type {
+  ChatConfig,
+  ChatFileRef,
+  StoredTextContent,
+  StreamRequestBody,
+} from "#shared/types/chat.ts";
 import { answeringModel } from "../../models/answering-model.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
@@ -146,6 +152,36 @@ export class MessageRows {
       turn_order: numbers.turn_order ?? null,
       is_recent: 1,
       created_at: clock.now(),
+    });
+  }
+
+  /** A system message at the end of a message's turn. */
+  addNotice(
+    { threadId, spaceId, userId, turnOrder }: UserMessage,
+    content: StoredTextContent,
+  ): void {
+    const { clock, rows } = this.parts;
+    const id = randomUUID();
+    const shared = {
+      thread_id: threadId,
+      space_id: spaceId,
+      user_id: userId,
+      turn_order: turnOrder,
+      created_at: clock.now(),
+    };
+    rows.write("messages", id, {
+      ...this.nextNumbers(threadId),
+      ...shared,
+      role: "system",
+      segment_count: 1,
+    });
+    rows.write("segments", randomUUID(), {
+      ...shared,
+      message_id: id,
+      type: "text",
+      content: JSON.stringify(content),
+      order: 0,
+      is_recent: 1,
     });
   }
 

@@ -6,6 +6,7 @@ import {
 } from "#shared/types/chat.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
+import { pickColumns } from "../../sync/synced-rows.ts";
 import { previewOf, titleOf } from "./previews.ts";
 import { assignSidebarSlots } from "./sidebar-slots.ts";
 
@@ -44,6 +45,21 @@ export class ThreadRows {
     const thread = this.owned(userId, threadId);
     if (spaceId && spaceId !== thread.spaceId) throw noSuchThread();
     return thread;
+  }
+
+  /** A thread that the agent starts from another one. */
+  createChild(parentId: string, childId: string, values: SqlRow): void {
+    const { clock, rows } = this.parts;
+    const parent = this.read(parentId) ?? {};
+    rows.write("threads", childId, {
+      ...pickColumns(parent, ["space_id", "user_id", "agent_id", "model_id", "mode", "visibility"]),
+      ...values,
+      parent_thread_id: parentId,
+      root_thread_id: parent.root_thread_id ?? parentId,
+      is_main: 0,
+      created_at: clock.now(),
+      updated_at: clock.now(),
+    });
   }
 
   read(threadId: string): SqlRow | null {
@@ -100,16 +116,12 @@ export class ThreadRows {
   }
 
   private create({ threadId, spaceId, userId }: OwnedThread, post: StreamRequestBody) {
-    const { clock, database, rows } = this.parts;
-    const [assistant] = database.all(
-      "SELECT id FROM agents WHERE space_id = ? AND kind = 'space_assistant' LIMIT 1",
-      [spaceId],
-    );
+    const { clock, rows, spaces } = this.parts;
     rows.write("threads", threadId, {
       title: DEFAULT_THREAD_TITLE,
       space_id: spaceId,
       user_id: userId,
-      agent_id: (assistant?.id as string | undefined) ?? null,
+      agent_id: spaces.assistantOf(spaceId),
       model_id: post.modelId ?? null,
       mode: post.mode ?? "work",
       visibility: post.visibility ?? "private",

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type {
+  FileEditInfo,
   JsonRecord,
   RequiredAction,
   StoredTextContent,
@@ -31,6 +32,10 @@ type StreamedText = Text<"text" | "thinking">;
 const callIdPrefix = "call_";
 
 /** A call is named after its segment, so it is found without reading a thread. */
+export function callIdOfSegment(segmentId: string): string {
+  return callIdPrefix + segmentId;
+}
+
 export function segmentIdOfCall(toolCallId: string): string {
   return toolCallId.slice(callIdPrefix.length);
 }
@@ -94,7 +99,7 @@ export class Reply {
 
   startCall(name: string, input: JsonRecord): ToolCall {
     const position = this.next();
-    const toolCallId = callIdPrefix + position.id;
+    const toolCallId = callIdOfSegment(position.id);
     const call = this.start<ToolCall>({
       ...position,
       type: "tool_call",
@@ -119,14 +124,30 @@ export class Reply {
     this.change(call, { status: "awaiting_action", meta: { requiredAction } });
   }
 
+  /** No reader is told: the one who decided knows. */
+  noteDecision(call: ToolCall, decision: string): void {
+    this.change(call, { meta: { ...call.content.meta, decision } });
+  }
+
   allowCall(call: ToolCall): void {
-    const { toolCallId, name } = this.change(call, { status: "running" });
+    this.change(call, { status: "running" });
+    this.addMeta(call, {});
+  }
+
+  /** Readers take it only while the call runs. */
+  addMeta(call: ToolCall, meta: JsonRecord): void {
+    const { toolCallId, name } = this.change(call, { meta: { ...call.content.meta, ...meta } });
     this.log.addUnnumbered("tool_call_update", {
       ...this.at(call),
       toolUseId: toolCallId,
       name,
-      meta: {},
+      meta,
     });
+  }
+
+  /** No event carries it; it comes with the saved reply. */
+  setFileEdit(call: ToolCall, fileEdit: FileEditInfo): void {
+    this.change(call, { _fileEdit: fileEdit });
   }
 
   endCall(call: ToolCall, status: "success" | "cancelled", result?: ToolOutput): void {

@@ -85,6 +85,9 @@ export class TurnQueue {
     const [last] = lastTurnStates.flatMap((state) => this.ledger.inThread(threadId, state));
     if (last && ids.has(last.messageId)) {
       this.rows.replies.dropDraft(last.replyId);
+      // A reply that was never saved may have changed files all the same.
+      if (!this.rows.synced.read("messages", last.replyId))
+        this.rows.messages.delete([last.replyId]);
       this.rows.threads.update(threadId, { status: "idle", error_text: null });
     }
     this.forgetEnded(threadId, ids);

@@ -1,8 +1,7 @@
 import type { ThreadStatus, TurnFailure, TurnOutcome } from "#shared/types/chat.ts";
 import type { Database } from "../../database.ts";
-import type { DriveStep } from "../agent/steps.ts";
+import type { Step } from "../agent/steps.ts";
 import type { ChatRows } from "../rows/chat-rows.ts";
-import { writeDriveItem } from "../rows/drive-items.ts";
 import { writeHistory } from "../rows/history.ts";
 import type { UserMessage } from "../rows/message-rows.ts";
 import type { Timers } from "../timers.ts";
@@ -13,8 +12,6 @@ export interface RunEnd {
   /** Null when the agent asks. */
   outcome: TurnOutcome | null;
   error?: TurnFailure;
-  historyTurns?: number;
-  driveItems?: DriveStep["items"];
 }
 
 interface RecordedTurn {
@@ -74,7 +71,7 @@ export class TurnRecorder {
     });
   }
 
-  endRun({ message, reply, progress }: RecordedTurn, end: RunEnd): void {
+  endRun({ message, reply, progress }: RecordedTurn, end: RunEnd, played: Step[]): void {
     const { replies, threads } = this.rows;
     const { threadId } = message;
     const { state, status } = afterRun[end.outcome ?? "asking"];
@@ -87,9 +84,11 @@ export class TurnRecorder {
       if (lastText?.type === "text") {
         threads.noteLastMessage(threadId, "assistant", lastText.content.text);
       }
-      if (end.historyTurns) writeHistory(this.rows, message, end.historyTurns, this.timers.now());
-      for (const item of end.driveItems ?? []) {
-        writeDriveItem(this.rows.synced, message, item, this.timers.now());
+      for (const step of played) {
+        if (step.kind === "links") {
+          this.rows.synced.write("messages", reply.id, { links: JSON.stringify(step.links) });
+        }
+        if (end.outcome === "completed") this.writeBehindTurn(message, step);
       }
       this.settleIntent(threadId);
     });
@@ -102,6 +101,13 @@ export class TurnRecorder {
       this.rows.threads.update(threadId, { desired_stream: "running" });
     } else if (!has("expected") && this.rows.threads.wantsTurn(threadId)) {
       this.rows.threads.update(threadId, { desired_stream: "stopped" });
+    }
+  }
+
+  private writeBehindTurn(message: UserMessage, step: Step) {
+    if (step.kind === "history") writeHistory(this.rows, message, step, this.timers.now());
+    if (step.kind === "notice") {
+      this.rows.messages.addNotice(message, { text: step.text, context: step.context });
     }
   }
 }

@@ -8,19 +8,19 @@ import {
 } from "#shared/types/chat.ts";
 import { type Playing, playCallInput, playCallResult, playText } from "../agent/player.ts";
 import { scriptFor } from "../agent/scripts.ts";
-import type { Script, Surroundings } from "../agent/steps.ts";
-import type { ThreadSearch } from "../agent/thread-search.ts";
+import type { Script, ToolStep } from "../agent/steps.ts";
+import { type SurroundingParts, Surroundings } from "../agent/surroundings.ts";
 import type { UserMessage } from "../rows/message-rows.ts";
 import { EventLog } from "../stream/event-log.ts";
 import { LineFaults } from "../stream/line-faults.ts";
 import type { Timers } from "../timers.ts";
-import { Reply, type Segment } from "./reply.ts";
+import { Reply, type Segment, type ToolCall } from "./reply.ts";
 import type { TurnProgress } from "./turn-ledger.ts";
 import type { RunEnd, TurnRecorder } from "./turn-recorder.ts";
 
 export interface TurnParts {
+  around: SurroundingParts;
   recorder: TurnRecorder;
-  search: ThreadSearch;
   timers: Timers;
   /** The turn is over, not only one of its runs. */
   onEnd(turn: Turn): void;
@@ -49,8 +49,8 @@ export class Turn {
   ) {
     this.progress = progress ?? { replyId: randomUUID(), startedAt: parts.timers.now(), step: 0 };
     this.reply = new Reply(this.progress.replyId, message.spaceId, this.log);
-    this.script = scriptFor(message);
-    this.surroundings = { search: (words) => parts.search.find(words, message) };
+    this.script = scriptFor({ ...message, samplesUrl: parts.around.service.settings.samplesUrl });
+    this.surroundings = new Surroundings(parts.around, message, this.reply.id);
   }
 
   /** What the agent waits for the user to decide. */
@@ -78,6 +78,7 @@ export class Turn {
     const call = this.reply.openCall;
     if (!call) return;
     this.log.beginRun(decision.toolCallId);
+    this.reply.noteDecision(call, String(decision.input?.decision ?? decision.elementId));
     if (isRejection(decision)) {
       this.reply.failCall(call, REJECTED_TEXT);
       this.progress.step++;
@@ -118,6 +119,7 @@ export class Turn {
         while (pause < minBeatMs) {
           const { done, value } = playing.next();
           if (done) return this.endRun(value);
+          if (typeof value !== "number") return this.beatAfter(value, beat);
           pause += value;
         }
         // Readers wake after this beat, so what they get is written already.
@@ -131,12 +133,25 @@ export class Turn {
     this.cancelBeat = this.parts.timers.after(0, beat);
   }
 
+  private beatAfter(awaited: Promise<void>, beat: () => void) {
+    let isCancelled = false;
+    this.parts.recorder.keepDraft(this);
+    this.cancelBeat = () => {
+      isCancelled = true;
+    };
+    void awaited.then(() => {
+      if (!isCancelled) this.cancelBeat = this.parts.timers.after(0, beat);
+    });
+  }
+
   private *steps(): Playing<RunEnd> {
-    const { progress, reply } = this;
-    let historyTurns = 0;
-    for (let step = this.script[progress.step]; step; step = this.script[++progress.step]) {
-      if (step.kind === "text") yield* playText(reply, step);
-      if (step.kind === "history") historyTurns += step.turns;
+    const { progress, reply, script } = this;
+    // A restart ends a run in the middle of a step; a failure of the script, before one.
+    const cutOff = script[progress.step - 1]?.kind === "fail" ? null : script[progress.step];
+    for (let step = script[progress.step]; step; step = script[++progress.step]) {
+      if (step.kind === "text") yield* playText(reply, step, { mayHaveBegun: step === cutOff });
+      if (step.kind === "wait") yield step.ms;
+      if (step.kind === "arrange") step.arrange(this.surroundings);
       if (step.kind === "fail") {
         if (step.dropsLine) this.faults.cutAt(this.log.numbered);
         progress.step++;
@@ -146,15 +161,19 @@ export class Turn {
         const allowed = reply.openCall;
         const call = allowed ?? (yield* playCallInput(reply, step));
         if (step.ask && !allowed) {
-          const { toolCallId, name: toolName } = call.content;
-          reply.askFor(call, { toolCallId, toolName, ...step.ask });
+          this.ask(call, step.ask);
           return { outcome: null };
         }
         yield* playCallResult(reply, call, step, this.surroundings);
       }
     }
-    const driveItems = this.script.flatMap((step) => (step.kind === "drive" ? step.items : []));
-    return { outcome: "completed", historyTurns, driveItems };
+    return { outcome: "completed" };
+  }
+
+  private ask(call: ToolCall, question: NonNullable<ToolStep["ask"]>) {
+    const { toolCallId, name: toolName } = call.content;
+    const limit = question.timeoutMs && { expiresAt: this.parts.timers.now() + question.timeoutMs };
+    this.reply.askFor(call, { ...question, toolCallId, toolName, ...limit });
   }
 
   private interrupt(callError: string, end: RunEnd) {
@@ -166,7 +185,7 @@ export class Turn {
   }
 
   private endRun(end: RunEnd) {
-    this.parts.recorder.endRun(this, end);
+    this.parts.recorder.endRun(this, end, this.script.slice(0, this.progress.step));
     this.log.endRun(this.reply.id, { requiredAction: this.requiredAction, error: end.error });
     if (end.outcome) this.parts.onEnd(this);
   }

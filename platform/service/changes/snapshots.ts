@@ -1,0 +1,49 @@
+import type { SnapshotVersion } from "#shared/types/changes.ts";
+import type { Bytes, FilePlace } from "../files/space-files.ts";
+import type { ServiceParts } from "../parts.ts";
+
+/** One file of a change. Clients can write into the rows of a change, so where it lies is told by this alone. */
+export interface Snapshot {
+  /** That of its row in `turn_change_paths`. */
+  id: string;
+  path: string;
+  place: FilePlace;
+  beforeExists: boolean;
+  afterExists: boolean;
+}
+
+/** The changed files as they were before their turn and after it. */
+export class Snapshots {
+  constructor(private readonly parts: ServiceParts) {}
+
+  /** In the order in which they were first changed; none when the change has expired. */
+  ofChange(turnChangeId: string, spaceId: string): Snapshot[] {
+    const found = this.parts.database.all(
+      `SELECT id, path, place, "before" NOT NULL AS had, "after" NOT NULL AS has FROM snapshots
+       WHERE turn_change_id = ? AND place ->> 'spaceId' = ? ORDER BY rowid`,
+      [turnChangeId, spaceId],
+    );
+    return found.map(({ id, path, place, had, has }) => ({
+      id: id as string,
+      path: path as string,
+      place: JSON.parse(place as string),
+      beforeExists: had === 1,
+      afterExists: has === 1,
+    }));
+  }
+
+  read({ id }: Snapshot, version: SnapshotVersion): Bytes | null {
+    const sql = 'SELECT "before", "after" FROM snapshots WHERE id = ?';
+    return (this.parts.database.all(sql, [id])[0]?.[version] as Bytes | null) ?? null;
+  }
+
+  /** Why its file can't be put back; null when it can. */
+  obstacleTo({ place }: Snapshot): string | null {
+    const name = place.path.split(/[/\\]/).at(-1);
+    return name?.startsWith("locked") ? `${name} is locked` : null;
+  }
+
+  putBack(snapshot: Snapshot, version: SnapshotVersion): void {
+    this.parts.files.write(snapshot.place, this.read(snapshot, version));
+  }
+}

@@ -1,0 +1,163 @@
+import { randomUUID } from "node:crypto";
+import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
+import type { FileEditInfo, JsonRecord, ToolOutput } from "#shared/types/chat.ts";
+import type { ClientToolResult } from "#shared/types/realtime.ts";
+import type { ChangeRecorder } from "../../changes/change-recorder.ts";
+import { type ConnectionState, joinOffice, OFFICE_ID } from "../../computers/office.ts";
+import { type Bytes, placeInContainer, placeOnComputer } from "../../files/space-files.ts";
+import type { ServiceParts } from "../../parts.ts";
+import type { ChatRows } from "../rows/chat-rows.ts";
+import { writeDriveItem } from "../rows/drive-items.ts";
+import type { UserMessage } from "../rows/message-rows.ts";
+import type { ToolCall } from "../turns/reply.ts";
+import type { ChildThread } from "./steps.ts";
+import type { ThreadSearch } from "./thread-search.ts";
+
+export interface SurroundingParts {
+  service: ServiceParts;
+  changes: ChangeRecorder;
+  rows: ChatRows;
+  search: ThreadSearch;
+  /** Posts a message as its user would. */
+  post(userId: string, threadId: string, content: string): void;
+}
+
+/** What has come of a call beside its result. */
+export interface CallEffect {
+  error?: string;
+  fileEdit?: FileEditInfo;
+}
+
+/** Where a file lies when the call does not say. */
+export const MAIN_CONTAINER = "main";
+
+/** All that the steps of one turn can find out and change outside their reply. */
+export class Surroundings {
+  constructor(
+    private readonly parts: SurroundingParts,
+    private readonly message: UserMessage,
+    private readonly replyId: string,
+  ) {}
+
+  /** Looks for words in the threads of the user. */
+  search(words: string): ToolOutput {
+    return this.parts.search.find(words, this.message);
+  }
+
+  /** Does what a call says, for the few tools that are real. */
+  carryOut({ id, content }: ToolCall, result: ToolOutput): CallEffect {
+    const input = flatInput(content.input);
+    if (input.computerId === OFFICE_ID) this.switchOffice();
+    if (content.name === "plan") this.bindPlan(input.action, result.row);
+    const changesFile = input.action === "write" || input.action === "delete";
+    return content.name === "fs" && changesFile ? this.changeFile(id, input) : {};
+  }
+
+  /** A failure to reach the page is a failure of the call. */
+  callDevice({ content }: ToolCall): Promise<ClientToolResult> {
+    const { spaceId, userId, threadId } = this.message;
+    const { toolCallId, name: toolName, input } = content;
+    const context = { source: "thread" as const, threadId };
+    return this.parts.service.tools
+      .callUser(spaceId, userId, { toolCallId, toolName, input, context })
+      .catch((error: Error) => ({ content: error.message, isError: true }));
+  }
+
+  /** Answers the id of the new thread. */
+  startChild({ title, message, taskPlan }: ChildThread): string {
+    const childId = randomUUID();
+    this.parts.service.database.transaction(() => {
+      this.parts.rows.threads.createChild(this.message.threadId, childId, {
+        title,
+        task_plan: taskPlan ?? null,
+      });
+      this.parts.post(this.message.userId, childId, message);
+    });
+    return childId;
+  }
+
+  /** A file that was there before the turn; without content, one that was not. */
+  putFile(containerId: string, path: string, content: string | Bytes | null): void {
+    const place = placeInContainer(this.message.spaceId, containerId, path);
+    const bytes = typeof content === "string" ? Buffer.from(content) : content;
+    if (place) this.parts.service.files.write(place, bytes);
+  }
+
+  putDriveItem(name: string, type: "file" | "folder"): void {
+    const { rows, clock } = this.parts.service;
+    writeDriveItem(rows, this.message, { name, type }, clock.now());
+  }
+
+  subscribe(event: string, label: string | null): void {
+    const { rows, clock } = this.parts.service;
+    const { threadId, spaceId, userId } = this.message;
+    rows.write("thread_subscriptions", deterministicUuid(threadId, event), {
+      thread_id: threadId,
+      space_id: spaceId,
+      user_id: userId,
+      event,
+      target_id: randomUUID(),
+      label,
+      created_at: clock.now(),
+      updated_at: clock.now(),
+    });
+  }
+
+  switchOffice(state?: ConnectionState): void {
+    joinOffice(this.parts.service, this.message.spaceId, state);
+  }
+
+  expireChanges(): void {
+    this.parts.changes.expire(this.message.threadId);
+  }
+
+  private bindPlan(action: unknown, row: JsonRecord | undefined) {
+    const bind = (plan_container_drive_item_id: string | null, plan_file_path: string | null) =>
+      this.parts.rows.threads.update(this.message.threadId, {
+        plan_container_drive_item_id,
+        plan_file_path,
+      });
+    const containerId = textOf(row?.containerDriveItemId);
+    const filePath = textOf(row?.filePath);
+    if (action === "set" && containerId && filePath) bind(containerId, filePath);
+    if (action === "unset") bind(null, null);
+  }
+
+  private changeFile(id: string, input: JsonRecord): CallEffect {
+    const { changes, service } = this.parts;
+    const { spaceId } = this.message;
+    const path = textOf(input.path) ?? "";
+    const computerId = textOf(input.computerId);
+    const containerId = textOf(
+      input.container_drive_item_id || input.container_id || input.containerId,
+    );
+    const place = computerId
+      ? placeOnComputer(spaceId, computerId, path)
+      : placeInContainer(spaceId, containerId ?? MAIN_CONTAINER, path);
+    if (!place) return { error: `"${path}" is no path of a file.` };
+
+    let content: Bytes | null = null;
+    let editType = "delete";
+    if (input.action === "write") {
+      if (typeof input.content !== "string") return {};
+      content = Buffer.from(input.content, input.encoding === "base64" ? "base64" : "utf8");
+      editType = service.files.read(place) ? "overwrite" : "create";
+    }
+    // The end of the run waits for the disk, for all its files at once.
+    service.database.derivedTransaction(() =>
+      changes.write({ ...this.message, replyId: this.replyId }, place, content),
+    );
+    return { fileEdit: { id, editType, containerDriveItemId: place.containerId ?? undefined } };
+  }
+}
+
+/** An input may also be written as `{write: {path, content}}`. */
+function flatInput(input: JsonRecord): JsonRecord {
+  const [action, ...others] = Object.keys(input).filter((key) => key !== "_reason");
+  if (!action || others.length > 0 || action === "action") return input;
+  return { ...(input[action] as JsonRecord), action };
+}
+
+function textOf(value: unknown): string | null {
+  return typeof value === "string" && value !== "" ? value : null;
+}

@@ -1,0 +1,48 @@
+import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
+import type { ServiceParts } from "../parts.ts";
+import { Refusal } from "../refusal.ts";
+
+/** The sample computer. There is one for the whole service; each space has files of its own on it. */
+export const OFFICE_ID = "office";
+
+export type ConnectionState = "online" | "offline";
+
+/** Brings the sample computer into a space. Without a state it stays as it is, at first online. */
+export function joinOffice(parts: ServiceParts, spaceId: string, state?: ConnectionState): void {
+  const { clock, database, rows } = parts;
+  const now = clock.now();
+  const office = rows.read("computers", OFFICE_ID);
+  const membershipId = deterministicUuid(spaceId, OFFICE_ID);
+  const membership = rows.read("computer_space_memberships", membershipId);
+  if (membership && !state) return;
+
+  const sql = "SELECT DISTINCT space_id FROM computer_space_memberships WHERE computer_id = ?";
+  database.transaction(() => {
+    if (!membership) {
+      rows.write("computer_space_memberships", membershipId, {
+        computer_id: OFFICE_ID,
+        space_id: spaceId,
+        label: "Office",
+        joined_at: now,
+        created_at: now,
+        updated_at: now,
+      });
+    }
+    rows.write("computers", OFFICE_ID, {
+      type: "device",
+      platform: "linux",
+      connection_state: state ?? office?.connection_state ?? "online",
+      space_ids: JSON.stringify(database.all(sql, [OFFICE_ID]).map(({ space_id }) => space_id)),
+      created_at: office?.created_at ?? now,
+      updated_at: now,
+    });
+  });
+}
+
+export function refuseOffline({ rows }: ServiceParts, spaceId: string, computerId: string): void {
+  const computer = rows.read("computers", computerId);
+  const isOfSpace = String(computer?.space_ids).includes(`"${spaceId}"`);
+  if (isOfSpace && computer?.connection_state === "offline") {
+    throw new Refusal(503, "The computer is offline.");
+  }
+}
