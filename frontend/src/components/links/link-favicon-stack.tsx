@@ -1,0 +1,53 @@
+import { observer } from "mobx-react-lite";
+import styled from "styled-components";
+import type { LinkChipView } from "#shared/runtime/links/link-chip-view.ts";
+import { distinctLinkIcons, linkIconKey } from "#shared/runtime/links/message-links.ts";
+import { useAssetCache } from "../page-services.ts";
+import { LinkIcon } from "./link-icon.tsx";
+
+const Stack = styled.span`
+  display: inline-flex;
+  vertical-align: middle;
+`;
+
+const Circle = styled.span`
+  position: relative;
+  display: grid;
+  box-sizing: content-box;
+  place-items: center;
+  width: 22px;
+  height: 22px;
+  border: 4px solid var(--thread-bg, var(--bg-main));
+  border-radius: 50%;
+  background: var(--bg-elevated);
+
+  & + & {
+    margin-left: -10px;
+  }
+`;
+
+interface LinkFaviconStackProps {
+  views: readonly LinkChipView[];
+  max?: number;
+}
+
+/** The icons of a message's links, those of sites that have one first. */
+export const LinkFaviconStack = observer(function LinkFaviconStack({ views, max = 4 }: LinkFaviconStackProps) {
+  const assetCache = useAssetCache();
+  const hasPicture = ({ href, iconDescriptor: icon }: LinkChipView) =>
+    icon.kind === "favicon" &&
+    !!assetCache.faviconView({ url: icon.pageUrl ?? href, faviconUrl: icon.url }).readyRenderUri;
+  const shown = distinctLinkIcons(views)
+    .sort((a, b) => Number(hasPicture(b)) - Number(hasPicture(a)))
+    .slice(0, max);
+
+  return (
+    <Stack aria-hidden="true">
+      {shown.map((view) => (
+        <Circle key={linkIconKey(view)}>
+          <LinkIcon view={view} />
+        </Circle>
+      ))}
+    </Stack>
+  );
+});

@@ -1,0 +1,93 @@
+import { t } from "@lingui/core/macro";
+import {
+  Children,
+  type HTMLAttributes,
+  isValidElement,
+  type ReactNode,
+  useContext,
+} from "react";
+import styled from "styled-components";
+import { type LinkChipView, linkChipViewFor } from "#shared/runtime/links/link-chip-view.ts";
+import { canRunAsScript } from "#shared/url/link-checks.ts";
+import { runtime } from "../../runtime.ts";
+import { openLink } from "../link/open-link.ts";
+import {
+  BrowserContextMenu,
+  BrowserContextMenuContent,
+  BrowserContextMenuTrigger,
+} from "../menu/browser-context-menu.tsx";
+import { BrowserMenuItem } from "../menu/menu-elements.tsx";
+import { followLink } from "./follow-link.ts";
+import { ChipDisplayMode, useMessageLinkFor } from "./link-context.ts";
+import { LinkHoverPreview } from "./link-hover-preview.tsx";
+import { MentionChip } from "./mention-chip.tsx";
+
+const Anchor = styled.a`
+  color: var(--blue);
+  text-decoration: none;
+
+  &:is(:hover, :focus-visible) {
+    text-decoration: underline;
+  }
+`;
+
+interface ResourceChipProps {
+  view?: LinkChipView;
+  href?: string;
+  /** The label, in place of the view's. */
+  children?: ReactNode;
+  interactive?: boolean;
+  selected?: boolean;
+}
+
+/** One link: a chip when it names something of the space or stands alone, else a plain link. */
+export function ResourceChip({ href, children, interactive = true, selected, view: given }: ResourceChipProps) {
+  const mode = useContext(ChipDisplayMode);
+  const own = given ?? (href ? linkChipViewFor(href, textOf(children)) : undefined);
+  const known = useMessageLinkFor(own?.href ?? "");
+  if (!own) return children;
+  if (canRunAsScript(own.href)) return children ?? own.label;
+
+  const page = own.isInternal ? undefined : (known ?? own);
+  const view = page ? { ...own, iconDescriptor: page.iconDescriptor } : own;
+  const link =
+    view.isChip || mode === "block" ? (
+      <MentionChip {...{ view, interactive, selected }} onOpen={(event) => followLink(event, view.href)}>
+        {children}
+      </MentionChip>
+    ) : (
+      <PlainLink href={view.href}>{children ?? view.label}</PlainLink>
+    );
+
+  if (!interactive || !view.hoverKey) return link;
+  return (
+    <LinkHoverPreview url={view.hoverKey} preview={page}>
+      {link}
+    </LinkHoverPreview>
+  );
+}
+
+function PlainLink({ href, ...rest }: HTMLAttributes<HTMLElement> & { href: string }) {
+  return (
+    <BrowserContextMenu>
+      <BrowserContextMenuTrigger>
+        <Anchor {...rest} href={href} onClick={(event) => followLink(event, href)} />
+      </BrowserContextMenuTrigger>
+      <BrowserContextMenuContent>
+        <BrowserMenuItem onSelect={() => openLink(href)}>{t`Open`}</BrowserMenuItem>
+        <BrowserMenuItem onSelect={() => openLink(href, { activate: false })}>
+          {t`Open in background`}
+        </BrowserMenuItem>
+        <BrowserMenuItem onSelect={() => runtime.copyToClipboard(href)}>
+          {t`Copy address`}
+        </BrowserMenuItem>
+      </BrowserContextMenuContent>
+    </BrowserContextMenu>
+  );
+}
+
+function textOf(children: ReactNode): string {
+  return Children.toArray(children)
+    .map((child) => (isValidElement<{ children?: ReactNode }>(child) ? textOf(child.props.children) : child))
+    .join("");
+}
