@@ -41,6 +41,8 @@ import { UrlIntakePlaceholder } from "./placeholders/url-intake.ts";
 import { AnnouncementsStore } from "./preferences/announcements-store.ts";
 import { IncognitoPreference } from "./preferences/incognito-preference.ts";
 import { UserPreferencesStore } from "./preferences/user-preferences-store.ts";
+import { HoverPreviewStore } from "./previews/hover-preview-store.ts";
+import { PreviewStore } from "./previews/preview-store.ts";
 import { InstantOverlay } from "./realtime/instant-overlay.ts";
 import { MuxClient } from "./realtime/mux-client.ts";
 import { ServerReachability } from "./realtime/server-reachability.ts";
@@ -95,7 +97,7 @@ export const storeFactories = {
   appLifecycle: () => new EmptyModule(),
   liveSession: (runtime) => new LiveSessionPlaceholder(runtime),
   apiKeys: () => new EmptyModule(),
-  apps: () => new AppsPlaceholder(),
+  apps: (runtime) => new AppsPlaceholder(runtime),
   security: () => new EmptyModule(),
   vault: () => new EmptyModule(),
   connections: () => new EmptyModule(),
@@ -109,8 +111,8 @@ export const storeFactories = {
   support: () => new EmptyModule(),
   files: (runtime) => new FileClient(runtime),
   send: (runtime) => new SendService(runtime),
-  preview: () => new EmptyModule(),
-  hoverPreview: () => new EmptyModule(),
+  preview: (runtime) => new PreviewStore(runtime),
+  hoverPreview: (runtime) => new HoverPreviewStore(runtime),
   terminalSessionCache: () => new TerminalSessionCachePlaceholder(),
   notification: () => new EmptyModule(),
   updates: () => new UpdatesStore(),

@@ -29,7 +29,12 @@ export function loadDominantColor(url: string | null | undefined): Promise<strin
 
 /** The mean of the most colourful hue, as "r, g, b"; clear and grey pixels do not count. */
 export function dominantIconColor(rgba: ArrayLike<number>): string | null {
-  const buckets = Array.from({ length: 360 / degreesPerBucket }, () => ({ total: 0, r: 0, g: 0, b: 0 }));
+  const buckets = Array.from({ length: 360 / degreesPerBucket }, () => ({
+    total: 0,
+    r: 0,
+    g: 0,
+    b: 0,
+  }));
   for (let index = 0; index < rgba.length; index += 4) {
     const [r = 0, g = 0, b = 0, alpha = 0] = [0, 1, 2, 3].map((channel) => rgba[index + channel]);
     const max = Math.max(r, g, b);
@@ -45,7 +50,9 @@ export function dominantIconColor(rgba: ArrayLike<number>): string | null {
     bucket.g += g * weight;
     bucket.b += b * weight;
   }
-  const { total, r, g, b } = buckets.reduce((best, next) => (next.total > best.total ? next : best));
+  const { total, r, g, b } = buckets.reduce((best, next) =>
+    next.total > best.total ? next : best,
+  );
   return total > 0 ? [r, g, b].map((sum) => Math.round(sum / total)).join(", ") : null;
 }
 

@@ -15,7 +15,11 @@ test.each([
   ],
   [ref("message/m"), "", { label: "In reply to", subtitle: undefined }],
   [ref("message/m"), "Hi", { label: "In reply to", subtitle: "Hi" }],
-  ["tovane://thread/t", "", { kind: "external", isChip: true, label: "Thread", subtitle: "Thread" }],
+  [
+    "tovane://thread/t",
+    "",
+    { kind: "external", isChip: true, label: "Thread", subtitle: "Thread" },
+  ],
   [ref("store/x"), "Shop", { kind: "store", label: "Shop", isInternal: true }],
   [ref("file/c/a.png"), "a", { kind: "file", hoverKey: ref("file/c/a.png") }],
   [ref("file/c/a.txt"), "a", { kind: "file", hoverKey: null, accent: null }],

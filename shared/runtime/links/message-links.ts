@@ -57,7 +57,9 @@ export function citationChipView(citation: {
 }
 
 /** One view for each page that the `links` of a message name; the first record of a page counts. */
-export function messageLinkViews(records: readonly JsonRecord[] | null | undefined): LinkChipView[] {
+export function messageLinkViews(
+  records: readonly JsonRecord[] | null | undefined,
+): LinkChipView[] {
   const views = (records ?? []).flatMap((record) => {
     const url = textOf(record?.url);
     if (!url) return [];

@@ -28,7 +28,8 @@ export class PaneStore implements RuntimeModule {
   readonly sidebarPins = new SidebarPins();
   readonly navigation = {
     openResource: (request: OpenRequest) => this.openResource(request),
-    smartOpenUrl: async (url: string): Promise<void> => this.runtime.utils.openSystemBrowser(url),
+    smartOpenUrl: async (url: string, _options?: { activate?: boolean }): Promise<void> =>
+      this.runtime.utils.openSystemBrowser(url),
   };
 
   private readonly disposers = new Disposers();

@@ -32,7 +32,10 @@ interface LinkFaviconStackProps {
 }
 
 /** The icons of a message's links, those of sites that have one first. */
-export const LinkFaviconStack = observer(function LinkFaviconStack({ views, max = 4 }: LinkFaviconStackProps) {
+export const LinkFaviconStack = observer(function LinkFaviconStack({
+  views,
+  max = 4,
+}: LinkFaviconStackProps) {
   const assetCache = useAssetCache();
   const hasPicture = ({ href, iconDescriptor: icon }: LinkChipView) =>
     icon.kind === "favicon" &&

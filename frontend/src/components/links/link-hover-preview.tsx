@@ -3,11 +3,10 @@ import { Content, Portal, Root, Trigger } from "radix-ui/hover-card";
 import { type ReactElement, useState } from "react";
 import styled from "styled-components";
 import type { LinkChipView } from "#shared/runtime/links/link-chip-view.ts";
-import { linkHostname } from "#shared/url/link-checks.ts";
 import { runtime } from "../../runtime.ts";
 import { smoothCorners } from "../tokens/corners.ts";
 import { glassIn } from "../tokens/surfaces.ts";
-import { LinkPreviewCard, type LinkPreviewCardProps } from "./link-preview-card.tsx";
+import { LinkPreviewCard, type LinkPreviewCardProps, pageCard } from "./link-preview-card.tsx";
 
 const CHIP_HOVER_OPEN_DELAY_MS = 220;
 const CHIP_HOVER_CLOSE_DELAY_MS = 80;
@@ -53,7 +52,10 @@ export function LinkHoverPreview({ url, preview, children }: LinkHoverPreviewPro
   );
 }
 
-const HoverCard = observer(function HoverCard({ url, preview }: Omit<LinkHoverPreviewProps, "children">) {
+const HoverCard = observer(function HoverCard({
+  url,
+  preview,
+}: Omit<LinkHoverPreviewProps, "children">) {
   const card = preview ? pageCard(url, preview) : fileCard(url);
   if (!card) return null;
   return (
@@ -71,13 +73,6 @@ const HoverCard = observer(function HoverCard({ url, preview }: Omit<LinkHoverPr
     </Portal>
   );
 });
-
-export function pageCard(url: string, view: LinkChipView): LinkPreviewCardProps {
-  const { label, previewImage, iconDescriptor: icon } = view;
-  const domain = linkHostname(url) || url;
-  const faviconUrl = icon.kind === "favicon" ? icon.url : null;
-  return { url, thumb: previewImage, faviconUrl, domain, title: label || domain };
-}
 
 function fileCard(url: string): LinkPreviewCardProps | null {
   const { thumbnailSrc: thumb, previewType, filename } = runtime.hoverPreview.cardFor(url);

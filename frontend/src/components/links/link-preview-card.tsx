@@ -1,4 +1,6 @@
 import styled from "styled-components";
+import type { LinkChipView } from "#shared/runtime/links/link-chip-view.ts";
+import { linkHostname } from "#shared/url/link-checks.ts";
 import { Favicon } from "../icon/favicon.tsx";
 import { oneLine, twoLines } from "../tokens/one-line.ts";
 
@@ -49,7 +51,14 @@ export interface LinkPreviewCardProps {
   title?: string;
 }
 
-export function LinkPreviewCard({ url, thumb, thumbKind = "image", faviconUrl, domain, title }: LinkPreviewCardProps) {
+export function LinkPreviewCard({
+  url,
+  thumb,
+  thumbKind = "image",
+  faviconUrl,
+  domain,
+  title,
+}: LinkPreviewCardProps) {
   return (
     <>
       {thumb && thumbKind === "html" && (
@@ -65,4 +74,11 @@ export function LinkPreviewCard({ url, thumb, thumbKind = "image", faviconUrl, d
       </Row>
     </>
   );
+}
+
+export function pageCard(url: string, view: LinkChipView): LinkPreviewCardProps {
+  const { label, previewImage, iconDescriptor: icon } = view;
+  const domain = linkHostname(url) || url;
+  const faviconUrl = icon.kind === "favicon" ? icon.url : null;
+  return { url, thumb: previewImage, faviconUrl, domain, title: label || domain };
 }

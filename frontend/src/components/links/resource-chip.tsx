@@ -1,11 +1,5 @@
 import { t } from "@lingui/core/macro";
-import {
-  Children,
-  type HTMLAttributes,
-  isValidElement,
-  type ReactNode,
-  useContext,
-} from "react";
+import { Children, type HTMLAttributes, isValidElement, type ReactNode, useContext } from "react";
 import styled from "styled-components";
 import { type LinkChipView, linkChipViewFor } from "#shared/runtime/links/link-chip-view.ts";
 import { canRunAsScript } from "#shared/url/link-checks.ts";
@@ -41,7 +35,13 @@ interface ResourceChipProps {
 }
 
 /** One link: a chip when it names something of the space or stands alone, else a plain link. */
-export function ResourceChip({ href, children, interactive = true, selected, view: given }: ResourceChipProps) {
+export function ResourceChip({
+  href,
+  children,
+  interactive = true,
+  selected,
+  view: given,
+}: ResourceChipProps) {
   const mode = useContext(ChipDisplayMode);
   const own = given ?? (href ? linkChipViewFor(href, textOf(children)) : undefined);
   const known = useMessageLinkFor(own?.href ?? "");
@@ -52,7 +52,10 @@ export function ResourceChip({ href, children, interactive = true, selected, vie
   const view = page ? { ...own, iconDescriptor: page.iconDescriptor } : own;
   const link =
     view.isChip || mode === "block" ? (
-      <MentionChip {...{ view, interactive, selected }} onOpen={(event) => followLink(event, view.href)}>
+      <MentionChip
+        {...{ view, interactive, selected }}
+        onOpen={(event) => followLink(event, view.href)}
+      >
         {children}
       </MentionChip>
     ) : (
@@ -88,6 +91,8 @@ function PlainLink({ href, ...rest }: HTMLAttributes<HTMLElement> & { href: stri
 
 function textOf(children: ReactNode): string {
   return Children.toArray(children)
-    .map((child) => (isValidElement<{ children?: ReactNode }>(child) ? textOf(child.props.children) : child))
+    .map((child) =>
+      isValidElement<{ children?: ReactNode }>(child) ? textOf(child.props.children) : child,
+    )
     .join("");
 }

@@ -1,0 +1,17 @@
+import { useEffect, useRef, useState } from "react";
+import { runtime } from "../runtime.ts";
+
+/** Copies a text, and says so for a while. */
+export function useCopyFeedback(durationMs = 1500) {
+  const [copied, setCopied] = useState(false);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(timer.current), []);
+
+  const copy = (text: string) => {
+    runtime.copyToClipboard(text);
+    setCopied(true);
+    clearTimeout(timer.current);
+    timer.current = setTimeout(() => setCopied(false), durationMs);
+  };
+  return { copied, copy };
+}

@@ -1,0 +1,119 @@
+import { t } from "@lingui/core/macro";
+import { DotsThreeIcon } from "@phosphor-icons/react/DotsThree";
+import { observer } from "mobx-react-lite";
+import styled from "styled-components";
+import type { AppView } from "#shared/runtime/placeholders/apps.ts";
+import { Button } from "../../components/button/button.tsx";
+import { IconButton } from "../../components/button/icon-button.tsx";
+import {
+  CardChrome,
+  CardDescription,
+  CardDescriptionClamped,
+  CardHeaderRow,
+  CardIconSlot,
+  CardInsetBody,
+  CardInsetFrame,
+  CardTextColumn,
+  CardTitle,
+} from "../../components/card/card-chrome.ts";
+import { AppIcon } from "../../components/icon/app-icon.tsx";
+import { ResourceChip } from "../../components/links/resource-chip.tsx";
+import {
+  BrowserDropdownMenu,
+  BrowserDropdownMenuContent,
+  BrowserDropdownMenuTrigger,
+} from "../../components/menu/browser-dropdown-menu.tsx";
+import { BrowserMenuItem, BrowserMenuSeparator } from "../../components/menu/menu-elements.tsx";
+import { runtime } from "../../runtime.ts";
+
+const Card = styled(CardChrome)`
+  margin-bottom: 8px;
+`;
+
+const Actions = styled.div`
+  flex: none;
+`;
+
+interface StoreItemEmbedProps {
+  catalogItemId: string;
+  url: string;
+}
+
+export const StoreItemEmbed = observer(function StoreItemEmbed({
+  catalogItemId,
+  url,
+}: StoreItemEmbedProps) {
+  const view = runtime.apps.viewByCatalogId(catalogItemId);
+  return view ? (
+    <AppCatalogCard view={view} />
+  ) : (
+    <ResourceChip href={url}>{catalogItemId}</ResourceChip>
+  );
+});
+
+function AppCatalogCard({ view }: { view: AppView }) {
+  const { catalogId, description } = view;
+  const { apps } = runtime;
+  return (
+    <Card onClick={() => apps.openDetail(catalogId)}>
+      <CardHeaderRow>
+        <CardIconSlot>
+          <AppIcon
+            iconUrl={view.iconUrl}
+            appId={view.installDriveItemId ?? catalogId}
+            appName={view.slug}
+            size={18}
+          />
+        </CardIconSlot>
+        <CardTextColumn>
+          <CardTitle>{view.title}</CardTitle>
+          <CardDescription>{view.subtitle || view.publisher || t`You`}</CardDescription>
+        </CardTextColumn>
+        <Actions onClick={(event) => event.stopPropagation()}>
+          {view.installed ? (
+            <AppMenu view={view} />
+          ) : (
+            <Button
+              loading={view.busy && t`Installing…`}
+              onClick={() => void apps.install(catalogId)}
+            >
+              {t`Install`}
+            </Button>
+          )}
+        </Actions>
+      </CardHeaderRow>
+      {description && (
+        <CardInsetFrame>
+          <CardInsetBody>
+            <CardDescriptionClamped>{description}</CardDescriptionClamped>
+          </CardInsetBody>
+        </CardInsetFrame>
+      )}
+    </Card>
+  );
+}
+
+function AppMenu({ view: { catalogId, isOwned } }: { view: AppView }) {
+  const { apps } = runtime;
+  return (
+    <BrowserDropdownMenu align="end">
+      <BrowserDropdownMenuTrigger>
+        <IconButton aria-label={t`App options`}>
+          <DotsThreeIcon size={18} weight="bold" />
+        </IconButton>
+      </BrowserDropdownMenuTrigger>
+      <BrowserDropdownMenuContent>
+        <BrowserMenuItem onSelect={() => apps.openApp(catalogId)}>{t`Open`}</BrowserMenuItem>
+        <BrowserMenuItem onSelect={() => apps.openDetail(catalogId)}>{t`Overview`}</BrowserMenuItem>
+        {!isOwned && (
+          <>
+            <BrowserMenuSeparator />
+            <BrowserMenuItem
+              onSelect={() => apps.requestUninstall(catalogId)}
+            >{t`Uninstall`}</BrowserMenuItem>
+          </>
+        )}
+      </BrowserDropdownMenuContent>
+    </BrowserDropdownMenu>
+  );
+}

@@ -1,0 +1,136 @@
+import { t } from "@lingui/core/macro";
+import { observer } from "mobx-react-lite";
+import { type ComponentType, useLayoutEffect, useState } from "react";
+import styled from "styled-components";
+import type { FilePreview } from "#shared/runtime/previews/preview-store.ts";
+import { ResourceChip } from "../../components/links/resource-chip.tsx";
+import { runtime } from "../../runtime.ts";
+import { ErrorWithRetry } from "../error-with-retry.tsx";
+import { HtmlPreview } from "./html-preview.tsx";
+import { ImageLightboxModal } from "./image-lightbox-modal.tsx";
+import { PreviewCard, PreviewNote } from "./preview-card.ts";
+
+const Padded = styled.div`
+  padding: 12px;
+`;
+
+const Picture = styled.img`
+  display: block;
+  width: 100%;
+  cursor: pointer;
+`;
+
+const Video = styled.video`
+  display: block;
+  width: 100%;
+  max-height: 400px;
+  background: black;
+`;
+
+const Audio = styled.audio`
+  display: block;
+  width: 100%;
+`;
+
+const Path = styled.div`
+  margin-bottom: 8px;
+  color: var(--text-secondary);
+  font-size: 12px;
+`;
+
+const Data = styled.div`
+  max-height: 400px;
+  padding: 12px;
+  overflow: auto;
+  font: 12px / 1.5 var(--font-mono);
+  white-space: pre-wrap;
+`;
+
+const dataPreviewLength = 5000;
+
+/** Draws the text of a markdown file. It is handed in, since markdown is what draws these cards. */
+export type MarkdownView = ComponentType<{ text: string }>;
+
+/** A file of the drive, shown inside a message. */
+export const DriveFilePreviewCard = observer(function DriveFilePreviewCard({
+  uri,
+  Markdown,
+}: {
+  uri: string;
+  Markdown: MarkdownView;
+}) {
+  useLayoutEffect(() => runtime.preview.retainPreview(uri), [uri]);
+  const preview = runtime.preview.getPreview(uri);
+  if (!preview) return null;
+
+  if (preview.loading) {
+    return (
+      <PreviewCard>
+        <PreviewNote>{t`Loading preview…`}</PreviewNote>
+      </PreviewCard>
+    );
+  }
+  if (preview.error) {
+    return (
+      <PreviewCard>
+        <PreviewNote>
+          <ErrorWithRetry
+            compact
+            text={preview.error}
+            retryLabel={t`Retry`}
+            retryHint={t`Tap to retry`}
+            onRetry={() => void runtime.preview.loadPreview(uri)}
+          />
+        </PreviewNote>
+      </PreviewCard>
+    );
+  }
+  return (
+    <PreviewCard>
+      <PreviewContent preview={preview} Markdown={Markdown} />
+    </PreviewCard>
+  );
+});
+
+function PreviewContent({ preview, Markdown }: { preview: FilePreview; Markdown: MarkdownView }) {
+  const { uri, path, html = "" } = preview;
+  switch (preview.previewType) {
+    case "html":
+      return <HtmlPreview preview={preview} />;
+    case "image":
+      return <ImagePreview src={html} path={path} />;
+    case "video":
+      return <Video src={uri} controls />;
+    case "audio":
+      return (
+        <Padded>
+          <Path>{path}</Path>
+          <Audio src={uri} controls />
+        </Padded>
+      );
+    case "markdown":
+      return (
+        <Padded>
+          <Markdown text={html} />
+        </Padded>
+      );
+    case "data":
+      return <Data>{html.slice(0, dataPreviewLength)}</Data>;
+    case "download":
+      return (
+        <Padded>
+          <ResourceChip href={uri}>{path}</ResourceChip>
+        </Padded>
+      );
+  }
+}
+
+function ImagePreview({ src, path }: { src: string; path: string }) {
+  const [isLarge, setLarge] = useState(false);
+  return (
+    <>
+      <Picture src={src} alt={path} onClick={() => setLarge(true)} />
+      {isLarge && <ImageLightboxModal src={src} alt={path} onClose={() => setLarge(false)} />}
+    </>
+  );
+}

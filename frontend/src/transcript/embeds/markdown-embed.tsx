@@ -1,0 +1,44 @@
+import { createContext, useContext } from "react";
+import { ResourceChip } from "../../components/links/resource-chip.tsx";
+import { StoreItemEmbed } from "./app-catalog-card.tsx";
+import { classifyEmbed } from "./classify-embed.ts";
+import { DriveFilePreviewCard, type MarkdownView } from "./drive-file-preview-card.tsx";
+import { ExternalLinkEmbed } from "./external-link-embed.tsx";
+import { ImageEmbed, VideoEmbed } from "./media-embeds.tsx";
+
+/** A markdown file may show itself, so files inside a file's card are chips. */
+const IsInsideFile = createContext(false);
+
+interface MarkdownEmbedProps {
+  src: string;
+  alt: string;
+  Markdown: MarkdownView;
+}
+
+/** What markdown writes as a picture; its address decides what it becomes. */
+export function MarkdownEmbed({ src, alt, Markdown }: MarkdownEmbedProps) {
+  const isInsideFile = useContext(IsInsideFile);
+  if (!src) return null;
+  const embed = classifyEmbed(src);
+  const { url } = embed;
+  const chip = <ResourceChip href={url}>{alt || url}</ResourceChip>;
+  switch (embed.kind) {
+    case "file":
+      if (isInsideFile) return chip;
+      return (
+        <IsInsideFile value>
+          <DriveFilePreviewCard uri={url} Markdown={Markdown} />
+        </IsInsideFile>
+      );
+    case "store":
+      return <StoreItemEmbed catalogItemId={embed.catalogItemId} url={url} />;
+    case "external":
+      return <ExternalLinkEmbed url={url} label={alt} />;
+    case "image":
+      return <ImageEmbed key={url} src={url} alt={alt} />;
+    case "video":
+      return <VideoEmbed key={url} src={url} />;
+    case "chip":
+      return chip;
+  }
+}

@@ -1,0 +1,123 @@
+import { compareShallow, compareStructural } from "mobx";
+import { createElement, memo, type ReactNode } from "react";
+import { type ElementNode, isElement, type MarkdownNode } from "#shared/sync/markdown/nodes.ts";
+import { parseMarkdown } from "#shared/sync/markdown/parse-markdown.ts";
+import { isMessageDeepLink } from "#shared/url/link-checks.ts";
+import { ChipDisplayMode } from "../../components/links/link-context.ts";
+import { ResourceChip } from "../../components/links/resource-chip.tsx";
+import { CodeBlock } from "../code/code-block.tsx";
+import { isEmbeddableSource } from "../embeds/classify-embed.ts";
+import { MarkdownEmbed } from "../embeds/markdown-embed.tsx";
+import { markText } from "./find-marks.tsx";
+import { MarkdownTable } from "./markdown-table.tsx";
+import { StreamingCursor } from "./streaming-cursor.tsx";
+
+/** A long text is drawn in runs of blocks, of which a new word changes only the last. */
+const blocksPerRun = 24;
+
+/** A block keeps its place for good, so the browser keeps its nodes, and a selection in them. */
+export function MarkdownBlocks({ blocks }: { blocks: readonly MarkdownNode[] }) {
+  const runs: ReactNode[] = [];
+  for (let start = 0; start < blocks.length; start += blocksPerRun) {
+    runs.push(<BlockRun key={start} blocks={blocks.slice(start, start + blocksPerRun)} />);
+  }
+  return runs;
+}
+
+const BlockRun = memo(
+  function BlockRun({ blocks }: { blocks: readonly MarkdownNode[] }) {
+    return drawNodes(blocks);
+  },
+  (before, now) => compareShallow(before.blocks, now.blocks),
+);
+
+export function drawNodes(nodes: readonly MarkdownNode[]): ReactNode[] {
+  return nodes.map((node, index) =>
+    // biome-ignore lint/suspicious/noArrayIndexKey: a text grows at its end only
+    node.type === "text" ? markText(node.text, node.marks) : <NodeView key={index} node={node} />,
+  );
+}
+
+/** The last block is parsed anew for each word; its finished items, rows and links are not drawn anew. */
+const NodeView = memo(
+  function NodeView({ node }: { node: Exclude<MarkdownNode, { type: "text" }> }) {
+    switch (node.type) {
+      case "cursor":
+        return <StreamingCursor />;
+      case "image":
+        return <MarkdownEmbed src={node.src} alt={node.alt} Markdown={MarkdownFile} />;
+      case "code-block": {
+        const { text, language, marks, hasCursor } = node;
+        return <CodeBlock code={text} language={language} marks={marks} isStreaming={hasCursor} />;
+      }
+      case "element":
+        return drawElement(node);
+    }
+  },
+  ({ node: before }, { node: now }) => before === now || compareStructural(before, now),
+);
+
+function MarkdownFile({ text }: { text: string }) {
+  return drawNodes(parseMarkdown(text).blocks);
+}
+
+function drawElement(node: ElementNode): ReactNode {
+  const { tag, href, start, align } = node;
+  if (tag === "br" || tag === "hr") return createElement(tag);
+  const children = drawNodes(node.children);
+  switch (tag) {
+    case "a":
+      if (!href) return children;
+      return (
+        <ResourceChip href={href}>
+          {children.length > 0 && !isMessageDeepLink(href) ? children : undefined}
+        </ResourceChip>
+      );
+    case "p":
+      return drawParagraph(node, children);
+    case "li":
+      return drawItem(node, children);
+    case "ul":
+    case "ol": {
+      const hasTasks = node.children.some((item) => isElement(item, "li") && "checked" in item);
+      const className = hasTasks ? "contains-task-list" : undefined;
+      return createElement(tag, { start, className }, children);
+    }
+    case "table":
+      return <MarkdownTable table={node}>{children}</MarkdownTable>;
+    default:
+      return createElement(tag, align && { style: { textAlign: align } }, children);
+  }
+}
+
+function drawParagraph(node: ElementNode, children: ReactNode): ReactNode {
+  // A card is a block, which no paragraph may hold.
+  if (node.children.some((child) => child.type === "image" && isEmbeddableSource(child.src))) {
+    return <div>{children}</div>;
+  }
+  const isRow = isLinkRow(node);
+  return (
+    <p className={isRow ? "link-row" : undefined}>
+      <ChipDisplayMode value={isRow ? "block" : "inline"}>{children}</ChipDisplayMode>
+    </p>
+  );
+}
+
+function drawItem(node: ElementNode, children: ReactNode): ReactNode {
+  const content = (
+    <ChipDisplayMode value={isLinkRow(node) ? "block" : "inline"}>{children}</ChipDisplayMode>
+  );
+  if (node.checked === undefined) return <li>{content}</li>;
+  return (
+    <li className="task-list-item">
+      <input type="checkbox" checked={node.checked} disabled />
+      <div>{content}</div>
+    </li>
+  );
+}
+
+/** It holds one link and nothing else. */
+function isLinkRow({ children }: ElementNode): boolean {
+  const shown = children.filter((child) => child.type !== "text" || child.text.trim());
+  return shown.length === 1 && isElement(shown[0], "a");
+}

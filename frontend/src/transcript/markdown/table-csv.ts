@@ -1,0 +1,23 @@
+import { type ElementNode, isElement } from "#shared/sync/markdown/nodes.ts";
+import { walkVisibleText } from "#shared/sync/markdown/visible-text.ts";
+
+function childrenOf(parents: readonly ElementNode[], ...tags: string[]): ElementNode[] {
+  return parents.flatMap(({ children }) => children.filter((child) => isElement(child, ...tags)));
+}
+
+export function bodyRowCount(table: ElementNode): number {
+  return childrenOf([table], "tbody")[0]?.children.length ?? 0;
+}
+
+export function tableRowsOf(table: ElementNode): string[][] {
+  return childrenOf(childrenOf([table], "thead", "tbody"), "tr").map((row) =>
+    childrenOf([row], "th", "td").map((cell) => walkVisibleText([cell]).text.trim()),
+  );
+}
+
+export function toCsv(rows: readonly string[][]): string {
+  const quoted = (cell: string) =>
+    /[",\r\n]/.test(cell) ? `"${cell.replaceAll('"', '""')}"` : cell;
+  // Readers skip an empty line, so a row of one empty cell needs its quotes.
+  return rows.map((cells) => `${cells.map(quoted).join(",") || '""'}\r\n`).join("");
+}
