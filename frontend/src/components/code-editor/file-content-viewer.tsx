@@ -1,0 +1,41 @@
+import { EditorState } from "@codemirror/state";
+import { EditorView, lineNumbers } from "@codemirror/view";
+import { useLayoutEffect, useRef } from "react";
+import { CodeEditorFrame } from "./code-editor-frame.ts";
+import { addFileEdit, diffOverlayExtensions } from "./diff-overlay.ts";
+import { editorAppearance } from "./editor-appearance.ts";
+import { languageForFileName } from "./editor-languages.ts";
+import { editorLanguageSupport } from "./language-support.ts";
+import { parseUnifiedDiffHunks } from "./unified-diff.ts";
+
+interface FileContentViewerProps {
+  filename: string;
+  content: string;
+  /** A unified diff whose new side is `content`. */
+  diff?: string;
+}
+
+/** The text of a file, read-only, with the lines marked that a diff has changed. */
+export function FileContentViewer({ filename, content, diff }: FileContentViewerProps) {
+  const frame = useRef<HTMLDivElement>(null);
+  const language = languageForFileName(filename);
+
+  useLayoutEffect(() => {
+    const extensions = [
+      editorAppearance,
+      lineNumbers(),
+      EditorState.readOnly.of(true),
+      EditorView.editable.of(false),
+      editorLanguageSupport(language),
+      diffOverlayExtensions(),
+    ];
+    const hunks = diff ? parseUnifiedDiffHunks(content, diff) : [];
+    const edit = { fileEditId: "commit-diff", threadId: "", hunks, status: "pending" } as const;
+    const plain = EditorState.create({ doc: content, extensions });
+    const { state } = plain.update({ effects: addFileEdit.of(edit) });
+    const view = new EditorView({ state, parent: frame.current ?? undefined });
+    return () => view.destroy();
+  }, [language, content, diff]);
+
+  return <CodeEditorFrame ref={frame} />;
+}
