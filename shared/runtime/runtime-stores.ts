@@ -4,6 +4,7 @@ import { WebAccounts } from "./accounts/web-accounts.ts";
 import { AgentsStore } from "./agents/agents-store.ts";
 import { ApiClient } from "./api/api-client.ts";
 import type { AppRuntime } from "./app-runtime.ts";
+import { AudioStore } from "./audio/audio-store.ts";
 import { ShellStore } from "./boot/shell-store.ts";
 import { SyncStatusStore } from "./boot/sync-status-store.ts";
 import { WallpaperGateStore } from "./boot/wallpaper-gate-store.ts";
@@ -149,7 +150,7 @@ export const storeFactories = {
   computer: (runtime) => new ComputerPlaceholder(runtime),
   terminal: () => new TerminalPlaceholder(),
   browser: () => new EmptyModule(),
-  audio: () => new EmptyModule(),
+  audio: (runtime) => new AudioStore(runtime),
   wallpaperGate: (runtime) => new WallpaperGateStore(runtime),
   shell: (runtime) => new ShellStore(runtime),
   db: (runtime, options) => new DesktopDbClient(runtime, options),

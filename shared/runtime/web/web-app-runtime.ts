@@ -8,6 +8,7 @@ import {
   SYNC_SERVICE_URL,
 } from "../../settings/build-settings.ts";
 import { type AnalyticsOptions, createAnalyticsClient } from "../analytics/analytics-client.ts";
+import { MicrophoneAudioStore } from "../audio/microphone-audio-store.ts";
 import { AuthClient } from "../auth/auth-client.ts";
 import { PageRuntime } from "../page/page-runtime.ts";
 import type { CachedAsset, ConfirmOptions } from "../platform-hooks.ts";
@@ -51,7 +52,11 @@ export class WebAppRuntime extends PageRuntime {
       syncServiceUrl: SYNC_SERVICE_URL,
       loadSyncEngine,
     };
-    super(options, { updates: () => new WebUpdatesStore(), ...stores });
+    super(options, {
+      audio: (runtime) => new MicrophoneAudioStore(runtime),
+      updates: () => new WebUpdatesStore(),
+      ...stores,
+    });
   }
 
   override canOpenTab(type: string): boolean {

@@ -1,0 +1,76 @@
+import { t } from "@lingui/core/macro";
+import { XIcon } from "@phosphor-icons/react/X";
+import styled from "styled-components";
+import type { ComposerAttachment } from "#shared/runtime/composer/composer-input.ts";
+import { isLocalUrl } from "#shared/runtime/files/file-client.ts";
+import { isUploadPending } from "#shared/runtime/files/file-kinds.ts";
+import { AttachmentCard } from "../../components/attachment/attachment-card.tsx";
+import { Chip, ChipRow, CornerButton } from "../../components/attachment/attachment-chip.tsx";
+import { useAttachmentUrls } from "../../components/attachment/use-attachment-urls.ts";
+import { Tooltip } from "../../components/tooltip/tooltip.tsx";
+
+const ErrorMark = styled.span`
+  position: absolute;
+  bottom: -8px;
+  left: calc(50% - 8px);
+  width: 16px;
+  border-radius: 50%;
+  background: var(--error);
+  color: var(--on-media-text);
+  font-size: 11px;
+  font-weight: 700;
+  line-height: 16px;
+  text-align: center;
+`;
+
+interface ComposerFileChipsProps {
+  files: readonly ComposerAttachment[];
+  onRemove(id: string): void;
+  onImageClick?(url: string): void;
+  /** Where it is given, it gets the clicks on pictures too. */
+  onFileClick?(file: ComposerAttachment): void;
+}
+
+/** The attachments of the message that is being written. */
+export function ComposerFileChips(props: ComposerFileChipsProps) {
+  const { files, onRemove, onImageClick, onFileClick } = props;
+  const storedUrls = useAttachmentUrls(files.flatMap((file) => storedPicturePath(file) ?? []));
+  if (files.length === 0) return null;
+  return (
+    <ChipRow aria-label={t`Attachments`}>
+      {files.map((file) => {
+        const { id, name, previewUrl, status } = file;
+        const src =
+          previewUrl && (isLocalUrl(previewUrl) ? previewUrl : storedUrls.get(previewUrl));
+        const isLoading = isUploadPending(status);
+        const reason = status === "error" && (file.errorMessage || t`Unsupported file type`);
+        return (
+          <Chip key={id} aria-busy={isLoading} onClick={() => !isLoading && onFileClick?.(file)}>
+            <AttachmentCard
+              fileType={file.fileType}
+              fileName={name}
+              imageSrc={src}
+              hasError={status === "error"}
+              isLoading={isLoading}
+              onImageClick={(url) => (onFileClick ? onFileClick(file) : onImageClick?.(url))}
+            />
+            {reason && (
+              <Tooltip content={reason} side="bottom">
+                <ErrorMark role="img" aria-label={reason}>
+                  !
+                </ErrorMark>
+              </Tooltip>
+            )}
+            <CornerButton aria-label={t`Remove ${name}`} onClick={() => onRemove(id)}>
+              <XIcon weight="bold" size={10} />
+            </CornerButton>
+          </Chip>
+        );
+      })}
+    </ChipRow>
+  );
+}
+
+function storedPicturePath({ fileType, previewUrl }: ComposerAttachment): string | null {
+  return fileType === "image" && previewUrl && !isLocalUrl(previewUrl) ? previewUrl : null;
+}

@@ -1,0 +1,16 @@
+export function hasFileDrag({ types }: Pick<DataTransfer, "types">): boolean {
+  return types.includes("Files");
+}
+
+/** The browser lists a dropped folder among the files; only its entry tells what it is. */
+export function splitDroppedFiles(data: Pick<DataTransfer, "files" | "items">) {
+  const dropped = [...data.files];
+  const entries = [...data.items]
+    .filter(({ kind }) => kind === "file")
+    .map((item) => item.webkitGetAsEntry());
+  const files =
+    entries.length === dropped.length
+      ? dropped.filter((_, index) => !entries[index]?.isDirectory)
+      : dropped;
+  return { files, hasFolder: files.length < dropped.length };
+}

@@ -1,0 +1,31 @@
+import { runPictureJob } from "./picture-job.ts";
+
+self.onmessage = async ({ data }: MessageEvent<File>) => {
+  self.postMessage(await runPictureJob(data, decode));
+};
+
+/** A decoder is fetched only for a file that the browser cannot read, and that begins as its format does. */
+async function decode(file: File): Promise<ImageBitmap> {
+  try {
+    return await createImageBitmap(file);
+  } catch (error) {
+    const start = new TextDecoder("latin1").decode(await file.slice(0, 12).arrayBuffer());
+    if (/^(II\*\0|MM\0\*)/.test(start)) return decodeTiff(file);
+    if (/^ftyp(hei|hev|mif1|msf1)/.test(start.slice(4))) return decodeHeic(file);
+    throw error;
+  }
+}
+
+async function decodeHeic(blob: Blob): Promise<ImageBitmap> {
+  const { heicTo } = await import("heic-to/next");
+  return heicTo({ blob, type: "bitmap" });
+}
+
+async function decodeTiff(blob: Blob): Promise<ImageBitmap> {
+  const [{ default: tiff }, bytes] = await Promise.all([import("utif2"), blob.arrayBuffer()]);
+  const [page] = tiff.decode(bytes);
+  if (!page) throw new Error("The file holds no picture.");
+  tiff.decodeImage(bytes, page);
+  const pixels = new Uint8ClampedArray(tiff.toRGBA8(page));
+  return createImageBitmap(new ImageData(pixels, page.width, page.height));
+}

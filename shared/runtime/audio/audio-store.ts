@@ -1,0 +1,183 @@
+import { t } from "@lingui/core/macro";
+import { action, observable, observableRef } from "mobx";
+import { isNetworkError } from "../../http/network-error.ts";
+import { readJsonResponse } from "../api/responses.ts";
+import type { AppRuntime } from "../app-runtime.ts";
+import type { Disposer } from "../disposers.ts";
+import type { RuntimeModule } from "../runtime-module.ts";
+
+/** Where the text of an owner's dictation goes. */
+export interface TranscriptTarget {
+  /** The text is appended to it. */
+  input?: { text: string; setText(text: string): void };
+  /** Gets the text where there is no input. */
+  onTranscript?(text: string): void;
+  onSubmit?(): void;
+  /** What the talk is about, which helps the service with names. */
+  getTranscriptionPrompt?(): string | null | undefined;
+}
+
+/** One recording, from the press of its button to its text. */
+export interface Dictation {
+  ownerId: string | null;
+  /** The owner's target at the start, for when its view has gone by the time the text comes. */
+  target?: TranscriptTarget;
+}
+
+/** The state of the page's dictation, and the way from a recording to its text. It records nothing itself. */
+export class AudioStore implements RuntimeModule {
+  @observable accessor isRecording = false;
+  /** The microphone is being opened. */
+  @observable accessor isPending = false;
+  @observable accessor isWarming = false;
+  /** Whose dictation began last, until its text is delivered. */
+  @observable accessor activeOwnerId: string | null = null;
+  @observable accessor error: string | null = null;
+  /** From 0 to 1, oldest first. The window keeps the length that its reader gives it. */
+  @observableRef accessor levels: readonly number[] = [];
+  /** Gets a text whose owner has no target. */
+  onTranscript: ((text: string) => void) | null = null;
+
+  /** The next recording need not wait for the text of the last one. */
+  private readonly transcribing = observable.set<Dictation>([], { deep: false });
+  private readonly transcriptTargets = new Map<string, TranscriptTarget>();
+  private readonly submitAfterTranscript = new Set<string>();
+  private warmUp: Promise<void> | null = null;
+
+  constructor(protected readonly runtime: AppRuntime) {}
+
+  init() {
+    this.warm().catch(() => {});
+  }
+
+  close() {}
+
+  get isWarm(): boolean {
+    return false;
+  }
+
+  get isTranscribing(): boolean {
+    return this.transcribing.size > 0;
+  }
+
+  get isRecordingSessionVisible(): boolean {
+    return this.isRecording || this.isPending;
+  }
+
+  isActiveRecordingOwner(ownerId: string): boolean {
+    return this.activeOwnerId === ownerId && this.isRecordingSessionVisible;
+  }
+
+  isTranscribingFor(ownerId: string): boolean {
+    return [...this.transcribing].some((dictation) => dictation.ownerId === ownerId);
+  }
+
+  async start(_ownerId?: string): Promise<void> {}
+
+  /** Ends the recording and has it transcribed. */
+  stop() {}
+
+  /** Ends the recording and drops it. */
+  cancel() {}
+
+  @action async warm(): Promise<void> {
+    if (this.isWarm) return;
+    this.isWarming = true;
+    this.warmUp ??= this.warmPlatform().finally(
+      action(() => {
+        this.isWarming = false;
+        this.warmUp = null;
+      }),
+    );
+    return this.warmUp;
+  }
+
+  registerTranscriptTarget(ownerId: string, target: TranscriptTarget): Disposer {
+    this.transcriptTargets.set(ownerId, target);
+    return () => {
+      if (this.transcriptTargets.get(ownerId) === target) this.transcriptTargets.delete(ownerId);
+      this.submitAfterTranscript.delete(ownerId);
+    };
+  }
+
+  requestSubmitAfterTranscript(ownerId: string) {
+    this.submitAfterTranscript.add(ownerId);
+  }
+
+  cancelSubmitAfterTranscript(ownerId: string) {
+    this.submitAfterTranscript.delete(ownerId);
+  }
+
+  @action setError(message: string) {
+    this.error = message;
+    this.runtime.toast.error(message);
+  }
+
+  @action clearError() {
+    this.error = null;
+  }
+
+  @action setLevels(levels: readonly number[]) {
+    this.levels = levels;
+  }
+
+  /** Texts that are still on their way are dropped. */
+  @action resetState() {
+    this.isRecording = false;
+    this.isPending = false;
+    this.isWarming = false;
+    this.activeOwnerId = null;
+    this.error = null;
+    this.levels = [];
+    this.transcribing.clear();
+  }
+
+  protected async warmPlatform(): Promise<void> {}
+
+  protected targetOf(ownerId: string | null): TranscriptTarget | undefined {
+    return ownerId === null ? undefined : this.transcriptTargets.get(ownerId);
+  }
+
+  @action protected async transcribe(dictation: Dictation, sound: Promise<Blob>): Promise<void> {
+    this.transcribing.add(dictation);
+    try {
+      const audio = await sound;
+      if (!this.transcribing.has(dictation)) return;
+      this.deliverTranscript(dictation, await this.callTranscribeApi(dictation, audio));
+    } catch (error) {
+      this.fail(dictation, error);
+    }
+  }
+
+  private async callTranscribeApi(dictation: Dictation, audio: Blob): Promise<string | null> {
+    const { api, locale, space } = this.runtime;
+    if (!space.currentSpaceId) return null;
+    const target = this.targetOf(dictation.ownerId) ?? dictation.target;
+    const prompt = target?.getTranscriptionPrompt?.();
+    const body = new FormData();
+    body.append("audio", audio, "recording.webm");
+    body.append("spaceId", space.currentSpaceId);
+    body.append("language", locale.currentLocale.replace(/-.*/, "").toLowerCase());
+    if (prompt) body.append("prompt", prompt);
+    const answer = api.fetch("/transcribe", { method: "POST", body });
+    return (await readJsonResponse<{ text?: string }>(answer)).text ?? null;
+  }
+
+  @action private deliverTranscript(dictation: Dictation, text: string | null) {
+    if (!this.transcribing.delete(dictation) || !text) return;
+    if (!this.isRecordingSessionVisible && !this.isTranscribing) this.activeOwnerId = null;
+    const { ownerId } = dictation;
+    const target = this.targetOf(ownerId) ?? dictation.target;
+    if (ownerId === null || !target) return this.onTranscript?.(text);
+
+    const { input } = target;
+    if (input) input.setText(input.text ? `${input.text} ${text}` : text);
+    else target.onTranscript?.(text);
+    if (this.submitAfterTranscript.delete(ownerId)) target.onSubmit?.();
+  }
+
+  @action private fail(dictation: Dictation, error: unknown) {
+    if (!this.transcribing.delete(dictation)) return;
+    this.setError(isNetworkError(error) ? t`Couldn't reach the server` : t`Transcription failed`);
+  }
+}
