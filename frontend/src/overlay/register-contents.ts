@@ -26,6 +26,12 @@ registerPanelContent(
   PanelContentKey.DevError,
   lazy(async () => ({ default: (await import("./dialogs/dev-error.tsx")).DevError })),
 );
+registerPanelContent(
+  PanelContentKey.ModelSelectPanel,
+  lazy(async () => ({
+    default: (await import("../components/model-picker/model-select-panel.tsx")).ModelSelectPanel,
+  })),
+);
 registerPanelContent(PanelContentKey.PickerDialog, PickerDialog);
 registerPanelContent(PanelContentKey.QuitDialog, QuitDialog);
 registerPanelContent(PanelContentKey.SelectPanel, SelectOptionList);

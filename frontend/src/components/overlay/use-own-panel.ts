@@ -12,7 +12,7 @@ import { useOverlayClient } from "./inside-panel.ts";
 
 interface OwnPanel {
   open: boolean;
-  kind: "modal" | "popover";
+  kind: "menu" | "modal" | "popover";
   /** Read when the panel opens; null keeps it closed. */
   describe(id: string): PanelSpec | null;
   /** The part of it that is sent again when it changes. */
