@@ -23,6 +23,7 @@ import { PaneStore } from "./panes/pane-store.ts";
 import { ActionsPlaceholder } from "./placeholders/actions.ts";
 import { AppsPlaceholder } from "./placeholders/apps.ts";
 import { AutomationsPlaceholder } from "./placeholders/automations.ts";
+import { BrowserPlaceholder } from "./placeholders/browser.ts";
 import { ComputerPlaceholder } from "./placeholders/computer.ts";
 import { ComputerSettingsPlaceholder } from "./placeholders/computer-settings.ts";
 import { CurrentDeviceStatePlaceholder } from "./placeholders/current-device-state.ts";
@@ -35,6 +36,7 @@ import { LiveSessionPlaceholder } from "./placeholders/live-session.ts";
 import { OnboardingPlaceholder } from "./placeholders/onboarding.ts";
 import { RecentsPlaceholder } from "./placeholders/recents.ts";
 import { SettingsPlaceholder } from "./placeholders/settings.ts";
+import { TabsServicePlaceholder } from "./placeholders/tabs.ts";
 import { TerminalPlaceholder } from "./placeholders/terminal.ts";
 import { TerminalSessionCachePlaceholder } from "./placeholders/terminal-session-cache.ts";
 import { ToolExecutorPlaceholder } from "./placeholders/tool-executor.ts";
@@ -118,8 +120,8 @@ export const storeFactories = {
   notification: () => new EmptyModule(),
   updates: () => new UpdatesStore(),
   membership: () => new EmptyModule(),
-  settings: () => new SettingsPlaceholder(),
-  customize: () => new CustomizePlaceholder(),
+  settings: (runtime) => new SettingsPlaceholder(runtime),
+  customize: (runtime) => new CustomizePlaceholder(runtime),
   browserHistory: () => new EmptyModule(),
   bookmarks: () => new EmptyModule(),
   defaultBrowser: () => new DefaultBrowserPlaceholder(),
@@ -130,7 +132,7 @@ export const storeFactories = {
   omnibox: () => new EmptyModule(),
   browserImport: () => new EmptyModule(),
   modelPreferences: (runtime) => new ModelPreferencesStore(runtime),
-  urlIntake: () => new UrlIntakePlaceholder(),
+  urlIntake: (runtime) => new UrlIntakePlaceholder(runtime),
   externalAuth: () => new EmptyModule(),
   assetCache: (runtime) => new AssetRenderCache(runtime),
   sync: (runtime) => new SyncStore(runtime),
@@ -142,14 +144,14 @@ export const storeFactories = {
   changes: (runtime) => new TurnChangesStore(runtime),
   agents: (runtime) => new AgentsStore(runtime),
   memoryPressure: () => new EmptyModule(),
-  tabs: () => new EmptyModule(),
+  tabs: (runtime) => new TabsServicePlaceholder(runtime),
   windows: (runtime) => new WindowsStore(runtime),
   recentlyClosed: (runtime) => new RecentlyClosedStore(runtime),
   session: (runtime) => new SessionStore(runtime),
   space: (runtime) => new SpaceStore(runtime),
   computer: (runtime) => new ComputerPlaceholder(runtime),
   terminal: () => new TerminalPlaceholder(),
-  browser: () => new EmptyModule(),
+  browser: (runtime) => new BrowserPlaceholder(runtime),
   audio: (runtime) => new AudioStore(runtime),
   wallpaperGate: (runtime) => new WallpaperGateStore(runtime),
   shell: (runtime) => new ShellStore(runtime),

@@ -1,5 +1,4 @@
-/** What a tab shows; each type of tab has fields of its own. */
-export type TabConfig = { type: string } & Record<string, unknown>;
+import type { TabConfig } from "./tab-config.ts";
 
 export interface PaneSnapshot {
   activePaneId: "chat" | "work";

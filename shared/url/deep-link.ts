@@ -1,4 +1,5 @@
 import { attempt } from "../attempt.ts";
+import type { DesktopFocusTarget } from "../types/tab-config.ts";
 import { DEEP_LINK_PREFIX } from "./deep-links.ts";
 import { extractAppId, hasOwnScheme, isTovaneHost, parseUrl } from "./own-addresses.ts";
 
@@ -6,12 +7,6 @@ export interface LineReference {
   line?: number;
   endLine?: number;
 }
-
-/** What a remote desktop brings to the front when it opens. */
-export type DesktopFocusTarget =
-  | { type: "browser-tab"; browserTabId: string }
-  | { type: "terminal-session"; sessionId: string }
-  | { type: "tovane-tab"; tabType: string; tabId: string };
 
 type Optional<Name extends string> = Partial<Record<Name, string>>;
 

@@ -38,3 +38,8 @@ export function extractAppId({ hostname }: URL): string | null {
 export function isWebUrl(text: string): boolean {
   return /^(https?:\/\/|about:|data:|blob:)/i.test(text.trim());
 }
+
+/** Any page or reply can hold a link; these would run its code, or a file of the user's. */
+export function isSafeForSystem(text: string): boolean {
+  return !["javascript:", "file:"].includes(parseUrl(text)?.protocol ?? "");
+}

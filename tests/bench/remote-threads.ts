@@ -30,7 +30,7 @@ export function openThread(page: Page, threadId: string, text: string) {
     async ([threadId, text]) => {
       const { db, panes } = window.__TOVANE_RUNTIME__ as NonNullable<Window["__TOVANE_RUNTIME__"]>;
       const { tabs } = panes.chat;
-      tabs.closeTab(tabs.getThreadTab(threadId)?.id ?? "");
+      tabs.detachTab(tabs.getThreadTab(threadId)?.id ?? "");
       await new Promise((resolve) => setTimeout(resolve, 100));
 
       const turns = new Set<unknown>();

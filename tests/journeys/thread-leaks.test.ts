@@ -70,7 +70,7 @@ function openAndClose(page: Page, count: number): Promise<void> {
         await until(() => thread.display.turnStatus.hasStreamingContent);
       }
       window.closedThreads.push(new WeakRef(thread));
-      panes.closeTabById(thread.tabId);
+      panes.closeTabById(thread.tabId, { force: true });
     }
     await runtime.thread.batchDeleteThreads(threadIds);
     await until(() => runtime.thread.list.threads.length === 1);

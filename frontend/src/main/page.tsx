@@ -31,7 +31,7 @@ if (import.meta.env.DEV) {
 } else {
   installConsoleLoggers();
 }
-installLinkInterception((url) => runtime.utils.openUrl(url));
+installLinkInterception((url, options) => runtime.panes.navigation.smartOpenUrl(url, options));
 
 const container = document.getElementById("root");
 if (!container) throw new Error("Root container not found");

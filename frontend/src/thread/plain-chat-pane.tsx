@@ -67,7 +67,7 @@ const Title = styled.span`
 
 /** A tab for each opened thread, and below them the active one. */
 export const PlainChatPane = observer(function PlainChatPane() {
-  const { tabs, activeTab, loadError } = runtime.panes.chat.tabs;
+  const { threadTabs: tabs, activeThreadTab: activeTab, loadError } = runtime.panes.chat.tabs;
   if (loadError) throw toError(loadError);
   return (
     <Column>
@@ -100,7 +100,7 @@ const Tab = observer(function Tab({ tab }: { tab: ThreadTab }) {
         <ChromeIconButton
           $size={24}
           aria-label={t`Close tab`}
-          onClick={() => tabs.closeTab(tab.id)}
+          onClick={() => tabs.closeTab(tab.id, { force: true })}
         >
           <XIcon />
         </ChromeIconButton>

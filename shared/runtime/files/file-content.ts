@@ -3,31 +3,25 @@ import { action, observable } from "mobx";
 import { isNetworkError } from "../../http/network-error.ts";
 import { toError } from "../../to-error.ts";
 import { lastPathSegment } from "../../tools/label-text.ts";
+import type { FileLocation, FileTabConfig } from "../../types/tab-config.ts";
 import { expectOkResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { Disposer } from "../disposers.ts";
-
-export interface FileContentConfig {
-  type: "file";
-  spaceId: string;
-  filePath: string;
-  containerId?: string;
-  contentType?: string;
-  text?: string;
-  readOnly?: boolean;
-}
 
 export type FileLoadState = "loading" | "loaded" | "error";
 
 /** One file of a container, which follows the changes that the service reports. It cannot be edited yet. */
 export class FileContent {
   readonly spaceId: string;
-  readonly filePath: string;
-  readonly containerId: string | undefined;
+  filePath: string;
+  containerId: string | undefined;
+  computerId: string | undefined;
+  driveItemId: string | undefined;
+  readonly fileTier: FileTabConfig["fileTier"];
   readonly readOnly = true;
-  readonly isDirty: boolean = false;
   /** Of a picture: the address of its bytes. */
   @observable accessor text: string;
+  @observable accessor savedText: string;
   @observable accessor contentType: string | undefined;
   @observable accessor loadState: FileLoadState = "loading";
   @observable accessor loadError: string | undefined;
@@ -37,14 +31,18 @@ export class FileContent {
   private stopFollowing: Disposer | null = null;
 
   constructor(
-    config: FileContentConfig,
+    config: FileTabConfig,
     private readonly runtime?: AppRuntime,
   ) {
     this.spaceId = config.spaceId;
     this.filePath = config.filePath;
     this.containerId = config.containerId;
     this.contentType = config.contentType;
+    this.computerId = config.computerId;
+    this.driveItemId = config.driveItemId;
+    this.fileTier = config.fileTier;
     this.text = config.text ?? "";
+    this.savedText = config.savedText ?? this.text;
   }
 
   dispose() {
@@ -57,6 +55,10 @@ export class FileContent {
     return lastPathSegment(this.filePath) || t`File`;
   }
 
+  get isDirty(): boolean {
+    return this.text !== this.savedText;
+  }
+
   get mediaKind(): "image" | null {
     return isPicture(this.contentType) ? "image" : null;
   }
@@ -67,6 +69,7 @@ export class FileContent {
 
   /** Never fails: a failure ends in `loadError`. */
   async load(runtime: AppRuntime, { force = false } = {}): Promise<void> {
+    if (this.isDirty) return;
     if (!force && this.reading) return this.reading.done;
     if (!force && this.loadState === "loaded" && this.text) return;
     this.stopFollowing ??= runtime.broadcast.onFileContentChanged(({ containerId, path }) => {
@@ -88,7 +91,7 @@ export class FileContent {
   }
 
   @action setLoaded(text: string, contentType = this.contentType) {
-    this.text = text;
+    this.text = this.savedText = text;
     this.contentType = contentType;
     this.loadState = "loaded";
     this.loadError = undefined;
@@ -97,6 +100,19 @@ export class FileContent {
   @action setLoadError(message: string) {
     this.loadState = "error";
     this.loadError = message;
+  }
+
+  applyLocation(location: FileLocation) {
+    this.filePath = location.path;
+    this.containerId = location.type === "container" ? location.containerId : undefined;
+    this.computerId = location.type === "computer" ? location.computerId : undefined;
+  }
+
+  /** A placeholder, as the next: there are no previews and no editor yet. */
+  ensureHtmlPreviewSrc() {}
+
+  async save(_runtime: AppRuntime): Promise<void> {
+    throw new Error(t`Saving files is not there yet.`);
   }
 
   openInFileTab(runtime = this.runtime): boolean {

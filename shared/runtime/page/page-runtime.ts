@@ -73,6 +73,7 @@ export class PageRuntime extends AppRuntime {
         document.documentElement.lang = this.locale.currentLocale;
       }),
       this.followOtherWindows(),
+      this.storeTabsOnLeaving(),
     );
   }
 
@@ -83,6 +84,15 @@ export class PageRuntime extends AppRuntime {
       this.toast.setRenderer(null);
       toasts.close();
     };
+  }
+
+  /** A change that still waits for its write would go with the page. */
+  private storeTabsOnLeaving(): Disposer {
+    const store = () => {
+      for (const { persistence } of this.panes.tabStores) persistence.flush();
+    };
+    window.addEventListener("pagehide", store);
+    return () => window.removeEventListener("pagehide", store);
   }
 
   /** A theme chosen in one window is the choice of all. */

@@ -1,63 +1,256 @@
-import { action, compareStructural, computed, reaction } from "mobx";
+import { t } from "@lingui/core/macro";
+import { action, compareStructural, computed, observable, observableRef, reaction } from "mobx";
+import { textOf } from "../../json.ts";
+import { insertSidebarThread, shiftSidebarSlots } from "../../sync/queries/threads.ts";
+import type { NewTabConfig, TabConfig } from "../../types/tab-config.ts";
+import type { PaneSnapshot } from "../../types/windows.ts";
+import type { AgentView } from "../agents/agent-view.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { Disposer } from "../disposers.ts";
-import { TabsStore } from "../tabs/tabs-store.ts";
-import { type ThreadTab, type ThreadTabConfig, threadTabConfig } from "../thread/tab/thread-tab.ts";
+import { Disposers } from "../disposers.ts";
+import { readJson } from "../storage/read-json.ts";
+import { NewTabStore } from "../tabs/new-tab-store.ts";
+import type { OpenTab } from "../tabs/open-tab.ts";
+import { createThread, type ThreadRequest } from "../tabs/thread-creation.ts";
+import type { MessagingProvider } from "../thread/messaging-provider.ts";
+import { ThreadDrafts } from "../thread/tab/thread-drafts.ts";
+import { type ThreadTab, threadTabConfig } from "../thread/tab/thread-tab.ts";
+import { Pane } from "./pane.ts";
 
-/** The column that shows one conversation; when it has no other, the main one. */
-export class ChatPane {
-  readonly id = "chat";
-  readonly tabs: TabsStore;
-  readonly focused: boolean = true;
+/** Each keeps its view, so that going back to it draws nothing anew. */
+export const CHAT_THREAD_LIMIT = 12;
 
-  constructor(private readonly runtime: AppRuntime) {
-    this.tabs = new TabsStore(runtime);
+export type ChatHeaderLeadingKind = "agent-avatar" | "channel-logo" | "chat-bubble";
+
+/** The column that shows one conversation, a new one, or the agents' home; by default the main thread. */
+export class ChatPane extends Pane {
+  /** Stands in front of the thread, and is never a tab of the list. */
+  @observableRef accessor draft: NewTabStore | null = null;
+  @observable accessor homeOpen = false;
+
+  /** What runs for the open scope, or for the lack of one. */
+  private readonly scopeWatches = new Disposers();
+
+  constructor(runtime: AppRuntime) {
+    super(runtime, { paneId: "chat", acceptedTabTypes: ["thread", "new"], initiallyVisible: true });
   }
 
-  get activeTab(): ThreadTab | null {
-    return this.tabs.activeTab;
+  override close() {
+    this.scopeWatches.dispose();
+    this.leaveDraftAndHome();
+    super.close();
   }
 
   get tab(): ThreadTab | null {
-    return this.activeTab;
+    return this.tabs.activeThreadTab;
   }
 
   @computed get threadId(): string | null {
     return this.tab?.threadId ?? null;
   }
 
-  /** A thread has one tab at most. */
-  @action open(config: ThreadTabConfig, { activate = true } = {}): ThreadTab {
-    const existing = this.tabs.getThreadTab(config.threadId);
-    const tab = existing ?? this.tabs.addTab(config);
-    if (activate) this.tabs.setActiveTab(tab.id);
-    if (config.scrollToMessageId) existing?.scrollTo(config);
-    return tab;
+  /** Null while a draft or the home covers it. */
+  get shownTab(): ThreadTab | null {
+    return this.draft || this.homeOpen ? null : this.tab;
+  }
+
+  @computed get isMainConversation(): boolean {
+    return !this.draft && this.threadId !== null && this.threadId === this.runtime.thread.main.id;
+  }
+
+  get headerTitle(): string {
+    const { draft, tab } = this;
+    return draft?.displayTitle ?? tab?.presentation?.paneTitle ?? tab?.displayTitle ?? "";
+  }
+
+  get headerAgent(): AgentView | null {
+    return this.shownTab?.agent ?? null;
+  }
+
+  get headerLeading(): { kind: ChatHeaderLeadingKind; provider: MessagingProvider | null } | null {
+    const tab = this.shownTab;
+    if (!tab?.agent) return null;
+    const provider = tab.messagingProvider;
+    if (tab.isAgentMainConversation) return { kind: "agent-avatar", provider };
+    return { kind: provider ? "channel-logo" : "chat-bubble", provider };
+  }
+
+  get parentConversation(): { threadId: string; label: string } | null {
+    const { agents, locale, thread } = this.runtime;
+    const threadId = this.shownTab?.parentThreadId;
+    if (!threadId) return null;
+    void locale.currentLocale;
+    const agent = agents.agentById(thread.list.itemOf(threadId)?.agentId);
+    const isAssistants = threadId === thread.main.id || agent?.kind === "space_assistant";
+    return { threadId, label: isAssistants ? t`Back to Tovane` : t`Back to conversation` };
+  }
+
+  get sidebarActive(): { threadId: string } | null {
+    return this.shownTab && { threadId: this.shownTab.threadId };
+  }
+
+  get snapshot(): PaneSnapshot["chat"] {
+    return { threadId: this.threadId };
+  }
+
+  /** A thread that opens in the background leaves the column as it is. */
+  @action override open(config: TabConfig): OpenTab {
+    if (config.type === "new") return this.openNew(config);
+    this.requireAccepts(config);
+    if (this.tabs.activationSuspended) return this.tabs.openTab(config);
+    this.leaveDraftAndHome();
+    return super.open(config);
+  }
+
+  @action override prepareExistingOpen(config: TabConfig, tab: OpenTab, activate: boolean) {
+    if (!activate) return;
+    this.leaveDraftAndHome();
+    super.prepareExistingOpen(config, tab, activate);
+  }
+
+  /** A draft that is open stays, unless the request brings something of its own. */
+  @action openNew(config: NewTabConfig = { type: "new" }): NewTabStore {
+    const { panes } = this.runtime;
+    const isFresh = config.input || config.computerLanding || config.defaultMode === "browse";
+    this.homeOpen = false;
+    panes.closeAppSurfaces();
+    if (this.draft && !isFresh) return this.draft;
+    panes.setActivePane("chat");
+    return this.startDraft(config);
   }
 
   /** Null when the main thread has to be made first; it opens then, unless another has meanwhile. */
-  openMain(): ThreadTab | null {
-    const { agents, logger, syncStatus, thread } = this.runtime;
-    if (thread.main.id) return this.open(threadTabConfig(thread.main.id, "Tovane"));
-    // Before the first sync the thread may only be on its way, and a new row would overwrite it.
-    if (!agents.spaceAssistant || !syncStatus.hasSynced) return null;
-    const shown = this.tab;
-    agents
-      .showInChats(agents.spaceAssistant.id, () => this.tab === shown)
-      .catch((err) => logger.warn("panes", "Failed to open the main thread", { err }));
+  @action openMain(): ThreadTab | null {
+    const { panes, thread } = this.runtime;
+    this.homeOpen = false;
+    panes.closeAppSurfaces();
+    if (thread.main.id) return this.open(threadTabConfig(thread.main.id, "Tovane")) as ThreadTab;
+    const { tab, draft } = this;
+    this.makeMainThread(() => this.tab === tab && this.draft === draft);
     return null;
   }
 
-  closeThread(threadId: string) {
-    if (this.tab?.threadId === threadId) this.tabs.closeTab(this.tab.id);
+  @action openHome() {
+    const { panes } = this.runtime;
+    panes.closeAppSurfaces();
+    this.leaveDraftAndHome();
+    this.homeOpen = true;
+    panes.setActivePane("chat");
   }
 
-  fillWhenEmpty(): Disposer {
+  @action closeHome() {
+    this.homeOpen = false;
+    this.runtime.panes.setActivePane("chat");
+  }
+
+  @action discardDraft() {
+    this.draft?.dispose();
+    this.draft = null;
+  }
+
+  /** The new thread takes the first of its agent's places in the sidebar. */
+  async createThreadFromDraft(request: ThreadRequest): Promise<ThreadTab> {
+    const assistant = this.runtime.agents.spaceAssistant;
+    if (!assistant) throw new Error(t`Tovane is still syncing`);
+    const modelId = assistant.modelId ?? request.modelId;
+    return createThread(
+      this.runtime,
+      this.tabs,
+      { ...request, modelId },
+      {
+        statements: (thread) => [
+          shiftSidebarSlots(thread.spaceId, thread.userId, thread.agentId),
+          insertSidebarThread({ ...thread, modelId: assistant.modelId }),
+        ],
+        open: (config) => this.open(config) as ThreadTab,
+      },
+    );
+  }
+
+  closeThread(threadId: string) {
+    if (this.tab?.threadId === threadId) this.tabs.closeTab(this.tab.id, { force: true });
+  }
+
+  /** Shows a thread that was shown before. If it is gone, the watch of its row closes it. */
+  @action restore({ threadId }: PaneSnapshot["chat"]) {
+    if (threadId && threadId !== this.threadId) this.tabs.openTab(threadTabConfig(threadId));
+  }
+
+  @action override switchToScope(scope: string) {
+    const { storage } = this.runtime;
+    const key = `chat-pane:${scope}`;
+    this.scopeWatches.dispose();
+    this.leaveDraftAndHome();
+    void this.tabs.loadThreads();
+    super.switchToScope(scope);
+    this.restore({ threadId: textOf(readJson(storage, key)?.threadId) ?? null });
+    this.dropOldThreads();
+    this.scopeWatches.add(
+      reaction(
+        () => this.threadId,
+        () => {
+          storage.set(key, JSON.stringify(this.snapshot));
+          this.dropOldThreads();
+        },
+      ),
+      this.whileEmpty(() => this.showMainThread()),
+    );
+  }
+
+  @action override reset() {
+    this.scopeWatches.dispose();
+    this.leaveDraftAndHome();
+    super.reset();
+    this.scopeWatches.add(this.whileEmpty(() => this.startDraft({ type: "new" })));
+  }
+
+  /** Fills the column when it shows nothing, and again when more is known of the main thread. */
+  private whileEmpty(fill: () => void) {
     const { agents, syncStatus, thread } = this.runtime;
+    const isEmpty = () => !this.tab && !this.draft && !this.homeOpen;
     return reaction(
-      () => !this.tab && [thread.main.id, agents.spaceAssistant?.id, syncStatus.hasSynced],
-      (isEmpty) => isEmpty && this.openMain(),
+      () => isEmpty() && [thread.main.id, agents.spaceAssistant?.id, syncStatus.hasSynced],
+      (known) => known && fill(),
       { fireImmediately: true, equals: compareStructural },
     );
+  }
+
+  /** Nobody has asked for it, so it takes nobody out of the settings or the work area. */
+  private showMainThread() {
+    const { id } = this.runtime.thread.main;
+    if (id) this.tabs.openTab(threadTabConfig(id, "Tovane"));
+    else this.makeMainThread(() => false);
+  }
+
+  private makeMainThread(isStillWanted: () => boolean) {
+    const { agents, logger, syncStatus } = this.runtime;
+    // Before the first sync the thread may only be on its way, and a new row would overwrite it.
+    if (!agents.spaceAssistant || !syncStatus.hasSynced) return;
+    agents
+      .showInChats(agents.spaceAssistant.id, isStillWanted)
+      .catch((err) => logger.warn("panes", "Failed to open the main thread", { err }));
+  }
+
+  private startDraft(config: NewTabConfig): NewTabStore {
+    const options = { ...config, incognito: false, allowIncognito: false, conversationOnly: true };
+    this.discardDraft();
+    this.draft = new NewTabStore(`chat-new-${Date.now()}`, options, this.runtime);
+    return this.draft;
+  }
+
+  @action private leaveDraftAndHome() {
+    this.homeOpen = false;
+    this.discardDraft();
+  }
+
+  private dropOldThreads() {
+    const { selectionHistory, threadTabs } = this.tabs;
+    if (threadTabs.length <= CHAT_THREAD_LIMIT) return;
+    const recentIds = selectionHistory.slice(-CHAT_THREAD_LIMIT);
+    const draftIds = new ThreadDrafts(this.runtime).threadIds();
+    for (const { id, threadId, content, isStreaming, composerStore } of threadTabs) {
+      const streams = isStreaming || content?.display.turnStatus.isAnyStreaming;
+      const holdsText = content ? composerStore?.hasContent : draftIds.includes(threadId);
+      if (!recentIds.includes(id) && !streams && !holdsText) this.tabs.detachTab(id);
+    }
   }
 }

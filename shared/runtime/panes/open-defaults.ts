@@ -1,5 +1,14 @@
 export type PaneId = "chat" | "work";
 
+export interface OpenOptions {
+  /** By default the pane of the tab's type. */
+  target?: PaneId;
+  /** False opens in the background. */
+  activate?: boolean;
+  /** Whether a pane that has to show does so with an animation. */
+  animate?: boolean;
+}
+
 /** The pane in which a tab opens when nobody names one. */
 export function paneForTabType({ type }: { type: string }): PaneId {
   return type === "thread" || type === "new" ? "chat" : "work";

@@ -1,69 +1,81 @@
-import { action, computed, reaction } from "mobx";
-import type { PaneSnapshot, TabConfig } from "../../types/windows.ts";
+import { action, computed, observable, reaction, runInAction, when } from "mobx";
+import { ownValue } from "../../json.ts";
+import type { TabConfig } from "../../types/tab-config.ts";
+import type { PaneSnapshot } from "../../types/windows.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { Disposers } from "../disposers.ts";
+import { PanePinsPlaceholder } from "../placeholders/pane-pins.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
-import { persistTabs } from "../tabs/tab-persistence.ts";
-import { watchTabRows } from "../tabs/tab-row-watches.ts";
+import { readJson } from "../storage/read-json.ts";
+import { parseStoredTabConfig } from "../tabs/config/tab-config-schemas.ts";
+import { TAB_TYPES } from "../tabs/config/tab-types.ts";
+import type { OpenTab } from "../tabs/open-tab.ts";
 import type { TabsStore } from "../tabs/tabs-store.ts";
-import { type ThreadTab, type ThreadTabConfig, threadTabConfig } from "../thread/tab/thread-tab.ts";
 import { ChatPane } from "./chat-pane.ts";
+import { PaneNavigation } from "./navigation/pane-navigation.ts";
 import type { PaneId } from "./open-defaults.ts";
+import { Pane } from "./pane.ts";
 import { SidebarPins } from "./sidebar-pins.ts";
 
-interface OpenRequest {
-  config: TabConfig;
-  target?: PaneId;
-  activate?: boolean;
-}
-
-/**
- * What a window has open, for each user and space. The work area is still to come: what concerns it
- * does nothing, every thread opens in the chat pane, and tabs of other types do not open.
- */
+/** What a window has open, for each user and space: a conversation, and the work area beside it. */
 export class PaneStore implements RuntimeModule {
   readonly chat: ChatPane;
-  readonly work = { visible: false, maximized: false, setVisible(_isVisible: boolean) {} };
-  readonly activePaneId: PaneId = "chat";
+  readonly work: Pane;
+  readonly navigation: PaneNavigation;
   readonly sidebarPins = new SidebarPins();
-  readonly navigation = {
-    openResource: (request: OpenRequest) => this.openResource(request),
-    smartOpenUrl: async (url: string, _options?: { activate?: boolean }): Promise<void> =>
-      this.runtime.utils.openSystemBrowser(url),
-  };
+  @observable accessor activePaneId: PaneId = "chat";
+  /** The scope whose tabs the panes hold; it follows `scopeKey`. */
+  @observable accessor openScope: string | null = null;
+  /** A tab is being dragged out to another window. */
+  @observable accessor tearOffActive = false;
 
   private readonly disposers = new Disposers();
-  private readonly scopeWatches = new Disposers();
 
   constructor(private readonly runtime: AppRuntime) {
     this.chat = new ChatPane(runtime);
+    this.work = new Pane(runtime, {
+      paneId: "work",
+      acceptedTabTypes: TAB_TYPES.filter((type) => type !== "new"),
+      initiallyVisible: false,
+      pins: new PanePinsPlaceholder(),
+      onTabClosed: (config, index) => runtime.recentlyClosed.recordTabClose(config, "work", index),
+      onTabRemoved: (tabId) => this.navigation.handleTabRemoved(tabId),
+    });
+    this.navigation = new PaneNavigation(runtime, this);
   }
 
   init() {
+    for (const pane of this.all) pane.init();
     this.disposers.add(
       reaction(
         () => this.scopeKey,
         (scope) => this.switchToScope(scope),
         { fireImmediately: true },
       ),
+      reaction(
+        () => this.work.visible,
+        () => this.storeWorkVisible(),
+      ),
     );
   }
 
   close() {
     this.disposers.dispose();
-    this.reset();
+    this.navigation.close();
+    for (const pane of this.all) pane.close();
+    this.sidebarPins.clear();
   }
 
-  get all(): ChatPane[] {
-    return [this.chat];
+  get all(): Pane[] {
+    return [this.chat, this.work];
   }
 
   get tabStores(): TabsStore[] {
     return this.all.map((pane) => pane.tabs);
   }
 
-  get activePane(): ChatPane {
-    return this.chat;
+  get activePane(): Pane {
+    return this.get(this.activePaneId);
   }
 
   get appSurfaceOpen(): boolean {
@@ -71,44 +83,65 @@ export class PaneStore implements RuntimeModule {
   }
 
   @computed get scopeKey(): string | null {
-    const { session, space } = this.runtime;
-    if (!session.user || !space.currentSpaceId) return null;
-    return `tabs:user:${session.user.id}:${space.currentSpaceId}`;
+    const { activeSession: session } = this.runtime.session;
+    const { currentSpaceId: spaceId } = this.runtime.space;
+    if (!session || !spaceId) return null;
+    const id = session.type === "user" ? session.userId : session.computerId;
+    return `tabs:${session.type}:${id}:${spaceId}`;
+  }
+
+  @computed get hasWebContentInAnyPane(): boolean {
+    return this.all.some(({ activeTab }) => ["app", "browser"].includes(activeTab?.type ?? ""));
+  }
+
+  @computed get activeTabIsBrowser(): boolean {
+    return this.activePane.activeTab?.type === "browser";
+  }
+
+  /** Every name by which an active tab is known: its own id, and that of its page or thread. */
+  get activeSubjectIds(): Set<string> {
+    const ids = this.all.flatMap(({ activeTab: tab }) => [
+      tab?.id,
+      tab?.type === "browser" && tab.browserTabId,
+      tab?.type === "thread" && tab.threadId,
+    ]);
+    return new Set(ids.filter((id) => typeof id === "string"));
+  }
+
+  get streamingThreadIds(): Set<string> {
+    const tabs = this.tabStores.flatMap((store) => store.threadTabs);
+    const streaming = tabs.filter((tab) => tab.content?.display.turnStatus.isAnyStreaming);
+    return new Set(streaming.map((tab) => tab.threadId));
   }
 
   get snapshot(): PaneSnapshot {
-    return {
-      activePaneId: this.activePaneId,
-      chat: { threadId: this.chat.threadId },
-      work: { visible: false, activeTabId: null, tabIds: [], tabs: [] },
-    };
+    const { activePaneId, chat, work } = this;
+    const { tabs, tabIds, activeTabId } = work.tabs.persistence.currentPersistedState();
+    const { visible } = work;
+    return { activePaneId, chat: chat.snapshot, work: { visible, activeTabId, tabIds, tabs } };
   }
 
-  async restoreSnapshot({ chat }: PaneSnapshot): Promise<void> {
-    if (chat.threadId) this.chat.open(threadTabConfig(chat.threadId));
+  get(id: PaneId): Pane {
+    const pane = ownValue({ chat: this.chat, work: this.work }, id);
+    if (!pane) throw new Error(`Pane ${id} is not registered`);
+    return pane;
   }
 
-  /** Closes everything; what is stored stays. */
-  @action reset() {
-    this.scopeWatches.dispose();
-    this.chat.tabs.closeAll();
-    this.sidebarPins.clear();
+  getPaneIdForStore(store: TabsStore): PaneId {
+    if (!this.tabStores.includes(store)) throw new Error("Tabs store is not registered to a pane");
+    return store.paneId;
+  }
+
+  getPaneForTabId(tabId: string): Pane | undefined {
+    return this.all.find((pane) => pane.tabs.getTab(tabId));
   }
 
   getTabStoreByTabId(tabId: string): TabsStore | undefined {
-    return this.tabStores.find((store) => store.tabs.some(({ id }) => id === tabId));
+    return this.getPaneForTabId(tabId)?.tabs;
   }
 
-  activateTabById(tabId: string): boolean {
-    const store = this.getTabStoreByTabId(tabId);
-    store?.setActiveTab(tabId);
-    return store !== undefined;
-  }
-
-  closeTabById(tabId: string): boolean {
-    const store = this.getTabStoreByTabId(tabId);
-    store?.closeTab(tabId);
-    return store !== undefined;
+  isActivePaneTab(tabId: string): boolean {
+    return this.activePane.focused && this.activePane.tabs.activeTabId === tabId;
   }
 
   listPanes() {
@@ -118,35 +151,155 @@ export class PaneStore implements RuntimeModule {
       tabs: tabs.map(({ id, type, title }) => ({
         tabId: id,
         type,
-        title,
+        title: title || type,
         isActive: id === activeTabId,
       })),
     }));
   }
 
-  setActivePane(_paneId: PaneId) {}
-
-  setPaneMaximized(_paneId: PaneId, _isMaximized: boolean) {}
-
-  focusBrowserTab(_browserTabId: string) {}
-
-  private openResource({ config, activate = true }: OpenRequest): ThreadTab | null {
-    if (config.type !== "thread") return null;
-    // The main thread, which fills an empty pane by itself, takes nobody out of the settings.
-    if (activate && this.chat.tab) this.runtime.settings.close();
-    return this.chat.open(config as ThreadTabConfig, { activate });
+  @action setActivePane(id: PaneId) {
+    this.activePaneId = id;
+    for (const pane of this.all) {
+      pane.setFocused(pane.id === id);
+      if (pane.maximized && pane.id !== id) pane.setMaximized(false);
+    }
   }
 
-  private switchToScope(scope: string | null) {
-    const { space, storage } = this.runtime;
-    const { tabs } = this.chat;
-    this.reset();
-    if (!scope || !space.currentSpaceId) return;
-    void tabs.loadThreads();
-    this.scopeWatches.add(
-      persistTabs(tabs, storage, `${scope}:chat`),
-      watchTabRows(this.runtime, tabs, space.currentSpaceId),
-      this.chat.fillWhenEmpty(),
+  @action setPaneMaximized(id: PaneId, maximized: boolean, options?: { animate?: boolean }) {
+    if (!maximized) return this.get(id).setMaximized(false, options);
+    for (const pane of this.all) pane.setMaximized(pane.id === id, options);
+    this.setActivePane(id);
+  }
+
+  /** A hidden pane cannot be the active one. */
+  @action setWorkVisible(visible: boolean) {
+    this.work.setVisible(visible);
+    if (!visible) this.setActivePane("chat");
+  }
+
+  @action beginTearOff() {
+    this.tearOffActive = true;
+  }
+
+  @action endTearOff() {
+    this.tearOffActive = false;
+  }
+
+  /** Answers whether a pane shows that page. */
+  focusBrowserTab(browserTabId: string): boolean {
+    const pane = this.all.find(
+      ({ activeTab: tab }) => tab?.type === "browser" && tab.browserTabId === browserTabId,
     );
+    if (pane) this.setActivePane(pane.id);
+    return pane !== undefined;
+  }
+
+  /** Answers whether the tab is open. */
+  @action activateTabById(tabId: string): boolean {
+    const pane = this.getPaneForTabId(tabId);
+    const tab = pane?.tabs.getTab(tabId);
+    if (!pane || !tab) return false;
+    pane.setVisible(true);
+    pane.prepareExistingOpen(tab.config, tab, true);
+    pane.tabs.setActiveTab(tabId);
+    this.setActivePane(pane.id);
+    return true;
+  }
+
+  /** Answers whether the tab has closed: it may be in the chat column, or ask first. */
+  closeTabById(tabId: string, options?: { force?: boolean }): boolean {
+    const store = this.getTabStoreByTabId(tabId);
+    store?.closeTab(tabId, options);
+    return store !== undefined && !store.getTab(tabId);
+  }
+
+  async reopenTabIntoPane(id: PaneId, index: number, config: TabConfig) {
+    const pane = this.get(id);
+    const tab = pane.accepts(config) ? await pane.tabs.reopenTab(config) : undefined;
+    if (!tab) return undefined;
+    pane.tabs.place(tab, index);
+    this.activateTabById(tab.id);
+    return tab;
+  }
+
+  /** Ends a terminal session or a page, whether or not a tab shows it. */
+  async killResource(resourceId: string): Promise<void> {
+    const { browser, computerSettings } = this.runtime;
+    const isListed = (rows: readonly { id: string }[]) => rows.some(({ id }) => id === resourceId);
+    if (isListed(computerSettings.terminalSessions)) {
+      await computerSettings.actions.killTerminal(resourceId);
+    } else if (isListed(computerSettings.browserTabs) || browser.viewTabs.has(resourceId)) {
+      await browser.closeBrowserTab(resourceId);
+    }
+  }
+
+  @action closeSessionTabs(kind: "terminal" | "desktop" | "browser", sessionId: string) {
+    for (const store of this.tabStores) store.closeSessionTabs(kind, sessionId);
+  }
+
+  @action closeAppSurfaces() {
+    this.runtime.settings.close();
+    this.runtime.customize.close();
+  }
+
+  /** Waits for a scope, whose own tabs would else take the place of these. */
+  async restoreSnapshot({ activePaneId, chat, work }: PaneSnapshot): Promise<void> {
+    await when(() => this.openScope !== null);
+    const { openScope } = this;
+    const { tabs } = this.work;
+    const reopened: (OpenTab | undefined)[] = [];
+    tabs.closeAll();
+    for (const stored of work.tabs) {
+      reopened.push(await this.reopenStored(stored));
+      if (openScope !== this.openScope) return;
+    }
+    const active = reopened[Math.max(0, work.tabIds.indexOf(work.activeTabId ?? ""))];
+    runInAction(() => {
+      if (active) tabs.setActiveTab(active.id);
+      this.work.setVisible(work.visible);
+      this.chat.restore(chat);
+      this.setActivePane(activePaneId);
+    });
+  }
+
+  /** Closes everything; what is stored stays. */
+  @action reset() {
+    this.openScope = null;
+    this.closeAppSurfaces();
+    this.navigation.close();
+    for (const pane of this.all) pane.reset();
+    this.sidebarPins.clear();
+    this.setActivePane("chat");
+    this.runtime.recentlyClosed.clear();
+  }
+
+  @action private switchToScope(scope: string | null) {
+    if (!scope) return this.reset();
+    const isFirst = this.openScope === null;
+    this.openScope = scope;
+    this.navigation.close();
+    for (const pane of this.all) pane.switchToScope(scope);
+    this.sidebarPins.clear();
+    // A page opens as it was left; a change of the space leaves the layout alone.
+    const wasShown = readJson(this.runtime.storage, `work-pane:${scope}`)?.visible === true;
+    if (isFirst) this.work.setVisible(wasShown && this.work.tabs.tabCount > 0, { animate: false });
+    else if (wasShown !== this.work.visible) this.storeWorkVisible();
+    this.setActivePane(this.activePaneId);
+  }
+
+  private storeWorkVisible() {
+    const { openScope, runtime, work } = this;
+    const stored = JSON.stringify({ visible: work.visible });
+    if (openScope) runtime.storage.set(`work-pane:${openScope}`, stored);
+  }
+
+  /** An entry that cannot be read costs no other. */
+  private async reopenStored(stored: unknown): Promise<OpenTab | undefined> {
+    try {
+      return await this.work.tabs.reopenTab(parseStoredTabConfig(stored));
+    } catch (err) {
+      this.runtime.logger.warn("panes", "Failed to restore tabs:", { err });
+      return undefined;
+    }
   }
 }

@@ -1,5 +1,5 @@
 import { action, observableRef } from "mobx";
-import type { ThreadTabConfig } from "../thread/tab/thread-tab.ts";
+import type { ThreadTabConfig } from "../../types/tab-config.ts";
 
 export interface SidebarPin {
   id: string;

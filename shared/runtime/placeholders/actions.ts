@@ -1,6 +1,7 @@
 import type { AppRuntime } from "../app-runtime.ts";
 import { EmptyModule } from "../runtime-module.ts";
 import { ShortcutStore } from "../shortcuts/shortcut-store.ts";
+import { sayNotThereYet } from "./not-there-yet.ts";
 
 export interface PalettePicker {
   title: string;
@@ -20,7 +21,7 @@ export interface PalettePicker {
 export class ActionsPlaceholder extends EmptyModule {
   readonly shortcuts: ShortcutStore;
 
-  constructor(runtime: AppRuntime) {
+  constructor(private readonly runtime: AppRuntime) {
     super();
     this.shortcuts = new ShortcutStore({
       focusBrowserTab: (browserTabId) => runtime.panes.focusBrowserTab(browserTabId),
@@ -41,5 +42,11 @@ export class ActionsPlaceholder extends EmptyModule {
 
   openReportIssue() {}
 
-  openPicker(_picker: PalettePicker) {}
+  openAutomations() {
+    sayNotThereYet(this.runtime);
+  }
+
+  openPicker(_picker: PalettePicker) {
+    sayNotThereYet(this.runtime);
+  }
 }

@@ -1,8 +1,8 @@
-import { t } from "@lingui/core/macro";
 import { selectAutomations } from "../../sync/queries/agents.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { EmptyModule } from "../runtime-module.ts";
 import { SpaceRows } from "../sync/space-rows.ts";
+import { sayNotThereYet } from "./not-there-yet.ts";
 
 export class AutomationsPlaceholder extends EmptyModule {
   private readonly automations: SpaceRows;
@@ -21,6 +21,6 @@ export class AutomationsPlaceholder extends EmptyModule {
   }
 
   openAutomationReference(_automationId: string) {
-    this.runtime.toast.error(t`Automations are not there yet.`);
+    sayNotThereYet(this.runtime);
   }
 }

@@ -15,6 +15,13 @@ export interface LiveSessionRecord {
   protocol?: string;
 }
 
+interface TerminalSessionRow {
+  id: string;
+  computer_id: string;
+  cwd: string | null;
+  shell: string | null;
+}
+
 type ComputerRow = SqlRow & ComputerInfo & { id: string };
 
 export class ComputerSettingsPlaceholder extends EmptyModule {
@@ -39,6 +46,8 @@ export class ComputerSettingsPlaceholder extends EmptyModule {
     async killDesktopSession(_sessionId: string): Promise<void> {},
     async killBrowserTab(_tabId: string): Promise<void> {},
   };
+  readonly terminalSessions: readonly TerminalSessionRow[] = [];
+  readonly browserTabs: readonly { id: string; url: string | null; title: string | null }[] = [];
   private readonly computers: SpaceRows;
 
   constructor(private readonly runtime: AppRuntime) {

@@ -3,16 +3,10 @@ import type { SqlRow } from "../../sync/engine.ts";
 import { selectDriveItems } from "../../sync/queries/drive.ts";
 import { selectSkills } from "../../sync/queries/skills.ts";
 import type { FsChanges } from "../../types/realtime.ts";
+import type { FileLocation } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { EmptyModule } from "../runtime-module.ts";
 import { namesById, SpaceRows } from "../sync/space-rows.ts";
-
-interface FileLocation {
-  type: "container";
-  spaceId: string;
-  containerId: string;
-  path: string;
-}
 
 class DriveData {
   private readonly items: SpaceRows;
@@ -65,5 +59,10 @@ export class DrivePlaceholder extends EmptyModule {
 
   override close() {
     this.data.close();
+  }
+
+  /** Answers whether the tree has revealed the folder; there is no tree yet. */
+  async openFolderReference(_folder: { spaceId: string; containerId: string; path: string }) {
+    return false;
   }
 }

@@ -1,34 +1,148 @@
-import { reaction } from "mobx";
-import { attempt } from "../../attempt.ts";
+import { action, reaction } from "mobx";
 import { isRecord, textOf } from "../../json.ts";
+import type { TabConfig } from "../../types/tab-config.ts";
+import type { AppRuntime } from "../app-runtime.ts";
 import type { Disposer } from "../disposers.ts";
 import { readJson } from "../storage/read-json.ts";
-import type { RuntimeStorage } from "../storage/runtime-storage.ts";
-import { threadTabConfig } from "../thread/tab/thread-tab.ts";
+import { isStoredTab, storedTabConfig } from "./config/stored-config.ts";
+import { parseStoredTabConfig } from "./config/tab-config-schemas.ts";
+import { singletonTabId } from "./config/tab-types.ts";
+import type { OpenTab } from "./open-tab.ts";
+import { createTab } from "./tab-factories.ts";
 import type { TabsStore } from "./tabs-store.ts";
 
-/** Opens the tabs that are stored under a key, and from then on stores each change. */
-export function persistTabs(store: TabsStore, storage: RuntimeStorage, key: string): Disposer {
-  restoreTabs(store, readJson(storage, key) ?? {});
-  return reaction(
-    () =>
-      JSON.stringify({
-        tabs: store.tabs.map((tab) => tab.config),
-        tabIds: store.tabs.map((tab) => tab.id),
-        activeTabId: store.activeTabId,
-      }),
-    (text) => attempt(() => storage.set(key, text)),
-  );
+export const TAB_WRITE_DELAY_MS = 100;
+
+export interface PersistedPaneTabs {
+  tabs: TabConfig[];
+  /** Of the same tabs, place by place. */
+  tabIds: string[];
+  activeTabId: string | null;
+  selectionHistory: readonly string[];
+  openerByTabId: Record<string, string>;
 }
 
-/** An entry that cannot be read costs no other. */
-function restoreTabs(store: TabsStore, { tabs, tabIds, activeTabId }: Record<string, unknown>) {
-  if (!Array.isArray(tabs) || !Array.isArray(tabIds)) return;
-  for (const [index, config] of tabs.entries()) {
-    if (!isRecord(config) || config.type !== "thread") continue;
-    const [id, threadId, title] = [tabIds[index], config.threadId, config.title].map(textOf);
-    if (threadId) store.addTab(threadTabConfig(threadId, title), id);
+/** Keeps a list of tabs in storage, under the key of the user and space that it belongs to. */
+export class TabPersistence {
+  /** Null while the list belongs to nobody; nothing is written then. */
+  storageScopeKey: string | null = null;
+
+  /** The list as it was last read or written. */
+  private knownText = "";
+  private stopWriter: Disposer | undefined;
+
+  constructor(
+    private readonly store: TabsStore,
+    private readonly runtime: AppRuntime,
+  ) {}
+
+  init() {
+    this.stopWriter = reaction(
+      () => this.currentPersistedState(),
+      (state) => this.persist(state),
+      { delay: TAB_WRITE_DELAY_MS },
+    );
   }
-  const active = store.tabs.find(({ id }) => id === activeTabId) ?? store.tabs[0];
-  if (active) store.setActiveTab(active.id);
+
+  close() {
+    this.pause();
+    this.stopWriter?.();
+  }
+
+  pause() {
+    this.flush();
+    this.storageScopeKey = null;
+  }
+
+  /** Writes at once what still waits for its turn. */
+  flush() {
+    this.persist(this.currentPersistedState());
+  }
+
+  /** Stores the list, and puts in its place the one of another key. */
+  @action switchToKey(key: string) {
+    this.flush();
+    this.storageScopeKey = key;
+    this.store.closeAll();
+    this.restore(readJson(this.runtime.storage, key) ?? {});
+    this.knownText = JSON.stringify(this.currentPersistedState());
+  }
+
+  currentPersistedState(): PersistedPaneTabs {
+    const { activeTabId, selectionHistory, openerByTabId } = this.store;
+    const tabs = this.store.tabs.filter(isStoredTab);
+    const tabIds = tabs.map(({ id }) => id);
+    const isStored = (id: string) => tabIds.includes(id);
+    return {
+      tabs: tabs.map(storedTabConfig),
+      tabIds,
+      activeTabId: activeTabId && isStored(activeTabId) ? activeTabId : null,
+      selectionHistory,
+      openerByTabId: Object.fromEntries([...openerByTabId].filter((ids) => ids.every(isStored))),
+    };
+  }
+
+  private persist(state: PersistedPaneTabs) {
+    const key = this.storageScopeKey;
+    const text = JSON.stringify(state);
+    if (!key || text === this.knownText) return;
+    this.knownText = text;
+    this.write(key, state, text);
+  }
+
+  /** When the storage refuses, unsaved texts give way, the longest first, and the list is kept. */
+  private write(key: string, state: PersistedPaneTabs, text = JSON.stringify(state)) {
+    const { storage } = this.runtime;
+    storage.set(key, text);
+    const [longest] = state.tabs
+      .filter((config) => config.type === "file" && config.savedText !== undefined)
+      .sort((a, b) => JSON.stringify(b).length - JSON.stringify(a).length);
+    if (!longest || storage.get(key) === text) return;
+    const bare = { ...longest, text: undefined, savedText: undefined };
+    this.write(key, { ...state, tabs: state.tabs.with(state.tabs.indexOf(longest), bare) });
+  }
+
+  private restore(stored: Record<string, unknown>) {
+    const { store } = this;
+    const tabIds = listOf(stored.tabIds);
+    const tabs = new Map<unknown, OpenTab>();
+    for (const [position, config] of listOf(stored.tabs).entries()) {
+      const tab = this.restoreTab(config, textOf(tabIds[position]), position, tabs);
+      if (tab) tabs.set(tab.id, tab);
+    }
+    const isOpen = (id: unknown): id is string => tabs.has(id);
+    store.tabs = [...tabs.values()];
+    store.dormantTabIds.replace(store.tabs.map(({ id }) => id));
+    store.selectionHistory = listOf(stored.selectionHistory).filter(isOpen);
+    const openers = isRecord(stored.openerByTabId) ? stored.openerByTabId : {};
+    for (const [id, openerId] of Object.entries(openers)) {
+      if (isOpen(id) && isOpen(openerId)) store.setOpener(id, openerId);
+    }
+    const active = tabs.get(stored.activeTabId) ?? store.tabs[0];
+    if (active) store.select(active);
+  }
+
+  /** An entry that cannot be read costs no other. */
+  private restoreTab(
+    stored: unknown,
+    storedId: string | undefined,
+    position: number,
+    taken: ReadonlyMap<unknown, OpenTab>,
+  ): OpenTab | null {
+    const { runtime, store } = this;
+    try {
+      const config = parseStoredTabConfig(stored);
+      const { type } = config;
+      const id = singletonTabId(type, store.paneId) ?? (storedId || `restored-${type}-${position}`);
+      if (store.excludedTabTypes.includes(type) || taken.has(id)) return null;
+      return createTab(id, config, runtime);
+    } catch (err) {
+      runtime.logger.warn("tabs", "Failed to restore tabs:", { err });
+      return null;
+    }
+  }
+}
+
+function listOf(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : [];
 }

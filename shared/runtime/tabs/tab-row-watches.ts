@@ -1,52 +1,93 @@
 import { compareStructural, reaction } from "mobx";
+import type { SqlRow } from "../../sync/engine.ts";
+import { selectDriveItemSpace } from "../../sync/queries/drive.ts";
 import type { Statement } from "../../sync/queries/sql.ts";
 import { selectThreadTitle } from "../../sync/queries/threads.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { Disposer } from "../disposers.ts";
 import { watchRowById } from "../sync/watch-row-by-id.ts";
+import { type TabRowTarget, tabRowTarget } from "./config/tab-identity.ts";
 import type { TabsStore } from "./tabs-store.ts";
 
-/** Keeps the tabs in step with the rows of their threads, also suspended ones, and closes those whose row is gone. */
-export function watchTabRows(runtime: AppRuntime, store: TabsStore, spaceId: string): Disposer {
-  const watches = new Map<string, Disposer>();
-  const follow = (threadIds: string[]) => {
-    for (const [threadId, stop] of watches) {
-      if (threadIds.includes(threadId)) continue;
-      watches.delete(threadId);
+const selectRow = { threads: selectThreadTitle, drive_items: selectDriveItemSpace };
+
+/** Keeps tabs in step with the rows behind them, also tabs that rest, and closes those whose row is gone. */
+export class TabRowWatches {
+  /** By user, space, table and id. */
+  private readonly watches = new Map<string, Disposer>();
+  private stopFollowing: Disposer | undefined;
+
+  constructor(
+    private readonly store: TabsStore,
+    private readonly runtime: AppRuntime,
+  ) {}
+
+  init() {
+    this.stopFollowing = reaction(
+      () => this.targets(),
+      (targets) => this.follow(targets),
+      { fireImmediately: true, equals: compareStructural },
+    );
+  }
+
+  close() {
+    this.stopFollowing?.();
+    this.follow({});
+  }
+
+  private targets(): Record<string, TabRowTarget> {
+    const targets = this.store.tabs.flatMap(({ config }) => tabRowTarget(config) ?? []);
+    const scope = this.store.storageScopeKey;
+    return Object.fromEntries(targets.map((row) => [`${scope}:${row.table}:${row.id}`, row]));
+  }
+
+  private follow(targets: Record<string, TabRowTarget>) {
+    for (const [key, stop] of this.watches) {
+      if (key in targets) continue;
+      this.watches.delete(key);
       stop();
     }
-    for (const threadId of threadIds) {
-      if (!watches.has(threadId)) watches.set(threadId, watchThread(threadId));
+    for (const [key, target] of Object.entries(targets)) {
+      if (!this.watches.has(key)) this.watches.set(key, this.watch(target));
     }
-  };
+  }
 
-  function watchThread(threadId: string): Disposer {
-    const row = watchRowById(runtime, "threads", threadId, {
-      scope: () => ({ type: "space", id: spaceId }),
-      onRows: ([columns]) => columns && store.getThreadTab(threadId)?.syncFromRow(columns),
+  private watch(target: TabRowTarget): Disposer {
+    const { db, space, syncStatus } = this.runtime;
+    const { table, id } = target;
+    let isStopped = false;
+    const watch = watchRowById(this.runtime, table, id, {
+      scope: () => (space.currentSpaceId ? { type: "space", id: space.currentSpaceId } : null),
+      protectWhile: () => true,
+      onRows: ([row]) => row && this.applyRow(target, row),
     });
     const isMissing = () =>
-      row.local === "empty" && row.remote === "ready" && runtime.syncStatus.hasSynced;
+      watch.local === "empty" && watch.remote === "ready" && syncStatus.hasSynced;
     const stopChecking = reaction(isMissing, async () => {
       if (!isMissing()) return;
       // A live query tells of a row a moment after the service has said that all is there.
-      const query = selectThreadTitle(threadId) as Statement;
-      const rows = await runtime.db.getAll(...query).catch(() => null);
-      if (rows?.length !== 0 || !isMissing() || !watches.has(threadId)) return;
-      runtime.thread.forgetThread(threadId);
+      const rows = await db.getAll(...(selectRow[table](id) as Statement)).catch(() => null);
+      if (rows?.length === 0 && isMissing() && !isStopped) this.applyRow(target, undefined);
     });
     return () => {
+      isStopped = true;
       stopChecking();
-      row.dispose();
+      watch.dispose();
     };
   }
 
-  const stopFollowing = reaction(() => store.tabs.map((tab) => tab.threadId), follow, {
-    fireImmediately: true,
-    equals: compareStructural,
-  });
-  return () => {
-    stopFollowing();
-    follow([]);
-  };
+  private applyRow({ table, id }: TabRowTarget, row: SqlRow | undefined) {
+    const { runtime, store } = this;
+    if (table === "threads") {
+      if (row) store.getThreadTab(id)?.syncFromRow(row);
+      else runtime.thread.forgetThread(id);
+      return;
+    }
+    for (const tab of store.tabs) {
+      if (tabRowTarget(tab.config)?.id !== id) continue;
+      const mayStay = ("shouldExist" in tab && tab.shouldExist?.(row)) || (row && !row.deleted_at);
+      // A second request would close a tab that is still asking.
+      if (!mayStay && !("pendingClose" in tab && tab.pendingClose)) store.closeTab(tab.id);
+    }
+  }
 }

@@ -151,8 +151,8 @@ test("a tab moves on to a thread of the list and its draft, and to no other", as
 });
 
 test("a tab opens each web page that the agent asks for once, and nothing else", async () => {
-  const { panes, utils } = await (await startPages()).openPage();
-  const opened = vi.spyOn(utils, "openSystemBrowser");
+  const { panes } = await (await startPages()).openPage();
+  const opened = vi.spyOn(panes.navigation, "smartOpenUrl");
   for (const url of ["https://a.test", "https://a.test", "javascript:alert(1)", "https://b.test"]) {
     panes.chat.tab?.openRequestedBrowserUrl(url);
   }

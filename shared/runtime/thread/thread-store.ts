@@ -96,7 +96,7 @@ export class ThreadStore implements RuntimeModule {
   forgetThread(threadId: string) {
     for (const store of this.runtime.panes.tabStores) {
       const tab = store.getThreadTab(threadId);
-      if (tab) store.closeTab(tab.id);
+      if (tab) store.closeTab(tab.id, { force: true });
     }
     new ThreadDrafts(this.runtime).remove(threadId);
   }
@@ -160,7 +160,7 @@ export class ThreadStore implements RuntimeModule {
   }
 
   findThreadTab(threadId: string): ThreadTab | undefined {
-    return this.runtime.panes.chat.tabs.getThreadTab(threadId);
+    return this.runtime.panes.tabStores.map((store) => store.getThreadTab(threadId)).find(Boolean);
   }
 
   /** An address in this page: an image element could not send the token that the service wants. */

@@ -1,3 +1,4 @@
+import { isSafeForSystem, parseUrl } from "../../url/own-addresses.ts";
 import { writeToClipboard } from "../page/clipboard.ts";
 import { RuntimeUtils } from "../runtime-utils.ts";
 
@@ -7,7 +8,9 @@ export class WebRuntimeUtils extends RuntimeUtils {
   }
 
   override openUrl(url: string) {
-    const address = url.startsWith("http") ? url : `https://${url}`;
-    window.open(address, "_blank", "noopener,noreferrer");
+    // A host with its port looks much like a scheme.
+    const hasScheme = parseUrl(url) && !/^(localhost|[^:/]*\.[^:/]*):\d/.test(url);
+    const address = hasScheme ? url : `https://${url}`;
+    if (isSafeForSystem(address)) window.open(address, "_blank", "noopener,noreferrer");
   }
 }

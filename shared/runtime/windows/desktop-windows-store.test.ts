@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import type { TabConfig } from "../../types/tab-config.ts";
 import type { PaneSnapshot, WindowSnapshot } from "../../types/windows.ts";
 import { installMemoryBridge } from "../bridge/memory-bridge.ts";
 import { MemoryWindow } from "../bridge/memory-window.ts";
@@ -14,7 +15,7 @@ afterEach(() => vi.useRealTimers());
 const panesWith = (type: string): PaneSnapshot => ({
   activePaneId: "work",
   chat: { threadId: null },
-  work: { visible: true, activeTabId: "t", tabIds: ["t"], tabs: [{ type }] },
+  work: { visible: true, activeTabId: "t", tabIds: ["t"], tabs: [{ type } as TabConfig] },
 });
 
 const snapshotOf = (userId: string, type = "file"): WindowSnapshot => ({
@@ -104,7 +105,7 @@ test("opens a tab in a new window of the same user and space", async () => {
   const shell = new MemoryWindow();
   const { windows, session } = start(shell);
   expect(await windows.openUrlInNewWindowForCurrentScope("https://a.test")).toBe(true);
-  const config = { type: "browser", url: "https://a.test" };
+  const config: TabConfig = { type: "browser", url: "https://a.test" };
   expect(shell.created).toEqual([
     { userId: "anna", initialTab: { config, sourceSpaceId: "s", targetPaneId: "work" } },
   ]);

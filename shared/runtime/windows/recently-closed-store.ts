@@ -1,4 +1,5 @@
 import { action, observableRef } from "mobx";
+import type { TabConfig } from "../../types/tab-config.ts";
 import type { ClosedWindowEntry, WindowSnapshot } from "../../types/windows.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { EmptyModule } from "../runtime-module.ts";
@@ -13,6 +14,9 @@ export class RecentlyClosedStore extends EmptyModule {
   constructor(private readonly runtime: AppRuntime) {
     super();
   }
+
+  /** A placeholder: closed tabs are not remembered yet. */
+  recordTabClose(_config: TabConfig, _paneId: string, _index: number) {}
 
   /** A window that held nothing but empty tabs is not worth an entry. */
   @action recordWindowClose(

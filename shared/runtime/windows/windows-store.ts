@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { computed } from "mobx";
-import type { TabConfig, WindowSnapshot } from "../../types/windows.ts";
+import type { TabConfig } from "../../types/tab-config.ts";
+import type { WindowSnapshot } from "../../types/windows.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { EmptyModule } from "../runtime-module.ts";
 import { formatWindowTitle } from "./window-title.ts";

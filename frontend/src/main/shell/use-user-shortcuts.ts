@@ -5,6 +5,7 @@ import { runtime } from "../../runtime.ts";
 export function useUserShortcuts() {
   const { actions, panes } = runtime;
   const openVault = () => panes.navigation.openResource({ config: { type: "vault" } });
+  const toggleWorkArea = () => panes.setWorkVisible(!panes.work.visible);
   const toggleMaximized = () => panes.setPaneMaximized("work", !panes.work.maximized);
 
   useShortcuts(
@@ -38,13 +39,6 @@ function forUsers(act: () => void): () => boolean {
 function togglePalette() {
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
   runtime.actions.toggle();
-}
-
-function toggleWorkArea() {
-  const { panes } = runtime;
-  const wasVisible = panes.work.visible;
-  panes.work.setVisible(!wasVisible);
-  if (wasVisible) panes.setActivePane("chat");
 }
 
 function draftImprovement() {

@@ -1,7 +1,12 @@
 import { expect, test } from "vitest";
-import type { TabConfig } from "../../../types/windows.ts";
+import type { TabConfig } from "../../../types/tab-config.ts";
 import { testRuntime } from "../../testing.ts";
-import { closedRecentEntry, type RecentItem, tabContextEntry } from "./tab-context.ts";
+import {
+  closedRecentEntry,
+  type DescribedTabConfig,
+  type RecentItem,
+  tabContextEntry,
+} from "./tab-context.ts";
 
 test("names ten tabs of a pane, those that were looked at first", () => {
   const tabs = [..."abcdefghijkl"].map((id) => ({ id, config: { type: "new" } }));
@@ -27,7 +32,7 @@ test("tells of each recent thing and each file once, as plain data", () => {
   expect(snapshot.windowSessionId).toBeNull();
 });
 
-test.each<[TabConfig, object]>([
+test.each<[DescribedTabConfig, object]>([
   [
     { type: "file", containerId: "c", filePath: "docs/guide.md" },
     { title: "guide.md", containerDriveItemId: "c", path: "docs/guide.md" },
@@ -50,8 +55,11 @@ test.each<[TabConfig, object]>([
   expect(tabContextEntry("id", config)).toMatchObject(entry);
 });
 
-test.each([
-  [[{ type: "new" }, { type: "app", appName: "Notes" }], "Window with Notes"],
+test.each<[TabConfig[], string]>([
+  [
+    [{ type: "new" }, { type: "app", appName: "Notes", appId: "a", spaceId: "s" }],
+    "Window with Notes",
+  ],
   [[{ type: "new" }], "Window with new"],
   [[], "Closed window"],
 ])("names a closed window with the tabs %j", (tabs, title) => {

@@ -65,7 +65,10 @@ export class SendService implements RuntimeModule {
 
   getThreadTab(threadId: string): SendingTab | null {
     const tabs = this.runtime.panes.tabStores.map((store) => store.getThreadTab(threadId));
-    return tabs.find((tab) => tab?.content) ?? null;
+    // Both panes may hold the thread, and one of them at rest.
+    return (
+      tabs.find((tab) => tab?.content?.isActiveTab) ?? tabs.find((tab) => tab?.content) ?? null
+    );
   }
 
   getThread(threadId: string): SendingThread | null {

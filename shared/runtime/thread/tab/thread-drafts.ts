@@ -41,26 +41,54 @@ export class ThreadDrafts {
   follow(tab: ThreadTab, composer: ThreadComposer): Disposer {
     const stored = this.read()[tab.threadId];
     if (stored) this.restore(stored, composer);
-    return reaction(
+    return this.keep(
+      tab.threadId,
       () => (tab.isIncognitoThread ? undefined : this.draftOf(composer)),
-      (draft, previous) => {
-        // An emptied box does not take along what another window has written since.
-        const isOwn = () => JSON.stringify(this.read()[tab.threadId]) === JSON.stringify(previous);
-        if (draft || isOwn()) this.put(tab.threadId, draft);
-        if (draft) this.keepFiles(composer);
-        this.releaseFiles(previous, draft);
-      },
-      { equals: compareStructural },
+      () => [composer.input, ...composer.editInputs.values()],
     );
+  }
+
+  /** The same for the box of a conversation that has not begun. What it is prefilled with stays. */
+  followInput(name: string, input: ComposerInput): Disposer {
+    const stored = input.hasContent ? undefined : this.read()[name];
+    if (stored) input.setup({ text: stored.text, files: this.attachmentsOf(stored.files) });
+    return this.keep(
+      name,
+      () => (input.hasContent ? this.contentOf(input) : undefined),
+      () => [input],
+    );
+  }
+
+  threadIds(): string[] {
+    return Object.keys(this.read());
   }
 
   remove(threadId: string) {
     this.releaseFiles(this.read()[threadId]);
-    this.put(threadId, undefined);
+    this.forget(threadId);
+  }
+
+  /** For a draft that has moved elsewhere with its files. */
+  forget(name: string) {
+    this.put(name, undefined);
   }
 
   clear() {
     this.runtime.baseStorage.remove(this.key);
+  }
+
+  private keep(name: string, current: () => Draft | undefined, inputs: () => ComposerInput[]) {
+    return reaction(
+      current,
+      (draft, previous) => {
+        // An emptied box does not take along what another window has written since.
+        const isOwn = () => JSON.stringify(this.read()[name]) === JSON.stringify(previous);
+        if (draft || isOwn()) this.put(name, draft);
+        if (draft) this.keepFiles(inputs());
+        this.releaseFiles(previous, draft);
+      },
+      { equals: compareStructural },
+    );
   }
 
   private draftOf({ input, editInputs }: ThreadComposer): Draft | undefined {
@@ -98,8 +126,8 @@ export class ThreadDrafts {
     });
   }
 
-  private keepFiles({ input, editInputs }: ThreadComposer) {
-    const attached = [input, ...editInputs.values()].flatMap(({ pendingFiles }) => pendingFiles);
+  private keepFiles(inputs: ComposerInput[]) {
+    const attached = inputs.flatMap(({ pendingFiles }) => pendingFiles);
     for (const { id, uri } of attached) {
       if (!uri || this.keeping.has(id)) continue;
       this.keeping.set(id, this.runtime.files.keepLocalFile(id, uri));

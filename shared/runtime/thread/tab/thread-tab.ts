@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable, observableRef, reaction } from "mobx";
 import { DEFAULT_THREAD_TITLE } from "../../../types/chat.ts";
+import type { ThreadTabConfig } from "../../../types/tab-config.ts";
 import { deepLinkPath } from "../../../url/deep-links.ts";
 import type { AgentView } from "../../agents/agent-view.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
@@ -16,14 +17,6 @@ import {
 import { ThreadDrafts } from "./thread-drafts.ts";
 import { ThreadModeStore } from "./thread-mode-store.ts";
 import { TitleTyping } from "./title-typing.ts";
-
-export type ThreadTabConfig = {
-  type: "thread";
-  threadId: string;
-  title?: string;
-  scrollToMessageId?: string;
-  scrollToSegmentId?: string;
-};
 
 export function threadTabConfig(threadId: string, title?: string | null): ThreadTabConfig {
   return { type: "thread", threadId, title: title ?? undefined };

@@ -1,0 +1,34 @@
+import type { TabConfig } from "../../../types/tab-config.ts";
+import type { OpenTab } from "../../tabs/open-tab.ts";
+import type { TabsStore } from "../../tabs/tabs-store.ts";
+import type { PaneId } from "../open-defaults.ts";
+
+/**
+ * Opens what no tab of the list shows yet. A file or an app is only a preview: the next thing that
+ * opens takes its place, unless it has been pinned or edited.
+ */
+export function reuseTabInPane(
+  paneId: PaneId,
+  list: TabsStore,
+  config: TabConfig,
+  previews: Map<PaneId, string>,
+): OpenTab {
+  const preview = list.getTab(previews.get(paneId));
+  const isPinned = preview !== undefined && list.isTabPinned(preview.id);
+  const isEdited = preview?.type === "file" && preview.content.isDirty;
+  if (isPinned) previews.delete(paneId);
+  const tab =
+    preview && !isPinned && !isEdited ? replace(list, preview, config) : list.openTab(config);
+  const canPreview = tab.type === "file" || tab.type === "app";
+  if (canPreview && !list.isTabPinned(tab.id)) previews.set(paneId, tab.id);
+  return tab;
+}
+
+function replace(list: TabsStore, preview: OpenTab, config: TabConfig): OpenTab {
+  const tab = list.openTab(config, list.tabs.indexOf(preview));
+  if (tab === preview) return tab;
+  // Also in the background, what takes the place of the active tab is the active one.
+  if (list.activeTab === preview) list.select(tab);
+  list.detachTab(preview.id);
+  return tab;
+}

@@ -1,0 +1,35 @@
+import type { AppRuntime } from "../app-runtime.ts";
+import type { OpenOptions } from "../panes/open-defaults.ts";
+import { EmptyModule } from "../runtime-module.ts";
+import type { BrowserTabStore } from "../tabs/open-tab.ts";
+import { sayNotThereYet } from "./not-there-yet.ts";
+
+interface Page {
+  url: string;
+  title?: string;
+  browserTabId?: string;
+  computerId?: string;
+  incognito?: boolean;
+}
+
+export class BrowserPlaceholder extends EmptyModule {
+  readonly viewTabs: ReadonlyMap<string, Partial<Page>> = new Map();
+
+  constructor(private readonly runtime: AppRuntime) {
+    super();
+  }
+
+  /** Answers the id of the page that it has opened. */
+  async openUrl(_request: Page & { openIntent?: OpenOptions }): Promise<string | null> {
+    sayNotThereYet(this.runtime);
+    return null;
+  }
+
+  updateViewTab(_browserTabId: string, _fields: Page & { isLoading: boolean }) {}
+
+  async createBrowserTabInCurrentSpace(_page: Page): Promise<void> {}
+
+  activateBrowserTab(_tab: BrowserTabStore) {}
+
+  async closeBrowserTab(_browserTabId: string, _options?: { closeViewers: boolean }) {}
+}

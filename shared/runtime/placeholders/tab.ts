@@ -1,0 +1,139 @@
+import { action, observable, observableRef } from "mobx";
+import type { DesktopTabConfig, TabConfig } from "../../types/tab-config.ts";
+import type { AppRuntime } from "../app-runtime.ts";
+import { FileContent } from "../files/file-content.ts";
+import { fileTypeIconName } from "../icons/file-type-icon.ts";
+import { type TabIcon, tabIconForConfig } from "../icons/tab-icon.ts";
+import { unsavedFileConfirm } from "../tabs/file-tabs.ts";
+import type { FileTab, TabCloseConfirm } from "../tabs/open-tab.ts";
+import { defaultTabTitle } from "../thread/context/tab-context.ts";
+
+/** Stands for every type of tab whose own class is still to come. It holds what it is told. */
+export class PlaceholderTab<Config extends TabConfig = TabConfig> {
+  readonly type: Config["type"];
+  @observableRef accessor config: Config;
+  /** What a link has pointed to inside the tab. */
+  @observableRef accessor lines: { line: number; endLine?: number } | null = null;
+  @observable accessor selectedId: string | null = null;
+  @observable accessor filterCollectionId: string | null = null;
+  @observable accessor pendingClose = false;
+  /** No session is ever reached, so there is none to ask about. */
+  status = "failed";
+  readonly preview = { view: { loadStatus: "ready", currentUrl: null, lastError: null } };
+  /** Only a file has it. */
+  readonly content!: FileContent;
+
+  constructor(
+    readonly id: string,
+    config: Config,
+    private readonly runtime: AppRuntime,
+  ) {
+    this.type = config.type;
+    this.config = config;
+    if (config.type !== "file") return;
+    this.content = new FileContent(config, runtime);
+    if (config.text || config.savedText) this.content.loadState = "loaded";
+  }
+
+  dispose() {
+    if (this.type === "file") this.content.dispose();
+  }
+
+  get title(): string {
+    return this.field("computerLabel") ?? defaultTabTitle(this.config);
+  }
+
+  get displayTitle(): string {
+    return this.title;
+  }
+
+  get tabIcon(): TabIcon {
+    const icon = tabIconForConfig(this.config);
+    const config: TabConfig = this.config;
+    if (icon.kind === "file") return { ...icon, iconName: fileTypeIconName(this.title) };
+    if (icon.kind === "app") return { ...icon, appName: this.title };
+    if (config.type === "browser") {
+      if (config.incognito) return { kind: "static", icon: "incognito" };
+      if (!config.favicon && !/^https?:/i.test(config.url ?? "")) {
+        return { kind: "static", icon: "globe" };
+      }
+    }
+    const agent = config.type === "agent" && this.runtime.agents.agentById(config.agentId);
+    if (!agent) return icon;
+    const { name, avatarUrl, avatarConfig } = agent;
+    return { kind: "agent", name, avatarUrl, avatarConfig };
+  }
+
+  get appId() {
+    return this.field("appId");
+  }
+
+  get browserTabId() {
+    return this.field("browserTabId");
+  }
+
+  get url() {
+    return this.field("url");
+  }
+
+  get sessionId() {
+    return this.field("sessionId");
+  }
+
+  @action revealLines(line: number, endLine?: number) {
+    this.lines = { line, endLine };
+  }
+
+  @action setPendingClose(isPending: boolean) {
+    this.pendingClose = isPending;
+  }
+
+  getCloseConfirm(): TabCloseConfirm | null {
+    return this.type === "file" ? unsavedFileConfirm(this as FileTab, this.runtime) : null;
+  }
+
+  setUrl(url: string) {
+    this.update({ url });
+  }
+
+  beginPlatformNavigation(_url: string) {}
+
+  syncNavigationState(_state: object) {}
+
+  setApp(appId: string, appName: string, iconUrl?: string | null) {
+    this.update({ appId, appName, iconUrl });
+  }
+
+  setViewMode(viewMode: "preview" | "manage") {
+    this.update({ viewMode });
+  }
+
+  setStatus(status: string) {
+    this.status = status;
+  }
+
+  resetForOpen(config: DesktopTabConfig) {
+    this.update(config);
+  }
+
+  @action handleSelectCollection(collectionId: string) {
+    this.filterCollectionId = collectionId;
+    this.selectedId = null;
+  }
+
+  @action setFilterCollectionId(collectionId: string | null) {
+    this.filterCollectionId = collectionId;
+  }
+
+  @action setSelectedId(secretId: string) {
+    this.selectedId = secretId;
+  }
+
+  private field(name: string): string | undefined {
+    return Reflect.get(this.config, name) as string | undefined;
+  }
+
+  @action private update(fields: object) {
+    this.config = { ...this.config, ...fields };
+  }
+}

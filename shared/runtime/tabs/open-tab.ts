@@ -1,0 +1,101 @@
+import type { SqlRow } from "../../sync/engine.ts";
+import type {
+  DesktopTabConfig,
+  SingletonTabType,
+  TabConfigOf,
+  TabType,
+} from "../../types/tab-config.ts";
+import type { FileContent } from "../files/file-content.ts";
+import type { TabIcon } from "../icons/tab-icon.ts";
+import type { ThreadTab } from "../thread/tab/thread-tab.ts";
+import type { NewTabStore } from "./new-tab-store.ts";
+
+/** What a tab asks before it closes, while something would be lost with it. */
+export interface TabCloseConfirm {
+  title: string;
+  subtitle?: string;
+  options: {
+    id: string;
+    label: string;
+    kind: "cancel" | "default" | "destructive";
+    hotkey?: string;
+    run(): void;
+  }[];
+}
+
+/** What every tab is to its list. */
+export interface TabBase<Type extends TabType> {
+  readonly type: Type;
+  readonly id: string;
+  /** Observable, so that what is stored follows every change. */
+  readonly config: TabConfigOf<Type>;
+  readonly title: string;
+  readonly displayTitle: string;
+  readonly tabSubtitle?: string;
+  readonly tabIcon: TabIcon;
+  dispose?(): void;
+  /** Decides in place of the list whether the tab outlives its row, which may be gone altogether. */
+  shouldExist?(row: SqlRow | undefined): boolean;
+}
+
+export interface AsksBeforeClosing {
+  readonly pendingClose: boolean;
+  setPendingClose(isPending: boolean): void;
+  getCloseConfirm(): TabCloseConfirm | null;
+}
+
+export interface FileTab extends TabBase<"file">, AsksBeforeClosing {
+  readonly content: FileContent;
+  revealLines(line: number, endLine?: number): void;
+}
+
+export interface BrowserTabStore extends TabBase<"browser"> {
+  readonly browserTabId: string | undefined;
+  readonly url: string | undefined;
+  setUrl(url: string): void;
+  beginPlatformNavigation(url: string): void;
+  syncNavigationState(state: { url?: string; title?: string }): void;
+}
+
+export interface AppTab extends TabBase<"app"> {
+  readonly appId: string | undefined;
+  readonly preview: {
+    view: { loadStatus: string; currentUrl: string | null; lastError: string | null };
+  };
+  setApp(appId: string, appName: string, iconUrl?: string | null): void;
+  setViewMode(viewMode: "preview" | "manage"): void;
+}
+
+interface SessionTab extends AsksBeforeClosing {
+  readonly sessionId: string | undefined;
+  readonly status: string;
+}
+
+export interface TerminalTab extends TabBase<"terminal">, SessionTab {
+  setStatus(status: "exited"): void;
+}
+
+export interface DesktopTab extends TabBase<"desktop">, SessionTab {
+  resetForOpen(config: DesktopTabConfig): void;
+}
+
+export interface VaultTab extends TabBase<"vault"> {
+  handleSelectCollection(collectionId: string): void;
+  setFilterCollectionId(collectionId: string | null): void;
+  setSelectedId(secretId: string): void;
+}
+
+type PlainTabType = "agent" | "app-logs" | Exclude<SingletonTabType, "vault">;
+
+export type OpenTab =
+  | ThreadTab
+  | NewTabStore
+  | FileTab
+  | BrowserTabStore
+  | AppTab
+  | TerminalTab
+  | DesktopTab
+  | VaultTab
+  | { [Type in PlainTabType]: TabBase<Type> }[PlainTabType];
+
+export type OpenTabOf<Type extends TabType> = Extract<OpenTab, { type: Type }>;

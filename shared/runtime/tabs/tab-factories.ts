@@ -1,0 +1,43 @@
+import type { TabConfig, TabConfigOf, TabType } from "../../types/tab-config.ts";
+import type { AppRuntime } from "../app-runtime.ts";
+import { PlaceholderTab } from "../placeholders/tab.ts";
+import { ThreadTab } from "../thread/tab/thread-tab.ts";
+import { adoptBrowserView, completeBrowserConfig } from "./browser-tabs.ts";
+import { fileTabStateFromLocation } from "./file-tabs.ts";
+import { NewTabStore } from "./new-tab-store.ts";
+import type { OpenTab, OpenTabOf } from "./open-tab.ts";
+
+type Factory<Type extends TabType> = (
+  id: string,
+  config: TabConfigOf<Type>,
+  runtime: AppRuntime,
+) => OpenTabOf<Type>;
+
+const placeholder = <Config extends TabConfig>(id: string, config: Config, runtime: AppRuntime) =>
+  new PlaceholderTab(id, config, runtime);
+
+/** Which class stands behind each type of tab. A new tab starts nothing: its list wakes it. */
+export const tabContentFactories: { [Type in TabType]: Factory<Type> } = {
+  thread: (id, config, runtime) => new ThreadTab(id, config, runtime),
+  new: (id, config, runtime) => new NewTabStore(id, config, runtime),
+  browser: (id, config, runtime) =>
+    adoptBrowserView(placeholder(id, completeBrowserConfig(config), runtime), runtime),
+  file: (id, config, runtime) => placeholder(id, fileTabStateFromLocation(config), runtime),
+  app: placeholder,
+  terminal: placeholder,
+  vault: placeholder,
+  skills: placeholder,
+  agent: placeholder,
+  "app-logs": placeholder,
+  desktop: placeholder,
+  "browser-history": placeholder,
+  "browser-downloads": placeholder,
+  "browser-adblock": placeholder,
+};
+
+export function createTab(id: string, config: TabConfig, runtime: AppRuntime): OpenTab {
+  if (!Object.hasOwn(tabContentFactories, config.type)) {
+    throw new Error(`No tab handler for type: ${config.type}`);
+  }
+  return (tabContentFactories[config.type] as Factory<TabType>)(id, config, runtime);
+}
