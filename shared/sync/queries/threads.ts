@@ -140,6 +140,11 @@ export function updateThreadModel(threadId: string, modelId: Maybe, time: number
   return sql`UPDATE threads SET model_id = ${modelId}, updated_at = ${time} WHERE id = ${threadId}`;
 }
 
+export function clearThreadPlan(threadId: string, time: number): Statement {
+  return sql`UPDATE threads SET plan_container_drive_item_id = NULL, plan_file_path = NULL,
+    updated_at = ${time} WHERE id = ${threadId}`;
+}
+
 export function updateThreadMode(threadId: string, mode: string, time: number): Statement {
   return sql`UPDATE threads SET mode = ${mode}, updated_at = ${time} WHERE id = ${threadId}`;
 }

@@ -44,7 +44,9 @@ export class ThreadLifecycle {
       composer.setupModeSyncReaction(),
       composer.setupEagerFileUploadReaction(),
       this.watchPlanningDelay(),
-      display.contentLoad.setupContentLoadDelayReaction(),
+      display.setupMessageViewsReaction(),
+      display.turnStatus.setupClock(),
+      display.contentLoad.setup(),
       this.prefetchFileUrls(),
       tail.watch(() => this.restorePreStreamError()),
       runtime.addVisibilityListener(() => tail.reconcileTail({ force: true })),
@@ -61,8 +63,9 @@ export class ThreadLifecycle {
   }
 
   close() {
-    const { operations, stream } = this.thread;
+    const { display, operations, stream } = this.thread;
     this.suspend();
+    display.closeFiles();
     operations.clearToolStores();
     stream.flushCacheWrite();
     stream.clear();
@@ -120,6 +123,7 @@ export class ThreadLifecycle {
     const previous = thread.threadRow;
     const row = toThreadRow(stored);
     thread.threadRow = row;
+    thread.display.plan.syncFromThreadRow();
     // The stream may know better than a row in which only the title has changed.
     const columns = ["desired_stream", "status", "last_message_at"] as const;
     if (columns.some((column) => row[column] !== previous?.[column])) {

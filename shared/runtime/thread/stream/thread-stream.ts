@@ -272,7 +272,8 @@ export class ThreadStream {
     state.assistantMessageId = shown?.id ?? null;
     state.startActiveTurn(starterId, modelId ?? thread.threadRow?.model_id ?? null);
     if (!shown) return this.reply.publish();
-    state.markContinueFloor(shown);
+    // One that has only waited for an answer, or for this page, is still at its work.
+    if (shown.turn_outcome) state.markContinueFloor(shown);
     this.reply.seed(shown.id, shown.segments);
   }
 

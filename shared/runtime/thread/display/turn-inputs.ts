@@ -1,0 +1,59 @@
+import { plainTextOf } from "../records/messages.ts";
+import { isToolCall } from "../records/segments.ts";
+import type { Thread } from "../thread.ts";
+import type { TurnInputs } from "./derive-turn.ts";
+
+export function collectTurnInputs(thread: Thread): TurnInputs {
+  const { composer, display, history, operations, stream } = thread;
+  const { serverStatus, streamIntent, threadRow } = thread;
+  const { connection, failReason, generationError, preStreamError } = stream.session;
+  const { streamState, lastEndReason } = stream.state;
+  const isIdle = streamState === "idle";
+  const hasFailed = serverStatus === "error";
+  const isAbandoned =
+    isIdle &&
+    !hasFailed &&
+    lastEndReason === "errored" &&
+    !history.sync.confirmedAssistantAfterLastUser;
+  const isErrorShown =
+    isIdle && (hasFailed || isAbandoned) && !display.threadErrorDismissed && !preStreamError;
+  const needsTargets = isErrorShown || generationError !== null;
+  const { bodyView } = display.contentLoad;
+  return {
+    connection,
+    streamIntent,
+    serverStatus,
+    serverError: hasFailed ? (threadRow?.error_text ?? null) : null,
+    localStreamState: streamState,
+    lastEndReason,
+    requiredAction: operations.requiredAction !== null,
+    hydrated: history.hydrated,
+    hasHistory: Boolean(threadRow?.last_message_at),
+    hasServerContent: history.hasServerContent,
+    hasVisuallyActiveSegment: display.turnStatus.hasVisuallyActiveSegment,
+    generationError,
+    inPlanningGap: display.turnStatus.isInPlanningGap,
+    threadErrorDismissed: display.threadErrorDismissed,
+    preStreamError,
+    composerError: composer.input.error,
+    clientAbandonedWithoutAnswer: isAbandoned,
+    lastFailure: failReason,
+    retryUserMessageId: needsTargets ? retryTarget(thread) : null,
+    continueAssistantMessageId: needsTargets ? continueTarget(thread) : null,
+    contentBodySettled: bodyView === "thread" || bodyView === "empty",
+  };
+}
+
+function retryTarget(thread: Thread): string | null {
+  const message = thread.view.messages.findLast(
+    (row) => row.role === "user" && (plainTextOf(row) || row.files?.length),
+  );
+  return message?.id ?? null;
+}
+
+function continueTarget(thread: Thread): string | null {
+  const last = thread.view.visibleMessages.at(-1);
+  if (last?.role !== "assistant") return null;
+  const hasContent = last.segments.some((segment) => isToolCall(segment) || segment.content.trim());
+  return hasContent ? last.id : null;
+}

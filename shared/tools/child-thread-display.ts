@@ -1,0 +1,64 @@
+import { t } from "@lingui/core/macro";
+import { textOf } from "../json.ts";
+import {
+  type PlanChecklistItem,
+  planChecklistItems,
+} from "../runtime/thread/display/plan/plan-checklist.ts";
+import { isRunningToolCall, type ToolCallSegment } from "../runtime/thread/records/segments.ts";
+import type { ThreadStatus } from "../types/chat.ts";
+import { labelText, withEllipsis } from "./label-text.ts";
+import { normalizeToolInput } from "./tool-input.ts";
+
+export interface ChildThread {
+  id: string;
+  title: string | null;
+  status: ThreadStatus;
+  created_at: number;
+  task_plan: string | null;
+  agent_name: string | null;
+}
+
+export interface ChildThreadDisplay {
+  isRunning: boolean;
+  isError: boolean;
+  isClickable: boolean;
+  title: string;
+  subtitle: string;
+  threadName: string;
+  planItems: PlanChecklistItem[];
+  targetThreadId?: string;
+  showShimmer: boolean;
+}
+
+const INSTRUCTIONS_CHARS = 60;
+
+/** The call that starts a thread ends at once; its row goes on with that thread. */
+export function childThreadDisplay(
+  call: ToolCallSegment,
+  childThreads: readonly ChildThread[],
+): ChildThreadDisplay {
+  const targetThreadId = textOf(call.meta?.childThreadId) || undefined;
+  const child = childThreads.find(({ id }) => id === targetThreadId);
+  const isWaiting = child?.status === "waiting" || child?.status === "awaiting_action";
+  const isRunning = isRunningToolCall(call) || isWaiting || child?.status === "streaming";
+  const { title, instructions } = normalizeToolInput(call.input);
+  const threadName =
+    child?.title ||
+    labelText(title) ||
+    withEllipsis(labelText(instructions), INSTRUCTIONS_CHARS) ||
+    t`Thread`;
+  const agent = child?.agent_name;
+  const [running, done] = agent ? [t`Working`, t`Done`] : [t`Running task`, t`Ran task`];
+  const state = isWaiting ? t`Waiting` : isRunning ? running : done;
+  return {
+    isRunning,
+    isError: call.status === "error" || child?.status === "error",
+    isClickable: targetThreadId !== undefined,
+    title: agent ? `${agent} · ${state}` : state,
+    subtitle: agent ? threadName : `"${threadName}"`,
+    threadName,
+    planItems: planChecklistItems(child?.task_plan ?? ""),
+    targetThreadId,
+    showShimmer: isRunning,
+  };
+}
