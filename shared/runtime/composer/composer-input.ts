@@ -73,6 +73,11 @@ export class ComposerInput {
     return this.files.size > 0;
   }
 
+  /** A picture is still being converted or scaled, so its bytes are not yet those to send. */
+  get isPreparingFiles(): boolean {
+    return this.pendingFiles.some(({ status, uri }) => status === "pending" && !uri);
+  }
+
   get submitText(): string {
     return this.serializedText ?? this.text;
   }

@@ -86,6 +86,17 @@ test("uploads an attachment once, and tells on it when that fails", async () => 
   expect(device.requests).toEqual(["upload a.txt", "upload b.txt"]);
 });
 
+test("waits for a picture that is being prepared, and sends it once in its new form", async () => {
+  const { composer, device, input } = await open();
+  const { id, uri, ...prepared } = attachment("photo.png");
+  input.addFile({ ...prepared, id, name: "photo.heic", status: "pending" });
+  const sent = [composer.submitComposer(), composer.submitComposer()];
+  await new Promise((next) => setImmediate(next));
+  input.updateFile(id, { ...prepared, uri });
+  expect(await Promise.all(sent)).toEqual([true, false]);
+  await expect.poll(() => device.requests).toEqual(["upload photo.png", "post"]);
+});
+
 test("edits one message at a time, whose files need no upload", async () => {
   const { composer, device, runtime } = await open(2);
   composer.startEditMessage("q1", "q1");

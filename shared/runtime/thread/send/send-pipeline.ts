@@ -52,13 +52,14 @@ export class SendPipeline {
     this.replacements = new Replacements(runtime, this.rows);
   }
 
-  /** Nothing is awaited before the message shows, unless it edits one that is not loaded. */
+  /** The message shows at once, unless a picture is being prepared or it edits one that is not loaded. */
   async submit(threadId: string, spaceId: string, source?: ComposerInput): Promise<boolean> {
     const { files, send, session } = this.runtime;
     const thread = send.getThread(threadId);
     const userId = session.user?.id;
     const input = source ?? thread?.composer.input;
     if (!thread || !userId || !input?.hasContent) return false;
+    if (input.isPreparingFiles) await when(() => !input.isPreparingFiles);
     const { composer, view } = thread;
     const { editTargetMessageId } = input;
     const editedId = editTargetMessageId ?? (input === composer.input && composer.editingMessageId);

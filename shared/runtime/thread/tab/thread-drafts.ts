@@ -99,7 +99,9 @@ export class ThreadDrafts {
   }
 
   private contentOf({ submitText, pendingFiles }: ComposerInput): Content {
-    const files = pendingFiles.map(({ id, name, mimeType, fileType, width, height }) => {
+    // A picture that is not prepared, or could not be, has no bytes to keep.
+    const prepared = pendingFiles.filter(({ uri, status }) => uri || status === "ready");
+    const files = prepared.map(({ id, name, mimeType, fileType, width, height }) => {
       const upload = this.runtime.files.getUpload(id);
       const uploadResult = upload?.status === "ready" ? upload.result : undefined;
       return { id, name, mimeType, fileType, width, height, uploadResult };
@@ -122,7 +124,7 @@ export class ThreadDrafts {
   private attachmentsOf(files: DraftFile[] = []): ComposerAttachment[] {
     return files.map(({ uploadResult, ...file }) => {
       if (uploadResult) this.runtime.files.registerResult(file.id, uploadResult);
-      return { ...file, status: "ready", progress: 100 };
+      return { ...file, previewUrl: uploadResult?.path, status: "ready", progress: 100 };
     });
   }
 
