@@ -32,6 +32,10 @@ registerPanelContent(
     default: (await import("../components/model-picker/model-select-panel.tsx")).ModelSelectPanel,
   })),
 );
+registerPanelContent(
+  PanelContentKey.ImageLightbox,
+  lazy(async () => ({ default: (await import("./image-lightbox.tsx")).ImageLightbox })),
+);
 registerPanelContent(PanelContentKey.PickerDialog, PickerDialog);
 registerPanelContent(PanelContentKey.QuitDialog, QuitDialog);
 registerPanelContent(PanelContentKey.SelectPanel, SelectOptionList);

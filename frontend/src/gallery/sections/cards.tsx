@@ -23,6 +23,7 @@ import { PosterCaption, PosterImage, posterFrameStyle } from "../../components/c
 import { messageProseBlockStyle } from "../../components/prose/message-prose.ts";
 import { Spinner } from "../../components/spinner/spinner.tsx";
 import { gallery } from "../gallery-state.ts";
+import { samplePicture } from "../sample-picture.ts";
 import { type GallerySection, Sample } from "../section.tsx";
 
 const Prose = styled.div`
@@ -37,10 +38,6 @@ const Column = styled.div`
 const Poster = styled.div`
   ${posterFrameStyle}
 `;
-
-const picture = `data:image/svg+xml,${encodeURIComponent(
-  '<svg xmlns="http://www.w3.org/2000/svg" width="960" height="540"><linearGradient id="g"><stop stop-color="#2563eb"/><stop offset="1" stop-color="#f97316"/></linearGradient><rect width="960" height="540" fill="url(#g)"/></svg>',
-)}`;
 
 const longText =
   "A description that goes on for more than three lines is cut, so that cards of one list keep about the same height, whatever their makers wrote about them, and however many words they needed to say it in the end, which can be quite a few.";
@@ -79,7 +76,7 @@ function Cards() {
         <CardChrome>
           <CardMediaFrame $isClickable>
             <CardMediaInner>
-              <CardMediaImage src={picture} alt="" />
+              <CardMediaImage src={samplePicture} alt="" />
             </CardMediaInner>
           </CardMediaFrame>
           <CardHeaderRow>
@@ -109,7 +106,7 @@ function Cards() {
       </Column>
       <Column>
         <Poster>
-          <PosterImage src={picture} alt="" $isVisible />
+          <PosterImage src={samplePicture} alt="" $isVisible />
         </Poster>
         <Poster>
           <PosterCaption>Nothing to show yet</PosterCaption>
