@@ -12,6 +12,7 @@ import type { ShortcutStore } from "./shortcuts/shortcut-store.ts";
 import { StartTimes } from "./start-times.ts";
 import type { RuntimeStorage } from "./storage/runtime-storage.ts";
 import { CLOSE_ORDER, INIT_ORDER } from "./store-orders.ts";
+import { registerHealthToolHandlers } from "./tool-calls/health/register-health-tools.ts";
 import { VisibilityReconnect } from "./visibility-reconnect.ts";
 
 /** The root of a page: holds every store, and starts and stops them in a fixed order. */
@@ -49,6 +50,7 @@ export class AppRuntime extends PlatformHooks {
     for (const [name, make] of Object.entries({ ...storeFactories, ...platformStores })) {
       stores[name as StoreName] = make(this, options);
     }
+    registerHealthToolHandlers(this.toolExecutor, this);
   }
 
   get initialized(): boolean {

@@ -39,7 +39,6 @@ import { SettingsPlaceholder } from "./placeholders/settings.ts";
 import { TabsServicePlaceholder } from "./placeholders/tabs.ts";
 import { TerminalPlaceholder } from "./placeholders/terminal.ts";
 import { TerminalSessionCachePlaceholder } from "./placeholders/terminal-session-cache.ts";
-import { ToolExecutorPlaceholder } from "./placeholders/tool-executor.ts";
 import { UrlIntakePlaceholder } from "./placeholders/url-intake.ts";
 import { AnnouncementsStore } from "./preferences/announcements-store.ts";
 import { IncognitoPreference } from "./preferences/incognito-preference.ts";
@@ -62,6 +61,7 @@ import { AgentContextCapture } from "./thread/context/agent-context-capture.ts";
 import { UnreadStore } from "./thread/list/unread-store.ts";
 import { SendService } from "./thread/send/send-service.ts";
 import { ThreadStore } from "./thread/thread-store.ts";
+import { ClientToolExecutor } from "./tool-calls/client-tool-executor.ts";
 import { UpdatesStore } from "./updates/updates-store.ts";
 import { RecentlyClosedStore } from "./windows/recently-closed-store.ts";
 import { WindowsStore } from "./windows/windows-store.ts";
@@ -160,7 +160,7 @@ export const storeFactories = {
   panes: (runtime) => new PaneStore(runtime),
   frame: (runtime) => new FramePlaceholder(runtime),
   devTools: (runtime) => new DevToolsRegistry(runtime),
-  toolExecutor: () => new ToolExecutorPlaceholder(),
+  toolExecutor: (runtime) => new ClientToolExecutor(runtime),
   findOverlay: () => new EmptyModule(),
 } satisfies Record<string, MakeStore>;
 

@@ -31,20 +31,21 @@ const MIN_SUBTITLE_CHARS = 8;
 
 export function toolCallBadge(
   call: ToolCallSegment,
-  computers: ReadonlyMap<string, ComputerInfo>,
+  computers: Pick<ReadonlyMap<string, ComputerInfo>, "get">,
   errorTitle?: string,
   context?: ToolLabelContext,
 ): ToolCallBadge {
   const subtitle =
     textOf(recordOf(call.meta?.browserVerification).message) ??
     toolSubtitle(call.name, call.input, context);
+  const computerId = inputComputerId(call.input);
   const fitted = fitTitleSubtitle(errorTitle || titleOf(call, subtitle, context), subtitle);
   return {
     isRunning: isRunningToolCall(call),
     isRequiredAction: call.status === "awaiting_action",
     displayTitle: fitted.title,
     displaySubtitle: fitted.subtitle,
-    computerInfo: computers.get(inputComputerId(call.input) ?? ""),
+    computerInfo: computerId ? computers.get(computerId) : undefined,
   };
 }
 

@@ -21,9 +21,21 @@ export interface ClientToolInvocation {
   context: { source: "thread"; threadId: string } | { source: "api" };
 }
 
+export interface ToolResultFile {
+  /** Base64. */
+  data: string;
+  ext: string;
+  mimeType: string;
+  name: string;
+  fileType: "image";
+  width: number;
+  height: number;
+}
+
 export interface ClientToolResult {
   content: string;
   isError: boolean;
+  files?: ToolResultFile[];
   requiredAction?: RequiredAction;
 }
 

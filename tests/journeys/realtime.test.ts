@@ -11,10 +11,7 @@ declare global {
   }
 }
 
-const noExecutor = {
-  status: 200,
-  body: { content: "Client tool executor not available", isError: true },
-};
+const toolAnswer = { status: 200, body: { content: "Unknown tab action: ", isError: true } };
 
 async function openSocket(page: Page, spaceId: string, computerId: string) {
   await page.evaluate((ids) => window.__TOVANE_RUNTIME__?.mux.connect(...ids), [
@@ -47,7 +44,7 @@ journey(
         }),
       );
       await openSocket(open, spaceId, computerId);
-      expect(await callTool()).toEqual(noExecutor);
+      expect(await callTool()).toEqual(toolAnswer);
     }
     await expect.poll(() => answers.map((open) => open === page)).toEqual([true, false]);
     await second.close();
@@ -80,7 +77,7 @@ journey(
     const deviations = pauses.map((ms, attempt) => Math.abs(ms / (1_000 * 2 ** attempt) - 1));
     expect(deviations).toHaveLength(3);
     expect(Math.max(...deviations)).toBeLessThan(0.31);
-    expect(await callTool()).toEqual(noExecutor);
+    expect(await callTool()).toEqual(toolAnswer);
   },
 );
 

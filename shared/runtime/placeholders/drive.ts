@@ -22,6 +22,10 @@ class DriveData {
     this.skills.close();
   }
 
+  whenRead(): Promise<void> {
+    return this.items.whenRead();
+  }
+
   @computed get activeRawRows(): readonly SqlRow[] {
     return this.items.rows.filter((row) => !row.deleted_at);
   }

@@ -33,12 +33,8 @@ export class ToolMuxClient implements RuntimeModule {
   }
 
   private async execute(request: ClientToolInvocation): Promise<ClientToolResult> {
-    const { toolExecutor } = this.runtime;
-    if (!toolExecutor.execute) {
-      return { content: "Client tool executor not available", isError: true };
-    }
     try {
-      return await toolExecutor.execute(request);
+      return await this.runtime.toolExecutor.execute(request);
     } catch (error) {
       return { content: `Client executor error: ${toError(error).message}`, isError: true };
     }

@@ -17,8 +17,8 @@ export class SpaceConnection {
     this.broadcast ??= { spaceId, unsubscribe: broadcast.subscribe(spaceId) };
 
     await computer.registerDevice(spaceId);
-    const computerId = computer.deviceComputerId;
-    if (computerId && spaceId === currentSpaceId()) mux.connect(spaceId, computerId);
+    // Also on a device that is no computer of the space: the agent's calls for its tabs come this way.
+    if (spaceId === currentSpaceId()) mux.connect(spaceId, computer.deviceComputerId);
   }
 
   dropBroadcast() {

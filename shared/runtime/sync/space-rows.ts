@@ -1,13 +1,16 @@
-import { computed, observableRef } from "mobx";
+import { computed, observableRef, when } from "mobx";
 import type { SqlRow } from "../../sync/engine.ts";
 import type { Maybe, Query } from "../../sync/queries/sql.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { Disposer } from "../disposers.ts";
 import { watchUserRows } from "./watch-user-rows.ts";
 
+const NOT_READ: readonly SqlRow[] = [];
+const FIRST_READ_LIMIT_MS = 2000;
+
 /** Rows of the open space that most starts never need: they are followed from their first reading on. */
 export class SpaceRows {
-  @observableRef private accessor delivered: readonly SqlRow[] = [];
+  @observableRef private accessor delivered: readonly SqlRow[] = NOT_READ;
   private stop: Disposer | null = null;
 
   constructor(
@@ -29,6 +32,11 @@ export class SpaceRows {
     return namesById(this.rows);
   }
 
+  /** For who reads only once, and would find nothing the first time. */
+  async whenRead(): Promise<void> {
+    await when(() => this.rows !== NOT_READ, { timeout: FIRST_READ_LIMIT_MS }).catch(() => {});
+  }
+
   /** Not at once: the reader may be a computed value, which must change nothing. */
   private followSoon() {
     const waiting = () => {};
@@ -40,7 +48,7 @@ export class SpaceRows {
           this.delivered = rows;
         },
         forget: () => {
-          if (this.delivered.length > 0) this.delivered = [];
+          this.delivered = NOT_READ;
         },
       });
     });

@@ -28,9 +28,12 @@ export class FileUrlCache {
   }
 
   @action ensureUrls(spaceId: string, paths: readonly string[]) {
-    for (const path of paths) {
-      if (!this.urls.has(path) && !this.inflight.has(path)) void this.load(spaceId, path);
-    }
+    for (const path of paths) this.ensureFrom(path, () => this.fetchUrl(spaceId, path));
+  }
+
+  /** For a file whose address is had in another way. */
+  @action ensureFrom(path: string, fetchUrl: () => Promise<string | null>) {
+    if (!this.urls.has(path) && !this.inflight.has(path)) void this.load(path, fetchUrl());
   }
 
   @action retry(spaceId: string, path: string) {
@@ -59,8 +62,8 @@ export class FileUrlCache {
     }
   }
 
-  private async load(spaceId: string, path: string): Promise<void> {
-    const answer = this.fetchUrl(spaceId, path).catch(() => null);
+  private async load(path: string, fetched: Promise<string | null>): Promise<void> {
+    const answer = fetched.catch(() => null);
     this.inflight.set(path, answer);
     this.loading.add(path);
     this.errors.delete(path);

@@ -5,6 +5,7 @@ import type { SqlRow } from "../../../sync/engine.ts";
 import { selectAutomationToolSegments } from "../../../sync/queries/messages.ts";
 import { selectChildThreads } from "../../../sync/queries/threads.ts";
 import { automationNamesFromToolCall } from "../../../tools/automation-names.ts";
+import type { ChildThread } from "../../../tools/child-thread-display.ts";
 import { normalizeToolInput } from "../../../tools/tool-input.ts";
 import {
   isRejection,
@@ -14,11 +15,20 @@ import {
   type RequiredActionAssignee,
   type RequiredActionButton,
   SUPERSEDED_TEXT,
-  type ThreadStatus,
   type ToolCallStatus,
 } from "../../../types/chat.ts";
 import { expectOkResponse } from "../../api/responses.ts";
 import type { Disposer } from "../../disposers.ts";
+import {
+  applyTurnDiff,
+  buildFileEditCardState,
+  type FileEditCardState,
+} from "../../tool-calls/cards/file-edit-card.ts";
+import {
+  createToolCallStore,
+  toolCallStoreClass,
+} from "../../tool-calls/create-tool-call-store.ts";
+import type { ToolCallStore } from "../../tool-calls/tool-call-store.ts";
 import type { ThreadMessage } from "../records/messages.ts";
 import {
   isToolCall,
@@ -37,18 +47,10 @@ import {
 } from "./required-action.ts";
 import { type MessageAt, ThreadUndo } from "./thread-undo.ts";
 
-export interface ChildThread {
-  id: string;
-  title: string | null;
-  status: ThreadStatus;
-  created_at: number;
-  task_plan: string | null;
-  agent_name: string | null;
-}
-
 /** What the user does to a thread's tool calls: answers the agent's questions, and takes changes back. */
 export class ThreadOperations {
   readonly undo: ThreadUndo;
+  readonly toolStores = new Map<string, ToolCallStore>();
   /** The statuses that calls were given here. A call among them is not answered again. */
   readonly requiredActionDecisions = observable.map<string, ToolCallStatus>();
   @observableRef accessor childThreads: readonly ChildThread[] = [];
@@ -58,6 +60,7 @@ export class ThreadOperations {
   @observable accessor revertingMessageId: string | null = null;
   /** An address that the thread asks its tab to open. */
   @observable accessor requestedBrowserUrl: string | null = null;
+  private readonly askedAt = new Map<string, number>();
 
   constructor(private readonly thread: Thread) {
     this.undo = new ThreadUndo(thread);
@@ -149,10 +152,46 @@ export class ThreadOperations {
     );
   }
 
-  /** Tool calls have no stores of their own yet. */
-  clearToolStores() {}
+  getOrCreateToolStore(toolCallId: string, call: ToolCallSegment): ToolCallStore {
+    const known = this.toolStores.get(toolCallId);
+    if (known?.constructor === toolCallStoreClass(call)) return known;
+    const store = createToolCallStore(call, {
+      runtime: this.thread.runtime,
+      getChildThreads: () => this.childThreads,
+      getAutomationNames: () => this.automationNameMap,
+      getThreadTitles: () => this.threadTitleMap,
+      askedAt: this.askedAt,
+    });
+    store.owningMap = this.toolStores;
+    this.toolStores.set(toolCallId, store);
+    return store;
+  }
+
+  clearToolStores() {
+    for (const store of this.toolStores.values()) store.cancelRelease();
+    this.toolStores.clear();
+  }
+
+  getFileEditCardState(call: ToolCallSegment): FileEditCardState {
+    const { runtime, stream } = this.thread;
+    const state = buildFileEditCardState(call, runtime.drive.data.driveItemNameMap);
+    if (state.isRunning)
+      return { ...state, codeText: stream.revealToolContent(call.id, state.codeText) };
+    // An earlier or a later call may have changed the file that this one has failed to.
+    if (state.isTerminal || call.status === "awaiting_action") return state;
+    const messageId = call.messageId ?? this.messageIdForToolCall(call.id);
+    const diff =
+      messageId && runtime.changes.diffs.forMessagePath(messageId, state.containerId, state.path);
+    return diff ? applyTurnDiff(state, diff) : state;
+  }
+
+  resolveFileEditForOpen(_call: ToolCallSegment, state: FileEditCardState) {
+    return { containerId: state.containerId ?? null };
+  }
 
   @action clear() {
+    this.clearToolStores();
+    this.askedAt.clear();
     this.liveRequiredAction = this.revertingMessageId = this.requestedBrowserUrl = null;
     this.childThreads = [];
     this.automationNameMap = new Map();
@@ -301,8 +340,8 @@ export class ThreadOperations {
   private async runClientTool(toolName: string, toolCallId: string, input: JsonRecord = {}) {
     const { runtime, threadId } = this.thread;
     const context = { source: "thread", threadId } as const;
-    const result = await runtime.toolExecutor.execute?.({ toolCallId, toolName, input, context });
-    if (result?.isError) runtime.toast.error(result.content);
+    const result = await runtime.toolExecutor.execute({ toolCallId, toolName, input, context });
+    if (result.isError) runtime.toast.error(result.content);
   }
 }
 
