@@ -1,9 +1,13 @@
 import { t } from "@lingui/core/macro";
-import { computed } from "mobx";
+import { computed, reaction } from "mobx";
 import { type ChildThreadDisplay, childThreadDisplay } from "../../tools/child-thread-display.ts";
 import { toolCallCitations, type WebCitation, webSearchTitle } from "../../tools/citations.ts";
 import { labelText, withEllipsis } from "../../tools/label-text.ts";
 import { cleanToolErrorText, isEmptyResult } from "../../tools/result-text.ts";
+import type { Disposer } from "../disposers.ts";
+import type { SyncWatchHandle } from "../sync/sync-watch-options.ts";
+import { watchRowById } from "../sync/watch-row-by-id.ts";
+import { currentSpaceScope } from "../thread/history/paginators.ts";
 import type { ToolCallSegment } from "../thread/records/segments.ts";
 import { startsChildThread, type ToolCallContext, ToolCallStore } from "./tool-call-store.ts";
 
@@ -29,6 +33,20 @@ export class WebSearchToolCallStore extends ToolCallStore {
 }
 
 export class ChildThreadToolCallStore extends ToolCallStore {
+  private stopFollowing: Disposer | null = null;
+
+  override retain() {
+    super.retain();
+    this.stopFollowing ??= this.followChild();
+  }
+
+  override release() {
+    super.release();
+    if (this.userCount > 0) return;
+    this.stopFollowing?.();
+    this.stopFollowing = null;
+  }
+
   @computed get display(): ChildThreadDisplay {
     void this.runtime.locale.currentLocale;
     return childThreadDisplay(this.tc, this.context.getChildThreads?.() ?? []);
@@ -42,6 +60,25 @@ export class ChildThreadToolCallStore extends ToolCallStore {
   navigate() {
     const { targetThreadId, threadName } = this.display;
     if (targetThreadId) this.navigateToThread(targetThreadId, threadName);
+  }
+
+  /** The service sends no child with its parent, so the row asks for it while it is shown. */
+  private followChild(): Disposer {
+    const { runtime } = this;
+    const options = { intent: "background", scope: () => currentSpaceScope(runtime) } as const;
+    let watch: SyncWatchHandle | undefined;
+    const stop = reaction(
+      () => this.display.targetThreadId,
+      (threadId) => {
+        watch?.dispose();
+        watch = threadId ? watchRowById(runtime, "threads", threadId, options) : undefined;
+      },
+      { fireImmediately: true },
+    );
+    return () => {
+      stop();
+      watch?.dispose();
+    };
   }
 }
 

@@ -59,7 +59,7 @@ export class ToolCallStore extends ToolCallImage {
   owningMap: Map<string, ToolCallStore> | null = null;
 
   private readonly askedAt: Map<string, number>;
-  private userCount = 0;
+  protected userCount = 0;
   private releaseTimer: ReturnType<typeof setTimeout> | undefined;
   private controller: LiveSessionCardController | null = null;
 

@@ -103,10 +103,12 @@ test("the row of a child thread runs as long as that does", async () => {
     { child: "Research", steps: [{ wait: 3000 }, { text: "Found." }] },
   ]);
   const store = stores[0] as ChildThreadToolCallStore;
+  store.retain();
   await until(() => store.display.isRunning);
   expect(store.display).toMatchObject({
     subtitle: expect.stringContaining("Research"),
     isClickable: true,
   });
   await workUntil(() => !store.display.isRunning);
+  store.release();
 });
