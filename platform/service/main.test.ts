@@ -31,16 +31,23 @@ afterAll(() => {
   rmSync(folder, { recursive: true });
 });
 
-function run(settings: { SERVICE_PORT?: string; SERVICE_DATA?: string }, script = "built") {
+function run(
+  settings: { SERVICE_PORT?: string; SERVICE_DATA?: string },
+  script = "built",
+  options: string[] = [],
+) {
   const env = { SERVICE_PORT: "0", ...settings };
-  const child = spawn(process.execPath, [`${script}/service.mjs`], { cwd: folder, env });
+  const child = spawn(process.execPath, [`${script}/service.mjs`, ...options], {
+    cwd: folder,
+    env,
+  });
   processes.push(child);
   return child;
 }
 
 /** Waits for the address, which is all that a service prints. */
-async function start(data: string) {
-  const child = run({ SERVICE_DATA: data });
+async function start(data: string, options?: string[]) {
+  const child = run({ SERVICE_DATA: data }, "built", options);
   const printed = String(await Promise.race([once(child.stdout, "data"), text(child.stderr)]));
   expect(printed).toMatch(/^http:\/\/127\.0\.0\.1:\d+\n$/);
   return { child, url: new URL(printed) };
@@ -118,3 +125,17 @@ test.concurrent("goes on after it was killed, with all that it had answered", as
 });
 
 const bookmarkId = "00000000-0000-4000-8000-000000000000";
+
+test.concurrent("holds the answers of sync back when it is started so", async () => {
+  const { url } = await start("slow", ["--sync-delay", "400"]);
+  const anna = await signIn(url.origin, "anna");
+  const asks = [
+    () => anna.upload([]),
+    async () => (await anna.follow({ thread_meta: { thread_id: "t" } })).caughtUp(),
+  ];
+  for (const ask of asks) {
+    const startedAt = performance.now();
+    await ask();
+    expect(performance.now() - startedAt).toBeGreaterThan(390);
+  }
+});

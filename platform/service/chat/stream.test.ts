@@ -89,7 +89,6 @@ test.each([
   ["[mock:poster]", 1],
   ["[mock:live-session]", 2],
   ["[mock:doc-shapes]", 5],
-  ["[mock:showcase]", 36],
 ])("the saved reply to %s is the streamed one, with %i calls", async (message, calls) => {
   const line = await thread.finish(thread.post(message));
   const saved = thread.segmentsOf(thread.replies[0]);

@@ -125,6 +125,11 @@ export class TestThread {
     return opened.read();
   }
 
+  /** Has the agent play these steps, and reads its answer. */
+  play(...steps: object[]): Promise<TestLine> {
+    return this.finish(this.post(`/play ${JSON.stringify(steps)}`));
+  }
+
   /** Posts an ordinary message, and reads up to the agent's question. */
   async ask(content: string, more?: Partial<StreamRequestBody>) {
     const line = await this.finish(this.post(content, more));

@@ -1,10 +1,11 @@
-import { on, once } from "node:events";
+import { once } from "node:events";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import WebSocket from "ws";
 import type { TestService } from "../contract.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
 import { startTestService } from "../testing.ts";
+import { openTestPage } from "./testing.ts";
 
 let service: TestService;
 let anna: TestUser;
@@ -19,17 +20,8 @@ afterEach(async () => {
   vi.useRealTimers();
 });
 
-async function openPage(handshake = {}, options?: WebSocket.ClientOptions) {
-  const socket = new WebSocket(`${service.url.replace("http", "ws")}/ws/mux`, options);
-  const frames = on(socket, "message");
-  const next = async () => JSON.parse((await frames.next()).value[0]);
-  const send = (frame: object) => socket.send(JSON.stringify(frame));
-  await once(socket, "open");
-  send({ ch: "_auth", token: anna.token, spaceId: anna.spaceId, computerId: "pc", ...handshake });
-  const { ok } = await next();
-  const answer = (toolCallId: string, content: string) =>
-    send({ ch: "tool", type: "response", toolCallId, response: { content, isError: false } });
-  return { socket, ok, next, answer };
+function openPage(handshake = {}, options?: WebSocket.ClientOptions) {
+  return openTestPage(service.url, { ...anna, computerId: "pc", ...handshake }, options);
 }
 
 function callTool(computerId = "pc") {
@@ -94,9 +86,7 @@ test("closes a socket that has answered no ping for a minute", async () => {
     service.clock.time += 15_000;
     vi.advanceTimersByTime(15_000);
     await once(alive.socket, "ping");
-    // The service has read the answer to its ping when it answers a later one of ours.
-    alive.socket.ping();
-    await once(alive.socket, "pong");
+    await alive.wasHeard();
   }
   await closed;
   expect(alive.socket.readyState).toBe(WebSocket.OPEN);

@@ -109,7 +109,7 @@ const mockScripts = new Map<string, MockScript>(
       writer.say("The five documents are written."),
     ],
 
-    showcase,
+    showcase: (_writer, _, prompt) => showcase(prompt),
 
     approval: (_, [timeoutMs]) => [
       {

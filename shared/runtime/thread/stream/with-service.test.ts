@@ -137,7 +137,7 @@ test.each(["[mock:showcase]", "[mock:many-segments,150]", "[mock:many-tools,120,
     );
     const { segments } = saved(thread);
     expect(shown).toEqual(
-      segments.map((row) => (row.name ? [row.toolCallId, row.status] : [row.text])),
+      segments.map((row) => (row.toolCallId ? [row.toolCallId, row.status] : [row.text])),
     );
   },
 );

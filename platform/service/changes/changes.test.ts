@@ -1,0 +1,244 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { TestThread } from "../chat/testing.ts";
+import type { TestService } from "../contract.ts";
+import { signIn, type TestUser } from "../sync/testing.ts";
+import { ask } from "../test-requests.ts";
+import { startTestService } from "../testing.ts";
+
+let service: TestService;
+let anna: TestUser;
+let thread: TestThread;
+
+beforeEach(async () => {
+  service = await startTestService({ timers: "manual" });
+  anna = await signIn(service.url, "anna");
+  thread = new TestThread(service, anna);
+});
+afterEach(() => service.close());
+
+const write = (path: string, content: string, more?: object) => {
+  return { tool: "fs", input: { action: "write", path, content, ...more } };
+};
+const remove = (path: string) => ({ tool: "fs", input: { action: "delete", path } });
+
+function askSpace(route: string, body: object | null = null, user = anna) {
+  return ask(service.url, route.replace(" ", ` /spaces/${anna.spaceId}/`), body, user.token);
+}
+
+const fetchFile = (path: string) => thread.request(`GET /spaces/${anna.spaceId}/fs/${path}`);
+
+/** Null for a file that is not there. */
+function textsOf(...paths: string[]) {
+  const answers = paths.map((path) => fetchFile(`main/${path}`));
+  return Promise.all(
+    answers.map(async (answer) => ((await answer).ok ? (await answer).text() : null)),
+  );
+}
+
+const changes = () => service.select("SELECT * FROM turn_changes ORDER BY created_at");
+const paths = () => service.select("SELECT * FROM turn_change_paths ORDER BY created_at");
+const statuses = () => paths().map(({ status }) => status);
+const stored = (path: string) => `${anna.spaceId}/main/${path}`;
+const lastChange = () => `changes/storage/${changes().at(-1)?.change_id}`;
+const base64 = (text: string) => Buffer.from(text).toString("base64");
+
+test("what a call has written is served with its type, and nothing lies outside a container", async () => {
+  await thread.play(
+    write("/my docs//a.ts", "ä", { containerId: "c" }),
+    { tool: "fs", input: { write: { path: "b.png", content: "AP8=", encoding: "base64" } } },
+    write("empty.txt", ""),
+    write("../c/up.txt", "no"),
+    write("x.txt", "no", { containerId: ".." }),
+    { ...write("failed.txt", "no"), error: "No room" },
+  );
+  const [source, picture] = [await fetchFile("c/my%20docs/a.ts"), await fetchFile("main/b.png")];
+  expect(source.headers.get("Content-Type")).toContain("text/plain");
+  expect(await source.text()).toBe("ä");
+  expect(picture.headers.get("Content-Type")).toBe("image/png");
+  expect(picture.headers.get("Content-Security-Policy")).toBe("sandbox");
+  expect([...new Uint8Array(await picture.arrayBuffer())]).toEqual([0, 255]);
+  expect(await textsOf("empty.txt", "failed.txt", "..%2Fmain%2Fb.png")).toEqual(["", null, null]);
+  expect(thread.segmentsOf(thread.replies[0]).slice(2)).toMatchObject([
+    { status: "success", _fileEdit: { editType: "create", containerDriveItemId: "main" } },
+    ...Array(3).fill({ status: "error" }),
+  ]);
+  expect(paths()).toHaveLength(3);
+
+  const upload = { fileName: "u.txt", base64: base64("up") };
+  const { containerId, path } = (await askSpace("POST thread-files/upload-base64", upload)).body;
+  expect(await (await fetchFile(`${containerId}/${path}`)).text()).toBe("up");
+});
+
+test("a turn's change is there after each call, and keeps the text from before the turn", async () => {
+  await thread.play(write("a.txt", "zero"), write("b.txt", "b"));
+  const steps = [write("a.txt", "one"), { wait: 5_000 }, write("a.txt", "two"), remove("b.txt")];
+  const line = await thread.post(`/play ${JSON.stringify(steps)}`);
+  service.clock.advance(2_000);
+  const [change, path] = [changes()[1], paths()[2]];
+  expect(change).toMatchObject({ type: "storage", revision: 1, item_count: 1, turn_order: 2 });
+  await thread.finish(line);
+
+  const message_id = thread.replies[1]?.id;
+  expect(changes().slice(1)).toMatchObject([{ message_id, revision: 3, item_count: 2 }]);
+  expect(changes()[1]?.manifest_hash).not.toBe(change?.manifest_hash);
+  expect(paths().slice(2)).toMatchObject([
+    { id: path?.id, path: stored("a.txt"), kind: "write", status: "pending", container_id: "main" },
+    { path: stored("b.txt"), kind: "unlink", change_id: change?.change_id },
+  ]);
+  expect(paths()[2]?.updated_at).toBeGreaterThan(Number(path?.updated_at));
+  expect((await askSpace(`GET ${lastChange()}/manifest`)).body).toMatchObject({
+    revision: 3,
+    paths: [
+      { afterExists: true },
+      { path: stored("b.txt"), beforeExists: true, afterExists: false },
+    ],
+  });
+  const snapshot = async (name: string, version: string) =>
+    (await askSpace(`GET ${lastChange()}/snapshot?path=${stored(name)}&version=${version}`)).body
+      .data;
+  expect(await snapshot("a.txt", "before")).toBe(base64("zero"));
+  expect(await snapshot("a.txt", "after")).toBe(base64("two"));
+  expect(await snapshot("b.txt", "after")).toBeNull();
+});
+
+test("a restore puts back what it can, and tells what it could not", async () => {
+  const restore = async (...names: string[]) => {
+    const scope = names.length ? { type: "paths", paths: names.map(stored) } : { type: "all" };
+    return (await askSpace(`POST ${lastChange()}/restore`, { scope })).body;
+  };
+  const files = ["new-1.txt", "changed-2.txt", "deleted-3.txt"];
+  const [old, changed] = ["Old", "New"].map((word) => expect.stringContaining(word));
+  await thread.finish(thread.post("[mock:changes,3]"));
+  expect((await restore("deleted-3.txt")).status).toBe("succeeded");
+  expect(await textsOf(...files)).toEqual([changed, changed, old]);
+  await restore();
+  expect(await textsOf(...files)).toEqual([null, old, old]);
+
+  await thread.play(write("d.txt", "d"), write("in/locked.txt", "l"));
+  const errors = ["locked.txt is locked"];
+  expect(await restore("in/locked.txt")).toEqual({ status: "failed", restoredPaths: [], errors });
+  expect((await restore("changed-2.txt")).status).toBe("failed");
+  expect(await restore()).toEqual({ status: "partial", restoredPaths: [stored("d.txt")], errors });
+
+  await thread.finish(thread.post("[mock:expire]"));
+  expect(changes().map(({ status }) => status)).toEqual(["expired", "expired"]);
+  expect((await restore()).status).toBe("unavailable");
+  expect((await askSpace(`GET ${lastChange()}/manifest`)).status).toBe(410);
+});
+
+test("the files of a computer are read and restored by its calls, while it is online", async () => {
+  await thread.play(write("/home/a.txt", "a", { computerId: "office" }), write("b.txt", "b"));
+  expect(paths()[0]).toMatchObject({ type: "files", path: "/home/a.txt", container_id: null });
+  const rpc = (method: string, params?: object) =>
+    askSpace("POST computers/office/rpc", {
+      method: `checkpoints.${method}`,
+      params: { checkpointId: changes()[0]?.change_id, ...params },
+    });
+  expect((await rpc("getManifest")).body.result.mutations).toEqual([
+    { path: "/home/a.txt", kind: "write", before: { exists: false }, after: { exists: true } },
+  ]);
+  expect((await rpc("readSnapshot", { path: "/home/a.txt", version: "after" })).body).toEqual({
+    result: { data: base64("a") },
+  });
+
+  const restore = () => rpc("restore", { scope: { type: "all" }, version: "before" });
+  await thread.finish(thread.post("[mock:computer,offline]"));
+  expect((await restore()).status).toBe(503);
+  await thread.finish(thread.post("[mock:computer,online]"));
+  expect((await restore()).body.result.restoredPaths).toEqual(["/home/a.txt"]);
+  expect(service.select("SELECT path FROM space_files")).toEqual([{ path: "b.txt" }]);
+  expect(service.select("SELECT label FROM computer_space_memberships")).toEqual([
+    { label: "Office" },
+  ]);
+});
+
+const undo = (index: number) =>
+  askSpace(`POST changes/undo/${thread.id}/apply`, { messageId: thread.replies[index]?.id });
+const redo = () => askSpace(`POST changes/undo/${thread.id}/redo`);
+
+test("a message is undone with all later ones, and redone to where each file stood", async () => {
+  await thread.play(write("c.txt", "one"));
+  await thread.play(write("c.txt", "two"));
+  await thread.play(write("c.txt", "three"), write("d.txt", "d"));
+  const decide = (index: number, status: string) =>
+    anna.upload([
+      { table: "turn_change_paths", op: "PATCH", id: String(paths()[index]?.id), data: { status } },
+    ]);
+  await decide(1, "accepted");
+  await askSpace(`POST ${lastChange()}/restore`, {
+    scope: { type: "paths", paths: [stored("d.txt")] },
+  });
+  await decide(3, "restored");
+
+  const messageId = thread.replies[1]?.id;
+  const changeIds = changes()
+    .slice(1)
+    .map(({ id }) => id);
+  // The second time as by a client that got no answer.
+  for (const answer of [await undo(1), await undo(1)]) {
+    expect(answer.body).toEqual({ messageId, changeIds });
+  }
+  expect(await textsOf("c.txt", "d.txt")).toEqual(["one", null]);
+  expect(statuses()).toEqual(["pending", "restored", "restored", "restored"]);
+  expect(thread.row?.file_undo_change_ids).toBe(JSON.stringify(changeIds));
+
+  await redo();
+  expect(await textsOf("c.txt", "d.txt")).toEqual(["three", null]);
+  expect(statuses()).toEqual(["pending", "accepted", "pending", "restored"]);
+  expect(changes().map(({ status }) => status)).toEqual(["pending", "pending", "pending"]);
+  expect(thread.row).toMatchObject({ file_undo_message_id: null, file_undo_change_ids: null });
+});
+
+test("nothing is redone after a new message or a revert, and an edit takes the snapshots along", async () => {
+  await thread.play(write("c.txt", "one"));
+  await thread.play(write("c.txt", "two"));
+  await undo(1);
+  await thread.play({ text: "On" });
+  await redo();
+  expect(await textsOf("c.txt")).toEqual(["one"]);
+
+  const messageId = String(thread.messages[0]?.id);
+  await askSpace("POST drive/revert", { threadId: thread.id, messageId, force: true });
+  await redo();
+  expect(await textsOf("c.txt")).toEqual([null]);
+
+  await thread.post(`/play ${JSON.stringify([write("e.txt", "e"), { wait: 9_000 }])}`);
+  service.clock.advance(2_000);
+  await thread.finish(thread.post("/play []", { truncateFromMessageId: messageId }));
+  expect([changes(), service.select("SELECT id FROM snapshots")]).toEqual([[], []]);
+});
+
+test("an undo that a locked file is in the way of changes nothing", async () => {
+  await thread.play(write("d.txt", "d"), write("locked.txt", "l"));
+  expect(await undo(0)).toMatchObject({ status: 409, body: { error: "locked.txt is locked" } });
+  expect(await textsOf("d.txt")).toEqual(["d"]);
+  expect([statuses(), thread.row?.file_undo_message_id]).toEqual([["pending", "pending"], null]);
+});
+
+test("files are for members, and a change for its user alone", async () => {
+  await thread.play(write("b.txt", "b", { computerId: "office" }), write("a.txt", "a"));
+  const ben = await signIn(service.url, "ben");
+  const params = { checkpointId: changes()[0]?.change_id };
+  const ofChanges: [string, object?][] = [
+    [`GET ${lastChange()}/manifest`],
+    [`GET ${lastChange()}/snapshot?path=${stored("a.txt")}&version=after`],
+    [`POST ${lastChange()}/restore`, { scope: { type: "all" } }],
+    ["POST computers/office/rpc", { method: "checkpoints.getManifest", params }],
+  ];
+  const expectRefused = async (requests: typeof ofChanges) => {
+    for (const [route, body] of requests) {
+      expect([route, (await askSpace(route, body, ben)).status]).toEqual([route, 404]);
+    }
+  };
+  await expectRefused([
+    ...ofChanges,
+    ["GET fs/main/a.txt"],
+    ["POST computers/office/live-sessions"],
+  ]);
+  await ask(service.url, "POST /dev/spaces", { email: ben.email, spaceId: anna.spaceId });
+  await expectRefused(ofChanges);
+
+  const file = `${service.url}/spaces/${anna.spaceId}/fs/main/a.txt`;
+  expect((await fetch(file)).status).toBe(401);
+  expect((await fetch(`${file}?token=${ben.token}`)).status).toBe(200);
+});
