@@ -17,6 +17,7 @@ import { LocationStore } from "./device-data/location-store.ts";
 import { FileClient } from "./files/file-client.ts";
 import { AssetRenderCache } from "./images/asset-render-cache.ts";
 import { LocaleStore } from "./locale/locale-store.ts";
+import { MentionsStore } from "./mentions/mentions-store.ts";
 import { ModelPreferencesStore } from "./models/model-preferences-store.ts";
 import { ToastStore } from "./notices/toast-store.ts";
 import { PaneStore } from "./panes/pane-store.ts";
@@ -86,7 +87,7 @@ export const storeFactories = {
   broadcast: (runtime) => new SpaceBroadcast(runtime),
   search: () => new EmptyModule(),
   actions: (runtime) => new ActionsPlaceholder(runtime),
-  mentions: () => new EmptyModule(),
+  mentions: (runtime: AppRuntime) => new MentionsStore(runtime),
   toast: () => new ToastStore(),
   authFlow: (runtime) => new AuthFlowStore(runtime),
   accountGate: (runtime) => new AccountGateStore(runtime),

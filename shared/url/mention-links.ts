@@ -8,7 +8,6 @@ import { deepLinkPath, joinOrigin } from "./deep-links.ts";
  */
 export function normalizeMention(input: Mention): Mention & { url: string } {
   const { id, type, label, showTabMarker } = input;
-  const showsPage = type === "browser-tab" || (type === "tab" && input.tabType === "browser");
   return {
     ...Object.fromEntries(MENTION_DETAILS.map((name) => [name, input[name]])),
     id,
@@ -16,8 +15,14 @@ export function normalizeMention(input: Mention): Mention & { url: string } {
     label,
     showTabMarker,
     url: mentionUrl(input),
-    pageUrl: input.pageUrl ?? (showsPage ? input.url : undefined),
+    pageUrl: pageUrlOf(input),
   };
+}
+
+/** The web page that a candidate of the picker shows, if any. */
+export function pageUrlOf({ type, tabType, pageUrl, url }: Mention): Mention["pageUrl"] {
+  const showsPage = type === "browser-tab" || (type === "tab" && tabType === "browser");
+  return pageUrl ?? (showsPage ? url : undefined);
 }
 
 /** Throws for a mention that lacks an id which its link needs. */

@@ -1,4 +1,10 @@
-import { messageBox, openMainThread, send, waitForSavedReply } from "../journeys/thread-pane.ts";
+import {
+  editorOf,
+  messageBox,
+  openMainThread,
+  send,
+  waitForSavedReply,
+} from "../journeys/thread-pane.ts";
 import type { Figure } from "./bench.ts";
 import { openProfile } from "./browser-profile.ts";
 import { median } from "./median.ts";
@@ -23,7 +29,7 @@ export async function measureSending(url: string): Promise<Figure[]> {
     const sends = [];
     for (let round = 0; round < rounds; round++) {
       await messageBox(page).fill(`round ${round} [mock:text-only,50]`);
-      sends.push(await messageBox(page).evaluate(pressEnter));
+      sends.push(await editorOf(messageBox(page)).evaluate(pressEnter));
       await waitForSavedReply(page);
     }
     return [
@@ -40,8 +46,8 @@ export async function measureSending(url: string): Promise<Figure[]> {
 }
 
 /** Runs in the page. */
-async function pressEnter(box: HTMLTextAreaElement) {
-  const text = box.value;
+async function pressEnter(box: Element) {
+  const text = box.textContent;
   const startedAt = performance.now();
   box.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
   // React draws in a microtask.
@@ -50,6 +56,6 @@ async function pressEnter(box: HTMLTextAreaElement) {
   for (let frames = 1; ; frames++) {
     await new Promise(requestAnimationFrame);
     const last = [...document.querySelectorAll("[data-role=user]")].at(-1);
-    if (last?.textContent?.includes(text) && !box.value) return { frames, ms };
+    if (last?.textContent?.includes(text) && !box.textContent) return { frames, ms };
   }
 }

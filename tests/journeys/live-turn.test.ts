@@ -74,7 +74,7 @@ journey(
     release();
     await paragraph.filter({ hasText: counted(restored + 20) }).waitFor();
     expect([await paragraph.count(), await flickers()]).toEqual([1, []]);
-    await button(page, "Stop").click();
+    await button(page, "Stop generating").click();
   },
 );
 
@@ -84,7 +84,7 @@ journey("Stop cancels the open call, and a reload shows the same", async ({ page
   await send(page, "[mock:many-tools,30,30000]");
   const calls = page.locator("[data-segment=tool_call]");
   await calls.and(page.locator("[data-status=running]")).waitFor();
-  await button(page, "Stop").click();
+  await button(page, "Stop generating").click();
   await calls.filter({ hasText: "Cancelled" }).waitFor();
   const shown = await calls.allInnerTexts();
   await waitForSavedReply(page);
@@ -93,7 +93,7 @@ journey("Stop cancels the open call, and a reload shows the same", async ({ page
   await page.reload();
   await expect.poll(() => calls.allInnerTexts(), patiently).toEqual(shown);
   expect(shown).toHaveLength(1);
-  await button(page, "Stop").waitFor({ state: "detached" });
+  await button(page, "Stop generating").waitFor({ state: "detached" });
 });
 
 journey(
@@ -109,7 +109,7 @@ journey(
       counted(30),
       "then [mock:text-only,60000]",
     ]);
-    await button(page, "Stop").click();
+    await button(page, "Stop generating").click();
   },
 );
 

@@ -9,10 +9,13 @@ import { waitForUploads } from "./local-database.ts";
 import { signIn, storeAccount } from "./sign-in.ts";
 import {
   button,
+  editBox,
+  editorOf,
   messageBox,
   openMainThread,
   send,
   shownTexts,
+  textIn,
   transcript,
   waitForSavedReply,
 } from "./thread-pane.ts";
@@ -20,7 +23,6 @@ import {
 /** A message with a short answer. */
 const brief = (words: string) => `${words} [mock:text-only,100]`;
 const answer = /^1\b/;
-const editBox = (page: Page) => page.getByRole("textbox", { name: "Edit message" });
 
 const refuseNextPost = (url: string) =>
   ask(url, "POST /dev/faults", { method: "POST", path: "/chat/stream", status: 429, times: 1 });
@@ -71,13 +73,14 @@ journey(
     const { url } = service;
     await signIn(page, { url });
     await page.getByText("No messages yet.").waitFor();
+    await editorOf(messageBox(page)).waitFor();
     await service.stop();
 
     await messageBox(page).fill(brief("anyone there"));
-    const nextFrame = await messageBox(page).evaluate(async (box: HTMLTextAreaElement) => {
+    const nextFrame = await messageBox(page).evaluate(async (box) => {
       box.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
       await new Promise(requestAnimationFrame);
-      return [box.value, document.querySelector("article [data-segment=text]")?.textContent];
+      return [box.textContent, document.querySelector("article [data-segment=text]")?.textContent];
     });
     expect(nextFrame).toEqual(["", brief("anyone there")]);
     await page.close();
@@ -119,13 +122,15 @@ journey(
   "a file that failed goes out with Retry, after a reload",
   async ({ page, ownService, expect }) => {
     await signIn(page, { url: ownService.url });
-    await attach(page, "mock-flaky.txt");
+    await page.route("**/thread-files/upload", (route) => route.fulfill({ status: 500 }));
+    await attach(page, "notes.txt");
     await send(page, "read this");
     await page.getByText("Didn't send").waitFor();
+    await page.unroute("**/thread-files/upload");
     await page.reload();
-    await transcript(page).getByText("mock-flaky.txt").waitFor();
+    await transcript(page).getByText("notes.txt").waitFor();
     await button(page, "Retry").dblclick();
-    await page.locator("[data-role=assistant]", { hasText: "mock-flaky.txt" }).waitFor();
+    await page.locator("[data-role=assistant]", { hasText: "notes.txt" }).waitFor();
     await button(page, "Allow").waitFor();
     expect(await page.locator("article").count()).toBe(2);
     expect(await page.getByText("Didn't send").count()).toBe(0);
@@ -136,7 +141,7 @@ journey(
       const url = await files?.resolveFileUrl(space?.currentSpaceId ?? "", path);
       return { sent: await (await fetch(url ?? "")).text(), kept: await files?.listLocalFileIds() };
     });
-    expect(left).toEqual({ sent: "inside mock-flaky.txt", kept: [] });
+    expect(left).toEqual({ sent: "inside notes.txt", kept: [] });
   },
 );
 
@@ -211,7 +216,7 @@ journey(
     await banner.getByRole("button", { name: "Retry" }).click();
     await waitForSavedReply(page);
     expect(await conversation(page)).toEqual(["too soon", "answer"]);
-    expect([await messageBox(page).inputValue(), await banner.count()]).toEqual(["a new draft", 0]);
+    expect([await textIn(messageBox(page)), await banner.count()]).toEqual(["a new draft", 0]);
 
     // A retry that does not get through before its page ends is made by the next one.
     await refuseNextPost(url);
@@ -267,11 +272,11 @@ journey(
       page.evaluate((userId) => window.__TOVANE_RUNTIME__?.session.enter(userId), id);
     await enter(ben.userId);
     await page.getByText("No messages yet.").waitFor();
-    expect(await messageBox(page).inputValue()).toBe("");
+    expect(await textIn(messageBox(page))).toBe("");
     await enter(anna.userId);
     await transcript(page).getByText("mock-fail.txt").waitFor();
-    await page.getByRole("button", { name: "notes.txt" }).waitFor();
-    expect(await messageBox(page).inputValue()).toBe("private two");
+    await page.getByLabel("Attachments").getByText("notes.txt").waitFor();
+    expect(await textIn(messageBox(page))).toBe("private two");
 
     const reloaded = page.waitForEvent("load");
     await page.evaluate(() => void window.__TOVANE_RUNTIME__?.session.logOut());

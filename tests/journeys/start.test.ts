@@ -4,6 +4,7 @@ import { journey } from "./journey.ts";
 import { waitForSync } from "./local-database.ts";
 import { askForCode, enterCode, openSignedIn, signIn, storeAccount } from "./sign-in.ts";
 import { noteStartRequests, startRequests } from "./start-requests.ts";
+import { editorOf, messageBox } from "./thread-pane.ts";
 
 /** For journeys that open one database after the other. */
 const long = { timeout: 60_000 };
@@ -46,7 +47,7 @@ journey("asks at once for all the code that its start needs", async ({ page }) =
   expect(signedOut.late).toEqual([]);
 
   await signIn(page);
-  await page.locator("main textarea").waitFor();
+  await page.getByRole("main").getByRole("textbox").waitFor();
   expect((await startRequests(page)).late).toEqual([]);
 });
 
@@ -88,7 +89,7 @@ journey(
     await page.getByRole("menu").waitFor();
 
     await (await held).continue();
-    await page.locator("main textarea").waitFor();
+    await messageBox(page).waitFor();
     await page.keyboard.press("End");
     await page.keyboard.press("Enter");
     await page.getByRole("dialog").getByRole("button", { name: "Log out" }).waitFor();
@@ -97,7 +98,7 @@ journey(
 
 journey("keeps Tab from walking through the chrome", async ({ page }) => {
   await signIn(page);
-  await page.locator("main textarea:focus").waitFor();
+  await editorOf(messageBox(page)).and(page.locator(":focus")).waitFor();
   const focused = () => page.evaluate(() => document.activeElement?.tagName);
   await page.getByRole("button", { name: "New space" }).focus();
   await page.keyboard.press("Tab");

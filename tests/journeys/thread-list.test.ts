@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { journey } from "./journey.ts";
 import { waitForSync, waitForUploads } from "./local-database.ts";
 import { signIn } from "./sign-in.ts";
+import { textIn } from "./thread-pane.ts";
 
 const rows = (page: Page) =>
   page.getByRole("navigation", { name: "Threads" }).getByRole("listitem");
@@ -110,7 +111,7 @@ journey("tabs and drafts outlast a reload and a change of space", async ({ page,
     await shownTab(page, "Plans").waitFor();
     expect(await page.getByRole("tab").allInnerTexts()).toEqual(["Tovane", "Plans"]);
     expect(await countUpTo(page, 5)).toEqual(oneTo(5));
-    expect(await box(page).inputValue()).toBe("half a thought");
+    expect(await textIn(box(page))).toBe("half a thought");
   };
   await page.reload();
   await isAsItWas();

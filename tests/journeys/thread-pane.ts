@@ -1,4 +1,4 @@
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { signIn } from "./sign-in.ts";
 
 /** For polls that wait for the service and for sync. */
@@ -7,6 +7,7 @@ export const patiently = { timeout: 20_000 };
 export const transcript = (page: Page) => page.getByRole("log");
 export const messageBox = (page: Page) =>
   page.getByRole("textbox", { name: "Message", exact: true });
+export const editBox = (page: Page) => page.getByRole("textbox", { name: "Edit message" });
 export const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 
 /** Signs in and waits for the main thread; further pages show the same one on other devices. */
@@ -23,6 +24,15 @@ export async function openMainThread(page: Page, ...otherPages: Page[]) {
 export async function send(page: Page, text: string) {
   await messageBox(page).fill(text);
   await messageBox(page).press("Enter");
+}
+
+/** The field of a box once its editor has come; before that a text area takes the keys. */
+export const editorOf = (box: Locator) => box.and(box.page().locator("[contenteditable]"));
+
+/** What a box shows, with each chip as its label. */
+export async function textIn(box: Locator): Promise<string> {
+  await editorOf(box).waitFor();
+  return (await box.locator("p").allTextContents()).join("\n");
 }
 
 /** The text of each message, without thoughts and calls. */

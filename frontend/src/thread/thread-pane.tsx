@@ -4,6 +4,8 @@ import styled from "styled-components";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
 import { Button } from "../components/button/button.tsx";
 import { bodyLineHeight, fontSizes, spacing } from "../components/tokens/sizes.ts";
+import { addComposerFiles } from "../composer/attachments/add-composer-files.ts";
+import { ComposerDropZone } from "../composer/attachments/composer-drop-zone.tsx";
 import { ApprovalCard, TurnBanner } from "./cards.tsx";
 import { EditInput, MainInput } from "./inputs.tsx";
 import { columnPadding, Line, Note, Stack } from "./parts.ts";
@@ -33,19 +35,25 @@ const Foot = styled(Stack)`
 export const ThreadPane = observer(function ThreadPane({ thread }: { thread: Thread }) {
   const { chip } = thread.channel;
   return (
-    <Pane data-allow-shell-tab-focus="true" key={thread.threadId}>
-      <Body thread={thread} />
-      <Foot>
-        <ApprovalCard thread={thread} />
-        <TurnBanner thread={thread} />
-        <DetachedEdit thread={thread} />
-        {chip ? (
-          <Button onClick={() => thread.channel.open()}>{chip.label}</Button>
-        ) : (
-          <MainInput thread={thread} />
-        )}
-      </Foot>
-    </Pane>
+    <ComposerDropZone
+      disabled={thread.composer.editingMessageId !== null}
+      onFilesDropped={(files) => void addComposerFiles(thread.composer.input, files)}
+      onError={(message) => thread.runtime.toast.error(message)}
+    >
+      <Pane data-allow-shell-tab-focus="true" key={thread.threadId}>
+        <Body thread={thread} />
+        <Foot>
+          <ApprovalCard thread={thread} />
+          <TurnBanner thread={thread} />
+          <DetachedEdit thread={thread} />
+          {chip ? (
+            <Button onClick={() => thread.channel.open()}>{chip.label}</Button>
+          ) : (
+            <MainInput thread={thread} />
+          )}
+        </Foot>
+      </Pane>
+    </ComposerDropZone>
   );
 });
 

@@ -44,7 +44,19 @@ class DriveData {
   }
 }
 
+interface DriveFlatRow {
+  key: string;
+  node: {
+    name: string;
+    type: string;
+    item: { id?: string; path?: string; parentPath?: string; type?: string };
+  };
+  flags: { isFsEntry: boolean };
+}
+
 export class DrivePlaceholder extends EmptyModule {
+  /** The rows of the tree that are in sight. */
+  readonly flatItems: DriveFlatRow[] = [];
   readonly cache = {
     eviction: { async evictAll(): Promise<void> {} },
     fs: {

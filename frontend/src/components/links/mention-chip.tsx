@@ -41,7 +41,7 @@ const IconCell = styled.span`
 `;
 
 /** Tells an open tab from the thing that it shows. */
-const TabMarker = styled.span`
+export const TabMarker = styled.span`
   position: absolute;
   right: -1px;
   bottom: -2px;

@@ -8,7 +8,7 @@ import {
 } from "../../components/drag/drag-drop-manager.ts";
 import { tint } from "../../components/tokens/colors.ts";
 import { spacing } from "../../components/tokens/sizes.ts";
-import { hasFileDrag, splitDroppedFiles } from "./dropped-files.ts";
+import { hasFileDrag, takeDroppedFiles } from "./dropped-files.ts";
 import { useDragOver } from "./use-drag-over.ts";
 
 const Zone = styled.div`
@@ -88,9 +88,7 @@ export function ComposerDropZone(props: ComposerDropZoneProps) {
     if (!take(event)) return;
     const row = rowOf(event);
     if (row) return onDriveItemDropped?.(row.key);
-    const { files, hasFolder } = splitDroppedFiles(event.dataTransfer);
-    if (hasFolder) onError?.(t`Folders can't be attached. Drop individual files or a zip instead.`);
-    if (files.length > 0) onFilesDropped(files);
+    takeDroppedFiles(event.dataTransfer, onFilesDropped, onError);
   };
 
   return (

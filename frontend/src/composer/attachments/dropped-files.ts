@@ -1,3 +1,5 @@
+import { t } from "@lingui/core/macro";
+
 export function hasFileDrag({ types }: Pick<DataTransfer, "types">): boolean {
   return types.includes("Files");
 }
@@ -13,4 +15,14 @@ export function splitDroppedFiles(data: Pick<DataTransfer, "files" | "items">) {
       ? dropped.filter((_, index) => !entries[index]?.isDirectory)
       : dropped;
   return { files, hasFolder: files.length < dropped.length };
+}
+
+export function takeDroppedFiles(
+  data: DataTransfer,
+  onFiles: (files: File[]) => void,
+  onError?: (message: string) => void,
+) {
+  const { files, hasFolder } = splitDroppedFiles(data);
+  if (hasFolder) onError?.(t`Folders can't be attached. Drop individual files or a zip instead.`);
+  if (files.length > 0) onFiles(files);
 }

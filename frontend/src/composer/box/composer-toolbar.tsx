@@ -1,0 +1,79 @@
+import { t } from "@lingui/core/macro";
+import { PlusIcon } from "@phosphor-icons/react/Plus";
+import { observer } from "mobx-react-lite";
+import { type ReactNode, useEffect, useRef, useState } from "react";
+import styled from "styled-components";
+import type { ComposerInput } from "#shared/runtime/composer/composer-input.ts";
+import { spacing } from "../../components/tokens/sizes.ts";
+import { RoundButton } from "../actions/round-button.tsx";
+import { CompactToolbar } from "../toolbar/compact-toolbar.ts";
+import { ComposerModePill } from "../toolbar/composer-mode-pill.tsx";
+import { ComposerModelSwitcher } from "../toolbar/composer-model-switcher.tsx";
+import { NotificationPriorityPicker } from "../toolbar/notification-priority-picker.tsx";
+
+const COMPACT_TOOLBAR_WIDTH = 560;
+
+const Row = styled.div`
+  display: flex;
+  align-items: center;
+  gap: ${spacing.sm}px;
+  min-height: 32px;
+`;
+
+const Actions = styled(Row)`
+  flex: 1;
+  justify-content: flex-end;
+`;
+
+export interface ComposerToolbarOptions {
+  /** The controls at the right. */
+  actions?: ReactNode;
+  showPlusButton?: boolean;
+  hideModelSwitcher?: boolean;
+  showNotificationPriority?: boolean;
+}
+
+export const ComposerToolbar = observer(function ComposerToolbar(
+  props: ComposerToolbarOptions & { store: ComposerInput; onAdd(): void },
+) {
+  const { store, showPlusButton = true } = props;
+  const row = useRef<HTMLDivElement>(null);
+  const [isCompact, setCompact] = useState(false);
+
+  useEffect(() => {
+    const sizes = new ResizeObserver(([entry]) => {
+      const width = entry?.contentRect.width;
+      // A hidden tab measures 0.
+      if (width) setCompact(width <= COMPACT_TOOLBAR_WIDTH);
+    });
+    if (row.current) sizes.observe(row.current);
+    return () => sizes.disconnect();
+  }, []);
+
+  return (
+    <CompactToolbar value={isCompact}>
+      <Row ref={row}>
+        {showPlusButton && <ComposerAddButton onClick={props.onAdd} />}
+        <ComposerModePill store={store} />
+        {!props.hideModelSwitcher && (
+          <ComposerModelSwitcher modelId={store.modelId} onChange={(id) => store.setModelId(id)} />
+        )}
+        {props.showNotificationPriority && (
+          <NotificationPriorityPicker
+            priority={store.notificationPriority}
+            onPriorityChange={(priority) => store.setNotificationPriority(priority)}
+          />
+        )}
+        <Actions>{props.actions}</Actions>
+      </Row>
+    </CompactToolbar>
+  );
+});
+
+function ComposerAddButton({ onClick }: { onClick(): void }) {
+  return (
+    <RoundButton label={t`Add`} shortcut="mod+@" tabIndex={-1} onClick={onClick}>
+      <PlusIcon size={18} />
+    </RoundButton>
+  );
+}

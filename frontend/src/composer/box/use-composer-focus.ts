@@ -1,0 +1,83 @@
+import { reaction } from "mobx";
+import { type RefObject, useEffect, useLayoutEffect } from "react";
+import type { ComposerInput } from "#shared/runtime/composer/composer-input.ts";
+import { getInlineOverlayBridge } from "#shared/runtime/overlay/inline-overlay-bridge.ts";
+import type { RichTextInputHandle } from "../../editor/rich-text-input.tsx";
+import { runtime } from "../../runtime.ts";
+import { COMPOSER_SCOPE, OPEN_COMPOSER_ADD_EVENT } from "../composer-scope.ts";
+
+type Box = RefObject<HTMLElement | null>;
+type Editor = RefObject<RichTextInputHandle | null>;
+
+/** For a box that could not take the keyboard at once, as in a dialog that is still opening. */
+const secondFocusMs = 50;
+
+/** The box that set the scope last; one that the keyboard has left for another must not clear it. */
+let scopeHolder: HTMLElement | null = null;
+
+/** Makes the composer's shortcuts act while the keyboard is in the box. */
+export function useComposerScope(box: Box, editor: Editor) {
+  useLayoutEffect(() => {
+    const element = box.current;
+    if (!element) return;
+    const { shortcut } = runtime;
+    const hold = () => {
+      scopeHolder = element;
+      shortcut.setActiveScope(COMPOSER_SCOPE);
+    };
+    const release = () => {
+      if (scopeHolder !== element) return;
+      scopeHolder = null;
+      if (shortcut.activeScope === COMPOSER_SCOPE) shortcut.setActiveScope(null);
+    };
+    const releaseSoon = () => requestAnimationFrame(() => hasFocus(box) || release());
+    const add = () => hasFocus(box) && editor.current?.insertMentionTrigger();
+
+    const listening = new AbortController();
+    const { signal } = listening;
+    element.addEventListener("focusin", hold, { signal });
+    element.addEventListener("focusout", releaseSoon, { signal });
+    window.addEventListener(OPEN_COMPOSER_ADD_EVENT, add, { signal });
+    return () => {
+      listening.abort();
+      release();
+    };
+  }, [box, editor]);
+}
+
+/** Puts the caret at the end when the box appears, and whenever its input asks for that. */
+export function useComposerFocus(box: Box, editor: Editor, store: ComposerInput, auto = false) {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another input has a field of its own
+  useLayoutEffect(() => {
+    if (!auto) return;
+    const focus = () => isUserBusy(box) || editor.current?.focusEnd();
+    focus();
+    if (hasFocus(box)) return;
+    const timer = setTimeout(() => hasFocus(box) || focus(), secondFocusMs);
+    return () => clearTimeout(timer);
+  }, [box, editor, store, auto]);
+
+  useEffect(
+    () =>
+      reaction(
+        () => store.focusEndRequestId,
+        // Whoever asks has just set the text, and may still be showing the box.
+        () => requestAnimationFrame(() => requestAnimationFrame(() => editor.current?.focusEnd())),
+      ),
+    [editor, store],
+  );
+}
+
+function hasFocus(box: Box): boolean {
+  return box.current?.contains(document.activeElement) ?? false;
+}
+
+/** A composer may appear while the user is elsewhere: at the start, or after a change of language. */
+function isUserBusy(box: Box): boolean {
+  if (box.current?.closest("[role=dialog]")) return false;
+  return (
+    document.activeElement instanceof HTMLInputElement ||
+    getInlineOverlayBridge().keyboard.hasInteractivePanel ||
+    runtime.wallpaperGate.state.accountGateVisible
+  );
+}
