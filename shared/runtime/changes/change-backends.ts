@@ -1,39 +1,27 @@
+import type {
+  ChangeScope,
+  CheckpointManifestReply,
+  ManifestReply,
+  RestoreReply,
+  SnapshotReply,
+  SnapshotVersion,
+} from "../../types/changes.ts";
 import { readJsonResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { ChangeManifest, ChangeScope, TurnChange } from "./turn-change.ts";
-
-export type SnapshotVersion = "before" | "after";
-
-type Manifest = Omit<ChangeManifest, "type">;
-
-interface SnapshotReply {
-  /** Base64; null where the file did not exist. */
-  data: string | null;
-}
-
-interface RestoreReply {
-  restoredPaths?: string[];
-  status?: string;
-  errors?: unknown[];
-}
+import type { TurnChange } from "./turn-change.ts";
 
 /** Where the checkpoints of one type of change lie. */
 export interface ChangeBackend {
-  manifest(change: TurnChange): Promise<Manifest>;
+  manifest(change: TurnChange): Promise<ManifestReply>;
   readSnapshot(change: TurnChange, path: string, version: SnapshotVersion): Promise<SnapshotReply>;
-  restore(change: TurnChange, scope: ChangeScope): Promise<RestoreReply>;
-}
-
-interface CheckpointManifest extends Pick<Manifest, "revision" | "manifestHash"> {
-  mutations: (Pick<Manifest["paths"][number], "path" | "destinationPath" | "kind"> &
-    Record<SnapshotVersion, { exists: boolean }>)[];
+  restore(change: TurnChange, scope: ChangeScope): Promise<Partial<RestoreReply>>;
 }
 
 export class FilesChangeBackend implements ChangeBackend {
   constructor(private readonly runtime: AppRuntime) {}
 
-  async manifest(change: TurnChange): Promise<Manifest> {
-    const reply = await this.call<CheckpointManifest>(change, "checkpoints.getManifest");
+  async manifest(change: TurnChange): Promise<ManifestReply> {
+    const reply = await this.call<CheckpointManifestReply>(change, "checkpoints.getManifest");
     const paths = reply.mutations.map(({ path, destinationPath, kind, before, after }) => ({
       path,
       destinationPath,
@@ -65,7 +53,9 @@ export class StorageChangeBackend implements ChangeBackend {
 
   manifest(change: TurnChange) {
     const route = "/spaces/:spaceId/changes/storage/:changeId/manifest";
-    return readJsonResponse<Manifest>(this.runtime.api.rpc.get(route, { param: this.at(change) }));
+    return readJsonResponse<ManifestReply>(
+      this.runtime.api.rpc.get(route, { param: this.at(change) }),
+    );
   }
 
   readSnapshot(change: TurnChange, path: string, version: SnapshotVersion) {

@@ -1,10 +1,11 @@
 import { t } from "@lingui/core/macro";
 import { settleTurnChangePath } from "../../sync/queries/turn-changes.ts";
 import { toError } from "../../to-error.ts";
+import type { ChangeScope } from "../../types/changes.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { executeAll } from "../db/sql-writer.ts";
 import { overlappingRows } from "./restore-warning.ts";
-import type { ChangeScope, RestoreResult, TurnChange } from "./turn-change.ts";
+import type { RestoreResult, TurnChange } from "./turn-change.ts";
 import type { TurnChangesStore } from "./turn-changes-store.ts";
 
 /** "Keep" and "Undo" where they concern more than one change. Lists of changes are oldest first. */

@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
+import type { TurnChangePathKind } from "../../types/changes.ts";
 import type { LineStats } from "../thread/display/file-edit-lines.ts";
-import { changeDisplayPath, type TurnChangePath, type TurnChangePathKind } from "./turn-change.ts";
+import { changeDisplayPath, type TurnChangePath } from "./turn-change.ts";
 
 /** What the rows of changes do not say themselves. */
 export interface ChangeViewLookups {

@@ -3,22 +3,16 @@ import {
   decideTurnChangePath,
   selectTurnChangePathStatuses,
 } from "../../sync/queries/turn-changes.ts";
-import type { AppRuntime } from "../app-runtime.ts";
-import { executeAll } from "../db/sql-writer.ts";
-import {
-  type ChangeBackend,
-  FilesChangeBackend,
-  type SnapshotVersion,
-  StorageChangeBackend,
-} from "./change-backends.ts";
 import type {
-  ChangeManifest,
   ChangeScope,
   RestoreOutcome,
-  RestoreResult,
-  TurnChange,
+  SnapshotVersion,
   TurnChangeType,
-} from "./turn-change.ts";
+} from "../../types/changes.ts";
+import type { AppRuntime } from "../app-runtime.ts";
+import { executeAll } from "../db/sql-writer.ts";
+import { type ChangeBackend, FilesChangeBackend, StorageChangeBackend } from "./change-backends.ts";
+import type { ChangeManifest, RestoreResult, TurnChange } from "./turn-change.ts";
 
 const knownOutcomes: readonly RestoreOutcome[] = ["succeeded", "partial", "unavailable"];
 

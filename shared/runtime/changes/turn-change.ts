@@ -1,15 +1,15 @@
 import type { SqlRow } from "../../sync/engine.ts";
+import type {
+  ManifestReply,
+  RestoreReply,
+  TurnChangePathKind,
+  TurnChangeType,
+} from "../../types/changes.ts";
 import { isIgnoredChangePath } from "./ignore-patterns.ts";
 
-export type TurnChangeType = "files" | "storage";
 /** The service may set others, which mean nothing here. */
 export type TurnChangeStatus = "accepted" | "restored" | "expired" | (string & {});
 export type TurnChangePathStatus = "pending" | "accepted" | "restored";
-export type TurnChangePathKind = "write" | "unlink";
-export type RestoreOutcome = "succeeded" | "failed" | "unavailable" | "partial";
-
-/** Paths are those of the rows, not the ones that are shown. */
-export type ChangeScope = { type: "all" } | { type: "paths"; paths: string[] };
 
 /** What a change and each of its paths both say. */
 interface ChangeRecord {
@@ -47,26 +47,9 @@ export interface TurnChangePath extends ChangeRecord {
   containerId?: string;
 }
 
-export interface ChangeManifest {
-  changeId: string;
-  type: TurnChangeType;
-  revision: number;
-  manifestHash: string;
-  paths: {
-    path: string;
-    destinationPath?: string;
-    kind: TurnChangePathKind;
-    beforeExists: boolean;
-    afterExists: boolean;
-  }[];
-}
+export type ChangeManifest = ManifestReply & { type: TurnChangeType };
 
-export interface RestoreResult {
-  changeId: string;
-  restoredPaths: string[];
-  status: RestoreOutcome;
-  errors: unknown[];
-}
+export type RestoreResult = RestoreReply & { changeId: string };
 
 export function turnChangeFromRow(row: SqlRow): TurnChange {
   return Object.assign(changeRecordFromRow(row), {

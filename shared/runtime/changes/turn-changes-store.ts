@@ -1,6 +1,7 @@
 import { plural, t } from "@lingui/core/macro";
 import { observable, runInAction } from "mobx";
 import { selectThreadTitle } from "../../sync/queries/threads.ts";
+import type { ChangeScope } from "../../types/changes.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { Disposers } from "../disposers.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
@@ -27,7 +28,6 @@ import {
 } from "./review-rows.ts";
 import { groupRows } from "./row-groups.ts";
 import {
-  type ChangeScope,
   type RestoreResult,
   type TurnChange,
   type TurnChangePath,

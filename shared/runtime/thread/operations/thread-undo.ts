@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observableRef } from "mobx";
 import { toError } from "../../../to-error.ts";
+import type { UndoReply } from "../../../types/changes.ts";
 import { expectOkResponse, readJsonResponse } from "../../api/responses.ts";
 import type { ThreadMessage } from "../records/messages.ts";
 import type { Thread } from "../thread.ts";
@@ -11,11 +12,6 @@ export type UndoAction = "undo" | "redo";
 export interface MessageAt {
   message: ThreadMessage;
   index: number;
-}
-
-interface Undone {
-  messageId: string;
-  changeIds: string[];
 }
 
 export function undoButtonTooltip(isUndone: boolean): string {
@@ -73,7 +69,7 @@ export class ThreadUndo {
   async undo(messageId: string): Promise<void> {
     if (this.isActive) return;
     await this.run("undo", messageId, t`Couldn't undo the file changes`, (param) =>
-      readJsonResponse<Undone>(
+      readJsonResponse<UndoReply>(
         this.thread.runtime.api.rpc.post("/spaces/:spaceId/changes/undo/:threadId/apply", {
           param,
           json: { messageId },
@@ -143,7 +139,7 @@ export class ThreadUndo {
     kind: UndoAction,
     messageId: string,
     failureText: string,
-    request: (param: { spaceId: string; threadId: string }) => Promise<Undone | null>,
+    request: (param: { spaceId: string; threadId: string }) => Promise<UndoReply | null>,
   ): Promise<void> {
     const { runtime, threadId } = this.thread;
     const spaceId = runtime.space.currentSpaceId;
@@ -160,7 +156,7 @@ export class ThreadUndo {
     }
   }
 
-  @action private settle(undone: Undone | null) {
+  @action private settle(undone: UndoReply | null) {
     const { thread } = this;
     thread.threadRow &&= {
       ...thread.threadRow,
