@@ -1,0 +1,46 @@
+import { t } from "@lingui/core/macro";
+import type { MouseEvent, ReactNode } from "react";
+import styled from "styled-components";
+import { openDriveItem } from "#shared/runtime/files/open-drive-item.ts";
+import { fileEditBadge } from "#shared/runtime/thread/display/file-edit-lines.ts";
+import type { Thread } from "#shared/runtime/thread/thread.ts";
+import type { FileEditCardState } from "#shared/runtime/tool-calls/cards/file-edit-card.ts";
+import { FileEditBadge } from "./file-edit-badge.tsx";
+
+const FileLink = styled.span`
+  cursor: pointer;
+
+  &:hover {
+    color: var(--blue);
+    text-decoration: underline;
+  }
+`;
+
+/** The file's name and line counts, for the row of a write or delete. */
+export function fileEditSubtitle(state: FileEditCardState, thread: Thread): ReactNode {
+  const { editType, isDelete, isRunning, lineStats, isTerminal, awaitingHunks } = state;
+  const badgeProps = { editType, isDelete, isRunning, lineStats, isTerminal };
+  const name = state.displayPath.split("/").findLast(Boolean);
+  const hasBadge =
+    awaitingHunks || fileEditBadge(editType, isDelete, isRunning, lineStats, isTerminal) !== null;
+  if (!name && !hasBadge) return null;
+
+  const open = (event: MouseEvent) => {
+    event.stopPropagation();
+    const { path: filePath, containerId, computerId } = state;
+    openDriveItem(thread.runtime, { filePath, containerId, computerId });
+  };
+  return (
+    <>
+      {name && state.pathOpenable ? (
+        <FileLink data-row-interactive="true" onClick={open}>
+          {name}
+        </FileLink>
+      ) : (
+        name
+      )}
+      {name && hasBadge && " "}
+      {awaitingHunks ? t`Loading` : <FileEditBadge {...badgeProps} />}
+    </>
+  );
+}

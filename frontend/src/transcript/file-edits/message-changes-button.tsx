@@ -1,0 +1,164 @@
+import { t } from "@lingui/core/macro";
+import { observer } from "mobx-react-lite";
+import styled from "styled-components";
+import type { ChangedFileInfo, ChangeReviewRow } from "#shared/runtime/changes/review-rows.ts";
+import { openDriveItem } from "#shared/runtime/files/open-drive-item.ts";
+import type { MessageRowView } from "#shared/runtime/thread/display/messages/message-row-view.ts";
+import { undoButtonTooltip } from "#shared/runtime/thread/operations/thread-undo.ts";
+import type { Thread } from "#shared/runtime/thread/thread.ts";
+import { PrimaryButton, SecondaryButton } from "../../components/button/button.tsx";
+import {
+  AnchoredPopover,
+  AnchoredPopoverPortal,
+  AnchoredPopoverTrigger,
+  PopoverContent,
+} from "../../components/popover/anchored-popover.tsx";
+import { Tooltip } from "../../components/tooltip/tooltip.tsx";
+import { FileEditRow, FileEditRows, type OpenChangedFile } from "./file-edit-rows.tsx";
+
+const Trigger = styled(AnchoredPopoverTrigger)`
+  border: 0;
+  background: none;
+  color: inherit;
+  white-space: nowrap;
+
+  &:hover,
+  &:focus-visible,
+  &[data-state="open"] {
+    color: var(--text-primary);
+  }
+`;
+
+const Panel = styled(PopoverContent)`
+  width: min(460px, 100vw - 32px);
+  max-height: min(360px, var(--radix-popover-content-available-height));
+  overflow-y: auto;
+`;
+
+const Header = styled.header`
+  position: sticky;
+  top: 0;
+  z-index: 1;
+  display: flex;
+  align-items: center;
+  gap: 6px;
+  min-height: 42px;
+  padding: 0 8px 0 12px;
+  border-bottom: 1px solid var(--border);
+  background: var(--popover-bg);
+
+  h3 {
+    flex: 1;
+    font-size: 13px;
+    font-weight: 500;
+  }
+`;
+
+interface MessageChangesProps {
+  view: MessageRowView;
+  thread: Thread;
+}
+
+/** "· Changed 3 files" in the footer of a reply; it opens their list. */
+export const MessageChangesButton = observer(function MessageChangesButton({
+  view,
+  thread,
+}: MessageChangesProps) {
+  const { display, runtime } = thread;
+  const footer = runtime.changes.messageChangesFooter(view.id, view.changedFiles);
+  if (!footer) return null;
+  const setOpen = (isOpen: boolean) =>
+    isOpen ? display.openMessageChanges(view.id) : display.closeMessageChanges(view.id);
+  return (
+    <>
+      <span aria-hidden>·</span>
+      <AnchoredPopover open={display.isMessageChangesOpen(view.id)} onOpenChange={setOpen}>
+        <Trigger title={footer.label}>{footer.label}</Trigger>
+        <AnchoredPopoverPortal>
+          <Panel
+            aria-label={t`Changed files`}
+            side="top"
+            align="start"
+            sideOffset={12}
+            collisionPadding={12}
+            onOpenAutoFocus={focusPanel}
+          >
+            <ChangesHeader view={view} thread={thread} />
+            <ChangedFiles view={view} thread={thread} files={footer.files} />
+          </Panel>
+        </AnchoredPopoverPortal>
+      </AnchoredPopover>
+    </>
+  );
+});
+
+/** Its first button is "Undo", which a second press of the key that opened it must not reach. */
+function focusPanel(event: Event) {
+  event.preventDefault();
+  (event.target as HTMLElement).focus({ preventScroll: true });
+}
+
+const ChangesHeader = observer(function ChangesHeader({ view, thread }: MessageChangesProps) {
+  const { changes } = thread.runtime;
+  const { undo } = thread.operations;
+  const { id, isUndone } = view;
+  return (
+    <Header>
+      <h3>{t`Changed files`}</h3>
+      {(view.showUndo || isUndone) && (
+        <Tooltip content={undoButtonTooltip(isUndone)} side="top">
+          <SecondaryButton
+            $size="sm"
+            loading={view.isUndoLoading}
+            disabled={view.isUndoOperationLoading}
+            onClick={() => (isUndone ? undo.redo() : undo.undo(id))}
+          >
+            {isUndone ? t`Redo` : t`Undo`}
+          </SecondaryButton>
+        </Tooltip>
+      )}
+      {changes.pendingPathsForMessage(id).length > 0 && (
+        <PrimaryButton
+          $size="sm"
+          disabled={undo.isActive || undo.isLoading}
+          onClick={() => changes.acceptAllForMessage(id)}
+        >
+          {t`Keep`}
+        </PrimaryButton>
+      )}
+    </Header>
+  );
+});
+
+const ChangedFiles = observer(function ChangedFiles({
+  view,
+  thread: { display, runtime },
+  files,
+}: MessageChangesProps & { files: readonly ChangedFileInfo[] }) {
+  const { changes } = runtime;
+  const rows = changes.messageReviewRows(view.id);
+
+  const open: OpenChangedFile = (filePath, containerId, computerId) => {
+    if (filePath === "unknown") return;
+    const hasOpened = openDriveItem(runtime, { filePath, containerId, computerId });
+    if (hasOpened) display.closeMessageChanges(view.id);
+  };
+  const decide = (row: ChangeReviewRow, command: "acceptPath" | "restorePath") => {
+    const path = changes.pendingPathsForMessage(view.id).find(({ id }) => id === row.id);
+    const change = path && changes.findChangeForPath(path);
+    // The store has told the user of an undo that failed.
+    if (change) changes[command](change, path.path).catch(() => {});
+  };
+
+  if (rows.length === 0) {
+    return files.map((file) => <FileEditRow key={file.id} info={file} onOpen={open} />);
+  }
+  return (
+    <FileEditRows
+      rows={rows}
+      onOpenFile={open}
+      onUndo={(row) => decide(row, "restorePath")}
+      onKeep={(row) => decide(row, "acceptPath")}
+    />
+  );
+});
