@@ -6,6 +6,7 @@ import { findChromium } from "../chromium.ts";
 import { startService } from "../service-process.ts";
 import { measureAccounts } from "./accounts.ts";
 import { measureCatchingUp } from "./catching-up.ts";
+import { measureChanges } from "./changes.ts";
 import { measureCodeEditor } from "./code-editor.ts";
 import { measureControls } from "./controls.ts";
 import { measureDesktopHost } from "./desktop-host.ts";
@@ -43,6 +44,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   preferences: () => measurePreferences(service.url),
   menus: () => measureMenus(browser),
   "code-editor": () => measureCodeEditor(browser),
+  changes: () => measureChanges(service.url),
   "live-queries": () => measureLiveQueries(service.url),
   "catching-up": () => measureCatchingUp(service.url),
   "first-rows": () => measureFirstRows(service.url),

@@ -23,7 +23,9 @@ export function CodeTail({ code }: { code: string }) {
 
 export const CodeHead = memo(function CodeHead({ code, diffLines, ...look }: EditedCode) {
   const cut = (text: string) => text.slice(0, GLIMPSE_CHARACTERS);
-  const head = diffLines?.slice(0, GLIMPSE_LINES).map((line) => ({ ...line, text: cut(line.text) }));
+  const head = diffLines
+    ?.slice(0, GLIMPSE_LINES)
+    .map((line) => ({ ...line, text: cut(line.text) }));
   const lines = code.split("\n", GLIMPSE_LINES).map(cut);
   return <CodeBlockView {...look} code={lines.join("\n")} diffLines={head} />;
 });

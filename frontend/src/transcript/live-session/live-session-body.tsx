@@ -40,7 +40,11 @@ const Poster = styled.button`
 `;
 
 /** A picture of a desktop session, which a click turns into its live view. */
-export const LiveSessionBody = observer(function LiveSessionBody({ store }: { store: ToolCallStore }) {
+export const LiveSessionBody = observer(function LiveSessionBody({
+  store,
+}: {
+  store: ToolCallStore;
+}) {
   const { liveSessionCard: card, liveSessionController: controller } = store;
   if (!card || !controller || controller.ended) return null;
 

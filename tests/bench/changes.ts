@@ -1,0 +1,93 @@
+import type { Page } from "playwright-core";
+import { testChangePath } from "#shared/runtime/changes/testing.ts";
+import type { TurnChangePath } from "#shared/runtime/changes/turn-change.ts";
+import type {} from "#shared/runtime/page/page-runtime.ts";
+import type { Figure } from "./bench.ts";
+import { openProfile } from "./browser-profile.ts";
+import { sourceLines } from "./code-editor.ts";
+import { median } from "./median.ts";
+
+/** What the agent's file changes cost in a full space, and in large files. */
+export async function measureChanges(url: string): Promise<Figure[]> {
+  const profile = await openProfile(url);
+  const page = await profile.openAs("changes");
+  const figures = [
+    {
+      name: "Changes of a message, 10,000 paths to 100",
+      value: await queryRatio(page),
+      limit: 1.2,
+    },
+    {
+      name: "The slowest diff of files of 1 MB",
+      value: await slowestDiffMs(page),
+      limit: 50,
+      unit: " ms",
+    },
+  ];
+  await profile.close();
+  return figures;
+}
+
+async function queryRatio(page: Page): Promise<number> {
+  const pathsOf = (length: number) =>
+    Array.from({ length }, (_, index) =>
+      testChangePath(`${index}.txt`, { messageId: `reply-${Math.floor(index / 5)}` }),
+    );
+  const lists = await page.evaluateHandle((both) => both, [pathsOf(100), pathsOf(10_000)]);
+  const ratios = await lists.evaluate((both) => {
+    const changes = window.__TOVANE_RUNTIME__?.changes;
+    const msWith = (paths: TurnChangePath[] = []) => {
+      changes?.index.setPaths(paths);
+      const startedAt = performance.now();
+      for (let round = 0; round < 3000; round++) {
+        changes?.messageChangesFooter("reply-7");
+        changes?.messageReviewRows("reply-7");
+        changes?.hasRestorablePathsForMessage("reply-7");
+        changes?.isMessageCheckpointExpired("reply-7");
+      }
+      return performance.now() - startedAt;
+    };
+    // In turns, so that whatever else the machine does hits both.
+    return Array.from({ length: 15 }, () => msWith(both[1]) / msWith(both[0]));
+  });
+  return median(ratios);
+}
+
+async function slowestDiffMs(page: Page): Promise<number> {
+  const lines = sourceLines(18_000);
+  const newerTexts = [
+    lines.with(9000, "one line"),
+    lines.map((line, index) => (index % 3 ? line : `${line} // every third`)),
+    lines.toReversed(),
+    sourceLines(18_000, "other"),
+    [],
+  ];
+  const times: number[] = [];
+  for (const newer of newerTexts) {
+    const texts = { before: lines.join("\n"), after: newer.join("\n") };
+    const rows = [0, 1, 2].map((round) => testChangePath(`${times.length}-${round}.ts`));
+    times.push(median(await page.evaluate(diffTimes, { texts, rows })));
+  }
+  return Math.max(...times);
+}
+
+/** Runs in the page. */
+async function diffTimes({
+  texts,
+  rows,
+}: {
+  texts: Record<"before" | "after", string>;
+  rows: TurnChangePath[];
+}) {
+  const changes = window.__TOVANE_RUNTIME__?.changes;
+  if (!changes) throw new Error("The page has no runtime");
+  changes.service.readSnapshot = async (_change, _path, version) =>
+    new TextEncoder().encode(texts[version]);
+  const times: number[] = [];
+  for (const row of rows) {
+    const startedAt = performance.now();
+    if (!(await changes.diffs.get(row))) throw new Error("There is no diff");
+    times.push(performance.now() - startedAt);
+  }
+  return times;
+}
