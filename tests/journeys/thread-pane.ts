@@ -52,7 +52,8 @@ export async function waitForSavedReply(page: Page, messageCount?: number) {
     const thread = window.__TOVANE_RUNTIME__?.panes.chat.tab?.content;
     if (!thread || thread.view.activeTurn || thread.display.turnStatus.isGenerating) return false;
     const { messages } = thread.view;
-    return messages.at(-1)?.turn_outcome && messages.length === (count ?? messages.length);
+    const last = messages.findLast(({ role }) => role !== "system");
+    return last?.turn_outcome && messages.length === (count ?? messages.length);
   }, messageCount);
 }
 
