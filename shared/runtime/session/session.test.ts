@@ -61,7 +61,10 @@ function newTab(options: Partial<RuntimeOptions> = {}): AppRuntime {
   const urls = { apiUrl: service.url, syncServiceUrl: service.url };
   const tab = testRuntime(
     // Without an assistant no main thread is made, and all uploads are the test's own.
-    { agents: { agents: [] } },
+    {
+      agents: { agents: [] },
+      mux: { connect() {}, disconnect() {}, registerChannel() {}, unregisterChannel() {} },
+    },
     { ...device, ...urls, auth: new AuthClient(), fetch: send, ...options },
   );
   tabs.push(tab);

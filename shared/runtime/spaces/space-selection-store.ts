@@ -29,6 +29,7 @@ export class SpaceSelectionStore {
 
   close() {
     this.connection.dropBroadcast();
+    this.runtime.mux.disconnect();
   }
 
   /** Goes back to the space that the active identity had open. */

@@ -45,7 +45,7 @@ async function openPage(options: { cached?: string[]; stored?: Map<string, strin
   };
   const syncStatus = { localReady: true, firstPrioritySynced: true };
   const { space, accounts, auth } = testRuntime(
-    { session, db, syncStatus, broadcast: { subscribe } },
+    { session, db, syncStatus, broadcast: { subscribe }, mux: { connect() {}, disconnect() {} } },
     { storage: memoryStorage(stored), auth: testAuth("token"), fetch },
   );
   const fetchProfile = vi.spyOn(auth, "fetchSessionProfile");

@@ -58,22 +58,22 @@ test("a hidden app is shown for its picture only when it gives none, and all its
   Object.assign(runtime.tabs, { takeScreenshot });
   vi.spyOn(runtime.drive.data, "whenRead").mockResolvedValue();
   const open = async (input: JsonRecord) => JSON.parse((await run({ open: input })).content);
+  const logs = await open({ type: "app-logs", appId: "a", logSourceId: "l" });
   const app = await open({ type: "app", appId: "a" });
   expect(app).toMatchObject({ ok: true, status: "loaded", url: null });
-  const logs = await open({ type: "app-logs", appId: "a", logSourceId: "l" });
+  await run({ activate: { tabId: logs.tabId } });
   const shownId = () => runtime.panes.work.tabs.activeTabId;
 
-  const { files } = await run({ screenshot: { appId: "a" } });
+  const { files } = await run({ screenshot: { tabId: app.tabId } });
   expect(files).toMatchObject([{ data: "AAAA", ext: "jpg", mimeType: "image/jpeg", width: 4 }]);
   expect(shownId()).toBe(logs.tabId);
-  expect([(await run({ screenshot: { appId: "a" } })).isError, shownId()]).toEqual([
+  expect([(await run({ screenshot: { tabId: app.tabId } })).isError, shownId()]).toEqual([
     false,
     app.tabId,
   ]);
-  expect(JSON.parse((await run({ close: { appId: "a" } })).content).closed).toEqual([
-    app.tabId,
-    logs.tabId,
-  ]);
+  expect(JSON.parse((await run({ close: { appId: "a" } })).content).closed.sort()).toEqual(
+    [app.tabId, logs.tabId].sort(),
+  );
 });
 
 test("gives up on a preview after 45 s", async () => {

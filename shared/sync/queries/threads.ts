@@ -48,7 +48,7 @@ export function selectThreadTitle(threadId: Maybe): Query {
 export function selectChildThreads(parentThreadId: Maybe): Query {
   return sqlIfGiven`
     SELECT t.id, t.title, t.status, t.created_at, t.task_plan, a.name AS agent_name
-    FROM threads t JOIN agents a ON a.id = t.agent_id
+    FROM threads t LEFT JOIN agents a ON a.id = t.agent_id
     WHERE t.parent_thread_id = ${parentThreadId}`;
 }
 
