@@ -17,6 +17,7 @@ import { measureFrames } from "./frames.ts";
 import { measureLiveQueries } from "./live-queries.ts";
 import { measureLiveTurn } from "./live-turn.ts";
 import { measureLongThread } from "./long-thread.ts";
+import { measureMarkdown } from "./markdown.ts";
 import { measureMenus } from "./menus.ts";
 import { measurePreferences } from "./preferences.ts";
 import { measurePushes } from "./pushes.ts";
@@ -58,6 +59,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   sending: () => measureSending(service.url),
   "long-thread": () => measureLongThread(service.url),
   "drawn-reply": () => measureDrawnReply(service.url),
+  markdown: () => measureMarkdown(browser),
   "desktop-host": () => measureDesktopHost(),
   tests: () => measureTests(),
 };

@@ -5,7 +5,7 @@ import type { Figure } from "./bench.ts";
 import { countRenders, rendersOf } from "./render-count.ts";
 
 /** Sites have icons for each theme; the others are parts of the gallery itself. */
-const drawnAnyway = ["Favicon", "LiveMenu", "ThemeSwitch"];
+const drawnAnyway = ["Favicon", "LinkFaviconStack", "LiveMenu", "ThemeSwitch"];
 
 /** What the controls of the kit cost while they are used. */
 export async function measureControls(browser: Browser): Promise<Figure[]> {

@@ -4,12 +4,24 @@ import { join, resolve } from "node:path";
 import { build, preview } from "vite";
 import { pagesConfig } from "../../scripts/pages.ts";
 
-/** Serves the gallery, which no build of the program contains. */
-export async function serveGallery() {
+const galleryScript = "./src/gallery/page.tsx";
+
+/** Serves the gallery, which no build of the program contains, or its document with another script. */
+export async function serveGallery(script = galleryScript) {
   const folder = mkdtempSync(join(tmpdir(), "gallery-"));
   const config = pagesConfig(folder);
   await build({
     ...config,
+    plugins: [
+      config.plugins,
+      {
+        name: "script",
+        transformIndexHtml: {
+          order: "pre",
+          handler: (html) => html.replace(galleryScript, script),
+        },
+      },
+    ],
     logLevel: "warn",
     build: {
       ...config.build,

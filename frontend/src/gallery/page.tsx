@@ -1,11 +1,13 @@
 import { createRoot } from "react-dom/client";
 import { bootstrapLocale } from "#shared/locale/catalogs.ts";
 import { isThemeMode } from "#shared/theme/theme-mode.ts";
+import { parseLinkTarget } from "#shared/url/deep-link.ts";
 import { PageServicesContext } from "../components/page-services.ts";
 import { TooltipGroup } from "../components/tooltip/tooltip.tsx";
 import { installTabFocusGuard } from "../main/tab-focus-guard.ts";
 import { runtime } from "../runtime.ts";
 import { Gallery } from "./gallery.tsx";
+import { gallery } from "./gallery-state.ts";
 
 // The gallery stands on the development server only: no build knows its document.
 
@@ -19,6 +21,17 @@ await bootstrapLocale(
   () => runtime.detectDeviceLocale(),
 );
 await runtime.init();
+
+// The gallery has no space and no panes: for a link into the program, its log tells what would open.
+const { navigation } = runtime.panes;
+const smartOpenUrl = navigation.smartOpenUrl.bind(navigation);
+navigation.smartOpenUrl = async (url, options) => {
+  const target = parseLinkTarget(url);
+  if (target.type === "external") return smartOpenUrl(url, options);
+  const place = options?.activate === false ? " in the background" : "";
+  gallery.writeLine(`open${place}: ${target.type === "drive-file" ? target.path : url}`);
+  return target;
+};
 
 const container = document.getElementById("root");
 if (!container) throw new Error("Root container not found");

@@ -1,9 +1,9 @@
 import { observer } from "mobx-react-lite";
-import type { HTMLAttributes, ReactNode } from "react";
+import type { CSSProperties, HTMLAttributes, ReactNode } from "react";
 import styled from "styled-components";
 import type { LinkChipView } from "#shared/runtime/links/link-chip-view.ts";
 import { canRunAsScript } from "#shared/url/link-checks.ts";
-import { tint } from "../tokens/colors.ts";
+import { themed, tint } from "../tokens/colors.ts";
 import { LinkIcon } from "./link-icon.tsx";
 import { useChipAccent } from "./use-chip-accent.ts";
 
@@ -12,6 +12,11 @@ const Chip = styled.a`
   color: var(--blue);
   font-weight: 550;
   text-decoration: none;
+
+  /* Accents are made for dark pages; on a light one, cyan could not be read. */
+  &[data-accented] {
+    color: ${themed({ light: "color-mix(in srgb, var(--chip-accent) 65%, black)", dark: "var(--chip-accent)" })};
+  }
 
   &[href],
   &[href] * {
@@ -83,8 +88,9 @@ export const MentionChip = observer(function MentionChip({
       {...rest}
       {...behaviour}
       className="tovane-mention-badge"
+      data-accented={accent ? "" : undefined}
       data-selected={selected || undefined}
-      style={accent ? { color: `rgb(${accent})` } : undefined}
+      style={accent ? ({ "--chip-accent": `rgb(${accent})` } as CSSProperties) : undefined}
     >
       <IconCell aria-hidden="true">
         <LinkIcon view={view} />

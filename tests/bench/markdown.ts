@@ -1,0 +1,56 @@
+import type { Browser } from "playwright-core";
+import { serveGallery } from "../journeys/gallery.ts";
+import type { Figure } from "./bench.ts";
+import type {} from "./markdown-page.tsx";
+import { median } from "./median.ts";
+import { countRenders, rendersOf } from "./render-count.ts";
+
+const rounds = 9;
+
+/** What a streaming reply costs to draw, against a renderer that takes the whole text each time. */
+export async function measureMarkdown(browser: Browser): Promise<Figure[]> {
+  const server = await serveGallery("../tests/bench/markdown-page.tsx");
+  const context = await browser.newContext({ locale: "en-US" });
+  const open = async (...scripts: (() => void)[]) => {
+    const page = await context.newPage();
+    await page.addInitScript("globalThis.__name = (value) => value");
+    for (const script of scripts) await page.addInitScript(script);
+    await page.goto(server.url);
+    await page.waitForFunction(() => window.benchMarkdown);
+    await page.evaluate(() => window.benchMarkdown.eventMs("ours", 10_000));
+    await page.locator("pre .kw").first().waitFor();
+    return page;
+  };
+
+  try {
+    const page = await open();
+    const eventMs = (...given: Parameters<Window["benchMarkdown"]["eventMs"]>) =>
+      page.evaluate((values) => window.benchMarkdown.eventMs(...values), given);
+    const growth: number[] = [];
+    const ours: number[] = [];
+    for (let round = 0; round < rounds; round++) {
+      growth.push((await eventMs("ours", 50_000)) / (await eventMs("ours", 5000)));
+      ours.push(await eventMs("ours", 10_000));
+    }
+    const plain = Math.min(await eventMs("plain", 10_000), await eventMs("plain", 10_000));
+
+    const counting = await open(countRenders);
+    const redrawn = await rendersOf(counting, async () => {
+      await counting.evaluate(() => window.benchMarkdown.switchTheme());
+      await counting.locator('html[data-theme="light"]').waitFor();
+    });
+    return [
+      {
+        name: "An event at 10,000 characters, to a plain renderer's",
+        value: (100 * median(ours)) / plain,
+        limit: 10,
+        unit: " %",
+      },
+      { name: "An event at 50,000 characters, to one at 5,000", value: median(growth), limit: 1.5 },
+      { name: "Views of a reply drawn again for a new theme", value: redrawn, limit: 0 },
+    ];
+  } finally {
+    await context.close();
+    await server.close();
+  }
+}
