@@ -4,12 +4,26 @@ import { openMainThread, send, transcript, waitForSavedReply } from "./thread-pa
 journey(
   "the agent opens, lists and closes a tab, and goes on after a wrong one",
   async ({ page, expect }) => {
-    await openMainThread(page);
+    const { spaceId } = await openMainThread(page);
+    // A file's tab closes by itself when its container is not in the drive.
+    const containerId = crypto.randomUUID();
+    const folder = {
+      id: containerId,
+      space_id: spaceId,
+      type: "folder",
+      name: "Notes",
+      path: "Notes",
+    };
+    await page.evaluate((row) => window.__TOVANE_RUNTIME__?.db.insert("drive_items", row), folder);
     await page.waitForFunction(() => window.__TOVANE_RUNTIME__?.mux.isReady);
     const tab = (input: object) => ({ client: "tab", input });
     const steps = [
-      { tool: "fs", input: { action: "write", path: "notes.md", content: "Hello" }, ms: 0 },
-      tab({ action: "open", type: "file", containerId: "main", filePath: "notes.md" }),
+      {
+        tool: "fs",
+        input: { action: "write", containerId, path: "notes.md", content: "Hello" },
+        ms: 0,
+      },
+      tab({ action: "open", type: "file", containerId, filePath: "notes.md" }),
       tab({ action: "screenshot", tabId: "$tabId" }),
       tab({ action: "list" }),
       tab({ action: "close", tabId: "$tabId" }),

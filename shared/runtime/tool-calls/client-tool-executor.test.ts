@@ -76,6 +76,21 @@ test("a hidden app is shown for its picture only when it gives none, and all its
   );
 });
 
+test("asking twice closes no tab with unsaved edits", async () => {
+  const { runtime, run } = device();
+  const config = {
+    type: "file",
+    spaceId: "s",
+    containerId: "c",
+    filePath: "a.md",
+    text: "Mine",
+    savedText: "Old",
+  } as const;
+  const { id: tabId } = runtime.panes.navigation.openResource({ config });
+  const answers = [await run({ close: { tabId } }), await run({ close: { tabId } })];
+  expect(answers.map(({ isError }) => isError)).toEqual([true, true]);
+});
+
 test("gives up on a preview after 45 s", async () => {
   vi.useFakeTimers();
   const view = { loadStatus: "loading", currentUrl: null, lastError: null };

@@ -47,7 +47,12 @@ function tabIdsOf(input: JsonRecord, { panes }: AppRuntime): string[] {
 }
 
 function closeTabs(ids: readonly string[], { panes }: AppRuntime): ClientToolResult {
-  const closed = ids.filter((id) => panes.closeTabById(id));
+  // A tab with something to lose asks the user, and would take a second request for the answer.
+  const isAsking = (id: string) => {
+    const tab = panes.getTabStoreByTabId(id)?.getTab(id);
+    return tab && "pendingClose" in tab && tab.pendingClose;
+  };
+  const closed = ids.filter((id) => !isAsking(id) && panes.closeTabById(id));
   const ok = closed.length > 0;
   return jsonToolResult({ ok, closed }, { isError: !ok });
 }
