@@ -6,10 +6,14 @@ export function canRunAsScript(url: string): boolean {
   return /^(javascript|vbscript|data):/i.test(url.replace(/[\s\p{Cc}]/gu, ""));
 }
 
-/** A frame that may run scripts as its own origin would, with ours, hold all rights of the page. */
-export function canShowInFrame(url: string, pageOrigin: string): boolean {
-  const address = parseUrl(url);
-  return address !== null && /^https?:$/.test(address.protocol) && address.origin !== pageOrigin;
+/**
+ * What a frame may show. One that runs scripts as its own origin would, with ours, hold all rights of
+ * the page. The address comes back as it was parsed: a frame would read "http:a.html" as a path of ours.
+ */
+export function frameAddress(url: string | undefined): string | undefined {
+  const address = parseUrl(url ?? "");
+  const isWeb = address !== null && /^https?:$/.test(address.protocol);
+  return isWeb && address.origin !== globalThis.location?.origin ? address.href : undefined;
 }
 
 export function isMessageDeepLink(url: string): boolean {

@@ -7,6 +7,7 @@ import {
   send,
   shownTexts,
   transcript,
+  turnHeader,
   waitForSavedReply,
 } from "./thread-pane.ts";
 
@@ -79,11 +80,13 @@ journey(
     await send(page, "[mock:many-tools,200,0]");
     await waitForSavedReply(page);
     await signIn(otherPage, { email });
-    const calls = otherPage.locator("[data-segment=tool_call]");
+    const run = otherPage.getByRole("button", { name: /^Wrote \d+ files/ });
+    const loaded = async () => Number(/\d+/.exec(await run.first().innerText()));
+    await turnHeader(otherPage).click();
     await button(otherPage, "Earlier steps").waitFor();
-    for (let count = await calls.count(); count < 200; count = await calls.count()) {
+    for (let count = await loaded(); count < 200; count = await loaded()) {
       await button(otherPage, "Earlier steps").click();
-      await expect.poll(() => calls.count(), patiently).toBeGreaterThan(count);
+      await expect.poll(loaded, patiently).toBeGreaterThan(count);
     }
     await button(otherPage, "Earlier steps").waitFor({ state: "detached" });
   },

@@ -3,6 +3,7 @@ import { journey } from "./journey.ts";
 import {
   button,
   counted,
+  openActivity,
   openMainThread,
   patiently,
   send,
@@ -20,7 +21,7 @@ async function watchForFlicker(page: Page): Promise<() => Promise<string[]>> {
     const found: string[] = [];
     new MutationObserver((changes) => {
       for (const { type, target, oldValue, removedNodes } of changes) {
-        const isText = target.parentElement?.dataset.segment === "text";
+        const isText = target.parentElement?.closest("[data-segment=text]");
         if (type === "characterData" && isText && !target.textContent?.startsWith(oldValue ?? "")) {
           found.push(`"${oldValue}" became "${target.textContent}"`);
         }
@@ -120,6 +121,7 @@ journey(
     await send(page, "What is new?");
     await button(otherPage, "Allow").waitFor();
     await button(page, "Allow").waitFor();
+    await Promise.all([page, otherPage].map(openActivity));
     const flickers = await Promise.all([page, otherPage].map(watchForFlicker));
 
     await context.setOffline(true);

@@ -46,6 +46,23 @@ export function shownTexts(page: Page): Promise<string[]> {
     );
 }
 
+/** "Worked for …" or "Working for …" of the last reply that has it. */
+export const turnHeader = (page: Page) =>
+  transcript(page)
+    .getByRole("button", { name: /^Work(ed|ing)/ })
+    .last();
+
+/** Opens the work of the last reply and its runs by hand, so that they stay open whatever follows. */
+export async function openActivity(page: Page) {
+  const open = async (header: Locator) => {
+    if ((await header.getAttribute("aria-expanded")) === "true") await header.click();
+    await header.click();
+  };
+  await open(turnHeader(page));
+  const runs = page.getByTestId(/^thread-activity-run-/).getByRole("button");
+  for (const run of await runs.all()) await open(run);
+}
+
 /** Waits until the thread ends in a saved reply, and has so many messages if that is given. */
 export async function waitForSavedReply(page: Page, messageCount?: number) {
   await page.waitForFunction((count) => {

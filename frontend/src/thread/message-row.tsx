@@ -1,177 +1,162 @@
 import { t } from "@lingui/core/macro";
 import { compareShallow } from "mobx";
 import { observer } from "mobx-react-lite";
-import { memo } from "react";
+import { memo, useCallback } from "react";
 import styled from "styled-components";
-import { segmentKey } from "#shared/runtime/thread/records/merge-segments.ts";
-import { plainTextOf, type ThreadMessage } from "#shared/runtime/thread/records/messages.ts";
-import { isToolCall, type Segment } from "#shared/runtime/thread/records/segments.ts";
+import { type RenderBlock, rowGapPx } from "#shared/runtime/thread/display/blocks/render-block.ts";
+import { showRowStatusLabel } from "#shared/runtime/thread/display/message-chrome.ts";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
+import { MessageAttachmentChips } from "../components/attachment/message-attachment-chips.tsx";
 import { Button, PlainButton } from "../components/button/button.tsx";
-import { spacing } from "../components/tokens/sizes.ts";
+import {
+  ActivityRow,
+  AssistantRowShell,
+  MarkdownRenderer,
+  MessageChangesButton,
+  SendRetryButton,
+  SendStatusLine,
+  TranscriptBlockRow,
+  TranscriptSegment,
+  UserMessageBubble,
+  UserRowShell,
+} from "../transcript/index.ts";
 import { EditInput } from "./inputs.tsx";
-import { ErrorNote, Line, Note } from "./parts.ts";
+import { Note } from "./parts.ts";
 
-const Row = styled.article`
-  padding: ${spacing.md}px 0;
-  white-space: pre-wrap;
-  overflow-wrap: anywhere;
-  user-select: text;
+const EditButton = styled(PlainButton)`
+  position: absolute;
+  top: 9px;
+  right: 10px;
 
-  [data-segment] {
-    padding: ${spacing.xs}px 0;
-  }
-
-  [data-segment]:not([data-segment="text"]) {
-    color: var(--text-secondary);
-  }
-
-  [data-segment="thinking"] {
-    font-style: italic;
-  }
-
-  [data-status="error"] {
-    color: var(--error);
-  }
-`;
-
-const UserLine = styled(Line)`
-  flex-wrap: nowrap;
-  justify-content: flex-end;
-
-  & + & {
-    margin-top: ${spacing.sm}px;
-  }
-
-  &:not(:hover, :focus-within) > [data-on-hover] {
+  article:not(:hover, :focus-within) & {
     opacity: 0;
   }
 `;
 
-const Bubble = styled.div`
-  max-width: 80%;
-  padding: ${spacing.md}px ${spacing.lg}px;
-  border-radius: 12px;
-  background: var(--fill-subtle);
+const Footer = styled(Note)`
+  display: flex;
+  align-items: center;
+  gap: 6px;
+  margin-top: 8px;
 `;
-
-/** A long reply is drawn in runs, of which a frame changes only the last. */
-const segmentsPerRun = 40;
 
 interface RowProps {
   thread: Thread;
-  message: ThreadMessage;
+  block: RenderBlock;
 }
 
-export const UserRow = observer(function UserRow({ thread, message }: RowProps) {
-  const { composer, runtime } = thread;
-  const { id, files, send_status: status } = message;
-  const editInput = composer.getEditInput(id);
-  const text = plainTextOf(message);
-  // Nobody uploads the files of a message that was left behind by an earlier page.
-  const hasFailed = status === "failed" || (status === "uploading" && !runtime.send.hasPending(id));
-  const unsent = status ? runtime.send.pendingFilesFor(id) : [];
-  const names =
-    unsent.length > 0
-      ? unsent.map(({ name }) => name)
-      : files?.map(({ fileName, path }) => fileName ?? path);
-
-  if (editInput) {
+export const MessageRows = memo(
+  function MessageRows({ thread, blocks }: { thread: Thread; blocks: readonly RenderBlock[] }) {
+    const kind = blocks[0]?.kind;
     return (
-      <Row data-role="user">
-        <EditInput thread={thread} messageId={id} input={editInput} />
-      </Row>
+      <article data-role={kind === "user" || kind === "system" ? kind : "assistant"}>
+        {blocks.map((block, index) => (
+          <Row key={block.key} {...{ thread, block }} gap={rowGapPx(block, blocks[index + 1])} />
+        ))}
+      </article>
     );
-  }
+  },
+  (before, now) => before.thread === now.thread && compareShallow(before.blocks, now.blocks),
+);
+
+const Row = memo(function Row({ gap, ...row }: RowProps & { gap: number }) {
+  const { thread, block } = row;
+  const isFramed = block.kind === "user" || block.kind === "assistant-segment";
   return (
-    <Row data-role="user">
-      <UserLine>
-        {!message.sender_agent_id && (
-          <PlainButton
-            data-on-hover
-            $size="sm"
-            onClick={() => composer.startEditMessage(id, text, files)}
-          >
+    <div data-row={block.kind} style={{ paddingBottom: gap }}>
+      {block.kind === "user" && <UserRow {...row} />}
+      {block.kind === "assistant-segment" && <SegmentRow {...row} />}
+      {!isFramed && <TranscriptBlockRow block={block} display={thread.display} />}
+      {block.isActivityStart && block.header?.expanded && <EarlierSteps {...row} />}
+    </div>
+  );
+});
+
+const UserRow = observer(function UserRow({ thread, block: { messageId } }: RowProps) {
+  const { composer, display, runtime } = thread;
+  const view = display.rowViewFor(messageId);
+  if (!view) return null;
+  if (view.editStore) {
+    return <EditInput thread={thread} messageId={messageId} input={view.editStore} />;
+  }
+  const { textContent: text, files } = view;
+  const unsent = view.sendStatus ? view.sendFiles : [];
+  const chips =
+    unsent.length > 0 ? unsent.map(({ name }) => ({ path: "", fileName: name })) : files;
+  return (
+    <UserRowShell $isUnseen={view.isUnseen}>
+      <UserMessageBubble $hasFiles={chips.length > 0}>
+        <MessageAttachmentChips files={chips} onImageClick={(url) => display.openPreviewUrl(url)} />
+        <div data-segment="text">
+          <MarkdownRenderer content={text} plainText />
+        </div>
+        {!view.message.sender_agent_id && (
+          <EditButton $size="sm" onClick={() => composer.startEditMessage(messageId, text, files)}>
             {t`Edit`}
-          </PlainButton>
+          </EditButton>
         )}
-        <Bubble>
-          {text && <div data-segment="text">{text}</div>}
-          {names && <Note>{names.join(", ")}</Note>}
-        </Bubble>
-      </UserLine>
-      {hasFailed ? (
-        <UserLine>
-          <ErrorNote>{t`Didn't send`}</ErrorNote>
-          <Button $size="sm" onClick={() => runtime.send.retry(id)}>{t`Retry`}</Button>
-        </UserLine>
-      ) : (
-        status === "uploading" && (
-          <UserLine>
-            <Note>{t`Uploading`}</Note>
-          </UserLine>
-        )
+      </UserMessageBubble>
+      {view.sendStatus === "uploading" && <SendStatusLine>{t`Uploading`}</SendStatusLine>}
+      {view.sendStatus === "failed" && (
+        <SendStatusLine $isFailed>
+          <span>{t`Didn't send`}</span>
+          <SendRetryButton
+            onClick={() => runtime.send.retry(messageId)}
+          >{t`Retry`}</SendRetryButton>
+        </SendStatusLine>
       )}
-    </Row>
+    </UserRowShell>
   );
 });
 
-export const ReplyRow = memo(function ReplyRow({ thread, message }: RowProps) {
-  const { segments } = message;
-  const runs: Segment[][] = [];
-  for (const segment of segments) {
-    const index = Math.floor((segment.order ?? 0) / segmentsPerRun);
-    runs[index] ??= [];
-    runs[index].push(segment);
-  }
-  const hasEarlierSteps =
-    segments.length < (message.segment_count ?? 0) && Number(segments[0]?.order) > 0;
+const SegmentRow = observer(function SegmentRow({ thread, block }: RowProps) {
+  const { display } = thread;
+  const openImage = useCallback((url: string) => display.openPreviewUrl(url), [display]);
+  const view = display.segmentViewFor(block.messageId, block.segmentIndex);
   return (
-    <Row data-role={message.role}>
-      {hasEarlierSteps && <EarlierSteps thread={thread} message={message} />}
-      {segments.length === 0 && <Note>{t`Thinking`}</Note>}
-      {runs.map((run, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: the index follows from the orders of the segments
-        <SegmentRun key={index} segments={run} />
-      ))}
-    </Row>
+    <AssistantRowShell $isFadedOut={display.rowViewFor(block.messageId)?.isFadedOut}>
+      {view && (
+        <TranscriptSegment
+          segmentView={view}
+          store={thread}
+          display={display}
+          onImageClick={openImage}
+        />
+      )}
+      {block.isMessageEnd && <ReplyEnd thread={thread} block={block} />}
+    </AssistantRowShell>
   );
 });
 
-const EarlierSteps = observer(function EarlierSteps({ thread: { history }, message }: RowProps) {
-  const { id, segment_count: count } = message;
-  const status = history.activityBoundaryStatus(id);
+const ReplyEnd = observer(function ReplyEnd({ thread, block }: RowProps) {
+  const view = thread.display.rowViewFor(block.messageId);
+  if (!view) return null;
+  const { blockingReason: reason, blockingStatusLabel: label, showFooter } = view;
+  const wrapOwnsStatus = block.spacingRole === "leaf";
+  if (showRowStatusLabel({ reason, label, showFooter, wrapOwnsStatus })) {
+    return <ActivityRow title={label} isStreaming />;
+  }
+  if (!showFooter || view.changedFiles.length === 0) return null;
+  return (
+    <Footer>
+      {view.modelBadge?.name}
+      <MessageChangesButton view={view} thread={thread} />
+    </Footer>
+  );
+});
+
+const EarlierSteps = observer(function EarlierSteps({ thread, block: { messageId } }: RowProps) {
+  const { display, history } = thread;
+  if (!display.segmentViewFor(messageId, 0)?.segment.order) return null;
+  const status = display.activityBoundaryStatus(messageId);
   const load = () => {
-    if (status === "error") void history.retryActivityPage(id);
-    else if (history.hasMoreActivity(id)) void history.loadOlderActivity(id);
-    else history.expandActivity(id, count ?? 0);
+    if (status === "error") void history.retryActivityPage(messageId);
+    else if (display.hasMoreActivity(messageId)) void display.loadOlderActivity(messageId);
+    else display.expandActivity(messageId);
   };
   return (
     <Button $size="sm" disabled={status === "loading"} onClick={load}>
       {status === "error" ? t`Retry` : t`Earlier steps`}
     </Button>
-  );
-});
-
-const SegmentRun = memo(
-  function SegmentRun({ segments }: { segments: readonly Segment[] }) {
-    return (
-      <div>
-        {segments.map((segment) => (
-          <SegmentRow key={segmentKey(segment)} segment={segment} />
-        ))}
-      </div>
-    );
-  },
-  (before, now) => compareShallow(before.segments, now.segments),
-);
-
-const SegmentRow = memo(function SegmentRow({ segment }: { segment: Segment }) {
-  if (!isToolCall(segment)) return <div data-segment={segment.type}>{segment.content}</div>;
-  const { name, status, errorText } = segment;
-  return (
-    <div data-segment="tool_call" data-status={status}>
-      {`${name} · ${errorText || status.replace("_", " ")}`}
-    </div>
   );
 });

@@ -2,7 +2,7 @@ import styled from "styled-components";
 import { fontSizes, spacing } from "../components/tokens/sizes.ts";
 
 /** Transcript and composer share one column. */
-export const columnPadding = `max(${spacing.xl}px, 50% - 360px)`;
+export const columnPadding = `max(${spacing.xl}px, 50% - 400px)`;
 
 export const Stack = styled.div`
   display: flex;

@@ -6,6 +6,7 @@ import { Button } from "../components/button/button.tsx";
 import { bodyLineHeight, fontSizes, spacing } from "../components/tokens/sizes.ts";
 import { addComposerFiles } from "../composer/attachments/add-composer-files.ts";
 import { ComposerDropZone } from "../composer/attachments/composer-drop-zone.tsx";
+import { ImageLightboxModal } from "../transcript/index.ts";
 import { ApprovalCard, TurnBanner } from "./cards.tsx";
 import { EditInput, MainInput } from "./inputs.tsx";
 import { columnPadding, Line, Note, Stack } from "./parts.ts";
@@ -42,6 +43,7 @@ export const ThreadPane = observer(function ThreadPane({ thread }: { thread: Thr
     >
       <Pane data-allow-shell-tab-focus="true" key={thread.threadId}>
         <Body thread={thread} />
+        <Preview thread={thread} />
         <Foot>
           <ApprovalCard thread={thread} />
           <TurnBanner thread={thread} />
@@ -55,6 +57,11 @@ export const ThreadPane = observer(function ThreadPane({ thread }: { thread: Thr
       </Pane>
     </ComposerDropZone>
   );
+});
+
+const Preview = observer(function Preview({ thread: { display } }: { thread: Thread }) {
+  const url = display.previewContent?.text;
+  return url && <ImageLightboxModal src={url} onClose={() => display.closePreviewContent()} />;
 });
 
 /** An edit whose message is not loaded, or was deleted elsewhere. */

@@ -1,13 +1,13 @@
 import { t } from "@lingui/core/macro";
-import { computed, reaction } from "mobx";
+import { reaction } from "mobx";
 import { observer } from "mobx-react-lite";
 import { useEffect, useRef } from "react";
 import styled from "styled-components";
-import type { ThreadMessage } from "#shared/runtime/thread/records/messages.ts";
+import type { RenderBlock } from "#shared/runtime/thread/display/blocks/render-block.ts";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
 import { Button } from "../components/button/button.tsx";
 import { spacing } from "../components/tokens/sizes.ts";
-import { ReplyRow, UserRow } from "./message-row.tsx";
+import { MessageRows } from "./message-row.tsx";
 import { columnPadding, Line, Note } from "./parts.ts";
 
 /** Reversed, it scrolls from its end: it stays there as a reply grows, and older pages move nothing. */
@@ -22,6 +22,7 @@ const Scroller = styled.div`
 
 const Content = styled.div`
   flex: 1 0 auto;
+  padding-bottom: ${spacing.xl}px;
 `;
 
 const Boundary = styled(Line)`
@@ -103,23 +104,13 @@ function whenNear(element: Element, listener: () => void): () => void {
   return () => nearness.disconnect();
 }
 
-/** Knows only the place of the live reply, so that its growth draws no other row. */
 const Rows = observer(function Rows({ thread }: { thread: Thread }) {
-  const { view } = thread;
-  const { messages, livePlace } = view;
-  const liveId = computed(() => view.liveMessage?.id).get();
-  const rows = messages.map((message) => <Row key={message.id} thread={thread} saved={message} />);
-  if (livePlace) {
-    const covered = livePlace.kind === "over" ? 1 : 0;
-    rows.splice(livePlace.index, covered, <Row key={liveId} thread={thread} />);
+  const byMessage = new Map<string, RenderBlock[]>();
+  for (const block of thread.display.blocks.visibleRenderBlocks) {
+    if (block.isMessageStart) byMessage.set(block.messageId, []);
+    byMessage.get(block.messageId)?.push(block);
   }
-  return rows;
-});
-
-/** One component for both forms of a reply, whose elements then stay as the saved one arrives. */
-const Row = observer(function Row({ thread, saved }: { thread: Thread; saved?: ThreadMessage }) {
-  const message = saved ?? thread.view.liveMessage;
-  if (!message) return null;
-  const View = message.role === "user" ? UserRow : ReplyRow;
-  return <View thread={thread} message={message} />;
+  return Array.from(byMessage, ([id, blocks]) => (
+    <MessageRows key={id} thread={thread} blocks={blocks} />
+  ));
 });

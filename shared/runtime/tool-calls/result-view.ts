@@ -2,6 +2,7 @@ import { isRecord, listOf, textOf } from "../../json.ts";
 import { resultPreviewText } from "../../tools/result-text.ts";
 import type { ToolCallBody } from "../../tools/tool-call-body.ts";
 import type { JsonRecord } from "../../types/chat.ts";
+import { frameAddress } from "../../url/link-checks.ts";
 import type { ToolCallSegment } from "../thread/records/segments.ts";
 
 export interface ToolResultView {
@@ -28,19 +29,10 @@ export function toolResultView({ meta }: ToolCallSegment, body: ToolCallBody): T
   return {
     markdownContent: markdown || body.truncatedDetail,
     isRichMarkdown: Boolean(markdown),
-    embedUrl: embeddable(textOf(meta?.embedUrl)),
+    embedUrl: frameAddress(textOf(meta?.embedUrl)),
     iconUrl: textOf(meta?.iconUrl),
     previewText: resultPreviewText(body.rawDetail),
     files,
     hasFiles: files.length > 0,
   };
-}
-
-/** The frame may run scripts as its own origin, so that must never be the page's. */
-function embeddable(address: string | undefined): string | undefined {
-  if (!address || !URL.canParse(address)) return undefined;
-  const { href, origin, protocol } = new URL(address);
-  const isWeb = protocol === "https:" || protocol === "http:";
-  // As parsed here: a frame would read "http:a.html" as a path of the page.
-  return isWeb && origin !== globalThis.location?.origin ? href : undefined;
 }

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import type { CSSProperties, ReactNode } from "react";
 import styled from "styled-components";
-import { canShowInFrame } from "#shared/url/link-checks.ts";
+import { frameAddress } from "#shared/url/link-checks.ts";
 
 const Column = styled.div`
   display: flex;
@@ -55,13 +55,14 @@ interface LiveSurfaceProps {
 /** The stream of a live desktop session, in the viewer of its protocol. */
 export function LiveSurface(props: LiveSurfaceProps) {
   const { url, protocol, title, readonly, toolbar, style, onLoad } = props;
+  const address = frameAddress(url);
   const notice = notices.get(protocol ?? "iframe")?.();
   return (
     <Column style={style}>
       {toolbar && <Toolbar>{toolbar}</Toolbar>}
-      {!notice && canShowInFrame(url, location.origin) ? (
+      {!notice && address ? (
         <Frame
-          src={url}
+          src={address}
           title={title}
           sandbox="allow-scripts allow-same-origin allow-forms allow-popups allow-popups-to-escape-sandbox"
           allow="clipboard-read; clipboard-write"

@@ -1,3 +1,5 @@
+import type { ToolCallBadge } from "../../../tools/tool-call-badge.ts";
+import type { ToolBodyPaint } from "../../tool-calls/tool-body-paint.ts";
 import type { ThreadMessage } from "../records/messages.ts";
 import type { EmptyAssistantStatus } from "./message-chrome.ts";
 
@@ -14,6 +16,6 @@ export interface ThreadDisplaySnapshot {
     emptyAssistantStatus: EmptyAssistantStatus | null;
   };
   /** By the id of the tool call. */
-  badges: Record<string, unknown>;
-  bodies: Record<string, unknown>;
+  badges: Record<string, ToolCallBadge>;
+  bodies: Record<string, ToolBodyPaint>;
 }

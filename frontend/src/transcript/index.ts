@@ -1,0 +1,26 @@
+/** The rows of a transcript, for the thread pane and the ambient window. They import nothing else from here. */
+
+export { ActivityRow } from "./activity/activity-row.tsx";
+export { SlideSwap } from "./activity/slide-swap.tsx";
+export { useCopyFeedback } from "./copy-feedback.ts";
+export { ImageLightboxModal } from "./embeds/image-lightbox-modal.tsx";
+export { ErrorWithRetry } from "./error-with-retry.tsx";
+export { FileEditBadge } from "./file-edits/file-edit-badge.tsx";
+export * from "./file-edits/file-edit-rows.tsx";
+export { MessageChangesButton } from "./file-edits/message-changes-button.tsx";
+export { LiveSurface } from "./live-session/live-surface.tsx";
+export { MarkdownRenderer } from "./markdown/markdown-renderer.tsx";
+export { ContainerHeaderRow, toggleContainer } from "./rows/container-header-row.tsx";
+export * from "./rows/message-row-styles.ts";
+export {
+  AssistantRowShell,
+  RowPlaceholder,
+  TRANSCRIPT_COLUMN_PX,
+  UserRowShell,
+} from "./rows/row-shells.ts";
+export { TranscriptBlockContent, TranscriptBlockRow } from "./rows/transcript-block-row.tsx";
+export { TranscriptSegment } from "./rows/transcript-segment.tsx";
+export * from "./rows/transcript-turns.ts";
+export * from "./rows/user-bubble.ts";
+export { CalloutCard } from "./tools/callout-card.tsx";
+export { useToolStore } from "./tools/use-tool-store.ts";

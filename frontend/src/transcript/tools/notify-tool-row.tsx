@@ -1,0 +1,69 @@
+import { t } from "@lingui/core/macro";
+import { BellIcon } from "@phosphor-icons/react/Bell";
+import { observer } from "mobx-react-lite";
+import styled from "styled-components";
+import type { ToolCallSegment } from "#shared/runtime/thread/records/segments.ts";
+import type { Thread } from "#shared/runtime/thread/thread.ts";
+import { Button } from "../../components/button/button.tsx";
+import {
+  CardMediaFrame,
+  CardMediaImage,
+  CardMediaInner,
+} from "../../components/card/card-chrome.ts";
+import { RowPlaceholder } from "../rows/row-shells.ts";
+import { CalloutCard } from "./callout-card.tsx";
+import { useToolImage, useToolStore } from "./use-tool-store.ts";
+
+const PosterButton = styled.button`
+  display: block;
+  border: none;
+  background: none;
+`;
+
+interface NotifyToolRowProps {
+  tc: ToolCallSegment;
+  store: Thread;
+}
+
+/** What the agent wants the user to see, and the tab that shows more of it. */
+export const NotifyToolRow = observer(function NotifyToolRow({ tc, ...props }: NotifyToolRowProps) {
+  const store = useToolStore(props.store, tc);
+  useToolImage(store);
+  const { notifyCallout: callout, notifyImageOpensAction: posterOpens } = store;
+  if (!callout) return <RowPlaceholder />;
+
+  const open = () => store.openNotifyTab();
+  const posterUrl = store.imgError ? undefined : store.notifyPosterUrl;
+  const poster = posterUrl && (
+    <CardMediaFrame $isClickable={posterOpens}>
+      <CardMediaInner>
+        <CardMediaImage
+          // A second try may bring the same address.
+          key={String(store.retried)}
+          src={posterUrl}
+          alt=""
+          $isVisible={store.notifyPosterReady}
+          onLoad={() => store.handleImageLoad()}
+          onError={() => store.handleImageError()}
+        />
+      </CardMediaInner>
+    </CardMediaFrame>
+  );
+  return (
+    <CalloutCard
+      icon={<BellIcon size={18} weight="fill" />}
+      title={callout.title}
+      body={callout.body}
+      media={
+        poster && posterOpens ? (
+          <PosterButton type="button" aria-label={callout.title} onClick={open}>
+            {poster}
+          </PosterButton>
+        ) : (
+          poster
+        )
+      }
+      actions={store.notifyTabAction && <Button onClick={open}>{t`Open`}</Button>}
+    />
+  );
+});

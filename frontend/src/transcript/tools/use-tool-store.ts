@@ -1,0 +1,23 @@
+import { useEffect, useLayoutEffect } from "react";
+import type { ToolCallSegment } from "#shared/runtime/thread/records/segments.ts";
+import type { Thread } from "#shared/runtime/thread/thread.ts";
+import type { ToolCallStore } from "#shared/runtime/tool-calls/tool-call-store.ts";
+
+/** The store of a tool call, which is kept, and kept up to date, while the component is shown. */
+export function useToolStore(thread: Thread, tc: ToolCallSegment): ToolCallStore {
+  const store = thread.operations.getOrCreateToolStore(tc.id, tc);
+  useLayoutEffect(() => store.updateSegment(tc), [store, tc]);
+  useEffect(() => {
+    store.retain();
+    return () => store.release();
+  }, [store]);
+  return store;
+}
+
+/** Has the call's picture fetched. For an observer. */
+export function useToolImage(store: ToolCallStore) {
+  const { imagePath } = store;
+  useEffect(() => {
+    if (imagePath) store.ensureImageUrls();
+  }, [store, imagePath]);
+}
