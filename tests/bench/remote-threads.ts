@@ -46,7 +46,9 @@ export function openThread(page: Page, threadId: string, text: string) {
       panes.chat.open({ type: "thread", threadId });
       await new Promise<void>((resolve) => {
         const observer = new MutationObserver(() => {
-          const last = document.querySelector("article:last-child");
+          const last = document.querySelector(
+            "[data-tab-id][aria-hidden=false] article:last-child",
+          );
           if (!last?.textContent?.includes(text)) return;
           observer.disconnect();
           last.getBoundingClientRect();

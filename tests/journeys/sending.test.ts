@@ -14,7 +14,9 @@ import {
   messageBox,
   openMainThread,
   send,
+  shownPane,
   shownTexts,
+  shownThread,
   textIn,
   transcript,
   waitForSavedReply,
@@ -36,7 +38,7 @@ async function conversation(page: Page): Promise<string[]> {
 
 function attach(page: Page, name: string) {
   const file = { name, mimeType: "text/plain", buffer: Buffer.from(`inside ${name}`) };
-  return page.getByRole("main").locator("input[type=file]").setInputFiles(file);
+  return shownPane(page).locator("input[type=file]").setInputFiles(file);
 }
 
 /** The files that the browser keeps for any account. */
@@ -132,7 +134,7 @@ journey(
     await button(page, "Retry").dblclick();
     await page.locator("[data-role=assistant]", { hasText: "notes.txt" }).waitFor();
     await button(page, "Allow").waitFor();
-    expect(await page.locator("article").count()).toBe(2);
+    expect(await shownPane(page).locator("article").count()).toBe(2);
     expect(await page.getByText("Didn't send").count()).toBe(0);
 
     const left = await page.evaluate(async () => {
@@ -150,22 +152,25 @@ journey(
   async ({ page, expect }) => {
     await openMainThread(page);
     await button(page, "New conversation").click();
-    await page.getByRole("tab", { name: "New Thread", selected: true }).waitFor();
+    await shownThread(page, "New Thread").waitFor();
     // On a busy machine the file's three seconds would be over too soon.
     await page.route("**/thread-files/upload", async (route) => {
-      await page.getByRole("tab", { name: "New Thread" }).waitFor({ state: "detached" });
+      await shownThread(page, "Tovane").waitFor();
       await route.continue();
     });
     await attach(page, "mock-slow.txt");
     await send(page, "Slowly");
     await page.getByText("Uploading").waitFor();
     const posted = page.waitForResponse("**/chat/stream");
-    await button(page, "Close tab").last().click();
+    await page.evaluate(() => {
+      const chat = window.__TOVANE_RUNTIME__?.panes.chat;
+      chat?.closeThread(chat.threadId ?? "");
+    });
     expect((await posted).status()).toBe(202);
 
     await page.getByRole("navigation", { name: "Threads" }).getByText("Slowly").click();
     await page.locator("[data-role=assistant]", { hasText: "mock-slow.txt" }).waitFor();
-    expect(await page.locator("article").count()).toBe(2);
+    expect(await shownPane(page).locator("article").count()).toBe(2);
   },
 );
 

@@ -82,7 +82,7 @@ journey("does not keep a worker that could not load its SQLite", async ({ contex
 journey(
   "leaves the keyboard to a menu that was opened before the thread came",
   async ({ page }) => {
-    const held = new Promise<Route>((resolve) => page.route("**/plain-chat-pane-*.js", resolve));
+    const held = new Promise<Route>((resolve) => page.route("**/workspace-views-*.js", resolve));
     const { email } = await storeAccount(page);
     await page.goto("/", { waitUntil: "commit" });
     await page.getByRole("button", { name: email }).click();

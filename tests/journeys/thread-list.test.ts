@@ -2,15 +2,17 @@ import type { Page } from "playwright-core";
 import { journey } from "./journey.ts";
 import { waitForSync, waitForUploads } from "./local-database.ts";
 import { signIn } from "./sign-in.ts";
-import { textIn } from "./thread-pane.ts";
+import { shownThread, textIn } from "./thread-pane.ts";
 
 const rows = (page: Page) =>
   page.getByRole("navigation", { name: "Threads" }).getByRole("listitem");
 const row = (page: Page, title: string) => rows(page).filter({ hasText: title });
 const unreadMark = (page: Page, title: string) =>
   row(page, title).getByRole("img", { name: "Unread" });
-const shownTab = (page: Page, name: string) => page.getByRole("tab", { name, selected: true });
 const box = (page: Page) => page.getByRole("textbox", { name: "Message" });
+
+const openTitles = (page: Page) =>
+  page.evaluate(() => window.__TOVANE_RUNTIME__?.panes.chat.tabs.tabs.map(({ title }) => title));
 
 async function send(page: Page, text: string) {
   await box(page).fill(text);
@@ -19,7 +21,7 @@ async function send(page: Page, text: string) {
 
 async function newThread(page: Page) {
   await page.getByRole("button", { name: "New conversation" }).click();
-  await shownTab(page, "New Thread").waitFor();
+  await shownThread(page, "New Thread").waitFor();
 }
 
 async function choose(page: Page, title: string, entry: string) {
@@ -60,10 +62,10 @@ journey(
     await row(otherPage, "Counting").click();
     await unreadMark(page, "Counting").waitFor({ state: "detached" });
     await row(otherPage, "Tovane").click();
-    await shownTab(otherPage, "Tovane").waitFor();
+    await shownThread(otherPage, "Tovane").waitFor();
     expect(await unreadMark(otherPage, "Counting").count()).toBe(0);
 
-    await page.getByRole("tab", { name: "Counting" }).click();
+    await row(page, "Counting").click();
     expect(await countUpTo(page, 40)).toEqual(oneTo(40));
     expect(await rows(page).count()).toBe(2);
   },
@@ -86,7 +88,7 @@ journey("a thread deleted in mid-reply is gone everywhere", async ({ page, other
   await choose(page, "Doomed", "Delete");
   expect(await reader.evaluate(({ events }) => events)).toContain("event: text");
   for (const each of [page, otherPage]) {
-    await shownTab(each, "Tovane").waitFor();
+    await shownThread(each, "Tovane").waitFor();
     await each.getByText("Doomed").first().waitFor({ state: "detached" });
     const left = () =>
       each.evaluate(() => window.__TOVANE_RUNTIME__?.db.getAll("SELECT id FROM messages"));
@@ -108,16 +110,16 @@ journey("tabs and drafts outlast a reload and a change of space", async ({ page,
   await row(page, "Plans").waitFor();
 
   const isAsItWas = async () => {
-    await shownTab(page, "Plans").waitFor();
-    expect(await page.getByRole("tab").allInnerTexts()).toEqual(["Tovane", "Plans"]);
+    await shownThread(page, "Plans").waitFor();
+    expect(await openTitles(page)).toEqual(["Tovane", "Plans"]);
     expect(await countUpTo(page, 5)).toEqual(oneTo(5));
     expect(await textIn(box(page))).toBe("half a thought");
   };
   await page.reload();
   await isAsItWas();
   await spaces.getByRole("button", { name: "Work" }).click();
-  await shownTab(page, "Tovane").waitFor();
-  expect(await page.getByRole("tab").count()).toBe(1);
+  await shownThread(page, "Tovane").waitFor();
+  expect(await openTitles(page)).toEqual(["Tovane"]);
   await spaces.getByRole("button", { name: "Home" }).click();
   await isAsItWas();
 

@@ -4,6 +4,12 @@ import { signIn } from "./sign-in.ts";
 /** For polls that wait for the service and for sync. */
 export const patiently = { timeout: 20_000 };
 
+/** The header of the chat column, while it names this. */
+export const shownThread = (page: Page, title: string) =>
+  page.locator("[data-chat-pane-header]", { hasText: title });
+/** The threads that were shown before are still in the document, hidden. */
+export const shownPane = (page: Page) =>
+  page.locator("[data-chat-pane] [data-tab-id][aria-hidden=false]");
 export const transcript = (page: Page) => page.getByRole("log");
 export const messageBox = (page: Page) =>
   page.getByRole("textbox", { name: "Message", exact: true });
@@ -37,7 +43,7 @@ export async function textIn(box: Locator): Promise<string> {
 
 /** The text of each message, without thoughts and calls. */
 export function shownTexts(page: Page): Promise<string[]> {
-  return page
+  return shownPane(page)
     .locator("article")
     .evaluateAll((rows) =>
       rows.map((row) =>

@@ -13,6 +13,11 @@ export function installLinkInterception(open: OpenLink) {
     event.preventDefault();
     open(href, { activate: !event.metaKey && !event.ctrlKey });
   });
+  // A link that opens in the background leaves the keyboard with whoever is typing.
+  document.addEventListener("mousedown", (event) => {
+    const link = event.target instanceof Element && event.target.closest("a[href]");
+    if (link && (event.metaKey || event.ctrlKey)) event.preventDefault();
+  });
   window.addEventListener("message", ({ data, source }) => {
     if (data?.type !== "tovane-preview-link" || typeof data.url !== "string") return;
     if (isEmbeddedFrame(source)) open(data.url, { activate: !data.meta });

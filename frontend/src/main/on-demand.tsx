@@ -1,4 +1,4 @@
-import { type ComponentType, useEffect, useState } from "react";
+import { type ComponentType, type FunctionComponent, useEffect, useState } from "react";
 import { toError } from "#shared/to-error.ts";
 
 /**
@@ -9,7 +9,7 @@ export function onDemand<Props extends object>(
   load: () => Promise<ComponentType<Props>>,
   /** Answers whether the page can go on without the view, when its code does not arrive. */
   doWithout = () => false,
-): ComponentType<Props> {
+): FunctionComponent<Props> {
   let loaded: ComponentType<Props> | null = null;
 
   // biome-ignore lint/correctness/noComponentHookFactories: runs at the top of modules only

@@ -34,21 +34,26 @@ export function Sidebar() {
 
 // The workspace, a row beside the sidebar
 
-export const ChatPaneView = onDemand(
-  async () => (await import("../thread/plain-chat-pane.tsx")).PlainChatPane,
-);
-export const WorkPanes = Empty;
+const loadPanes = () => import("./panes/workspace-views.ts");
+
+export const ChatPaneView = onDemand(async () => (await loadPanes()).ChatPaneView);
+export const WorkPanes = onDemand(async () => (await loadPanes()).WorkPanes);
 /** At the workspace's top right. */
-export const PaneControls = Empty;
+export const PaneControls = onDemand(async () => (await loadPanes()).PaneControls);
 /** In place of the panes. */
 export const SettingsView = onDemand(
   async () => (await import("./settings/plain-settings-page.tsx")).PlainSettingsPage,
 );
 /** In place of the panes. */
-export const CustomizePanel = Empty;
+export const CustomizePanel = onDemand(
+  async () => (await import("./settings/plain-customize-page.tsx")).PlainCustomizePage,
+);
 export const DockedTerminalPanel = Empty;
 /** At the window's bottom left. */
-export const AnnouncementCards = Empty;
+export const AnnouncementCards = onDemand(
+  async () => (await import("./announcements/announcement-stack.tsx")).AnnouncementStack,
+  () => true,
+);
 
 // Hosts, which bind keys or open panels and take no room
 

@@ -17,6 +17,10 @@ registerPanelContent(
   lazy(async () => ({ default: (await import("./account/account-gate.tsx")).AccountGate })),
 );
 registerPanelContent(
+  PanelContentKey.Announcement,
+  lazy(async () => ({ default: (await import("./dialogs/announcement.tsx")).Announcement })),
+);
+registerPanelContent(
   PanelContentKey.AuthLogin,
   lazy(async () => ({ default: (await import("./account/auth-login.tsx")).AuthLogin })),
 );

@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
+import type { ThreadTab } from "#shared/runtime/thread/tab/thread-tab.ts";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
 import { Button } from "../components/button/button.tsx";
 import { bodyLineHeight, fontSizes, spacing } from "../components/tokens/sizes.ts";
@@ -33,7 +34,9 @@ const Foot = styled(Stack)`
 `;
 
 /** A conversation in plain rows, with all that it takes to hold one. */
-export const ThreadPane = observer(function ThreadPane({ thread }: { thread: Thread }) {
+export const ThreadPane = observer(function ThreadPane({ tab }: { tab: ThreadTab }) {
+  const thread = tab.content;
+  if (!thread) return null;
   const { chip } = thread.channel;
   return (
     <ComposerDropZone

@@ -14,6 +14,7 @@ import { DEFAULT_THREAD_TITLE } from "../../types/chat.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { executeAll } from "../db/sql-writer.ts";
 import { Disposers } from "../disposers.ts";
+import { sayNotThereYet } from "../placeholders/not-there-yet.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
 import { watchUserRows } from "../sync/watch-user-rows.ts";
 import { threadTabConfig } from "../thread/tab/thread-tab.ts";
@@ -66,8 +67,19 @@ export class AgentsStore implements RuntimeModule {
     return this.agents.find(({ id }) => id === agentId) ?? null;
   }
 
-  /** A placeholder: agents have no profile page yet. */
-  openProfile(_agentId: string) {}
+  openProfile(agentId: string) {
+    this.runtime.panes.navigation.openResource({ config: { type: "agent", agentId } });
+  }
+
+  openProfileFullWidth(agentId: string) {
+    this.openProfile(agentId);
+    this.runtime.panes.setPaneMaximized("work", true);
+  }
+
+  /** A placeholder: agents cannot be made yet. */
+  openCreate() {
+    sayNotThereYet(this.runtime);
+  }
 
   /** Opens the agent's main thread, which is made or taken from the archive if need be. */
   async showInChats(agentId: string, isStillWanted = () => true): Promise<string> {

@@ -29,6 +29,11 @@ export class BrowserPlaceholder extends EmptyModule {
 
   async createBrowserTabInCurrentSpace(_page: Page): Promise<void> {}
 
+  /** Answers what takes the element back. */
+  registerTabContentElement(_tabId: string, _getElement: () => unknown): () => void {
+    return () => {};
+  }
+
   activateBrowserTab(_tab: BrowserTabStore) {}
 
   async closeBrowserTab(_browserTabId: string, _options?: { closeViewers: boolean }) {}

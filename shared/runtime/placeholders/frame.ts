@@ -18,6 +18,10 @@ export class FramePlaceholder extends EmptyModule {
     return this.hasWindowControls && this.controlsLayout !== "mac";
   }
 
+  get sidebarColumnVisible(): boolean {
+    return this.showAppSidebar && !this.isFullScreen;
+  }
+
   get showAppSidebar(): boolean {
     return this.runtime.session.isLoggedInAsUser || this.runtime.hasSignedOutShell;
   }

@@ -65,6 +65,8 @@ export class PanelResizer {
 
   beginResize() {
     this.drag = { startSize: this.liveSize, parentSize: this.measureParent() };
+    // The window may have shrunk since the size was chosen.
+    this.liveSize = this.drag.startSize = Math.min(this.liveSize, this.clampSize(Infinity));
     this.options.onResizeStart?.();
     this.show(this.liveSize);
   }

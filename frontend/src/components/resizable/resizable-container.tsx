@@ -23,6 +23,16 @@ const Outer = styled.div`
   &[data-axis="y"] {
     width: 100%;
   }
+
+  /* The sizes in the elements' own styles stay, for when the neighbour is back. */
+  &[data-fills] {
+    flex: 1;
+    min-width: 0;
+
+    > * {
+      min-width: 100%;
+    }
+  }
 `;
 
 const Inner = styled.div`
@@ -69,6 +79,8 @@ interface ResizableContainerProps extends Partial<ResizeOptions> {
   showHandleIndicator?: boolean;
   /** Without a strip to drag. */
   disabled?: boolean;
+  /** Takes all the room, while there is no neighbour; for the axis x. */
+  fillsParent?: boolean;
   /** Moves the strip outward. */
   handleOffsetPx?: number;
   dragHandleProps?: ComponentProps<"div">;
@@ -81,6 +93,7 @@ export function ResizableContainer({
   revealOnLaunch = false,
   showHandleIndicator = true,
   disabled = false,
+  fillsParent = false,
   handleOffsetPx = 0,
   dragHandleProps,
   ref,
@@ -126,9 +139,12 @@ export function ResizableContainer({
   );
 
   const isGone = collapsed && collapsedSize === 0;
+  // A window that has shrunk since the drag still leaves the neighbour its room.
+  const yields = axis === "x" && options.peerMinSize !== undefined && !collapsed;
+  const maxWidth = yields && !fillsParent ? `max(50%, 100% - ${options.peerMinSize}px)` : undefined;
   return (
-    <Outer ref={outer} data-axis={axis}>
-      <Inner ref={inner} inert={isGone}>
+    <Outer ref={outer} data-axis={axis} data-fills={fillsParent || undefined} style={{ maxWidth }}>
+      <Inner ref={inner} inert={isGone} style={{ maxWidth: yields ? "100%" : undefined }}>
         {revealOnLaunch && (
           <>
             <Backdrop aria-hidden />

@@ -7,7 +7,7 @@ export const startModules = {
     "platform/sync-engine/page/engine.ts",
     "shared/runtime/thread/thread.ts",
     "shared/runtime/thread/send/send-pipeline.ts",
-    "frontend/src/thread/plain-chat-pane.tsx",
+    "frontend/src/main/panes/workspace-views.ts",
   ],
   signedOut: ["frontend/src/main/account-gate/account-gate-page.tsx"],
 };

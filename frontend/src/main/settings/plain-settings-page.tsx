@@ -13,16 +13,8 @@ import { Card, PlainCardRow } from "../../components/page/card.ts";
 import { ListRowSubtitle, ListRowText, ListRowTitle } from "../../components/page/list-row.tsx";
 import { PageDescription, PageHeader, PageTitle } from "../../components/page/page-text.ts";
 import { Select } from "../../components/select/select.tsx";
-import { spacing } from "../../components/tokens/sizes.ts";
 import { runtime } from "../../runtime.ts";
-
-const Page = styled.div`
-  display: flex;
-  flex-direction: column;
-  gap: ${spacing.xl}px;
-  padding: 56px max(${spacing.xl}px, 50% - 320px);
-  overflow: auto;
-`;
+import { Page, SectionNote } from "./plain-page.tsx";
 
 const Row = styled(PlainCardRow)`
   align-items: center;
@@ -42,13 +34,15 @@ const Control = styled.div`
 /** A list this short is read faster than it is searched. */
 const searchThreshold = 6;
 
-export function PlainSettingsPage() {
+export const PlainSettingsPage = observer(function PlainSettingsPage() {
+  const section = runtime.settings.openSectionId;
   return (
     <Page data-allow-shell-tab-focus="true">
       <PageHeader>
         <PageTitle>{t`Settings`}</PageTitle>
         <PageDescription>{t`Your choices follow you to every device.`}</PageDescription>
       </PageHeader>
+      {section && <SectionNote section={section} />}
       <Card>
         <LanguageSetting />
         <ThemeSetting />
@@ -58,7 +52,7 @@ export function PlainSettingsPage() {
       </Card>
     </Page>
   );
-}
+});
 
 function Setting(props: { title: string; subtitle?: string; children: ReactNode }) {
   return (

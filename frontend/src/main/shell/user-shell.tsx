@@ -15,7 +15,7 @@ const WorkspaceRow = styled.main`
 
 /** The window of a user, and of nobody where the platform lets a visitor in. */
 export const UserShell = observer(function UserShell() {
-  const { frame, terminal } = runtime;
+  const { announcements, frame, terminal } = runtime;
   const hasChrome = !frame.isFullScreen;
   useUserShortcuts();
 
@@ -34,7 +34,7 @@ export const UserShell = observer(function UserShell() {
       <Place.BrowserImportDialog />
       <Place.BookmarkEditDialog />
       <Place.PasswordSavePrompt />
-      {hasChrome && <Place.AnnouncementCards />}
+      {hasChrome && announcements.hostVisible && <Place.AnnouncementCards />}
     </ShellRow>
   );
 });

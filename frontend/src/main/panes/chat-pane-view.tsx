@@ -1,0 +1,69 @@
+import { observer } from "mobx-react-lite";
+import styled from "styled-components";
+import { ResizableContainer } from "../../components/resizable/resizable-container.tsx";
+import { runtime } from "../../runtime.ts";
+import { ChatPaneHeader } from "../../thread/chat-pane-header.tsx";
+import { onDemand } from "../on-demand.tsx";
+import { Layer, LayerStack, TabLayer, TabLayers } from "./tab-layers.tsx";
+import { workAreaMinWidth } from "./work-panes.tsx";
+
+const AgentsHome = onDemand(async () => (await import("./agents-home.tsx")).AgentsHome);
+
+/** A pane that is dragged narrower than this gives its room to the other. */
+const collapseWidth = 240;
+
+const dividerMarker = { "data-chat-work-divider": "true" } as object;
+
+const Column = styled.div`
+  display: flex;
+  flex-direction: column;
+  height: 100%;
+`;
+
+/** The column of the conversation. Its right edge is the divider, while the work area shows. */
+export const ChatPaneView = observer(function ChatPaneView() {
+  const { panes } = runtime;
+  const { visible, maximized, layoutAnimated } = panes.work;
+  return (
+    <ResizableContainer
+      storageKey="chat-pane"
+      defaultSize={460}
+      minSize={320}
+      maxSize={Infinity}
+      peerMinSize={workAreaMinWidth}
+      fillsParent={!visible}
+      disabled={!visible}
+      collapsed={maximized}
+      animated={layoutAnimated}
+      collapseAt={collapseWidth}
+      onCollapse={() => panes.setPaneMaximized("work", true)}
+      peerCollapseAt={collapseWidth}
+      onPeerCollapse={() => panes.setWorkVisible(false)}
+      showHandleIndicator={false}
+      handleOffsetPx={1}
+      dragHandleProps={dividerMarker}
+    >
+      <ChatColumn />
+    </ResizableContainer>
+  );
+});
+
+const ChatColumn = observer(function ChatColumn() {
+  const { panes, session } = runtime;
+  const { draft, homeOpen, shownTab, tabs } = panes.chat;
+  const activate = () => panes.setActivePane("chat");
+  return (
+    <Column data-chat-pane onMouseDownCapture={activate} onFocusCapture={activate}>
+      {session.isLoggedInAsUser && <ChatPaneHeader />}
+      <LayerStack>
+        <TabLayers store={tabs} shownTab={shownTab} />
+        {draft && <TabLayer key={draft.id} tab={draft} isShown={!homeOpen} />}
+        {homeOpen && (
+          <Layer>
+            <AgentsHome />
+          </Layer>
+        )}
+      </LayerStack>
+    </Column>
+  );
+});

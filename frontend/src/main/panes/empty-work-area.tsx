@@ -1,0 +1,56 @@
+import { t } from "@lingui/core/macro";
+import { GlobeIcon } from "@phosphor-icons/react/Globe";
+import { SquaresFourIcon } from "@phosphor-icons/react/SquaresFour";
+import styled from "styled-components";
+import { Button } from "../../components/button/button.tsx";
+import { PageDescription, PageHeader, PageTitle } from "../../components/page/page-text.ts";
+import { spacing } from "../../components/tokens/sizes.ts";
+import { ShortcutHint } from "../../components/tooltip/shortcut-hint.tsx";
+import { runtime } from "../../runtime.ts";
+
+const Middle = styled.div`
+  display: flex;
+  flex-direction: column;
+  justify-content: center;
+  gap: ${spacing.md}px;
+  max-width: 360px;
+  height: 100%;
+  margin-inline: auto;
+  padding: 0 ${spacing.xl}px 14vh;
+`;
+
+const Heading = styled(PageHeader)`
+  margin-bottom: ${spacing.md}px;
+  text-align: center;
+`;
+
+export function EmptyWorkArea() {
+  const { navigation } = runtime.panes;
+  return (
+    <Middle data-allow-shell-tab-focus="true">
+      <Heading>
+        <PageTitle>{t`Work area`}</PageTitle>
+        <PageDescription>{t`Open websites, apps, and files alongside your conversation.`}</PageDescription>
+      </Heading>
+      {runtime.canOpenTab("browser") && (
+        <Button
+          fullWidth
+          contentAlign="between"
+          left={<GlobeIcon />}
+          right={<ShortcutHint combo="mod+t" />}
+          onClick={() => navigation.openResource({ config: { type: "browser" } })}
+        >
+          {t`Open browser`}
+        </Button>
+      )}
+      <Button
+        fullWidth
+        contentAlign="start"
+        left={<SquaresFourIcon />}
+        onClick={() => navigation.openAppPicker({ target: "work" })}
+      >
+        {t`Open app`}
+      </Button>
+    </Middle>
+  );
+}

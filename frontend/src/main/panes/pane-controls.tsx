@@ -1,0 +1,72 @@
+import { t } from "@lingui/core/macro";
+import { ArrowsInSimpleIcon } from "@phosphor-icons/react/ArrowsInSimple";
+import { ArrowsOutSimpleIcon } from "@phosphor-icons/react/ArrowsOutSimple";
+import { SidebarSimpleIcon } from "@phosphor-icons/react/SidebarSimple";
+import { observer } from "mobx-react-lite";
+import type { ReactNode } from "react";
+import styled from "styled-components";
+import { ChromeIconButton } from "../../components/button/chrome-icon-button.tsx";
+import { spacing, titleStripHeight } from "../../components/tokens/sizes.ts";
+import { Tooltip } from "../../components/tooltip/tooltip.tsx";
+import { runtime } from "../../runtime.ts";
+
+const buttonSize = 30;
+
+/** What the strip of tabs leaves free at its right end. */
+export const paneControlsRoom = `calc(${2 * buttonSize + 2 * spacing.field}px + var(--window-controls-right))`;
+
+const Corner = styled.div`
+  position: absolute;
+  top: ${(titleStripHeight - buttonSize) / 2}px;
+  right: calc(${spacing.field}px + var(--window-controls-right));
+  z-index: 20;
+  display: flex;
+`;
+
+export const PaneControls = observer(function PaneControls() {
+  const { panes } = runtime;
+  const { visible, maximized } = panes.work;
+  return (
+    <Corner>
+      {visible && (
+        <Control
+          label={maximized ? t`Restore work area` : t`Maximize work area`}
+          shortcut="mod+shift+enter"
+          onClick={() => panes.setPaneMaximized("work", !maximized)}
+        >
+          {maximized ? <ArrowsInSimpleIcon /> : <ArrowsOutSimpleIcon />}
+        </Control>
+      )}
+      <Control
+        label={visible ? t`Hide work area` : t`Show work area`}
+        shortcut="mod+p"
+        onClick={() => panes.setWorkVisible(!visible)}
+      >
+        <SidebarSimpleIcon mirrored weight={visible ? "fill" : "regular"} />
+      </Control>
+    </Corner>
+  );
+});
+
+interface ControlProps {
+  label: string;
+  shortcut: string;
+  onClick(): void;
+  children: ReactNode;
+}
+
+function Control({ label, shortcut, onClick, children }: ControlProps) {
+  return (
+    <Tooltip content={label} shortcut={shortcut} side="bottom" align="end">
+      <ChromeIconButton
+        $size={buttonSize}
+        aria-label={label}
+        // Whoever is typing keeps the keyboard.
+        onMouseDown={(event) => event.preventDefault()}
+        onClick={onClick}
+      >
+        {children}
+      </ChromeIconButton>
+    </Tooltip>
+  );
+}

@@ -1,0 +1,67 @@
+import { observer } from "mobx-react-lite";
+import { memo, useEffect, useRef } from "react";
+import styled from "styled-components";
+import type { OpenTab } from "#shared/runtime/tabs/open-tab.ts";
+import type { TabsStore } from "#shared/runtime/tabs/tabs-store.ts";
+import { toError } from "#shared/to-error.ts";
+import { runtime } from "../../runtime.ts";
+import { TabView } from "./tab-view-registry.tsx";
+
+/** It clips and cannot scroll: the page would scroll it to a focused element, and native views would jump. */
+export const LayerStack = styled.div`
+  position: relative;
+  flex: 1;
+  min-width: 0;
+  min-height: 0;
+  overflow: clip;
+`;
+
+export const Layer = styled.div`
+  position: absolute;
+  inset: 0;
+  z-index: 1;
+  display: flex;
+  flex-direction: column;
+  overflow: clip;
+
+  &[aria-hidden="true"] {
+    z-index: 0;
+    visibility: hidden;
+    /* Nothing in it is laid out again while the divider is dragged. */
+    content-visibility: hidden;
+  }
+`;
+
+interface TabLayersProps {
+  store: TabsStore;
+  /** Null while something else covers them all. */
+  shownTab: OpenTab | null;
+}
+
+/** Every tab keeps its view, one above the other. A restored one gets it when it is first shown. */
+export const TabLayers = observer(function TabLayers({ store, shownTab }: TabLayersProps) {
+  if (store.loadError && store.activeThreadTab) throw toError(store.loadError);
+  return store.tabs
+    .filter(({ id }) => !store.dormantTabIds.has(id))
+    .map((tab) => <TabLayer key={`${tab.id}:${tab.type}`} tab={tab} isShown={tab === shownTab} />);
+});
+
+const StillTabView = memo(TabView);
+
+export const TabLayer = observer(function TabLayer(props: { tab: OpenTab; isShown: boolean }) {
+  const { tab, isShown } = props;
+  const frame = useRef<HTMLDivElement>(null);
+  useEffect(() => runtime.browser.registerTabContentElement(tab.id, () => frame.current), [tab.id]);
+
+  return (
+    <Layer
+      ref={frame}
+      aria-hidden={!isShown}
+      data-tab-content="true"
+      data-tab-id={tab.id}
+      data-thread-id={tab.type === "thread" ? tab.threadId : undefined}
+    >
+      <StillTabView tab={tab} />
+    </Layer>
+  );
+});

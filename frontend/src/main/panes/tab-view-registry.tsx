@@ -1,0 +1,38 @@
+import type { ComponentType } from "react";
+import type { OpenTab, OpenTabOf } from "#shared/runtime/tabs/open-tab.ts";
+import type { TabType } from "#shared/types/tab-config.ts";
+import { ThreadPane } from "../../thread/thread-pane.tsx";
+import { ErrorBoundary } from "../errors/error-boundary.tsx";
+import { onDemand } from "../on-demand.tsx";
+
+const PlaceholderTabView = onDemand(
+  async () => (await import("../../tabs/placeholder/placeholder-tab-view.tsx")).PlaceholderTabView,
+);
+
+/** Which view shows a tab of each type. It gets the tab and nothing else, and stays while the tab does. */
+const tabViewRegistry: { [Type in TabType]: ComponentType<{ tab: OpenTabOf<Type> }> } = {
+  thread: ThreadPane,
+  new: onDemand(async () => (await import("../../tabs/new/new-tab-view.tsx")).NewTabView),
+  browser: PlaceholderTabView,
+  file: PlaceholderTabView,
+  app: PlaceholderTabView,
+  terminal: PlaceholderTabView,
+  vault: PlaceholderTabView,
+  skills: PlaceholderTabView,
+  agent: PlaceholderTabView,
+  "app-logs": PlaceholderTabView,
+  desktop: PlaceholderTabView,
+  "browser-history": PlaceholderTabView,
+  "browser-downloads": PlaceholderTabView,
+  "browser-adblock": PlaceholderTabView,
+};
+
+/** A view that fails takes no other tab along. */
+export function TabView({ tab }: { tab: OpenTab }) {
+  const View = tabViewRegistry[tab.type] as ComponentType<{ tab: OpenTab }>;
+  return (
+    <ErrorBoundary>
+      <View tab={tab} />
+    </ErrorBoundary>
+  );
+}

@@ -1,0 +1,67 @@
+import { t } from "@lingui/core/macro";
+import { observer } from "mobx-react-lite";
+import { useLayoutEffect } from "react";
+import styled from "styled-components";
+import type { TabsStore } from "#shared/runtime/tabs/tabs-store.ts";
+import { surfaceGrain } from "../../components/tokens/surfaces.ts";
+import { runtime } from "../../runtime.ts";
+import { EmptyWorkArea } from "./empty-work-area.tsx";
+import { PlainTabStrip } from "./plain-tab-strip.tsx";
+import { LayerStack, TabLayers } from "./tab-layers.tsx";
+
+export const workAreaMinWidth = 380;
+
+const PaneColumn = styled.section`
+  display: flex;
+  flex: 1;
+  flex-direction: column;
+  min-width: ${workAreaMinWidth}px;
+  overflow: clip;
+
+  &[data-beside-chat="true"] {
+    border-left: 1px solid var(--border);
+  }
+
+  @media (max-width: 768px) {
+    min-width: 0;
+  }
+`;
+
+const Main = styled(LayerStack)`
+  ${surfaceGrain("tab-content", 9, 0.05)}
+`;
+
+/** The work area: the strip of tabs, and below it the active one. */
+export const WorkPanes = observer(function WorkPanes() {
+  const { frame, panes, session } = runtime;
+  const { tabs, maximized } = panes.work;
+  const activate = () => panes.setActivePane("work");
+  const hasItems = tabs.tabCount > 0 || tabs.visiblePinnedItems.length > 0;
+  return (
+    <PaneColumn
+      aria-label={t`Work area`}
+      data-beside-chat={session.isLoggedInAsUser && !maximized}
+      onMouseDownCapture={activate}
+      onFocusCapture={activate}
+    >
+      {hasItems && !frame.isFullScreen && <PlainTabStrip store={tabs} />}
+      <TabContentHost store={tabs} />
+    </PaneColumn>
+  );
+});
+
+const TabContentHost = observer(function TabContentHost({ store }: { store: TabsStore }) {
+  const { isFullScreen, sidebarColumnVisible } = runtime.frame;
+  // Native views measure their place again before the page is painted.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what moves the work area
+  useLayoutEffect(() => {
+    window.dispatchEvent(new Event("tovane:webcontents-layout-sync"));
+  }, [isFullScreen, sidebarColumnVisible]);
+
+  return (
+    <Main>
+      {store.tabCount === 0 && <EmptyWorkArea />}
+      <TabLayers store={store} shownTab={store.activeTab} />
+    </Main>
+  );
+});

@@ -1,0 +1,52 @@
+import { t } from "@lingui/core/macro";
+import { observer } from "mobx-react-lite";
+import styled from "styled-components";
+import type { PlaceholderTab } from "#shared/runtime/placeholders/tab.ts";
+import { tabTypeRegistry } from "#shared/runtime/tabs/config/tab-types.ts";
+import type { OpenTab } from "#shared/runtime/tabs/open-tab.ts";
+import { Card } from "../../components/page/card.ts";
+import { InfoCallout, InfoRow } from "../../components/page/info.tsx";
+import { PageTitle } from "../../components/page/page-text.ts";
+import { spacing } from "../../components/tokens/sizes.ts";
+
+const Page = styled.div`
+  display: grid;
+  gap: ${spacing.xl}px;
+  padding: 32px max(24px, 50% - 280px);
+  overflow: auto;
+`;
+
+/** Names what a tab points to, while the view of its type is still to come. */
+export const PlaceholderTabView = observer(function PlaceholderTabView({ tab }: { tab: OpenTab }) {
+  const facts = factsOf(tab as PlaceholderTab).filter(([, value]) => value);
+  return (
+    <Page>
+      <PageTitle>{tabTypeRegistry[tab.type].title}</PageTitle>
+      {facts.length > 0 && (
+        <Card>
+          {facts.map(([label, value]) => (
+            <InfoRow key={label} label={label}>
+              {value}
+            </InfoRow>
+          ))}
+        </Card>
+      )}
+      <InfoCallout>{t`The view of this tab is not there yet.`}</InfoCallout>
+    </Page>
+  );
+});
+
+function factsOf(tab: PlaceholderTab): [label: string, value: string | null | undefined][] {
+  const { config, lines } = tab;
+  const { line, endLine = line } = lines ?? {};
+  return [
+    [t`Path`, config.type === "file" ? config.filePath : null],
+    [t`Lines`, line && endLine ? t`${line} to ${endLine}` : null],
+    [t`Address`, tab.url],
+    [t`App`, tab.appId],
+    [t`Agent`, config.type === "agent" ? config.agentId : null],
+    [t`Session`, tab.sessionId],
+    [t`Collection`, tab.filterCollectionId],
+    [t`Secret`, tab.selectedId],
+  ];
+}

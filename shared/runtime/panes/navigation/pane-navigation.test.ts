@@ -1,0 +1,90 @@
+import { runInAction } from "mobx";
+import { expect, test, vi } from "vitest";
+import { WEB_ORIGIN } from "../../../settings/public-addresses.ts";
+import type { SqlRow } from "../../../sync/engine.ts";
+import { fileConfig, startPanes } from "../testing.ts";
+
+/** Every query of this page finds the given rows. */
+function withRows(rows: SqlRow[] = []) {
+  const page = startPanes(undefined, { db: { getAll: async () => rows as never } });
+  Object.assign(page.runtime, { canBrowse: false });
+  const handedOn = vi.spyOn(page.runtime.utils, "openUrl");
+  const told = vi.spyOn(page.runtime.toast, "error");
+  return { ...page, navigation: page.panes.navigation, handedOn, told };
+}
+
+test("what opens next takes the place of a file or an app, unless that holds edits", () => {
+  const { navigation, titles } = withRows();
+  navigation.openResource({ config: fileConfig("a") });
+  const { content } = navigation.openResource({ config: { ...fileConfig("b"), text: "saved" } });
+  expect(titles()).toEqual(["b"]);
+  runInAction(() => (content.text = "edited"));
+  navigation.openResource({ config: fileConfig("c") });
+  navigation.openResource({ config: { type: "vault" } });
+  navigation.openResource({ config: fileConfig("d") });
+  expect(titles()).toEqual(["b", "vault", "d"]);
+});
+
+test("a tab that opens in the background shows nothing, and follows an active preview", () => {
+  const { navigation, panes, runtime, tabs } = withRows();
+  runtime.settings.open();
+  navigation.openResource({ config: fileConfig("a"), activate: false });
+  tabs.openBrowserTab({}, undefined, false);
+  navigation.openResource({ config: fileConfig("b"), activate: false });
+  expect(tabs.activeTab?.title).toBe("b");
+  expect([panes.work.visible, panes.activePaneId, panes.appSurfaceOpen]).toEqual([
+    false,
+    "chat",
+    true,
+  ]);
+});
+
+test.each<[string, SqlRow[], object]>([
+  [
+    "file/c/docs/a.md#L2-L3",
+    [{ space_id: "a" }],
+    { title: "a.md", lines: { line: 2, endLine: 3 } },
+  ],
+  ["message/m", [{ thread_id: "t" }], { threadId: "t", scrollToMessageId: "m" }],
+  ["app/x?view=build", [], { config: { appId: "x", spaceId: "a", viewMode: "manage" } }],
+  ["secret/s", [], { type: "vault", selectedId: "s" }],
+  [
+    "skill/k",
+    [{ space_id: "a", container_drive_item_id: "c", file_path: "SKILL.md" }],
+    { config: { containerId: "c", filePath: "SKILL.md" } },
+  ],
+])("the link %s opens its tab", async (path, rows, tab) => {
+  const { navigation, panes } = withRows(rows);
+  await navigation.smartOpenUrl(`tovane://${path}`);
+  expect(panes.activePane.activeTab).toMatchObject(tab);
+});
+
+test.each([
+  ["tovane://file/c/a.md", "Container c did not resolve to one row"],
+  ["tovane://message/m", "This message was not found."],
+  ["tovane://customize/nowhere", "Unknown Customize section: nowhere"],
+  ["tovane://tab/file/x", "Tab file/x is not open"],
+  ["tovane://terminal/x", "This is no longer open."],
+  ["tovane://thread", "This link doesn't lead anywhere."],
+  [`${WEB_ORIGIN}/ref/thread`, "This link doesn't lead anywhere."],
+  [" Java\nScript:alert(1)", "Links of this kind can't be opened."],
+  ["file:///etc/passwd", "Links of this kind can't be opened."],
+])("%j opens nothing, and says why", async (url, reason) => {
+  const { handedOn, navigation, tabs, told } = withRows();
+  await expect(navigation.smartOpenUrl(url)).rejects.toThrow(reason);
+  expect([told.mock.calls, handedOn.mock.calls, tabs.tabCount]).toEqual([[[reason]], [], 0]);
+});
+
+test("the system gets an address within the click, and an in-app link only when it is asked for", () => {
+  const { handedOn, navigation, runtime } = withRows();
+  void navigation.smartOpenUrl("example.org");
+  void navigation.smartOpenUrl("mailto:a@b.test");
+  void navigation.smartOpenUrl("tovane://settings", { useSystemBrowser: true });
+  void navigation.smartOpenUrl("file:///x", { useSystemBrowser: true });
+  expect(handedOn.mock.calls.flat()).toEqual([
+    "https://example.org",
+    "mailto:a@b.test",
+    "tovane://settings",
+  ]);
+  expect(runtime.settings.isOpen).toBe(false);
+});

@@ -1,0 +1,70 @@
+import { expect, test } from "vitest";
+import { memoryStorage } from "../testing.ts";
+import { threadTabConfig } from "../thread/tab/thread-tab.ts";
+import { fileConfig, startPanes } from "./testing.ts";
+
+test("the chat column keeps the 12 threads shown last, and older ones that hold unsent text", () => {
+  const storage = memoryStorage();
+  storage.set("tovane:local:u:undefined:drafts", '{"t1":{"text":"unsent"}}');
+  const { chat } = startPanes(storage).panes;
+  for (let index = 0; index < 16; index++) {
+    chat.open(threadTabConfig(`t${index}`));
+    if (index === 10) chat.open(threadTabConfig("t0"));
+  }
+  const kept = chat.tabs.threadTabs.map(({ threadId }) => Number(threadId.slice(1)));
+  expect(kept).toEqual([0, 1, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15]);
+});
+
+test("a draft stays until a thread is shown, or a request brings a text of its own", () => {
+  const { chat, navigation } = startPanes().panes;
+  const draft = chat.openNew();
+  expect(chat.openNew()).toBe(draft);
+  navigation.openResource({ config: threadTabConfig("t"), activate: false });
+  expect([chat.draft, chat.sidebarActive]).toEqual([draft, null]);
+  expect(chat.openNew({ type: "new", input: { text: "Hello" } }).input.text).toBe("Hello");
+  navigation.openResource({ config: threadTabConfig("t") });
+  expect([chat.draft, chat.sidebarActive]).toEqual([null, { threadId: "t" }]);
+});
+
+test("a maximized work area gives way to a conversation, and without a space all is closed", () => {
+  const { goTo, panes } = startPanes();
+  const { chat, work } = panes;
+  panes.setPaneMaximized("work", true);
+  expect([work.visible, panes.activePaneId]).toEqual([true, "work"]);
+  panes.navigation.openResource({ config: threadTabConfig("t") });
+  expect([work.maximized, panes.isActivePaneTab(chat.tab?.id ?? "")]).toEqual([false, true]);
+  goTo(null);
+  expect([work.visible, chat.tab, chat.draft?.type]).toEqual([false, null, "new"]);
+});
+
+test("a snapshot brings a window back, without its incognito pages and spoilt entries", async () => {
+  const { panes, tabs } = startPanes();
+  panes.chat.open(threadTabConfig("t"));
+  tabs.openBrowserTab({ url: "https://secret.test", incognito: true });
+  panes.navigation.openResource({ config: { type: "vault" } });
+  tabs.openTab(fileConfig("a.md"));
+  const snapshot = structuredClone(panes.snapshot);
+  expect(snapshot.work.tabs.map(({ type }) => type)).toEqual(["vault", "file"]);
+  snapshot.work.tabs.unshift({ type: "file" } as never);
+  snapshot.work.tabIds.unshift("spoilt");
+
+  const next = startPanes();
+  await next.panes.restoreSnapshot(snapshot);
+  expect([next.titles(), next.tabs.activeTab?.title]).toEqual([["vault", "a.md"], "a.md"]);
+  expect(next.panes.snapshot).toMatchObject({
+    activePaneId: "work",
+    chat: { threadId: "t" },
+    work: { visible: true },
+  });
+});
+
+test("going back opens what a pane showed before, and the way forward stays", () => {
+  const { panes, titles } = startPanes();
+  const { history } = panes.work;
+  for (const name of ["a", "b", "c"]) panes.navigation.openResource({ config: fileConfig(name) });
+  history.back();
+  history.back();
+  expect([panes.work.activeTab?.title, history.canGoBack]).toEqual(["a", false]);
+  history.forward();
+  expect([titles(), history.entries.length, history.index]).toEqual([["c", "b", "a"], 3, 1]);
+});

@@ -1,0 +1,90 @@
+import { runInAction } from "mobx";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { fileConfig, startPanes, WORK_KEY } from "../panes/testing.ts";
+import { memoryStorage } from "../testing.ts";
+import { TAB_WRITE_DELAY_MS } from "./tab-persistence.ts";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const settle = () => vi.advanceTimersByTimeAsync(TAB_WRITE_DELAY_MS);
+
+test("a burst of changes is written once per 100 ms, and no change never", async () => {
+  const storage = memoryStorage();
+  const set = vi.spyOn(storage, "set");
+  const writes = () => set.mock.calls.filter(([key]) => key === WORK_KEY).length;
+  const { tabs } = startPanes(storage);
+  await settle();
+  for (let step = 0; step < 30; step++) {
+    tabs.openTab(fileConfig(`${step}.md`));
+    await vi.advanceTimersByTimeAsync(10);
+  }
+  await settle();
+  expect(writes()).toBe(3);
+
+  tabs.setActiveTab(tabs.activeTabId ?? "");
+  startPanes(storage);
+  await settle();
+  expect(writes()).toBe(3);
+});
+
+test("each space has its own tabs, and those that it leaves are ended", () => {
+  const { goTo, tabs, titles } = startPanes();
+  const first = tabs.openTab(fileConfig("a.md"));
+  const second = tabs.openTab({ type: "vault" });
+  const disposed = vi.spyOn(first.content, "dispose");
+  goTo("b");
+  expect([titles(), disposed.mock.calls.length]).toEqual([[], 1]);
+  goTo(null);
+  goTo("a");
+  expect(tabs.tabs.map(({ id }) => id)).toEqual([first.id, second.id]);
+  expect([tabs.activeTabId, tabs.getOpener(second.id)]).toEqual([second.id, first.id]);
+});
+
+test("an entry that cannot be read costs no other", () => {
+  const storage = memoryStorage();
+  const stored = [
+    { ...fileConfig("spoilt.md"), spaceId: undefined },
+    null,
+    { type: "new" },
+    { type: "vault" },
+    { type: "vault" },
+    { type: "skill", spaceId: "a", containerId: "c", filePath: "SKILL.md" },
+    { type: "app", spaceId: "a", appId: "x", appName: "" },
+    { type: "browser" },
+  ];
+  storage.set(WORK_KEY, JSON.stringify({ tabs: stored, tabIds: ["gone"], activeTabId: "gone" }));
+  const { tabs } = startPanes(storage);
+  expect(tabs.tabs).toMatchObject([
+    { id: "vault-tab:work" },
+    { id: "restored-file-5", title: "SKILL.md" },
+    { appId: "x" },
+    { url: "about:blank", browserTabId: expect.any(String) },
+  ]);
+  expect(tabs.activeTabId).toBe("vault-tab:work");
+});
+
+test("only unsaved text is kept, and one too long for the storage costs nothing else", async () => {
+  const storage = memoryStorage();
+  const { set } = storage;
+  storage.set = (key, text) => text.length < 5000 && set(key, text);
+  const { tabs } = startPanes(storage);
+  tabs.openBrowserTab({ url: "https://secret.test", incognito: true });
+  const edits = { saved: "as it was", short: "edited", long: "x".repeat(5000) };
+  for (const [name, text] of Object.entries(edits)) {
+    const { content } = tabs.openTab({ ...fileConfig(name), text: "as it was" });
+    runInAction(() => (content.text = text));
+  }
+  await settle();
+
+  const restored = startPanes(storage).tabs;
+  for (const { id } of restored.tabs) restored.setActiveTab(id);
+  const contents = restored.tabs.map((tab) => tab.type === "file" && tab.content);
+  await vi.waitFor(() =>
+    expect(contents).toMatchObject([
+      { text: "on the drive", isDirty: false },
+      { text: "edited", savedText: "as it was", isDirty: true },
+      { text: "on the drive", isDirty: false },
+    ]),
+  );
+});

@@ -1,0 +1,97 @@
+import { runInAction } from "mobx";
+import { expect, test, vi } from "vitest";
+import { fileConfig, startPanes } from "../panes/testing.ts";
+
+function withFiles(...names: string[]) {
+  const page = startPanes();
+  const open = (name: string) => page.tabs.openTab(fileConfig(name));
+  const idOf = (name: string) => page.tabs.tabs.find(({ title }) => title === name)?.id ?? "";
+  for (const name of names) open(name);
+  const closeActive = () => {
+    page.tabs.closeTab(page.tabs.activeTabId ?? "");
+    return page.tabs.activeTab?.title;
+  };
+  return {
+    ...page,
+    open,
+    closeActive,
+    click: (name: string) => page.tabs.setActiveTab(idOf(name)),
+  };
+}
+
+test("a closed tab gives way to what it opened, then to its siblings, then to its opener", () => {
+  const { open, click, closeActive } = withFiles("other", "a", "b");
+  click("a");
+  open("c");
+  open("d");
+  click("c");
+  expect([closeActive(), closeActive()]).toEqual(["d", "b"]);
+  expect(closeActive()).toBe("a");
+});
+
+test("after a click on an unrelated tab, the neighbour follows a closed one", () => {
+  const { click, closeActive } = withFiles("a", "b", "c", "d");
+  click("b");
+  expect([closeActive(), closeActive(), closeActive(), closeActive()]).toEqual([
+    "c",
+    "d",
+    "a",
+    undefined,
+  ]);
+});
+
+test("an open tab answers a second request, and moves to the place that it names", () => {
+  const { tabs, titles } = withFiles("a", "b");
+  expect(tabs.openTab({ type: "vault" }).id).toBe("vault-tab:work");
+  tabs.openTab({ type: "vault" });
+  tabs.openTab(fileConfig("b"), 0);
+  expect([titles(), tabs.activeTab?.title]).toEqual([["b", "a", "vault"], "b"]);
+  expect(() => tabs.openTab({ type: "new" })).toThrow("new is not available as a tab");
+});
+
+test("a thread takes the place and the id of an empty new tab, and is closed only by force", () => {
+  const { tabs } = startPanes().panes.chat;
+  const { id } = tabs.openNewTab();
+  tabs.openNewTab();
+  tabs.openThread("t");
+  tabs.closeTab(id);
+  expect(tabs.tabs).toMatchObject([{ id, type: "thread" }]);
+  tabs.closeTab(id, { force: true });
+  expect(tabs.activeTab).toBeNull();
+});
+
+test("a page gets an id and an address; closing ends its record, moving it does not", () => {
+  const { runtime, tabs } = startPanes();
+  const closed = vi.spyOn(runtime.browser, "closeBrowserTab");
+  const blank = tabs.openBrowserTab();
+  const page = tabs.openBrowserTab({ url: "http://a.test/" });
+  const nearby = tabs.openBrowserTab({ url: "http://192.168.0.2/" });
+  expect([blank, page, nearby].map(({ url }) => url)).toEqual([
+    "about:blank",
+    "https://a.test/",
+    "http://192.168.0.2/",
+  ]);
+  tabs.detachTab(blank.id);
+  tabs.closeTab(page.id);
+  expect(closed.mock.calls.map(([id]) => id)).toEqual([page.browserTabId]);
+});
+
+test("a file with unsaved edits asks before it closes, and stays when saving fails", async () => {
+  const { open, runtime, tabs } = withFiles();
+  const remembered = vi.spyOn(runtime.recentlyClosed, "recordTabClose");
+  const told = vi.spyOn(runtime.toast, "error");
+  const { id, content } = open("a");
+  await content.load(runtime);
+  runInAction(() => (content.text = "edited"));
+  const answer = (label: string) => {
+    tabs.closeTab(id);
+    tabs.activeCloseConfirm?.confirm.options.find((option) => option.label === label)?.run();
+  };
+  answer("Cancel");
+  answer("Save");
+  await vi.waitFor(() => expect(told).toHaveBeenCalled());
+  expect([tabs.tabCount, tabs.activeCloseConfirm, content.text]).toEqual([1, null, "edited"]);
+  answer("Don't save");
+  expect(tabs.tabCount).toBe(0);
+  expect(remembered.mock.calls[0]?.[0]).not.toHaveProperty("text");
+});
