@@ -35,8 +35,12 @@ export function pagesConfig(outFolder = "dist/pages"): InlineConfig {
       format: "es",
       rolldownOptions: { output: { chunkFileNames: "assets/worker-[name]-[hash].js" } },
     },
-    // It finds its WebAssembly file by its own address.
-    optimizeDeps: { exclude: ["@sqlite.org/sqlite-wasm"] },
+    optimizeDeps: {
+      // It finds its WebAssembly file by its own address.
+      exclude: ["@sqlite.org/sqlite-wasm"],
+      // Only a worker imports it, and finding it late would reload the page.
+      include: ["utif2"],
+    },
     build: {
       outDir: resolve(outFolder),
       emptyOutDir: true,

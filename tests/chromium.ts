@@ -10,6 +10,12 @@ const names = [
   "google-chrome-stable",
 ];
 
+/** Flags by which pages get a microphone that beeps, without being asked. */
+export const fakeMicrophone = [
+  "--use-fake-device-for-media-stream",
+  "--use-fake-ui-for-media-stream",
+];
+
 /** The browser of the tests: `CHROMIUM_PATH`, else the first one on the PATH. */
 export function findChromium(): string | undefined {
   return process.env.CHROMIUM_PATH || names.map(findProgram).find(Boolean);

@@ -8,6 +8,7 @@ import { measureAccounts } from "./accounts.ts";
 import { measureCatchingUp } from "./catching-up.ts";
 import { measureChanges } from "./changes.ts";
 import { measureCodeEditor } from "./code-editor.ts";
+import { measureComposerControls } from "./composer-controls.ts";
 import { measureControls } from "./controls.ts";
 import { measureDesktopHost } from "./desktop-host.ts";
 import { measureDrawnReply } from "./drawn-reply.ts";
@@ -43,6 +44,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "first-view": () => measureFirstView(browser, service.url),
   controls: () => measureControls(browser),
   preferences: () => measurePreferences(service.url),
+  "composer-controls": () => measureComposerControls(service.url),
   menus: () => measureMenus(browser),
   "code-editor": () => measureCodeEditor(browser),
   changes: () => measureChanges(service.url),

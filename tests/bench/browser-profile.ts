@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type BrowserContext, chromium, type Page } from "playwright-core";
-import { findChromium } from "../chromium.ts";
+import { fakeMicrophone, findChromium } from "../chromium.ts";
 import { signIn } from "../journeys/sign-in.ts";
 
 export interface BrowserProfile {
@@ -17,6 +17,7 @@ export async function openProfile(url: string): Promise<BrowserProfile> {
   const folder = mkdtempSync(join(tmpdir(), "profile-"));
   const context = await chromium.launchPersistentContext(folder, {
     executablePath: findChromium(),
+    args: fakeMicrophone,
     baseURL: url,
   });
   // Functions for the page come compiled, with calls of a helper that it does not have.

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { chromium } from "playwright-core";
 import type { TestProject } from "vitest/node";
-import { findChromium } from "../chromium.ts";
+import { fakeMicrophone, findChromium } from "../chromium.ts";
 import { startService } from "../service-process.ts";
 import { serveGallery } from "./gallery.ts";
 
@@ -24,7 +24,7 @@ export async function setup(project: TestProject) {
     chromium.launchServer({
       executablePath: findChromium(),
       // Compiling the database's engine for speed takes a second of processor time in every new profile.
-      args: ["--js-flags=--liftoff-only"],
+      args: ["--js-flags=--liftoff-only", ...fakeMicrophone],
     }),
   ]);
   project.provide("serviceUrl", service.url);

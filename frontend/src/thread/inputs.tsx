@@ -24,11 +24,13 @@ export const MainInput = observer(function MainInput({ thread }: { thread: Threa
         onSubmit={send}
         autoFocus
         placeholder={input.inputPlaceholder}
+        onImageClick={(url) => display.openPreviewUrl(url)}
         actions={
           <ComposerActionButtons
             ownerId={thread.threadId}
             input={input}
             hasContent={input.hasContent}
+            getTranscriptionPrompt={() => display.messageMeta.transcriptionPrompt(input.text)}
             isStreaming={isGenerating}
             onStopStreaming={() => stream.cancel()}
             disabled={isBlocked}

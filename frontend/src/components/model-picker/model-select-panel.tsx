@@ -27,6 +27,11 @@ const Panel = styled.div`
   max-height: var(--radix-dropdown-menu-content-available-height);
   outline: none;
   font-size: ${fontSizes.body}px;
+
+  /* The grain lies over the titles too, which else would stand out as bands. */
+  &::after {
+    z-index: 2;
+  }
 `;
 
 const Search = styled.input`

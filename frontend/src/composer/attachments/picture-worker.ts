@@ -1,3 +1,4 @@
+import heicDecoderUrl from "heic-to/next?url";
 import { runPictureJob } from "./picture-job.ts";
 
 self.onmessage = async ({ data }: MessageEvent<File>) => {
@@ -17,7 +18,8 @@ async function decode(file: File): Promise<ImageBitmap> {
 }
 
 async function decodeHeic(blob: Blob): Promise<ImageBitmap> {
-  const { heicTo } = await import("heic-to/next");
+  // Served as it is: its three megabytes would add seconds to every build.
+  const { heicTo }: typeof import("heic-to/next") = await import(/* @vite-ignore */ heicDecoderUrl);
   return heicTo({ blob, type: "bitmap" });
 }
 

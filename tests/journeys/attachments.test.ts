@@ -1,0 +1,117 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import jpeg from "jpeg-js";
+import type { Page } from "playwright-core";
+import { PNG } from "pngjs";
+import tiff from "utif2";
+import { ask } from "#platform/service/test-requests.ts";
+import type { ChatFileRef } from "#shared/types/chat.ts";
+import { journey } from "./journey.ts";
+import { attachFiles, drawnPicture } from "./pictures.ts";
+import { openMainThread, patiently, send, transcript } from "./thread-pane.ts";
+
+const chips = (page: Page) =>
+  page.locator("form").getByRole("list", { name: "Attachments" }).getByRole("listitem");
+const readyChips = (page: Page) => chips(page).and(page.locator("[aria-busy=false]"));
+
+journey("pictures arrive scaled, and as what they say they are", async ({ page, expect }) => {
+  const { url, spaceId, sessionToken } = await openMainThread(page);
+  const fetchedDecoders: string[] = [];
+  page.on("request", (request) =>
+    fetchedDecoders.push(...(request.url().match(/heic-to|UTIF/) ?? [])),
+  );
+  const atStart = await page.evaluate(() =>
+    JSON.stringify(performance.getEntriesByType("resource")),
+  );
+  expect(atStart).not.toMatch(/heic-to|UTIF|picture-worker/);
+
+  const heic = readFileSync(new URL("files/photo.heic", import.meta.url));
+  const scan = Buffer.from(tiff.encodeImage(new Uint8Array(6 * 4).fill(255), 3, 2));
+  await attachFiles(page, [
+    await drawnPicture(page, "large.jpeg", 4000, 3000),
+    await drawnPicture(page, "solid.webp", 30, 20),
+    await drawnPicture(page, "clear.webp", 30, 20, { isClear: true }),
+    { name: "photo.heic", mimeType: "image/heic", buffer: heic },
+    { name: "scan.tif", mimeType: "image/tiff", buffer: scan },
+    { name: "damaged.png", mimeType: "image/png", buffer: Buffer.from("no picture") },
+  ]);
+  await expect.poll(() => readyChips(page).count(), patiently).toBe(6);
+  expect(new Set(fetchedDecoders)).toEqual(new Set(["heic-to", "UTIF"]));
+  await chips(page).getByRole("img", { name: "Failed to load image" }).hover();
+  await page.getByRole("tooltip", { name: "Failed to load image" }).waitFor();
+  await page.getByLabel("Remove damaged.png").click();
+
+  const posted = page.waitForRequest("**/chat/stream");
+  await send(page, "look [mock:text-only,50]");
+  const { files }: { files: ChatFileRef[] } = (await posted).postDataJSON();
+  const { token } = (await ask(url, "GET /auth/token", null, sessionToken)).body;
+  const stored = files.map(async ({ fileName, mimeType, path }) => {
+    const answer = await fetch(
+      `${url}/spaces/${spaceId}/thread-files/content?path=${encodeURIComponent(path)}`,
+      { headers: { Authorization: `Bearer ${token}` } },
+    );
+    const bytes = Buffer.from(await answer.arrayBuffer());
+    const picture = mimeType === "image/png" ? PNG.sync.read(bytes) : jpeg.decode(bytes);
+    return `${fileName} ${mimeType} ${picture.width}×${picture.height}`;
+  });
+  expect(await Promise.all(stored)).toEqual([
+    "large.jpeg image/jpeg 1568×1176",
+    "solid.jpg image/jpeg 30×20",
+    "clear.png image/png 30×20",
+    "photo.png image/png 96×64",
+    "scan.png image/png 3×2",
+  ]);
+
+  await page.reload();
+  await transcript(page).getByRole("img", { name: "photo.png" }).click();
+  await page.getByRole("dialog").getByRole("img", { name: "Preview" }).waitFor();
+});
+
+journey(
+  "a drop attaches files up to the limit, and no folder",
+  async ({ page, expect, onTestFinished }) => {
+    const folder = mkdtempSync(join(tmpdir(), "dropped-"));
+    onTestFinished(() => rmSync(folder, { recursive: true }));
+    mkdirSync(join(folder, "old"));
+    writeFileSync(join(folder, "report.pdf"), "%PDF-1.4");
+    await openMainThread(page);
+    const devTools = await page.context().newCDPSession(page);
+    const dropBesideComposer = async (...names: string[]) => {
+      const pane = await page.getByRole("main").boundingBox();
+      const data = {
+        items: [],
+        files: names.map((name) => join(folder, name)),
+        dragOperationsMask: 1,
+      };
+      const drag = (type: "dragEnter" | "dragOver" | "drop") =>
+        devTools.send("Input.dispatchDragEvent", { type, data, x: Number(pane?.x) + 100, y: 150 });
+      await drag("dragEnter");
+      await drag("dragOver");
+      await page.getByText("Drop to upload").waitFor();
+      await drag("drop");
+      await page.getByText("Drop to upload").waitFor({ state: "detached" });
+    };
+
+    await dropBesideComposer("old", "report.pdf");
+    await page.getByText("Folders can't be attached.").waitFor();
+    expect(await chips(page).allInnerTexts()).toEqual([expect.stringContaining("report.pdf")]);
+
+    await dropBesideComposer(...Array(9).fill("report.pdf"));
+    await dropBesideComposer("report.pdf");
+    await page.getByText("Maximum 10 files allowed per message").waitFor();
+    await expect.poll(() => readyChips(page).count(), patiently).toBe(10);
+  },
+);
+
+journey("a picture can be attached without a connection", async ({ page, context }) => {
+  await openMainThread(page);
+  const picture = await drawnPicture(page, "shot.webp", 30, 20);
+  await page.route("**/picture-worker*", (route) => route.abort());
+  await context.setOffline(true);
+  await attachFiles(page, [picture]);
+  await chips(page).getByRole("img", { name: "shot.jpg" }).waitFor();
+  await context.setOffline(false);
+  await send(page, "look");
+  await transcript(page).getByText("I got your message with shot.jpg").waitFor();
+});
