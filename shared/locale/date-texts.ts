@@ -1,8 +1,20 @@
 import { t } from "@lingui/core/macro";
 
+/** Kept, since making one costs more than drawing the row that shows the time. */
+let clockFormat: Intl.DateTimeFormat | undefined;
+
 export function formatClockTime(time: number | null | undefined): string {
   if (!time) return "";
-  return new Date(time).toLocaleTimeString(undefined, { hour: "numeric", minute: "2-digit" });
+  clockFormat ??= new Intl.DateTimeFormat(undefined, { hour: "numeric", minute: "2-digit" });
+  return clockFormat.format(time);
+}
+
+/** "Mar 5, 2026, 9:41 AM · America/New York (EST)". */
+export function formatMomentWithZone(time: number): string {
+  const zone = new Intl.DateTimeFormat(undefined, { timeZoneName: "short" });
+  const name = zone.resolvedOptions().timeZone.replaceAll("_", " ");
+  const shortName = zone.formatToParts(time).find(({ type }) => type === "timeZoneName")?.value;
+  return `${formatShortDate(time)}, ${formatClockTime(time)} · ${name} (${shortName})`;
 }
 
 export function formatShortDate(time: number): string {

@@ -11,6 +11,7 @@ export { MessageChangesButton } from "./file-edits/message-changes-button.tsx";
 export { LiveSurface } from "./live-session/live-surface.tsx";
 export { MarkdownRenderer } from "./markdown/markdown-renderer.tsx";
 export { ContainerHeaderRow, toggleContainer } from "./rows/container-header-row.tsx";
+export { FooterPopover } from "./rows/footer-popover.tsx";
 export * from "./rows/message-row-styles.ts";
 export {
   AssistantRowShell,

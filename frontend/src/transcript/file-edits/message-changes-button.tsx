@@ -9,11 +9,10 @@ import type { Thread } from "#shared/runtime/thread/thread.ts";
 import { PrimaryButton, SecondaryButton } from "../../components/button/button.tsx";
 import {
   AnchoredPopover,
-  AnchoredPopoverPortal,
   AnchoredPopoverTrigger,
-  PopoverContent,
 } from "../../components/popover/anchored-popover.tsx";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
+import { FooterPopover } from "../rows/footer-popover.tsx";
 import { FileEditRow, FileEditRows, type OpenChangedFile } from "./file-edit-rows.tsx";
 
 const Trigger = styled(AnchoredPopoverTrigger)`
@@ -27,12 +26,6 @@ const Trigger = styled(AnchoredPopoverTrigger)`
   &[data-state="open"] {
     color: var(--text-primary);
   }
-`;
-
-const Panel = styled(PopoverContent)`
-  width: min(460px, 100vw - 32px);
-  max-height: min(360px, var(--radix-popover-content-available-height));
-  overflow-y: auto;
 `;
 
 const Header = styled.header`
@@ -74,29 +67,14 @@ export const MessageChangesButton = observer(function MessageChangesButton({
       <span aria-hidden>·</span>
       <AnchoredPopover open={display.isMessageChangesOpen(view.id)} onOpenChange={setOpen}>
         <Trigger title={footer.label}>{footer.label}</Trigger>
-        <AnchoredPopoverPortal>
-          <Panel
-            aria-label={t`Changed files`}
-            side="top"
-            align="start"
-            sideOffset={12}
-            collisionPadding={12}
-            onOpenAutoFocus={focusPanel}
-          >
-            <ChangesHeader view={view} thread={thread} />
-            <ChangedFiles view={view} thread={thread} files={footer.files} />
-          </Panel>
-        </AnchoredPopoverPortal>
+        <FooterPopover label={t`Changed files`}>
+          <ChangesHeader view={view} thread={thread} />
+          <ChangedFiles view={view} thread={thread} files={footer.files} />
+        </FooterPopover>
       </AnchoredPopover>
     </>
   );
 });
-
-/** Its first button is "Undo", which a second press of the key that opened it must not reach. */
-function focusPanel(event: Event) {
-  event.preventDefault();
-  (event.target as HTMLElement).focus({ preventScroll: true });
-}
 
 const ChangesHeader = observer(function ChangesHeader({ view, thread }: MessageChangesProps) {
   const { changes } = thread.runtime;

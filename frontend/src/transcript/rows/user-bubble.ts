@@ -7,8 +7,8 @@ import { smoothCorners } from "../../components/tokens/corners.ts";
 export const USER_BUBBLE_COLLAPSED_HEIGHT = 96;
 export const USER_BUBBLE_FILES_ALLOWANCE = 82;
 export const USER_BUBBLE_FADE_HEIGHT = 56;
-
-const stopButtonRoomPx = 40;
+/** The right inset of a bubble whose stop button stands beside its one line. */
+export const USER_BUBBLE_INSET_BESIDE_STOP = 54;
 
 export function userBubbleMaxHeight(base: number, extra = 0): number {
   return base + Math.max(0, extra);
@@ -56,7 +56,7 @@ export const UserMessageBubble = styled.div<BubbleProps>`
       $hasFiles ? USER_BUBBLE_FILES_ALLOWANCE : 0,
     )}px;
   padding: ${({ $hasFiles }) => ($hasFiles ? 0 : 10)}px 14px 10px;
-  padding-right: ${({ $stopPlacement }) => 14 + ($stopPlacement === "center" ? stopButtonRoomPx : 0)}px;
+  padding-right: ${({ $stopPlacement }) => ($stopPlacement === "center" ? USER_BUBBLE_INSET_BESIDE_STOP : 14)}px;
   overflow: hidden;
   border: 0.5px solid var(--border);
   background: var(--bubble-bg);

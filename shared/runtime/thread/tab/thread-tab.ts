@@ -8,6 +8,8 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import type { ComposerInput } from "../../composer/composer-input.ts";
 import { type Disposer, Disposers } from "../../disposers.ts";
 import type { TabIcon } from "../../icons/tab-icon.ts";
+import type { MessageRowView } from "../display/messages/message-row-view.ts";
+import type { SegmentView } from "../display/messages/segment-views.ts";
 import type { MessagingProvider } from "../messaging-provider.ts";
 import type { Thread } from "../thread.ts";
 import {
@@ -190,6 +192,30 @@ export class ThreadTab {
 
   get shareableDeepLink(): string | null {
     return this.threadId && !this.isIncognitoThread ? deepLinkPath.thread(this.threadId) : null;
+  }
+
+  messageViewFor(messageId: string): MessageRowView | null {
+    return this.content?.display.rowViewFor(messageId) ?? null;
+  }
+
+  segmentViewFor(messageId: string, index: number): SegmentView | null {
+    return this.content?.display.segmentViewFor(messageId, index) ?? null;
+  }
+
+  /** Opens the child thread or the terminal that a notice tells of. */
+  openSystemNotification(messageId: string) {
+    const { computerSettings, panes, terminal, terminalSessionCache } = this.runtime;
+    const target = this.messageViewFor(messageId)?.notificationTarget;
+    if (target?.kind === "thread") {
+      const config = threadTabConfig(target.threadId, target.title ?? t`Thread`);
+      panes.navigation.openResource({ config });
+    } else if (target) {
+      const session = terminalSessionCache.get(target.sessionId);
+      if (!session) return;
+      const computerLabel =
+        computerSettings.computerLabelMap.get(session.computerId) ?? t`Terminal`;
+      terminal.reattachSession({ ...session, id: target.sessionId, computerLabel });
+    }
   }
 
   /** The title that a new thread gets from its first reply is typed in; any other stands at once. */

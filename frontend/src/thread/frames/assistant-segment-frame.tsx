@@ -1,0 +1,61 @@
+import { observer } from "mobx-react-lite";
+import { useMemo } from "react";
+import styled from "styled-components";
+import { linkViewsByKey } from "#shared/runtime/links/message-links.ts";
+import { narrowed } from "#shared/runtime/narrowed.ts";
+import { showRowStatusLabel } from "#shared/runtime/thread/display/message-chrome.ts";
+import { MessageLinksProvider } from "../../components/links/link-context.ts";
+import {
+  ActivityRow,
+  AssistantRowShell,
+  RowPlaceholder,
+  TranscriptSegment,
+} from "../../transcript/index.ts";
+import type { FrameProps } from "./frame-props.ts";
+import { MessageFooter } from "./message-footer.tsx";
+
+const StatusLine = styled.div`
+  width: 100%;
+  margin-top: 8px;
+`;
+
+/** One segment of a reply. The last one also tells how the reply stands. */
+export const AssistantSegmentFrame = observer(function AssistantSegmentFrame(props: FrameProps) {
+  const { block, store, tab, onImageClick } = props;
+  const { display } = store;
+  const view = tab.messageViewFor(block.messageId);
+  const segmentView = tab.segmentViewFor(block.messageId, block.segmentIndex);
+  const links = view?.links;
+  const linksByKey = useMemo(() => (links?.length ? linkViewsByKey(links) : null), [links]);
+  if (!view || !segmentView) return <RowPlaceholder />;
+
+  const isLast = () => display.blocks.lastVisibleRenderBlockKey === block.key;
+  return (
+    <AssistantRowShell
+      $isFadedOut={view.isFadedOut}
+      $isFooterPinned={block.isMessageEnd && narrowed(isLast)}
+      data-role="assistant"
+      data-row-of={block.messageId}
+    >
+      <MessageLinksProvider value={linksByKey}>
+        <TranscriptSegment {...{ segmentView, store, display, onImageClick }} />
+      </MessageLinksProvider>
+      {block.isMessageEnd && <ReplyEnd {...props} />}
+    </AssistantRowShell>
+  );
+});
+
+const ReplyEnd = observer(function ReplyEnd({ block, store, tab }: FrameProps) {
+  const view = tab.messageViewFor(block.messageId);
+  if (!view) return null;
+  const { blockingReason: reason, blockingStatusLabel: label, showFooter } = view;
+  if (showFooter) return <MessageFooter view={view} thread={store} />;
+  const wrapOwnsStatus = block.spacingRole === "turn" || block.spacingRole === "leaf";
+  return (
+    showRowStatusLabel({ reason, label, showFooter, wrapOwnsStatus }) && (
+      <StatusLine>
+        <ActivityRow title={label} isStreaming />
+      </StatusLine>
+    )
+  );
+});

@@ -1,0 +1,16 @@
+import type { RenderBlock } from "#shared/runtime/thread/display/blocks/render-block.ts";
+import type { ThreadTab } from "#shared/runtime/thread/tab/thread-tab.ts";
+import type { Thread } from "#shared/runtime/thread/thread.ts";
+import type { ChatFileRef } from "#shared/types/chat.ts";
+
+/** What a row gets. It rests while all of these stay the same. */
+export interface FrameProps {
+  block: RenderBlock;
+  store: Thread;
+  tab: ThreadTab;
+  onImageClick(url: string): void;
+  onFileClick(file: ChatFileRef): void;
+  onSubmitEdit(messageId: string): void;
+  /** Without it the composer opens the edit at once. */
+  onStartEdit?(messageId: string, text: string, files: readonly ChatFileRef[]): void;
+}

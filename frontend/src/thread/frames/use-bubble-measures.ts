@@ -1,0 +1,56 @@
+import { useLayoutEffect, useRef, useState } from "react";
+import {
+  isTruncated,
+  measureContentHeight,
+  USER_BUBBLE_COLLAPSED_HEIGHT,
+  USER_BUBBLE_FILES_ALLOWANCE,
+  USER_BUBBLE_INSET_BESIDE_STOP,
+  userBubbleMaxHeight,
+} from "../../transcript/index.ts";
+
+export type StopPlacement = "center" | "bottom";
+
+const lineHeightPx = 26;
+
+export function resolveStopPlacement(textHeight: number): StopPlacement {
+  return textHeight > 0 && textHeight <= lineHeightPx + 1 ? "center" : "bottom";
+}
+
+interface BubbleFacts {
+  content: string;
+  hasFiles: boolean;
+  showStop: boolean;
+}
+
+/** Whether a bubble cuts its content off, and where its stop button fits. */
+export function useBubbleMeasures({ content, hasFiles, showStop }: BubbleFacts) {
+  const bubble = useRef<HTMLDivElement>(null);
+  const text = useRef<HTMLDivElement>(null);
+  const [isCut, setCut] = useState(false);
+  const [placement, setPlacement] = useState<StopPlacement>("bottom");
+  const mayCenter = showStop && !hasFiles && content !== "";
+
+  useLayoutEffect(() => {
+    const [box, words] = [bubble.current, text.current];
+    if (!box || !words) return;
+    const allowance = hasFiles ? USER_BUBBLE_FILES_ALLOWANCE : 0;
+    const cap = userBubbleMaxHeight(USER_BUBBLE_COLLAPSED_HEIGHT, allowance);
+    // An observer also reports the first size, and makes no layout of its own for that.
+    const sizes = new ResizeObserver(() => {
+      setCut(isTruncated(measureContentHeight(box), cap));
+      if (mayCenter) setPlacement(resolveStopPlacement(heightBesideStop(box, words)));
+    });
+    sizes.observe(words);
+    return () => sizes.disconnect();
+  }, [hasFiles, mayCenter]);
+
+  return { bubble, text, isTruncated: isCut, stopPlacement: mayCenter ? placement : "bottom" };
+}
+
+/** Measured as it stands, a line that wraps only beside the button would move that to and fro. */
+function heightBesideStop(bubble: HTMLElement, text: HTMLElement): number {
+  bubble.style.paddingRight = `${USER_BUBBLE_INSET_BESIDE_STOP}px`;
+  const height = text.offsetHeight;
+  bubble.style.paddingRight = "";
+  return height;
+}
