@@ -3,13 +3,12 @@ import styled from "styled-components";
 import { visibleMarkdownText } from "#shared/sync/markdown/visible-text.ts";
 import { findOccurrences } from "#shared/sync/search-text.ts";
 import { TextArea, TextInput } from "../../components/field/text-input.ts";
-import { messageProseBlockStyle } from "../../components/prose/message-prose.ts";
 import { MarkdownRenderer } from "../../transcript/markdown/markdown-renderer.tsx";
+import { AssistantProse } from "../../transcript/rows/assistant-prose.ts";
 import { type GallerySection, Sample } from "../section.tsx";
 
-const Prose = styled.article`
-  width: 640px;
-  ${messageProseBlockStyle}
+const Column = styled.article`
+  width: 800px;
 `;
 
 const sampleText = `## A reply
@@ -82,13 +81,15 @@ function Content() {
       {field("Characters a second", "number", speed, setSpeed)}
       {field("Word to find", "text", word, setWord)}
       {field("Active hit", "number", activeHit, setActiveHit)}
-      <Prose>
-        <MarkdownRenderer
-          content={shown}
-          isStreaming={shown.length < markdown.length}
-          findMatches={findMatches}
-        />
-      </Prose>
+      <Column>
+        <AssistantProse>
+          <MarkdownRenderer
+            content={shown}
+            isStreaming={shown.length < markdown.length}
+            findMatches={findMatches}
+          />
+        </AssistantProse>
+      </Column>
     </Sample>
   );
 }
