@@ -68,11 +68,16 @@ journey(
     await openMainThread(page);
     const samples = `${inject("serviceUrl")}/samples`;
     const html = "<img src=x onerror=alert(2)>";
-    await play(page, {
-      text: `[x](javascript:alert(1)) ${html}\n\n![Photo](${samples}/photo.jpg)\n\n![Gone](${samples}/gone.png)`,
-      ms: 1,
-    });
+    await play(
+      page,
+      {
+        text: `[x](javascript:alert(1)) ${html}\n\n![Photo](${samples}/photo.jpg)\n\n![Gone](${samples}/gone.png)\n\n![](example.org)`,
+        ms: 1,
+      },
+      { links: [{ url: "https://example.org/", title: "A known page" }] },
+    );
     await waitForSavedReply(page);
+    await transcript(page).getByRole("link", { name: "A known page" }).waitFor();
     const unsafe = transcript(page).getByText(`x ${html}`, { exact: true });
     await unsafe.click({ position: { x: 3, y: 10 } });
     expect(await unsafe.locator("*").count()).toBe(0);

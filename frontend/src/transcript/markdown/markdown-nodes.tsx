@@ -93,7 +93,7 @@ function drawElement(node: ElementNode): ReactNode {
 function drawParagraph(node: ElementNode, children: ReactNode): ReactNode {
   // A card is a block, which no paragraph may hold.
   if (node.children.some((child) => child.type === "image" && isEmbeddableSource(child.src))) {
-    return <div>{children}</div>;
+    return <div style={{ marginBlock: 8 }}>{children}</div>;
   }
   const isRow = isLinkRow(node);
   return (

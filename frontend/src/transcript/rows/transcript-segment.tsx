@@ -7,6 +7,7 @@ import { ActivityRow } from "../activity/activity-row.tsx";
 import { CompactStreamingMarkdown, MarkdownRenderer } from "../markdown/markdown-renderer.tsx";
 import { ToolCallRow } from "../tools/tool-call-row.tsx";
 import { AssistantProse } from "./assistant-prose.ts";
+import { MessageLinks } from "./message-links.tsx";
 import { FullWidth } from "./row-shells.ts";
 import { trimRepeatedTail } from "./trim-repeated-tail.ts";
 
@@ -27,7 +28,9 @@ export const TranscriptSegment = memo(function TranscriptSegment({
     case "text":
       return (
         <AssistantProse data-segment="text">
-          <MarkdownRenderer content={trimRepeatedTail(segment.content)} {...shown} />
+          <MessageLinks display={context.display} messageId={segment.messageId}>
+            <MarkdownRenderer content={trimRepeatedTail(segment.content)} {...shown} />
+          </MessageLinks>
         </AssistantProse>
       );
     case "summary":
