@@ -27,6 +27,7 @@ import { measureSpaces } from "./spaces.ts";
 import { measureSyncService } from "./sync-service.ts";
 import { measureTests } from "./test-growth.ts";
 import { measureTurns } from "./turns.ts";
+import { measureTyping } from "./typing.ts";
 
 /** A measured value and the most that it may be. */
 export interface Figure {
@@ -59,6 +60,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   spaces: () => measureSpaces(service.url),
   "live-turn": () => measureLiveTurn(service.url),
   sending: () => measureSending(service.url),
+  typing: () => measureTyping(service.url),
   "long-thread": () => measureLongThread(service.url),
   "drawn-reply": () => measureDrawnReply(service.url),
   markdown: () => measureMarkdown(browser),

@@ -1,6 +1,7 @@
 import type { Browser, Page } from "playwright-core";
 import { serveGallery } from "../journeys/gallery.ts";
 import type { Figure } from "./bench.ts";
+import { countLateKeys } from "./late-keys.ts";
 import { median } from "./median.ts";
 
 /** So many lines of TypeScript, some 60 characters each. */
@@ -51,16 +52,7 @@ export async function measureCodeEditor(browser: Browser): Promise<Figure[]> {
 async function lateKeys(page: Page): Promise<number> {
   await page.evaluate(fillField, { label: "Text", text: sourceLines(18_000).join("\n") });
   await page.getByTestId("code-editor").locator(".cm-line").nth(5).click();
-  const times = await page.evaluateHandle(() => {
-    const times: number[] = [];
-    const timeKey = ({ timeStamp }: Event) =>
-      requestAnimationFrame(() => setTimeout(() => times.push(performance.now() - timeStamp)));
-    addEventListener("keydown", timeKey, true);
-    return times;
-  });
-  await page.keyboard.type("abcd ".repeat(20), { delay: 50 });
-  // Up to one frame passes before the next begins, and that one must end in time.
-  return (await times.jsonValue()).filter((ms) => ms > 2000 / 60).length;
+  return countLateKeys(page);
 }
 
 async function openDiffMs(page: Page, linesInAChange: number): Promise<number> {

@@ -10,6 +10,7 @@ import { signIn, storeAccount } from "./sign-in.ts";
 import {
   button,
   editBox,
+  editMessage,
   editorOf,
   messageBox,
   openMainThread,
@@ -58,7 +59,7 @@ async function converse(page: Page, ...messages: string[]) {
 }
 
 async function edit(page: Page, old: string, words: string) {
-  await page.locator("article", { hasText: old }).getByRole("button", { name: "Edit" }).click();
+  await editMessage(page, old);
   await editBox(page).fill(brief(words));
   await page.keyboard.press("Enter");
 }

@@ -32,6 +32,11 @@ export async function send(page: Page, text: string) {
   await messageBox(page).press("Enter");
 }
 
+/** Opens the edit of the sent message that holds this text. */
+export async function editMessage(page: Page, text: string) {
+  await page.locator("article", { hasText: text }).getByRole("button", { name: "Edit" }).click();
+}
+
 /** The field of a box once its editor has come; before that a text area takes the keys. */
 export const editorOf = (box: Locator) => box.and(box.page().locator("[contenteditable]"));
 

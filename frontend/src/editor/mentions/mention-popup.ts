@@ -25,7 +25,7 @@ export class MentionPopup {
   /** The rows that show, if any, are those of an earlier query. */
   private isSearching = false;
   /** An Enter or Tab that came before the rows which it is meant for. */
-  private heldKey: KeyboardEvent | null = null;
+  private heldKey: { event: KeyboardEvent; until: number } | null = null;
   private generation = 0;
 
   constructor(private readonly props: CurrentProps) {}
@@ -91,9 +91,9 @@ export class MentionPopup {
     const { heldKey: key, suggestion } = this;
     this.isSearching = false;
     this.heldKey = null;
-    if (!key || !suggestion || performance.now() - key.timeStamp > heldKeyMs) return;
+    if (!key || !suggestion || performance.now() > key.until) return;
     const { view } = suggestion.editor;
-    view.someProp("handleKeyDown", (handle) => handle(view, key));
+    view.someProp("handleKeyDown", (handle) => handle(view, key.event));
   }
 
   @action private end() {
@@ -114,7 +114,7 @@ export class MentionPopup {
 
     const chooses = key === "Enter" || key === "Tab";
     if (chooses && this.isSearching) {
-      this.heldKey = event;
+      this.heldKey = { event, until: performance.now() + heldKeyMs };
       return true;
     }
     const row = rows[picker.selectedIndex];

@@ -1,0 +1,63 @@
+import { attempt } from "../../attempt.ts";
+
+const iconKinds = {
+  history: "site",
+  bookmark: "site",
+  "go-to-url": "site",
+  search: "search",
+  answer: "equals",
+  "chrome-extension": "puzzle",
+  "ask-ai": "ai",
+  thread: "chat",
+} as const;
+
+export type SuggestionKind = keyof typeof iconKinds;
+
+/** What choosing a suggestion does. */
+export type SuggestionPrimary =
+  | { type: "navigate"; url: string }
+  | { type: "ask-ai"; prompt: string }
+  | { type: "open-thread"; threadId: string; title: string }
+  | { type: "copy"; text: string };
+
+/** One row of what an address field or a new tab proposes for the typed text. */
+export interface OmniboxSuggestion {
+  kind: SuggestionKind;
+  label: string;
+  subtitle?: string;
+  faviconUrl?: string;
+  primary: SuggestionPrimary;
+}
+
+export function suggestionIconKind({ kind }: OmniboxSuggestion) {
+  return iconKinds[kind];
+}
+
+export function suggestionNavigateUrl({ primary }: OmniboxSuggestion): string | null {
+  return primary.type === "navigate" ? primary.url : null;
+}
+
+export function suggestionSubtitle(suggestion: OmniboxSuggestion): string {
+  const url = suggestionIconKind(suggestion) === "site" && suggestionNavigateUrl(suggestion);
+  return suggestion.subtitle ?? (url ? compactUrl(url) : "");
+}
+
+export function suggestionKey({ primary }: OmniboxSuggestion): string {
+  switch (primary.type) {
+    case "navigate":
+      return primary.url;
+    case "open-thread":
+      return primary.threadId;
+    case "ask-ai":
+      return `ask-ai:${primary.prompt}`;
+    case "copy":
+      return `copy:${primary.text}`;
+  }
+}
+
+/** Host and path of an address, as a person would say them. */
+export function compactUrl(url: string): string {
+  const parsed = attempt(() => new URL(url));
+  if (!parsed) return url;
+  return parsed.hostname.replace(/^www\./, "") + (parsed.pathname === "/" ? "" : parsed.pathname);
+}
