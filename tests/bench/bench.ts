@@ -22,6 +22,7 @@ import { measureMarkdown } from "./markdown.ts";
 import { measureMenus } from "./menus.ts";
 import { measurePreferences } from "./preferences.ts";
 import { measurePushes } from "./pushes.ts";
+import { measureDrawnSegments, measureRows } from "./rows.ts";
 import { measureSending } from "./sending.ts";
 import { measureSpaces } from "./spaces.ts";
 import { measureSyncService } from "./sync-service.ts";
@@ -62,6 +63,8 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   sending: () => measureSending(service.url),
   typing: () => measureTyping(service.url),
   "long-thread": () => measureLongThread(service.url),
+  rows: () => measureRows(service.url),
+  "drawn-segments": () => measureDrawnSegments(service.url),
   "drawn-reply": () => measureDrawnReply(service.url),
   markdown: () => measureMarkdown(browser),
   "desktop-host": () => measureDesktopHost(),

@@ -45,15 +45,20 @@ export async function measureDrawnReply(url: string): Promise<Figure[]> {
   }
 }
 
+/** They are folded under one header, so it is the display that is asked. */
 function waitForCalls(page: Page, count: number) {
   return page.waitForFunction(
-    (wanted) => document.querySelectorAll("[data-segment=tool_call]").length >= wanted,
+    (wanted) => {
+      const display = window.__TOVANE_RUNTIME__?.panes.chat.tab?.content?.display;
+      const segments = display?.visibleMessages.at(-1)?.segments ?? [];
+      return segments.filter(({ type }) => type === "tool_call").length >= wanted;
+    },
     count,
     { polling: 50, timeout: 300_000 },
   );
 }
 
-async function watchLongTasks(page: Page): Promise<() => Promise<number>> {
+export async function watchLongTasks(page: Page): Promise<() => Promise<number>> {
   const durations = await page.evaluateHandle(() => {
     const seen = [0];
     new PerformanceObserver((tasks) => {

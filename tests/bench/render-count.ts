@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 
-interface Fiber {
+export interface Fiber {
+  memoizedProps: Record<string, unknown> | null;
   flags: number;
   type: unknown;
   alternate: Fiber | null;

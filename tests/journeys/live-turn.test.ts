@@ -86,13 +86,19 @@ journey("Stop cancels the open call, and a reload shows the same", async ({ page
   const calls = page.locator("[data-segment=tool_call]");
   await calls.and(page.locator("[data-status=running]")).waitFor();
   await button(page, "Stop generating").click();
-  await calls.filter({ hasText: "Cancelled" }).waitFor();
-  const shown = await calls.allInnerTexts();
+  const failed = calls.and(page.locator("[data-status=error]"));
+  const readOpened = async () => {
+    await failed.getByRole("button").click();
+    await failed.getByText("Cancelled").waitFor();
+    return calls.allInnerTexts();
+  };
+  const title = await failed.innerText();
   await waitForSavedReply(page);
-  expect(await calls.allInnerTexts()).toEqual(shown);
+  expect(await calls.allInnerTexts()).toEqual([title]);
+  const shown = await readOpened();
 
   await page.reload();
-  await expect.poll(() => calls.allInnerTexts(), patiently).toEqual(shown);
+  expect(await readOpened()).toEqual(shown);
   expect(shown).toHaveLength(1);
   await button(page, "Stop generating").waitFor({ state: "detached" });
 });

@@ -37,6 +37,11 @@ export async function editMessage(page: Page, text: string) {
   await page.locator("article", { hasText: text }).getByRole("button", { name: "Edit" }).click();
 }
 
+/** Has the agent play these steps. */
+export function play(page: Page, ...steps: object[]) {
+  return send(page, `/play ${JSON.stringify(steps)}`);
+}
+
 /** The field of a box once its editor has come; before that a text area takes the keys. */
 export const editorOf = (box: Locator) => box.and(box.page().locator("[contenteditable]"));
 
