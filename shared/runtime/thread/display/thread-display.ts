@@ -79,7 +79,6 @@ export class ThreadDisplay extends PagedDisplay {
     this.clearPaginationDemo();
     this.closeFiles();
     this.blocks.clear();
-    this.scroll.isAtBottom = true;
     this.scroll.resetReveal();
   }
 

@@ -1,46 +1,115 @@
-import { action, observable } from "mobx";
+import { action, computed, observable, observableRef } from "mobx";
 import type { Thread } from "../thread.ts";
 import type { ThreadDisplay } from "./thread-display.ts";
 
 /** More than fills a pane, so that no row goes from before the reader's eyes. */
 const PAGES_KEPT_AT_END = 5;
+/** The share of the view that stays empty below the last row, so that new text is read at eye level. */
+const READING_PAD_RATIO = 0.4;
+const MOBILE_READING_PAD_RATIO = 0.2;
+const SCROLL_BUTTON_OVERFLOW_FACTOR = 1.5;
+const FOLLOW_EPSILON_PX = 2;
 
-/** Where the reader is in the transcript. So far only as much as the plain page and the rows need. */
+export interface ScrollMetrics {
+  isFollowing: boolean;
+  viewportHeight: number;
+  /** Of all rows, without the room around them. */
+  rowsHeight: number;
+  /** From the top of the first row to the top of the view. */
+  offsetY: number;
+}
+
+/** A row, and how far below the top of the view it begins. */
+export interface ReadingPlace {
+  key: string;
+  screenY: number;
+}
+
+/** Where the reader is in a transcript, as its scroller reports it, and what others ask of the scroller. */
 export class ThreadScroll {
-  @observable accessor isAtBottom = true;
+  /** The view stands where it is, and does not follow the end. */
   @observable accessor followUnpinned = false;
   /** Rises whenever the transcript is to go to its end. */
   @observable accessor pinToLatestNonce = 0;
-  @observable accessor activityRevealMessageId: string | null = null;
+  /** The rows have been laid out at the right place, and may be shown. */
+  @observable accessor initialRevealReady = false;
+  /** The height that the composer covers. */
+  @observable accessor composerClearancePx = 0;
+  /** A new object whenever the end of a reply's work is to come into view. */
+  @observableRef accessor activityReveal: { messageId: string } | null = null;
+  /** Where the last scroller stood when it went away, for the next one. */
+  place: ReadingPlace | null = null;
+  @observable private accessor isEndFarBelow = false;
 
   constructor(
     private readonly display: ThreadDisplay,
     private readonly thread: Thread | null,
   ) {}
 
-  get visible(): boolean {
-    return this.thread?.history.openTargetReady ?? this.display.messageViews.count > 0;
+  /** What is shown already stays so while a further target is being loaded. */
+  @computed get visible(): boolean {
+    const hasMessages = this.display.messageViews.count > 0;
+    if (!this.thread) return hasMessages;
+    const { history } = this.thread;
+    return hasMessages ? this.initialRevealReady : history.openTargetReady && history.hydrated;
+  }
+
+  @computed get canShowScrollButton(): boolean {
+    const { followUnpinned, isEndFarBelow, initialRevealReady } = this;
+    return followUnpinned && isEndFarBelow && initialRevealReady && !this.display.isInMode;
+  }
+
+  readingPadFor(viewportHeight: number): number {
+    const isMobile = this.thread?.runtime.platform === "mobile";
+    return Math.round(viewportHeight * (isMobile ? MOBILE_READING_PAD_RATIO : READING_PAD_RATIO));
+  }
+
+  @action applyMetrics({ isFollowing, viewportHeight, rowsHeight, offsetY }: ScrollMetrics) {
+    const end = rowsHeight + this.composerClearancePx;
+    const contentHeight = end + this.readingPadFor(viewportHeight);
+    this.followUnpinned = !isFollowing;
+    this.isEndFarBelow =
+      offsetY + viewportHeight < end - FOLLOW_EPSILON_PX &&
+      contentHeight > viewportHeight * SCROLL_BUTTON_OVERFLOW_FACTOR;
+  }
+
+  @action setComposerClearancePx(px: number) {
+    this.composerClearancePx = px;
   }
 
   @action unpinFollow() {
     this.followUnpinned = true;
-    this.isAtBottom = false;
   }
 
+  /** Goes to the end, and follows it from then on. */
   @action requestPinToLatest() {
     const history = this.thread?.history;
     // Rows that leave would come back at once, when they fill the pane.
     if (history && !history.hasNewestPage) history.resetToNewestWindow();
     this.followUnpinned = false;
+    this.place = null;
     this.pinToLatestNonce++;
   }
 
+  /** Work whose steps are all there opens in place. */
   @action revealExpandedActivity(messageId: string) {
-    this.activityRevealMessageId = messageId;
+    const oldestOrder = this.display.messageViewFor(messageId)?.message.segments[0]?.order ?? 0;
+    if (oldestOrder > 0) this.activityReveal = { messageId };
+  }
+
+  @action markRevealReady() {
+    this.initialRevealReady = true;
   }
 
   @action resetReveal() {
-    this.activityRevealMessageId = null;
+    this.initialRevealReady = this.followUnpinned = false;
+    this.activityReveal = this.place = null;
+  }
+
+  /** For a scroller that goes away. */
+  @action leave(place: ReadingPlace | null) {
+    this.initialRevealReady = false;
+    this.place = place;
   }
 
   /**

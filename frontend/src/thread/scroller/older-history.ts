@@ -1,0 +1,48 @@
+import type { RenderBlock } from "#shared/runtime/thread/display/blocks/render-block.ts";
+import type { Thread } from "#shared/runtime/thread/thread.ts";
+import type { ScrollPosition } from "./scroll-position.ts";
+
+const LOAD_OLDER_NEAR_TOP_ROWS = 12;
+const FILL_VIEWPORT_SLACK_PX = 48;
+
+/** Asks for older turns, and for the older steps of a long reply, before the reader gets to them. */
+export class OlderHistory {
+  /** Each page of steps takes another move upwards, or a header in view would load them all. */
+  private movesAtLastSteps = 0;
+
+  constructor(
+    private readonly thread: Thread,
+    private readonly position: ScrollPosition<RenderBlock>,
+  ) {}
+
+  loadWhatIsNear() {
+    const { display } = this.thread;
+    const { drawn, isFollowing, viewport } = this.position;
+    if (isFollowing) display.scroll.releaseOlderPages();
+    else this.loadOlderSteps();
+
+    if (!display.hasMoreAbove || display.loadingOlder) return;
+    if (!isFollowing && drawn.first <= LOAD_OLDER_NEAR_TOP_ROWS) void display.loadOlder();
+    else if (isFollowing && viewport.scrollTop <= FILL_VIEWPORT_SLACK_PX) {
+      void display.fillViewportIfNeeded();
+    }
+  }
+
+  private loadOlderSteps() {
+    const { display, history } = this.thread;
+    const { drawn, layout, upwardMoves } = this.position;
+    if (upwardMoves === this.movesAtLastSteps) return;
+    this.movesAtLastSteps = upwardMoves;
+
+    for (const block of layout.rows.slice(drawn.first, drawn.last + 1)) {
+      if (!block.isActivityStart || !block.header?.expanded) continue;
+      const { messageId } = block;
+      const message = display.messageViewFor(messageId)?.message;
+      const lacksSteps = (message?.segments[0]?.order ?? 0) > 0;
+      if (!lacksSteps || display.activityBoundaryStatus(messageId) !== "idle") continue;
+      // Work that has failed, or has no answer, is open without the reader's doing.
+      if (history.activity.expandedIds.has(messageId)) void display.loadOlderActivity(messageId);
+      else history.expandActivity(messageId, message?.segment_count ?? 0);
+    }
+  }
+}

@@ -1,0 +1,326 @@
+import { type Keyed, RowLayout } from "./row-layout.ts";
+import type { Locator, ScrollSurface, Viewport } from "./scroll-surface.ts";
+
+export const OVERSCAN_ROWS = 8;
+/** So near the end, a reader has come back to it. */
+const PIN_THRESHOLD_PX = 4;
+/** What is being read stands below the question on top. */
+const READING_LINE_PX = 96;
+
+/** The rows to draw. `lead` is one further up that is drawn right before them, or -1. */
+export interface RowRange {
+  lead: number;
+  first: number;
+  last: number;
+}
+
+export interface ListShape<Row> {
+  estimate(row: Row): number;
+  leadOf(rows: readonly Row[], first: number): number;
+  /** The room below the last row. */
+  endPadding(viewportHeight: number): number;
+}
+
+/** A point `inset` below the top of a row, which is kept `screenY` below the top of the view. */
+interface Anchor {
+  key: string;
+  inset: number;
+  screenY: number;
+  /** Asked when the row's height changes. */
+  locate?: Locator | null;
+}
+
+/**
+ * The one writer of a list's scroll position. The view either follows the end, or stands where the
+ * reader left it; the position is worked out from that anew after every change, and never corrected
+ * by differences. Offsets count from the top of the first row.
+ */
+export class ScrollPosition<Row extends Keyed> {
+  readonly layout: RowLayout<Row>;
+  isFollowing = true;
+  /** Rises whenever the reader goes up, or tries to. */
+  upwardMoves = 0;
+  viewport: Viewport = { scrollTop: 0, height: 0, width: 0, above: 0 };
+  drawn: RowRange = { lead: -1, first: 0, last: -1 };
+
+  /** Kept also while following, since that may end at any moment. */
+  private anchor: Anchor | null = null;
+  private needsAnchor = false;
+  /** The anchor is a target, around which the rows are still being drawn. */
+  private placing: "given" | "middle" | null = null;
+  /** A pointer is down. */
+  private isHeld = false;
+  private isMoving = false;
+  private hasLeftEnd = false;
+  /** The scroll position means nothing: the box is new, or has been hidden. */
+  private wasHidden = true;
+  /** More rows will come above, so a gap there is better than a move when they do. */
+  private isOpenAbove = false;
+  private listHeight = 0;
+  /** Text that is redrawn while it streams is shorter for a moment, which would shake the view. */
+  private tallestTail = { key: "", height: 0 };
+
+  constructor(
+    private readonly surface: ScrollSurface,
+    private readonly shape: ListShape<Row>,
+  ) {
+    this.layout = new RowLayout(shape.estimate);
+  }
+
+  /** The offset at the top of the view. */
+  get viewTop(): number {
+    const { anchor, layout } = this;
+    if (anchor && !this.goesWithEnd) {
+      return layout.offsetOf(layout.indexOf(anchor.key)) + anchor.inset - anchor.screenY;
+    }
+    return this.lastViewTop;
+  }
+
+  /** The row that is being read, and how far below the top of the view it begins. */
+  get place(): { key: string; screenY: number } | null {
+    const { anchor } = this;
+    if (!anchor || this.isFollowing) return null;
+    return { key: anchor.key, screenY: anchor.screenY - anchor.inset };
+  }
+
+  /** Answers which of the rows to draw. Touches no element; `update` is due once they are drawn. */
+  draw(rows: readonly Row[], isOpenAbove: boolean): RowRange {
+    this.isOpenAbove = isOpenAbove;
+    if (rows !== this.layout.rows) this.setRows(rows);
+    this.drawn = this.wantedRange();
+    return this.drawn;
+  }
+
+  /**
+   * Due after anything that may have moved or resized something, and before that is painted. Answers
+   * "redraw" when other rows have to be drawn, and the update be repeated.
+   */
+  update(): "hidden" | "redraw" | "settled" {
+    const viewport = this.surface.viewport();
+    if (!viewport) {
+      this.wasHidden = true;
+      return "hidden";
+    }
+    const moved = this.wasHidden ? 0 : this.readerMovement(viewport);
+    this.wasHidden = false;
+    this.setViewport(viewport);
+    if (moved !== 0) this.takeMovement(moved);
+    this.measureRows();
+    this.keepInBounds(moved !== 0);
+
+    const wanted = this.wantedRange();
+    const { lead, first, last } = this.drawn;
+    this.write();
+    if (wanted.lead !== lead || wanted.first !== first || wanted.last !== last) return "redraw";
+    if (this.goesWithEnd || this.needsAnchor || !this.anchor) this.anchorAtReadingLine();
+    this.placing = null;
+    return "settled";
+  }
+
+  follow() {
+    this.isFollowing = true;
+    this.isHeld = this.isMoving = false;
+    this.placing = null;
+  }
+
+  stand() {
+    if (!this.isFollowing) return;
+    this.isFollowing = this.hasLeftEnd = false;
+    this.needsAnchor = true;
+  }
+
+  /** A wheel or a key is about to scroll. Following must end first, or it would undo the first step. */
+  intendUpward() {
+    this.upwardMoves++;
+    if (this.viewport.scrollTop > 0) this.stand();
+  }
+
+  /** For a view that has stood at the end for a reason that is over. */
+  followIfAtEnd() {
+    if (Math.abs(this.lastViewTop - this.viewTop) <= PIN_THRESHOLD_PX) this.isFollowing = true;
+  }
+
+  /** Keeps a point of a row where it is on the screen. */
+  keep(key: string, screenY: number, locate?: Locator) {
+    if (this.layout.indexOf(key) < 0) return;
+    this.stand();
+    this.anchor = { key, screenY, locate, inset: locate?.() ?? 0 };
+    this.needsAnchor = false;
+  }
+
+  /** Brings a point of a row to a place on the screen, as far as the ends of the list allow. */
+  show(key: string, screenY: number, locate?: Locator) {
+    if (this.layout.indexOf(key) < 0) return;
+    this.keep(key, screenY, locate);
+    this.placing = "given";
+    this.isMoving = false;
+  }
+
+  /** The same for the middle of the view, whose height a hidden one does not know yet. */
+  showInMiddle(key: string, locate: Locator) {
+    this.show(key, this.viewport.height / 2, locate);
+    this.placing &&= "middle";
+  }
+
+  /** Nothing follows while a pointer is down. */
+  hold() {
+    this.isHeld = true;
+  }
+
+  release() {
+    this.isHeld = false;
+  }
+
+  /** The reader has not scrolled for a moment. */
+  rest() {
+    this.isMoving = false;
+  }
+
+  private get goesWithEnd(): boolean {
+    return this.isFollowing && !this.isHeld;
+  }
+
+  /** Where the list ends, with the room below it. */
+  private get end(): number {
+    const { layout, shape, tallestTail, viewport } = this;
+    const surplus = Math.max(0, tallestTail.height - layout.heightOf(layout.rows.length - 1));
+    return layout.totalHeight + surplus + shape.endPadding(viewport.height);
+  }
+
+  private get lastViewTop(): number {
+    const top = this.end - this.viewport.height;
+    return this.isOpenAbove ? top : Math.max(-this.viewport.above, top);
+  }
+
+  private wantedRange(): RowRange {
+    const { layout, viewTop } = this;
+    const first = Math.max(0, layout.indexAt(viewTop) - OVERSCAN_ROWS);
+    const lastVisible = layout.indexAt(viewTop + this.viewport.height);
+    const last = Math.min(layout.rows.length - 1, lastVisible + OVERSCAN_ROWS);
+    return { lead: this.shape.leadOf(layout.rows, first), first, last };
+  }
+
+  private setRows(rows: readonly Row[]) {
+    const { anchor, layout } = this;
+    const index = anchor ? layout.indexOf(anchor.key) : -1;
+    const before = layout.rows;
+    const neighbours = anchor && !this.goesWithEnd ? this.rowsOnScreenFrom(index) : [];
+    layout.setRows(rows);
+    if (rows.at(-1)?.key !== this.tallestTail.key) this.tallestTail = { key: "", height: 0 };
+    if (!anchor || layout.indexOf(anchor.key) >= 0) return;
+
+    // The row that was being read is gone. What else was in view stays; failing that, the view goes
+    // to the last row before it, such as the header that it has been folded into.
+    const isLeft = ({ key }: Keyed) => layout.indexOf(key) >= 0;
+    const earlier = before.slice(0, index).findLast(isLeft);
+    this.anchor =
+      neighbours.find(isLeft) ??
+      (earlier ? { key: earlier.key, inset: 0, screenY: READING_LINE_PX } : null);
+    if (!this.anchor) this.follow();
+  }
+
+  private rowsOnScreenFrom(index: number): Anchor[] {
+    const { layout, viewTop } = this;
+    const last = layout.indexAt(viewTop + this.viewport.height);
+    return layout.rows.slice(index, last + 1).map(({ key }, count) => {
+      return { key, inset: 0, screenY: layout.offsetOf(index + count) - viewTop };
+    });
+  }
+
+  /** A position that has dropped because there is less to scroll is no movement, nor is a bounce at an end. */
+  private readerMovement({ scrollTop, height, above }: Viewport): number {
+    const max = Math.max(0, above + this.listHeight - height);
+    const clamped = (top: number) => Math.max(0, Math.min(top, max));
+    const moved = clamped(scrollTop) - clamped(this.viewport.scrollTop);
+    const isResized = height !== this.viewport.height || above !== this.viewport.above;
+    return isResized && Math.abs(moved) <= 1 ? 0 : moved;
+  }
+
+  private setViewport(viewport: Viewport) {
+    if (viewport.width !== this.viewport.width) this.tallestTail.height = 0;
+    this.viewport = viewport;
+  }
+
+  private takeMovement(moved: number) {
+    const { layout, viewport } = this;
+    if (moved < 0) {
+      this.upwardMoves++;
+      this.stand();
+    } else if (this.hasLeftEnd && this.distanceToEnd(viewport.scrollTop) <= PIN_THRESHOLD_PX) {
+      this.isFollowing = true;
+    }
+    this.isMoving = this.needsAnchor = true;
+    this.placing = null;
+    if (!this.anchor) return;
+    this.anchor.screenY -= moved;
+    if (Math.abs(moved) < 2 * viewport.height) return;
+    // After a leap, the rows between the anchor and the view must not count as they get measured.
+    const { viewTop } = this;
+    const index = layout.indexAt(viewTop);
+    const { key } = layout.rows[index] as Row;
+    this.anchor = { key, inset: 0, screenY: layout.offsetOf(index) - viewTop };
+  }
+
+  private measureRows() {
+    const { anchor, layout } = this;
+    for (const [key, height] of this.surface.rowHeights()) {
+      const hasChanged = layout.setHeight(key, height);
+      if (key !== anchor?.key || !(hasChanged || this.placing)) continue;
+      anchor.inset = anchor.locate?.() ?? Math.min(anchor.inset, height);
+    }
+    const height = layout.heightOf(layout.rows.length - 1);
+    const isDrawn = this.drawn.last === layout.rows.length - 1;
+    this.tallestTail = {
+      key: layout.rows.at(-1)?.key ?? "",
+      height: this.isFollowing && isDrawn ? Math.max(height, this.tallestTail.height) : 0,
+    };
+  }
+
+  private keepInBounds(hasMoved: boolean) {
+    if (!this.anchor || this.goesWithEnd) return;
+    if (this.placing === "middle") this.anchor.screenY = this.viewport.height / 2;
+    const { viewTop } = this;
+    const max = this.placing ? this.lastViewTop : Infinity;
+    const min = this.isOpenAbove && !hasMoved ? -Infinity : -this.viewport.above;
+    this.anchor.screenY += viewTop - Math.max(min, Math.min(viewTop, max));
+  }
+
+  /**
+   * Writing the position cuts off a fling or the glide of a key, and fights a dragged scrollbar. So
+   * while the reader moves, and is not about to meet the top, the rows are shifted in their list instead.
+   */
+  private write() {
+    const { drawn, layout, surface, viewport, viewTop } = this;
+    const exact = viewTop + viewport.above;
+    const isFarDown = drawn.first > 0 && viewport.scrollTop > viewport.height;
+    const mayWait = !this.goesWithEnd && (this.isMoving || this.isHeld) && isFarDown;
+    const staysPut = mayWait || Math.abs(exact - viewport.scrollTop) < 1;
+    const top = Math.max(0, staysPut ? viewport.scrollTop : Math.round(exact));
+    const shift = top - exact;
+
+    // A view that stands is not pulled up by what folds in it: the room below grows instead.
+    const viewBottom = top > 0 ? top + viewport.height - viewport.above : 0;
+    this.listHeight = Math.ceil(Math.max(this.end + shift, viewBottom) - 0.01);
+    const firstRowTop = layout.offsetOf(drawn.first) - layout.heightOf(drawn.lead) + shift;
+    surface.layOut(this.listHeight, firstRowTop);
+    if (top !== viewport.scrollTop) viewport.scrollTop = surface.scrollTo(top);
+    if (this.distanceToEnd(top) > PIN_THRESHOLD_PX) this.hasLeftEnd = true;
+  }
+
+  private distanceToEnd(scrollTop: number): number {
+    return this.viewport.above + this.listHeight - this.viewport.height - scrollTop;
+  }
+
+  private anchorAtReadingLine() {
+    const { layout, viewTop } = this;
+    const line = viewTop + Math.min(READING_LINE_PX, this.viewport.height / 2);
+    const index = layout.indexAt(line);
+    const key = layout.rows[index]?.key;
+    if (key === undefined) return;
+    const rowTop = layout.offsetOf(index);
+    const locate = this.goesWithEnd ? null : this.surface.markText(key, line - rowTop);
+    const inset = locate?.() ?? 0;
+    this.anchor = { key, inset, locate, screenY: rowTop + inset - viewTop };
+    this.needsAnchor = false;
+  }
+}

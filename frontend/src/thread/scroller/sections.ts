@@ -1,0 +1,42 @@
+import type { RenderBlock } from "#shared/runtime/thread/display/blocks/render-block.ts";
+import type { RowRange } from "./scroll-position.ts";
+
+/** A question with its answer, or a notice with what follows it: the stretch over which a question stays on top. */
+export interface Section {
+  key: string;
+  indexes: number[];
+}
+
+function opensSection(block: RenderBlock | undefined): boolean {
+  return block?.kind === "user" || block?.kind === "system";
+}
+
+function startOfSection(blocks: readonly RenderBlock[], index: number): number {
+  let start = index;
+  while (start >= 0 && !opensSection(blocks[start])) start--;
+  return start;
+}
+
+/** The question further up that a row answers, or -1. */
+export function questionAbove(blocks: readonly RenderBlock[], index: number): number {
+  const start = startOfSection(blocks, index);
+  return start < index && blocks[start]?.kind === "user" ? start : -1;
+}
+
+export function isAnsweredQuestion(blocks: readonly RenderBlock[], index: number): boolean {
+  const next = blocks[index + 1];
+  return blocks[index]?.kind === "user" && next !== undefined && !opensSection(next);
+}
+
+/** The drawn rows by section. A section keeps its key while the range moves, and so its rows keep their elements. */
+export function sectionsOf(blocks: readonly RenderBlock[], range: RowRange): Section[] {
+  const sections: Section[] = [];
+  for (let index = range.first; index <= range.last; index++) {
+    if (index === range.first || opensSection(blocks[index])) {
+      sections.push({ key: blocks[startOfSection(blocks, index)]?.key ?? "", indexes: [] });
+    }
+    sections.at(-1)?.indexes.push(index);
+  }
+  if (range.lead >= 0) sections[0]?.indexes.unshift(range.lead);
+  return sections;
+}

@@ -1,0 +1,218 @@
+import { t } from "@lingui/core/macro";
+import { observer } from "mobx-react-lite";
+import {
+  type MouseEvent,
+  memo,
+  type ReactNode,
+  type RefObject,
+  useCallback,
+  useEffectEvent,
+  useLayoutEffect,
+  useReducer,
+  useRef,
+  useState,
+} from "react";
+import styled from "styled-components";
+import { type RenderBlock, rowGapPx } from "#shared/runtime/thread/display/blocks/render-block.ts";
+import type { OpenTarget } from "#shared/runtime/thread/history/open-target.ts";
+import type { Thread } from "#shared/runtime/thread/thread.ts";
+import { OlderStepsStrip, OlderTurnsStrip } from "./history-strips.tsx";
+import { FIELDS, hasSelectionIn } from "./reader-input.ts";
+import { isAnsweredQuestion, sectionsOf } from "./sections.ts";
+import { EDGE_INSET_PX, TranscriptList } from "./transcript-list.ts";
+
+const SIDE_INSET_PX = 24;
+
+const Box = styled.div`
+  position: relative;
+  flex: 1;
+  width: 100%;
+  height: 100%;
+  min-height: 0;
+  padding: ${EDGE_INSET_PX}px ${SIDE_INSET_PX}px 0;
+  overflow: hidden auto;
+  overflow-anchor: none;
+  scrollbar-gutter: stable;
+  outline: none;
+  contain: strict;
+
+  &[aria-busy="true"] {
+    opacity: 0;
+    pointer-events: none;
+  }
+`;
+
+const Head = styled.div`
+  display: flow-root;
+`;
+
+/** Clipped, so that what there is to scroll changes only when the scroll position says so. */
+const List = styled.div`
+  position: relative;
+  overflow-y: clip;
+`;
+
+const Sheet = styled.div`
+  position: absolute;
+  inset-inline: 0;
+
+  /* The last question stays on top through the room below its answer. */
+  > :last-child::after {
+    content: "";
+    display: block;
+    height: 100vh;
+  }
+`;
+
+const RowBox = styled.div`
+  display: flow-root;
+
+  &:is(:hover, :focus-within) .assistant-actions {
+    opacity: 1;
+  }
+
+  &[data-sticky] {
+    position: sticky;
+    top: 0;
+    z-index: 2;
+    pointer-events: none;
+
+    > * {
+      pointer-events: auto;
+    }
+
+    /* Hides what passes above the question and behind its round corners. */
+    &::before {
+      content: "";
+      position: absolute;
+      inset: ${-EDGE_INSET_PX}px ${-SIDE_INSET_PX}px auto;
+      z-index: -1;
+      height: ${2 * EDGE_INSET_PX}px;
+      background: var(--thread-bg, var(--bg-main));
+    }
+  }
+`;
+
+interface ThreadScrollerProps {
+  store: Thread;
+  /** Draws a row. A new function draws all rows again, so it should be the same from one time to the next. */
+  renderRow(block: RenderBlock): ReactNode;
+  /** Gets the element that scrolls. Only the scroller writes its position: call `requestPinToLatest`. */
+  scrollRef?: RefObject<HTMLDivElement | null>;
+  header?: ReactNode;
+  /** The message to put into the middle: of a link, or of the active match of a search. */
+  target?: OpenTarget | null;
+  /** Tells one match from the next; none for a link. */
+  findActiveKey?: string | null;
+  /** The target has been reached, or does not exist. */
+  onScrollComplete?(): void;
+}
+
+/** The transcript of a thread, of which only the rows near the view are drawn. It fills its parent. */
+export const ThreadScroller = observer(function ThreadScroller(props: ThreadScrollerProps) {
+  return <Transcript key={props.store.threadId} {...props} />;
+});
+
+const Transcript = observer(function Transcript(props: ThreadScrollerProps) {
+  const { store, renderRow, scrollRef, header, target, findActiveKey, onScrollComplete } = props;
+  const { composer, display } = store;
+  const [, redraw] = useReducer((count: number) => count + 1, 0);
+  const [list] = useState(() => new TranscriptList(store, redraw));
+  const ownRef = useRef<HTMLDivElement>(null);
+  const boxRef = scrollRef ?? ownRef;
+
+  const blocks = display.blocks.visibleRenderBlocks;
+  const range = list.draw(blocks, display.hasMoreAbove);
+  const stripKey = olderStepsRowKey(blocks, display.nestedActivityStripMessageId);
+
+  useLayoutEffect(() => list.attach(boxRef.current as HTMLElement), [list, boxRef]);
+
+  const messageId = target?.messageId;
+  const segmentId = target?.segmentId;
+  const reportDone = useEffectEvent(() => onScrollComplete?.());
+  const wholeTarget = useEffectEvent(() => target);
+  useLayoutEffect(() => {
+    if (!messageId) return;
+    return list.seek({ ...wholeTarget(), messageId, segmentId }, !!findActiveKey, reportDone);
+  }, [list, messageId, segmentId, findActiveKey]);
+
+  useLayoutEffect(() => list.update());
+
+  const cancelEdits = ({ target: clicked, currentTarget: box }: MouseEvent<HTMLElement>) => {
+    // Clicks in menus and dialogs that a row has opened come here too.
+    if (!display.isInMode || !box.contains(clicked as Node) || hasSelectionIn(box)) return;
+    if (!(clicked as Element).closest(`[data-message-id], form, ${FIELDS}`)) {
+      composer.cancelAllEdits();
+    }
+  };
+
+  return (
+    <Box
+      ref={boxRef}
+      role="log"
+      aria-label={t`Messages`}
+      aria-live="off"
+      aria-busy={blocks.length > 0 && !display.contentLoad.threadSurfaceVisible}
+      tabIndex={0}
+      data-thread-id={store.threadId}
+      onClick={cancelEdits}
+    >
+      <Head ref={list.elements.watch}>
+        {header}
+        <OlderTurnsStrip display={display} />
+      </Head>
+      <List ref={list.elements.bindList}>
+        <Sheet>
+          {sectionsOf(blocks, range).map(({ key, indexes }) => (
+            <div key={key}>
+              {indexes.map((index) => {
+                const block = blocks[index] as RenderBlock;
+                const isEdited = block.key === composer.editingMessageId;
+                return (
+                  <Row
+                    key={block.key}
+                    {...{ block, list, renderRow }}
+                    gap={rowGapPx(block, blocks[index + 1])}
+                    isSticky={isAnsweredQuestion(blocks, index) && !isEdited}
+                    strip={block.key === stripKey && <OlderStepsStrip display={display} />}
+                  />
+                );
+              })}
+            </div>
+          ))}
+        </Sheet>
+      </List>
+    </Box>
+  );
+});
+
+interface RowProps extends Pick<ThreadScrollerProps, "renderRow"> {
+  block: RenderBlock;
+  list: TranscriptList;
+  gap: number;
+  isSticky: boolean;
+  strip: ReactNode;
+}
+
+const Row = memo(function Row({ block, list, renderRow, gap, isSticky, strip }: RowProps) {
+  const { key, kind, messageId } = block;
+  const watch = useCallback((row: HTMLDivElement) => list.watchRow(key, row), [list, key]);
+  return (
+    <RowBox
+      ref={watch}
+      data-row={kind}
+      data-row-of={messageId}
+      data-sticky={isSticky || undefined}
+      style={{ paddingBottom: gap }}
+    >
+      {strip}
+      {renderRow(block)}
+    </RowBox>
+  );
+});
+
+/** The first row of a reply below its "Worked for …". */
+function olderStepsRowKey(blocks: readonly RenderBlock[], messageId: string | null) {
+  if (messageId === null) return null;
+  return blocks.find((block) => block.messageId === messageId && block.containerType !== "turn")?.key;
+}

@@ -1,0 +1,212 @@
+import { reaction } from "mobx";
+import { flushSync } from "react-dom";
+import { type Disposer, Disposers } from "#shared/runtime/disposers.ts";
+import type {
+  RenderBlock,
+  RenderBlockKind,
+} from "#shared/runtime/thread/display/blocks/render-block.ts";
+import type { OpenTarget } from "#shared/runtime/thread/history/open-target.ts";
+import type { Thread } from "#shared/runtime/thread/thread.ts";
+import { ListElements } from "./list-elements.ts";
+import { OlderHistory } from "./older-history.ts";
+import { watchReader } from "./reader-input.ts";
+import { type RowRange, ScrollPosition } from "./scroll-position.ts";
+import { questionAbove } from "./sections.ts";
+import { locateMatch, locateMiddle, whenMatchIsDrawn } from "./targets.ts";
+
+/** The room above a question that stays on top, and below the end of the list. */
+export const EDGE_INSET_PX = 16;
+
+const HEIGHT_ESTIMATES: Record<RenderBlockKind, number> = {
+  user: 72,
+  system: 40,
+  "assistant-segment": 160,
+  "assistant-empty": 48,
+  "container-header": 44,
+};
+
+/** Rows of an older page that are drawn within this time fade in. */
+const FRESH_FOR_MS = 500;
+const FADE_MS = 280;
+
+/** Ties the scroll position of a transcript to its elements and to its thread. */
+export class TranscriptList {
+  readonly elements = new ListElements(() => this.updateNow());
+  private readonly position: ScrollPosition<RenderBlock>;
+  private readonly olderHistory: OlderHistory;
+  /** The view has yet to go to a target, and must not show or load anything else meanwhile. */
+  private isSeeking = false;
+  private fresh = { count: 0, until: 0 };
+  private isAttached = false;
+
+  constructor(
+    private readonly thread: Thread,
+    /** Has the view call `draw` again. */
+    private readonly redraw: () => void,
+  ) {
+    const { scroll } = thread.display;
+    this.position = new ScrollPosition<RenderBlock>(this.elements, {
+      estimate: ({ kind }) => HEIGHT_ESTIMATES[kind],
+      leadOf: questionAbove,
+      endPadding: (height) =>
+        scroll.readingPadFor(height) + scroll.composerClearancePx + EDGE_INSET_PX,
+    });
+    this.olderHistory = new OlderHistory(thread, this.position);
+  }
+
+  attach(box: HTMLElement): Disposer {
+    const { elements, position } = this;
+    const { composer, display } = this.thread;
+    const { scroll } = display;
+    const disposers = new Disposers();
+    const on = <Value>(read: () => Value, effect: (value: Value) => void = () => {}) => {
+      const stop = reaction(read, (value) => {
+        effect(value);
+        this.redraw();
+      });
+      disposers.add(stop);
+    };
+
+    elements.box = box;
+    this.isAttached = true;
+    if (scroll.place) position.show(scroll.place.key, scroll.place.screenY);
+    disposers.add(
+      elements.watch(box),
+      watchReader(box, elements, position, () => this.updateNow()),
+    );
+    on(
+      () => scroll.pinToLatestNonce,
+      () => position.follow(),
+    );
+    on(
+      () => scroll.followUnpinned,
+      (isUnpinned) => isUnpinned && position.stand(),
+    );
+    on(
+      () => composer.editingMessageId,
+      (messageId) => (messageId ? this.keepEditInPlace(messageId) : position.followIfAtEnd()),
+    );
+    on(
+      () => scroll.activityReveal,
+      (reveal) => reveal && this.showEndOfWork(reveal.messageId),
+    );
+    on(() => scroll.composerClearancePx);
+    on(() => display.loadingOlder);
+
+    return () => {
+      this.isAttached = false;
+      disposers.dispose();
+      scroll.leave(position.place);
+    };
+  }
+
+  draw(blocks: readonly RenderBlock[], hasMoreAbove: boolean): RowRange {
+    const { layout } = this.position;
+    const formerTop = layout.rows[0];
+    const range = this.position.draw(blocks, hasMoreAbove);
+    const count = formerTop ? layout.indexOf(formerTop.key) : 0;
+    if (count > 0) this.fresh = { count, until: performance.now() + FRESH_FOR_MS };
+    return range;
+  }
+
+  watchRow(key: string, row: HTMLElement): Disposer {
+    const { count, until } = this.fresh;
+    if (performance.now() < until && this.position.layout.indexOf(key) < count) {
+      row.animate({ opacity: [0, 1] }, FADE_MS);
+    }
+    return this.elements.watchRow(key, row);
+  }
+
+  /** Due after every drawing; React draws again before the frame is painted. */
+  update() {
+    const outcome = this.position.update();
+    if (outcome === "redraw") this.redraw();
+    if (outcome === "settled") this.report();
+  }
+
+  /**
+   * Loads a message and puts it into the middle, or the active match of a search in it. `onDone` is
+   * also called when there is no such message. Answers a function that calls it off.
+   */
+  seek(target: OpenTarget & { messageId: string }, isMatch: boolean, onDone: () => void): Disposer {
+    const { blocks } = this.thread.display;
+    const disposers = new Disposers();
+    let isCalledOff = false;
+    this.isSeeking = true;
+    const resolving =
+      isMatch || target.segmentId
+        ? blocks.resolveFindRenderBlockIndex(target)
+        : blocks.resolveRenderBlockIndex(target.messageId);
+
+    const arrive = (index: number) => {
+      if (isCalledOff) return;
+      const key = blocks.visibleRenderBlocks[index]?.key;
+      flushSync(this.redraw);
+      if (key) disposers.add(this.centre(key, isMatch));
+      this.isSeeking = false;
+      this.updateNow();
+      onDone();
+    };
+    resolving.then(arrive, () => arrive(-1));
+    return () => {
+      isCalledOff = true;
+      this.isSeeking = false;
+      disposers.dispose();
+      this.redraw();
+    };
+  }
+
+  private updateNow() {
+    if (!this.isAttached) return;
+    const outcome = this.position.update();
+    if (outcome === "redraw") flushSync(this.redraw);
+    if (outcome === "settled") this.report();
+  }
+
+  private report() {
+    const { layout, isFollowing, viewport, viewTop } = this.position;
+    const { scroll } = this.thread.display;
+    scroll.applyMetrics({
+      isFollowing,
+      viewportHeight: viewport.height,
+      rowsHeight: layout.totalHeight,
+      offsetY: viewTop,
+    });
+    if (this.isSeeking || layout.rows.length === 0) return;
+    scroll.markRevealReady();
+    this.olderHistory.loadWhatIsNear();
+  }
+
+  private centre(key: string, isMatch: boolean): Disposer | null {
+    const { elements, position } = this;
+    const middle = locateMiddle(elements, key);
+    const locate = isMatch ? () => locateMatch(elements, key) ?? middle() : middle;
+    const show = () => {
+      position.showInMiddle(key, locate);
+      this.updateNow();
+    };
+    show();
+    const row = elements.rows.get(key);
+    return isMatch && row ? whenMatchIsDrawn(row, show) : null;
+  }
+
+  /** A question that stays on top is edited there: its row comes to it. */
+  private keepEditInPlace(messageId: string) {
+    const row = this.elements.rows.get(messageId);
+    if (!row?.offsetParent) return;
+    this.position.keep(messageId, Math.max(EDGE_INSET_PX, this.elements.screenYOf(row)));
+  }
+
+  /** Long work is read upwards from its end, since its older steps come as the reader nears them. */
+  private showEndOfWork(messageId: string) {
+    const { blocks, scroll } = this.thread.display;
+    const { layout, viewport } = this.position;
+    const rows = blocks.visibleRenderBlocks;
+    this.draw(rows, this.thread.display.hasMoreAbove);
+    const index = rows.findIndex((row) => row.messageId === messageId && row.isActivityEnd);
+    const key = rows[index]?.key;
+    const bottom = viewport.height - scroll.composerClearancePx;
+    if (!key || layout.offsetOf(index + 1) - this.position.viewTop <= bottom) return;
+    this.position.show(key, bottom, () => layout.heightOf(layout.indexOf(key)));
+  }
+}
