@@ -81,19 +81,22 @@ export async function measureLongThread(url: string): Promise<Figure[]> {
 
 /** Runs in the page: for each older page, the time until it is laid out. */
 async function timeOlderPages(count: number): Promise<number[]> {
-  const history = window.__TOVANE_RUNTIME__?.panes.chat.tab?.content?.history;
-  const rows = document.querySelector("article")?.parentElement as HTMLElement;
+  const thread = window.__TOVANE_RUNTIME__?.panes.chat.tab?.content;
+  const log = document.querySelector("[aria-hidden=false] [role=log]") as HTMLElement;
+  const list = log.lastElementChild as HTMLElement;
+  // A reader at the end would let the older pages go again.
+  thread?.display.scroll.unpinFollow();
   const times: number[] = [];
   while (times.length < count) {
     await new Promise((resolve) => setTimeout(resolve, 50));
     const startedAt = performance.now();
-    void history?.loadOlder();
+    void thread?.history.loadOlder();
     await new Promise((resolve) => {
-      new MutationObserver((_, observer) => resolve(observer.disconnect())).observe(rows, {
-        childList: true,
+      new MutationObserver((_, observer) => resolve(observer.disconnect())).observe(list, {
+        attributes: true,
       });
     });
-    rows.getBoundingClientRect();
+    list.getBoundingClientRect();
     times.push(performance.now() - startedAt);
   }
   return times;

@@ -46,15 +46,21 @@ export function openThread(page: Page, threadId: string, text: string) {
       panes.chat.open({ type: "thread", threadId });
       await new Promise<void>((resolve) => {
         const observer = new MutationObserver(() => {
-          const last = document.querySelector(
-            "[data-tab-id][aria-hidden=false] article:last-child",
-          );
+          const last = [
+            ...document.querySelectorAll(
+              "[aria-hidden=false] [role=log][aria-busy=false] [data-row]",
+            ),
+          ].at(-1);
           if (!last?.textContent?.includes(text)) return;
           observer.disconnect();
           last.getBoundingClientRect();
           resolve();
         });
-        observer.observe(document.body, { subtree: true, childList: true, characterData: true });
+        observer.observe(document.body, {
+          subtree: true,
+          childList: true,
+          attributeFilter: ["aria-busy"],
+        });
       });
       db.watchRows = watchRows;
       return { ms: performance.now() - startedAt, turnCount: turns.size };

@@ -55,7 +55,7 @@ async function pressEnter(box: Element) {
   const ms = performance.now() - startedAt;
   for (let frames = 1; ; frames++) {
     await new Promise(requestAnimationFrame);
-    const last = [...document.querySelectorAll("[data-role=user]")].at(-1);
+    const last = [...document.querySelectorAll("[data-row=user]")].at(-1);
     if (last?.textContent?.includes(text) && !box.textContent) return { frames, ms };
   }
 }

@@ -60,7 +60,7 @@ journey(
   async ({ page, expect }) => {
     await openMainThread(page);
     await send(page, "[mock:text-only,60000]");
-    const paragraph = page.locator("[data-role=assistant] [data-segment=text]");
+    const paragraph = page.locator("[data-row=assistant-segment] [data-segment=text]");
     await paragraph.filter({ hasText: counted(30) }).waitFor();
 
     let release = () => {};

@@ -83,7 +83,7 @@ journey(
     const nextFrame = await messageBox(page).evaluate(async (box) => {
       box.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
       await new Promise(requestAnimationFrame);
-      return [box.textContent, document.querySelector("article [data-segment=text]")?.textContent];
+      return [box.textContent, document.querySelector("[data-row] [data-segment=text]")?.textContent];
     });
     expect(nextFrame).toEqual(["", brief("anyone there")]);
     await page.close();
@@ -133,9 +133,9 @@ journey(
     await page.reload();
     await transcript(page).getByText("notes.txt").waitFor();
     await button(page, "Retry").dblclick();
-    await page.locator("[data-role=assistant]", { hasText: "notes.txt" }).waitFor();
+    await page.locator("[data-row=assistant-segment]", { hasText: "notes.txt" }).waitFor();
     await button(page, "Allow").waitFor();
-    expect(await shownPane(page).locator("article").count()).toBe(2);
+    expect(await shownTexts(page)).toHaveLength(2);
     expect(await page.getByText("Didn't send").count()).toBe(0);
 
     const left = await page.evaluate(async () => {
@@ -170,8 +170,8 @@ journey(
     expect((await posted).status()).toBe(202);
 
     await page.getByRole("navigation", { name: "Threads" }).getByText("Slowly").click();
-    await page.locator("[data-role=assistant]", { hasText: "mock-slow.txt" }).waitFor();
-    expect(await shownPane(page).locator("article").count()).toBe(2);
+    await page.locator("[data-row=assistant-segment]", { hasText: "mock-slow.txt" }).waitFor();
+    expect(await shownTexts(page)).toHaveLength(2);
   },
 );
 
@@ -257,7 +257,7 @@ journey("an open edit and attached files outlast a reload", async ({ page, expec
   await expect.poll(() => conversation(page), { timeout: 15_000 }).toEqual(["un", "answer"]);
   await waitForSavedReply(page, 2);
   await messageBox(page).press("Enter");
-  await page.locator("[data-role=assistant]", { hasText: "notes.txt" }).waitFor();
+  await page.locator("[data-row=assistant-segment]", { hasText: "notes.txt" }).waitFor();
   expect((await conversation(page))[2]).toBe("read this");
   await expect.poll(() => keptFiles(page)).toEqual([]);
 });

@@ -51,13 +51,16 @@ export async function textIn(box: Locator): Promise<string> {
   return (await box.locator("p").allTextContents()).join("\n");
 }
 
-/** The text of each message, without thoughts and calls. */
+/** The text of each message that is drawn, without thoughts and calls. */
 export function shownTexts(page: Page): Promise<string[]> {
   return shownPane(page)
-    .locator("article")
+    .locator("[data-row]")
     .evaluateAll((rows) =>
-      rows.map((row) =>
-        [...row.querySelectorAll("[data-segment=text]")].map((text) => text.textContent).join(" "),
+      [...Map.groupBy(rows, (row) => row.dataset.rowOf).values()].map((ofMessage) =>
+        ofMessage
+          .flatMap((row) => [...row.querySelectorAll("[data-segment=text]")])
+          .map((text) => text.textContent)
+          .join(" "),
       ),
     );
 }

@@ -1,13 +1,12 @@
 import { t } from "@lingui/core/macro";
-import { compareShallow } from "mobx";
 import { observer } from "mobx-react-lite";
-import { memo, useCallback } from "react";
+import { useCallback } from "react";
 import styled from "styled-components";
-import { type RenderBlock, rowGapPx } from "#shared/runtime/thread/display/blocks/render-block.ts";
+import type { RenderBlock } from "#shared/runtime/thread/display/blocks/render-block.ts";
 import { showRowStatusLabel } from "#shared/runtime/thread/display/message-chrome.ts";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
 import { MessageAttachmentChips } from "../components/attachment/message-attachment-chips.tsx";
-import { Button, PlainButton } from "../components/button/button.tsx";
+import { PlainButton } from "../components/button/button.tsx";
 import {
   ActivityRow,
   AssistantRowShell,
@@ -28,7 +27,7 @@ const EditButton = styled(PlainButton)`
   top: 9px;
   right: 10px;
 
-  article:not(:hover, :focus-within) & {
+  [data-row]:not(:hover, :focus-within) & {
     opacity: 0;
   }
 `;
@@ -45,32 +44,11 @@ interface RowProps {
   block: RenderBlock;
 }
 
-export const MessageRows = memo(
-  function MessageRows({ thread, blocks }: { thread: Thread; blocks: readonly RenderBlock[] }) {
-    const kind = blocks[0]?.kind;
-    return (
-      <article data-role={kind === "user" || kind === "system" ? kind : "assistant"}>
-        {blocks.map((block, index) => (
-          <Row key={block.key} {...{ thread, block }} gap={rowGapPx(block, blocks[index + 1])} />
-        ))}
-      </article>
-    );
-  },
-  (before, now) => before.thread === now.thread && compareShallow(before.blocks, now.blocks),
-);
-
-const Row = memo(function Row({ gap, ...row }: RowProps & { gap: number }) {
-  const { thread, block } = row;
-  const isFramed = block.kind === "user" || block.kind === "assistant-segment";
-  return (
-    <div data-row={block.kind} style={{ paddingBottom: gap }}>
-      {block.kind === "user" && <UserRow {...row} />}
-      {block.kind === "assistant-segment" && <SegmentRow {...row} />}
-      {!isFramed && <TranscriptBlockRow block={block} display={thread.display} />}
-      {block.isActivityStart && block.header?.expanded && <EarlierSteps {...row} />}
-    </div>
-  );
-});
+export function MessageRow({ thread, block }: RowProps) {
+  if (block.kind === "user") return <UserRow thread={thread} block={block} />;
+  if (block.kind === "assistant-segment") return <SegmentRow thread={thread} block={block} />;
+  return <TranscriptBlockRow block={block} display={thread.display} />;
+}
 
 const UserRow = observer(function UserRow({ thread, block: { messageId } }: RowProps) {
   const { composer, display, runtime } = thread;
@@ -84,7 +62,7 @@ const UserRow = observer(function UserRow({ thread, block: { messageId } }: RowP
   const chips =
     unsent.length > 0 ? unsent.map(({ name }) => ({ path: "", fileName: name })) : files;
   return (
-    <UserRowShell $isUnseen={view.isUnseen}>
+    <UserRowShell data-message-id={messageId} $isUnseen={view.isUnseen}>
       <UserMessageBubble $hasFiles={chips.length > 0}>
         <MessageAttachmentChips files={chips} onImageClick={(url) => display.openPreviewUrl(url)} />
         <div data-segment="text">
@@ -142,21 +120,5 @@ const ReplyEnd = observer(function ReplyEnd({ thread, block }: RowProps) {
       {view.modelBadge?.name}
       <MessageChangesButton view={view} thread={thread} />
     </Footer>
-  );
-});
-
-const EarlierSteps = observer(function EarlierSteps({ thread, block: { messageId } }: RowProps) {
-  const { display, history } = thread;
-  if (!display.segmentViewFor(messageId, 0)?.segment.order) return null;
-  const status = display.activityBoundaryStatus(messageId);
-  const load = () => {
-    if (status === "error") void history.retryActivityPage(messageId);
-    else if (display.hasMoreActivity(messageId)) void display.loadOlderActivity(messageId);
-    else display.expandActivity(messageId);
-  };
-  return (
-    <Button $size="sm" disabled={status === "loading"} onClick={load}>
-      {status === "error" ? t`Retry` : t`Earlier steps`}
-    </Button>
   );
 });

@@ -1,6 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
+import { useCallback } from "react";
 import styled from "styled-components";
+import type { RenderBlock } from "#shared/runtime/thread/display/blocks/render-block.ts";
 import type { ThreadTab } from "#shared/runtime/thread/tab/thread-tab.ts";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
 import { Button } from "../components/button/button.tsx";
@@ -10,8 +12,9 @@ import { ComposerDropZone } from "../composer/attachments/composer-drop-zone.tsx
 import { ImageLightboxModal } from "../transcript/index.ts";
 import { ApprovalCard, TurnBanner } from "./cards.tsx";
 import { EditInput, MainInput } from "./inputs.tsx";
+import { MessageRow } from "./message-row.tsx";
 import { columnPadding, Line, Note, Stack } from "./parts.ts";
-import { Transcript } from "./transcript.tsx";
+import { ThreadScroller } from "./scroller/thread-scroller.tsx";
 
 const Pane = styled.section`
   display: flex;
@@ -45,7 +48,7 @@ export const ThreadPane = observer(function ThreadPane({ tab }: { tab: ThreadTab
       onError={(message) => thread.runtime.toast.error(message)}
     >
       <Pane data-allow-shell-tab-focus="true" key={thread.threadId}>
-        <Body thread={thread} />
+        <Body tab={tab} thread={thread} />
         <Preview thread={thread} />
         <Foot>
           <ApprovalCard thread={thread} />
@@ -76,10 +79,23 @@ const DetachedEdit = observer(function DetachedEdit({ thread }: { thread: Thread
   return <EditInput thread={thread} messageId={messageId} input={input} />;
 });
 
-const Body = observer(function Body({ thread }: { thread: Thread }) {
+const Body = observer(function Body({ tab, thread }: { tab: ThreadTab; thread: Thread }) {
+  const renderRow = useCallback(
+    (block: RenderBlock) => <MessageRow thread={thread} block={block} />,
+    [thread],
+  );
   const { contentLoad } = thread.display;
   const view = contentLoad.bodyView;
-  if (view === "thread") return <Transcript thread={thread} />;
+  if (view === "thread") {
+    return (
+      <ThreadScroller
+        store={thread}
+        renderRow={renderRow}
+        target={{ messageId: tab.scrollToMessageId, segmentId: tab.scrollToSegmentId }}
+        onScrollComplete={() => tab.scrollTo({})}
+      />
+    );
+  }
   const texts = {
     blank: "",
     empty: t`No messages yet.`,

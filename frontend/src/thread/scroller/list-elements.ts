@@ -10,15 +10,9 @@ export class ListElements implements ScrollSurface {
   readonly rows = new Map<string, HTMLElement>();
   private list: HTMLElement | null = null;
   private readonly sizes: ResizeObserver;
-  /** Known from the observer, so that a hidden list need not be measured to learn it. */
-  private isHidden = false;
 
   constructor(onResize: () => void) {
-    this.sizes = new ResizeObserver((entries) => {
-      const boxEntry = entries.find(({ target }) => target === this.box);
-      if (boxEntry) this.isHidden = boxEntry.borderBoxSize[0]?.blockSize === 0;
-      onResize();
-    });
+    this.sizes = new ResizeObserver(onResize);
   }
 
   readonly bindList = (list: HTMLElement | null) => {
@@ -26,7 +20,8 @@ export class ListElements implements ScrollSurface {
   };
 
   /** A ref for an element whose size counts. */
-  readonly watch = (element: HTMLElement) => {
+  readonly watch = (element: HTMLElement | null) => {
+    if (!element) return () => {};
     this.sizes.observe(element, { box: "border-box" });
     return () => this.sizes.unobserve(element);
   };
@@ -51,7 +46,8 @@ export class ListElements implements ScrollSurface {
 
   viewport(): Viewport | null {
     const { box, list } = this;
-    if (this.isHidden || !box || !list || box.clientHeight === 0) return null;
+    // Asked first, since measuring would have the browser lay out what is hidden.
+    if (!list || !box?.checkVisibility() || box.clientHeight === 0) return null;
     const { scrollTop, clientHeight: height, clientWidth: width } = box;
     return { scrollTop, height, width, above: list.offsetTop };
   }

@@ -11,10 +11,10 @@ export const FIELDS = "input, textarea, select, [contenteditable]";
 const FOLDING_HEADERS = "[aria-expanded]:not([aria-haspopup])";
 
 /** Tells a scroll position what the reader does with wheel, keys, pointer and finger. */
-export function watchReader(
+export function watchReader<Row extends Keyed>(
   box: HTMLElement,
   elements: ListElements,
-  position: ScrollPosition<Keyed>,
+  position: ScrollPosition<Row>,
   update: () => void,
 ): Disposer {
   const listening = new AbortController();

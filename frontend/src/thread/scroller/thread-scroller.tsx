@@ -214,5 +214,6 @@ const Row = memo(function Row({ block, list, renderRow, gap, isSticky, strip }: 
 /** The first row of a reply below its "Worked for …". */
 function olderStepsRowKey(blocks: readonly RenderBlock[], messageId: string | null) {
   if (messageId === null) return null;
-  return blocks.find((block) => block.messageId === messageId && block.containerType !== "turn")?.key;
+  return blocks.find((block) => block.messageId === messageId && block.containerType !== "turn")
+    ?.key;
 }

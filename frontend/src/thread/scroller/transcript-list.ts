@@ -92,6 +92,7 @@ export class TranscriptList {
     );
     on(() => scroll.composerClearancePx);
     on(() => display.loadingOlder);
+    on(() => this.thread.isActiveTab);
 
     return () => {
       this.isAttached = false;
@@ -193,7 +194,7 @@ export class TranscriptList {
   /** A question that stays on top is edited there: its row comes to it. */
   private keepEditInPlace(messageId: string) {
     const row = this.elements.rows.get(messageId);
-    if (!row?.offsetParent) return;
+    if (!row?.checkVisibility()) return;
     this.position.keep(messageId, Math.max(EDGE_INSET_PX, this.elements.screenYOf(row)));
   }
 
