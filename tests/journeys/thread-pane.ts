@@ -56,8 +56,9 @@ export function shownTexts(page: Page): Promise<string[]> {
   return shownPane(page)
     .locator("[data-row]")
     .evaluateAll((rows) =>
-      [...Map.groupBy(rows, (row) => row.dataset.rowOf).values()].map((ofMessage) =>
-        ofMessage
+      [...new Set(rows.map(({ dataset }) => dataset.rowOf))].map((messageId) =>
+        rows
+          .filter(({ dataset }) => dataset.rowOf === messageId)
           .flatMap((row) => [...row.querySelectorAll("[data-segment=text]")])
           .map((text) => text.textContent)
           .join(" "),
