@@ -83,7 +83,10 @@ journey(
     const nextFrame = await messageBox(page).evaluate(async (box) => {
       box.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
       await new Promise(requestAnimationFrame);
-      return [box.textContent, document.querySelector("[data-row] [data-segment=text]")?.textContent];
+      return [
+        box.textContent,
+        document.querySelector("[data-row] [data-segment=text]")?.textContent,
+      ];
     });
     expect(nextFrame).toEqual(["", brief("anyone there")]);
     await page.close();

@@ -34,7 +34,10 @@ export async function send(page: Page, text: string) {
 
 /** Opens the edit of the sent message that holds this text. */
 export async function editMessage(page: Page, text: string) {
-  await page.locator("article", { hasText: text }).getByRole("button", { name: "Edit" }).click();
+  await page
+    .locator("[data-row=user]", { hasText: text })
+    .getByRole("button", { name: "Edit" })
+    .click();
 }
 
 /** Has the agent play these steps. */

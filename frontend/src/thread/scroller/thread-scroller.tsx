@@ -21,7 +21,8 @@ import { FIELDS, hasSelectionIn } from "./reader-input.ts";
 import { isAnsweredQuestion, sectionsOf } from "./sections.ts";
 import { EDGE_INSET_PX, TranscriptList } from "./transcript-list.ts";
 
-const SIDE_INSET_PX = 24;
+/** The room for the scrollbar, which is kept on both sides, adds 8. */
+const SIDE_INSET_PX = 16;
 
 const Box = styled.div`
   position: relative;
@@ -32,7 +33,7 @@ const Box = styled.div`
   padding: ${EDGE_INSET_PX}px ${SIDE_INSET_PX}px 0;
   overflow: hidden auto;
   overflow-anchor: none;
-  scrollbar-gutter: stable;
+  scrollbar-gutter: stable both-edges;
   outline: none;
   contain: strict;
 
