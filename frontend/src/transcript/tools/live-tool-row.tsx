@@ -1,6 +1,8 @@
+import { compareStructural } from "mobx";
 import { observer } from "mobx-react-lite";
 import type { MouseEvent } from "react";
 import styled from "styled-components";
+import { narrowed } from "#shared/runtime/narrowed.ts";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
 import { hasFileEditCardBody } from "#shared/runtime/tool-calls/cards/file-edit-card.ts";
 import { ChildThreadToolCallStore } from "#shared/runtime/tool-calls/create-tool-call-store.ts";
@@ -54,7 +56,8 @@ function liveParts(store: ToolCallStore, props: LiveToolRowProps): ToolRowParts 
   switch (store.bodyView.kind) {
     case "diff": {
       const { tc, store: thread } = props;
-      const state = thread.operations.getFileEditCardState(tc);
+      // It is worked out anew whenever any file of the thread changes.
+      const state = narrowed(() => thread.operations.getFileEditCardState(tc), compareStructural);
       return {
         title: state.title,
         subtitle: fileEditSubtitle(state, thread) ?? "",

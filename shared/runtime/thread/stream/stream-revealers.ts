@@ -77,15 +77,12 @@ export class StreamRevealers {
     return this.tools.get(toolUseId)?.reveal(text) ?? text;
   }
 
-  /** The segments with the one that is being revealed cut to what shows of it. */
+  /** The segments with the last cut to what shows of it. A text that another row follows is whole. */
   revealedSegments(segments: readonly Segment[]): readonly Segment[] {
     const { textSegment: segment } = this;
-    if (!segment || !this.text.isBehind) return segments;
-    const index = segments.findLastIndex(
-      ({ type, order }) => type === segment.type && order === segment.order,
-    );
-    const whole = segments[index];
-    if (!whole || isToolCall(whole)) return segments;
-    return segments.with(index, { ...whole, content: this.text.reveal(whole.content) });
+    const whole = segments.at(-1);
+    if (!segment || !this.text.isBehind || !whole || isToolCall(whole)) return segments;
+    if (whole.type !== segment.type || whole.order !== segment.order) return segments;
+    return segments.with(-1, { ...whole, content: this.text.reveal(whole.content) });
   }
 }

@@ -223,6 +223,10 @@ export class ThreadStream {
     this.reply.publish();
   }
 
+  get isTextBehind(): boolean {
+    return this.reply.revealers.isTextBehind;
+  }
+
   revealToolContent(toolUseId: string, text: string): string {
     return this.reply.revealers.revealToolContent(toolUseId, text);
   }

@@ -48,8 +48,7 @@ export class SegmentViews {
     const segments = display.messageViewFor(messageId)?.message.segments;
     const segment = segments?.[index];
     if (!segment) return null;
-    const isStreaming =
-      index === segments.length - 1 && display.turnStatus.isMessageCurrentlyStreaming(messageId);
+    const isStreaming = index === segments.length - 1 && this.isGrowing(messageId);
     const findMatches = matches.filter(
       ({ segmentId, segmentOrder }) =>
         (segmentId && segmentId === segment.segmentId) || segmentOrder === (segment.order ?? index),
@@ -67,5 +66,12 @@ export class SegmentViews {
     const view = { segment, index, key, isStreaming, findMatches, findRanges };
     known.set(segment, { messageId, view });
     return view;
+  }
+
+  /** The last words of a turn are still being revealed when it has ended. */
+  private isGrowing(messageId: string): boolean {
+    const { messageViews, thread, turnStatus } = this.display;
+    if (turnStatus.isMessageCurrentlyStreaming(messageId)) return true;
+    return messageId === messageViews.liveId && Boolean(thread?.stream.isTextBehind);
   }
 }
