@@ -50,7 +50,7 @@ test("a plan that is begun is proposed once, in front of the draft, and not sent
 test("a fresh plan starts a turn", async () => {
   const { thread, plan, workUntil } = await withPlan("- [ ] a");
   plan.runPlan();
-  await workUntil(() => thread.view.messages[3]?.turn_outcome);
+  await workUntil(() => thread.operations.requiredAction);
   expect(thread.view.messages[2]?.config?.prompt).toMatch(
     /^Implement the plan in .*\/ref\/file\/main\/work/,
   );
