@@ -63,7 +63,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   sending: () => measureSending(service.url),
   typing: () => measureTyping(service.url),
   "long-thread": () => measureLongThread(service.url),
-  rows: () => measureRows(service.url),
+  rows: () => measureRows(browser),
   "drawn-segments": () => measureDrawnSegments(service.url),
   "drawn-reply": () => measureDrawnReply(service.url),
   markdown: () => measureMarkdown(browser),

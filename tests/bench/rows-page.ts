@@ -1,4 +1,5 @@
 import { autorun, runInAction } from "mobx";
+import { testRuntime } from "#shared/runtime/testing.ts";
 import {
   call,
   numbered,
@@ -8,7 +9,7 @@ import {
   turnOf,
 } from "#shared/runtime/thread/display/testing.ts";
 import type { Segment } from "#shared/runtime/thread/records/segments.ts";
-import type { Thread } from "#shared/runtime/thread/thread.ts";
+import { Thread } from "#shared/runtime/thread/thread.ts";
 import { median } from "./median.ts";
 
 declare global {
@@ -17,7 +18,7 @@ declare global {
   }
 }
 
-/** Runs in a page of the program, on threads of made-up records. Nothing is drawn. */
+/** A page of its own, on threads of made-up records. Nothing is drawn. */
 window.benchRows = measure;
 
 const eventsPerReply = 400;
@@ -32,8 +33,7 @@ const work = (turn: number) => [
 ];
 
 function openThread(turnCount: number) {
-  const shown = window.__TOVANE_RUNTIME__?.panes.chat.tab?.content as Thread;
-  const thread = new (shown.constructor as typeof Thread)(() => "bench", shown.runtime);
+  const thread = new Thread(() => "bench", testRuntime());
   const { display, view } = thread;
   const turns = Array.from({ length: turnCount }, (_, index) => index + 1);
   const messages = turns.flatMap((turn) => turnOf(turn, work(turn)));

@@ -1,5 +1,6 @@
-import { build } from "esbuild";
+import type { Browser } from "playwright-core";
 import type { SegmentView } from "#shared/runtime/thread/display/messages/segment-views.ts";
+import { serveGallery } from "../journeys/gallery.ts";
 import { openMainThread, send, waitForSavedReply } from "../journeys/thread-pane.ts";
 import type { Figure } from "./bench.ts";
 import { openProfile } from "./browser-profile.ts";
@@ -14,18 +15,12 @@ declare global {
 }
 
 /** From the records of messages to the list of rows. */
-export async function measureRows(url: string): Promise<Figure[]> {
-  const { outputFiles } = await build({
-    entryPoints: [`${import.meta.dirname}/rows-page.ts`],
-    bundle: true,
-    write: false,
-    minify: true,
-  });
-  const profile = await openProfile(url);
+export async function measureRows(browser: Browser): Promise<Figure[]> {
+  const server = await serveGallery("../tests/bench/rows-page.ts");
+  const page = await browser.newPage();
   try {
-    const page = await profile.context.newPage();
-    await openMainThread(page);
-    await page.evaluate(outputFiles[0]?.text ?? "");
+    await page.goto(server.url);
+    await page.waitForFunction(() => window.benchRows);
     const measured = await page.evaluate(() => window.benchRows());
     return [
       { name: "10,000 rows from their records", value: measured.buildMs, limit: 50, unit: " ms" },
@@ -34,7 +29,8 @@ export async function measureRows(url: string): Promise<Figure[]> {
       { name: "Other rows that an opening replaces", value: measured.rebuiltByOpening, limit: 0 },
     ];
   } finally {
-    await profile.close();
+    await page.close();
+    await server.close();
   }
 }
 
