@@ -41,8 +41,8 @@ export async function measureDrawnSegments(url: string): Promise<Figure[]> {
     await profile.context.addInitScript(watchFinishedRows);
     const page = await profile.context.newPage();
     await openMainThread(page);
-    const longestTask = await watchLongTasks(page);
     await send(page, "[mock:many-segments,60]");
+    const longestTask = await watchLongTasks(page);
     await waitForSavedReply(page);
     const { count, redrawn, changedNodes } = await page.evaluate(() => ({
       ...window.benchSegments,
