@@ -15,12 +15,12 @@ import {
 const segments = (page: Page) => transcript(page).locator("[data-segment]");
 const calls = (page: Page) => transcript(page).locator("[data-segment=tool_call]");
 
-/** Opens every container and body that is drawn. */
+/** Opens every container and body that is drawn. The topmost comes last, so the view stays with it. */
 async function openEverything(page: Page) {
   const closed = transcript(page).locator("[role=button][aria-expanded=false]");
   while ((await closed.count()) > 0) {
     await closed.evaluateAll((rows: HTMLElement[]) => {
-      for (const row of rows) row.click();
+      for (const row of rows.toReversed()) row.click();
     });
   }
 }
