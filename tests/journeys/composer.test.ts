@@ -108,7 +108,7 @@ journey("a chip stays one when it is cut, pasted, sent and edited", async ({ pag
   );
   expect(withoutAddresses).toBe(`[report (1).pdf]() and [a\\]b.txt]() ${rest}\nend`);
 
-  await editMessage(page, "example.com/ref");
+  await editMessage(page, "site");
   await expect.poll(() => chipsIn(editBox(page)), patiently).toEqual(names);
   // The first Escape is the menu's, the second the edit's.
   await keyboard.type(" @old");

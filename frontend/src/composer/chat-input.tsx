@@ -138,10 +138,7 @@ const PendingFiles = observer(function PendingFiles(props: ChatInputProps) {
 const ComposerText = observer(function ComposerText(
   props: ChatInputProps & { editor: Ref<RichTextInputHandle> },
 ) {
-  const { store, onKeyDown, appendBullet, ghostParts, singleLine } = props;
-  // Like the button for sending, the key waits for pictures that are still being converted.
-  const onSubmit = () =>
-    store.pendingFiles.some(({ status }) => status === "pending") || props.onSubmit();
+  const { store, onSubmit, onKeyDown, appendBullet, ghostParts, singleLine } = props;
   return (
     <RichTextInput
       key={keyOf(store)}

@@ -17,10 +17,6 @@ export const Line = styled.div`
   gap: ${spacing.md}px;
 `;
 
-export const Spacer = styled.span`
-  flex: 1;
-`;
-
 export const Note = styled.div`
   color: var(--text-secondary);
   font-size: ${fontSizes.small}px;
