@@ -20,6 +20,9 @@ export async function measureSending(url: string): Promise<Figure[]> {
     await send(page, "[mock:history,100]");
     await waitForSavedReply(page);
     await page.getByText("answer 100", { exact: true }).waitFor();
+    // A reader at the end keeps only the newest pages.
+    await page.getByText("answer 100", { exact: true }).hover();
+    await page.mouse.wheel(0, -400);
     await page.waitForFunction(() => {
       const thread = window.__TOVANE_RUNTIME__?.panes.chat.tab?.content;
       void thread?.history.loadOlder();
