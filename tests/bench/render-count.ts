@@ -12,6 +12,8 @@ export interface Fiber {
 declare global {
   interface Window {
     benchRenders: number;
+    /** The names of the views that were drawn again. */
+    drawnViews: Set<string>;
   }
 }
 
@@ -24,14 +26,17 @@ export function countRenders(leftOut: string[] = []) {
   const count = (fiber: Fiber | null): number => {
     if (!fiber) return 0;
     const type = Object(fiber.type);
-    if (leftOut.includes(type.name ?? type.type?.name)) return count(fiber.sibling);
+    const name = type.name ?? type.type?.name;
+    if (leftOut.includes(name)) return count(fiber.sibling);
     const isView = typeof fiber.type === "function" || typeof fiber.type === "object";
     const wasDrawn = isView && fiber.alternate !== null && (fiber.flags & performedWork) !== 0;
+    if (wasDrawn) window.drawnViews.add(name);
     // Below a fiber that is its own former self nothing was drawn.
     const below = fiber.child === fiber.alternate?.child ? 0 : count(fiber.child);
     return Number(wasDrawn) + below + count(fiber.sibling);
   };
   window.benchRenders = 0;
+  window.drawnViews = new Set();
   Object.assign(window, {
     __REACT_DEVTOOLS_GLOBAL_HOOK__: {
       supportsFiber: true,

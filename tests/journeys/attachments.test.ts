@@ -62,10 +62,6 @@ journey("pictures arrive scaled, and as what they say they are", async ({ page, 
     "photo.png image/png 96×64",
     "scan.png image/png 3×2",
   ]);
-
-  await page.reload();
-  await transcript(page).getByRole("img", { name: "photo.png" }).click();
-  await page.getByRole("dialog").getByRole("img", { name: "Preview" }).waitFor();
 });
 
 journey(
@@ -104,14 +100,21 @@ journey(
   },
 );
 
-journey("a picture can be attached without a connection", async ({ page, context }) => {
-  await openMainThread(page);
-  const picture = await drawnPicture(page, "shot.webp", 30, 20);
-  await page.route("**/picture-worker*", (route) => route.abort());
-  await context.setOffline(true);
-  await attachFiles(page, [picture]);
-  await chips(page).getByRole("img", { name: "shot.jpg" }).waitFor();
-  await context.setOffline(false);
-  await send(page, "look");
-  await transcript(page).getByText("I got your message with shot.jpg").waitFor();
-});
+journey(
+  "a picture attached offline is sent, and opens from its message",
+  async ({ page, context }) => {
+    await openMainThread(page);
+    const picture = await drawnPicture(page, "shot.webp", 30, 20);
+    await page.route("**/picture-worker*", (route) => route.abort());
+    await context.setOffline(true);
+    await attachFiles(page, [picture]);
+    await chips(page).getByRole("img", { name: "shot.jpg" }).waitFor();
+    await context.setOffline(false);
+    await send(page, "look");
+    await transcript(page).getByText("I got your message with shot.jpg").waitFor();
+
+    await page.reload();
+    await transcript(page).getByRole("img", { name: "shot.jpg" }).click();
+    await page.getByRole("dialog").getByRole("img", { name: "Preview" }).waitFor();
+  },
+);

@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
-import { countRenders, rendersOf } from "../bench/render-count.ts";
+import { inject } from "vitest";
+import { countRenders } from "../bench/render-count.ts";
 import { journey } from "./journey.ts";
 import { button, messageBox, openMainThread, patiently } from "./thread-pane.ts";
 
@@ -41,28 +42,30 @@ journey(
   },
 );
 
-journey("a long list of models at the window's edge", async ({ gallery, expect }) => {
-  await gallery.addInitScript(countRenders, ["ModelSideCard"]);
-  await gallery.reload();
-  await button(gallery, "Many models").evaluate((trigger) => {
+journey("a long list of models at the window's edge", async ({ page, expect }) => {
+  await page.addInitScript(countRenders);
+  await page.goto(inject("galleryUrl"));
+  await button(page, "Many models").evaluate((trigger) => {
     trigger.style.cssText = "position: fixed; right: 0; bottom: 0; z-index: 100";
   });
-  await button(gallery, "Many models").click();
-  await option(gallery, "Model 1").hover();
-  const row = await option(gallery, "Model 1").boundingBox();
-  const card = await sideCard(gallery).boundingBox();
+  await button(page, "Many models").click();
+  await option(page, "Model 1").hover();
+  const row = await option(page, "Model 1").boundingBox();
+  const card = await sideCard(page).boundingBox();
   expect(Number(card?.x) + Number(card?.width)).toBeLessThan(Number(row?.x));
 
-  const renders = await rendersOf(gallery, async () => {
-    await option(gallery, "Model 2").hover();
-    await sideCard(gallery).getByText("Number 2 of").waitFor();
-  });
-  expect(renders).toBe(0);
+  await page.evaluate(() => window.drawnViews.clear());
+  await option(page, "Model 2").hover();
+  await sideCard(page).getByText("Number 2 of").waitFor();
+  const drawn = await page.evaluate(() => [...window.drawnViews]);
+  expect(drawn.filter((name) => /^Model/.test(name)).sort()).toEqual([
+    "ModelInfoCard",
+    "ModelSideCard",
+  ]);
 
   // The keys reach rows that are not drawn, and go round.
-  for (const key of ["ArrowUp", "ArrowDown", "ArrowUp", "ArrowUp"])
-    await gallery.keyboard.press(key);
-  expect(await gallery.getByRole("menuitemradio").count()).toBeLessThanOrEqual(9 + 16);
-  await gallery.keyboard.press("Enter");
-  await gallery.getByText("model: model-299 high").waitFor();
+  for (const key of ["ArrowUp", "ArrowDown", "ArrowUp", "ArrowUp"]) await page.keyboard.press(key);
+  expect(await page.getByRole("menuitemradio").count()).toBeLessThanOrEqual(9 + 16);
+  await page.keyboard.press("Enter");
+  await page.getByText("model: model-299 high").waitFor();
 });
