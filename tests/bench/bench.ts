@@ -26,6 +26,7 @@ import { measureDrawnSegments, measureRows } from "./rows.ts";
 import { measureSending } from "./sending.ts";
 import { measureSpaces } from "./spaces.ts";
 import { measureSyncService } from "./sync-service.ts";
+import { measureTabs } from "./tabs.ts";
 import { measureTests } from "./test-growth.ts";
 import { measureTurns } from "./turns.ts";
 import { measureTyping } from "./typing.ts";
@@ -67,6 +68,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "drawn-segments": () => measureDrawnSegments(service.url),
   "drawn-reply": () => measureDrawnReply(service.url),
   markdown: () => measureMarkdown(browser),
+  tabs: () => measureTabs(service.url),
   "desktop-host": () => measureDesktopHost(),
   tests: () => measureTests(),
 };

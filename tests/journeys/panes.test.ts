@@ -1,0 +1,171 @@
+import type { Page } from "playwright-core";
+import { ask } from "#platform/service/test-requests.ts";
+import { journey } from "./journey.ts";
+import { askForCode, enterCode, type SignInOptions, signIn } from "./sign-in.ts";
+import { button, messageBox, send, shownThread, waitForSavedReply } from "./thread-pane.ts";
+
+const link = (page: Page, number: number) => page.getByText(`Link ${number}`, { exact: true });
+const workArea = (page: Page) => page.getByRole("region", { name: "Work area" });
+const activeTab = (page: Page, name: string) => page.getByRole("tab", { name, selected: true });
+const tabTitles = (page: Page) => page.getByRole("tab").allInnerTexts();
+
+async function showLinks(page: Page, options?: SignInOptions) {
+  const account = await signIn(page, options);
+  await shownThread(page, "Tovane").waitFor();
+  await send(page, "[mock:links]");
+  await waitForSavedReply(page);
+  return account;
+}
+
+journey("links open beside the chat, and their tabs come back", async ({ page, expect }) => {
+  const { userId, spaceId, spaces } = await showLinks(page, { spaces: ["Home", "Work"] });
+  await messageBox(page).focus();
+  await link(page, 2).click({ modifiers: ["Control"] });
+  await page.waitForFunction(() => window.__TOVANE_RUNTIME__?.panes.work.activeTab);
+  expect(await workArea(page).count()).toBe(0);
+  expect(await messageBox(page).evaluate((box) => box === document.activeElement)).toBe(true);
+  await button(page, "Show work area").click();
+  await workArea(page).getByText("docs/guide.md").waitFor();
+
+  await link(page, 1).click();
+  await workArea(page).getByText("10 to 20").waitFor();
+  expect(await tabTitles(page)).toEqual(["readme.md"]);
+  await link(page, 2).dblclick();
+  await activeTab(page, "guide.md").waitFor();
+  await link(page, 2).click();
+  expect(await tabTitles(page)).toEqual(["guide.md"]);
+
+  await link(page, 7).click();
+  await link(page, 2).click();
+  await activeTab(page, "guide.md").waitFor();
+  await page.getByRole("tab", { name: "vault" }).click();
+  const isAsItWas = async () => {
+    await activeTab(page, "vault").waitFor();
+    await link(page, 13).waitFor();
+    expect(await tabTitles(page)).toEqual(["vault", "guide.md"]);
+    expect(await workArea(page).locator("[data-tab-id]").count(), "views that are built").toBe(1);
+  };
+  await page.reload();
+  await isAsItWas();
+  const [here = "", other = ""] = spaces.map(({ name }) => name);
+  const goTo = (name: string) =>
+    page.getByRole("navigation", { name: "Spaces" }).getByRole("button", { name }).click();
+  await goTo(other);
+  await workArea(page).getByText("Open app").first().waitFor();
+  expect(await tabTitles(page)).toEqual([]);
+  await goTo(here);
+  await isAsItWas();
+
+  await page.getByRole("tab", { name: "guide.md" }).click();
+  await page.addInitScript((key) => {
+    const stored = JSON.parse(localStorage.getItem(key) ?? "");
+    delete stored.tabs[1].spaceId;
+    localStorage.setItem(key, JSON.stringify(stored));
+  }, `tabs:user:${userId}:${spaceId}:work`);
+  await page.reload();
+  await activeTab(page, "vault").waitFor();
+  expect(await tabTitles(page)).toEqual(["vault"]);
+});
+
+journey("the divider sizes the chat column, and folds either pane", async ({ page, expect }) => {
+  await signIn(page);
+  await messageBox(page).click();
+  const width = async () => (await page.locator("[data-chat-pane]").boundingBox())?.width;
+  const fullWidth = (await width()) ?? 0;
+  const grab = async () => {
+    await page.locator("[data-chat-work-divider]").hover({ position: { x: 4, y: 300 } });
+    await page.mouse.down();
+  };
+  /** The pointer holds the divider 5 px left of the column's edge. */
+  const dragTo = (size: number) =>
+    page.mouse.move((page.viewportSize()?.width ?? 0) - fullWidth + size - 5, 300, { steps: 10 });
+
+  await page.keyboard.press("Control+p");
+  await workArea(page).waitFor();
+  expect(await width()).toBe(460);
+  await grab();
+  await dragTo(500);
+  await page.mouse.up();
+  expect(await width()).toBe(500);
+
+  await grab();
+  await dragTo(fullWidth - 230);
+  await page.mouse.up();
+  await workArea(page).waitFor({ state: "detached" });
+  expect(await width()).toBe(fullWidth);
+  await button(page, "Show work area").click();
+  expect(await width()).toBe(500);
+
+  await grab();
+  await dragTo(230);
+  await page.mouse.up();
+  await expect.poll(async () => (await workArea(page).boundingBox())?.width).toBe(fullWidth);
+  await button(page, "Restore work area").click();
+  await expect.poll(width).toBe(500);
+});
+
+journey(
+  "links that need care ask first, or say why they open nothing",
+  async ({ page, context, ownService: { url }, expect }) => {
+    await showLinks(page, { url });
+    const path = "/messaging/setup/complete";
+    let requestCount = 0;
+    page.on("request", (request) => (requestCount += Number(request.url().endsWith(path))));
+    const connect = async (number: number, answer: "accept" | "dismiss") => {
+      const asked = page.waitForEvent("dialog").then(async (dialog) => {
+        await dialog[answer]();
+        return dialog.message();
+      });
+      await link(page, number).click();
+      expect(await asked).toContain("Connect this chat app to Home?");
+    };
+    await connect(9, "dismiss");
+    await ask(url, "POST /dev/faults", { method: "POST", path, status: 500, times: 1 });
+    await connect(9, "accept");
+    await page.getByText(/HTTP 500|fault/i).waitFor();
+    expect(requestCount).toBe(1);
+    await connect(10, "accept");
+    await page
+      .getByText("This link has expired. Send Tovane any message to get a new one.")
+      .waitFor();
+    await connect(9, "accept");
+    await page.getByText("You're all set. Tovane is answering in your Slack chat.").waitFor();
+
+    const handedOn = await page.evaluateHandle(() => {
+      const addresses: unknown[] = [];
+      Object.assign(window, { open: (address: string) => addresses.push(address) });
+      return addresses;
+    });
+    await link(page, 6).click();
+    await page.getByText("Unknown Customize section: nowhere").waitFor();
+    await link(page, 11).click();
+    await page.getByText("This link doesn't lead anywhere.").waitFor();
+    for (const number of [12, 13]) await link(page, number).click();
+    expect(await handedOn.jsonValue()).toEqual([
+      "https://example.org/",
+      "mailto:someone@example.org",
+    ]);
+    expect([await workArea(page).count(), context.pages().length]).toEqual([0, 1]);
+
+    await link(page, 8).click();
+    await shownThread(page, "New").waitFor();
+    await messageBox(page).getByText("Hello").waitFor();
+    await messageBox(page).press("Enter");
+    await waitForSavedReply(page, 2);
+    await page.getByRole("navigation", { name: "Threads" }).getByText("Hello").waitFor();
+  },
+);
+
+journey("a link in the address bar opens after the sign-in", async ({ page }) => {
+  await page.goto("/ref/settings/profile");
+  const email = `${crypto.randomUUID().slice(0, 13)}@test.example`;
+  await ask(new URL(page.url()).origin, "POST /dev/spaces", { email, name: "Home" });
+  await enterCode(page, await askForCode(page, email));
+  const section = page.getByText('The section "profile"');
+  await section.waitFor();
+  // The main thread, which is made meanwhile, takes nobody out of the settings.
+  await page.waitForFunction(() => window.__TOVANE_RUNTIME__?.panes.chat.tab);
+  await section.waitFor();
+  await page.goto("/ref/settings/profile");
+  await section.waitFor();
+});
