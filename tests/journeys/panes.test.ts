@@ -122,7 +122,7 @@ journey(
     await connect(9, "dismiss");
     await ask(url, "POST /dev/faults", { method: "POST", path, status: 500, times: 1 });
     await connect(9, "accept");
-    await page.getByText(/HTTP 500|fault/i).waitFor();
+    await page.getByText("This failure was asked for.").waitFor();
     expect(requestCount).toBe(1);
     await connect(10, "accept");
     await page

@@ -14,8 +14,6 @@ export class NewTabStore {
   readonly tabIcon: TabIcon = { kind: "brand" };
   readonly config: NewTabConfig = { type: "new" };
   readonly input = new ComposerInput();
-  /** The prefilled text ends in an empty item of a list, which the editor is to go on with. */
-  readonly hasBullet: boolean;
 
   private isSending = false;
   private readonly stopKeeping: Disposer | undefined;
@@ -28,9 +26,7 @@ export class NewTabStore {
     private readonly runtime: AppRuntime,
   ) {
     const { modelPreferences, session, space } = runtime;
-    const text = options.input?.text ?? "";
-    this.hasBullet = text.endsWith("\n- ");
-    this.input.setText(this.hasBullet ? text.slice(0, -3) : text);
+    this.input.setText(options.input?.text ?? "");
     this.draftId = `new:${space.currentSpaceId}`;
     if (!session.user || !space.currentSpaceId) return;
     this.input.loadModelId(modelPreferences.getDefaultModelId());

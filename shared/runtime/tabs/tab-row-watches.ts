@@ -9,6 +9,9 @@ import { watchRowById } from "../sync/watch-row-by-id.ts";
 import { type TabRowTarget, tabRowTarget } from "./config/tab-identity.ts";
 import type { TabsStore } from "./tabs-store.ts";
 
+/** The rows of tabs that nobody looks at must not get before the thread that a page opens with. */
+const dormantWatchDelayMs = 1000;
+
 const selectRow = { threads: selectThreadTitle, drive_items: selectDriveItemSpace };
 
 /** Keeps tabs in step with the rows behind them, also tabs that rest, and closes those whose row is gone. */
@@ -48,8 +51,22 @@ export class TabRowWatches {
       stop();
     }
     for (const [key, target] of Object.entries(targets)) {
-      if (!this.watches.has(key)) this.watches.set(key, this.watch(target));
+      if (this.watches.has(key)) continue;
+      if (this.isDormant(target)) {
+        const start = () => this.watches.set(key, this.watch(target));
+        const timer = setTimeout(start, dormantWatchDelayMs);
+        this.watches.set(key, () => clearTimeout(timer));
+      } else {
+        this.watches.set(key, this.watch(target));
+      }
     }
+  }
+
+  private isDormant({ id: rowId }: TabRowTarget): boolean {
+    const { tabs, dormantTabIds } = this.store;
+    return tabs.every(
+      ({ id, config }) => dormantTabIds.has(id) || tabRowTarget(config)?.id !== rowId,
+    );
   }
 
   private watch(target: TabRowTarget): Disposer {

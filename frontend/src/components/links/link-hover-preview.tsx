@@ -1,6 +1,6 @@
 import { observer } from "mobx-react-lite";
 import { Content, Portal, Root, Trigger } from "radix-ui/hover-card";
-import { type ReactElement, useState } from "react";
+import { type ReactElement, useRef, useState } from "react";
 import styled from "styled-components";
 import type { LinkChipView } from "#shared/runtime/links/link-chip-view.ts";
 import { runtime } from "../../runtime.ts";
@@ -34,7 +34,10 @@ interface LinkHoverPreviewProps {
 
 export function LinkHoverPreview({ url, preview, children }: LinkHoverPreviewProps) {
   const [isOpen, setOpen] = useState(false);
+  const trigger = useRef<HTMLAnchorElement>(null);
   const onOpenChange = (open: boolean) => {
+    // A quick click starts the delay twice, and leaving ends only one: the link may be gone by now.
+    if (open && !trigger.current?.matches(":hover, :focus-visible")) return;
     if (open && !preview) runtime.hoverPreview.ensure(url);
     setOpen(open);
   };
@@ -46,7 +49,9 @@ export function LinkHoverPreview({ url, preview, children }: LinkHoverPreviewPro
       openDelay={CHIP_HOVER_OPEN_DELAY_MS}
       closeDelay={CHIP_HOVER_CLOSE_DELAY_MS}
     >
-      <Trigger asChild>{children}</Trigger>
+      <Trigger asChild ref={trigger}>
+        {children}
+      </Trigger>
       {isOpen && <HoverCard url={url} preview={preview} />}
     </Root>
   );

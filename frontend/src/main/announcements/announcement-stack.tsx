@@ -36,6 +36,8 @@ export const AnnouncementStack = observer(function AnnouncementStack() {
     const { lift = 0, scale = 1, isHidden = false } = places[index] ?? {};
     return {
       transform: `translateY(${-lift}px) scale(${scale})`,
+      // A card that is taller than the front one would stick out below it.
+      clipPath: lift < 0 ? `inset(0 0 ${-lift}px)` : undefined,
       zIndex: staying.length - index,
       opacity: isHidden ? 0 : undefined,
       pointerEvents: isFanned || index === 0 ? undefined : "none",

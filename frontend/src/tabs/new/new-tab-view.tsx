@@ -29,7 +29,6 @@ export const NewTabView = observer(function NewTabView({ tab }: { tab: NewTabSto
       <ChatInput
         store={input}
         autoFocus
-        appendBullet={tab.hasBullet}
         placeholder={input.hasFiles ? input.inputPlaceholder : t`Build, ask, or navigate`}
         onSubmit={submit}
         onCancelMode={() => hasContent || runtime.panes.chat.discardDraft()}
