@@ -4,7 +4,7 @@ import type { EditHunk } from "./edit-hunk.ts";
 export const HUNK_CONTEXT_LINES = 3;
 
 /** With reading the snapshots and building the lines, a diff stays within a task of 50 ms. */
-const timeLimitMs = 15;
+const searchLimits = { timeout: 15, maxEditLength: 4_000 };
 /** Cutting more than this into lines would use up the time before the search has begun. */
 const maxComparedLines = 20_000;
 
@@ -61,7 +61,7 @@ function lineRuns(before: string, after: string): Run[] {
   const isComparable = [older, newer].every(
     (text) => text && text.split("\n", maxComparedLines).length < maxComparedLines,
   );
-  const middle = (isComparable && diffLines(older, newer, { timeout: timeLimitMs })) || [
+  const middle = (isComparable && diffLines(older, newer, searchLimits)) || [
     { value: older, removed: true },
     { value: newer, added: true },
   ];

@@ -88,7 +88,9 @@ export function pathLabel(input: JsonRecord, fallback = "file", names?: NameLook
 /** A line feed ends a line, so the empty piece after the last one is none. */
 export function countLines(text: string | null | undefined): number {
   if (!text) return 0;
-  return text.split("\n").length - (text.endsWith("\n") ? 1 : 0);
+  let count = text.endsWith("\n") ? 0 : 1;
+  for (let at = text.indexOf("\n"); at >= 0; at = text.indexOf("\n", at + 1)) count++;
+  return count;
 }
 
 export function lastPathSegment(path: string): string {

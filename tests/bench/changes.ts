@@ -34,10 +34,12 @@ async function queryRatio(page: Page): Promise<number> {
       testChangePath(`${index}.txt`, { messageId: `reply-${Math.floor(index / 5)}` }),
     );
   const lists = await page.evaluateHandle((both) => both, [pathsOf(100), pathsOf(10_000)]);
-  const ratios = await lists.evaluate((both) => {
+  const ratios = await lists.evaluate(async (both) => {
     const changes = window.__TOVANE_RUNTIME__?.changes;
-    const msWith = (paths: TurnChangePath[] = []) => {
+    const msWith = async (paths: TurnChangePath[] = []) => {
       changes?.index.setPaths(paths);
+      // What the delivery has left to be collected is not the cost of a question.
+      await new Promise((resolve) => setTimeout(resolve, 100));
       const startedAt = performance.now();
       for (let round = 0; round < 3000; round++) {
         changes?.messageChangesFooter("reply-7");
@@ -48,7 +50,9 @@ async function queryRatio(page: Page): Promise<number> {
       return performance.now() - startedAt;
     };
     // In turns, so that whatever else the machine does hits both.
-    return Array.from({ length: 15 }, () => msWith(both[1]) / msWith(both[0]));
+    const ratios: number[] = [];
+    while (ratios.length < 15) ratios.push((await msWith(both[1])) / (await msWith(both[0])));
+    return ratios;
   });
   return median(ratios);
 }

@@ -78,12 +78,17 @@ export function fileEditBadge(
 
 export function diffLinesFromHunks(editType: EditType, hunks: unknown): DiffLine[] | null {
   if (editType === "create") return null;
-  const lines = parseHunks(hunks).flatMap((hunk) => [
-    ...collapseContextLines(hunk.contextBefore, "before"),
-    ...linesOf(hunk.removedText, "removed"),
-    ...linesOf(hunk.insertText, "added"),
-    ...collapseContextLines(hunk.contextAfter, "after"),
-  ]);
+  const lines: DiffLine[] = [];
+  for (const hunk of parseHunks(hunks)) {
+    const runs = [
+      collapseContextLines(hunk.contextBefore, "before"),
+      linesOf(hunk.removedText, "removed"),
+      linesOf(hunk.insertText, "added"),
+      collapseContextLines(hunk.contextAfter, "after"),
+    ];
+    // `flatMap` takes several times as long, which counts for a file that was written anew.
+    for (const run of runs) for (const line of run) lines.push(line);
+  }
   return lines.length > 0 ? lines : null;
 }
 
