@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { testChangePath } from "#shared/runtime/changes/testing.ts";
 import type { TurnChangePath } from "#shared/runtime/changes/turn-change.ts";
 import type {} from "#shared/runtime/page/page-runtime.ts";
+import { button, openActivity, waitForSavedReply } from "../journeys/thread-pane.ts";
 import type { Figure } from "./bench.ts";
 import { openProfile } from "./browser-profile.ts";
 import { sourceLines } from "./code-editor.ts";
@@ -12,6 +13,12 @@ export async function measureChanges(url: string): Promise<Figure[]> {
   const profile = await openProfile(url);
   const page = await profile.openAs("changes");
   const figures = [
+    {
+      name: "A diff of 5,000 lines opens in the transcript",
+      value: await openEditMs(page),
+      limit: 100,
+      unit: " ms",
+    },
     {
       name: "Changes of a message, 10,000 paths to 100",
       value: await queryRatio(page),
@@ -26,6 +33,31 @@ export async function measureChanges(url: string): Promise<Figure[]> {
   ];
   await profile.close();
   return figures;
+}
+
+async function openEditMs(page: Page): Promise<number> {
+  const input = { action: "write", path: "long.ts", content: "let a = 1;\n".repeat(5000) };
+  const steps = [{ thinking: "Writing." }, { tool: "fs", input }, { text: "Done." }];
+  await page.waitForFunction(() => window.__TOVANE_RUNTIME__?.panes.chat.tab?.content);
+  await page.evaluate(
+    (text) => window.__TOVANE_RUNTIME__?.panes.chat.tab?.content?.startTurn({ text }),
+    `/play ${JSON.stringify(steps)}`,
+  );
+  await waitForSavedReply(page);
+  await openActivity(page);
+  await page.getByRole("button", { name: "Wrote long.ts (new)" }).press("Enter");
+  const times: number[] = [];
+  while (times.length < 5) {
+    const ms = await button(page, "Show more").evaluate(async (toggle: HTMLElement) => {
+      const startedAt = performance.now();
+      toggle.click();
+      await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+      return performance.now() - startedAt;
+    });
+    times.push(ms);
+    await button(page, "Show less").click();
+  }
+  return median(times);
 }
 
 async function queryRatio(page: Page): Promise<number> {

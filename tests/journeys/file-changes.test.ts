@@ -1,0 +1,123 @@
+import type { Page } from "playwright-core";
+import { driveItemId } from "#platform/service/chat/rows/drive-items.ts";
+import { journey } from "./journey.ts";
+import {
+  button,
+  openActivity,
+  openMainThread,
+  patiently,
+  send,
+  transcript,
+  waitForSavedReply,
+} from "./thread-pane.ts";
+
+const play = (...steps: object[]) => `/play ${JSON.stringify(steps)}`;
+const write = (path: string, content: string, place?: object) => ({
+  tool: "fs",
+  input: { action: "write", path, content, ...place },
+  ms: 0,
+});
+
+const changesOf = (page: Page) => page.getByRole("dialog", { name: "Changed files" });
+
+/** Each file of the list that waits for a decision, with its line counts. */
+function undecided(page: Page): Promise<string[]> {
+  const rows = changesOf(page)
+    .getByRole("group")
+    .filter({ has: button(page, "Keep") });
+  return rows.allTextContents();
+}
+
+/** The scripts that the page has loaded and that hold a text. */
+function scriptsWith(page: Page, text: string): Promise<number> {
+  return page.evaluate(async (needle) => {
+    const loaded = performance
+      .getEntriesByType("resource")
+      .filter(({ name }) => name.endsWith(".js"));
+    const codes = await Promise.all(loaded.map(async ({ name }) => (await fetch(name)).text()));
+    return codes.filter((code) => code.includes(needle)).length;
+  }, text);
+}
+
+journey(
+  "changed files are kept and undone, one by one and with their reply",
+  async ({ page, expect }) => {
+    const [created, changed, deleted] = [
+      "main/new-1.txt+3",
+      "main/changed-2.txt+1-1",
+      "main/deleted-3.txt(deleted)-3",
+    ];
+    const inRow = (file: string, name: string) =>
+      changesOf(page).getByRole("group", { name: file }).getByRole("button", { name, exact: true });
+    await openMainThread(page);
+    await send(page, "[mock:changes,3]");
+    await waitForSavedReply(page);
+    await button(page, "Changed 3 files").click();
+    await expect.poll(() => undecided(page), patiently).toEqual([created, changed, deleted]);
+
+    await inRow("new-1.txt", "Keep").click();
+    await expect.poll(() => undecided(page), patiently).toEqual([changed, deleted]);
+
+    await button(page, "Undo").first().click();
+    await button(page, "Redo").waitFor();
+    await page.reload();
+    await button(page, "Changed 3 files").click();
+    await button(page, "Redo").click();
+    await expect.poll(() => undecided(page), patiently).toEqual([changed, deleted]);
+
+    await inRow("deleted-3.txt", "Undo").click();
+    await expect.poll(() => undecided(page), patiently).toEqual([changed]);
+
+    // Only a file in a container of the drive keeps its tab.
+    await page.keyboard.press("Escape");
+    const spaceId = await page.evaluate(() => window.__TOVANE_RUNTIME__?.space.currentSpaceId);
+    const containerId = driveItemId(String(spaceId), "old");
+    await send(page, "[mock:drive]");
+    await waitForSavedReply(page, 4);
+    await send(page, play(write("notes/a.txt", "a", { containerId }), { text: "Done." }));
+    await button(page, "Changed 1 file").click();
+    await changesOf(page).getByText("old/notes/").click();
+    await changesOf(page).waitFor({ state: "detached" });
+    const opened = await page.evaluate(
+      () => window.__TOVANE_RUNTIME__?.panes.work.tabs.activeTab?.config,
+    );
+    expect(opened).toMatchObject({ type: "file", containerId, filePath: "notes/a.txt" });
+  },
+);
+
+journey("a long file edit shows its start, and the rest on demand", async ({ page, expect }) => {
+  const parserText = "TemplateString";
+  const content = Array.from({ length: 200 }, (_, line) => `const line${line} = 0;\n`).join("");
+  await openMainThread(page);
+  expect(await scriptsWith(page, parserText)).toBe(0);
+  await send(
+    page,
+    play(write("long.ts", content), write("short.ts", "let a;\n"), { text: "Done." }),
+  );
+  await waitForSavedReply(page);
+  await openActivity(page);
+  for (const name of ["Wrote long.ts", "Wrote short.ts"])
+    await page.getByRole("button", { name }).press("Enter");
+  const line = (name: string) => transcript(page).getByText(name, { exact: true });
+  await line("line0").waitFor();
+  expect(await scriptsWith(page, parserText)).toBe(1);
+  expect(await scriptsWith(page, "cm-scroller")).toBe(0);
+
+  await button(page, "Show more").click();
+  await line("line0").hover();
+  await page.mouse.wheel(0, 10_000);
+  await line("line199").waitFor();
+  await button(page, "Show less").click();
+  await line("line199").waitFor({ state: "detached" });
+});
+
+journey("a poster opens into a live view, which is closed again", async ({ page }) => {
+  await openMainThread(page);
+  await send(page, "[mock:poster]");
+  await waitForSavedReply(page);
+  await transcript(page).getByText("Live view", { exact: true }).click();
+  await page.getByRole("button", { name: "Tap to interact" }).click();
+  await page.frameLocator('iframe[title="Live view"]').locator("body *").first().waitFor();
+  await button(page, "Close live view").click();
+  await transcript(page).getByText("Live view ended").waitFor();
+});
