@@ -40,13 +40,13 @@ export function releaseAttachmentPreview({ previewUrl }: Pick<ComposerAttachment
 
 function attachmentOf(file: File): ComposerAttachment {
   const fileType = fileKindFromMime(file.type, file.name);
-  const hasPreview = fileType === "image" || isSvgFile(file.type, file.name);
   return {
     id: crypto.randomUUID(),
     name: file.name,
     mimeType: attachmentMimeType(file, fileType),
     fileType,
-    previewUrl: hasPreview ? URL.createObjectURL(file) : null,
+    // Other pictures get theirs once prepared: the source may be huge, or one that the page cannot show.
+    previewUrl: isSvgFile(file.type, file.name) ? URL.createObjectURL(file) : null,
     file,
     progress: 0,
     status: "pending",
@@ -79,9 +79,7 @@ async function finish(
   const { name } = file;
   const mimeType = file.type || attachment.mimeType;
   const uri = URL.createObjectURL(file);
-  // The source may be huge, or of a format that the page cannot show.
   const previewUrl = file === source ? attachment.previewUrl : URL.createObjectURL(file);
-  if (file !== source) releaseAttachmentPreview(attachment);
   const fields = { ...prepared, name, mimeType, uri, previewUrl };
   if (!fileClient || !spaceId) return update({ ...fields, status: "ready", progress: 100 });
 

@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { XIcon } from "@phosphor-icons/react/X";
+import { memo, type RefObject, useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
 import type { ComposerAttachment } from "#shared/runtime/composer/composer-input.ts";
 import { isLocalUrl } from "#shared/runtime/files/file-client.ts";
@@ -33,43 +34,63 @@ interface ComposerFileChipsProps {
 
 /** The attachments of the message that is being written. */
 export function ComposerFileChips(props: ComposerFileChipsProps) {
-  const { files, onRemove, onImageClick, onFileClick } = props;
+  const { files } = props;
   const storedUrls = useAttachmentUrls(files.flatMap((file) => storedPicturePath(file) ?? []));
+  const handlers = useRef(props);
+  useLayoutEffect(() => {
+    handlers.current = props;
+  });
   if (files.length === 0) return null;
   return (
     <ChipRow aria-label={t`Attachments`}>
       {files.map((file) => {
-        const { id, name, previewUrl, status } = file;
-        const src =
-          previewUrl && (isLocalUrl(previewUrl) ? previewUrl : storedUrls.get(previewUrl));
-        const isLoading = isUploadPending(status);
-        const reason = status === "error" && (file.errorMessage || t`Unsupported file type`);
-        return (
-          <Chip key={id} aria-busy={isLoading} onClick={() => !isLoading && onFileClick?.(file)}>
-            <AttachmentCard
-              fileType={file.fileType}
-              fileName={name}
-              imageSrc={src}
-              hasError={status === "error"}
-              isLoading={isLoading}
-              onImageClick={(url) => (onFileClick ? onFileClick(file) : onImageClick?.(url))}
-            />
-            {reason && (
-              <Tooltip content={reason} side="bottom">
-                <ErrorMark role="img" aria-label={reason}>
-                  !
-                </ErrorMark>
-              </Tooltip>
-            )}
-            <CornerButton aria-label={t`Remove ${name}`} onClick={() => onRemove(id)}>
-              <XIcon weight="bold" size={10} />
-            </CornerButton>
-          </Chip>
-        );
+        const url = file.previewUrl ?? "";
+        const src = isLocalUrl(url) ? url : storedUrls.get(url);
+        return <FileChip key={file.id} {...{ file, src, handlers }} />;
       })}
     </ChipRow>
   );
 }
+
+interface FileChipProps {
+  file: ComposerAttachment;
+  src?: string;
+  /** The latest ones, so that a step of one file draws no other chip again. */
+  handlers: RefObject<ComposerFileChipsProps>;
+}
+
+const FileChip = memo(function FileChip({ file, src, handlers }: FileChipProps) {
+  const { id, name, status } = file;
+  const isLoading = isUploadPending(status);
+  const reason = status === "error" && (file.errorMessage || t`Unsupported file type`);
+  const openPicture = (url: string) => {
+    const { onFileClick, onImageClick } = handlers.current;
+    if (onFileClick) onFileClick(file);
+    else onImageClick?.(url);
+  };
+  return (
+    <Chip aria-busy={isLoading} onClick={() => !isLoading && handlers.current.onFileClick?.(file)}>
+      <AttachmentCard
+        fileType={file.fileType}
+        fileName={name}
+        imageSrc={src}
+        hasError={status === "error"}
+        isLoading={isLoading}
+        onImageClick={openPicture}
+      />
+      {reason && (
+        <Tooltip content={reason} side="bottom">
+          <ErrorMark role="img" aria-label={reason}>
+            !
+          </ErrorMark>
+        </Tooltip>
+      )}
+      <CornerButton aria-label={t`Remove ${name}`} onClick={() => handlers.current.onRemove(id)}>
+        <XIcon weight="bold" size={10} />
+      </CornerButton>
+    </Chip>
+  );
+});
 
 function storedPicturePath({ fileType, previewUrl }: ComposerAttachment): string | null {
   return fileType === "image" && previewUrl && !isLocalUrl(previewUrl) ? previewUrl : null;

@@ -15,6 +15,8 @@ class PictureWorkers {
   async prepare(file: File): Promise<PictureResult> {
     if (this.freePlaces > 0) this.freePlaces--;
     else await new Promise<void>((go) => this.waiting.push(go));
+    // Handing over a file waits for the browser, so it gets a task of its own, apart from drawing chips.
+    await new Promise((next) => setTimeout(next));
     try {
       return await this.inWorker(file);
     } catch {
