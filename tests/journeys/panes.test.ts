@@ -4,7 +4,8 @@ import { journey } from "./journey.ts";
 import { askForCode, enterCode, type SignInOptions, signIn } from "./sign-in.ts";
 import { button, messageBox, send, shownThread, waitForSavedReply } from "./thread-pane.ts";
 
-const link = (page: Page, number: number) => page.getByText(`Link ${number}`, { exact: true });
+const link = (page: Page, number: number) =>
+  page.getByRole("log").getByRole("link", { name: `Link ${number}`, exact: true });
 const workArea = (page: Page) => page.getByRole("region", { name: "Work area" });
 const activeTab = (page: Page, name: string) => page.getByRole("tab", { name, selected: true });
 const tabTitles = (page: Page) => page.getByRole("tab").allInnerTexts();
