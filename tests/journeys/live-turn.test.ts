@@ -40,6 +40,8 @@ async function watchForFlicker(page: Page): Promise<() => Promise<string[]>> {
 journey(
   "a reply counts to its end through every fault of the line, and nothing flickers",
   async ({ page, expect }) => {
+    // So tall that no row leaves because it is far from the view.
+    await page.setViewportSize({ width: 900, height: 4000 });
     await openMainThread(page);
     await send(page, "[mock:history,7]");
     await waitForSavedReply(page, 16);

@@ -2,6 +2,8 @@ import { type Keyed, RowLayout } from "./row-layout.ts";
 import type { Locator, ScrollSurface, Viewport } from "./scroll-surface.ts";
 
 export const OVERSCAN_ROWS = 8;
+/** More than a view of the shortest rows. */
+const SPARED_ROWS = 40;
 /** So near the end, a reader has come back to it. */
 const PIN_THRESHOLD_PX = 4;
 /** What is being read stands below the question on top. */
@@ -86,8 +88,19 @@ export class ScrollPosition<Row extends Keyed> {
   /** Answers which of the rows to draw. Touches no element; `update` is due once they are drawn. */
   draw(rows: readonly Row[], isOpenAbove: boolean): RowRange {
     this.isOpenAbove = isOpenAbove;
-    if (rows !== this.layout.rows) this.setRows(rows);
-    this.drawn = this.wantedRange();
+    const { drawn, layout } = this;
+    const before = layout.rows;
+    if (rows !== before) this.setRows(rows);
+    let { first, last } = this.wantedRange();
+    if (rows !== before) {
+      // New rows may be shorter than their estimates, so those that they seem to push out stay for now.
+      const isNear = (index: number, edge: number) => index >= 0 && Math.abs(index - edge) <= SPARED_ROWS;
+      const formerFirst = layout.indexOf(before[drawn.first]?.key ?? "");
+      const formerLast = layout.indexOf(before[drawn.last]?.key ?? "");
+      if (isNear(formerFirst, first)) first = Math.min(first, formerFirst);
+      if (isNear(formerLast, last)) last = Math.max(last, formerLast);
+    }
+    this.drawn = { lead: this.shape.leadOf(rows, first), first, last };
     return this.drawn;
   }
 
