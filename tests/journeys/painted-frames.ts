@@ -125,3 +125,19 @@ export function drift(frames: PaintedFrame[], rows: PaintedRow[]): number {
   );
   return Math.max(...moves.map(Math.abs));
 }
+
+/** Those of the frames that do not show the end, with the empty room below it. */
+export function offTheEnd(frames: PaintedFrame[]) {
+  if (frames.length === 0) throw new Error("No frame was painted");
+  return frames
+    .filter(({ toEnd, roomBelow, height }) => toEnd > 1 || roomBelow < 0.4 * height)
+    .map(({ toEnd, roomBelow }) => ({ toEnd, roomBelow }));
+}
+
+/** Turns the wheel over the transcript, and waits until that has had its effect. */
+export async function turnWheel(page: Page, deltaY: number) {
+  const box = await transcript(page).boundingBox();
+  await page.mouse.move(Number(box?.x) + 12, Number(box?.y) + 200);
+  await page.mouse.wheel(0, deltaY);
+  await untilAtRest(page);
+}

@@ -25,6 +25,7 @@ export async function setup(project: TestProject) {
       executablePath: findChromium(),
       // Compiling the database's engine for speed takes a second of processor time in every new profile.
       args: ["--js-flags=--liftoff-only", ...fakeMicrophone],
+      ignoreDefaultArgs: ["--hide-scrollbars"],
     }),
   ]);
   project.provide("serviceUrl", service.url);

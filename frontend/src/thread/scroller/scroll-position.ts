@@ -94,7 +94,8 @@ export class ScrollPosition<Row extends Keyed> {
     let { first, last } = this.wantedRange();
     if (rows !== before) {
       // New rows may be shorter than their estimates, so those that they seem to push out stay for now.
-      const isNear = (index: number, edge: number) => index >= 0 && Math.abs(index - edge) <= SPARED_ROWS;
+      const isNear = (index: number, edge: number) =>
+        index >= 0 && Math.abs(index - edge) <= SPARED_ROWS;
       const formerFirst = layout.indexOf(before[drawn.first]?.key ?? "");
       const formerLast = layout.indexOf(before[drawn.last]?.key ?? "");
       if (isNear(formerFirst, first)) first = Math.min(first, formerFirst);
