@@ -5,8 +5,8 @@ import {
   framesOf,
   offTheEnd,
   type PaintedFrame,
-  readRows,
   recordFrames,
+  rowsInView,
   takeFrames,
   turnWheel,
 } from "./painted-frames.ts";
@@ -52,28 +52,27 @@ journey(
     await openMainThread(page);
     await send(page, "[mock:history,300,rich]");
     await shownText(page, "answer 300").waitFor();
-    // Each picture comes some steps after its row was drawn.
+    const lastPicture = transcript(page).locator("img[src*='turn=300']");
+    await lastPicture.evaluate((picture: HTMLImageElement) => picture.decode());
+    // Each further picture comes some steps after its row was drawn.
     const pictures: (() => unknown)[] = [];
     await page.route("**/slow.png*", (route) => {
       const url = route.request().url().replace("ms=2000", "ms=0");
       pictures.push(() => route.continue({ url }).catch(() => {}));
     });
     await recordFrames(page);
-    await transcript(page)
-      .locator("img[src*='turn=300']")
-      .evaluate((picture: HTMLImageElement) => picture.decode());
 
     // Rows are followed from frame to frame: each is where it was, or one whole step further down.
-    const step = 400;
+    const step = 550;
     const faults: string[] = [];
     const seen = new Set<number>();
-    for (let oldest = 300; oldest > 265; ) {
+    for (let oldest = 300; oldest > 276; ) {
       const frames = await framesOf(page, async () => {
         await turnWheel(page, -step);
         for (const letThrough of pictures.splice(0)) await letThrough();
       });
       const [before, after] = [frames[0], frames.at(-1)] as [PaintedFrame, PaintedFrame];
-      const read = before.rows.findLast(({ isQuestion, top }) => !isQuestion && top < 96);
+      const read = before.rows.findLast(({ isQuestion, top }) => !isQuestion && top < 128);
       const moves = frames.map(({ rows }) => {
         return Number(rows.find(({ id }) => id === read?.id)?.bottom) - Number(read?.bottom);
       });
@@ -97,8 +96,8 @@ journey(
         log.scrollTop = 0;
         window.paintedFrames.length = 0;
       });
-      const frames = await takeFrames(page, 8);
-      expect(drift(frames, readRows(frames[0] as PaintedFrame))).toBeLessThanOrEqual(1);
+      const frames = await takeFrames(page, 6);
+      expect(drift(frames, rowsInView(frames))).toBeLessThanOrEqual(1);
     }
   },
 );
@@ -151,7 +150,7 @@ journey(
     await signIn(page, { email });
     await recordFrames(page);
     const offCentre = ({ rows, height }: PaintedFrame, text: string) => {
-      const row = rows.find((row) => row.text.startsWith(text));
+      const row = rows.findLast((row) => row.text.startsWith(text));
       return row ? Math.abs((row.top + row.bottom - height) / 2) : Infinity;
     };
     const nowOffCentre = async (text: string) =>

@@ -112,9 +112,10 @@ export function untilAtRest(page: Page): Promise<void> {
   });
 }
 
-/** The rows of answers that begin on the screen, below the question on top. */
-export function readRows({ rows, height }: PaintedFrame): PaintedRow[] {
-  return rows.filter(({ isQuestion, top }) => !isQuestion && top > 96 && top < height);
+/** The rows of answers that can be read in the first of some frames, below the question on top. */
+export function rowsInView([frame]: PaintedFrame[]): PaintedRow[] {
+  const { rows, height } = frame as PaintedFrame;
+  return rows.filter(({ isQuestion, top, bottom }) => !isQuestion && bottom > 128 && top < height);
 }
 
 /** The most that any of some rows is away from its place in the first frame; infinite if one is gone. */

@@ -7,7 +7,7 @@ const SPARED_ROWS = 40;
 /** So near the end, a reader has come back to it. */
 const PIN_THRESHOLD_PX = 4;
 /** What is being read stands below the question on top. */
-const READING_LINE_PX = 96;
+const READING_LINE_PX = 128;
 
 /** The rows to draw. `lead` is one further up that is drawn right before them, or -1. */
 export interface RowRange {
