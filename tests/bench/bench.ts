@@ -23,6 +23,7 @@ import { measureMenus } from "./menus.ts";
 import { measurePreferences } from "./preferences.ts";
 import { measurePushes } from "./pushes.ts";
 import { measureDrawnSegments, measureRows } from "./rows.ts";
+import { measureScroller, measureStreamingMemory } from "./scroller.ts";
 import { measureSending } from "./sending.ts";
 import { measureSpaces } from "./spaces.ts";
 import { measureSyncService } from "./sync-service.ts";
@@ -69,6 +70,8 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "drawn-reply": () => measureDrawnReply(service.url),
   markdown: () => measureMarkdown(browser),
   tabs: () => measureTabs(service.url),
+  scroller: () => measureScroller(service.url),
+  "streaming-memory": () => measureStreamingMemory(service.url),
   "desktop-host": () => measureDesktopHost(),
   tests: () => measureTests(),
 };
