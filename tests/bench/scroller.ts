@@ -102,18 +102,24 @@ export async function measureScroller(url: string): Promise<Figure[]> {
 
 /** An hour of streaming, 720,000 events in 60 turns, replayed in some minutes. */
 export async function measureStreamingMemory(url: string): Promise<Figure[]> {
-  const threadId = await makeThread(url, await signIn(url, "marathon"), 1);
+  const threadId = await makeThread(url, await signIn(url, "marathon"), 2);
   const profile = await openProfile(url);
   try {
     await profile.context.addInitScript(noteObservers);
     const page = await profile.openAs("marathon");
-    await openThread(page, threadId, "Writing the history");
+    await openThread(page, threadId, "answer 1");
     const metric = await metricsOf(page);
     const session = await profile.context.newCDPSession(page);
     const playTurns = async (count: number) => {
       for (let turn = 0; turn < count; turn++) {
         await send(page, "[mock:rate,6000,2]");
         await waitForSavedReply(page);
+        console.log(
+          "DBG",
+          Math.round(performance.now()),
+          await metric("JSHeapUsedSize"),
+          await metric("Nodes"),
+        );
       }
       await page.waitForTimeout(3000);
       for (let pass = 0; pass < 3; pass++) await session.send("HeapProfiler.collectGarbage");

@@ -93,6 +93,21 @@ journey(
       await untilAtRest(page);
       const away = await framesOf(page, () => untilMoreHasCome(page));
       expect(away.at(-1)?.toEnd, way).toBeGreaterThan(2);
+      if (drift(away, rowsInView(away)) > 1) {
+        console.log(
+          way,
+          away
+            .map((f) =>
+              JSON.stringify([
+                f.scrollTop,
+                f.toEnd,
+                f.rows.slice(-2).map((r) => [r.id, r.top, r.bottom]),
+              ]),
+            )
+            .join("\n"),
+        );
+        await page.screenshot({ path: "/tmp/scroller/a.png" });
+      } // DBG
       expect(drift(away, rowsInView(away)), way).toBeLessThanOrEqual(1);
       await comeBack();
       expect(offTheEnd(await framesOf(page, () => untilMoreHasCome(page))), way).toEqual([]);
@@ -146,7 +161,7 @@ journey("what is unfolded or folded stays under the pointer", async ({ page, exp
   await toggle(steps.nth(1));
   await toggle(steps.nth(0));
   // Folding at the very end leaves less to scroll than the view needs to stay.
-  await turnWheel(page, 120);
+  await turnWheel(page, 40);
   await toggle(steps.nth(0));
   await toggle(turnHeader(page));
 });
@@ -184,11 +199,15 @@ journey(
     expect(drift(editing, onTop)).toBeLessThanOrEqual(1);
 
     // Copying from an answer keeps the edit; a plain click beside it ends it.
-    await page.evaluate(() => {
-      const log = document.querySelector("[role=log]") as HTMLElement;
-      getSelection()?.selectAllChildren(log.querySelector("li") as Element);
-      log.click();
-    });
+    await turnWheel(page, -250);
+    const textX = x + width / 2 - 370;
+    await page.mouse.move(textX, y + 130);
+    await page.mouse.down();
+    await page.mouse.move(textX + 30, y + 190);
+    await page.mouse.up();
+    expect(await page.evaluate(() => String(getSelection()))).toContain("line");
+    await page.mouse.dblclick(textX, y + 100);
+    await takeFrames(page, 30);
     expect(await editBox(page).count()).toBe(1);
     await page.mouse.click(x + 14, y + 300);
     await editBox(page).waitFor({ state: "detached" });

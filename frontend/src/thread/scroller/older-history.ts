@@ -17,9 +17,10 @@ export class OlderHistory {
 
   loadWhatIsNear() {
     const { display } = this.thread;
-    const { drawn, isFollowing, viewport } = this.position;
-    if (isFollowing) display.scroll.releaseOlderPages();
-    else this.loadOlderSteps();
+    const { drawn, isFollowing, layout, viewport } = this.position;
+    const firstDrawn = layout.rows[drawn.first];
+    if (!isFollowing) this.loadOlderSteps();
+    else if (firstDrawn && drawn.first > 0) display.scroll.releaseOlderPages(firstDrawn.messageId);
 
     if (!display.hasMoreAbove || display.loadingOlder) return;
     if (!isFollowing && drawn.first <= LOAD_OLDER_NEAR_TOP_ROWS) void display.loadOlder();

@@ -1,5 +1,6 @@
 import type { Disposer } from "#shared/runtime/disposers.ts";
 import type { ListElements } from "./list-elements.ts";
+import { watchSelection } from "./plain-clicks.ts";
 import type { Keyed } from "./row-layout.ts";
 import type { ScrollPosition } from "./scroll-position.ts";
 import { markElement } from "./text-mark.ts";
@@ -22,6 +23,7 @@ export function watchReader<Row extends Keyed>(
   let restTimer: ReturnType<typeof setTimeout> | undefined;
   let releaseFrame = 0;
   let isPressed = false;
+  let hasSelected = () => false;
 
   const onScroll = () => {
     update();
@@ -60,6 +62,7 @@ export function watchReader<Row extends Keyed>(
   const press = () => {
     cancelAnimationFrame(releaseFrame);
     isPressed = true;
+    hasSelected = watchSelection(box);
     position.hold();
   };
 
@@ -68,7 +71,8 @@ export function watchReader<Row extends Keyed>(
     if (!isPressed) return;
     isPressed = false;
     releaseFrame = requestAnimationFrame(() => {
-      if (hasSelectionIn(box)) {
+      // What has just been selected is not carried off.
+      if (hasSelected()) {
         position.stand();
         position.followIfAtEnd();
       }
@@ -113,9 +117,4 @@ export function watchReader<Row extends Keyed>(
     clearTimeout(restTimer);
     cancelAnimationFrame(releaseFrame);
   };
-}
-
-export function hasSelectionIn(element: Element): boolean {
-  const selection = getSelection();
-  return !!selection && !selection.isCollapsed && element.contains(selection.anchorNode);
 }

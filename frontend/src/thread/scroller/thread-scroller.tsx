@@ -1,7 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import {
-  type MouseEvent,
   memo,
   type ReactNode,
   type RefObject,
@@ -17,7 +16,6 @@ import { type RenderBlock, rowGapPx } from "#shared/runtime/thread/display/block
 import type { OpenTarget } from "#shared/runtime/thread/history/open-target.ts";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
 import { OlderStepsStrip, OlderTurnsStrip } from "./history-strips.tsx";
-import { FIELDS, hasSelectionIn } from "./reader-input.ts";
 import { isAnsweredQuestion, sectionsOf } from "./sections.ts";
 import { EDGE_INSET_PX, TranscriptList } from "./transcript-list.ts";
 
@@ -139,14 +137,6 @@ const Transcript = observer(function Transcript(props: ThreadScrollerProps) {
 
   useLayoutEffect(() => list.update());
 
-  const cancelEdits = ({ target: clicked, currentTarget: box }: MouseEvent<HTMLElement>) => {
-    // Clicks in menus and dialogs that a row has opened come here too.
-    if (!display.isInMode || !box.contains(clicked as Node) || hasSelectionIn(box)) return;
-    if (!(clicked as Element).closest(`[data-message-id], form, ${FIELDS}`)) {
-      composer.cancelAllEdits();
-    }
-  };
-
   return (
     <Box
       ref={boxRef}
@@ -156,7 +146,6 @@ const Transcript = observer(function Transcript(props: ThreadScrollerProps) {
       aria-busy={blocks.length > 0 && !display.contentLoad.threadSurfaceVisible}
       tabIndex={0}
       data-thread-id={store.threadId}
-      onClick={cancelEdits}
     >
       <Head ref={list.elements.watch}>
         {header}

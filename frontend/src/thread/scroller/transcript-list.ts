@@ -9,7 +9,8 @@ import type { OpenTarget } from "#shared/runtime/thread/history/open-target.ts";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
 import { ListElements } from "./list-elements.ts";
 import { OlderHistory } from "./older-history.ts";
-import { watchReader } from "./reader-input.ts";
+import { onPlainClick } from "./plain-clicks.ts";
+import { FIELDS, watchReader } from "./reader-input.ts";
 import { type RowRange, ScrollPosition } from "./scroll-position.ts";
 import { questionAbove } from "./sections.ts";
 import { locateMatch, locateMiddle, whenMatchIsDrawn } from "./targets.ts";
@@ -73,6 +74,9 @@ export class TranscriptList {
     disposers.add(
       elements.watch(box),
       watchReader(box, elements, position, () => this.updateNow()),
+      onPlainClick(box, `[data-message-id], form, ${FIELDS}`, () => {
+        if (display.isInMode) composer.cancelAllEdits();
+      }),
     );
     on(
       () => scroll.pinToLatestNonce,

@@ -2,8 +2,6 @@ import { action, computed, observable, observableRef } from "mobx";
 import type { Thread } from "../thread.ts";
 import type { ThreadDisplay } from "./thread-display.ts";
 
-/** More than fills a pane, so that no row goes from before the reader's eyes. */
-const PAGES_KEPT_AT_END = 5;
 /** The share of the view that stays empty below the last row, so that new text is read at eye level. */
 const READING_PAD_RATIO = 0.4;
 const MOBILE_READING_PAD_RATIO = 0.2;
@@ -113,13 +111,16 @@ export class ThreadScroll {
   }
 
   /**
-   * For a reader who is at the end. Older pages make every change dearer, and too many of them leave
-   * no room for the newest, without which no new message shows.
+   * For a reader who is at the end, with the first message that is drawn there. Older pages take memory and
+   * make every change dearer, and too many of them leave no room for the newest, without which no new
+   * message shows.
    */
-  releaseOlderPages() {
+  releaseOlderPages(firstDrawnId: string) {
     if (!this.thread) return;
     const { composer, history } = this.thread;
     if (composer.editingMessageId || !history.openTargetReady) return;
-    history.shrinkToNewestPages(PAGES_KEPT_AT_END);
+    if (!history.hasNewestPage) return history.resetToNewestWindow();
+    const turnOrder = this.display.messageViewFor(firstDrawnId)?.message.turn_order;
+    if (typeof turnOrder === "number") history.releasePagesBefore(turnOrder);
   }
 }

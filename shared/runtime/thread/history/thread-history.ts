@@ -182,7 +182,8 @@ export class ThreadHistory {
     if (this.rootWindow.hasScrolledOlder) this.showNewestPages(1);
   }
 
-  @action shrinkToNewestPages(count: number) {
+  @action releasePagesBefore(turnOrder: number) {
+    const count = Math.max(1, this.pageEnds.filter((end) => end >= turnOrder).length);
     if (this.pageEnds.length > count) this.showNewestPages(count);
   }
 
