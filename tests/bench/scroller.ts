@@ -114,12 +114,6 @@ export async function measureStreamingMemory(url: string): Promise<Figure[]> {
       for (let turn = 0; turn < count; turn++) {
         await send(page, "[mock:rate,6000,2]");
         await waitForSavedReply(page);
-        console.log(
-          "DBG",
-          Math.round(performance.now()),
-          await metric("JSHeapUsedSize"),
-          await metric("Nodes"),
-        );
       }
       await page.waitForTimeout(3000);
       for (let pass = 0; pass < 3; pass++) await session.send("HeapProfiler.collectGarbage");

@@ -25,7 +25,10 @@ import {
 } from "./thread-pane.ts";
 
 /** Longer than any journey; they stop it. */
-const endlessReply = "[mock:text-only,120000]";
+async function playEndlessReply(page: Page) {
+  await play(page, { text: "one more line\n\n".repeat(800), ms: 100_000 });
+  await untilMoreHasCome(page, 200);
+}
 
 const lastFrame = async (page: Page) => (await takeFrames(page)).at(-1) as PaintedFrame;
 
@@ -71,13 +74,11 @@ journey(
   "the end of a streaming reply is in every frame, until the reader leaves it in any way",
   async ({ page, expect }) => {
     await openRichThread(page, 7);
-    await send(page, endlessReply);
-    await transcript(page).getByText("1 2 3").last().waitFor();
-    await takeFrames(page);
-    // Through the first headings and lists.
-    await untilMoreHasCome(page, 500);
-    expect(offTheEnd(await takeFrames(page))).toEqual([]);
+    // Headings, lists, a table and code.
+    await send(page, "[mock:text-only,6000]");
+    expect(offTheEnd(await framesOf(page, () => waitForSavedReply(page, 18)))).toEqual([]);
 
+    await playEndlessReply(page);
     const press = (key: string) => () => transcript(page).press(key);
     const wheelToEnd = () => turnWheel(page, 20_000);
     const ways = {
@@ -93,21 +94,6 @@ journey(
       await untilAtRest(page);
       const away = await framesOf(page, () => untilMoreHasCome(page));
       expect(away.at(-1)?.toEnd, way).toBeGreaterThan(2);
-      if (drift(away, rowsInView(away)) > 1) {
-        console.log(
-          way,
-          away
-            .map((f) =>
-              JSON.stringify([
-                f.scrollTop,
-                f.toEnd,
-                f.rows.slice(-2).map((r) => [r.id, r.top, r.bottom]),
-              ]),
-            )
-            .join("\n"),
-        );
-        await page.screenshot({ path: "/tmp/scroller/a.png" });
-      } // DBG
       expect(drift(away, rowsInView(away)), way).toBeLessThanOrEqual(1);
       await comeBack();
       expect(offTheEnd(await framesOf(page, () => untilMoreHasCome(page))), way).toEqual([]);
@@ -117,7 +103,7 @@ journey(
     const ending = await framesOf(page, () => stopReply(page).then(() => waitForSavedReply(page)));
     expect(drift(ending, rowsInView(ending))).toBeLessThanOrEqual(1);
     await send(page, "[mock:text-only,500]");
-    expect(offTheEnd(await framesOf(page, () => waitForSavedReply(page, 20)))).toEqual([]);
+    expect(offTheEnd(await framesOf(page, () => waitForSavedReply(page, 22)))).toEqual([]);
   },
 );
 
@@ -241,8 +227,7 @@ journey(
     await shownThread(page, "New Thread").waitFor();
     await send(page, "[mock:history,4,rich]");
     await waitForSavedReply(page, 10);
-    await send(page, endlessReply);
-    await untilMoreHasCome(page);
+    await playEndlessReply(page);
     const streaming = await page.evaluateHandle(() => window.__TOVANE_RUNTIME__?.panes.chat.tab);
 
     await threads.getByText("Tovane").click();
