@@ -100,7 +100,10 @@ export async function measureScroller(url: string): Promise<Figure[]> {
   }
 }
 
-/** An hour of streaming, 720,000 events in 60 turns, replayed in some minutes. */
+/**
+ * An hour of streaming, 720,000 events in 60 turns, replayed in some minutes. The agent writes no files:
+ * the changes of a space are all held in memory, at some 1.3 kB each, however they came.
+ */
 export async function measureStreamingMemory(url: string): Promise<Figure[]> {
   const threadId = await makeThread(url, await signIn(url, "marathon"), 2);
   const profile = await openProfile(url);
@@ -112,7 +115,10 @@ export async function measureStreamingMemory(url: string): Promise<Figure[]> {
     const session = await profile.context.newCDPSession(page);
     const playTurns = async (count: number) => {
       for (let turn = 0; turn < count; turn++) {
-        await send(page, "[mock:rate,6000,2]");
+        // Not typed, since the browser keeps what it would need to undo that.
+        await page.evaluate((text) => {
+          return window.__TOVANE_RUNTIME__?.panes.chat.tab?.content?.startTurn({ text });
+        }, "[mock:rate,6000,2,reads]");
         await waitForSavedReply(page);
       }
       await page.waitForTimeout(3000);

@@ -26,7 +26,8 @@ import {
 
 /** Longer than any journey; they stop it. */
 async function playEndlessReply(page: Page) {
-  await play(page, { text: "one more line\n\n".repeat(800), ms: 100_000 });
+  const text = Array.from({ length: 800 }, (_, line) => `line ${line}`).join("\n\n");
+  await play(page, { text, ms: 100_000 });
   await untilMoreHasCome(page, 200);
 }
 

@@ -73,12 +73,13 @@ const mockScripts = new Map<string, MockScript>(
         n % 2 === 1 ? writer.say(paragraph, "text", 5) : numberedFile(n / 2, { pieceMs: 5, ms: 5 }),
       ),
 
-    rate: (writer, [perSecond = 100, seconds = 10]) => {
+    rate: (writer, [perSecond = 100, seconds = 10], { words: flags }) => {
+      const call = flags.includes("reads") ? numberedRead : numberedFile;
       const words = within(perSecond * seconds, maxWords);
       return times(Math.ceil(words / wordsBetweenCalls), (n) => {
         const length = Math.min(wordsBetweenCalls, words - (n - 1) * wordsBetweenCalls);
         const text = writer.count(length, 1_000 / Math.max(1, perSecond));
-        return length === wordsBetweenCalls ? [text, numberedFile(n)] : [text];
+        return length === wordsBetweenCalls ? [text, call(n)] : [text];
       }).flat();
     },
 
@@ -219,6 +220,11 @@ function ordinaryScript(writer: ScriptWriter, { text, files }: Prompt): Script {
 
 function numberedFile(number: number, more?: Partial<ToolStep>): ToolStep {
   return writeFile(`file-${number}.txt`, `This is file ${number}.\n`, more);
+}
+
+function numberedRead(number: number): ToolStep {
+  const input = { action: "read", path: `file-${number}.txt` };
+  return { kind: "tool", name: "fs", input, result: { content: `This is file ${number}.` } };
 }
 
 /** In turn a new file, a changed and a deleted one. */
