@@ -14,6 +14,8 @@ import {
 import {
   button,
   editBox,
+  editMessage,
+  editorOf,
   messageBox,
   openMainThread,
   play,
@@ -180,10 +182,20 @@ journey(
     );
     const { x = 0, y = 0, width = 0 } = (await transcript(page).boundingBox()) ?? {};
     const editing = await framesOf(page, async () => {
-      await page.mouse.click(x + width / 2, y + 40);
+      await editMessage(page, String(onTop[0]?.text.match(/question \d/)));
       await editBox(page).waitFor();
     });
     expect(drift(editing, onTop)).toBeLessThanOrEqual(1);
+
+    // An edit that comes back into the page takes the keyboard, but not the view.
+    await turnWheel(page, -20_000);
+    await editBox(page).waitFor({ state: "detached" });
+    while ((await editBox(page).count()) === 0) await turnWheel(page, 400);
+    await editorOf(editBox(page)).waitFor();
+    await untilAtRest(page);
+    const below = Number((await editBox(page).boundingBox())?.y) - y;
+    expect(below).toBeGreaterThan(720);
+    await turnWheel(page, below - 30);
 
     // Copying from an answer keeps the edit; a plain click beside it ends it.
     await turnWheel(page, -250);

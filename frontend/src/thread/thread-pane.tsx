@@ -51,6 +51,11 @@ export const ThreadPane = observer(function ThreadPane({ tab }: { tab: ThreadTab
         <Body tab={tab} thread={thread} />
         <Preview thread={thread} />
         <Foot>
+          {thread.display.scroll.canShowScrollButton && (
+            <Button
+              onClick={() => thread.display.scroll.requestPinToLatest()}
+            >{t`Scroll to bottom`}</Button>
+          )}
           <ApprovalCard thread={thread} />
           <TurnBanner thread={thread} />
           <DetachedEdit thread={thread} />
