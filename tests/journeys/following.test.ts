@@ -14,7 +14,6 @@ import {
 import {
   button,
   editBox,
-  editMessage,
   editorOf,
   messageBox,
   openMainThread,
@@ -182,7 +181,7 @@ journey(
     );
     const { x = 0, y = 0, width = 0 } = (await transcript(page).boundingBox()) ?? {};
     const editing = await framesOf(page, async () => {
-      await editMessage(page, String(onTop[0]?.text.match(/question \d/)));
+      await page.mouse.click(x + width / 2 + 370, y + 40);
       await editBox(page).waitFor();
     });
     expect(drift(editing, onTop)).toBeLessThanOrEqual(1);

@@ -161,7 +161,8 @@ journey(
     await openAt(page, threadId, newer.messageId);
     await shownText(page, "answer 113").waitFor();
     const shown = (await takeFrames(page, 20)).filter(({ isShown }) => isShown);
-    expect(Math.max(...shown.map((frame) => offCentre(frame, "answer 113")))).toBeLessThan(slack);
+    expect(offCentre(shown[0] as PaintedFrame, "answer 113")).toBeLessThan(slack);
+    expect(drift(shown, rowsInView(shown))).toBeLessThanOrEqual(1);
 
     await openAt(page, threadId, older.messageId);
     await expect.poll(() => nowOffCentre("answer 73"), patiently).toBeLessThan(slack);

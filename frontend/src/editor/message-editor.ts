@@ -135,8 +135,12 @@ export class MessageEditor implements Field {
     return Fragment.fromJSON(this.editor.schema, parseMessageDocument(text));
   }
 
+  /** An open edit is drawn anew as the reader scrolls towards it, and must not pull the transcript there. */
   private select(selection: Selection) {
-    this.editor.view.dispatch(this.editor.state.tr.setSelection(selection).scrollIntoView());
+    const { state, view } = this.editor;
+    const { top, bottom } = view.dom.getBoundingClientRect();
+    const change = state.tr.setSelection(selection);
+    view.dispatch(bottom > 0 && top < innerHeight ? change.scrollIntoView() : change);
   }
 
   private offerKey(view: EditorView, event: KeyboardEvent): boolean {

@@ -63,7 +63,7 @@ export function StandInField({ ref, handover, onComposing, ...props }: StandInFi
 
   useImperativeHandle(ref, () => ({
     focusEnd() {
-      area.current?.focus();
+      area.current?.focus({ preventScroll: true });
       area.current?.setSelectionRange(area.current.value.length, area.current.value.length);
     },
     blur: () => area.current?.blur(),
