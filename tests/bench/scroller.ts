@@ -105,12 +105,13 @@ export async function measureScroller(url: string): Promise<Figure[]> {
  * the changes of a space are all held in memory, at some 1.3 kB each, however they came.
  */
 export async function measureStreamingMemory(url: string): Promise<Figure[]> {
-  const threadId = await makeThread(url, await signIn(url, "marathon"), 2);
+  // So both measurements find five streamed turns on the newest page, which is all that is held.
+  const threadId = await makeThread(url, await signIn(url, "marathon"), 5);
   const profile = await openProfile(url);
   try {
     await profile.context.addInitScript(noteObservers);
     const page = await profile.openAs("marathon");
-    await openThread(page, threadId, "answer 1");
+    await openThread(page, threadId, "answer 4");
     const metric = await metricsOf(page);
     const session = await profile.context.newCDPSession(page);
     const playTurns = async (count: number) => {

@@ -37,7 +37,8 @@ const lastFrame = async (page: Page) => (await takeFrames(page)).at(-1) as Paint
 async function openRichThread(page: Page, turns: number) {
   await openMainThread(page);
   await send(page, `[mock:history,${turns},rich]`);
-  await waitForSavedReply(page, 2 * turns + 2);
+  await transcript(page).getByText(`answer ${turns}`, { exact: true }).waitFor();
+  await waitForSavedReply(page);
   await recordFrames(page);
 }
 
@@ -157,10 +158,10 @@ journey("what is unfolded or folded stays under the pointer", async ({ page, exp
 journey(
   "the question stays on top of its answer, gives way to the next, and is edited there",
   async ({ page, expect }) => {
-    await openRichThread(page, 7);
+    await openRichThread(page, 28);
     const tops = new Set<string>();
     while (tops.size < 3) {
-      for (const { rows } of await framesOf(page, () => turnWheel(page, -110))) {
+      for (const { rows } of await framesOf(page, () => turnWheel(page, -170))) {
         const questions = rows.filter(({ isQuestion }) => isQuestion);
         const overlaps = questions
           .slice(1)
@@ -171,7 +172,7 @@ journey(
         );
         if (!read) continue;
         const onTop = questions.find(({ top }) => Math.abs(top - 16) <= 1);
-        expect(onTop?.text).toContain(read.text.match(/^answer (\d)/)?.[1]);
+        expect(onTop?.text).toContain(read.text.match(/^answer (\d+)/)?.[1]);
         tops.add(String(onTop?.text));
       }
     }
@@ -187,8 +188,7 @@ journey(
     expect(drift(editing, onTop)).toBeLessThanOrEqual(1);
 
     // An edit that comes back into the page takes the keyboard, but not the view.
-    await turnWheel(page, -20_000);
-    await editBox(page).waitFor({ state: "detached" });
+    while ((await editBox(page).count()) > 0) await turnWheel(page, -1000);
     while ((await editBox(page).count()) === 0) await turnWheel(page, 400);
     await editorOf(editBox(page)).waitFor();
     await untilAtRest(page);

@@ -53,6 +53,7 @@ export const ThreadPane = observer(function ThreadPane({ tab }: { tab: ThreadTab
         <Foot>
           {thread.display.scroll.canShowScrollButton && (
             <Button
+              style={{ position: "absolute", alignSelf: "center", marginTop: -56 }}
               onClick={() => thread.display.scroll.requestPinToLatest()}
             >{t`Scroll to bottom`}</Button>
           )}

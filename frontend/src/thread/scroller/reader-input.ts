@@ -85,8 +85,8 @@ export function watchReader<Row extends Keyed>(
     const header = (target as Element).closest(FOLDING_HEADERS);
     const [key, row] = (header && elements.rowAround(header)) ?? [];
     if (!header || !key || !row) return;
-    update();
     position.keep(key, elements.screenYOf(header), markElement(row, header));
+    update();
   };
 
   // A finger that scrolls cancels its pointer, so touches are watched by themselves.

@@ -54,8 +54,8 @@ export class ScrollPosition<Row extends Keyed> {
   private isHeld = false;
   private isMoving = false;
   private hasLeftEnd = false;
-  /** The scroll position means nothing: the box is new, or has been hidden. */
-  private wasHidden = true;
+  /** Where the box has gone is not the reader's doing: it is new, was hidden, or has just been told where to be. */
+  private ignoresScroll = true;
   /** More rows will come above, so a gap there is better than a move when they do. */
   private isOpenAbove = false;
   private listHeight = 0;
@@ -112,11 +112,11 @@ export class ScrollPosition<Row extends Keyed> {
   update(): "hidden" | "redraw" | "settled" {
     const viewport = this.surface.viewport();
     if (!viewport) {
-      this.wasHidden = true;
+      this.ignoresScroll = true;
       return "hidden";
     }
-    const moved = this.wasHidden ? 0 : this.readerMovement(viewport);
-    this.wasHidden = false;
+    const moved = this.ignoresScroll ? 0 : this.readerMovement(viewport);
+    this.ignoresScroll = false;
     this.setViewport(viewport);
     if (moved !== 0) this.takeMovement(moved);
     this.measureRows();
@@ -160,6 +160,7 @@ export class ScrollPosition<Row extends Keyed> {
     this.stand();
     this.anchor = { key, screenY, locate, inset: locate?.() ?? 0 };
     this.needsAnchor = false;
+    this.ignoresScroll = true;
   }
 
   /** Brings a point of a row to a place on the screen, as far as the ends of the list allow. */
