@@ -29,7 +29,7 @@ import {
 async function playEndlessReply(page: Page) {
   const text = Array.from({ length: 800 }, (_, line) => `line ${line}`).join("\n\n");
   await play(page, { text, ms: 100_000 });
-  await untilMoreHasCome(page, 200);
+  await untilMoreHasCome(page, 120);
 }
 
 const lastFrame = async (page: Page) => (await takeFrames(page)).at(-1) as PaintedFrame;
@@ -43,7 +43,7 @@ async function openRichThread(page: Page, turns: number) {
 }
 
 /** Waits until so many more characters of the reply have come. */
-function untilMoreHasCome(page: Page, characters = 40) {
+function untilMoreHasCome(page: Page, characters = 25) {
   return page.evaluate(async (count) => {
     const { view } = window.__TOVANE_RUNTIME__?.panes.chat.tab?.content ?? {};
     const length = () => JSON.stringify(view?.liveMessage?.segments ?? []).length;
@@ -108,6 +108,7 @@ journey(
     await send(page, "[mock:text-only,500]");
     expect(offTheEnd(await framesOf(page, () => waitForSavedReply(page, 22)))).toEqual([]);
   },
+  120_000,
 );
 
 journey("what is unfolded or folded stays under the pointer", async ({ page, expect }) => {

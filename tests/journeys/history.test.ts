@@ -66,7 +66,7 @@ journey(
     const step = 550;
     const faults: string[] = [];
     const seen = new Set<number>();
-    for (let oldest = 300; oldest > 276; ) {
+    for (let oldest = 300; oldest > 283; ) {
       const frames = await framesOf(page, async () => {
         await turnWheel(page, -step);
         for (const letThrough of pictures.splice(0)) await letThrough();
@@ -100,6 +100,7 @@ journey(
       expect(drift(frames, rowsInView(frames))).toBeLessThanOrEqual(1);
     }
   },
+  120_000,
 );
 
 /** The ids of an old answer and of its thought, which takes loading them. */

@@ -1,7 +1,7 @@
 import { type Keyed, RowLayout } from "./row-layout.ts";
 import type { Locator, ScrollSurface, Viewport } from "./scroll-surface.ts";
 
-export const OVERSCAN_ROWS = 8;
+const OVERSCAN_ROWS = 8;
 /** More than a view of the shortest rows. */
 const SPARED_ROWS = 40;
 /** So near the end, a reader has come back to it. */
