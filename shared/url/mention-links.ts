@@ -77,6 +77,7 @@ export function stripMentionAt(label: string): string {
   return label.replace(/^@/, "");
 }
 
+/** "[" too, or nobody could tell where the label begins when one was typed before it. */
 export function escapeMarkdownLabel(label: string): string {
-  return label.replace(/[\\\]]/g, "\\$&");
+  return label.replace(/[\\[\]]/g, "\\$&");
 }

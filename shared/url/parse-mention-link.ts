@@ -6,7 +6,7 @@ import { DEEP_LINK_PREFIX } from "./deep-links.ts";
 type Target = Omit<Mention, "label" | "url">;
 
 /** A link as `mentionMarkdownLink` writes it: the escaped label, then the target. */
-const markdownLink = /\[((?:\\.|[^\\\]])*)\]\(([^\s)]+)\)/g;
+const markdownLink = /\[((?:\\.|[^\\[\]])*)\]\(([^\s)]+)\)/g;
 
 export function isOwnWebHost(hostname: string): boolean {
   return [WEB_ORIGIN, WEBSITE_URL].some((url) =>
@@ -106,7 +106,7 @@ export function findMarkdownLinks(text: string) {
   return Array.from(
     text.matchAll(markdownLink),
     ({ 0: link, 1: label = "", 2: url = "", index }) => ({
-      label: label.replace(/\\([\\\]])/g, "$1"),
+      label: label.replace(/\\([\\[\]])/g, "$1"),
       url,
       start: index,
       end: index + link.length,

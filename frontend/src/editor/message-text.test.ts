@@ -12,6 +12,7 @@ test.each([
   ["one\n\n  two \n", [["one"], [], ["  two "], []]],
   [`see ${linkTo("report (1).pdf")}.`, [["see ", "@report (1).pdf", "."]]],
   [`${linkTo("a]b.txt")}${linkTo("c\\d.txt")}\nend`, [["@a]b.txt", "@c\\d.txt"], ["end"]]],
+  [`x[0\n[${linkTo("a[1].txt")}]`, [["x[0"], ["[", "@a[1].txt", "]"]]],
   ["[there](https://example.com/ref/thread/1)", [["[there](https://example.com/ref/thread/1)"]]],
 ])("reads %j and writes it back as it was", (text, lines) => {
   const document = parseMessageDocument(text);
