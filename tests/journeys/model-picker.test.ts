@@ -69,3 +69,23 @@ journey("a long list of models at the window's edge", async ({ page, expect }) =
   await page.keyboard.press("Enter");
   await page.getByText("model: model-299 high").waitFor();
 });
+
+journey("an effort is chosen with the keys alone", async ({ page, expect }) => {
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  await openMainThread(page);
+  await messageBox(page).fill("hello");
+  await press("Control+Shift+E");
+  await page.getByPlaceholder("Select model to use...").pressSequentially("opus");
+  await press("ArrowDown", "ArrowRight", "ArrowLeft", "ArrowRight", "ArrowDown", "Enter");
+  await page.locator("[data-model-switcher]", { hasText: /Opus.*Medium/ }).waitFor();
+  await press("ArrowRight", "ArrowUp", "Enter");
+  await page.locator("[data-model-switcher]", { hasText: /Opus.*Low/ }).waitFor();
+  await press("Enter");
+  await page.getByRole("menu").waitFor({ state: "detached" });
+
+  const posted = page.waitForRequest("**/chat/stream");
+  await press("Enter");
+  expect((await posted).postDataJSON()).toMatchObject({ content: "hello", effort: "low" });
+});

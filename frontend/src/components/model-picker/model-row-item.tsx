@@ -7,7 +7,7 @@ import { composerMenuItem } from "../menu/composer-menu-style.ts";
 import { oneLine } from "../tokens/one-line.ts";
 import { spacing } from "../tokens/sizes.ts";
 import { listMetrics } from "./model-list-layout.ts";
-import type { ModelRow } from "./model-rows.ts";
+import { hasSettings, type ModelRow } from "./model-rows.ts";
 import type { SideCardState } from "./side-card-state.ts";
 
 const Row = styled.div`
@@ -94,7 +94,7 @@ export const ModelRowItem = observer(function ModelRowItem(props: ModelRowItemPr
         {isSelected && <CheckIcon weight="bold" size={14} />}
         <span>{row.label}</span>
       </Item>
-      {(row.effortOptions || row.costTierOptions) && (
+      {hasSettings(row) && (
         <SettingsButton
           type="button"
           aria-label={t`Model options`}

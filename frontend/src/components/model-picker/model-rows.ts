@@ -69,3 +69,7 @@ export function choiceForRow(
   const costTier = carried(row.costTierOptions, pickerCostTier, row.effectiveCostTier);
   return { ...(effort && { effort }), ...(costTier && { costTier }) };
 }
+
+export function hasSettings({ effortOptions, costTierOptions }: ModelRow): boolean {
+  return Boolean(effortOptions || costTierOptions);
+}

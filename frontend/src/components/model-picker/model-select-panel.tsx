@@ -9,6 +9,7 @@ import { drawnRows, layOutModelList, listMetrics, type PlacedRow } from "./model
 import { findModelItem, ModelRowItem } from "./model-row-item.tsx";
 import {
   choiceForRow,
+  hasSettings,
   MODEL_PANEL_WIDTH,
   type ModelPanelAction,
   type ModelPickerState,
@@ -142,10 +143,12 @@ export function ModelSelectPanel(props: ModelSelectPanelProps) {
     // What is typed on a row goes on in the search.
     if (/^(\S|Backspace)$/.test(key)) field.current?.focus();
     if (key === "Tab") event.preventDefault();
-    if (key !== "ArrowDown" && key !== "ArrowUp") return;
-    event.preventDefault();
     const { modelMenuItem } = (target as HTMLElement).dataset;
     const place = listedRows.findIndex(({ modelId }) => modelId === modelMenuItem);
+    const row = listedRows[place];
+    if (key === "ArrowRight" && row && hasSettings(row)) sideCard.enterSettings(row.modelId);
+    if (key !== "ArrowDown" && key !== "ArrowUp") return;
+    event.preventDefault();
     const next = key === "ArrowDown" ? place + 1 : Math.max(place, 0) - 1;
     const placed = layout.rows.at(next % layout.rows.length);
     if (placed) focusRow(placed);

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { type RefObject, useEffect, useLayoutEffect, useRef } from "react";
+import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef } from "react";
 import { createPortal } from "react-dom";
 import styled from "styled-components";
 import {
@@ -64,6 +64,10 @@ const Context = styled.span`
 
 const Option = styled.button`
   ${menuOptionStyle}
+
+  &:focus {
+    background: var(--bg-hover);
+  }
 `;
 
 interface ModelSideCardProps {
@@ -97,12 +101,40 @@ export const ModelSideCard = observer(function ModelSideCard(props: ModelSideCar
     return () => current.removeEventListener("scroll", place);
   });
 
+  const { hasKeyboard } = state;
+  useEffect(() => {
+    if (!hasKeyboard) return;
+    const item = document.activeElement as HTMLElement | null;
+    const options = optionsIn(card.current);
+    (options.find(({ ariaChecked }) => ariaChecked === "true") ?? options[0])?.focus();
+    // The row gets the keyboard back, unless typing has led it to the search.
+    return () => {
+      if (!document.activeElement?.matches("input")) item?.focus({ preventScroll: true });
+    };
+  }, [hasKeyboard]);
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    const { key, target } = event;
+    if (key === "ArrowLeft") {
+      state.closeSettings();
+    } else if (key === "ArrowDown" || key === "ArrowUp") {
+      const options = optionsIn(card.current);
+      const next = options.indexOf(target as HTMLElement) + (key === "ArrowDown" ? 1 : -1);
+      options.at(next % options.length)?.focus();
+    } else {
+      return;
+    }
+    event.preventDefault();
+    event.stopPropagation();
+  };
+
   if (!row) return null;
   const showsSettings = state.showsSettingsOf(row.modelId);
   return createPortal(
     <Card
       ref={card}
       data-model-info-card
+      onKeyDown={onKeyDown}
       onMouseDown={(event) => event.preventDefault()}
       onPointerEnter={() => state.keepSettings()}
       onPointerLeave={() => state.closeSettingsSoon()}
@@ -116,6 +148,10 @@ export const ModelSideCard = observer(function ModelSideCard(props: ModelSideCar
     container,
   );
 });
+
+function optionsIn(card: HTMLElement | null): HTMLElement[] {
+  return [...(card?.querySelectorAll("button") ?? [])];
+}
 
 function moveBeside(card: HTMLElement, item: HTMLElement | null) {
   card.style.visibility = item ? "" : "hidden";

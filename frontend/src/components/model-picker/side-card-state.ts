@@ -7,6 +7,8 @@ const closeSettingsAfterMs = 160;
 export class SideCardState {
   /** The model that was pointed at last. */
   @observable accessor modelId: string | null = null;
+  /** The options were opened by a key, so they take the keyboard. */
+  @observable accessor hasKeyboard = false;
   /** The model whose options are open; an entry each, so that only its own row is drawn again. */
   private readonly openSettings = observable.set<string>();
   private closeTimer?: ReturnType<typeof setTimeout>;
@@ -26,6 +28,11 @@ export class SideCardState {
     this.openSettings.add(modelId);
   }
 
+  @action enterSettings(modelId: string) {
+    this.showSettings(modelId);
+    this.hasKeyboard = true;
+  }
+
   keepSettings() {
     clearTimeout(this.closeTimer);
   }
@@ -38,6 +45,7 @@ export class SideCardState {
   @action closeSettings() {
     this.keepSettings();
     this.openSettings.clear();
+    this.hasKeyboard = false;
   }
 
   @action clear() {
