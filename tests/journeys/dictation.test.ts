@@ -1,4 +1,4 @@
-import type { Page } from "playwright-core";
+import type { Page, Route } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
 import { signIn } from "./sign-in.ts";
@@ -70,3 +70,17 @@ journey(
     expect(await openMicrophones(page)).toEqual([false, false, false, false]);
   },
 );
+
+journey("a text that comes after a change of space is in the draft", async ({ page, expect }) => {
+  const held = new Promise<Route>((resolve) => page.route("**/transcribe", resolve));
+  await signIn(page, { spaces: ["Alpha", "Beta"] });
+  await messageBox(page).fill("Note:");
+  await dictate(page);
+  await page.getByRole("button", { name: "Beta" }).click();
+  await expect.poll(() => textIn(messageBox(page)), patiently).toBe("");
+
+  await (await held).fulfill({ json: { text: "late" } });
+  await page.waitForFunction(() => !window.__TOVANE_RUNTIME__?.audio.isTranscribing);
+  await page.getByRole("button", { name: "Alpha" }).click();
+  await expect.poll(() => textIn(messageBox(page)), patiently).toBe("Note: late");
+});

@@ -100,6 +100,13 @@ export class AudioStore implements RuntimeModule {
     };
   }
 
+  /** For an owner whose input is replaced while a text is still to come. */
+  redirectDictations(ownerId: string, input: TranscriptTarget["input"]) {
+    for (const dictation of this.dictations()) {
+      if (dictation.ownerId === ownerId) dictation.target = { ...dictation.target, input };
+    }
+  }
+
   requestSubmitAfterTranscript(ownerId: string) {
     this.submitAfterTranscript.add(ownerId);
   }
@@ -133,6 +140,11 @@ export class AudioStore implements RuntimeModule {
   }
 
   protected async warmPlatform(): Promise<void> {}
+
+  /** Those whose text has not come yet. */
+  protected dictations(): Dictation[] {
+    return [...this.transcribing];
+  }
 
   protected targetOf(ownerId: string | null): TranscriptTarget | undefined {
     return ownerId === null ? undefined : this.transcriptTargets.get(ownerId);

@@ -70,6 +70,10 @@ export class MicrophoneAudioStore extends AudioStore {
     });
   }
 
+  protected override dictations(): Dictation[] {
+    return super.dictations().concat(this.recording ?? this.opening ?? []);
+  }
+
   @action private record(dictation: Dictation, microphone: Microphone | null) {
     this.opening = null;
     this.isPending = false;

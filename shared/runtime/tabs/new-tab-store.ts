@@ -30,7 +30,7 @@ export class NewTabStore {
     this.draftId = `new:${space.currentSpaceId}`;
     if (!session.user || !space.currentSpaceId) return;
     this.input.loadModelId(modelPreferences.getDefaultModelId());
-    this.stopKeeping = new ThreadDrafts(runtime).followInput(this.draftId, this.input);
+    this.stopKeeping = new ThreadDrafts(runtime).followInput(this.draftId, this.input, id);
   }
 
   dispose() {

@@ -39,24 +39,34 @@ export class ThreadDrafts {
 
   /** Puts the draft into the tab's composer, and keeps what that holds from then on. */
   follow(tab: ThreadTab, composer: ThreadComposer): Disposer {
-    const stored = this.read()[tab.threadId];
+    const { threadId } = tab;
+    const stored = this.read()[threadId];
     if (stored) this.restore(stored, composer);
-    return this.keep(
-      tab.threadId,
+    this.runtime.audio.redirectDictations(threadId, composer.input);
+    const stopKeeping = this.keep(
+      threadId,
       () => (tab.isIncognitoThread ? undefined : this.draftOf(composer)),
       () => [composer.input, ...composer.editInputs.values()],
     );
+    return () => {
+      stopKeeping();
+      if (!tab.isIncognitoThread) this.takeDictations(threadId, threadId);
+    };
   }
 
   /** The same for the box of a conversation that has not begun. What it is prefilled with stays. */
-  followInput(name: string, input: ComposerInput): Disposer {
+  followInput(name: string, input: ComposerInput, ownerId: string): Disposer {
     const stored = input.hasContent ? undefined : this.read()[name];
     if (stored) input.setup({ text: stored.text, files: this.attachmentsOf(stored.files) });
-    return this.keep(
+    const stopKeeping = this.keep(
       name,
       () => (input.hasContent ? this.contentOf(input) : undefined),
       () => [input],
     );
+    return () => {
+      stopKeeping();
+      this.takeDictations(ownerId, name);
+    };
   }
 
   threadIds(): string[] {
@@ -89,6 +99,17 @@ export class ThreadDrafts {
       },
       { equals: compareStructural },
     );
+  }
+
+  /** What is still being dictated for a box that has closed joins its stored draft. */
+  private takeDictations(ownerId: string, name: string) {
+    const draft = () => this.read()[name] ?? { text: "", files: [] };
+    this.runtime.audio.redirectDictations(ownerId, {
+      get text() {
+        return draft().text;
+      },
+      setText: (text) => this.put(name, { ...draft(), text }),
+    });
   }
 
   private draftOf({ input, editInputs }: ThreadComposer): Draft | undefined {
