@@ -58,6 +58,15 @@ test.each([
   expect(closeOpenMarks(open)).toBe(closed);
 });
 
+test.each([
+  ["bold", `${"*".repeat(20_000)}deep${"*".repeat(20_000)}`],
+  ["quotes", `${">".repeat(200)} deep`],
+  ["lists", `${"- ".repeat(200)}deep`],
+])("loses no word of %s nested beyond reason", (_, text) => {
+  const { blocks } = parseMarkdown(`${text}\n\nafter`);
+  expect(walkVisibleText(blocks).text).toMatch(/deep\nafter$/);
+});
+
 test("links bare addresses, but no file names", () => {
   const { blocks } = parseMarkdown("www.example.com/a, https://example.org. notes.md //x.y");
   expect(JSON.stringify(blocks).match(/(?<="href":")[^"]*/g)).toEqual([

@@ -29,6 +29,20 @@ parser.linkify.add("www.", {
   },
 });
 
+/** Of blocks in blocks, and of marks in marks. Whatever walks or draws the nodes does so by recursion. */
+const maxDepth = 40;
+
+// At a limit of its own, the parser would drop all the rest of the text.
+parser.block.ruler.before("table", "too-deep", (state, line) => {
+  if (state.level < maxDepth) return false;
+  const content = state.getLines(line, line + 1, state.blkIndent, false).trim();
+  state.push("paragraph_open", "p", 1);
+  Object.assign(state.push("inline", "", 0), { content, children: [] });
+  state.push("paragraph_close", "p", -1);
+  state.line = line + 1;
+  return true;
+});
+
 const taskBox = /^\[([ xX])\](?:\s+|$)/;
 
 parser.core.ruler.before("inline", "tasks", ({ tokens }) => {
@@ -80,9 +94,10 @@ function toNodes(tokens: readonly Token[]): MarkdownNode[] {
     // The paragraphs of a list without blank lines.
     if (token.hidden) continue;
     if (token.nesting === 1) {
+      outer.push(siblings);
+      if (!token.block && outer.length > maxDepth) continue;
       const element = openElement(token);
       siblings.push(element);
-      outer.push(siblings);
       siblings = element.children;
     } else if (token.nesting === -1) {
       siblings = outer.pop() ?? top;
