@@ -6,9 +6,11 @@ import { PreviewStore } from "./preview-store.ts";
 function start(...answers: Response[]) {
   const paths: string[] = [];
   const session = observable({ user: { id: "ada" } });
+  const space = observable({ currentSpaceId: "s" });
   const store = new PreviewStore(
     testRuntime({
       session,
+      space,
       db: { getAll: async () => [{ space_id: "s" }] },
       api: {
         fetch: async (path: string) => {
@@ -19,7 +21,7 @@ function start(...answers: Response[]) {
     }),
   );
   store.init();
-  return { store, paths, session };
+  return { store, paths, session, space };
 }
 
 test("loads a file once, and again after a failure", async () => {
@@ -43,6 +45,17 @@ test("shows the next user nothing that the last one asked for", async () => {
   });
   await load;
   expect(store.getPreview(uri)).toBeUndefined();
+});
+
+test("shows in the next space no file of the last one", async () => {
+  const uri = "tovane://file/main/a.md";
+  const { store, space } = start(new Response("of home"), new Response("of work"));
+  await store.loadPreview(uri);
+  runInAction(() => {
+    space.currentSpaceId = "work";
+  });
+  await store.loadPreview(uri);
+  expect(store.getPreview(uri)?.html).toBe("of work");
 });
 
 test("tells which fields of a form are private", async () => {
