@@ -132,14 +132,16 @@ journey("opens web links beside the program, never in its place", async ({ conte
     "http://localhost:9/link",
   );
 
-  // A preview frame reports its links; a message from anywhere else opens nothing.
+  // A preview frame reports its links; a script, or a message from anywhere else, opens nothing.
   const openPreviewLink = () =>
     page.evaluate(() => {
       const message = (url: string) => ({ type: "tovane-preview-link", url, meta: false });
       window.postMessage(message("http://localhost:9/forged"));
       const frame = document.createElement("iframe");
-      const call = `parent.postMessage(${JSON.stringify(message("http://localhost:9/preview"))}, "*")`;
-      frame.srcdoc = `<script>${call}</script>`;
+      const calls = ["vbscript:x", "http://localhost:9/preview"].map(
+        (url) => `parent.postMessage(${JSON.stringify(message(url))}, "*")`,
+      );
+      frame.srcdoc = `<script>${calls.join(";")}</script>`;
       document.querySelector("main")?.append(frame);
     });
   expect(await openedBy(openPreviewLink)).toBe("http://localhost:9/preview");

@@ -1,6 +1,7 @@
 import { createRoot, type Root } from "react-dom/client";
 import { bootstrapLocale } from "#shared/locale/catalogs.ts";
 import { localeStorageKey } from "#shared/locale/supported-locales.ts";
+import { openLink } from "../components/link/open-link.ts";
 import { PageServicesContext } from "../components/page-services.ts";
 import { TooltipGroup } from "../components/tooltip/tooltip.tsx";
 import { PagePanels } from "../overlay/page-panels.tsx";
@@ -31,7 +32,7 @@ if (import.meta.env.DEV) {
 } else {
   installConsoleLoggers();
 }
-installLinkInterception((url, options) => runtime.panes.navigation.smartOpenUrl(url, options));
+installLinkInterception(openLink);
 
 const container = document.getElementById("root");
 if (!container) throw new Error("Root container not found");

@@ -29,6 +29,8 @@ export function ExternalLinkEmbed({ url, label }: { url: string; label: string }
   }
   const open = (event: MouseEvent) => {
     event.preventDefault();
+    // The card may stand inside a link, which would open as well.
+    event.stopPropagation();
     runtime.utils.openUrl(page.href);
   };
   return (
