@@ -67,6 +67,16 @@ journey(
 
     await inRow("deleted-3.txt", "Undo").click();
     await expect.poll(() => undecided(page), patiently).toEqual([changed]);
+    // A slow double click ends on the file that has moved up, and that one can still be kept.
+    const restores: string[] = [];
+    page.on(
+      "request",
+      (request) => request.url().endsWith("/restore") && restores.push(request.url()),
+    );
+    await inRow("changed-2.txt", "Undo").dispatchEvent("click", { detail: 2 });
+    await inRow("changed-2.txt", "Keep").click();
+    await expect.poll(() => undecided(page), patiently).toEqual([]);
+    expect(restores).toEqual([]);
 
     // Only a file in a container of the drive keeps its tab.
     await page.keyboard.press("Escape");

@@ -130,7 +130,8 @@ export function FileEditRows({ rows, onOpenFile, onUndo, onKeep }: FileEditRowsP
         $size="sm"
         title={row.restoreDisabledReason ?? t`Undo`}
         disabled={!row.restoreEnabled}
-        onClick={() => onUndo(row)}
+        // The second half of a double click may find the next file under the pointer.
+        onClick={({ detail }) => detail < 2 && onUndo(row)}
       >
         <ArrowCounterClockwiseIcon size={14} />
       </IconButton>
