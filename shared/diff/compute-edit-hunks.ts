@@ -3,7 +3,7 @@ import type { EditHunk } from "./edit-hunk.ts";
 
 export const HUNK_CONTEXT_LINES = 3;
 
-/** With reading the snapshots and building the lines, a diff stays within a task of 50 ms. */
+/** With cutting the texts into lines, the search stays within a task of 50 ms. */
 const searchLimits = { timeout: 15, maxEditLength: 4_000 };
 /** Cutting more than this into lines would use up the time before the search has begun. */
 const maxComparedLines = 20_000;

@@ -84,9 +84,9 @@ test("hunks turn any text into any other, also when there are too many lines to 
   }
 });
 
-test("shows no line twice between near changes, and says how many lie between far ones", () => {
+test("shows no line twice between near changes, and says how many lie between far ones", async () => {
   const snapshot = (letters: string) => new TextEncoder().encode(letters.replace(/./g, "$&\n"));
-  const { diffLines, lineStats } = buildSnapshotDiff(
+  const { diffLines, lineStats } = await buildSnapshotDiff(
     snapshot("abcdefghijkl"),
     snapshot("AbCdefghijkL"),
   );

@@ -1,3 +1,4 @@
+import { nextTask } from "../next-task.ts";
 import {
   type DiffLine,
   diffLinesFromHunks,
@@ -16,10 +17,20 @@ export interface SnapshotDiff {
 
 type Snapshot = Uint8Array | null | undefined;
 
-/** A missing snapshot is the empty text. Fails for what is no UTF-8. */
-export function buildSnapshotDiff(beforeBytes: Snapshot, afterBytes: Snapshot): SnapshotDiff {
+/**
+ * A missing snapshot is the empty text. Fails for what is no UTF-8. Each step has a task of its own:
+ * together, or for several files whose snapshots are there at once, they would hold the page up.
+ */
+export async function buildSnapshotDiff(
+  beforeBytes: Snapshot,
+  afterBytes: Snapshot,
+): Promise<SnapshotDiff> {
+  await nextTask();
   const before = decodeSnapshotText(beforeBytes);
-  const hunks = computeEditHunks(before, decodeSnapshotText(afterBytes));
+  const after = decodeSnapshotText(afterBytes);
+  await nextTask();
+  const hunks = computeEditHunks(before, after);
+  await nextTask();
   const shown = hunks.map((hunk, index) => following(hunks[index - 1], hunk, before));
   return {
     hunks,

@@ -2,7 +2,13 @@ import type { Page } from "playwright-core";
 import { testChangePath } from "#shared/runtime/changes/testing.ts";
 import type { TurnChangePath } from "#shared/runtime/changes/turn-change.ts";
 import type {} from "#shared/runtime/page/page-runtime.ts";
-import { button, openActivity, waitForSavedReply } from "../journeys/thread-pane.ts";
+import {
+  button,
+  openActivity,
+  openMainThread,
+  play,
+  waitForSavedReply,
+} from "../journeys/thread-pane.ts";
 import type { Figure } from "./bench.ts";
 import { openProfile } from "./browser-profile.ts";
 import { sourceLines } from "./code-editor.ts";
@@ -11,7 +17,8 @@ import { median } from "./median.ts";
 /** What the agent's file changes cost in a full space, and in large files. */
 export async function measureChanges(url: string): Promise<Figure[]> {
   const profile = await openProfile(url);
-  const page = await profile.openAs("changes");
+  const page = await profile.context.newPage();
+  await openMainThread(page);
   const figures = [
     {
       name: "A diff of 5,000 lines opens in the transcript",
@@ -25,7 +32,7 @@ export async function measureChanges(url: string): Promise<Figure[]> {
       limit: 1.2,
     },
     {
-      name: "The slowest diff of files of 1 MB",
+      name: "The longest task of a diff of files of 1 MB",
       value: await slowestDiffMs(page),
       limit: 50,
       unit: " ms",
@@ -38,11 +45,7 @@ export async function measureChanges(url: string): Promise<Figure[]> {
 async function openEditMs(page: Page): Promise<number> {
   const input = { action: "write", path: "long.ts", content: "let a = 1;\n".repeat(5000) };
   const steps = [{ thinking: "Writing." }, { tool: "fs", input }, { text: "Done." }];
-  await page.waitForFunction(() => window.__TOVANE_RUNTIME__?.panes.chat.tab?.content);
-  await page.evaluate(
-    (text) => window.__TOVANE_RUNTIME__?.panes.chat.tab?.content?.startTurn({ text }),
-    `/play ${JSON.stringify(steps)}`,
-  );
+  await play(page, ...steps);
   await waitForSavedReply(page);
   await openActivity(page);
   await page.getByRole("button", { name: "Wrote long.ts (new)" }).press("Enter");
@@ -107,7 +110,7 @@ async function slowestDiffMs(page: Page): Promise<number> {
   return Math.max(...times);
 }
 
-/** Runs in the page. */
+/** Runs in the page; answers for each row the longest time in which no other task could run. */
 async function diffTimes({
   texts,
   rows,
@@ -121,9 +124,20 @@ async function diffTimes({
     new TextEncoder().encode(texts[version]);
   const times: number[] = [];
   for (const row of rows) {
-    const startedAt = performance.now();
+    const { port1, port2 } = new MessageChannel();
+    let longest = 0;
+    let lastAt = performance.now();
+    const tick = () => {
+      longest = Math.max(longest, performance.now() - lastAt);
+      lastAt = performance.now();
+      port2.postMessage(null);
+    };
+    port1.onmessage = tick;
+    tick();
     if (!(await changes.diffs.get(row))) throw new Error("There is no diff");
-    times.push(performance.now() - startedAt);
+    tick();
+    port1.close();
+    times.push(longest);
   }
   return times;
 }

@@ -1,4 +1,5 @@
 import { isNetworkError } from "../../../http/network-error.ts";
+import { nextTask } from "../../../next-task.ts";
 import { toError } from "../../../to-error.ts";
 
 export const STREAM_CONNECT_TIMEOUT_MS = 30_000;
@@ -83,16 +84,4 @@ export class StreamRequest {
       this.cancel();
     }, delayMs);
   }
-}
-
-/** Not by a timer, which a hidden page holds back for a second or more. */
-function nextTask(): Promise<void> {
-  const { port1, port2 } = new MessageChannel();
-  return new Promise((resolve) => {
-    port1.onmessage = () => {
-      port1.close();
-      resolve();
-    };
-    port2.postMessage(null);
-  });
 }
