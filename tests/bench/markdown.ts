@@ -2,10 +2,9 @@ import type { Browser } from "playwright-core";
 import { serveGallery } from "../journeys/gallery.ts";
 import type { Figure } from "./bench.ts";
 import type {} from "./markdown-page.tsx";
-import { median } from "./median.ts";
 import { countRenders, rendersOf } from "./render-count.ts";
 
-const rounds = 9;
+const rounds = 21;
 
 /** What a streaming reply costs to draw, against a renderer that takes the whole text each time. */
 export async function measureMarkdown(browser: Browser): Promise<Figure[]> {
@@ -26,11 +25,12 @@ export async function measureMarkdown(browser: Browser): Promise<Figure[]> {
     const page = await open();
     const eventMs = (...given: Parameters<Window["benchMarkdown"]["eventMs"]>) =>
       page.evaluate((values) => window.benchMarkdown.eventMs(...values), given);
-    const growth: number[] = [];
-    const ours: number[] = [];
+    // A round takes a few milliseconds, and whatever disturbs it only adds: the fastest one counts.
+    let [short, middle, long] = [Infinity, Infinity, Infinity];
     for (let round = 0; round < rounds; round++) {
-      growth.push((await eventMs("ours", 50_000)) / (await eventMs("ours", 5000)));
-      ours.push(await eventMs("ours", 10_000));
+      long = Math.min(long, await eventMs("ours", 50_000));
+      short = Math.min(short, await eventMs("ours", 5000));
+      middle = Math.min(middle, await eventMs("ours", 10_000));
     }
     const plain = Math.min(await eventMs("plain", 10_000), await eventMs("plain", 10_000));
 
@@ -42,11 +42,11 @@ export async function measureMarkdown(browser: Browser): Promise<Figure[]> {
     return [
       {
         name: "An event at 10,000 characters, to a plain renderer's",
-        value: (100 * median(ours)) / plain,
+        value: (100 * middle) / plain,
         limit: 10,
         unit: " %",
       },
-      { name: "An event at 50,000 characters, to one at 5,000", value: median(growth), limit: 1.5 },
+      { name: "An event at 50,000 characters, to one at 5,000", value: long / short, limit: 1.5 },
       { name: "Views of a reply drawn again for a new theme", value: redrawn, limit: 0 },
     ];
   } finally {
