@@ -4,17 +4,8 @@ import { openMainThread, send, transcript, waitForSavedReply } from "./thread-pa
 journey(
   "the agent opens, lists and closes a tab, and goes on after a wrong one",
   async ({ page, expect }) => {
-    const { spaceId } = await openMainThread(page);
-    // A file's tab closes by itself when its container is not in the drive.
-    const containerId = crypto.randomUUID();
-    const folder = {
-      id: containerId,
-      space_id: spaceId,
-      type: "folder",
-      name: "Notes",
-      path: "Notes",
-    };
-    await page.evaluate((row) => window.__TOVANE_RUNTIME__?.db.insert("drive_items", row), folder);
+    await openMainThread(page);
+    const containerId = "main";
     await page.waitForFunction(() => window.__TOVANE_RUNTIME__?.mux.isReady);
     const tab = (input: object) => ({ client: "tab", input });
     const steps = [

@@ -73,15 +73,21 @@ export class TabRowWatches {
     const { db, space, syncStatus } = this.runtime;
     const { table, id } = target;
     let isStopped = false;
+    // Threads are deleted for good. A container may never have had a row, as the default one has not.
+    let isRowExpected = table === "threads";
     const watch = watchRowById(this.runtime, table, id, {
       scope: () => (space.currentSpaceId ? { type: "space", id: space.currentSpaceId } : null),
       protectWhile: () => true,
-      onRows: ([row]) => row && this.applyRow(target, row),
+      onRows: ([row]) => {
+        if (!row) return;
+        isRowExpected = true;
+        this.applyRow(target, row);
+      },
     });
     const isMissing = () =>
       watch.local === "empty" && watch.remote === "ready" && syncStatus.hasSynced;
     const stopChecking = reaction(isMissing, async () => {
-      if (!isMissing()) return;
+      if (!isRowExpected || !isMissing()) return;
       // A live query tells of a row a moment after the service has said that all is there.
       const rows = await db.getAll(...(selectRow[table](id) as Statement)).catch(() => null);
       if (rows?.length === 0 && isMissing() && !isStopped) this.applyRow(target, undefined);

@@ -1,0 +1,34 @@
+import { observable, runInAction } from "mobx";
+import { expect, test } from "vitest";
+import type { SqlRow } from "../../sync/engine.ts";
+import { fileConfig, startPanes } from "../panes/testing.ts";
+import type { SyncWatchOptions } from "../sync/sync-watch-options.ts";
+
+const row = { id: "c", deleted_at: null };
+
+test.each<[string, SqlRow[][], string[]]>([
+  ["never had a row stays", [[]], ["a.md"]],
+  ["has a row stays", [[], [row]], ["a.md"]],
+  ["is marked as deleted closes", [[{ ...row, deleted_at: 1 }]], []],
+  ["has lost its row closes", [[row], []], []],
+])("a file's tab whose container %s", async (_, answers, expected) => {
+  const state = observable({ local: "loading", remote: "ready", dispose() {} });
+  let onRows: SyncWatchOptions["onRows"];
+  const watch = (definitionId: string, options: SyncWatchOptions) => {
+    if (definitionId !== "driveItemById") return { dispose() {} };
+    onRows = options.onRows;
+    return state;
+  };
+  const { tabs, titles } = startPanes(undefined, {
+    sync: { watch: watch as never },
+    syncStatus: { hasSynced: true },
+    db: { getAll: async () => [] },
+  });
+  tabs.openTab(fileConfig("a.md"));
+  for (const rows of answers) {
+    runInAction(() => (state.local = rows.length > 0 ? "ready" : "empty"));
+    onRows?.(rows);
+    await new Promise((resolve) => setImmediate(resolve));
+  }
+  expect(titles()).toEqual(expected);
+});
