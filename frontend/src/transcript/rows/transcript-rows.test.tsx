@@ -1,12 +1,16 @@
 // @vitest-environment happy-dom
+import { observer } from "mobx-react-lite";
 import { act, type ReactNode } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { testRuntime } from "#shared/runtime/testing.ts";
 import type { ThreadDisplaySnapshot } from "#shared/runtime/thread/display/display-snapshot.ts";
 import { call, read, said, thought, turnOf } from "#shared/runtime/thread/display/testing.ts";
 import { ThreadDisplay } from "#shared/runtime/thread/display/thread-display.ts";
 import type { ThreadMessage } from "#shared/runtime/thread/records/messages.ts";
+import { ToolCallStore } from "#shared/runtime/tool-calls/tool-call-store.ts";
 import { ActivityRow, type ActivityRowProps } from "../activity/activity-row.tsx";
+import { useToolImage } from "../tools/use-tool-store.ts";
 import { TranscriptBlockRow } from "./transcript-block-row.tsx";
 import {
   groupTranscriptTurns,
@@ -144,4 +148,18 @@ test("the live row is the last that shows something, and a header never stands a
   expect(pickLiveBlock(display, blocks, false)).toBeNull();
   expect(settledBlocks(display, blocks, live)).toEqual(blocks.slice(0, 3));
   expect(settledBlocks(display, blocks.toSpliced(2, 1), null)).toEqual([]);
+});
+
+test("a picture is fetched once the call that makes it has ended", () => {
+  const making = call("ai", { containerId: "main", target_path: "cat.png" }, { status: "running" });
+  const store = new ToolCallStore(making, { runtime: testRuntime() });
+  const fetchPicture = vi.spyOn(store, "ensureImageUrls").mockReturnValue();
+  const Row = observer(() => {
+    useToolImage(store);
+    return null;
+  });
+  mount().draw(<Row />);
+  expect(fetchPicture).not.toHaveBeenCalled();
+  act(() => store.updateSegment({ ...making, status: "success" }));
+  expect(fetchPicture).toHaveBeenCalledOnce();
 });

@@ -14,10 +14,13 @@ export function useToolStore(thread: Thread, tc: ToolCallSegment): ToolCallStore
   return store;
 }
 
-/** Has the call's picture fetched. For an observer. */
+/**
+ * Has the call's picture fetched. For an observer. A call that runs may still be making it, and
+ * what stands under its path until then is nothing, or an older picture.
+ */
 export function useToolImage(store: ToolCallStore) {
-  const { imagePath } = store;
+  const { imagePath, isRunning } = store;
   useEffect(() => {
-    if (imagePath) store.ensureImageUrls();
-  }, [store, imagePath]);
+    if (imagePath && !isRunning) store.ensureImageUrls();
+  }, [store, imagePath, isRunning]);
 }
