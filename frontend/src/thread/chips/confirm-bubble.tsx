@@ -1,0 +1,52 @@
+import { t } from "@lingui/core/macro";
+import styled from "styled-components";
+import { DangerButton, PlainButton } from "../../components/button/button.tsx";
+import { AnchoredPopoverPortal, PopoverContent } from "../../components/popover/anchored-popover.tsx";
+import { bodyLineHeight, fontSizes, spacing } from "../../components/tokens/sizes.ts";
+
+const Bubble = styled(PopoverContent)`
+  display: grid;
+  gap: 10px;
+  max-width: min(320px, 100vw - 32px);
+  padding: ${spacing.lg}px;
+  font-size: ${fontSizes.body}px;
+  line-height: ${bodyLineHeight};
+  overflow-wrap: anywhere;
+`;
+
+const Answers = styled.div`
+  display: flex;
+  justify-content: flex-end;
+  gap: ${spacing.field}px;
+`;
+
+export interface Confirmation {
+  text: string;
+  confirmLabel?: string;
+  onConfirm(): void;
+}
+
+interface ConfirmBubbleProps extends Confirmation {
+  side: "top" | "bottom";
+  onClose(): void;
+}
+
+/** A short question beside the button that it is about. It stands inside an `AnchoredPopover`. */
+export function ConfirmBubble(props: ConfirmBubbleProps) {
+  const { text, confirmLabel = t`Confirm`, side, onConfirm, onClose } = props;
+  const confirm = () => {
+    onClose();
+    onConfirm();
+  };
+  return (
+    <AnchoredPopoverPortal>
+      <Bubble aria-label={text} side={side} align="end" sideOffset={8} collisionPadding={8}>
+        <p>{text}</p>
+        <Answers>
+          <PlainButton onClick={onClose}>{t`Cancel`}</PlainButton>
+          <DangerButton onClick={confirm}>{confirmLabel}</DangerButton>
+        </Answers>
+      </Bubble>
+    </AnchoredPopoverPortal>
+  );
+}

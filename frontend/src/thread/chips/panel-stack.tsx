@@ -1,0 +1,30 @@
+import styled from "styled-components";
+import type { Thread } from "#shared/runtime/thread/thread.ts";
+import { spacing } from "../../components/tokens/sizes.ts";
+import { ChannelBadge } from "./channel-badge.tsx";
+import { FileEditsBadge } from "./file-edits-badge.tsx";
+import { PlanBadge } from "./plan-badge.tsx";
+import { SubscriptionsBadge } from "./subscriptions-badge.tsx";
+
+const Stack = styled.div`
+  display: flex;
+  flex: none;
+  flex-wrap: wrap-reverse;
+  gap: ${spacing.md}px;
+
+  &:empty {
+    display: none;
+  }
+`;
+
+/** The chips above the composer. They wrap upwards, and the panel of the open one lies above them all. */
+export function PanelStack({ store }: { store: Thread }) {
+  return (
+    <Stack>
+      <PlanBadge store={store} />
+      <SubscriptionsBadge store={store} />
+      <FileEditsBadge store={store} />
+      <ChannelBadge store={store} />
+    </Stack>
+  );
+}

@@ -1,0 +1,159 @@
+import { observer } from "mobx-react-lite";
+import { useEffect, useState } from "react";
+import styled, { keyframes } from "styled-components";
+import type { ToolCallSegment } from "#shared/runtime/thread/records/segments.ts";
+import type { Thread } from "#shared/runtime/thread/thread.ts";
+import type { ToolCallStore } from "#shared/runtime/tool-calls/tool-call-store.ts";
+import type { RequiredActionButton } from "#shared/types/chat.ts";
+import { DangerButton, PrimaryButton, SecondaryButton } from "../../components/button/button.tsx";
+import {
+  CardChrome,
+  CardDescription,
+  CardTextColumn,
+  CardTitle,
+} from "../../components/card/card-chrome.ts";
+import { cardRiseIn } from "../../components/card/rise-in.ts";
+import { spacing } from "../../components/tokens/sizes.ts";
+import { shortcutKeyLabels } from "../../components/tooltip/shortcut-labels.ts";
+import { Tooltip } from "../../components/tooltip/tooltip.tsx";
+import { useToolStore } from "../../transcript/index.ts";
+
+/** A card's own colour lets the transcript shine through. */
+export const DockCard = styled(CardChrome)`
+  min-height: 0;
+  margin: 0;
+  background: linear-gradient(var(--card-bg), var(--card-bg)), var(--bg-main);
+  pointer-events: auto;
+  ${cardRiseIn}
+`;
+
+/** A long command scrolls, and leaves the buttons in sight. */
+const Texts = styled(CardTextColumn)`
+  flex: auto;
+  max-height: 240px;
+  overflow-y: auto;
+  white-space: pre-wrap;
+`;
+
+const Footer = styled.div`
+  display: flex;
+  flex-wrap: wrap;
+  align-items: center;
+  justify-content: flex-end;
+  gap: ${spacing.md}px;
+  color: var(--text-muted);
+
+  > :first-child {
+    margin-right: auto;
+  }
+`;
+
+const Track = styled.div`
+  flex: none;
+  height: 4px;
+  overflow: hidden;
+  border-radius: 2px;
+  background: var(--fill-subtle);
+`;
+
+const runOut = keyframes`to { scale: 0 1; }`;
+
+const Fill = styled.div`
+  height: 100%;
+  background: var(--text-muted);
+  transform-origin: left;
+  animation: ${runOut} linear forwards;
+`;
+
+const buttonsByVariant = {
+  primary: PrimaryButton,
+  destructive: DangerButton,
+  secondary: SecondaryButton,
+};
+
+/** What the agent asks before it goes on, with a button for each answer. */
+export const RequiredActionDock = observer(function RequiredActionDock({ store }: { store: Thread }) {
+  const call = store.operations.pendingRequiredActionTool;
+  return call && <RequiredActionCard key={call.id} thread={store} call={call} />;
+});
+
+const RequiredActionCard = observer(function RequiredActionCard(props: {
+  thread: Thread;
+  call: ToolCallSegment;
+}) {
+  const { thread, call } = props;
+  const { operations } = thread;
+  const tool = useToolStore(thread, call);
+  const { requiredActionDisplay: asked, requiredActionExpiresAt: expiresAt } = tool;
+  const isTimed = tool.requiredActionHasTimer && tool.isRequiredActionInteractive;
+  // A thread that rests would not know that the question was answered elsewhere.
+  const isRunningOut = isTimed && thread.isActiveTab;
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the remaining time follows `expiresAt`
+  useEffect(() => {
+    if (!isRunningOut) return;
+    const expire = () => operations.expireRequiredAction(call.id);
+    const timer = setTimeout(expire, Math.min(tool.requiredActionRemainingMs, 2 ** 31 - 1));
+    return () => clearTimeout(timer);
+  }, [operations, tool, call.id, isRunningOut, expiresAt]);
+
+  if (!asked) return null;
+  const answer = ({ id, input }: RequiredActionButton) =>
+    void operations.respondToRequiredAction(id, input, call.id);
+  const { requiredActionDefaultNegative: refusal, requiredActionPrimaryButton: primary } = tool;
+  const offers = [...tool.requiredActionSecondaryButtons, ...(primary ? [primary] : [])];
+
+  return (
+    <DockCard role="group" aria-label={asked.title}>
+      <Texts>
+        <CardTitle>{asked.title}</CardTitle>
+        {asked.subtitle && <CardDescription>{asked.subtitle}</CardDescription>}
+      </Texts>
+      {isTimed && <TimerBar key={expiresAt} tool={tool} />}
+      <Footer>
+        <SecondaryButton aria-label={refusal.label} subtitle="Esc" onClick={() => answer(refusal)}>
+          {refusal.label}
+        </SecondaryButton>
+        {asked.isInteractive
+          ? offers.map((button) => (
+              <Offer key={button.id} {...{ thread, tool, button }} onClick={() => answer(button)} />
+            ))
+          : asked.passiveStatus}
+      </Footer>
+    </DockCard>
+  );
+});
+
+const Offer = observer(function Offer(props: {
+  thread: Thread;
+  tool: ToolCallStore;
+  button: RequiredActionButton;
+  onClick(): void;
+}) {
+  const { thread, tool, button, onClick } = props;
+  const variant = tool.requiredActionButtonVariant(button);
+  const { enabled, reason } = thread.operations.requiredActionButtonGate(button.id);
+  const Button = buttonsByVariant[variant];
+  const hint = variant === "primary" && shortcutKeyLabels("mod+enter").join(" ");
+  const element = (
+    <Button aria-label={button.label} subtitle={hint} disabled={!enabled} onClick={onClick}>
+      {button.label}
+    </Button>
+  );
+  if (!reason) return element;
+  return (
+    <Tooltip content={reason}>
+      <span>{element}</span>
+    </Tooltip>
+  );
+});
+
+function TimerBar({ tool }: { tool: ToolCallStore }) {
+  const [remainingMs] = useState(() => tool.requiredActionRemainingMs);
+  const share = Math.min(1, remainingMs / (tool.requiredActionTimeoutMs ?? 1));
+  return (
+    <Track role="timer">
+      <Fill style={{ width: `${share * 100}%`, animationDuration: `${remainingMs}ms` }} />
+    </Track>
+  );
+}

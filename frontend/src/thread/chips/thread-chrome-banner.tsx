@@ -1,0 +1,20 @@
+import styled from "styled-components";
+import type { ThreadChrome } from "#shared/runtime/thread/display/thread-chrome.ts";
+import { spacing } from "../../components/tokens/sizes.ts";
+import { IncognitoNotice } from "../../composer/landing/incognito-notice.tsx";
+import { TRANSCRIPT_COLUMN_PX } from "../../transcript/index.ts";
+
+const Place = styled.div`
+  max-width: ${TRANSCRIPT_COLUMN_PX}px;
+  margin: 0 auto ${spacing.xl}px;
+`;
+
+/** The notice above the first message, which only an incognito thread has. */
+export function ThreadChromeBanner({ chrome: { banner } }: { chrome: ThreadChrome }) {
+  if (!banner.visible) return null;
+  return (
+    <Place>
+      <IncognitoNotice title={banner.title} description={banner.body} />
+    </Place>
+  );
+}

@@ -1,0 +1,106 @@
+import { observer } from "mobx-react-lite";
+import { useState } from "react";
+import styled from "styled-components";
+import type { ThreadContentLoad } from "#shared/runtime/thread/display/content-load.ts";
+import { LoadingDots } from "../../components/form/loading-dots.tsx";
+import { SpinnerRing } from "../../components/spinner/spinner-ring.tsx";
+import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
+import { ErrorWithRetry } from "../../transcript/index.ts";
+
+/** Fills the pane. While it is not visible it can still be measured, and take the keyboard. */
+export const Fading = styled.div<{ $isVisible: boolean }>`
+  position: absolute;
+  inset: 0;
+  transition: opacity 0.25s cubic-bezier(0.2, 0, 0, 1);
+  ${({ $isVisible }) => !$isVisible && "opacity: 0; &, & * { pointer-events: none !important; }"}
+`;
+
+const Status = styled(Fading)`
+  bottom: 80px;
+  display: grid;
+  place-content: center;
+  color: var(--text-muted);
+  text-align: center;
+  pointer-events: none;
+
+  button {
+    pointer-events: auto;
+  }
+`;
+
+const Pill = styled.div`
+  position: absolute;
+  top: 14px;
+  left: 50%;
+  z-index: 10;
+  display: flex;
+  align-items: center;
+  gap: ${spacing.field}px;
+  padding: ${spacing.sm}px 10px;
+  border: 0.5px solid var(--border-visible);
+  border-radius: 14px;
+  background: var(--popover-bg);
+  color: var(--text-secondary);
+  font-size: ${fontSizes.small}px;
+  translate: -50%;
+  pointer-events: none;
+  transition: opacity 180ms ease-out, transform 180ms ease-out, visibility 180ms;
+
+  &[aria-hidden="true"] {
+    visibility: hidden;
+    opacity: 0;
+    transform: translateY(-5px) scale(0.96);
+    transition-duration: 240ms;
+
+    > span {
+      animation-play-state: paused;
+    }
+  }
+
+  @media (prefers-reduced-motion: reduce) {
+    > span {
+      animation-name: none;
+    }
+  }
+`;
+
+interface LoadProps {
+  contentLoad: ThreadContentLoad;
+}
+
+/** Says why there is no transcript yet. While it fades out it goes on saying what it said. */
+export const ContentLoadStatus = observer(function ContentLoadStatus({ contentLoad }: LoadProps) {
+  const state = contentLoad.contentLoadState;
+  const [shown, setShown] = useState(state);
+  if (state && state !== shown) setShown(state);
+
+  return (
+    <Status
+      role="status"
+      $isVisible={state !== null}
+      inert={state === null}
+      onTransitionEnd={({ target, currentTarget }) => target === currentTarget && setShown(state)}
+    >
+      {shown === "loading" && (
+        <LoadingDots size={fontSizes.body}>{contentLoad.contentLoadLoadingText}</LoadingDots>
+      )}
+      {shown === "offline" && contentLoad.contentLoadOfflineText}
+      {shown === "failed" && (
+        <ErrorWithRetry
+          text={contentLoad.contentLoadFailedText}
+          retryLabel={contentLoad.contentLoadRetryLabel}
+          onRetry={() => void contentLoad.retryContentLoad()}
+        />
+      )}
+    </Status>
+  );
+});
+
+export const CatchUpIndicator = observer(function CatchUpIndicator({ contentLoad }: LoadProps) {
+  return (
+    <Pill aria-live="polite" aria-hidden={!contentLoad.isCatchingUp}>
+      <SpinnerRing size={12} borderWidth={1.5} color="currentColor" spinDurationS={0.92} />
+      {contentLoad.catchUpText}
+    </Pill>
+  );
+});

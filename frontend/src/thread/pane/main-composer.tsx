@@ -1,0 +1,124 @@
+import { plural, t } from "@lingui/core/macro";
+import { observer } from "mobx-react-lite";
+import { type RefObject, type SyntheticEvent, useLayoutEffect, useRef } from "react";
+import styled from "styled-components";
+import { narrowed } from "#shared/runtime/narrowed.ts";
+import type { ThreadTab } from "#shared/runtime/thread/tab/thread-tab.ts";
+import type { Thread } from "#shared/runtime/thread/thread.ts";
+import { ComposerActionButtons } from "../../composer/actions/composer-action-buttons.tsx";
+import { ChatInput, type ChatInputHandle } from "../../composer/chat-input.tsx";
+import { SendStatusLine } from "../../transcript/index.ts";
+
+export const DOCK_BOTTOM_INSET_PX = 32;
+/** A box that changes by no more than this moves nothing in the transcript. */
+const hysteresisPx = 2;
+
+const Form = styled.form`
+  position: relative;
+  flex: none;
+
+  /* Hides the rows that pass behind the round corners of the box, and below it. */
+  &::before {
+    content: "";
+    position: absolute;
+    inset: 50% -12px ${-DOCK_BOTTOM_INSET_PX}px;
+    z-index: -1;
+    background: var(--bg-main);
+    pointer-events: none;
+  }
+`;
+
+/** In the room below the box, so that it moves nothing. */
+const Note = styled(SendStatusLine)`
+  position: absolute;
+  inset: 100% 0 auto;
+  justify-content: center;
+`;
+
+interface MainComposerProps {
+  tab: ThreadTab;
+  thread: Thread;
+  chatInput: RefObject<ChatInputHandle | null>;
+}
+
+/** The box for the next message. A thread of another chat app has none. */
+export const MainComposer = observer(function MainComposer(props: MainComposerProps) {
+  const { tab, thread, chatInput } = props;
+  const { composer, display } = thread;
+  const { input, isAnyEditing } = composer;
+  const form = useClearanceReport(thread, thread.channel.isChannel);
+  if (thread.channel.isChannel) return null;
+
+  const submit = async (event?: SyntheticEvent) => {
+    event?.preventDefault();
+    chatInput.current?.syncValue();
+    if (isBlocked(thread) || !(await composer.submitComposer())) return;
+    display.scroll.requestPinToLatest();
+    // A web address opens elsewhere, and takes the keyboard there.
+    requestAnimationFrame(() => thread.takesKeys && chatInput.current?.focus());
+  };
+
+  return (
+    <Form ref={form} onSubmit={submit}>
+      <ChatInput
+        ref={chatInput}
+        store={input}
+        onSubmit={() => void submit()}
+        autoFocus={thread.isShown && !isAnyEditing}
+        placeholder={narrowed(() => placeholderOf(tab, thread))}
+        onCancelMode={isAnyEditing ? () => composer.cancelAnyActiveMode() : undefined}
+        onImageClick={(url) => display.openPreviewUrl(url)}
+        actions={<Actions thread={thread} />}
+      />
+      {isAnyEditing && input.hasContent && <Note>{t`Send or cancel your edit first.`}</Note>}
+    </Form>
+  );
+});
+
+const Actions = observer(function Actions({ thread }: { thread: Thread }) {
+  const { composer, display, stream } = thread;
+  const { input } = composer;
+  return (
+    <ComposerActionButtons
+      ownerId={thread.threadId}
+      input={input}
+      hasContent={input.hasContent}
+      getTranscriptionPrompt={() => display.messageMeta.transcriptionPrompt(input.text)}
+      isStreaming={display.turnStatus.showComposerStop}
+      onStopStreaming={() => void stream.cancel()}
+      disabled={isBlocked(thread) || display.hasFilesUploading}
+    />
+  );
+});
+
+/** What this box sent during an edit would replace the edited message, the typed edit and all after it. */
+function isBlocked({ composer }: Thread): boolean {
+  return composer.sendBlocked || composer.isAnyEditing;
+}
+
+function placeholderOf({ presentation }: ThreadTab, { composer: { input } }: Thread): string {
+  if (!presentation) return input.inputPlaceholder;
+  const count = input.pendingFiles.length;
+  if (count === 0 || input.submitText.trim()) return presentation.composerPlaceholder;
+  return plural(count, { one: "Attached # file", other: "Attached # files" });
+}
+
+/** Tells the transcript how much of it the box covers, so that its last row can be read above that. */
+function useClearanceReport({ display: { scroll } }: Thread, isAbsent: boolean) {
+  const form = useRef<HTMLFormElement>(null);
+  useLayoutEffect(() => {
+    const box = form.current;
+    if (isAbsent || !box) return scroll.setComposerClearancePx(DOCK_BOTTOM_INSET_PX);
+    const sizes = new ResizeObserver(() => {
+      const height = box.offsetHeight;
+      const clearance = height + DOCK_BOTTOM_INSET_PX;
+      // A hidden tab has no sizes.
+      if (height > 0 && Math.abs(clearance - scroll.composerClearancePx) > hysteresisPx) {
+        scroll.setComposerClearancePx(clearance);
+      }
+    });
+    sizes.observe(box);
+    return () => sizes.disconnect();
+  }, [scroll, isAbsent]);
+  return form;
+}

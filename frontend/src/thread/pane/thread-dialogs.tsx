@@ -1,0 +1,31 @@
+import { observer } from "mobx-react-lite";
+import type { Thread } from "#shared/runtime/thread/thread.ts";
+import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";
+import { ImageLightboxModal } from "../../components/overlay/image-lightbox-modal.tsx";
+
+/** A picture shown large, and the question before an edit that passes over changed files. */
+export const ThreadDialogs = observer(function ThreadDialogs({ thread }: { thread: Thread }) {
+  const { composer, display } = thread;
+  const pictureUrl = display.previewContent?.text;
+  const prompt = composer.editResendPrompt;
+  return (
+    <>
+      {pictureUrl && (
+        <ImageLightboxModal src={pictureUrl} onClose={() => display.closePreviewContent()} />
+      )}
+      {prompt && (
+        <ConfirmPrompt
+          title={prompt.title}
+          description={prompt.description}
+          cancelLabel={prompt.cancelLabel}
+          secondaryLabel={prompt.keepLabel}
+          confirmLabel={prompt.revertLabel}
+          loading={prompt.busy}
+          onCancel={() => void composer.resolveEditResend("cancel")}
+          onSecondary={() => void composer.resolveEditResend("keep")}
+          onConfirm={() => void composer.resolveEditResend("revert")}
+        />
+      )}
+    </>
+  );
+});

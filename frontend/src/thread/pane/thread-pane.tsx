@@ -1,0 +1,88 @@
+import { t } from "@lingui/core/macro";
+import { observer } from "mobx-react-lite";
+import { useCallback, useRef } from "react";
+import styled from "styled-components";
+import type { ThreadTab } from "#shared/runtime/thread/tab/thread-tab.ts";
+import type { Thread } from "#shared/runtime/thread/thread.ts";
+import { bodyLineHeight, fontSizes, spacing } from "../../components/tokens/sizes.ts";
+import { addComposerFiles } from "../../composer/attachments/add-composer-files.ts";
+import { ComposerDropZone } from "../../composer/attachments/composer-drop-zone.tsx";
+import type { ChatInputHandle } from "../../composer/chat-input.tsx";
+import { insertDriveMention } from "../../composer/insert-drive-mention.ts";
+import { ComposerDock } from "./composer-dock.tsx";
+import { CatchUpIndicator, ContentLoadStatus, Fading } from "./load-states.tsx";
+import { ThreadDialogs } from "./thread-dialogs.tsx";
+import { ThreadTranscript } from "./thread-transcript.tsx";
+import { usePaneKeys } from "./use-pane-keys.ts";
+
+const Column = styled.section`
+  position: relative;
+  flex: 1;
+  min-height: 0;
+  font-size: ${fontSizes.body}px;
+  line-height: ${bodyLineHeight};
+`;
+
+const NoThread = styled.div`
+  display: grid;
+  flex: 1;
+  place-content: center;
+  gap: ${spacing.lg}px;
+  color: var(--text-muted);
+  text-align: center;
+
+  span {
+    font-size: 48px;
+    opacity: 0.5;
+  }
+`;
+
+/** The view of a thread's tab. It stays while other tabs are shown. */
+export const ThreadPane = observer(function ThreadPane({ tab }: { tab: ThreadTab }) {
+  const { content, threadId } = tab;
+  if (threadId) return content && <Conversation key={threadId} tab={tab} thread={content} />;
+  return (
+    <NoThread>
+      <span aria-hidden>💬</span>
+      {t`Select a thread to start chatting`}
+    </NoThread>
+  );
+});
+
+const Conversation = observer(function Conversation(props: { tab: ThreadTab; thread: Thread }) {
+  const { tab, thread } = props;
+  const { composer, display, runtime } = thread;
+  const { contentLoad } = display;
+  const chatInput = useRef<ChatInputHandle>(null);
+  usePaneKeys(thread);
+
+  const onSubmitEdit = useCallback(
+    (messageId: string) => {
+      thread.display.scroll.unpinFollow();
+      // The edit itself shows what went wrong.
+      thread.composer.requestEditSubmit(messageId).catch(() => {});
+    },
+    [thread],
+  );
+
+  return (
+    <ComposerDropZone
+      disabled={composer.editingMessageId !== null || thread.channel.isChannel}
+      onFilesDropped={(files) => void addComposerFiles(composer.input, files)}
+      onDriveItemDropped={(key) => insertDriveMention(chatInput.current, key)}
+      onError={(message) => runtime.toast.error(message)}
+    >
+      <Column data-allow-shell-tab-focus="true">
+        <Fading $isVisible={contentLoad.threadSurfaceVisible}>
+          <ThreadTranscript {...{ tab, thread, onSubmitEdit }} />
+          <CatchUpIndicator contentLoad={contentLoad} />
+          {contentLoad.composerVisible && (
+            <ComposerDock {...{ tab, thread, chatInput, onSubmitEdit }} />
+          )}
+        </Fading>
+        <ContentLoadStatus contentLoad={contentLoad} />
+        <ThreadDialogs thread={thread} />
+      </Column>
+    </ComposerDropZone>
+  );
+});

@@ -1,0 +1,53 @@
+import { observer } from "mobx-react-lite";
+import { useMemo } from "react";
+import type { RenderBlock } from "#shared/runtime/thread/display/blocks/render-block.ts";
+import type { ThreadTab } from "#shared/runtime/thread/tab/thread-tab.ts";
+import type { Thread } from "#shared/runtime/thread/thread.ts";
+import type { ChatFileRef } from "#shared/types/chat.ts";
+import { downloadAttachment } from "../../components/attachment/message-attachment-chips.tsx";
+import { ThreadChromeBanner } from "../chips/thread-chrome-banner.tsx";
+import { MessageBlockRow } from "../frames/message-block-row.tsx";
+import { ThreadScroller } from "../scroller/thread-scroller.tsx";
+
+interface ThreadTranscriptProps {
+  tab: ThreadTab;
+  thread: Thread;
+  onSubmitEdit(messageId: string): void;
+}
+
+/** The scroller with its frames, and with the message that it is to show. */
+export const ThreadTranscript = observer(function ThreadTranscript({
+  tab,
+  thread,
+  onSubmitEdit,
+}: ThreadTranscriptProps) {
+  const renderRow = useMemo(() => {
+    const frame = {
+      store: thread,
+      tab,
+      onSubmitEdit,
+      onImageClick: (url: string) => thread.display.openPreviewUrl(url),
+      onFileClick: (file: ChatFileRef) => void openAttachment(thread, file),
+    };
+    return (block: RenderBlock) => <MessageBlockRow block={block} {...frame} />;
+  }, [tab, thread, onSubmitEdit]);
+
+  return (
+    <ThreadScroller
+      store={thread}
+      renderRow={renderRow}
+      header={<ThreadChromeBanner chrome={thread.display.chrome} />}
+      target={{ messageId: tab.scrollToMessageId, segmentId: tab.scrollToSegmentId }}
+      onScrollComplete={() => tab.scrollTo({})}
+    />
+  );
+});
+
+/** Only pictures can be shown so far. A file without a path is not uploaded yet. */
+async function openAttachment({ display, runtime }: Thread, file: ChatFileRef) {
+  const spaceId = runtime.space.currentSpaceId;
+  if (!spaceId || !file.path) return;
+  const url = file.fileType === "image" && (await runtime.files.resolveFileUrl(spaceId, file.path));
+  if (url) display.openPreviewUrl(url);
+  else await downloadAttachment(file);
+}

@@ -1,0 +1,143 @@
+import { t } from "@lingui/core/macro";
+import { action, computed, computedStruct, observableRef } from "mobx";
+import type { ChangeReviewRow } from "../../changes/review-rows.ts";
+import type { LineStats } from "../display/file-edit-lines.ts";
+import type { Thread } from "../thread.ts";
+
+export const FILE_EDITS_PANEL = "file-edits";
+
+/** An undo that waits for a yes: of all files, or of the one with this row. */
+type Asked = { kind: "all" } | { kind: "row"; rowId: string };
+
+/** The files that wait for "Keep" or "Undo" in a thread. The panel demo shows made-up ones, and changes nothing. */
+export class FileReview {
+  @observableRef private accessor asked: Asked | null = null;
+
+  constructor(private readonly thread: Thread) {}
+
+  @computed get rows(): readonly ChangeReviewRow[] {
+    if (this.isDemo) return demoRows();
+    return this.changes.mergePendingReviewRowsForThread(this.thread.threadId);
+  }
+
+  @computedStruct get lineStats(): LineStats | null {
+    if (this.isDemo) return { added: 156, removed: 12 };
+    return this.changes.pendingChangeStatsForThread(this.thread.threadId);
+  }
+
+  /** The first row that keeps "Undo all" from working. */
+  get unrestorableRow(): ChangeReviewRow | undefined {
+    return this.rows.find((row) => !row.restoreEnabled);
+  }
+
+  /** Null also once the file that was asked about is settled elsewhere. */
+  @computed get confirmation(): { text: string; confirmLabel: string } | null {
+    const { asked, changes } = this;
+    if (!asked) return null;
+    if (this.isDemo) return { text: t`Undo all edits?`, confirmLabel: t`Confirm` };
+    if (asked.kind === "row") {
+      const file = this.fileOf(asked.rowId);
+      const warning = file && changes.restoreWarningCopy(file.change, [file.path]);
+      return warning && { text: warning.copy, confirmLabel: warning.confirmLabel };
+    }
+    const warning = changes.restoreWarningForPathRows(this.pendingPaths);
+    const discardsMore = warning.laterTurnCount > 0 || warning.otherThreadIds.length > 0;
+    return { text: warning.copy, confirmLabel: discardsMore ? warning.confirmLabel : t`Confirm` };
+  }
+
+  /** Answers whether there was anything to keep. */
+  keepAll(): boolean {
+    if (this.isDemo || this.rows.length === 0) return false;
+    told(this.changes.acceptAllForThread(this.thread.threadId));
+    return true;
+  }
+
+  keep(rowId: string) {
+    const file = this.fileOf(rowId);
+    if (file) told(this.changes.acceptPath(file.change, file.path));
+  }
+
+  /** Opens the panel, where the question is seen. Answers whether all can be undone. */
+  @action toggleUndoAll(): boolean {
+    if (this.rows.length === 0 || this.unrestorableRow) return false;
+    this.thread.display.openPanel(FILE_EDITS_PANEL);
+    this.asked = this.asked?.kind === "all" ? null : { kind: "all" };
+    return true;
+  }
+
+  /** Asks first when later work would go with it. */
+  @action undo(rowId: string) {
+    const file = this.fileOf(rowId);
+    if (!file) return;
+    const isRisky = this.changes.laterChangesWarning(file.change, [file.path]) !== null;
+    this.asked = { kind: "row", rowId };
+    if (!isRisky) this.confirm();
+  }
+
+  @action confirm() {
+    const { asked, changes } = this;
+    this.dismiss();
+    if (!asked || this.isDemo) return;
+    if (asked.kind === "row") {
+      const file = this.fileOf(asked.rowId);
+      if (file) told(changes.restorePath(file.change, file.path));
+    } else if (!this.unrestorableRow) {
+      told(changes.restoreAllForThread(this.thread.threadId));
+    }
+  }
+
+  @action dismiss() {
+    this.asked = null;
+  }
+
+  private get changes() {
+    return this.thread.runtime.changes;
+  }
+
+  private get isDemo(): boolean {
+    return this.thread.display.panelDemo;
+  }
+
+  private get pendingPaths() {
+    return this.changes.pendingPathsForThread(this.thread.threadId);
+  }
+
+  private fileOf(rowId: string) {
+    const row = this.pendingPaths.find(({ id }) => id === rowId);
+    const change = row && this.changes.findChangeForPath(row);
+    return change ? { change, path: row.path } : null;
+  }
+}
+
+/** The store tells the user itself what has failed. */
+function told(command: Promise<unknown>) {
+  command.catch(() => {});
+}
+
+function demoRows(): ChangeReviewRow[] {
+  const files = [
+    ["thread-pane.tsx", 24, 8],
+    ["chips.tsx", 120, 0],
+    ["theme.ts", 12, 4],
+  ] as const;
+  return files.map(([fileName, added, removed]) => ({
+    id: `demo-${fileName}`,
+    source: "turn-change",
+    threadId: "",
+    messageId: "",
+    turnChangeId: "",
+    containerId: null,
+    computerId: null,
+    path: `src/${fileName}`,
+    dirPath: "src/",
+    fileName,
+    editType: "write",
+    lineStats: { added, removed },
+    subtitle: null,
+    editSubtitle: null,
+    restoreEnabled: true,
+    restoreDisabledReason: null,
+    historyOnly: false,
+    unavailableMessage: null,
+  }));
+}
