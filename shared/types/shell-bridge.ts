@@ -39,6 +39,8 @@ export interface HostWindow extends Partial<WindowsBridge> {
   minimize?(): void;
   toggleFullScreen?(): void;
   toggleMaximize?(): void;
+  /** Maximises or minimises the window, as the system is set to. */
+  titleBarDoubleClick?(): void;
   onFullScreenChange?(listener: (isFullScreen: boolean) => void): () => void;
 }
 

@@ -3,6 +3,7 @@ import { build, type Rolldown } from "vite";
 import { signIn } from "#platform/service/sync/testing.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { pagesConfig } from "../../scripts/pages.ts";
+import { emptyThread } from "../journeys/thread-pane.ts";
 import type { Figure } from "./bench.ts";
 import { bookmarkRows, uploadBookmarks } from "./bookmark-rows.ts";
 import { openProfile } from "./browser-profile.ts";
@@ -14,7 +15,7 @@ export async function measureCatchingUp(url: string): Promise<Figure[]> {
     const user = await signIn(url, "far-behind");
     await reportReceivedRows(profile.context);
     const page = await profile.openAs("far-behind");
-    await page.getByText("No messages yet.").waitFor();
+    await emptyThread(page).waitFor();
     // A device that is away hears no pushes either.
     await page.evaluate(() => window.__TOVANE_RUNTIME__?.broadcast.unsubscribe());
     await page.evaluate(() => window.__TOVANE_RUNTIME__?.db.disconnect());

@@ -6,6 +6,7 @@ import {
   editBox,
   editMessage,
   editorOf,
+  emptyThread,
   messageBox,
   openMainThread,
   patiently,
@@ -126,7 +127,7 @@ journey(
     const { keyboard } = page;
     const held = new Promise<Route>((resolve) => page.route("**/message-field-*.js", resolve));
     await signIn(page);
-    await page.getByText("No messages yet.").waitFor();
+    await emptyThread(page).waitFor();
     await send(page, "early [mock:text-only,100]");
     await waitForSavedReply(page, 2);
     await keyboard.type("one");

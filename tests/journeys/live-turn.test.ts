@@ -8,6 +8,7 @@ import {
   patiently,
   send,
   shownTexts,
+  stopButton,
   transcript,
   waitForSavedReply,
 } from "./thread-pane.ts";
@@ -77,7 +78,7 @@ journey(
     release();
     await paragraph.filter({ hasText: counted(restored + 20) }).waitFor();
     expect([await paragraph.count(), await flickers()]).toEqual([1, []]);
-    await button(page, "Stop generating").click();
+    await stopButton(page).click();
   },
 );
 
@@ -87,7 +88,7 @@ journey("Stop cancels the open call, and a reload shows the same", async ({ page
   await send(page, "[mock:many-tools,30,30000]");
   const calls = page.locator("[data-segment=tool_call]");
   await calls.and(page.locator("[data-status=running]")).waitFor();
-  await button(page, "Stop generating").click();
+  await stopButton(page).click();
   const failed = calls.and(page.locator("[data-status=error]"));
   const readOpened = async () => {
     await failed.getByRole("button").click();
@@ -102,7 +103,7 @@ journey("Stop cancels the open call, and a reload shows the same", async ({ page
   await page.reload();
   expect(await readOpened()).toEqual(shown);
   expect(shown).toHaveLength(1);
-  await button(page, "Stop generating").waitFor({ state: "detached" });
+  await stopButton(page).waitFor({ state: "detached" });
 });
 
 journey(
@@ -118,7 +119,7 @@ journey(
       counted(30),
       "then [mock:text-only,60000]",
     ]);
-    await button(page, "Stop generating").click();
+    await stopButton(page).click();
   },
 );
 

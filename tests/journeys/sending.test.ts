@@ -12,6 +12,7 @@ import {
   editBox,
   editMessage,
   editorOf,
+  emptyThread,
   messageBox,
   openMainThread,
   send,
@@ -75,7 +76,7 @@ journey(
     });
     const { url } = service;
     await signIn(page, { url });
-    await page.getByText("No messages yet.").waitFor();
+    await emptyThread(page).waitFor();
     await editorOf(messageBox(page)).waitFor();
     await service.stop();
 
@@ -248,7 +249,7 @@ journey("an open edit and attached files outlast a reload", async ({ page, expec
   await converse(page, "one");
   await attach(page, "notes.txt");
   await messageBox(page).fill("read this");
-  await button(page, "Edit").click();
+  await editMessage(page, "one");
   await editBox(page).fill(brief("un"));
   await expect.poll(() => keptFiles(page)).toHaveLength(1);
   await page.reload();
@@ -280,7 +281,7 @@ journey(
     const enter = (id: string) =>
       page.evaluate((userId) => window.__TOVANE_RUNTIME__?.session.enter(userId), id);
     await enter(ben.userId);
-    await page.getByText("No messages yet.").waitFor();
+    await emptyThread(page).waitFor();
     expect(await textIn(messageBox(page))).toBe("");
     await enter(anna.userId);
     await transcript(page).getByText("mock-fail.txt").waitFor();

@@ -1,4 +1,5 @@
 import type { Page } from "playwright-core";
+import { emptyThread } from "../journeys/thread-pane.ts";
 import { journey } from "./journey.ts";
 import { signIn } from "./sign-in.ts";
 
@@ -82,7 +83,7 @@ journey(
   async ({ page, expect }) => {
     await page.addInitScript(noteTimersAndListeners);
     await signIn(page);
-    await page.getByText("No messages yet.").waitFor();
+    await emptyThread(page).waitFor();
     // The first message loads what sends, which stays.
     await openAndClose(page, 1);
     const { timeouts, ...before } = await countRunning(page);

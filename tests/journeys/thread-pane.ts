@@ -10,19 +10,22 @@ export const shownThread = (page: Page, title: string) =>
 /** The threads that were shown before are still in the document, hidden. */
 export const shownPane = (page: Page) =>
   page.locator("[data-chat-pane] [data-tab-id][aria-hidden=false]");
+export const emptyThread = (page: Page) => shownPane(page).locator("[data-empty-conversation]");
 export const transcript = (page: Page) => page.getByRole("log");
 export const messageBox = (page: Page) =>
   page.getByRole("textbox", { name: "Message", exact: true });
 export const editBox = (page: Page) => page.getByRole("textbox", { name: "Edit message" });
 export const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+/** That of the composer; the question that is being answered has one too. */
+export const stopButton = (page: Page) => button(page, "Stop generating").last();
 
 /** Signs in and waits for the main thread; further pages show the same one on other devices. */
 export async function openMainThread(page: Page, ...otherPages: Page[]) {
   const account = await signIn(page);
-  await page.getByText("No messages yet.").waitFor();
+  await emptyThread(page).waitFor();
   for (const other of otherPages) {
     await signIn(other, { email: account.email });
-    await other.getByText("No messages yet.").waitFor();
+    await emptyThread(other).waitFor();
   }
   return account;
 }
@@ -34,10 +37,7 @@ export async function send(page: Page, text: string) {
 
 /** Opens the edit of the sent message that holds this text. */
 export async function editMessage(page: Page, text: string) {
-  await page
-    .locator("[data-row=user]", { hasText: text })
-    .getByRole("button", { name: "Edit" })
-    .click();
+  await shownPane(page).locator("[data-row=user] [data-segment=text]", { hasText: text }).click();
 }
 
 /** Has the agent play these steps. */

@@ -7,6 +7,7 @@ import {
   patiently,
   play,
   send,
+  stopButton,
   transcript,
   turnHeader,
   waitForSavedReply,
@@ -62,7 +63,7 @@ journey(
     await turnHeader(page)
       .getByText(/^Working for \d+s$/)
       .waitFor();
-    await button(page, "Stop generating").click();
+    await stopButton(page).click();
   },
 );
 
@@ -126,7 +127,7 @@ journey(
     await expect.poll(async () => (await place()).end, patiently).toBeGreaterThan(end + 30);
     expect((await place()).top).toBe(5);
 
-    await button(page, "Stop generating").click();
+    await stopButton(page).click();
     await title.getByText("Thought").waitFor();
     expect(await body.count()).toBe(0);
   },

@@ -4,6 +4,7 @@ import { EmptyModule } from "../runtime-module.ts";
 
 export class FramePlaceholder extends EmptyModule {
   readonly isFullScreen: boolean = false;
+  readonly sidebarToggleVisible: boolean = false;
   readonly controlsLayout = detectPlatform();
 
   constructor(private readonly runtime: AppRuntime) {
@@ -25,4 +26,6 @@ export class FramePlaceholder extends EmptyModule {
   get showAppSidebar(): boolean {
     return this.runtime.session.isLoggedInAsUser || this.runtime.hasSignedOutShell;
   }
+
+  showSidebar() {}
 }

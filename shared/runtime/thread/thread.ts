@@ -8,7 +8,9 @@ import { Disposers } from "../disposers.ts";
 import { ThreadDisplay } from "./display/thread-display.ts";
 import { ThreadHistory } from "./history/thread-history.ts";
 import { ThreadLifecycle } from "./lifecycle/thread-lifecycle.ts";
+import { FileReview } from "./operations/file-review.ts";
 import { ThreadOperations } from "./operations/thread-operations.ts";
+import { ThreadSubscriptions } from "./operations/thread-subscriptions.ts";
 import type { ThreadRow } from "./records/thread-row.ts";
 import { ThreadStream } from "./stream/thread-stream.ts";
 import { ThreadChannel } from "./thread-channel.ts";
@@ -27,6 +29,8 @@ export class Thread {
   readonly stream: ThreadStream;
   readonly display: ThreadDisplay;
   readonly channel: ThreadChannel;
+  readonly fileReview = new FileReview(this);
+  readonly subscriptions = new ThreadSubscriptions(this);
   /** Run when the thread is suspended. */
   readonly disposers = new Disposers();
 
@@ -62,6 +66,16 @@ export class Thread {
     return chat.tab?.id === tabId || tabStores.some((store) => store.activeTabId === tabId);
   }
 
+  /** Neither a new conversation nor the agents' home covers its tab. */
+  @computed get isShown(): boolean {
+    return this.runtime.panes.chat.shownTab?.content === this;
+  }
+
+  /** It is shown in the pane that the user works in. */
+  get takesKeys(): boolean {
+    return this.isShown && this.runtime.panes.isActivePaneTab(this.tabId ?? "");
+  }
+
   init() {
     void this.runtime.modelPreferences.refreshModelCatalog();
     this.lifecycle.init();
@@ -89,6 +103,7 @@ export class Thread {
     this.view.clear();
     this.stream.clear();
     this.operations.clear();
+    this.subscriptions.rows = [];
     this.composer.cancelAllEdits();
     this.lifecycle.reset();
     this.display.clear();

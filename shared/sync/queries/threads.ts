@@ -52,6 +52,12 @@ export function selectChildThreads(parentThreadId: Maybe): Query {
     WHERE t.parent_thread_id = ${parentThreadId}`;
 }
 
+export function selectThreadSubscriptions(threadId: Maybe): Query {
+  return sqlIfGiven`
+    SELECT id, event, target_id, label FROM thread_subscriptions
+    WHERE thread_id = ${threadId} ORDER BY created_at ASC`;
+}
+
 export function selectThreadTurnBounds(threadId: Maybe): Query {
   return sqlIfGiven`SELECT oldest_turn_order, newest_turn_order FROM threads WHERE id = ${threadId}`;
 }

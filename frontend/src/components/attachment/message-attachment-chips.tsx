@@ -43,7 +43,7 @@ export const MessageAttachmentChips = observer(function MessageAttachmentChips({
           />
           {file.path && (
             <Tooltip content={t`Download`}>
-              <CornerButton aria-label={t`Download`} onClick={() => void download(file)}>
+              <CornerButton aria-label={t`Download`} onClick={() => void downloadAttachment(file)}>
                 <DownloadSimpleIcon weight="bold" size={10} />
               </CornerButton>
             </Tooltip>
@@ -63,7 +63,7 @@ function nameOf({ fileName, path }: ChatFileRef): string {
   return fileName ?? path.slice(path.lastIndexOf("/") + 1);
 }
 
-async function download(file: ChatFileRef) {
+export async function downloadAttachment(file: ChatFileRef) {
   const { files, space, toast } = runtime;
   const name = nameOf(file);
   const url = space.currentSpaceId && (await files.resolveFileUrl(space.currentSpaceId, file.path));

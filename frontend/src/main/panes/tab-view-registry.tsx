@@ -1,7 +1,7 @@
 import type { ComponentType } from "react";
 import type { OpenTab, OpenTabOf } from "#shared/runtime/tabs/open-tab.ts";
 import type { TabType } from "#shared/types/tab-config.ts";
-import { ThreadPane } from "../../thread/thread-pane.tsx";
+import { ThreadPane } from "../../thread/pane/thread-pane.tsx";
 import { ErrorBoundary } from "../errors/error-boundary.tsx";
 import { onDemand } from "../on-demand.tsx";
 

@@ -20,7 +20,11 @@ export const ChannelBadge = observer(function ChannelBadge({ store }: { store: T
   const Icon = providerIcons[chip.provider];
   return (
     <ChipFrame>
-      <ChipButton icon={<Icon size={15} />} label={chip.label} onClick={() => store.channel.open()} />
+      <ChipButton
+        icon={<Icon size={15} />}
+        label={chip.label}
+        onClick={() => store.channel.open()}
+      />
     </ChipFrame>
   );
 });

@@ -122,7 +122,11 @@ export function ChipPanel({ label, detail, controls, onClose, children }: ChipPa
     <PanelPlace role="region" aria-label={label}>
       <ExpandingBubble open>
         <Header>
-          <ChipButton icon={<CaretDownIcon size={10} weight="bold" />} label={label} onClick={onClose}>
+          <ChipButton
+            icon={<CaretDownIcon size={10} weight="bold" />}
+            label={label}
+            onClick={onClose}
+          >
             {detail}
           </ChipButton>
           {controls}

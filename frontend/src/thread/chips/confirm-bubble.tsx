@@ -1,7 +1,10 @@
 import { t } from "@lingui/core/macro";
 import styled from "styled-components";
 import { DangerButton, PlainButton } from "../../components/button/button.tsx";
-import { AnchoredPopoverPortal, PopoverContent } from "../../components/popover/anchored-popover.tsx";
+import {
+  AnchoredPopoverPortal,
+  PopoverContent,
+} from "../../components/popover/anchored-popover.tsx";
 import { bodyLineHeight, fontSizes, spacing } from "../../components/tokens/sizes.ts";
 
 const Bubble = styled(PopoverContent)`
@@ -20,31 +23,24 @@ const Answers = styled.div`
   gap: ${spacing.field}px;
 `;
 
-export interface Confirmation {
+interface ConfirmBubbleProps {
   text: string;
   confirmLabel?: string;
-  onConfirm(): void;
-}
-
-interface ConfirmBubbleProps extends Confirmation {
   side: "top" | "bottom";
-  onClose(): void;
+  onConfirm(): void;
+  onCancel(): void;
 }
 
 /** A short question beside the button that it is about. It stands inside an `AnchoredPopover`. */
 export function ConfirmBubble(props: ConfirmBubbleProps) {
-  const { text, confirmLabel = t`Confirm`, side, onConfirm, onClose } = props;
-  const confirm = () => {
-    onClose();
-    onConfirm();
-  };
+  const { text, confirmLabel = t`Confirm`, side, onConfirm, onCancel } = props;
   return (
     <AnchoredPopoverPortal>
       <Bubble aria-label={text} side={side} align="end" sideOffset={8} collisionPadding={8}>
         <p>{text}</p>
         <Answers>
-          <PlainButton onClick={onClose}>{t`Cancel`}</PlainButton>
-          <DangerButton onClick={confirm}>{confirmLabel}</DangerButton>
+          <PlainButton onClick={onCancel}>{t`Cancel`}</PlainButton>
+          <DangerButton onClick={onConfirm}>{confirmLabel}</DangerButton>
         </Answers>
       </Bubble>
     </AnchoredPopoverPortal>

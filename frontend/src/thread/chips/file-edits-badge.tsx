@@ -4,10 +4,16 @@ import { observer } from "mobx-react-lite";
 import { type MouseEvent, useEffect } from "react";
 import styled from "styled-components";
 import { openDriveItem } from "#shared/runtime/files/open-drive-item.ts";
-import { FILE_EDITS_PANEL, type FileReview } from "#shared/runtime/thread/operations/file-review.ts";
+import {
+  FILE_EDITS_PANEL,
+  type FileReview,
+} from "#shared/runtime/thread/operations/file-review.ts";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
 import { PrimaryButton, SecondaryButton } from "../../components/button/button.tsx";
-import { AnchoredPopover, AnchoredPopoverTrigger } from "../../components/popover/anchored-popover.tsx";
+import {
+  AnchoredPopover,
+  AnchoredPopoverTrigger,
+} from "../../components/popover/anchored-popover.tsx";
 import { useShortcuts } from "../../components/shortcut/use-shortcut.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import { FileEditRows, type OpenChangedFile } from "../../transcript/index.ts";
@@ -53,12 +59,22 @@ export const FileEditsBadge = observer(function FileEditsBadge({ store }: { stor
   return (
     <>
       <ChipFrame>
-        <ChipButton icon={<FileIcon size={14} />} label={label} aria-expanded={isOpen} onClick={toggle}>
+        <ChipButton
+          icon={<FileIcon size={14} />}
+          label={label}
+          aria-expanded={isOpen}
+          onClick={toggle}
+        >
           {ticker}
         </ChipButton>
       </ChipFrame>
       {isOpen && (
-        <ChipPanel label={label} detail={ticker} controls={<Controls review={review} />} onClose={toggle}>
+        <ChipPanel
+          label={label}
+          detail={ticker}
+          controls={<Controls review={review} />}
+          onClose={toggle}
+        >
           <FileEditRows
             rows={rows}
             onOpenFile={open}

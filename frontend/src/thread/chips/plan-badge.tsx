@@ -7,7 +7,10 @@ import { useState } from "react";
 import type { PlanChip } from "#shared/runtime/thread/display/plan/plan-chip.ts";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
 import { BlueButton, OutlineButton } from "../../components/button/button.tsx";
-import { AnchoredPopover, AnchoredPopoverTrigger } from "../../components/popover/anchored-popover.tsx";
+import {
+  AnchoredPopover,
+  AnchoredPopoverTrigger,
+} from "../../components/popover/anchored-popover.tsx";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import { ChipButton, ChipFrame } from "./chip.tsx";
 import { ConfirmBubble } from "./confirm-bubble.tsx";
@@ -81,7 +84,7 @@ function DismissButton({ onConfirm }: { onConfirm(): void }) {
         side="bottom"
         text={t`Unlink this plan from the thread?`}
         onConfirm={onConfirm}
-        onClose={() => setAsking(false)}
+        onCancel={() => setAsking(false)}
       />
     </AnchoredPopover>
   );

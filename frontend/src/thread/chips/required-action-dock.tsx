@@ -6,26 +6,12 @@ import type { Thread } from "#shared/runtime/thread/thread.ts";
 import type { ToolCallStore } from "#shared/runtime/tool-calls/tool-call-store.ts";
 import type { RequiredActionButton } from "#shared/types/chat.ts";
 import { DangerButton, PrimaryButton, SecondaryButton } from "../../components/button/button.tsx";
-import {
-  CardChrome,
-  CardDescription,
-  CardTextColumn,
-  CardTitle,
-} from "../../components/card/card-chrome.ts";
-import { cardRiseIn } from "../../components/card/rise-in.ts";
+import { CardDescription, CardTextColumn, CardTitle } from "../../components/card/card-chrome.ts";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { shortcutKeyLabels } from "../../components/tooltip/shortcut-labels.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import { useToolStore } from "../../transcript/index.ts";
-
-/** A card's own colour lets the transcript shine through. */
-export const DockCard = styled(CardChrome)`
-  min-height: 0;
-  margin: 0;
-  background: linear-gradient(var(--card-bg), var(--card-bg)), var(--bg-main);
-  pointer-events: auto;
-  ${cardRiseIn}
-`;
+import { DockCard } from "./dock-card.ts";
 
 /** A long command scrolls, and leaves the buttons in sight. */
 const Texts = styled(CardTextColumn)`
@@ -72,7 +58,11 @@ const buttonsByVariant = {
 };
 
 /** What the agent asks before it goes on, with a button for each answer. */
-export const RequiredActionDock = observer(function RequiredActionDock({ store }: { store: Thread }) {
+export const RequiredActionDock = observer(function RequiredActionDock({
+  store,
+}: {
+  store: Thread;
+}) {
   const call = store.operations.pendingRequiredActionTool;
   return call && <RequiredActionCard key={call.id} thread={store} call={call} />;
 });

@@ -26,7 +26,11 @@ const Row = styled.div`
 `;
 
 /** The child threads and terminals whose end the thread waits for. */
-export const SubscriptionsBadge = observer(function SubscriptionsBadge({ store }: { store: Thread }) {
+export const SubscriptionsBadge = observer(function SubscriptionsBadge({
+  store,
+}: {
+  store: Thread;
+}) {
   const { display } = store;
   const { rows } = store.subscriptions;
   const count = rows.length;
@@ -37,7 +41,12 @@ export const SubscriptionsBadge = observer(function SubscriptionsBadge({ store }
   return (
     <>
       <ChipFrame>
-        <ChipButton icon={<EyeIcon size={14} />} label={label} aria-expanded={isOpen} onClick={toggle} />
+        <ChipButton
+          icon={<EyeIcon size={14} />}
+          label={label}
+          aria-expanded={isOpen}
+          onClick={toggle}
+        />
       </ChipFrame>
       {isOpen && (
         <ChipPanel label={label} onClose={toggle}>

@@ -35,7 +35,6 @@ export const AssistantSegmentFrame = observer(function AssistantSegmentFrame(pro
       $isFadedOut={view.isFadedOut}
       $isFooterPinned={block.isMessageEnd && narrowed(isLast)}
       data-role="assistant"
-      data-row-of={block.messageId}
     >
       <MessageLinksProvider value={linksByKey}>
         <TranscriptSegment {...{ segmentView, store, display, onImageClick }} />

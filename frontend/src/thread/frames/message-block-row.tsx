@@ -5,7 +5,7 @@ import type { FrameProps } from "./frame-props.ts";
 import { SystemMessageRow } from "./system-message-row.tsx";
 import { UserMessageFrame } from "./user-message-frame.tsx";
 
-/** One row of the transcript, in the frame of its kind. Each frame names its message by `data-row-of`. */
+/** One row of the transcript, in the frame of its kind. */
 export const MessageBlockRow = memo(function MessageBlockRow(props: FrameProps) {
   const { block, store } = props;
   switch (block.kind) {
@@ -17,7 +17,7 @@ export const MessageBlockRow = memo(function MessageBlockRow(props: FrameProps) 
       return <AssistantSegmentFrame {...props} />;
     default:
       return (
-        <AssistantRowShell data-role="assistant" data-row-of={block.messageId}>
+        <AssistantRowShell data-role="assistant">
           <TranscriptBlockContent block={block} display={store.display} />
         </AssistantRowShell>
       );

@@ -24,12 +24,7 @@ export const SystemMessageRow = observer(function SystemMessageRow({
   if (!view?.textContent) return <RowPlaceholder />;
   const open = () => tab.openSystemNotification(messageId);
   return (
-    <AssistantRowShell
-      $isFadedOut={view.isFadedOut}
-      data-role="system"
-      data-row-of={messageId}
-      data-message-id={messageId}
-    >
+    <AssistantRowShell $isFadedOut={view.isFadedOut} data-role="system" data-message-id={messageId}>
       <ActivityRow
         icon={<BellIcon size={14} />}
         title={view.textContent}

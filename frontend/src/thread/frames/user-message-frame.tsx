@@ -63,7 +63,6 @@ export const UserMessageFrame = observer(function UserMessageFrame(props: FrameP
       $isEditing={Boolean(editStore)}
       $isUnseen={isUnseen}
       data-role="user"
-      data-row-of={id}
       data-message-id={id}
       data-unseen={isUnseen || undefined}
       data-send-status={view.sendStatus ?? undefined}

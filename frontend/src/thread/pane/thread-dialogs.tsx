@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
 import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";
-import { ImageLightboxModal } from "../../components/overlay/image-lightbox-modal.tsx";
+import { ImageLightboxModal } from "../../transcript/index.ts";
 
 /** A picture shown large, and the question before an edit that passes over changed files. */
 export const ThreadDialogs = observer(function ThreadDialogs({ thread }: { thread: Thread }) {

@@ -16,6 +16,7 @@ export function usePaneKeys(thread: Thread) {
     [thread],
   );
 
-  const cancelEdit = () => thread.takesKeys && composer.isAnyEditing && composer.cancelAnyActiveMode();
+  const cancelEdit = () =>
+    thread.takesKeys && composer.isAnyEditing && composer.cancelAnyActiveMode();
   useShortcut("Escape", cancelEdit, { global: true }, [thread]);
 }

@@ -61,6 +61,7 @@ export class ThreadOperations {
   /** An address that the thread asks its tab to open. */
   @observable accessor requestedBrowserUrl: string | null = null;
   private readonly askedAt = new Map<string, number>();
+  private readonly expiredCallIds = new Set<string>();
 
   constructor(private readonly thread: Thread) {
     this.undo = new ThreadUndo(thread);
@@ -192,6 +193,7 @@ export class ThreadOperations {
   @action clear() {
     this.clearToolStores();
     this.askedAt.clear();
+    this.expiredCallIds.clear();
     this.liveRequiredAction = this.revertingMessageId = this.requestedBrowserUrl = null;
     this.childThreads = [];
     this.automationNameMap = new Map();
@@ -264,6 +266,14 @@ export class ThreadOperations {
     const { id, input } = defaultNegativeButtonFor(this.requiredAction);
     void this.respondToRequiredAction(id, input);
     return true;
+  }
+
+  /** Once only: when that answer fails and is taken back, the call has still no time left. */
+  expireRequiredAction(toolCallId: string) {
+    if (this.requiredAction?.toolCallId !== toolCallId || this.expiredCallIds.has(toolCallId))
+      return;
+    this.expiredCallIds.add(toolCallId);
+    this.pressRequiredActionDefaultNegative();
   }
 
   @action supersedeRequiredActionForNewTurn() {
