@@ -4,6 +4,7 @@ import type { InlineConfig, Rolldown } from "vite";
 import { defineBuildSettings } from "./vite/build-settings.ts";
 import { decorators } from "./vite/decorators.ts";
 import { documentParts } from "./vite/document.ts";
+import { iconWeights } from "./vite/icon-weights.ts";
 import { messageCatalogs, messageMacros } from "./vite/messages.ts";
 import { startFiles } from "./vite/start-files.ts";
 
@@ -26,6 +27,7 @@ export function pagesConfig(outFolder = "dist/pages"): InlineConfig {
       messageMacros(),
       messageCatalogs(),
       decorators(),
+      iconWeights(),
       documentParts(),
       startFiles(),
       react(),
