@@ -73,6 +73,28 @@ journey("leaves the page usable beside a toast", async ({ gallery, context }) =>
   expect(beside).toBe("root");
 });
 
+journey(
+  "a tooltip follows the pointer and the keyboard, one at a time",
+  async ({ gallery, expect }) => {
+    const small = gallery.getByRole("button", { name: "Small", exact: true });
+    const large = gallery.getByRole("button", { name: "Large, below" });
+    const shown = () => gallery.getByRole("tooltip").allInnerTexts();
+    await small.hover();
+    await expect.poll(shown).toEqual([expect.stringContaining("Saves the document")]);
+    await small.click();
+    await expect.poll(shown).toEqual([]);
+    await gallery.keyboard.press("Tab");
+    await expect.poll(shown).toEqual([expect.stringContaining("Two lines")]);
+    expect(await large.getAttribute("aria-describedby")).toBe(
+      await gallery.getByRole("tooltip").getAttribute("id"),
+    );
+    await gallery.getByRole("button", { name: "Follows the pointer" }).hover();
+    await expect.poll(shown).toEqual(["Where the pointer is"]);
+    await gallery.keyboard.press("Escape");
+    await expect.poll(shown).toEqual([]);
+  },
+);
+
 journey("goes on after panels that can't be drawn", async ({ gallery }) => {
   const log = gallery.getByRole("log");
   await gallery.getByRole("button", { name: "Content throws" }).click();

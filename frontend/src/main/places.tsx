@@ -1,6 +1,6 @@
 import type { ComponentType } from "react";
+import { onDemand } from "../components/on-demand.tsx";
 import { stayInSpace } from "./create-space/stay-in-space.ts";
-import { onDemand } from "./on-demand.tsx";
 import { PlainSidebar } from "./sidebar/plain-sidebar.tsx";
 import { PlainThreadList } from "./sidebar/plain-thread-list.tsx";
 

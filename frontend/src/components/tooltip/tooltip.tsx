@@ -1,12 +1,27 @@
-import { Content, Portal, Provider, Root, Trigger } from "radix-ui/tooltip";
-import { type PointerEvent, type ReactNode, useRef, useState } from "react";
+import { Slot } from "radix-ui/slot";
+import {
+  createContext,
+  type PointerEvent,
+  type ReactNode,
+  use,
+  useEffect,
+  useEffectEvent,
+  useId,
+  useRef,
+  useState,
+} from "react";
 import styled from "styled-components";
 import type { TooltipTrigger } from "#shared/runtime/overlay/tooltip-intent-guard.ts";
 import type { PanelAlign, PanelSide } from "#shared/types/overlay.ts";
-import { useOverlayClient, usePortalContainer } from "../overlay/inside-panel.ts";
-import { smoothCorners } from "../tokens/corners.ts";
-import { glassIn, glassSurface } from "../tokens/surfaces.ts";
-import { ShortcutHint } from "./shortcut-hint.tsx";
+import { onDemand } from "../on-demand.tsx";
+import { useOverlayClient } from "../overlay/inside-panel.ts";
+import { TooltipTurns } from "./tooltip-turns.ts";
+
+// What places a floating part is larger than all views of a first visit together.
+const TooltipSurface = onDemand(
+  async () => (await import("./tooltip-surface.tsx")).TooltipSurface,
+  () => true,
+);
 
 interface TooltipProps {
   content: ReactNode;
@@ -24,35 +39,6 @@ interface TooltipProps {
   onOpenChange?: (open: boolean) => void;
 }
 
-const Surface = styled(Content)`
-  ${glassSurface}
-  z-index: 9999;
-  display: flex;
-  align-items: center;
-  gap: 8px;
-  width: fit-content;
-  border: 1px solid var(--border);
-  color: var(--text-primary);
-  font-size: 12px;
-  line-height: 1.3;
-  white-space: pre-wrap;
-  overflow-wrap: anywhere;
-  pointer-events: none;
-  transform-origin: var(--radix-tooltip-content-transform-origin);
-  animation: ${glassIn} 120ms ease-out;
-  ${smoothCorners("8px")}
-
-  &[data-size="sm"] {
-    max-width: 360px;
-    padding: 4px 8px;
-  }
-
-  &[data-size="lg"] {
-    max-width: 300px;
-    padding: 8px 12px;
-  }
-`;
-
 const FollowedTrigger = styled.span`
   position: relative;
   display: inline-block;
@@ -60,13 +46,12 @@ const FollowedTrigger = styled.span`
   overflow: hidden;
 `;
 
+const Turns = createContext(new TooltipTurns());
+
 /** Lets the tooltips of a page share their timing; each page has one at its root. */
 export function TooltipGroup({ children }: { children: ReactNode }) {
-  return (
-    <Provider delayDuration={200} skipDelayDuration={100} disableHoverableContent>
-      {children}
-    </Provider>
-  );
+  const [turns] = useState(() => new TooltipTurns());
+  return <Turns value={turns}>{children}</Turns>;
 }
 
 export function Tooltip({
@@ -75,28 +60,62 @@ export function Tooltip({
   shortcut,
   side = "top",
   align = "center",
-  delayDuration,
+  delayDuration = 200,
   followCursor = false,
   size = "sm",
   sideOffset = 6,
   open,
   onOpenChange,
 }: TooltipProps) {
-  const [isOpen, setIsOpen] = useState(false);
+  const [isAskedFor, setIsAskedFor] = useState(false);
   const [cursorAlign, setCursorAlign] = useState<PanelAlign>("center");
-  const trigger = useRef<HTMLButtonElement>(null);
+  const trigger = useRef<HTMLElement>(null);
+  const delay = useRef<number>(undefined);
+  /** A visit of the pointer opens it once: after a click it stays closed. */
+  const hasPointerAsked = useRef(false);
+  const id = useId();
   const intent = useTooltipIntent();
-  const container = usePortalContainer();
+  const turns = use(Turns);
+  const isOpen = open ?? isAskedFor;
 
   const changeOpen = (next: boolean) => {
-    if (next && !intent.mayOpen(trigger.current)) return;
-    setIsOpen(next);
+    clearTimeout(delay.current);
+    if (next === isOpen || (next && !intent.mayOpen(trigger.current))) return;
+    setIsAskedFor(next);
     onOpenChange?.(next);
   };
+  const close = () => changeOpen(false);
+  const giveWay = useEffectEvent(close);
+  useEffect(() => (isOpen ? turns.take(() => giveWay()) : undefined), [isOpen, turns]);
+  useEffect(() => () => clearTimeout(delay.current), []);
 
   return (
-    <Root open={open ?? isOpen} onOpenChange={changeOpen} delayDuration={delayDuration}>
-      <Trigger asChild ref={trigger} {...intent.handlers}>
+    <>
+      <Slot
+        ref={trigger}
+        aria-describedby={isOpen ? id : undefined}
+        onPointerEnter={() => intent.capture("pointer")}
+        // Not on entering: what scrolls under a resting pointer asks for nothing.
+        onPointerMove={({ pointerType }) => {
+          if (pointerType === "touch" || hasPointerAsked.current) return;
+          hasPointerAsked.current = true;
+          if (turns.skipsDelay) changeOpen(true);
+          else delay.current = window.setTimeout(() => changeOpen(true), delayDuration);
+        }}
+        onPointerLeave={() => {
+          hasPointerAsked.current = false;
+          intent.release();
+          close();
+        }}
+        onFocus={({ target }) => {
+          intent.capture("focus");
+          if (target.matches(":focus-visible")) changeOpen(true);
+        }}
+        onBlur={close}
+        onPointerDown={close}
+        onClick={close}
+        onContextMenu={intent.suppress}
+      >
         {followCursor ? (
           <FollowedTrigger onPointerMove={(event) => setCursorAlign(alignToPointer(event))}>
             {children}
@@ -104,20 +123,22 @@ export function Tooltip({
         ) : (
           children
         )}
-      </Trigger>
-      <Portal container={container}>
-        <Surface
-          data-size={size}
+      </Slot>
+      {isOpen && (
+        <TooltipSurface
+          id={id}
+          trigger={trigger}
+          shortcut={shortcut}
+          size={size}
           side={followCursor ? "top" : side}
           align={followCursor ? cursorAlign : align}
           sideOffset={followCursor ? 10 : sideOffset}
-          collisionPadding={8}
+          onDismiss={close}
         >
-          <span>{content}</span>
-          {shortcut && <ShortcutHint combo={shortcut} />}
-        </Surface>
-      </Portal>
-    </Root>
+          {content}
+        </TooltipSurface>
+      )}
+    </>
   );
 }
 
@@ -128,16 +149,12 @@ export function Tooltip({
 function useTooltipIntent() {
   const client = useOverlayClient();
   const intent = useRef<{ trigger: TooltipTrigger; epoch: number }>(null);
-  const capture = (trigger: TooltipTrigger) => () => {
-    if (client) intent.current = { trigger, epoch: client.captureTooltipIntent() };
-  };
   return {
-    handlers: {
-      onPointerEnter: capture("pointer"),
-      onFocus: capture("focus"),
-      onPointerLeave: () => client?.releaseTooltipPointerBlock(),
-      onContextMenu: () => client?.suppressTooltipOpens(),
+    capture(trigger: TooltipTrigger) {
+      if (client) intent.current = { trigger, epoch: client.captureTooltipIntent() };
     },
+    release: () => client?.releaseTooltipPointerBlock(),
+    suppress: () => client?.suppressTooltipOpens(),
     mayOpen(element: Element | null): boolean {
       // The focus that comes back from a closed dialog asks for no tooltip.
       if (!element?.matches(":hover, :focus-visible")) return false;

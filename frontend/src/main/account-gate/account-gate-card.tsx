@@ -3,12 +3,14 @@ import { useEffect, useRef, useState } from "react";
 import styled, { keyframes } from "styled-components";
 import { EmailCodeSignInForm } from "../../components/forms/email-code-sign-in-form.tsx";
 import { signInFormProps } from "../../components/forms/sign-in-form-props.ts";
+import { onDemand } from "../../components/on-demand.tsx";
 import { tint } from "../../components/tokens/colors.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { runtime } from "../../runtime.ts";
 import { AccountPicker } from "./account-picker.tsx";
-import { DevicePicker } from "./device-picker.tsx";
 import { applySignInAction, signInFields } from "./sign-in-flow.ts";
+
+const DevicePicker = onDemand(async () => (await import("./device-picker.tsx")).DevicePicker);
 
 const hiddenLook = "opacity: 0; transform: translateY(6px) scale(0.97);";
 

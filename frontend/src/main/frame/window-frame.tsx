@@ -2,10 +2,10 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { type ReactNode, useEffect } from "react";
 import styled from "styled-components";
+import { onDemand } from "../../components/on-demand.tsx";
 import { useShortcut } from "../../components/shortcut/use-shortcut.ts";
 import { windowControlsReserve } from "../../components/tokens/sizes.ts";
 import { runtime } from "../../runtime.ts";
-import { onDemand } from "../on-demand.tsx";
 
 const WindowControlsSync = onDemand(
   async () => (await import("./window-controls-sync.tsx")).WindowControlsSync,

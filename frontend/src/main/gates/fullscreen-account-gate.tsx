@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
+import { onDemand } from "../../components/on-demand.tsx";
 import { runtime } from "../../runtime.ts";
-import { onDemand } from "../on-demand.tsx";
 import { BlockingGate } from "./blocking-gate.tsx";
 
 const AccountGatePage = onDemand(

@@ -9,8 +9,8 @@ import {
   BrowserDropdownMenuTrigger,
 } from "../../components/menu/browser-dropdown-menu.tsx";
 import { BrowserMenuItem } from "../../components/menu/menu-elements.tsx";
+import { onDemand } from "../../components/on-demand.tsx";
 import { runtime } from "../../runtime.ts";
-import { onDemand } from "../on-demand.tsx";
 
 const AppUpdatesDialog = onDemand(
   async () => (await import("./app-updates-dialog.tsx")).AppUpdatesDialog,

@@ -1,9 +1,9 @@
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
+import { onDemand } from "../../components/on-demand.tsx";
 import { ResizableContainer } from "../../components/resizable/resizable-container.tsx";
 import { runtime } from "../../runtime.ts";
 import { ChatPaneHeader } from "../../thread/pane/chat-pane-header.tsx";
-import { onDemand } from "../on-demand.tsx";
 import { Layer, LayerStack, TabLayer, TabLayers } from "./tab-layers.tsx";
 import { workAreaMinWidth } from "./work-panes.tsx";
 

@@ -1,9 +1,9 @@
 import type { ComponentType } from "react";
 import type { OpenTab, OpenTabOf } from "#shared/runtime/tabs/open-tab.ts";
 import type { TabType } from "#shared/types/tab-config.ts";
+import { onDemand } from "../../components/on-demand.tsx";
 import { ThreadPane } from "../../thread/pane/thread-pane.tsx";
 import { ErrorBoundary } from "../errors/error-boundary.tsx";
-import { onDemand } from "../on-demand.tsx";
 
 const PlaceholderTabView = onDemand(
   async () => (await import("../../tabs/placeholder/placeholder-tab-view.tsx")).PlaceholderTabView,
