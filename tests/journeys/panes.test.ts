@@ -9,6 +9,8 @@ const link = (page: Page, number: number) =>
 const workArea = (page: Page) => page.getByRole("region", { name: "Work area" });
 const activeTab = (page: Page, name: string) => page.getByRole("tab", { name, selected: true });
 const tabTitles = (page: Page) => page.getByRole("tab").allInnerTexts();
+const goTo = (page: Page, name: string) =>
+  page.getByRole("navigation", { name: "Spaces" }).getByRole("button", { name }).click();
 
 async function showLinks(page: Page, options?: SignInOptions) {
   const account = await signIn(page, options);
@@ -49,12 +51,10 @@ journey("links open beside the chat, and their tabs come back", async ({ page, e
   await page.reload();
   await isAsItWas();
   const [here = "", other = ""] = spaces.map(({ name }) => name);
-  const goTo = (name: string) =>
-    page.getByRole("navigation", { name: "Spaces" }).getByRole("button", { name }).click();
-  await goTo(other);
+  await goTo(page, other);
   await workArea(page).getByText("Open app").first().waitFor();
   expect(await tabTitles(page)).toEqual([]);
-  await goTo(here);
+  await goTo(page, here);
   await isAsItWas();
 
   await page.getByRole("tab", { name: "guide.md" }).click();
@@ -67,6 +67,28 @@ journey("links open beside the chat, and their tabs come back", async ({ page, e
   await activeTab(page, "vault").waitFor();
   expect(await tabTitles(page)).toEqual(["vault"]);
 });
+
+journey(
+  "a link to a thread that this space has not says so, and costs no draft",
+  async ({ page }) => {
+    await signIn(page, { spaces: ["Home", "Work"] });
+    const follow = (id: unknown) =>
+      page.evaluate(
+        (url) => window.__TOVANE_RUNTIME__?.panes.navigation.smartOpenUrl(url),
+        `tovane://thread/${id}`,
+      );
+    await messageBox(page).fill("unsent");
+    const threadId = await page.evaluate(() => window.__TOVANE_RUNTIME__?.panes.chat.threadId);
+    await goTo(page, "Work");
+    await messageBox(page).waitFor();
+    await follow(threadId);
+    await page.getByText("This thread belongs to another space.").waitFor();
+    await follow(crypto.randomUUID());
+    await page.getByText("This thread was not found.").waitFor();
+    await goTo(page, "Home");
+    await messageBox(page).getByText("unsent").waitFor();
+  },
+);
 
 journey("the divider sizes the chat column, and folds either pane", async ({ page, expect }) => {
   await signIn(page);

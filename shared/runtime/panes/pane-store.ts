@@ -144,6 +144,13 @@ export class PaneStore implements RuntimeModule {
     return this.activePane.focused && this.activePane.tabs.activeTabId === tabId;
   }
 
+  /** Whether the tab is in view. An active one may lie under a draft or the settings, or in a folded pane. */
+  isTabShown(tabId: string | null): boolean {
+    const { chat, work } = this;
+    const shownTabs = [!work.maximized && chat.shownTab, work.visible && work.activeTab];
+    return shownTabs.some((tab) => tab && tab.id === tabId) && !this.appSurfaceOpen;
+  }
+
   listPanes() {
     return this.all.map(({ id: paneId, tabs: { tabs, activeTabId } }) => ({
       paneId,

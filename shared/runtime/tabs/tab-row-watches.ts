@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { compareStructural, reaction } from "mobx";
 import type { SqlRow } from "../../sync/engine.ts";
 import { selectDriveItemSpace } from "../../sync/queries/drive.ts";
@@ -100,17 +101,28 @@ export class TabRowWatches {
   }
 
   private applyRow({ table, id }: TabRowTarget, row: SqlRow | undefined) {
-    const { runtime, store } = this;
-    if (table === "threads") {
-      if (row) store.getThreadTab(id)?.syncFromRow(row);
-      else runtime.thread.forgetThread(id);
-      return;
-    }
+    const { store } = this;
+    if (table === "threads") return this.applyThreadRow(id, row);
     for (const tab of store.tabs) {
       if (tabRowTarget(tab.config)?.id !== id) continue;
       const mayStay = ("shouldExist" in tab && tab.shouldExist?.(row)) || (row && !row.deleted_at);
       // A second request would close a tab that is still asking.
       if (!mayStay && !("pendingClose" in tab && tab.pendingClose)) store.closeTab(tab.id);
     }
+  }
+
+  /** Turns, uploads and undo all go to the open space, so a thread of another cannot stay in it. */
+  private applyThreadRow(threadId: string, row: SqlRow | undefined) {
+    const { panes, space, thread, toast } = this.runtime;
+    const tab = this.store.getThreadTab(threadId);
+    if (!tab) return;
+    if (row?.space_id === space.currentSpaceId) return tab.syncFromRow(row);
+    // Whoever has followed a link to it would else see nothing happen.
+    if (panes.isTabShown(tab.id)) {
+      if (row) toast.error(t`This thread belongs to another space.`);
+      else if (!tab.content?.threadRow) toast.error(t`This thread was not found.`);
+    }
+    if (row) this.store.closeTab(tab.id, { force: true });
+    else thread.forgetThread(threadId);
   }
 }

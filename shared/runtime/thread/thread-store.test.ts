@@ -97,6 +97,45 @@ test("restores the tabs that can be read, and closes those whose thread is gone"
   expect(page.panes.chat.tab).toMatchObject({ id: "d", threadId });
 });
 
+test.each<[string, (runtime: AppRuntime) => unknown]>([
+  ["a draft", ({ panes }) => panes.chat.openNew()],
+  ["the settings", ({ settings }) => settings.open()],
+  ["the maximized work area", ({ panes }) => panes.setPaneMaximized("work", true)],
+  [
+    "a hidden work area",
+    ({ panes, thread }) => {
+      const config = threadTabConfig(panes.chat.threadId ?? "");
+      panes.chat.open(threadTabConfig(thread.main.id ?? ""));
+      panes.navigation.openResource({ config, target: "work", activate: false });
+    },
+  ],
+])("a reply that comes behind %s is unread until it is shown", async (_name, cover) => {
+  const { openPage, remote } = await startPages();
+  const page = await openPage();
+  const { panes, unread } = page;
+  await until(() => page.thread.main.id !== null);
+  panes.chat.open(threadTabConfig(remote.id));
+  cover(page);
+  const tab = panes.work.tabs.activeThreadTab ?? panes.chat.tab;
+  const last_message_at = Date.now() + 60_000;
+  await until(() => Boolean(tab?.content?.threadRow));
+  await page.db.update("threads", { last_message_at }, "id = ?", [remote.id]);
+  await until(() => tab?.content?.threadRow?.last_message_at === last_message_at);
+  expect(unread.isUnread(remote.id, last_message_at)).toBe(true);
+  panes.navigation.openResource({
+    config: threadTabConfig(remote.id),
+    target: panes.getPaneForTabId(tab?.id ?? "")?.id,
+  });
+  expect(unread.isUnread(remote.id, last_message_at)).toBe(false);
+});
+
+test("a link that fills a new conversation keeps what was typed there before", async () => {
+  const { chat } = (await (await startPages()).openPage()).panes;
+  chat.openNew().input.setText("unsent");
+  const { input } = chat.openNew({ type: "new", input: { text: "Hello" } });
+  expect(input.text).toBe("unsent\n\nHello");
+});
+
 test("the later of two quick read marks holds, on other devices too", async () => {
   const { openPage, remote } = await startPages();
   const [page, other] = [await openPage(), await openPage()];

@@ -135,7 +135,8 @@ export class ThreadLifecycle {
   private watchUnread(): Disposer {
     const { thread } = this;
     return reaction(
-      () => (thread.isActiveTab ? thread.threadRow?.last_message_at : null),
+      () =>
+        thread.runtime.panes.isTabShown(thread.tabId) ? thread.threadRow?.last_message_at : null,
       (lastMessageAt) => {
         if (lastMessageAt) thread.runtime.unread.markRead(thread.threadId, lastMessageAt);
       },

@@ -54,10 +54,10 @@ export class ThreadDrafts {
     };
   }
 
-  /** The same for the box of a conversation that has not begun. What it is prefilled with stays. */
+  /** The same for the box of a conversation that has not begun. What it is prefilled with follows the draft. */
   followInput(name: string, input: ComposerInput, ownerId: string): Disposer {
-    const stored = input.hasContent ? undefined : this.read()[name];
-    if (stored) input.setup({ text: stored.text, files: this.attachmentsOf(stored.files) });
+    const stored = this.read()[name];
+    if (stored) input.restore(stored.text, this.attachmentsOf(stored.files), null);
     const stopKeeping = this.keep(
       name,
       () => (input.hasContent ? this.contentOf(input) : undefined),
