@@ -4,12 +4,19 @@ import { observer } from "mobx-react-lite";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import styled from "styled-components";
 import type { ComposerInput } from "#shared/runtime/composer/composer-input.ts";
+import { onDemand } from "../../components/on-demand.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { RoundButton } from "../actions/round-button.tsx";
 import { CompactToolbar } from "../toolbar/compact-toolbar.ts";
 import { ComposerModePill } from "../toolbar/composer-mode-pill.tsx";
 import { ComposerModelSwitcher } from "../toolbar/composer-model-switcher.tsx";
-import { NotificationPriorityPicker } from "../toolbar/notification-priority-picker.tsx";
+
+// Few boxes have it, and it brings all that draws a menu. Nothing moves when it comes.
+const NotificationPriorityPicker = onDemand(
+  async () =>
+    (await import("../toolbar/notification-priority-picker.tsx")).NotificationPriorityPicker,
+  () => true,
+);
 
 const COMPACT_TOOLBAR_WIDTH = 560;
 
