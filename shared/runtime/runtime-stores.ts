@@ -15,6 +15,7 @@ import { DevToolsRegistry } from "./dev-tools/dev-tools-registry.ts";
 import { HealthBridge } from "./device-data/health-bridge.ts";
 import { LocationStore } from "./device-data/location-store.ts";
 import { FileClient } from "./files/file-client.ts";
+import { FindOverlayStore } from "./find/find-overlay-store.ts";
 import { AssetRenderCache } from "./images/asset-render-cache.ts";
 import { LocaleStore } from "./locale/locale-store.ts";
 import { MentionsStore } from "./mentions/mentions-store.ts";
@@ -162,7 +163,7 @@ export const storeFactories = {
   frame: (runtime) => new FramePlaceholder(runtime),
   devTools: (runtime) => new DevToolsRegistry(runtime),
   toolExecutor: (runtime) => new ClientToolExecutor(runtime),
-  findOverlay: () => new EmptyModule(),
+  findOverlay: () => new FindOverlayStore(),
 } satisfies Record<string, MakeStore>;
 
 /** The stores of a page; each is a property of its runtime. */

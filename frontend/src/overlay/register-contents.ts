@@ -40,6 +40,10 @@ registerPanelContent(
   PanelContentKey.ImageLightbox,
   lazy(async () => ({ default: (await import("./image-lightbox.tsx")).ImageLightbox })),
 );
+registerPanelContent(
+  PanelContentKey.FindBar,
+  lazy(async () => ({ default: (await import("./find-bar.tsx")).FindBar })),
+);
 registerPanelContent(PanelContentKey.PickerDialog, PickerDialog);
 registerPanelContent(PanelContentKey.QuitDialog, QuitDialog);
 registerPanelContent(PanelContentKey.SelectPanel, SelectOptionList);

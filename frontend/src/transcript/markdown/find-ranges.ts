@@ -1,10 +1,11 @@
 import type { MarkdownNode, MarkedRange, TextRange } from "#shared/sync/markdown/nodes.ts";
 import { walkVisibleText } from "#shared/sync/markdown/visible-text.ts";
-import { findOccurrences } from "#shared/sync/search-text.ts";
+import { findOccurrences, type SearchTier } from "#shared/sync/search-text.ts";
 
 /** One hit of find in the searchable text of a segment. */
 export interface FindMatch {
   text: string;
+  tier?: SearchTier;
   range: TextRange & { active?: boolean };
 }
 

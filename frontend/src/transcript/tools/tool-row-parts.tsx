@@ -19,8 +19,9 @@ export function paintedRowParts(
   onImageClick?: (url: string) => void,
 ): ToolRowParts {
   const { body, childThread: child, imageUrl } = paint;
+  const bodyMatches = findMatches.filter(({ tier }) => tier !== "always");
   const pre = (text: string | undefined) =>
-    text ? <ToolPre>{highlightText(text, buildFindSpecs(findMatches))}</ToolPre> : null;
+    text ? <ToolPre>{highlightText(text, buildFindSpecs(bodyMatches))}</ToolPre> : null;
   switch (body.kind) {
     case "webSearch": {
       const { webSearchTitle: title, citations, webSearchFallback: text } = paint;

@@ -8,6 +8,7 @@ import type { ServiceParts } from "../../parts.ts";
 import { readBody } from "../../refusal.ts";
 import type { Chat } from "../chat.ts";
 import { noSuchMessage } from "../rows/message-rows.ts";
+import { SegmentSearch, searchRequest } from "../rows/segment-search.ts";
 import { noSuchThread, type OwnedThread } from "../rows/thread-rows.ts";
 import { rowId } from "./requests.ts";
 
@@ -19,6 +20,7 @@ export function threadRoutes(parts: ServiceParts, chat: Chat): Hono<ServiceEnv> 
   const { rows, tokens } = parts;
   const { threads } = chat.rows;
   const undo = new MessageUndo(parts, threads);
+  const search = new SegmentSearch(parts.database);
   const signedIn = requireIdentity(tokens);
 
   /** Refuses unless the thread is the caller's, and lies in the space if the path names one. */
@@ -42,6 +44,12 @@ export function threadRoutes(parts: ServiceParts, chat: Chat): Hono<ServiceEnv> 
     .get("/threads/:threadId/messages/:messageId/location", signedIn, (c) =>
       c.json({ turnOrder: turnOf(ownThread(c), c.req.param("messageId")) }),
     )
+    .get("/threads/:threadId/search", signedIn, (c) => {
+      const { threadId } = ownThread(c);
+      const request = searchRequest.safeParse(c.req.query());
+      if (!request.success) return c.json({ error: "Invalid search" }, 400);
+      return c.json(search.page(threadId, request.data));
+    })
     .post("/spaces/:spaceId/changes/undo/:threadId/apply", signedIn, async (c) => {
       const { messageId } = await readBody(c, undoRequest);
       const thread = ownThread(c);

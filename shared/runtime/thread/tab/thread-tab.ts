@@ -1,12 +1,16 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable, observableRef, reaction } from "mobx";
 import { DEFAULT_THREAD_TITLE } from "../../../types/chat.ts";
+import type { PanelRect } from "../../../types/overlay.ts";
 import type { ThreadTabConfig } from "../../../types/tab-config.ts";
 import { deepLinkPath } from "../../../url/deep-links.ts";
 import type { AgentView } from "../../agents/agent-view.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { ComposerInput } from "../../composer/composer-input.ts";
 import { type Disposer, Disposers } from "../../disposers.ts";
+import { FindBarStore } from "../../find/find-bar-store.ts";
+import { type FindCommand, findCommands } from "../../find/find-commands.ts";
+import type { ThreadFindStore } from "../../find/thread-find-store.ts";
 import type { TabIcon } from "../../icons/tab-icon.ts";
 import type { MessageRowView } from "../display/messages/message-row-view.ts";
 import type { SegmentView } from "../display/messages/segment-views.ts";
@@ -28,6 +32,9 @@ export function threadTabConfig(threadId: string, title?: string | null): Thread
 export class ThreadTab {
   readonly type = "thread";
   readonly threadMode: ThreadModeStore;
+  readonly find = new FindBarStore();
+  /** Made when the bar is first opened. */
+  @observableRef accessor findStore: ThreadFindStore | null = null;
   @observable accessor threadId: string;
   @observableRef accessor content: Thread | null = null;
   @observable accessor scrollToMessageId: string | undefined;
@@ -80,6 +87,8 @@ export class ThreadTab {
   }
 
   dispose() {
+    this.closeFind();
+    this.findStore?.dispose();
     this.disposers.dispose();
     this.typing.stop();
   }
@@ -195,11 +204,46 @@ export class ThreadTab {
   }
 
   messageViewFor(messageId: string): MessageRowView | null {
-    return this.content?.display.rowViewFor(messageId) ?? null;
+    return this.content?.display.rowViewFor(messageId, this.highlightsFor(messageId)) ?? null;
   }
 
   segmentViewFor(messageId: string, index: number): SegmentView | null {
-    return this.content?.display.segmentViewFor(messageId, index) ?? null;
+    return (
+      this.content?.display.segmentViewFor(messageId, index, this.highlightsFor(messageId)) ?? null
+    );
+  }
+
+  get actions(): FindCommand[] {
+    return findCommands({
+      idPrefix: "thread",
+      startLabel: t`Find in thread`,
+      find: this.find,
+      canStart: () => this.content !== null && this.runtime.panes.isActivePaneTab(this),
+      onStart: () => this.openFind(),
+      onEnd: () => this.closeFind(),
+    });
+  }
+
+  /** A bar that is open already keeps its query. */
+  @action openFind(anchor?: PanelRect) {
+    if (!this.findStore && this.content) {
+      this.findStore = this.content.createFindStore(this.find);
+      this.findStore.install();
+    }
+    if (!this.find.open) this.find.openBar(anchor);
+    if (anchor) this.runtime.findOverlay.show(this, anchor);
+  }
+
+  @action closeFind() {
+    if (!this.find.open) return;
+    this.find.closeBar();
+    const { findOverlay } = this.runtime;
+    if (findOverlay.activeTarget === this) findOverlay.hide();
+  }
+
+  repositionFind(anchor: PanelRect) {
+    const { findOverlay } = this.runtime;
+    if (findOverlay.activeTarget === this) findOverlay.reposition(anchor);
   }
 
   /** Opens the child thread or the terminal that a notice tells of. */
@@ -257,6 +301,7 @@ export class ThreadTab {
     if (!threadId || threadId === this.threadId) return;
     if (!content) throw new Error("Thread tab has no content");
     this.storedTitle = this.runtime.thread.list.requireThreadTitle(threadId);
+    this.closeFind();
     this.scrollTo({});
     this.typing.stop();
     this.lastMessageAt = undefined;
@@ -276,6 +321,10 @@ export class ThreadTab {
 
   private get listItem() {
     return this.runtime.thread.list.itemOf(this.threadId);
+  }
+
+  private highlightsFor(messageId: string) {
+    return this.findStore?.highlightsFor(messageId);
   }
 
   private followDraft({ composer }: Thread) {

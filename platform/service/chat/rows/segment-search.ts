@@ -1,0 +1,81 @@
+import { z } from "zod";
+import {
+  type DescribeToolCall,
+  findOccurrences,
+  searchTextTiers,
+} from "#shared/sync/search-text.ts";
+import type { SearchPage, ThreadSearchRow } from "#shared/types/find.ts";
+import type { Database } from "../../database.ts";
+
+const maxKeptTexts = 50_000;
+
+export const searchRequest = z.object({
+  query: z.string().default(""),
+  cursor: z
+    .string()
+    .regex(/^\d+:\d+:(always|expanded):.+$/)
+    .optional(),
+  limit: z.coerce.number().int().min(1).max(200).default(50),
+  includeExpanded: z.string().optional(),
+});
+
+type Candidate = Omit<ThreadSearchRow, "tier" | "search_text"> & { type: string; content: string };
+
+/** The labels of calls are the page's, so here a call goes by the name of its tool. */
+const describeToolCall: DescribeToolCall = ({ name = "", errorText, result }) => {
+  const outcome = errorText || (typeof result === "string" ? result : result?.content);
+  return { label: String(name), outcome: typeof outcome === "string" ? outcome : "" };
+};
+
+/** Finds the segments of one thread in whose visible text a query stands, the newest first. */
+export class SegmentSearch {
+  /** Parsing is most of the work, and every key that is typed asks again. */
+  private readonly texts = new Map<string, ReturnType<typeof searchTextTiers>>();
+
+  constructor(private readonly database: Database) {}
+
+  page(threadId: string, request: z.infer<typeof searchRequest>): SearchPage<ThreadSearchRow> {
+    const results: ThreadSearchRow[] = [];
+    for (const row of this.rowsBehind(threadId, request.cursor)) {
+      if (row.tier === "expanded" && request.includeExpanded !== "1") continue;
+      if (findOccurrences(row.search_text, request.query).length === 0) continue;
+      const last = results[request.limit - 1];
+      if (last) return { results, nextCursor: cursorOf(last), exhausted: false };
+      results.push(row);
+    }
+    return { results, nextCursor: null, exhausted: true };
+  }
+
+  private *rowsBehind(threadId: string, cursor = ""): Generator<ThreadSearchRow> {
+    const [time, order, lastTier, ...id] = cursor.split(":");
+    const place = [Number(time), id.join(":"), Number(order)];
+    const candidates = this.database.all(
+      `SELECT s.thread_id, s.message_id, s.id AS segment_id, s."order" AS segment_order,
+         m.turn_order, m.created_at AS message_created_at, m.role, s.type, s.content
+       FROM segments s CROSS JOIN messages m ON m.id = s.message_id
+       WHERE s.thread_id = ? AND m.thread_id = s.thread_id
+         ${cursor && `AND (m.created_at, m.id, s."order") <= (?, ?, ?)`}
+       ORDER BY m.created_at DESC, m.id DESC, s."order" DESC`,
+      cursor ? [threadId, ...place] : [threadId],
+    ) as unknown as Candidate[];
+    for (const { type, content, ...columns } of candidates) {
+      const isAtCursor = columns.message_id === place[1] && columns.segment_order === place[2];
+      for (const { tier, text } of this.textsOf(type, content, columns.role)) {
+        if (isAtCursor && (tier === "always" || lastTier === "expanded")) continue;
+        yield { ...columns, tier, search_text: text };
+      }
+    }
+  }
+
+  private textsOf(type: string, content: string, role: string) {
+    const key = `${type}:${role}:${content}`;
+    const texts = this.texts.get(key) ?? searchTextTiers({ type, content, role }, describeToolCall);
+    if (this.texts.size >= maxKeptTexts) this.texts.clear();
+    this.texts.set(key, texts);
+    return texts;
+  }
+}
+
+function cursorOf(row: ThreadSearchRow): string {
+  return [row.message_created_at, row.segment_order, row.tier, row.message_id].join(":");
+}

@@ -1,0 +1,39 @@
+import type { SearchTier } from "../sync/search-text.ts";
+
+export interface FindExtraAction {
+  id: string;
+  kind?: "toggle";
+  icon?: string;
+  label: string;
+  active: boolean;
+}
+
+export type FindBarProps = {
+  query: string;
+  matchLabel: string;
+  searching: boolean;
+  canNavigate: boolean;
+  extraActions: FindExtraAction[];
+};
+
+/** The opener places the bar by its size. */
+export const FIND_BAR_SIZE = { width: 360, height: 36 };
+
+/** One searchable text of a segment. */
+export interface ThreadSearchRow {
+  thread_id: string;
+  message_id: string;
+  segment_id: string | null;
+  segment_order: number;
+  turn_order: number | null;
+  message_created_at: number;
+  role: string;
+  tier: SearchTier;
+  search_text: string;
+}
+
+export interface SearchPage<Result> {
+  results: Result[];
+  nextCursor: string | null;
+  exhausted: boolean;
+}

@@ -1,0 +1,71 @@
+import type { Page } from "playwright-core";
+import { journey } from "./journey.ts";
+import {
+  button,
+  editBox,
+  editMessage,
+  openMainThread,
+  patiently,
+  send,
+  transcript,
+  waitForSavedReply,
+} from "./thread-pane.ts";
+
+const field = (page: Page) => page.getByRole("textbox", { name: "Find in page" });
+const count = (page: Page) => page.getByRole("search").getByRole("status").textContent();
+const activeMark = (page: Page) => transcript(page).locator("[data-find-active=true]");
+
+async function offCentre(page: Page) {
+  const [mark, view] = [await activeMark(page).boundingBox(), await transcript(page).boundingBox()];
+  if (!mark || !view) return Number.POSITIVE_INFINITY;
+  return Math.abs(mark.y + mark.height / 2 - view.y - view.height / 2);
+}
+
+journey(
+  "find reaches unloaded and folded history, and forgets what an edit removes",
+  async ({ page, expect }) => {
+    await openMainThread(page);
+    const reply = async (sent: Promise<void>, text: string) => {
+      await sent;
+      await transcript(page).getByText(text, { exact: true }).waitFor();
+      await waitForSavedReply(page);
+    };
+    // Escaped, so that the questions do not hold the words themselves.
+    const say = (...steps: object[]) =>
+      send(page, `/play ${JSON.stringify(steps).replaceAll("_", "\\u005f")}`);
+    await reply(send(page, "[mock:history,10]"), "answer 10");
+    await reply(say({ think: "a hidden_thought" }, { text: "old **snake_case**" }), "snake_case");
+    await reply(send(page, "[mock:history,60]"), "answer 60");
+    await reply(say({ text: "latest **snake_case**" }), "snake_case");
+    await page.reload();
+    await transcript(page).getByText("latest snake_case").waitFor();
+
+    await page.keyboard.press("Control+f");
+    await field(page).fill("SNAKE_case");
+    await expect.poll(() => count(page), patiently).toBe("1 of 2");
+    await field(page).press("Enter");
+    await transcript(page).getByText("old snake_case").locator("[data-find-active=true]").waitFor();
+    await expect.poll(() => offCentre(page), patiently).toBeLessThan(30);
+    await page.screenshot({ path: "/tmp/find/a.png" });
+    await button(page, "Next (Enter)").click();
+    await expect.poll(() => count(page)).toBe("1 of 2");
+
+    await editMessage(page, "latest");
+    await editBox(page).fill("[mock:text-only,3]");
+    await editBox(page).press("Enter");
+    await expect.poll(() => count(page), patiently).toBe("1 of 1");
+    await waitForSavedReply(page);
+
+    await page.reload();
+    await transcript(page).getByText("answer 60").waitFor();
+    await page.keyboard.press("Control+f");
+    await field(page).fill("hidden_thought");
+    await expect.poll(() => count(page), patiently).toBe("No results");
+    await button(page, "Search tool & thinking content").click();
+    await expect.poll(() => offCentre(page), patiently).toBeLessThan(30);
+
+    await field(page).press("Escape");
+    await field(page).waitFor({ state: "detached" });
+    expect(await activeMark(page).count()).toBe(0);
+  },
+);
