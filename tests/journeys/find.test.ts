@@ -34,7 +34,7 @@ journey(
     const say = (...steps: object[]) =>
       send(page, `/play ${JSON.stringify(steps).replaceAll("_", "\\u005f")}`);
     await reply(send(page, "[mock:history,10]"), "answer 10");
-    await reply(say({ think: "a hidden_thought" }, { text: "old **snake_case**" }), "snake_case");
+    await reply(say({ thinking: "a hidden_thought" }, { text: "old **snake_case**" }), "snake_case");
     await reply(send(page, "[mock:history,60]"), "answer 60");
     await reply(say({ text: "latest **snake_case**" }), "snake_case");
     await page.reload();

@@ -23,7 +23,7 @@ const loadIndex = () => import("./thread-search-index.ts");
 export class ThreadFindStore {
   @observable accessor includeExpanded = false;
 
-  private readonly client = new PagedSearchClient<ThreadSearchHit, Scope>({
+  private readonly client: PagedSearchClient<ThreadSearchHit, Scope> = new PagedSearchClient({
     local: { search: (request) => this.searchLoaded(request) },
     remote: { searchPage: (request) => this.searchService(request) },
     keyOf: ({ key }) => key,

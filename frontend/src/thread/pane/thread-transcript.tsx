@@ -8,6 +8,7 @@ import { downloadAttachment } from "../../components/attachment/message-attachme
 import { ThreadChromeBanner } from "../chips/thread-chrome-banner.tsx";
 import { MessageBlockRow } from "../frames/message-block-row.tsx";
 import { ThreadScroller } from "../scroller/thread-scroller.tsx";
+import { useFind } from "./use-find.ts";
 
 interface ThreadTranscriptProps {
   tab: ThreadTab;
@@ -21,6 +22,7 @@ export const ThreadTranscript = observer(function ThreadTranscript({
   thread,
   onSubmitEdit,
 }: ThreadTranscriptProps) {
+  const scrolling = useFind(tab, thread);
   const renderRow = useMemo(() => {
     const frame = {
       store: thread,
@@ -37,8 +39,7 @@ export const ThreadTranscript = observer(function ThreadTranscript({
       store={thread}
       renderRow={renderRow}
       header={<ThreadChromeBanner chrome={thread.display.chrome} />}
-      target={{ messageId: tab.scrollToMessageId, segmentId: tab.scrollToSegmentId }}
-      onScrollComplete={() => tab.scrollTo({})}
+      {...scrolling}
     />
   );
 });

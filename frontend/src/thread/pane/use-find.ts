@@ -7,9 +7,8 @@ import { useShortcuts } from "../../components/shortcut/use-shortcut.ts";
 /** The keys and the place of the find bar. Answers, to an observer, where the scroller is to go. */
 export function useFind(tab: ThreadTab, thread: Thread) {
   const scrollRef = useRef<HTMLDivElement>(null);
-  const isInFront = () => thread.runtime.panes.isActivePaneTab(tab);
   const open = () => {
-    if (!isInFront()) return false;
+    if (!thread.takesKeys) return false;
     if (scrollRef.current) tab.openFind(rectOf(scrollRef.current));
     return true;
   };
@@ -28,7 +27,7 @@ export function useFind(tab: ThreadTab, thread: Thread) {
     [tab, thread],
   );
 
-  const showsBar = tab.find.open && thread.isActiveTab;
+  const showsBar = tab.find.open && thread.isShown;
   useEffect(() => {
     const box = scrollRef.current;
     if (!showsBar || !box) return tab.closeFind();

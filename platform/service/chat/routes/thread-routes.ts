@@ -5,7 +5,7 @@ import { requireIdentity } from "../../auth/require-identity.ts";
 import { MessageUndo } from "../../changes/message-undo.ts";
 import type { ServiceEnv } from "../../env.ts";
 import type { ServiceParts } from "../../parts.ts";
-import { readBody } from "../../refusal.ts";
+import { Refusal, readBody } from "../../refusal.ts";
 import type { Chat } from "../chat.ts";
 import { noSuchMessage } from "../rows/message-rows.ts";
 import { SegmentSearch, searchRequest } from "../rows/segment-search.ts";
@@ -47,7 +47,7 @@ export function threadRoutes(parts: ServiceParts, chat: Chat): Hono<ServiceEnv> 
     .get("/threads/:threadId/search", signedIn, (c) => {
       const { threadId } = ownThread(c);
       const request = searchRequest.safeParse(c.req.query());
-      if (!request.success) return c.json({ error: "Invalid search" }, 400);
+      if (!request.success) throw new Refusal(400, z.prettifyError(request.error));
       return c.json(search.page(threadId, request.data));
     })
     .post("/spaces/:spaceId/changes/undo/:threadId/apply", signedIn, async (c) => {

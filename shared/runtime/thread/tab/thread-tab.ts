@@ -218,7 +218,7 @@ export class ThreadTab {
       idPrefix: "thread",
       startLabel: t`Find in thread`,
       find: this.find,
-      canStart: () => this.content !== null && this.runtime.panes.isActivePaneTab(this),
+      canStart: () => this.content !== null && this.runtime.panes.isActivePaneTab(this.id),
       onStart: () => this.openFind(),
       onEnd: () => this.closeFind(),
     });
