@@ -1,10 +1,11 @@
 import { build } from "vite";
 import { bundleService } from "#platform/service/bundle.ts";
 import { pagesConfig } from "./pages.ts";
+import { readBuildSettings } from "./vite/build-settings.ts";
 
 const folder = process.argv[2] ?? "dist";
 
 await Promise.all([
   build({ ...pagesConfig(`${folder}/pages`), logLevel: "warn" }),
-  bundleService(`${folder}/service.js`),
+  bundleService(`${folder}/service.js`, readBuildSettings()),
 ]);

@@ -1,10 +1,14 @@
 import { build } from "esbuild";
 
 /** Writes the service as one file that Node.js runs; the built pages belong beside it in `pages/`. */
-export async function bundleService(outfile: string): Promise<void> {
+export async function bundleService(
+  outfile: string,
+  settings: Record<string, string>,
+): Promise<void> {
   await build({
     entryPoints: [`${import.meta.dirname}/main.ts`],
     outfile,
+    define: { "import.meta.env": JSON.stringify(settings) },
     bundle: true,
     platform: "node",
     format: "esm",

@@ -7,11 +7,16 @@ import manifest from "../../package.json" with { type: "json" };
  * code reads them from `import.meta.env`.
  */
 export function defineBuildSettings(): Record<string, string> {
-  const committed = parseEnv(readFileSync(new URL("../../build.env", import.meta.url), "utf8"));
   return Object.fromEntries(
-    Object.entries({ ...committed, APP_VERSION: manifest.version }).map(([name, value]) => [
+    Object.entries(readBuildSettings()).map(([name, value]) => [
       `import.meta.env.${name}`,
-      JSON.stringify(process.env[name] ?? value),
+      JSON.stringify(value),
     ]),
   );
+}
+
+export function readBuildSettings(): Record<string, string> {
+  const committed = parseEnv(readFileSync(new URL("../../build.env", import.meta.url), "utf8"));
+  const settings = Object.entries({ ...committed, APP_VERSION: manifest.version });
+  return Object.fromEntries(settings.map(([name, value]) => [name, process.env[name] ?? value]));
 }

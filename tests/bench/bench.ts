@@ -12,6 +12,7 @@ import { measureComposerControls } from "./composer-controls.ts";
 import { measureControls } from "./controls.ts";
 import { measureDesktopHost } from "./desktop-host.ts";
 import { measureDrawnReply } from "./drawn-reply.ts";
+import { measureFind } from "./find.ts";
 import { measureFirstRows } from "./first-rows.ts";
 import { measureFirstView } from "./first-view.ts";
 import { measureFrames } from "./frames.ts";
@@ -52,6 +53,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   menus: () => measureMenus(browser),
   "code-editor": () => measureCodeEditor(browser),
   changes: () => measureChanges(service.url),
+  find: () => measureFind(service.url),
   "live-queries": () => measureLiveQueries(service.url),
   "catching-up": () => measureCatchingUp(service.url),
   "first-rows": () => measureFirstRows(service.url),

@@ -34,14 +34,17 @@ journey(
     const say = (...steps: object[]) =>
       send(page, `/play ${JSON.stringify(steps).replaceAll("_", "\\u005f")}`);
     await reply(send(page, "[mock:history,10]"), "answer 10");
-    await reply(say({ thinking: "a hidden_thought" }, { text: "old **snake_case**" }), "snake_case");
+    await reply(
+      say({ thinking: "a hidden_thought" }, { text: "old **snake_case**" }),
+      "snake_case",
+    );
     await reply(send(page, "[mock:history,60]"), "answer 60");
     await reply(say({ text: "latest **snake_case**" }), "snake_case");
     await page.reload();
     await transcript(page).getByText("latest snake_case").waitFor();
 
     await page.keyboard.press("Control+f");
-    await field(page).fill("SNAKE_case");
+    await field(page).and(page.locator(":focus")).fill("SNAKE_case");
     await expect.poll(() => count(page), patiently).toBe("1 of 2");
     await field(page).press("Enter");
     await transcript(page).getByText("old snake_case").locator("[data-find-active=true]").waitFor();

@@ -83,14 +83,22 @@ export function FindBar(props: FindBarProps & PanelContentProps) {
   const { searching, canNavigate, extraActions, onAction } = props;
   const field = useRef<HTMLInputElement>(null);
   const [text, type] = useTypedText(props.query, (text) => onAction({ type: "setQuery", text }));
-  useEffect(() => selectAll(field.current), []);
+  useEffect(() => {
+    const onFindKey = (event: globalThis.KeyboardEvent) => {
+      if (!(event.metaKey || event.ctrlKey) || event.key.toLowerCase() !== "f") return;
+      event.preventDefault();
+      selectAll(field.current);
+    };
+    selectAll(field.current);
+    window.addEventListener("keydown", onFindKey, { capture: true });
+    return () => window.removeEventListener("keydown", onFindKey, { capture: true });
+  }, []);
 
   const onKeyDown = (event: KeyboardEvent) => {
-    const { key, shiftKey, metaKey, ctrlKey } = event;
+    const { key, shiftKey } = event;
     if (event.nativeEvent.isComposing) return;
     if (key === "Escape") onAction({ type: "close" });
     else if (key === "Enter") onAction({ type: shiftKey ? "prev" : "next" });
-    else if ((metaKey || ctrlKey) && key.toLowerCase() === "f") selectAll(field.current);
     else return;
     event.preventDefault();
   };

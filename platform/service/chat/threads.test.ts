@@ -46,6 +46,7 @@ test("a member of the same space reaches nothing of another's thread", async () 
     ["POST /chat/resume", { threadId: own.id, decisions }],
     ["POST /chat/stop", { threadId }],
     [`GET /chat/system-prompt/${threadId}`],
+    [`GET /threads/${threadId}/search?query=Hello`],
     [`GET /threads/${threadId}/messages/${messageId}/location`],
     [`GET /threads/${own.id}/messages/${messageId}/location`],
     [`${undo}/${threadId}/apply`, { messageId }],
@@ -127,6 +128,13 @@ test("a history is written behind the message that asks for it", async () => {
   expect(await answerTo(`GET /threads/${thread.id}/messages/${question}/location`)).toEqual({
     turnOrder: 3,
   });
+  const search = `GET /threads/${thread.id}/search?query=%20ANSWER%201&limit=3`;
+  const newest = await answerTo(search);
+  const rest = await answerTo(`${search}&cursor=${newest.nextCursor}`);
+  expect([newest, rest]).toMatchObject([
+    { results: [12, 11, 10].map((n) => ({ search_text: `answer ${n}` })), exhausted: false },
+    { results: [{ search_text: "answer 1", turn_order: 2 }], exhausted: true },
+  ]);
   service.clock.advance(1_000);
   const { systemPrompt } = await answerTo(`GET /chat/system-prompt/${thread.id}`);
   expect(systemPrompt).toContain("[mock:history,12]");

@@ -35,6 +35,8 @@ export class FindOverlayStore extends EmptyModule {
       side: "bottom",
       align: "start",
       sideOffset: GAP_PX,
+      // In its own page the field takes the focus by itself, and the page keeps its shortcuts.
+      focusOnOpen: window.tovane?.overlay !== undefined,
       shellChrome: false,
       dismissOnInteractOutside: false,
       dismissOnFocusOutside: false,

@@ -8,7 +8,6 @@ import type { ServiceParts } from "../../parts.ts";
 import { Refusal, readBody } from "../../refusal.ts";
 import type { Chat } from "../chat.ts";
 import { noSuchMessage } from "../rows/message-rows.ts";
-import { SegmentSearch, searchRequest } from "../rows/segment-search.ts";
 import { noSuchThread, type OwnedThread } from "../rows/thread-rows.ts";
 import { rowId } from "./requests.ts";
 
@@ -20,7 +19,6 @@ export function threadRoutes(parts: ServiceParts, chat: Chat): Hono<ServiceEnv> 
   const { rows, tokens } = parts;
   const { threads } = chat.rows;
   const undo = new MessageUndo(parts, threads);
-  const search = new SegmentSearch(parts.database);
   const signedIn = requireIdentity(tokens);
 
   /** Refuses unless the thread is the caller's, and lies in the space if the path names one. */
@@ -44,11 +42,13 @@ export function threadRoutes(parts: ServiceParts, chat: Chat): Hono<ServiceEnv> 
     .get("/threads/:threadId/messages/:messageId/location", signedIn, (c) =>
       c.json({ turnOrder: turnOf(ownThread(c), c.req.param("messageId")) }),
     )
-    .get("/threads/:threadId/search", signedIn, (c) => {
+    .get("/threads/:threadId/search", signedIn, async (c) => {
       const { threadId } = ownThread(c);
+      // It brings the markdown parser, and needs the addresses that the pages are built with.
+      const { searchRequest, searchSegments } = await import("../rows/segment-search.ts");
       const request = searchRequest.safeParse(c.req.query());
       if (!request.success) throw new Refusal(400, z.prettifyError(request.error));
-      return c.json(search.page(threadId, request.data));
+      return c.json(searchSegments(parts.database, threadId, request.data));
     })
     .post("/spaces/:spaceId/changes/undo/:threadId/apply", signedIn, async (c) => {
       const { messageId } = await readBody(c, undoRequest);

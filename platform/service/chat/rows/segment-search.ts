@@ -28,7 +28,7 @@ const describeToolCall: DescribeToolCall = ({ name = "", errorText, result }) =>
 };
 
 /** Finds the segments of one thread in whose visible text a query stands, the newest first. */
-export class SegmentSearch {
+class SegmentSearch {
   /** Parsing is most of the work, and every key that is typed asks again. */
   private readonly texts = new Map<string, ReturnType<typeof searchTextTiers>>();
 
@@ -74,6 +74,14 @@ export class SegmentSearch {
     this.texts.set(key, texts);
     return texts;
   }
+}
+
+const searches = new WeakMap<Database, SegmentSearch>();
+
+export function searchSegments(database: Database, ...asked: Parameters<SegmentSearch["page"]>) {
+  const search = searches.get(database) ?? new SegmentSearch(database);
+  searches.set(database, search);
+  return search.page(...asked);
 }
 
 function cursorOf(row: ThreadSearchRow): string {
