@@ -1,6 +1,9 @@
 import { build } from "esbuild";
 
-/** Writes the service as one file that Node.js runs; the built pages belong beside it in `pages/`. */
+/**
+ * Writes the service as one file that Node.js runs; the built pages belong beside it in `pages/`. By their
+ * `settings` its search tells the same links from text as they do.
+ */
 export async function bundleService(
   outfile: string,
   settings: Record<string, string>,

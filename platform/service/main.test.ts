@@ -20,8 +20,8 @@ beforeAll(async () => {
   mkdirSync(join(folder, "built/pages"), { recursive: true });
   writeFileSync(join(folder, "built/pages/index.html"), "<title>Page</title>");
   await Promise.all([
-    bundleService(join(folder, "built/service.mjs")),
-    bundleService(join(folder, "unbuilt/service.mjs")),
+    bundleService(join(folder, "built/service.mjs"), {}),
+    bundleService(join(folder, "unbuilt/service.mjs"), {}),
   ]);
 });
 

@@ -49,7 +49,6 @@ journey(
     await field(page).press("Enter");
     await transcript(page).getByText("old snake_case").locator("[data-find-active=true]").waitFor();
     await expect.poll(() => offCentre(page), patiently).toBeLessThan(30);
-    await page.screenshot({ path: "/tmp/find/a.png" });
     await button(page, "Next (Enter)").click();
     await expect.poll(() => count(page)).toBe("1 of 2");
 
