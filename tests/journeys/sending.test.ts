@@ -165,7 +165,7 @@ journey(
     });
     await attach(page, "mock-slow.txt");
     await send(page, "Slowly");
-    await page.getByText("Uploading").waitFor();
+    await page.getByRole("status", { name: "Uploading" }).waitFor();
     const posted = page.waitForResponse("**/chat/stream");
     await page.evaluate(() => {
       const chat = window.__TOVANE_RUNTIME__?.panes.chat;

@@ -39,6 +39,7 @@ export class ThreadLifecycle {
       operations.setupAutomationNamesWatch(),
       operations.setupTurnChangeDiffs(),
       operations.setupRequiredActionDecisionsPrune(),
+      this.thread.subscriptions.watch(),
       this.watchUnread(),
       composer.setupModelSyncReaction(),
       composer.setupModeSyncReaction(),

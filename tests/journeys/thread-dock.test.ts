@@ -1,0 +1,201 @@
+import type { Page } from "playwright-core";
+import { CONNECTION_PATH } from "#platform/service/sync/connection.ts";
+import { ask } from "#platform/service/test-requests.ts";
+import { journey } from "./journey.ts";
+import { signIn, storeAccount } from "./sign-in.ts";
+import {
+  button,
+  editBox,
+  editMessage,
+  editorOf,
+  emptyThread,
+  messageBox,
+  openMainThread,
+  patiently,
+  play,
+  send,
+  shownPane,
+  shownTexts,
+  shownThread,
+  textIn,
+  transcript,
+  waitForSavedReply,
+} from "./thread-pane.ts";
+
+const banner = (page: Page, text = "") =>
+  shownPane(page).getByRole("alert").filter({ hasText: text });
+const lastText = async (page: Page) => (await shownTexts(page)).at(-1);
+const write = (path: string, content: string) => ({
+  tool: "fs",
+  input: { action: "write", path, content },
+  ms: 0,
+});
+
+/** Plays a turn that ends in a text, and waits until that is saved. */
+async function playThrough(page: Page, ...steps: object[]) {
+  const text = crypto.randomUUID().slice(0, 8);
+  await play(page, ...steps, { text: `Done ${text}`, ms: 0 });
+  await shownPane(page).locator("[data-row=assistant-segment]", { hasText: text }).waitFor();
+  await waitForSavedReply(page);
+}
+
+journey(
+  "the keys answer the question of the thread in front, and no other",
+  async ({ page, expect }) => {
+    const decisions: string[] = [];
+    page.on("request", (request) => {
+      if (!request.url().endsWith("/chat/resume")) return;
+      decisions.push(request.postData()?.match(/"decision":"(\w+)"/)?.[1] ?? "");
+    });
+    await openMainThread(page);
+    await send(page, "[mock:approval]");
+    await button(page, "Allow").waitFor();
+    await button(page, "New conversation").click();
+    await shownThread(page, "New Thread").waitFor();
+    await send(page, "[mock:approval]");
+    await button(page, "Allow").waitFor();
+
+    await editorOf(messageBox(page)).press("@");
+    await page.getByText("Attach files").waitFor();
+    await page.keyboard.press("Escape");
+    await page.getByText("Attach files").waitFor({ state: "detached" });
+    expect(decisions).toEqual([]);
+    await page.keyboard.press("Escape");
+    await waitForSavedReply(page, 2);
+    expect(decisions).toEqual(["cancel"]);
+
+    await page.getByText("Tovane", { exact: true }).first().click();
+    await shownThread(page, "Tovane").waitFor();
+    await button(page, "Allow").waitFor();
+    await page.keyboard.press("Control+Enter");
+    await waitForSavedReply(page, 2);
+    expect(decisions).toEqual(["cancel", "approve"]);
+
+    await send(page, "[mock:approval,800]");
+    await waitForSavedReply(page, 4);
+    expect(decisions).toEqual(["cancel", "approve", "cancel"]);
+  },
+);
+
+journey(
+  "a failed turn says why and offers the next step, until it is dismissed",
+  async ({ page, expect }) => {
+    const tooLong = { fail: "prompt_too_long" };
+    await openMainThread(page);
+    await play(page, { text: "First half." }, tooLong, { text: "Second half." });
+    await banner(page, "Conversation too long").getByRole("button", { name: "Continue" }).click();
+    await expect.poll(() => lastText(page), patiently).toContain("Second half.");
+    await waitForSavedReply(page);
+
+    await play(page, tooLong);
+    await banner(page, "Conversation too long").waitFor();
+    expect(await button(page, "Continue").count()).toBe(0);
+    await button(page, "Dismiss error").click();
+    await banner(page).waitFor({ state: "detached" });
+
+    await send(page, "[mock:mid-disconnect,3]");
+    await banner(page)
+      .getByRole("button", { name: /Retry|Continue/ })
+      .waitFor();
+    await button(page, "Dismiss error").click();
+    await waitForSavedReply(page);
+    expect(await banner(page).count()).toBe(0);
+  },
+);
+
+journey("an open edit dims what it would replace, and Escape ends it", async ({ page, expect }) => {
+  const dimmed = () =>
+    transcript(page)
+      .locator("[data-role=user]")
+      .evaluateAll((rows) => rows.map((row) => Number(getComputedStyle(row).opacity) < 1));
+  await page.setViewportSize({ width: 1280, height: 1000 });
+  await openMainThread(page);
+  for (const [index, word] of ["one", "two", "three"].entries()) {
+    await send(page, `${word} [mock:text-only,100]`);
+    await waitForSavedReply(page, 2 * index + 2);
+  }
+  await editMessage(page, "two");
+  await expect.poll(dimmed).toEqual([false, false, true]);
+  await editBox(page).press("Escape");
+  await expect.poll(dimmed).toEqual([false, false, false]);
+});
+
+journey("chips show the plan and what the thread waits for", async ({ page, expect }) => {
+  const content = "- [x] one\n- [ ] two\n- [ ] three\n";
+  const row = { containerDriveItemId: "main", filePath: "work.plan.md", content };
+  await openMainThread(page);
+  await playThrough(page, write(row.filePath, content), {
+    tool: "plan",
+    input: { action: "set" },
+    result: { row },
+  });
+  await page.getByRole("progressbar", { name: "1 of 3" }).waitFor();
+  await button(page, "Continue").click();
+  await expect.poll(() => textIn(messageBox(page))).toMatch(/^Continue/);
+  expect(await shownTexts(page)).toHaveLength(2);
+
+  await send(page, "[mock:subscriptions]");
+  await button(page, "Watching 2").click();
+  await button(page, "Weekly report").waitFor();
+  await button(page, "Terminal").waitFor();
+});
+
+journey(
+  "edited files are kept and undone from their chip, which asks first",
+  async ({ page, expect }) => {
+    const rows = (name: string) => shownPane(page).getByRole("group", { name });
+    const inRow = (file: string, name: string) =>
+      rows(file).getByRole("button", { name, exact: true });
+    const question = page.getByRole("dialog");
+    await openMainThread(page);
+    await playThrough(page, write("a.txt", "a"), write("b.txt", "b"), write("locked.txt", "l"));
+    await playThrough(page, write("b.txt", "b2"));
+    await page.getByRole("button", { name: /files edited/ }).click();
+
+    await inRow("a.txt", "Keep").click();
+    await rows("a.txt").waitFor({ state: "detached" });
+    const before = await rows("b.txt").count();
+    await inRow("b.txt", "Undo").first().click();
+    await question.getByText("This will discard changes from 1 later turn").waitFor();
+    await question.getByRole("button", { name: "Cancel" }).click();
+    expect(await rows("b.txt").count()).toBe(before);
+
+    await button(page, "Undo all").click();
+    await question.getByRole("button").last().click();
+    await page.getByText("locked.txt is locked").waitFor();
+    await expect.poll(() => rows("b.txt").count(), patiently).toBe(0);
+    await button(page, "Keep all").press("Control+Enter");
+    await page.getByRole("button", { name: /edited/ }).waitFor({ state: "detached" });
+  },
+);
+
+journey(
+  "a thread that is slow to come shows nothing at first, then that it loads; a quick one never does",
+  async ({ page, otherPage, ownService: { url }, expect }) => {
+    await page.addInitScript(noteLoading);
+    await otherPage.addInitScript(noteLoading);
+    const { email } = await signIn(page, { url });
+    await emptyThread(page).waitFor();
+    await playThrough(page);
+    await page.reload();
+    await transcript(page).getByText(/^Done/).waitFor();
+    expect(await page.evaluate(() => sessionStorage.blankMs)).toBeUndefined();
+
+    await storeAccount(otherPage, { url, email });
+    await ask(url, "POST /dev/faults", { method: "GET", path: CONNECTION_PATH, delayMs: 5000 });
+    await otherPage.goto(url);
+    await transcript(otherPage).getByText(/^Done/).waitFor({ timeout: 45_000 });
+    expect(Number(await otherPage.evaluate(() => sessionStorage.blankMs))).toBeGreaterThan(2000);
+  },
+);
+
+/** Runs in the page: how long the pane stood there before it said "Loading". */
+function noteLoading() {
+  let shownAt = 0;
+  new MutationObserver(() => {
+    const status = document.querySelector("[data-chat-pane] section > [role=status]");
+    if (status) shownAt ||= performance.now();
+    if (status?.textContent.includes("Loading"))
+      sessionStorage.blankMs ??= performance.now() - shownAt;
+  }).observe(document, { childList: true, subtree: true });
+}
