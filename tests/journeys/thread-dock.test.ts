@@ -161,11 +161,11 @@ journey(
     expect(await rows("b.txt").count()).toBe(before);
 
     await button(page, "Undo all").click();
-    await question.getByRole("button").last().click();
+    await button(page, "Undo anyway").click();
     await page.getByText("locked.txt is locked").waitFor();
     await expect.poll(() => rows("b.txt").count(), patiently).toBe(0);
     await button(page, "Keep all").press("Control+Enter");
-    await page.getByRole("button", { name: /edited/ }).waitFor({ state: "detached" });
+    await rows("locked.txt").waitFor({ state: "detached" });
   },
 );
 
