@@ -68,9 +68,9 @@ export class Thread {
     return chat.tab?.id === tabId || tabStores.some((store) => store.activeTabId === tabId);
   }
 
-  /** Neither a new conversation nor the agents' home covers its tab. */
+  /** Its tab is in view, in either pane, and nothing covers it. */
   @computed get isShown(): boolean {
-    return this.runtime.panes.chat.shownTab?.content === this;
+    return this.runtime.panes.isTabShown(this.tabId);
   }
 
   /** It is shown in the pane that the user works in. */

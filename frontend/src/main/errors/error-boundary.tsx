@@ -20,10 +20,8 @@ interface State {
 }
 
 declare global {
-  interface Window {
-    __TOVANE_DEBUG__?: {
-      error?: { error: Error; errorInfo: Partial<ErrorInfo> | null; timestamp: number };
-    };
+  interface DebugGlobal {
+    error?: { error: Error; errorInfo: Partial<ErrorInfo> | null; timestamp: number };
   }
 }
 

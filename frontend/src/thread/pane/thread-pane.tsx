@@ -9,6 +9,7 @@ import { addComposerFiles } from "../../composer/attachments/add-composer-files.
 import { ComposerDropZone } from "../../composer/attachments/composer-drop-zone.tsx";
 import type { ChatInputHandle } from "../../composer/chat-input.tsx";
 import { insertDriveMention } from "../../composer/insert-drive-mention.ts";
+import { IdleDeveloperAids } from "../developer/idle-developer-aids.tsx";
 import { ComposerDock } from "./composer-dock.tsx";
 import { CatchUpIndicator, ContentLoadStatus, Fading } from "./load-states.tsx";
 import { ThreadDialogs } from "./thread-dialogs.tsx";
@@ -82,6 +83,7 @@ const Conversation = observer(function Conversation(props: { tab: ThreadTab; thr
         </Fading>
         <ContentLoadStatus contentLoad={contentLoad} />
         <ThreadDialogs thread={thread} />
+        <IdleDeveloperAids thread={thread} />
       </Column>
     </ComposerDropZone>
   );

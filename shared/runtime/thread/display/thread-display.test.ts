@@ -51,7 +51,6 @@ test("a streamed word touches nothing but its own segment", () => {
     observe(() => display.messageViewFor("a2")),
   ];
   const streaming = observe(() => display.segmentViewFor("a4", 1));
-  const revision = observe(() => display.visibleMessagesRevision);
   const runs = resting.map((seen) => seen.runs);
   const readsOfOldReply = vi.fn(() => "completed");
   Object.defineProperty(thread.view.messages[1], "turn_outcome", { get: readsOfOldReply });
@@ -59,7 +58,6 @@ test("a streamed word touches nothing but its own segment", () => {
 
   show({ ...growing, content: "One two" } as Segment);
   expect(streaming.value).toMatchObject({ isStreaming: true, segment: { content: "One two" } });
-  expect(revision.runs).toBe(2);
   expect(resting.map((seen) => seen.runs)).toEqual(runs);
   expect(readsOfOldReply).not.toHaveBeenCalled();
 });

@@ -128,15 +128,6 @@ export class ThreadDisplay extends PagedDisplay {
     return this.thread.stream.state.activeTurn?.assistantMessageId ?? lastId;
   }
 
-  /** Another text whenever the content has changed; while a reply streams, whenever that has. */
-  @computed get visibleMessagesRevision(): string {
-    if (!this.isStreamingTailActive) {
-      return `${this.settledRevision}|${this.messageViews.live?.node.revision ?? ""}`;
-    }
-    const messageId = this.streamingAssistantMessageId ?? "";
-    return this.messageViewFor(messageId)?.node.revision ?? messageId;
-  }
-
   /** Opens all the work of a reply, and has its older steps loaded. */
   @action expandActivity(messageId: string) {
     if (this.paginationDemoActivity === "collapsed") return;
@@ -264,10 +255,6 @@ export class ThreadDisplay extends PagedDisplay {
 
   @action toggleSyncIndicatorDemo() {
     this.syncIndicatorDemoVisible = !this.syncIndicatorDemoVisible;
-  }
-
-  @computed private get settledRevision(): string {
-    return Array.from(this.messageViews.settled.values(), ({ node }) => node.revision).join("|");
   }
 
   @computed private get hasPendingChanges(): boolean {

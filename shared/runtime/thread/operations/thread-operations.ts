@@ -47,6 +47,11 @@ import {
 } from "./required-action.ts";
 import { type MessageAt, ThreadUndo } from "./thread-undo.ts";
 
+interface MockQuestion {
+  call: ToolCallSegment;
+  answer(decision: string): void;
+}
+
 /** What the user does to a thread's tool calls: answers the agent's questions, and takes changes back. */
 export class ThreadOperations {
   readonly undo: ThreadUndo;
@@ -57,6 +62,8 @@ export class ThreadOperations {
   @observableRef accessor automationNameMap: ReadonlyMap<string, string> = new Map();
   /** A question that the stream has announced, which no segment may show yet. */
   @observableRef accessor liveRequiredAction: RequiredAction | null = null;
+  /** A developer's made-up question, which comes before any real one. */
+  @observableRef accessor mockQuestion: MockQuestion | null = null;
   @observable accessor revertingMessageId: string | null = null;
   /** An address that the thread asks its tab to open. */
   @observable accessor requestedBrowserUrl: string | null = null;
@@ -231,6 +238,7 @@ export class ThreadOperations {
     givenInput?: JsonRecord,
     givenToolCallId?: string,
   ): Promise<void> {
+    if (this.mockQuestion) return this.mockQuestion.answer(elementId);
     const { stream, threadId } = this.thread;
     const asked = this.requiredAction;
     const toolCallId = givenToolCallId ?? asked?.toolCallId;
@@ -314,6 +322,7 @@ export class ThreadOperations {
 
   /** The settled messages are looked through apart, since the live one changes in every frame. */
   @computed private get askingCall(): ToolCallSegment | null {
+    if (this.mockQuestion) return this.mockQuestion.call;
     return this.settledAskingCall ?? this.thread.view.liveMessage?.segments.find(isAsking) ?? null;
   }
 

@@ -1,4 +1,4 @@
-import { action, compareShallow, reaction } from "mobx";
+import { action, compareShallow, observable, reaction } from "mobx";
 import {
   CANCELLED_TEXT,
   type RequiredActionDecision,
@@ -27,6 +27,8 @@ export class ThreadStream {
   readonly session: StreamSession;
   readonly state: LiveTurnState;
   readonly events: LiveSegmentReducer;
+  /** How many pieces of text have come, for the developer's overlay. */
+  @observable accessor debugUpdateCount = 0;
   private readonly reply: LiveReply;
   private currentAbort: (() => void) | null = null;
   private pendingServerStop: Promise<void> | null = null;
@@ -183,6 +185,7 @@ export class ThreadStream {
     if (!this.canAcceptStreamUpdate()) return;
     const id = "messageId" in event ? event.messageId : undefined;
     if (id && !this.takeMessage(id, event)) return;
+    if (type === "text_delta") this.debugUpdateCount++;
     const isFirst = this.state.liveSegments.length === 0;
     this.reply.apply(event);
     if (isFirst && this.state.liveSegments.length > 0) this.record("first-segment", { type });

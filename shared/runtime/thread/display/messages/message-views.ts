@@ -4,7 +4,6 @@ import type { LinkChipView } from "../../../links/link-chip-view.ts";
 import { messageLinkViews } from "../../../links/message-links.ts";
 import { narrowed } from "../../../narrowed.ts";
 import { plainTextOf, type ThreadMessage } from "../../records/messages.ts";
-import { isToolCall, type Segment } from "../../records/segments.ts";
 import type { ThreadDisplay } from "../thread-display.ts";
 import { transcriptToText } from "./message-text.ts";
 
@@ -13,7 +12,6 @@ export class MessageNode {
   #plainText?: string;
   #copiableText?: string;
   #links?: readonly LinkChipView[];
-  #revision?: string;
 
   constructor(readonly message: ThreadMessage) {}
 
@@ -31,22 +29,6 @@ export class MessageNode {
     this.#links ??= messageLinkViews(this.message.links);
     return this.#links;
   }
-
-  /** Changes when the message takes more or less room. Made of lengths, never of contents. */
-  get revision(): string {
-    const { id, files, segments } = this.message;
-    this.#revision ??= `${id}:${files?.length ?? 0}:${segments.map(revisionOf).join(",")}`;
-    return this.#revision;
-  }
-}
-
-function revisionOf(segment: Segment): string {
-  if (!isToolCall(segment)) return `${segment.type}:${segment.content.length}`;
-  const { type, id, name, status, rawInputJson, result, errorText } = segment;
-  const lengths = [rawInputJson, result, errorText, segment.resultItems, segment.resultFiles].map(
-    (value) => (typeof value === "string" || Array.isArray(value) ? value.length : 0),
-  );
-  return [type, id, name, status, segment.resultTotal ?? 0, ...lengths].join(":");
 }
 
 export interface MessageView {
