@@ -52,7 +52,7 @@ function openThread(turnCount: number) {
   // All else that a pane reads.
   const stopRest = autorun(() => {
     const { turnStatus } = display;
-    void [display.visibleMessagesRevision, display.visibleFilePaths, display.hasBottomBarHeader];
+    void [display.visibleFilePaths, display.hasBottomBarHeader];
     void [turnStatus.showComposerStop, display.rowViewFor("live")?.blockingReason];
   });
   return { thread, buildMs, close: () => [stopRows(), stopRest()] };

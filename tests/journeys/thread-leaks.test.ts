@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import { emptyThread } from "../journeys/thread-pane.ts";
+import { editorOf, emptyThread, messageBox } from "../journeys/thread-pane.ts";
 import { journey } from "./journey.ts";
 import { signIn } from "./sign-in.ts";
 
@@ -86,6 +86,9 @@ journey(
     await emptyThread(page).waitFor();
     // The first message loads what sends, which stays.
     await openAndClose(page, 1);
+    // So do the editor and the developer's aids, which come a moment after the pane.
+    await editorOf(messageBox(page)).waitFor();
+    await page.waitForFunction(() => window.__TOVANE_DEBUG__?.thread);
     const { timeouts, ...before } = await countRunning(page);
 
     await openAndClose(page, 100);

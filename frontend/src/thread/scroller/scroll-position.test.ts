@@ -191,3 +191,12 @@ test.each([
   list.paint(() => list.position.showInMiddle(key, () => 25));
   expect(list.screenYOf(key)).toBeCloseTo(screenY);
 });
+
+test("a scroll that the browser stops at the end of a frame ago has come back to the end", () => {
+  const list = new TestList();
+  list.scrollBy(-100);
+  const { toEnd } = list;
+  list.paint(() => list.heights.set("row 199", 92.3));
+  list.scrollBy(toEnd);
+  expect(list.toEnd).toBeLessThanOrEqual(1);
+});

@@ -6,6 +6,8 @@ const OVERSCAN_ROWS = 8;
 const SPARED_ROWS = 40;
 /** So near the end, a reader has come back to it. */
 const PIN_THRESHOLD_PX = 4;
+/** The browser stops a scroll at the end that it knows, which in a growing list is a few frames old. */
+const REMEMBERED_ENDS = 4;
 /** What is being read stands below the question on top. */
 const READING_LINE_PX = 128;
 
@@ -59,6 +61,8 @@ export class ScrollPosition<Row extends Keyed> {
   /** More rows will come above, so a gap there is better than a move when they do. */
   private isOpenAbove = false;
   private listHeight = 0;
+  /** The last few that the list has had, this one included. */
+  private recentHeights: number[] = [];
   /** Text that is redrawn while it streams is shorter for a moment, which would shake the view. */
   private tallestTail = { key: "", height: 0 };
 
@@ -261,7 +265,7 @@ export class ScrollPosition<Row extends Keyed> {
     if (moved < 0) {
       this.upwardMoves++;
       this.stand();
-    } else if (this.hasLeftEnd && this.distanceToEnd(viewport.scrollTop) <= PIN_THRESHOLD_PX) {
+    } else if (this.hasLeftEnd && this.hasComeToEnd(viewport.scrollTop)) {
       this.isFollowing = true;
     }
     this.isMoving = this.needsAnchor = true;
@@ -316,10 +320,21 @@ export class ScrollPosition<Row extends Keyed> {
     // A view that stands is not pulled up by what folds in it: the room below grows instead.
     const viewBottom = top > 0 ? top + viewport.height - viewport.above : 0;
     this.listHeight = Math.ceil(Math.max(this.end + shift, viewBottom) - 0.01);
+    if (this.listHeight !== this.recentHeights.at(-1)) {
+      this.recentHeights = [...this.recentHeights, this.listHeight].slice(-REMEMBERED_ENDS);
+    }
     const firstRowTop = layout.offsetOf(drawn.first) - layout.heightOf(drawn.lead) + shift;
     surface.layOut(this.listHeight, firstRowTop);
     if (top !== viewport.scrollTop) viewport.scrollTop = surface.scrollTo(top);
     if (this.distanceToEnd(top) > PIN_THRESHOLD_PX) this.hasLeftEnd = true;
+  }
+
+  /** An earlier end counts only while the present one is near. */
+  private hasComeToEnd(scrollTop: number): boolean {
+    const distance = this.distanceToEnd(scrollTop);
+    if (distance <= PIN_THRESHOLD_PX) return true;
+    const isStoppedBy = (height: number) => Math.abs(distance - (this.listHeight - height)) <= 1;
+    return distance < this.viewport.height / 2 && this.recentHeights.some(isStoppedBy);
   }
 
   private distanceToEnd(scrollTop: number): number {
