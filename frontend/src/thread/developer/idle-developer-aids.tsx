@@ -13,7 +13,7 @@ const DeveloperAids = onDemand(
 export function IdleDeveloperAids({ thread }: { thread: Thread }) {
   const [isDue, setDue] = useState(false);
   useEffect(() => {
-    const timer = setTimeout(setDue, delayMs, true);
+    const timer = setTimeout(() => setDue(true), delayMs);
     return () => clearTimeout(timer);
   }, []);
   return isDue && <DeveloperAids thread={thread} />;
