@@ -30,7 +30,7 @@ async function searchTimes() {
   const value = Array.from({ length: 10_000 }, (_, index) => ({
     ...reply,
     id: `reply-${index}`,
-    segments: [{ type: "text", text: `**word${index}** ${"and some more ".repeat(20)}` }],
+    segments: [{ type: "text", content: `**word${index}** ${"and some more ".repeat(20)}` }],
   }));
   Object.defineProperty(view, "visibleMessages", { value });
   tab.openFind();

@@ -164,10 +164,19 @@ export class ThreadFindStore {
       rpc.get("/threads/:threadId/search", { param: scope, query: asked }, { signal }),
     );
     const { threadSearchHits } = await loadIndex();
-    // The service words calls its own way, and its text of a growing reply is behind.
+    // The service's text of a growing reply is behind.
     const found = new Set(this.client.results.map(textKey));
     const hits = threadSearchHits(page.results, query, "remote");
-    return { ...page, results: hits.filter((hit) => !found.has(textKey(hit))) };
+    const isNew = (hit: ThreadSearchHit) => !found.has(textKey(hit)) && !this.isLoadedLabel(hit);
+    return { ...page, results: hits.filter(isNew) };
+  }
+
+  /** The service knows a call by the name of its tool, which the row need not show. */
+  private isLoadedLabel({ messageId, segmentId, tier }: ThreadSearchHit): boolean {
+    if (tier !== "always") return false;
+    const message = this.thread.view.visibleMessages.findLast(({ id }) => id === messageId);
+    const segment = message?.segments.find((loaded) => loaded.segmentId === segmentId);
+    return segment?.type === "tool_call";
   }
 
   /** An edit or a retry cuts the thread's end off; a page that is only let go lies before the end. */

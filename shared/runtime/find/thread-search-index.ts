@@ -2,7 +2,7 @@ import { findOccurrences, searchTextTiers } from "../../sync/search-text.ts";
 import { plainToolLabel, toolResultText } from "../../tools/tool-labels.ts";
 import type { ThreadSearchRow } from "../../types/find.ts";
 import type { ThreadMessage } from "../thread/records/messages.ts";
-import { isToolCall, type Segment } from "../thread/records/segments.ts";
+import { isToolCall, type Segment, toStoredSegmentContent } from "../thread/records/segments.ts";
 import type { ThreadSearchHit } from "./thread-search-hit.ts";
 
 // The markdown parser comes with this file, so a store takes it by `import()`.
@@ -88,7 +88,8 @@ export function threadSearchHits(
 
 function tierTextsOf(segment: Segment, role: string): TierText[] {
   const call = isToolCall(segment) ? segment : null;
-  const tiers = searchTextTiers({ type: segment.type, content: segment, role }, () => ({
+  const content = toStoredSegmentContent(segment);
+  const tiers = searchTextTiers({ type: segment.type, content, role }, () => ({
     label: call ? plainToolLabel(call) : "",
     outcome: call ? toolResultText(call) : "",
   }));
