@@ -1,4 +1,4 @@
-import { diffLines } from "diff";
+import { diffArrays } from "diff";
 import type { EditHunk } from "./edit-hunk.ts";
 
 export const HUNK_CONTEXT_LINES = 3;
@@ -58,10 +58,7 @@ function lineRuns(before: string, after: string): Run[] {
   const tail = equalTailLength(before.slice(head), after.slice(head));
   const older = before.slice(head, before.length - tail);
   const newer = after.slice(head, after.length - tail);
-  const isComparable = [older, newer].every(
-    (text) => text && text.split("\n", maxComparedLines).length < maxComparedLines,
-  );
-  const middle = (isComparable && diffLines(older, newer, searchLimits)) || [
+  const middle = searchRuns(older, newer) ?? [
     { value: older, removed: true },
     { value: newer, added: true },
   ];
@@ -70,6 +67,27 @@ function lineRuns(before: string, after: string): Run[] {
     ...middle,
     { value: before.slice(before.length - tail) },
   ];
+}
+
+/** Nothing where that would take too long. The library's own cutting into lines is many times slower. */
+function searchRuns(older: string, newer: string): Run[] | undefined {
+  const olderLines = linesOf(older);
+  const newerLines = olderLines && linesOf(newer);
+  if (!olderLines?.length || !newerLines?.length) return undefined;
+  const runs = diffArrays(olderLines, newerLines, searchLimits);
+  return runs?.map((run) => ({ ...run, value: run.value.join("") }));
+}
+
+/** Each with its line feed; null for too many. */
+function linesOf(text: string): string[] | null {
+  const lines: string[] = [];
+  for (let start = 0; start < text.length; ) {
+    if (lines.length === maxComparedLines) return null;
+    const end = text.indexOf("\n", start) + 1 || text.length;
+    lines.push(text.slice(start, end));
+    start = end;
+  }
+  return lines;
 }
 
 function equalHeadLength(a: string, b: string): number {

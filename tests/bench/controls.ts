@@ -17,6 +17,9 @@ export async function measureControls(browser: Browser): Promise<Figure[]> {
   await page.addInitScript(countRenders, drawnAnyway);
   await page.goto(gallery.url);
   await page.getByRole("log").waitFor();
+  // What comes after the first view is drawn whatever the theme does.
+  await page.locator(".ProseMirror").first().waitFor();
+  await page.waitForLoadState("networkidle");
   const figures = [
     {
       name: "Controls drawn again for a new theme",
