@@ -14,6 +14,7 @@ import {
   GlassMenuSubTrigger,
 } from "../components/menu/glass-menu.tsx";
 import { smoothCorners } from "../components/tokens/corners.ts";
+import { oneLine } from "../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../components/tokens/sizes.ts";
 import type { PanelContentProps } from "./panel-content.ts";
 
@@ -36,9 +37,7 @@ const List = styled.div`
   [data-text] {
     flex: 1;
     min-width: 0;
-    overflow: hidden;
-    text-overflow: ellipsis;
-    white-space: nowrap;
+    ${oneLine}
   }
 
   [data-hint] {

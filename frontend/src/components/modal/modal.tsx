@@ -14,6 +14,7 @@ import { textFields } from "../field/text-fields.ts";
 import { usePortalContainer } from "../overlay/inside-panel.ts";
 import { KeyLayer } from "../shortcut/key-layer.ts";
 import { smoothCorners } from "../tokens/corners.ts";
+import { fadeIn } from "../tokens/fade-in.ts";
 
 export type ModalPlacement = "center" | "top-right";
 export type ModalSurface = "default" | "glass";
@@ -39,10 +40,6 @@ export interface ModalProps {
   /** Escape in a text field only leaves the field; a second one closes. */
   escapeBlursFields?: boolean;
 }
-
-const fadeIn = keyframes`
-  from { opacity: 0; }
-`;
 
 const growIn = keyframes`
   from { opacity: 0; transform: scale(0.97); }

@@ -7,6 +7,7 @@ import {
   getDragDropManager,
 } from "../../components/drag/drag-drop-manager.ts";
 import { tint } from "../../components/tokens/colors.ts";
+import { fadeIn } from "../../components/tokens/fade-in.ts";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { hasFileDrag, takeDroppedFiles } from "./dropped-files.ts";
 import { useDragOver } from "./use-drag-over.ts";
@@ -22,7 +23,6 @@ const Zone = styled.div`
   min-height: 0;
 `;
 
-const fadeIn = keyframes`from { opacity: 0; }`;
 const grow = keyframes`from { transform: scale(0.9); }`;
 
 const Cover = styled.div`

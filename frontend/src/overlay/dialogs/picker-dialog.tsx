@@ -6,6 +6,7 @@ import styled from "styled-components";
 import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
 import { ModalHeader } from "../../components/modal/modal-header.tsx";
 import { smoothCorners } from "../../components/tokens/corners.ts";
+import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import type { PanelContentProps } from "../panel-content.ts";
 
@@ -68,9 +69,7 @@ const Texts = styled.span`
   min-width: 0;
 
   span {
-    overflow: hidden;
-    text-overflow: ellipsis;
-    white-space: nowrap;
+    ${oneLine}
   }
 `;
 

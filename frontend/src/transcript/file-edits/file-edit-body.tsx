@@ -1,12 +1,13 @@
 import { t } from "@lingui/core/macro";
 import { CaretDownIcon } from "@phosphor-icons/react/CaretDown";
 import { useEffect, useRef, useState } from "react";
-import styled, { keyframes } from "styled-components";
+import styled from "styled-components";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
 import {
   decideFileEditRenderMode,
   type FileEditCardState,
 } from "#shared/runtime/tool-calls/cards/file-edit-card.ts";
+import { fadeIn } from "../../components/tokens/fade-in.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import { CodeHead, CodeTail, type EditedCode, WholeCode } from "./file-edit-code.tsx";
 
@@ -26,17 +27,13 @@ const Padded = styled.div`
   padding: 8px 0;
 `;
 
-const reveal = keyframes`
-  from { opacity: 0; }
-`;
-
 /** A reversed column keeps to its end without being scrolled. */
 const StreamingBox = styled.div`
   display: flex;
   flex-direction: column-reverse;
   height: ${FILE_EDIT_COLLAPSED_HEIGHT}px;
   overflow: hidden;
-  animation: ${reveal} 400ms ease-out;
+  animation: ${fadeIn} 400ms ease-out;
 
   ${Padded} {
     flex: none;
