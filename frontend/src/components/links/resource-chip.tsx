@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { Children, type HTMLAttributes, isValidElement, type ReactNode, useContext } from "react";
+import { type HTMLAttributes, type ReactNode, useContext } from "react";
 import styled from "styled-components";
 import { type LinkChipView, linkChipViewFor } from "#shared/runtime/links/link-chip-view.ts";
 import { canRunAsScript } from "#shared/url/link-checks.ts";
@@ -11,6 +11,7 @@ import {
   BrowserContextMenuTrigger,
 } from "../menu/browser-context-menu.tsx";
 import { BrowserMenuItem } from "../menu/menu-elements.tsx";
+import { textIn } from "../text-in.ts";
 import { followLink } from "./follow-link.ts";
 import { ChipDisplayMode, useMessageLinkFor } from "./link-context.ts";
 import { LinkHoverPreview } from "./link-hover-preview.tsx";
@@ -43,7 +44,7 @@ export function ResourceChip({
   view: given,
 }: ResourceChipProps) {
   const mode = useContext(ChipDisplayMode);
-  const own = given ?? (href ? linkChipViewFor(href, textOf(children)) : undefined);
+  const own = given ?? (href ? linkChipViewFor(href, textIn(children)) : undefined);
   const known = useMessageLinkFor(own?.href ?? "");
   if (!own) return children;
   if (canRunAsScript(own.href)) return children ?? own.label;
@@ -87,12 +88,4 @@ function PlainLink({ href, ...rest }: HTMLAttributes<HTMLElement> & { href: stri
       </BrowserContextMenuContent>
     </BrowserContextMenu>
   );
-}
-
-function textOf(children: ReactNode): string {
-  return Children.toArray(children)
-    .map((child) =>
-      isValidElement<{ children?: ReactNode }>(child) ? textOf(child.props.children) : child,
-    )
-    .join("");
 }

@@ -1,5 +1,6 @@
 import { CaretRightIcon } from "@phosphor-icons/react/CaretRight";
-import { Children, isValidElement, type KeyboardEvent, type ReactNode, useState } from "react";
+import { Children, type KeyboardEvent, type ReactNode, useState } from "react";
+import { textIn } from "../../components/text-in.ts";
 import { BodyContent, ScrollingBody } from "./activity-body.tsx";
 import {
   ActivityBox,
@@ -137,12 +138,4 @@ function drawTitle({ title, streamingTitle, subtitle, isStreaming, groupBody }: 
 /** The shimmer already says that it goes on. */
 export function stripTrailingDots(text: string): string {
   return text.replace(/[.…]+$/, "");
-}
-
-function textIn(node: ReactNode): string {
-  const pieces = Children.toArray(node).map((piece) => {
-    if (isValidElement<{ children?: ReactNode }>(piece)) return textIn(piece.props.children);
-    return typeof piece === "object" ? "" : String(piece);
-  });
-  return pieces.join("");
 }
