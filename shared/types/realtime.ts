@@ -43,7 +43,7 @@ export type ToolChannelMessage =
   | { type: "exec"; request: ClientToolInvocation }
   | { type: "response"; toolCallId: string; response: ClientToolResult };
 
-export const INFRA_EVENTS = [
+const INFRA_EVENTS = [
   "infra:computer-online",
   "infra:computer-offline",
   "infra:computer-waking",

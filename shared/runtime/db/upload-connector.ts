@@ -1,4 +1,5 @@
 import { t } from "@lingui/core/macro";
+import { parseJson } from "../../json.ts";
 import type {
   CrudEntry,
   CrudTransaction,
@@ -115,7 +116,7 @@ export class UploadConnector implements SyncConnector {
         body: JSON.stringify({ ops }),
       });
       const text = await response.text();
-      const body = parseJson(text);
+      const body = parseJson(text) ?? null;
       log(response.status, body);
       return { status: response.status, body, failure: describeFailure(response, text, body) };
     } catch (error) {
@@ -169,12 +170,4 @@ function stampUpdatedAt(ops: CrudEntry[]) {
 
 function toUploadOp({ table, op, id, opData }: CrudEntry): SyncUploadOp {
   return { table, op, id, data: opData };
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
 }

@@ -1,5 +1,5 @@
 import { action, reaction } from "mobx";
-import { isRecord, textOf } from "../../json.ts";
+import { isRecord, listOf, textOf } from "../../json.ts";
 import type { TabConfig } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { Disposer } from "../disposers.ts";
@@ -141,8 +141,4 @@ export class TabPersistence {
       return null;
     }
   }
-}
-
-function listOf(value: unknown): unknown[] {
-  return Array.isArray(value) ? value : [];
 }

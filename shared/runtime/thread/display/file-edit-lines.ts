@@ -23,7 +23,7 @@ export const DIFF_CONTEXT_LINES = 3;
 type EditType = string | null | undefined;
 
 /** Takes a list or its JSON text, as the agent has sent it. */
-export function parseHunks(hunks: unknown): Partial<EditHunk>[] {
+function parseHunks(hunks: unknown): Partial<EditHunk>[] {
   const list = parseJson(hunks) ?? hunks;
   if (!Array.isArray(list)) return [];
   return list.filter(isRecord).map((hunk) => ({

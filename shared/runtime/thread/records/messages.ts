@@ -1,5 +1,4 @@
-import { attempt } from "../../../attempt.ts";
-import { parseRecord } from "../../../json.ts";
+import { parseJson, parseRecord } from "../../../json.ts";
 import { compareMessageOrder } from "../../../sync/message-order.ts";
 import type {
   ChatConfig,
@@ -71,7 +70,7 @@ export function toLocalMessageRow(row: Record<string, unknown>) {
 }
 
 function parseJsonList<Item>(value: unknown): Item[] | undefined {
-  const list: unknown = typeof value === "string" ? attempt(() => JSON.parse(value)) : value;
+  const list: unknown = typeof value === "string" ? parseJson(value) : value;
   return Array.isArray(list) ? list.filter(Boolean) : undefined;
 }
 

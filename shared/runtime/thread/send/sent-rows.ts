@@ -1,5 +1,4 @@
-import { attempt } from "../../../attempt.ts";
-import { parseRecord } from "../../../json.ts";
+import { parseJson, parseRecord } from "../../../json.ts";
 import type { SqlRow } from "../../../sync/engine.ts";
 import { compareMessageOrder } from "../../../sync/message-order.ts";
 import {
@@ -57,7 +56,7 @@ export class SentRows {
     if (row?.role !== "user") return null;
     const segments = await this.runtime.db.getAll(...selectMessageTextSegments(messageId));
     const text = segments.map(({ content }) => parseRecord(content)?.text ?? "").join("\n");
-    const stored: unknown = attempt(() => JSON.parse(String(row.files)));
+    const stored: unknown = parseJson(row.files);
     const refs: ChatFileRef[] = Array.isArray(stored) ? stored : [];
     const config = parseRecord(row.config) as ChatConfig | null;
     const mode = normalizeThreadMode(config?.mode);
