@@ -45,7 +45,8 @@ export async function measureFirstView(browser: Browser, url: string): Promise<F
 
   // Every page holds all stores, with the tables, streams and statements that they use: that alone
   // outweighs the libraries, and no file of it is large. The limits lie just above what there is, so that
-  // whoever adds much has to ask whether it could come later.
+  // whoever adds much has to ask whether it could come later. A readable thread adds its rows, the markdown
+  // parser and the composer's box; taking those later would move rows under the reader.
   return [
     {
       name: "Scripts of a first visit to their libraries alone",
@@ -55,7 +56,7 @@ export async function measureFirstView(browser: Browser, url: string): Promise<F
     {
       name: "The same when signed in, with a thread",
       value: (await sizeOf(signedIn.first)) / libraries,
-      limit: 3.3,
+      limit: 5.8,
     },
     {
       name: "Scripts that either start asks for late",

@@ -1,12 +1,11 @@
 import { CaretDownIcon } from "@phosphor-icons/react/CaretDown";
 import type { ComponentProps, ReactNode } from "react";
-import styled, { keyframes } from "styled-components";
+import styled from "styled-components";
 import { ExpandingBubble } from "../../components/card/expanding-bubble.tsx";
 import { smoothCorners } from "../../components/tokens/corners.ts";
+import { fadeIn } from "../../components/tokens/fade-in.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
-
-const fadeIn = keyframes`from { opacity: 0; }`;
 
 /** Holds a `ChipButton`, and after it what else can be pressed. */
 export const ChipFrame = styled.div`

@@ -2,11 +2,12 @@ import { t } from "@lingui/core/macro";
 import { ArrowDownIcon } from "@phosphor-icons/react/ArrowDown";
 import { observer } from "mobx-react-lite";
 import type { RefObject } from "react";
-import styled, { keyframes } from "styled-components";
+import styled from "styled-components";
 import type { ThreadTab } from "#shared/runtime/thread/tab/thread-tab.ts";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
 import { AgentFace } from "../../components/avatar/agent-face.tsx";
 import { Avatar } from "../../components/avatar/avatar.tsx";
+import { fadeIn } from "../../components/tokens/fade-in.ts";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import type { ChatInputHandle } from "../../composer/chat-input.tsx";
@@ -50,8 +51,6 @@ const Column = styled.div`
   }
 `;
 
-const appear = keyframes`from { opacity: 0; }`;
-
 const ToBottom = styled.button`
   position: absolute;
   bottom: calc(100% + 30px);
@@ -66,7 +65,7 @@ const ToBottom = styled.button`
   color: var(--text-secondary);
   box-shadow: 0 2px 8px rgb(0 0 0 / 12%);
   pointer-events: auto;
-  animation: ${appear} 0.15s ease-out;
+  animation: ${fadeIn} 0.15s ease-out;
 
   &:is(:hover, :focus-visible) {
     color: var(--text-primary);
