@@ -1,4 +1,4 @@
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { CONNECTION_PATH } from "#platform/service/sync/connection.ts";
 import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
@@ -118,6 +118,24 @@ journey("an open edit dims what it would replace, and Escape ends it", async ({ 
   await expect.poll(dimmed).toEqual([false, false, true]);
   await editBox(page).press("Escape");
   await expect.poll(dimmed).toEqual([false, false, false]);
+  await page.keyboard.type("next");
+  expect(await textIn(messageBox(page))).toBe("next");
+});
+
+journey("the last row can be read above all that is docked", async ({ page, expect }) => {
+  const roomAbove = async (docked: Locator) => {
+    const row = await shownPane(page).locator("[data-row]").last().boundingBox();
+    return Number((await docked.boundingBox())?.y) - Number(row?.y) - Number(row?.height);
+  };
+  await page.setViewportSize({ width: 900, height: 460 });
+  await openMainThread(page);
+  await playThrough(page, write("a.txt", "a"), { text: "A line.\n\n".repeat(30), ms: 0 });
+  await play(page, { fail: "prompt_too_long" });
+  await banner(page, "Conversation too long").waitFor();
+  await page.getByRole("button", { name: /file edited/ }).click();
+  await button(page, "Keep all").hover();
+  await expect.poll(() => roomAbove(banner(page)), patiently).toBeGreaterThanOrEqual(0);
+  expect(await roomAbove(banner(page))).toBeLessThan(60);
 });
 
 journey("chips show the plan and what the thread waits for", async ({ page, expect }) => {

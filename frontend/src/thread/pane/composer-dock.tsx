@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { ArrowDownIcon } from "@phosphor-icons/react/ArrowDown";
 import { observer } from "mobx-react-lite";
-import type { RefObject } from "react";
+import { type RefObject, useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
 import type { ThreadTab } from "#shared/runtime/thread/tab/thread-tab.ts";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
@@ -20,6 +20,8 @@ import { MessageEditForm } from "../frames/message-edit-form.tsx";
 import { DOCK_BOTTOM_INSET_PX, MainComposer } from "./main-composer.tsx";
 
 const heroAvatarSize = 72;
+/** A dock that changes by no more than this moves nothing in the transcript. */
+const hysteresisPx = 2;
 
 /** Only what it holds takes the pointer, so the transcript scrolls beside and between that. */
 const Dock = styled.div<{ $isCentred: boolean }>`
@@ -83,9 +85,10 @@ interface ComposerDockProps {
 export const ComposerDock = observer(function ComposerDock(props: ComposerDockProps) {
   const { tab, thread, chatInput, onSubmitEdit } = props;
   const isEmpty = tab.isEmptyConversation;
+  const column = useClearanceReport(thread);
   return (
     <Dock $isCentred={isEmpty} data-empty-conversation={isEmpty || undefined}>
-      <Column>
+      <Column ref={column}>
         <ScrollToBottomButton thread={thread} />
         {isEmpty && <Hero tab={tab} />}
         <TurnErrorBanner store={thread} />
@@ -97,6 +100,26 @@ export const ComposerDock = observer(function ComposerDock(props: ComposerDockPr
     </Dock>
   );
 });
+
+/** Tells the transcript how much of it the dock covers, so that its last row can be read above that. */
+function useClearanceReport({ display: { scroll } }: Thread) {
+  const column = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const box = column.current;
+    if (!box) return;
+    const sizes = new ResizeObserver(() => {
+      const clearance = box.offsetHeight + DOCK_BOTTOM_INSET_PX;
+      // A hidden tab has no sizes.
+      if (box.offsetWidth > 0 && Math.abs(clearance - scroll.composerClearancePx) > hysteresisPx) {
+        const composer = box.querySelector<HTMLElement>(":scope > form:last-child");
+        scroll.setComposerClearancePx(clearance, box.offsetHeight - (composer?.offsetHeight ?? 0));
+      }
+    });
+    sizes.observe(box);
+    return () => sizes.disconnect();
+  }, [scroll]);
+  return column;
+}
 
 const ScrollToBottomButton = observer(function ScrollToBottomButton(props: { thread: Thread }) {
   const { scroll } = props.thread.display;

@@ -1,6 +1,6 @@
 import { plural, t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { type RefObject, type SyntheticEvent, useLayoutEffect, useRef } from "react";
+import type { RefObject, SyntheticEvent } from "react";
 import styled from "styled-components";
 import { narrowed } from "#shared/runtime/narrowed.ts";
 import type { ThreadTab } from "#shared/runtime/thread/tab/thread-tab.ts";
@@ -10,8 +10,6 @@ import { ChatInput, type ChatInputHandle } from "../../composer/chat-input.tsx";
 import { SendStatusLine } from "../../transcript/index.ts";
 
 export const DOCK_BOTTOM_INSET_PX = 32;
-/** A box that changes by no more than this moves nothing in the transcript. */
-const hysteresisPx = 2;
 
 const Form = styled.form`
   position: relative;
@@ -46,7 +44,6 @@ export const MainComposer = observer(function MainComposer(props: MainComposerPr
   const { tab, thread, chatInput } = props;
   const { composer, display } = thread;
   const { input, isAnyEditing } = composer;
-  const form = useClearanceReport(thread, thread.channel.isChannel);
   if (thread.channel.isChannel) return null;
 
   const submit = async (event?: SyntheticEvent) => {
@@ -59,7 +56,7 @@ export const MainComposer = observer(function MainComposer(props: MainComposerPr
   };
 
   return (
-    <Form ref={form} onSubmit={submit}>
+    <Form onSubmit={submit}>
       <ChatInput
         ref={chatInput}
         store={input}
@@ -101,24 +98,4 @@ function placeholderOf({ presentation }: ThreadTab, { composer: { input } }: Thr
   const count = input.pendingFiles.length;
   if (count === 0 || input.submitText.trim()) return presentation.composerPlaceholder;
   return plural(count, { one: "Attached # file", other: "Attached # files" });
-}
-
-/** Tells the transcript how much of it the box covers, so that its last row can be read above that. */
-function useClearanceReport({ display: { scroll } }: Thread, isAbsent: boolean) {
-  const form = useRef<HTMLFormElement>(null);
-  useLayoutEffect(() => {
-    const box = form.current;
-    if (isAbsent || !box) return scroll.setComposerClearancePx(DOCK_BOTTOM_INSET_PX);
-    const sizes = new ResizeObserver(() => {
-      const height = box.offsetHeight;
-      const clearance = height + DOCK_BOTTOM_INSET_PX;
-      // A hidden tab has no sizes.
-      if (height > 0 && Math.abs(clearance - scroll.composerClearancePx) > hysteresisPx) {
-        scroll.setComposerClearancePx(clearance);
-      }
-    });
-    sizes.observe(box);
-    return () => sizes.disconnect();
-  }, [scroll, isAbsent]);
-  return form;
 }

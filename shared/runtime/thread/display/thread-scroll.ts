@@ -31,8 +31,10 @@ export class ThreadScroll {
   @observable accessor pinToLatestNonce = 0;
   /** The rows have been laid out at the right place, and may be shown. */
   @observable accessor initialRevealReady = false;
-  /** The height that the composer covers. */
+  /** The height that the composer covers, with the cards and chips above it. */
   @observable accessor composerClearancePx = 0;
+  /** The share of those. They stand in the reading pad, and move the end only when they outgrow it. */
+  private stackedPx = 0;
   /** A new object whenever the end of a reply's work is to come into view. */
   @observableRef accessor activityReveal: { messageId: string } | null = null;
   /** Where the last scroller stood when it went away, for the next one. */
@@ -59,7 +61,8 @@ export class ThreadScroll {
 
   readingPadFor(viewportHeight: number): number {
     const isMobile = this.thread?.runtime.platform === "mobile";
-    return Math.round(viewportHeight * (isMobile ? MOBILE_READING_PAD_RATIO : READING_PAD_RATIO));
+    const ratio = isMobile ? MOBILE_READING_PAD_RATIO : READING_PAD_RATIO;
+    return Math.max(0, Math.round(viewportHeight * ratio) - this.stackedPx);
   }
 
   @action applyMetrics({ isFollowing, viewportHeight, rowsHeight, offsetY }: ScrollMetrics) {
@@ -71,7 +74,8 @@ export class ThreadScroll {
       contentHeight > viewportHeight * SCROLL_BUTTON_OVERFLOW_FACTOR;
   }
 
-  @action setComposerClearancePx(px: number) {
+  @action setComposerClearancePx(px: number, stackedPx = 0) {
+    this.stackedPx = stackedPx;
     this.composerClearancePx = px;
   }
 
