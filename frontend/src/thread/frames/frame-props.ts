@@ -11,6 +11,4 @@ export interface FrameProps {
   onImageClick(url: string): void;
   onFileClick(file: ChatFileRef): void;
   onSubmitEdit(messageId: string): void;
-  /** Without it the composer opens the edit at once. */
-  onStartEdit?(messageId: string, text: string, files: readonly ChatFileRef[]): void;
 }

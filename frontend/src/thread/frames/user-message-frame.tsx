@@ -88,7 +88,7 @@ export const UserMessageFrame = observer(function UserMessageFrame(props: FrameP
 const MessageBubble = observer(function MessageBubble(
   props: FrameProps & { view: MessageRowView; files: readonly ChatFileRef[] },
 ) {
-  const { view, files, store, onImageClick, onFileClick, onStartEdit } = props;
+  const { view, files, store, onImageClick, onFileClick } = props;
   const { id, textContent, showStop, canEdit } = view;
   const hasFiles = files.length > 0;
   const { bubble, text, isTruncated, stopPlacement } = useBubbleMeasures({
@@ -97,10 +97,7 @@ const MessageBubble = observer(function MessageBubble(
     showStop,
   });
 
-  const edit = () => {
-    if (onStartEdit) onStartEdit(id, textContent, view.files);
-    else store.composer.startEditMessage(id, textContent, view.files);
-  };
+  const edit = () => store.composer.startEditMessage(id, textContent, view.files);
   const editByClick = ({ currentTarget, target }: MouseEvent) => {
     // React also brings the clicks of menus and previews that a chip has opened.
     const isOwn =

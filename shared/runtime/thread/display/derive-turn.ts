@@ -91,10 +91,6 @@ export function tailDecision(
   return streamIntent === "running" && isUnwatched ? "resume-watch" : "idle";
 }
 
-export function bannerOffersRecovery(banner: ErrorBanner | null): boolean {
-  return banner?.actions.some(({ handler }) => handler !== "sign-in") ?? false;
-}
-
 function phaseOf(inputs: TurnInputs): TurnPhase {
   const { connection, localStreamState } = inputs;
   if (connection === "failed" || localStreamState === "error") return "failed-transport";

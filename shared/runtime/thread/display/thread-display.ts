@@ -9,7 +9,6 @@ import type { Thread } from "../thread.ts";
 import { turnContainerKey } from "./blocks/render-block.ts";
 import { ThreadRenderBlocks } from "./blocks/thread-render-blocks.ts";
 import { ThreadContentLoad } from "./content-load.ts";
-import { bannerOffersRecovery } from "./derive-turn.ts";
 import type { ThreadDisplaySnapshot } from "./display-snapshot.ts";
 import { ThreadMessageMeta } from "./messages/message-meta.ts";
 import { MessageRowView } from "./messages/message-row-view.ts";
@@ -148,23 +147,6 @@ export class ThreadDisplay extends PagedDisplay {
     return threadChromeFor(this.thread?.threadRow?.visibility);
   }
 
-  @computed get hasPanelHeaders(): boolean {
-    return this.plan.chipVisible || this.hasPendingChanges || !!this.thread?.channel.isChannel;
-  }
-
-  @computed get showErrorInBottomBar(): boolean {
-    return bannerOffersRecovery(this.turnStatus.errorBanner);
-  }
-
-  @computed get hasBottomBarHeader(): boolean {
-    const isAsking = Boolean(this.thread?.operations.pendingRequiredActionTool);
-    return isAsking || this.hasPanelHeaders || this.showErrorInBottomBar;
-  }
-
-  @computed get showPanelStack(): boolean {
-    return this.plan.chipVisible || this.hasPendingChanges;
-  }
-
   @computed get isInMode(): boolean {
     return this.thread?.composer.isAnyEditing ?? false;
   }
@@ -255,11 +237,6 @@ export class ThreadDisplay extends PagedDisplay {
 
   @action toggleSyncIndicatorDemo() {
     this.syncIndicatorDemoVisible = !this.syncIndicatorDemoVisible;
-  }
-
-  @computed private get hasPendingChanges(): boolean {
-    if (!this.thread) return false;
-    return this.thread.runtime.changes.pendingPathsForThread(this.thread.threadId).length > 0;
   }
 
   private openPreview(file: Pick<FileTabConfig, "filePath" | "containerId" | "contentType">) {
