@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { signIn } from "#platform/service/sync/testing.ts";
-import { send, waitForSavedReply } from "../journeys/thread-pane.ts";
+import { send, transcript, waitForSavedReply } from "../journeys/thread-pane.ts";
 import type { Figure } from "./bench.ts";
 import { openProfile } from "./browser-profile.ts";
 import { makeThread, openThread } from "./remote-threads.ts";
@@ -16,6 +16,8 @@ export async function measureDrawnReply(url: string): Promise<Figure[]> {
     const first = await profiles[0].openAs("watcher");
     const second = await profiles[1].openAs("watcher");
     await openThread(first, threadId, "answer 99");
+    // A reader at the end keeps only the pages that are drawn.
+    await transcript(first).press("PageUp");
     await first.waitForFunction(() => {
       const history = window.__TOVANE_RUNTIME__?.panes.chat.tab?.content?.history;
       void history?.loadOlder();
