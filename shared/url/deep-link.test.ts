@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { SERVICE_APP_DOMAIN, WEB_ORIGIN } from "../settings/public-addresses.ts";
+import { deepLinkPath } from "./build-deep-link.ts";
 import { fileLineReference, isTovaneOpenUrl, parseLinkTarget } from "./deep-link.ts";
-import { deepLinkPath } from "./deep-links.ts";
 
 const appId = "0b9f6a52-1c3d-4e5f-8a7b-9c0d1e2f3a4b";
 const preview = `https://my-app-${appId}.tunnel-dev.${SERVICE_APP_DOMAIN}/ref/thread/t`;

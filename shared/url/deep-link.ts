@@ -1,6 +1,6 @@
 import { attempt } from "../attempt.ts";
 import type { DesktopFocusTarget } from "../types/tab-config.ts";
-import { DEEP_LINK_PREFIX } from "./deep-links.ts";
+import { DEEP_LINK_PREFIX } from "./build-deep-link.ts";
 import { extractAppId, hasOwnScheme, isTovaneHost, parseUrl } from "./own-addresses.ts";
 
 export interface LineReference {

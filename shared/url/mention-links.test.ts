@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { WEB_ORIGIN } from "../settings/public-addresses.ts";
 import type { Mention } from "../types/mention.ts";
-import { deepLinkPath, deepLinkUrl } from "./deep-links.ts";
+import { deepLinkPath, deepLinkUrl } from "./build-deep-link.ts";
 import { mentionMarkdownLink, mentionUrl, normalizeMention } from "./mention-links.ts";
 import { findMentionLinks, linksToMentions, parseMentionLink } from "./parse-mention-link.ts";
 

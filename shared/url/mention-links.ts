@@ -1,6 +1,6 @@
 import { WEB_ORIGIN } from "../settings/public-addresses.ts";
 import { MENTION_DETAILS, MENTION_FILE_KINDS, type Mention } from "../types/mention.ts";
-import { deepLinkPath, joinOrigin } from "./deep-links.ts";
+import { deepLinkPath, joinOrigin } from "./build-deep-link.ts";
 
 /**
  * A mention with its in-app link as `url` and nothing but its own fields. In what comes from the

@@ -1,7 +1,7 @@
 import { attempt } from "../attempt.ts";
 import { WEB_ORIGIN, WEBSITE_URL } from "../settings/public-addresses.ts";
 import { MENTION_FILE_KINDS, type Mention } from "../types/mention.ts";
-import { DEEP_LINK_PREFIX } from "./deep-links.ts";
+import { DEEP_LINK_PREFIX } from "./build-deep-link.ts";
 
 type Target = Omit<Mention, "label" | "url">;
 

@@ -2,7 +2,7 @@ import { useState } from "react";
 import styled from "styled-components";
 import { messageLinkViews } from "#shared/runtime/links/message-links.ts";
 import { WEB_ORIGIN } from "#shared/settings/public-addresses.ts";
-import { deepLinkUrl as link } from "#shared/url/deep-links.ts";
+import { deepLinkUrl as link } from "#shared/url/build-deep-link.ts";
 import { TextInput } from "../../components/field/text-input.ts";
 import { CitationChip } from "../../components/links/citation-chip.tsx";
 import { ChipDisplayMode } from "../../components/links/link-context.ts";

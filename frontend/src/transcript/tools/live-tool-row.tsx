@@ -8,7 +8,7 @@ import { hasFileEditCardBody } from "#shared/runtime/tool-calls/cards/file-edit-
 import { ChildThreadToolCallStore } from "#shared/runtime/tool-calls/create-tool-call-store.ts";
 import { paintOfToolStore } from "#shared/runtime/tool-calls/tool-body-paint.ts";
 import type { ToolCallStore } from "#shared/runtime/tool-calls/tool-call-store.ts";
-import { deepLinkPath } from "#shared/url/deep-links.ts";
+import { deepLinkPath } from "#shared/url/build-deep-link.ts";
 import { ToolRow } from "../activity/tool-row.tsx";
 import { FileEditBody } from "../file-edits/file-edit-body.tsx";
 import { fileEditSubtitle } from "../file-edits/file-edit-subtitle.tsx";

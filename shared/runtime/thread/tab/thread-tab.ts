@@ -3,7 +3,7 @@ import { action, computed, observable, observableRef, reaction } from "mobx";
 import { DEFAULT_THREAD_TITLE } from "../../../types/chat.ts";
 import type { PanelRect } from "../../../types/overlay.ts";
 import type { ThreadTabConfig } from "../../../types/tab-config.ts";
-import { deepLinkPath } from "../../../url/deep-links.ts";
+import { deepLinkPath } from "../../../url/build-deep-link.ts";
 import type { AgentView } from "../../agents/agent-view.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { ComposerInput } from "../../composer/composer-input.ts";

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { WEB_ORIGIN } from "../../../../settings/public-addresses.ts";
 import { lastPathSegment } from "../../../../tools/label-text.ts";
-import { deepLinkUrl } from "../../../../url/deep-links.ts";
+import { deepLinkUrl } from "../../../../url/build-deep-link.ts";
 
 export type PlanProgressState = "missing" | "loading" | "empty" | "done" | "progress";
 export type PlanControlMode = "start" | "continue" | "done" | "none";
