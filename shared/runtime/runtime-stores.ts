@@ -38,6 +38,7 @@ import { LiveSessionPlaceholder } from "./placeholders/live-session.ts";
 import { OnboardingPlaceholder } from "./placeholders/onboarding.ts";
 import { RecentsPlaceholder } from "./placeholders/recents.ts";
 import { SettingsPlaceholder } from "./placeholders/settings.ts";
+import { SupportPlaceholder } from "./placeholders/support.ts";
 import { TabsServicePlaceholder } from "./placeholders/tabs.ts";
 import { TerminalPlaceholder } from "./placeholders/terminal.ts";
 import { TerminalSessionCachePlaceholder } from "./placeholders/terminal-session-cache.ts";
@@ -113,7 +114,7 @@ export const storeFactories = {
   databaseCredentials: () => new EmptyModule(),
   automations: (runtime) => new AutomationsPlaceholder(runtime),
   ambient: () => new EmptyModule(),
-  support: () => new EmptyModule(),
+  support: (runtime) => new SupportPlaceholder(runtime),
   files: (runtime) => new FileClient(runtime),
   send: (runtime) => new SendService(runtime),
   preview: (runtime) => new PreviewStore(runtime),

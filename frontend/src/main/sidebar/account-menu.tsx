@@ -1,7 +1,9 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { type ReactElement, useState } from "react";
-import { AccountMenuItemId } from "#shared/runtime/account-gate/account-menu-entries.ts";
+import { useState } from "react";
+import styled from "styled-components";
+import { LetterTile } from "../../components/avatar/letter-tile.tsx";
+import { ChromeIconButton } from "../../components/button/chrome-icon-button.tsx";
 import {
   BrowserDropdownMenu,
   BrowserDropdownMenuContent,
@@ -12,37 +14,79 @@ import {
   BrowserMenuSeparator,
   menuElementsFromEntries,
 } from "../../components/menu/menu-elements.tsx";
+import { concentricRadius, smoothCorners, tileRadius } from "../../components/tokens/corners.ts";
+import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import { runtime } from "../../runtime.ts";
-import { SignOutConfirm } from "./sign-out-confirm.tsx";
+import { SignOutConfirm } from "../account-gate/sign-out-confirm.tsx";
+import { runAccountMenuEntry } from "./account-menu-actions.ts";
+import { NavButton } from "./nav-button.ts";
 
-interface AccountMenuProps {
-  /** The button that opens the menu. */
-  children: ReactElement;
-  /** Gets the `AccountMenuItemId` of a chosen entry that is not about accounts. */
-  onSelect?(id: string): void;
-}
+const logoSize = 20;
+const outlineSize = 28;
 
-/** Changes to another space or account, opens the gate, or logs out. */
-export const AccountMenu = observer(function AccountMenu({ children, onSelect }: AccountMenuProps) {
-  const { accountGate } = runtime;
+const Logo = styled(LetterTile)`
+  ${smoothCorners(`${tileRadius(logoSize)}px`)}
+`;
+
+/** Grey at rest, as the icons beside it are. */
+const Outline = styled.span`
+  display: grid;
+  place-items: center;
+  width: ${outlineSize}px;
+  height: ${outlineSize}px;
+  border: 1px solid var(--border-strong);
+  filter: grayscale(1);
+  transition: filter 150ms;
+  ${smoothCorners(`${concentricRadius(outlineSize, logoSize)}px`)}
+
+  :is(:hover, :focus-visible, [aria-expanded="true"]) > & {
+    filter: none;
+  }
+`;
+
+/**
+ * The logo of the open space, which leads to other spaces and accounts and to all that belongs to
+ * none. With `navIcon` it is one of the buttons at the sidebar's foot.
+ */
+export const AccountMenu = observer(function AccountMenu({ navIcon }: { navIcon?: boolean }) {
+  const { accountGate, space } = runtime;
   const { spaceMenu } = accountGate;
   const [asksToLogOut, setAsksToLogOut] = useState(false);
-
-  const choose = (id: string) => {
-    if (spaceMenu.item(id)) void spaceMenu.select(id);
-    else if (id === AccountMenuItemId.SWITCH_ACCOUNT) accountGate.show();
-    else onSelect?.(id);
-  };
+  const name = space.currentSpace?.name;
+  const label = navIcon ? t`Account` : (name ?? t`Space`);
+  const logo = (
+    <Logo
+      kind="space"
+      seed={space.currentSpaceId ?? "space"}
+      label={name ?? "S"}
+      src={space.currentSpaceLogoUrl}
+      size={logoSize}
+      letterSize={11}
+    />
+  );
 
   const prepareChange = (isOpen: boolean) => {
     if (isOpen && spaceMenu.groups.length > 1) runtime.db.prepareEngine();
   };
 
   return (
-    <BrowserDropdownMenu onOpenChange={prepareChange}>
-      <BrowserDropdownMenuTrigger>{children}</BrowserDropdownMenuTrigger>
+    <BrowserDropdownMenu width={232} appearance="picker" onOpenChange={prepareChange}>
+      <Tooltip content={label} side={navIcon ? "top" : "bottom"}>
+        <BrowserDropdownMenuTrigger
+          aria-label={label}
+          aria-description={navIcon ? name : undefined}
+        >
+          {navIcon ? (
+            <NavButton>
+              <Outline>{logo}</Outline>
+            </NavButton>
+          ) : (
+            <ChromeIconButton>{logo}</ChromeIconButton>
+          )}
+        </BrowserDropdownMenuTrigger>
+      </Tooltip>
       <BrowserDropdownMenuContent>
-        {menuElementsFromEntries(spaceMenu.menuItems, choose)}
+        {menuElementsFromEntries(spaceMenu.menuItems, runAccountMenuEntry)}
         <BrowserMenuSeparator />
         <BrowserMenuItem icon="sign-out" onSelect={() => setAsksToLogOut(true)}>
           {t`Log out`}
