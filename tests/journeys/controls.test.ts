@@ -60,6 +60,18 @@ journey("offers the actions of a tree's item, unless it is busy", async ({ galle
   expect(await gallery.getByRole("menuitem", { name: "Wipe" }).isDisabled()).toBe(true);
   await gallery.getByRole("menuitem", { name: "Stop" }).click();
   await gallery.getByText("tree action: Stop").waitFor();
+  await row("Add a machine").click();
+  await gallery.getByText("tree create").waitFor();
+
+  await row("Terminals").click();
+  await row("New terminal").click();
+  await gallery.getByText("terminal: create").waitFor();
+  for (const action of ["Open", "Kill"]) {
+    await row("zsh").click();
+    await gallery.getByRole("menuitem", { name: action }).click();
+    await gallery.getByText(`terminal: ${action.toLowerCase()} first`).waitFor();
+  }
+
   await row("Machines").click();
   await row("With a menu").waitFor({ state: "detached" });
 });

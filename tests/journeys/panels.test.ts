@@ -95,6 +95,27 @@ journey(
   },
 );
 
+journey(
+  "a tooltip that is a panel follows its text, and keeps quiet after a right click",
+  async ({ gallery, expect }) => {
+    const counter = gallery.getByRole("button", { name: "Silent after two clicks" });
+    const simple = gallery.getByRole("button", { name: "SimpleTooltip" });
+    const shown = () => gallery.getByRole("tooltip").allInnerTexts();
+    await simple.hover();
+    await expect.poll(shown).toEqual(["Lies above native views"]);
+    await simple.click({ button: "right" });
+    await gallery.waitForTimeout(300);
+    expect(await shown()).toEqual([]);
+
+    await counter.hover();
+    await expect.poll(shown).toEqual([expect.stringContaining("Clicks: 0")]);
+    await counter.click();
+    await expect.poll(shown).toEqual([expect.stringContaining("Clicks: 1")]);
+    await counter.click();
+    await expect.poll(shown).toEqual([]);
+  },
+);
+
 journey("goes on after panels that can't be drawn", async ({ gallery }) => {
   const log = gallery.getByRole("log");
   await gallery.getByRole("button", { name: "Content throws" }).click();

@@ -12,17 +12,20 @@ import { useOverlayClient } from "./inside-panel.ts";
 
 interface OwnPanel {
   open: boolean;
-  kind: "menu" | "modal" | "popover";
+  kind: "menu" | "modal" | "popover" | "tooltip";
   /** Read when the panel opens; null keeps it closed. */
   describe(id: string): PanelSpec | null;
   /** The part of it that is sent again when it changes. */
   liveFields: object;
+  /** What is read from the page and sent along with such a change. */
+  measure?(): object | null;
   onAction?(action: PanelAction): void;
   onClose(reason: PanelCloseReason): void;
 }
 
 /** The panel of one component: it is there while `open`, and goes with the component. */
-export function useOwnPanel({ open, kind, describe, liveFields, onAction, onClose }: OwnPanel) {
+export function useOwnPanel(panel: OwnPanel) {
+  const { open, kind, describe, liveFields, measure, onAction, onClose } = panel;
   const client = useOverlayClient();
   const panelId = useRef<string | null>(null);
   const sentFields = useRef(liveFields);
@@ -56,6 +59,7 @@ export function useOwnPanel({ open, kind, describe, liveFields, onAction, onClos
   useEffect(() => {
     if (!panelId.current || compareStructural(sentFields.current, liveFields)) return;
     sentFields.current = liveFields;
-    void client?.updatePanel({ ...liveFields, id: panelId.current, kind } as PanelPatch);
+    const patch = { ...liveFields, ...measure?.(), id: panelId.current, kind };
+    void client?.updatePanel(patch as PanelPatch);
   });
 }

@@ -18,7 +18,9 @@ import { openLink } from "../../components/link/open-link.ts";
 import { shimmerStyle, textShimmerStyle } from "../../components/spinner/shimmer.ts";
 import { Spinner } from "../../components/spinner/spinner.tsx";
 import { SpinnerRing } from "../../components/spinner/spinner-ring.tsx";
+import { OverlayTooltip } from "../../components/tooltip/overlay-tooltip.tsx";
 import { ShortcutHint } from "../../components/tooltip/shortcut-hint.tsx";
+import { SimpleTooltip } from "../../components/tooltip/simple-tooltip.tsx";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import { gallery } from "../gallery-state.ts";
 import { type GallerySection, Sample } from "../section.tsx";
@@ -56,6 +58,25 @@ const Placeholder = styled.div`
 const WorkingLabel = styled.span`
   ${textShimmerStyle({ baseColor: "var(--text-muted)" })}
 `;
+
+function OverlayTooltips() {
+  const [clicks, setClicks] = useState(0);
+  return (
+    <Sample name="OverlayTooltip">
+      <OverlayTooltip
+        text={`Clicks: ${clicks}`}
+        shortcut="mod+e"
+        side="bottom"
+        disabled={clicks > 1}
+      >
+        <Button onClick={() => setClicks(clicks + 1)}>Silent after two clicks</Button>
+      </OverlayTooltip>
+      <SimpleTooltip content="Lies above native views">
+        <Button>SimpleTooltip</Button>
+      </SimpleTooltip>
+    </Sample>
+  );
+}
 
 function Content() {
   const [isSelected, setSelected] = useState(true);
@@ -143,6 +164,7 @@ function Content() {
           <Button style={{ width: 300 }}>Follows the pointer</Button>
         </Tooltip>
       </Sample>
+      <OverlayTooltips />
       <Sample name="ShortcutHint">
         <ShortcutHint combo="mod+shift+k" />
         <ShortcutHint combo="escape" />

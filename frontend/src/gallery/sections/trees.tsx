@@ -12,6 +12,11 @@ import {
   routeSelectionClick,
   useSelectionShortcuts,
 } from "../../components/shortcut/selection-shortcuts.ts";
+import { computerTreeIcon } from "../../components/tree/computer/computer-tree-icon.tsx";
+import {
+  type TerminalRows,
+  TerminalsTreeSection,
+} from "../../components/tree/computer/terminals-tree-section.tsx";
 import type { TreeItem } from "../../components/tree/section/tree-item.ts";
 import { TreeSection } from "../../components/tree/section/tree-section.tsx";
 import { TreeGuideCorner, TreeGuideLine, TreeLines } from "../../components/tree/tree-lines.tsx";
@@ -304,16 +309,53 @@ const machines: TreeItem[] = [
   { id: "busy", label: "Starting", loading: true, actions: [stop] },
 ];
 
+const addMachine = { label: "Add a machine", onSelect: () => gallery.writeLine("tree create") };
+const startOne = { label: "Start one", onSelect() {}, menuActions: [addMachine] };
+
+const terminal: TerminalRows = {
+  treeRows: [
+    {
+      id: "first",
+      icon: "terminal",
+      label: "zsh",
+      sublabel: "~/notes",
+      actions: [
+        { id: "open", label: "Open" },
+        { id: "kill", label: "Kill", destructive: true },
+      ],
+    },
+    { id: "__create_terminal_session__", icon: "plus", label: "New terminal", actions: [] },
+  ],
+  entries: [{ id: "first" }],
+  create: () => gallery.writeLine("terminal: create"),
+  open: ({ id }) => gallery.writeLine(`terminal: open ${id}`),
+  kill: (id) => gallery.writeLine(`terminal: kill ${id}`),
+};
+
+const namedIcons = ["active-dot", "status-dot", "browser", "monitor", "package", "caret-down"].map(
+  (name) => ({ id: name, label: name, icon: computerTreeIcon(name) }),
+);
+
 function Sections() {
   return (
     <Sample name="TreeSection">
       <Sidebar>
-        <TreeSection id="machines" title="Machines" icon={icon} items={machines} defaultExpanded />
+        <TreeSection
+          id="machines"
+          title="Machines"
+          icon={icon}
+          items={machines}
+          createAction={addMachine}
+          defaultExpanded
+        />
         <TreeSection
           id="nothing"
           title="Without items"
           emptyContent={<TreeEmptyState>Nothing runs</TreeEmptyState>}
+          createAction={startOne}
         />
+        <TerminalsTreeSection terminal={terminal} computerId="sample" />
+        <TreeSection id="icons" title="computerTreeIcon" items={namedIcons} />
       </Sidebar>
     </Sample>
   );

@@ -11,6 +11,7 @@ import {
   TreeRowIcon,
   TreeRowLabelText,
 } from "../tree-row.tsx";
+import { type TreeCreateAction, TreeCreateRow } from "./tree-create-row.tsx";
 import type { TreeItem } from "./tree-item.ts";
 import { TreeItemRow } from "./tree-item-row.tsx";
 import { GuidedRow, TreeTooltip } from "./tree-row.tsx";
@@ -24,6 +25,7 @@ interface TreeSectionProps {
   defaultExpanded?: boolean;
   lineLevels?: readonly boolean[];
   items?: readonly TreeItem[];
+  createAction?: TreeCreateAction;
   emptyContent?: ReactNode;
   /** In place of the items. */
   children?: ReactNode;
@@ -38,6 +40,7 @@ export const TreeSection = observer(function TreeSection({
   defaultExpanded = false,
   lineLevels = [],
   items = [],
+  createAction,
   emptyContent,
   children,
 }: TreeSectionProps) {
@@ -47,10 +50,16 @@ export const TreeSection = observer(function TreeSection({
     <TreeItemRow
       key={item.id}
       item={item}
-      isLast={index === items.length - 1}
+      isLast={index === items.length - 1 && !createAction}
       lineLevelsPrefix={lineLevels}
     />
   ));
+  const body = children ?? (
+    <>
+      {rows.length > 0 ? rows : emptyContent}
+      {createAction && <TreeCreateRow action={createAction} lineLevelsPrefix={lineLevels} />}
+    </>
+  );
 
   return (
     <div>
@@ -66,7 +75,7 @@ export const TreeSection = observer(function TreeSection({
           <TreeRowLabelText>{title}</TreeRowLabelText>
         </GuidedRow>
       </TreeTooltip>
-      {isExpanded && (children ?? (rows.length > 0 ? rows : emptyContent))}
+      {isExpanded && body}
     </div>
   );
 });

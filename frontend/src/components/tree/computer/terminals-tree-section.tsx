@@ -1,0 +1,74 @@
+import { t } from "@lingui/core/macro";
+import { TerminalIcon } from "@phosphor-icons/react/Terminal";
+import { observer } from "mobx-react-lite";
+import type { TreeItem } from "../section/tree-item.ts";
+import { TreeSection } from "../section/tree-section.tsx";
+import { computerTreeIcon } from "./computer-tree-icon.tsx";
+
+const createRowId = "__create_terminal_session__";
+
+interface TerminalTreeRow {
+  id: string;
+  icon: string;
+  label: string;
+  sublabel?: string | null;
+  tooltip?: string | null;
+  loading?: boolean;
+  disabled?: boolean;
+  actions: readonly { id: string; label: string; destructive?: boolean }[];
+}
+
+/** The terminal sessions of one computer. */
+export interface TerminalRows<Entry extends { id: string } = { id: string }> {
+  readonly treeRows: readonly TerminalTreeRow[];
+  readonly entries: readonly Entry[];
+  create(): void;
+  open(entry: Entry): void;
+  kill(sessionId: string): void;
+}
+
+interface TerminalsTreeSectionProps {
+  terminal: TerminalRows;
+  computerId: string;
+  lineLevels?: readonly boolean[];
+}
+
+export const TerminalsTreeSection = observer(function TerminalsTreeSection({
+  terminal,
+  computerId,
+  lineLevels,
+}: TerminalsTreeSectionProps) {
+  return (
+    <TreeSection
+      id={`terminals-${computerId}`}
+      title={t`Terminals`}
+      icon={<TerminalIcon size={12} />}
+      tooltip={t`Terminal sessions running on this computer`}
+      lineLevels={lineLevels}
+      items={terminal.treeRows.map((row) => toTreeItem(row, terminal))}
+    />
+  );
+});
+
+function toTreeItem(row: TerminalTreeRow, terminal: TerminalRows): TreeItem {
+  const { id, label, loading, disabled, actions } = row;
+  const open = () => {
+    const entry = terminal.entries.find((session) => session.id === id);
+    if (entry) terminal.open(entry);
+  };
+  return {
+    id,
+    label,
+    loading,
+    disabled,
+    icon: computerTreeIcon(row.icon),
+    sublabel: row.sublabel || undefined,
+    tooltip: row.tooltip || undefined,
+    onClick: id === createRowId && actions.length === 0 ? () => terminal.create() : undefined,
+    actions: actions.map((action) => ({
+      label: action.label,
+      danger: action.destructive,
+      onSelect: action.id === "open" ? open : () => terminal.kill(id),
+    })),
+  };
+}
