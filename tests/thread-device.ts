@@ -116,3 +116,26 @@ export class ThreadDevice {
 export function textsOf(thread: Thread): string[] {
   return thread.view.visibleMessages.map(plainTextOf);
 }
+
+/** Pages of one user, each with a database of its own and all that lists and opens threads. */
+export async function startPages() {
+  const conversation = await startConversation();
+  const openPage = async (prepare = (_runtime: AppRuntime) => {}) => {
+    const { runtime } = await conversation.openDevice();
+    const { agents, panes, thread, unread } = runtime;
+    // The device would look for threads that it has opened itself, not in the panes.
+    Reflect.deleteProperty(runtime.send, "getThreadTab");
+    prepare(runtime);
+    for (const store of [thread, panes, agents, unread]) {
+      store.init();
+      onTestFinished(() => store.close());
+    }
+    const { chat } = panes;
+    await until(
+      () => unread.hasSynced && Boolean(chat.tab?.content && thread.list.itemOf(chat.tab.threadId)),
+    );
+    const create = () => agents.createConversation(agents.spaceAssistant?.id ?? "");
+    return Object.assign(runtime, { create });
+  };
+  return { ...conversation, openPage };
+}

@@ -165,7 +165,10 @@ function refusalOf({ table, op, id, data }: SyncUploadOp, spec: SyncedTableWrite
   const spaceName = table === "spaces" ? data?.name : undefined;
   if (spaceName !== undefined && !String(spaceName ?? "").trim()) return "A space needs a name";
   if (op !== "PUT") return null;
-  const missing = spec.requiredPutFields.filter((name) => (data?.[name] ?? "") === "");
+  const missing = spec.requiredPutFields
+    .filter((name) => (data?.[name] ?? "") === "")
+    // A teammate may be left without instructions.
+    .filter((name) => !(table === "agents" && name === "instructions" && data?.[name] === ""));
   return missing.length > 0 ? `New ${noun} need ${missing.map(nounOf).join(" and ")}` : null;
 }
 

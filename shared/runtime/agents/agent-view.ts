@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { parseRecord } from "../../json.ts";
+import { listOf, parseJson, parseRecord } from "../../json.ts";
 import type { SqlRow } from "../../sync/engine.ts";
 import type { AgentAvatarConfig } from "../../types/avatar.ts";
 
@@ -12,8 +12,14 @@ export interface AgentView {
   description: string;
   avatarUrl: string | null;
   avatarConfig: AgentAvatarConfig | null;
+  instructions: string;
   modelId: string | null;
+  skillIds: string[];
+  appInstallationIds: string[];
+  computerIds: string[];
+  browserProfileIds: string[];
   enabled: boolean;
+  memoryAccess: string;
   deletedAt: number | null;
 }
 
@@ -30,7 +36,17 @@ export function toAgentView(row: SqlRow): AgentView {
     avatarUrl: (row.avatar_url ?? null) as string | null,
     avatarConfig: parseRecord(row.avatar_config) as AgentAvatarConfig | null,
     modelId: (row.model_id ?? null) as string | null,
+    instructions: String(row.instructions ?? ""),
+    skillIds: idsOf(row.skill_ids),
+    appInstallationIds: idsOf(row.app_installation_ids),
+    computerIds: idsOf(row.computer_ids),
+    browserProfileIds: idsOf(row.browser_profile_ids),
     enabled: row.enabled === 1,
+    memoryAccess: String(row.memory_access ?? "write"),
     deletedAt: (row.deleted_at ?? null) as number | null,
   };
+}
+
+function idsOf(json: unknown): string[] {
+  return listOf(parseJson(json)).filter((id) => typeof id === "string");
 }

@@ -1,7 +1,8 @@
-import { computed, observableRef } from "mobx";
+import { action, computed, observable, observableRef, runInAction } from "mobx";
 import { agentMainThreadId } from "../../sync/deterministic-uuid.ts";
 import type { SqlRow } from "../../sync/engine.ts";
 import { selectAgents } from "../../sync/queries/agents.ts";
+import { selectSkills } from "../../sync/queries/skills.ts";
 import type { Statement } from "../../sync/queries/sql.ts";
 import {
   ensureMainThread,
@@ -10,25 +11,53 @@ import {
   selectAgentMainThread,
   shiftSidebarSlots,
 } from "../../sync/queries/threads.ts";
+import { toError } from "../../to-error.ts";
 import { DEFAULT_THREAD_TITLE } from "../../types/chat.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { executeAll } from "../db/sql-writer.ts";
 import { Disposers } from "../disposers.ts";
-import { sayNotThereYet } from "../placeholders/not-there-yet.ts";
+import type { OpenOptions } from "../panes/open-defaults.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
+import { SpaceRows } from "../sync/space-rows.ts";
 import { watchUserRows } from "../sync/watch-user-rows.ts";
 import { threadTabConfig } from "../thread/tab/thread-tab.ts";
+import {
+  type AccessOption,
+  appOptions,
+  browserOptions,
+  computerOptions,
+  modelOptions,
+  skillOptions,
+} from "./access-options.ts";
+import { AgentDeletion } from "./agent-deletion.ts";
+import { AgentExpansion } from "./agent-expansion.ts";
+import type { AgentProfileInput } from "./agent-form.ts";
 import { type AgentView, toAgentView } from "./agent-view.ts";
 
-/** The agents of the open space, and the way into a conversation with one. */
+/** "choose" and "ai" both ask for a description; "ai" follows a request that has failed. */
+export type AgentEditorStage = "choose" | "ai" | "manual";
+
+const loadWrites = () => import("./agent-writes.ts");
+
+/** The agents of the open space, the editor that makes one, and the way into a conversation. */
 export class AgentsStore implements RuntimeModule {
   @observableRef accessor rows: readonly SqlRow[] = [];
-  /** A placeholder: agents cannot be deleted yet. */
-  readonly deletion = { request(_agentId: string) {} };
+  @observable accessor editorOpen = false;
+  @observable accessor editorStage: AgentEditorStage = "choose";
+  /** A profile is being written, or a request handed to the assistant. */
+  @observable accessor saving = false;
+  @observable accessor error: string | null = null;
+  readonly deletion: AgentDeletion;
+  readonly expansion: AgentExpansion;
 
+  private readonly skills: SpaceRows;
   private readonly disposers = new Disposers();
 
-  constructor(private readonly runtime: AppRuntime) {}
+  constructor(private readonly runtime: AppRuntime) {
+    this.deletion = new AgentDeletion(runtime);
+    this.expansion = new AgentExpansion(runtime);
+    this.skills = new SpaceRows(runtime, selectSkills);
+  }
 
   init() {
     this.disposers.add(
@@ -38,12 +67,17 @@ export class AgentsStore implements RuntimeModule {
         },
         forget: () => {
           this.rows = [];
+          this.closeEditor();
+          this.deletion.cancel();
         },
       }),
     );
+    this.expansion.init();
   }
 
   close() {
+    this.expansion.close();
+    this.skills.close();
     this.disposers.dispose();
   }
 
@@ -63,22 +97,97 @@ export class AgentsStore implements RuntimeModule {
     return this.agents.filter(({ kind, deletedAt }) => kind === "custom" && !deletedAt);
   }
 
+  get skillRows(): readonly SqlRow[] {
+    return this.skills.rows;
+  }
+
+  @computed get skillOptions(): AccessOption[] {
+    return skillOptions(this.skillRows);
+  }
+
+  @computed get appOptions(): AccessOption[] {
+    return appOptions(this.runtime.apps);
+  }
+
+  @computed get computerOptions(): AccessOption[] {
+    return computerOptions(this.runtime.computerSettings);
+  }
+
+  @computed get browserOptions(): AccessOption[] {
+    return browserOptions(this.runtime.computerSettings);
+  }
+
+  @computed get modelOptions(): AccessOption[] {
+    return modelOptions(this.runtime.modelPreferences);
+  }
+
   agentById(agentId: string | null | undefined): AgentView | null {
     return this.agents.find(({ id }) => id === agentId) ?? null;
   }
 
-  openProfile(agentId: string) {
-    this.runtime.panes.navigation.openResource({ config: { type: "agent", agentId } });
+  openProfile(agentId: string, options: OpenOptions = {}) {
+    const config = { type: "agent", agentId } as const;
+    this.runtime.panes.navigation.openResource({ target: "work", config, ...options });
   }
 
   openProfileFullWidth(agentId: string) {
-    this.openProfile(agentId);
-    this.runtime.panes.setPaneMaximized("work", true);
+    this.openProfile(agentId, { animate: false });
+    this.runtime.panes.setPaneMaximized("work", true, { animate: false });
   }
 
-  /** A placeholder: agents cannot be made yet. */
-  openCreate() {
-    sayNotThereYet(this.runtime);
+  @action openCreate() {
+    this.editorStage = "choose";
+    this.error = null;
+    this.editorOpen = true;
+    // Now, so that saving needs no network. A failure shows when the code is needed.
+    loadWrites().catch(() => {});
+  }
+
+  @action setEditorStage(stage: AgentEditorStage) {
+    if (!this.saving) this.editorStage = stage;
+  }
+
+  @action closeEditor() {
+    this.editorOpen = false;
+    this.error = null;
+  }
+
+  /** `threadId` is the main thread of a new teammate, and null after an edit. */
+  async save(profile: AgentProfileInput): Promise<{ agentId: string; threadId: string | null }> {
+    const saved = await (await loadWrites()).saveAgent(this.runtime, profile);
+    this.closeEditor();
+    return saved;
+  }
+
+  async submit(profile: AgentProfileInput): Promise<void> {
+    await this.whileSaving(async () => {
+      const { agentId, threadId } = await this.save(profile);
+      if (threadId) this.openProfile(agentId);
+    });
+  }
+
+  /** The editor holds the description until the assistant's thread has it. */
+  async askTovane(description: string): Promise<void> {
+    if (!description.trim() || !this.runtime.space.currentSpaceId) return;
+    await this.whileSaving(
+      async () => {
+        await (await loadWrites()).askForTeammate(this.runtime, description.trim());
+        this.closeEditor();
+      },
+      () => {
+        this.editorStage = "ai";
+        this.editorOpen = true;
+      },
+    );
+  }
+
+  async grantApps(agentId: string, installationIds: readonly string[]): Promise<void> {
+    await (await loadWrites()).grantApps(this.runtime, agentId, installationIds);
+  }
+
+  async message(agentId: string): Promise<void> {
+    await this.showInChats(agentId);
+    this.runtime.panes.setPaneMaximized("work", false);
   }
 
   /** Opens the agent's main thread, which is made or taken from the archive if need be. */
@@ -104,6 +213,19 @@ export class AgentsStore implements RuntimeModule {
       insertSidebarThread(thread),
     ]);
     return this.open(thread);
+  }
+
+  @action private async whileSaving(work: () => Promise<void>, onFailure?: () => void) {
+    if (this.saving) return;
+    this.saving = true;
+    this.error = null;
+    const failure = await work().then(() => null, toError);
+    runInAction(() => {
+      this.saving = false;
+      if (!failure) return;
+      this.error = failure.message;
+      onFailure?.();
+    });
   }
 
   private async describeMainThread(agentId: string): Promise<NewThread> {

@@ -17,6 +17,12 @@ export interface AppView {
   busy: boolean;
 }
 
+export interface AppCatalogEntry extends AppView {
+  /** Of the type "system" for a built-in connector, whose provider `key` names. */
+  source: { type: string; key?: string } | null;
+  installations: { id: string; state: string; identity: { displayName?: string } | null }[];
+}
+
 const sampleApp = {
   catalogId: "sample",
   slug: "sample",
@@ -29,6 +35,8 @@ const sampleApp = {
 
 /** A catalogue of one sample app, whose installation lasts as long as the page. */
 export class AppsPlaceholder extends EmptyModule {
+  /** The entries that can have installations; the sample has none. */
+  readonly rows: readonly AppCatalogEntry[] = [];
   @observable private accessor isInstalled = false;
   @observable private accessor asksToUninstall = false;
 

@@ -48,6 +48,8 @@ export class ComputerSettingsPlaceholder extends EmptyModule {
   };
   readonly terminalSessions: readonly TerminalSessionRow[] = [];
   readonly browserTabs: readonly { id: string; url: string | null; title: string | null }[] = [];
+  readonly browserProfiles: readonly { id: string; name: string; computer_id: string | null }[] =
+    [];
   private readonly computers: SpaceRows;
 
   constructor(private readonly runtime: AppRuntime) {

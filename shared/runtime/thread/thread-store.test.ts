@@ -1,31 +1,8 @@
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { until } from "#platform/sync-engine/testing.ts";
-import { startConversation } from "../../../tests/thread-device.ts";
+import { startPages } from "../../../tests/thread-device.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { threadTabConfig } from "./tab/thread-tab.ts";
-
-/** Pages of one user, each with a database of its own and all that lists and opens threads. */
-async function startPages() {
-  const conversation = await startConversation();
-  const openPage = async (prepare = (_runtime: AppRuntime) => {}) => {
-    const { runtime } = await conversation.openDevice();
-    const { agents, panes, thread, unread } = runtime;
-    // The device would look for threads that it has opened itself, not in the panes.
-    Reflect.deleteProperty(runtime.send, "getThreadTab");
-    prepare(runtime);
-    for (const store of [thread, panes, agents, unread]) {
-      store.init();
-      onTestFinished(() => store.close());
-    }
-    const { chat } = panes;
-    await until(
-      () => unread.hasSynced && Boolean(chat.tab?.content && thread.list.itemOf(chat.tab.threadId)),
-    );
-    const create = () => agents.createConversation(agents.spaceAssistant?.id ?? "");
-    return Object.assign(runtime, { create });
-  };
-  return { ...conversation, openPage };
-}
 
 const titlesOf = ({ panes }: AppRuntime) => panes.chat.tabs.tabs.map((tab) => tab.title);
 

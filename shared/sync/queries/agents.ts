@@ -1,3 +1,6 @@
+import type { SqlValue } from "../engine.ts";
+import type { agents } from "../schema/agents.ts";
+import { quoted } from "../schema/table.ts";
 import { type Maybe, NO_QUERY, type Query, type Statement, sql, sqlIfGiven } from "./sql.ts";
 
 /** The lists of ids and the avatar's config are JSON text. */
@@ -30,6 +33,19 @@ export function insertAgent(agent: NewAgent): Statement {
       ${agent.skillIds}, ${agent.appInstallationIds}, ${agent.computerIds},
       ${agent.browserProfileIds}, ${agent.enabled}, ${agent.memoryAccess}, 0, NULL,
       ${agent.time}, ${agent.time})`;
+}
+
+/** Every change of an agent raises its revision, by which the service knows its context for stale. */
+export function reviseAgent(
+  agentId: string,
+  values: { [Column in keyof typeof agents.columns]?: SqlValue },
+): Statement {
+  const assignments = Object.keys(values).map((column) => `${quoted(column)} = ?`);
+  return [
+    `UPDATE agents SET ${assignments.join(", ")},
+       context_revision = COALESCE(context_revision, 0) + 1, updated_at = ? WHERE id = ?`,
+    [...Object.values(values), Date.now(), agentId],
+  ];
 }
 
 /** Deleted ones too. */

@@ -46,6 +46,7 @@ describe("every builder", () => {
   /** For those that do not make do with texts. */
   const inputs: Record<string, unknown[]> = {
     deleteMirrorMessages: [isReplacedMirror],
+    reviseAgent: ["a", { name: "Ada" }],
     selectDeployJobs: ["app", 5],
     selectFsDirMeta: directories,
     selectFsEntries: directories,

@@ -1,0 +1,28 @@
+import { ownValue } from "../../json.ts";
+
+type Maybe = string | null | undefined;
+
+const kinds = {
+  "vorn-sandbox": { label: "Cloud computer", icon: "desktop" },
+  "kernel-computer": { label: "Browser computer", icon: "globe" },
+};
+
+const platforms = {
+  linux: { label: "Linux", icon: "linux-logo" },
+  darwin: { label: "macOS", icon: "apple-logo" },
+  win32: { label: "Windows", icon: "windows-logo" },
+  ios: { label: "iOS", icon: "device-mobile" },
+  android: { label: "Android", icon: "device-mobile" },
+};
+
+/** What stands under a computer's name. A device is told by its platform. */
+export function computerTypeLabel(kind: Maybe, platform: Maybe): string {
+  const [table, key] = kind === "device" ? [platforms, platform] : [kinds, kind];
+  return (
+    ownValue<Record<string, { label: string }>>(table, key ?? "")?.label ?? (key || "Computer")
+  );
+}
+
+export function computerIconName(kind: Maybe, platform: Maybe): string {
+  return (ownValue(kinds, kind ?? "") ?? ownValue(platforms, platform ?? ""))?.icon ?? "desktop";
+}
