@@ -12,7 +12,7 @@ const Empty: ComponentType = () => null;
 // Screens and gates
 
 export const CreateSpacePage = onDemand(
-  async () => (await import("./create-space/plain-create-space-page.tsx")).PlainCreateSpacePage,
+  async () => (await import("./create-space/create-space-page.tsx")).CreateSpacePage,
   stayInSpace,
 );
 /** Before the form for a first space. */
