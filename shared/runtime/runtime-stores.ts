@@ -16,6 +16,7 @@ import { HealthBridge } from "./device-data/health-bridge.ts";
 import { LocationStore } from "./device-data/location-store.ts";
 import { FileClient } from "./files/file-client.ts";
 import { FindOverlayStore } from "./find/find-overlay-store.ts";
+import { FrameStore } from "./frame/frame-store.ts";
 import { AssetRenderCache } from "./images/asset-render-cache.ts";
 import { LocaleStore } from "./locale/locale-store.ts";
 import { MentionsStore } from "./mentions/mentions-store.ts";
@@ -33,7 +34,6 @@ import { CustomizePlaceholder } from "./placeholders/customize.ts";
 import { DatabasesPlaceholder } from "./placeholders/databases.ts";
 import { DefaultBrowserPlaceholder } from "./placeholders/default-browser.ts";
 import { DrivePlaceholder } from "./placeholders/drive.ts";
-import { FramePlaceholder } from "./placeholders/frame.ts";
 import { LiveSessionPlaceholder } from "./placeholders/live-session.ts";
 import { OnboardingPlaceholder } from "./placeholders/onboarding.ts";
 import { RecentsPlaceholder } from "./placeholders/recents.ts";
@@ -42,7 +42,6 @@ import { SupportPlaceholder } from "./placeholders/support.ts";
 import { TabsServicePlaceholder } from "./placeholders/tabs.ts";
 import { TerminalPlaceholder } from "./placeholders/terminal.ts";
 import { TerminalSessionCachePlaceholder } from "./placeholders/terminal-session-cache.ts";
-import { UrlIntakePlaceholder } from "./placeholders/url-intake.ts";
 import { AnnouncementsStore } from "./preferences/announcements-store.ts";
 import { IncognitoPreference } from "./preferences/incognito-preference.ts";
 import { UserPreferencesStore } from "./preferences/user-preferences-store.ts";
@@ -67,6 +66,7 @@ import { ThreadStore } from "./thread/thread-store.ts";
 import { ClientToolExecutor } from "./tool-calls/client-tool-executor.ts";
 import { UpdatesStore } from "./updates/updates-store.ts";
 import { RecentlyClosedStore } from "./windows/recently-closed-store.ts";
+import { UrlIntakeStore } from "./windows/url-intake-store.ts";
 import { WindowsStore } from "./windows/windows-store.ts";
 
 type MakeStore = (runtime: AppRuntime, options: RuntimeOptions) => RuntimeModule;
@@ -135,7 +135,7 @@ export const storeFactories = {
   omnibox: () => new EmptyModule(),
   browserImport: () => new EmptyModule(),
   modelPreferences: (runtime) => new ModelPreferencesStore(runtime),
-  urlIntake: (runtime) => new UrlIntakePlaceholder(runtime),
+  urlIntake: (runtime) => new UrlIntakeStore(runtime),
   externalAuth: () => new EmptyModule(),
   assetCache: (runtime) => new AssetRenderCache(runtime),
   sync: (runtime) => new SyncStore(runtime),
@@ -161,7 +161,7 @@ export const storeFactories = {
   db: (runtime, options) => new DesktopDbClient(runtime, options),
   accounts: (runtime): AccountsStore => new WebAccounts(runtime.baseStorage, runtime.env),
   panes: (runtime) => new PaneStore(runtime),
-  frame: (runtime) => new FramePlaceholder(runtime),
+  frame: (runtime) => new FrameStore(runtime),
   devTools: (runtime) => new DevToolsRegistry(runtime),
   toolExecutor: (runtime) => new ClientToolExecutor(runtime),
   findOverlay: () => new FindOverlayStore(),

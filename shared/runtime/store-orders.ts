@@ -8,7 +8,6 @@ type NothingToClose =
   | "db"
   | "files"
   | "findOverlay"
-  | "frame"
   | "instant"
   | "mux"
   | "search"
@@ -35,6 +34,7 @@ export const INIT_ORDER = orderOfStores<StartedElsewhere>()([
   "settings",
   "customize",
   "panes",
+  "frame",
   "actions",
   "mentions",
   "accountGate",
@@ -133,6 +133,7 @@ export const CLOSE_ORDER = orderOfStores<NothingToClose>()([
   "accountGate",
   "actions",
   "mentions",
+  "frame",
   "panes",
   "settings",
   "customize",

@@ -42,6 +42,8 @@ export interface HostWindow extends Partial<WindowsBridge> {
   /** Maximises or minimises the window, as the system is set to. */
   titleBarDoubleClick?(): void;
   onFullScreenChange?(listener: (isFullScreen: boolean) => void): () => void;
+  /** The pointer enters or leaves the left edge of a native view, where the page cannot see it. */
+  onEdgePeek?(listener: (isEntering: boolean) => void): () => void;
 }
 
 /** Native views lie above the page: while a source suspends them, page content shows there. */

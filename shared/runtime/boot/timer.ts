@@ -4,6 +4,10 @@ import { action } from "mobx";
 export class Timer {
   private handle: ReturnType<typeof setTimeout> | null = null;
 
+  get isRunning(): boolean {
+    return this.handle !== null;
+  }
+
   start(delayMs: number, onDue: () => void) {
     this.handle ??= setTimeout(
       action(() => {

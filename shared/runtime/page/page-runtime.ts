@@ -88,16 +88,15 @@ export class PageRuntime extends AppRuntime {
 
   /** A change that still waits for its write would go with the page. */
   private storeTabsOnLeaving(): Disposer {
-    const store = () => {
-      for (const { persistence } of this.panes.tabStores) persistence.flush();
-    };
+    const store = () => this.panes.flush();
     window.addEventListener("pagehide", store);
     return () => window.removeEventListener("pagehide", store);
   }
 
-  /** A theme chosen in one window is the choice of all. */
+  /** A theme chosen in one window is the choice of all, and so is a pin. */
   private followOtherWindows(): Disposer {
     const onStorage = ({ key, newValue }: StorageEvent) => {
+      for (const pins of this.panes.pinLists) pins.followStorage(key);
       if (key === this.theme.storageKey && isThemeMode(newValue)) this.theme.applyMode(newValue);
     };
     window.addEventListener("storage", onStorage);

@@ -4,25 +4,25 @@ import type { TabConfig } from "../../types/tab-config.ts";
 import type { PaneSnapshot } from "../../types/windows.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { Disposers } from "../disposers.ts";
-import { PanePinsPlaceholder } from "../placeholders/pane-pins.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
+import { SidebarPins } from "../sidebar/sidebar-pins.ts";
 import { readJson } from "../storage/read-json.ts";
 import { parseStoredTabConfig } from "../tabs/config/tab-config-schemas.ts";
 import { TAB_TYPES } from "../tabs/config/tab-types.ts";
 import type { OpenTab } from "../tabs/open-tab.ts";
+import { isWebContentTabType } from "../tabs/tab-snapshot-key.ts";
 import type { TabsStore } from "../tabs/tabs-store.ts";
 import { ChatPane } from "./chat-pane.ts";
 import { PaneNavigation } from "./navigation/pane-navigation.ts";
 import type { PaneId } from "./open-defaults.ts";
 import { Pane } from "./pane.ts";
-import { SidebarPins } from "./sidebar-pins.ts";
 
 /** What a window has open, for each user and space: a conversation, and the work area beside it. */
 export class PaneStore implements RuntimeModule {
   readonly chat: ChatPane;
   readonly work: Pane;
   readonly navigation: PaneNavigation;
-  readonly sidebarPins = new SidebarPins();
+  readonly sidebarPins: SidebarPins;
   @observable accessor activePaneId: PaneId = "chat";
   /** The scope whose tabs the panes hold; it follows `scopeKey`. */
   @observable accessor openScope: string | null = null;
@@ -37,15 +37,16 @@ export class PaneStore implements RuntimeModule {
       paneId: "work",
       acceptedTabTypes: TAB_TYPES.filter((type) => type !== "new"),
       initiallyVisible: false,
-      pins: new PanePinsPlaceholder(),
       onTabClosed: (config, index) => runtime.recentlyClosed.recordTabClose(config, "work", index),
       onTabRemoved: (tabId) => this.navigation.handleTabRemoved(tabId),
     });
     this.navigation = new PaneNavigation(runtime, this);
+    this.sidebarPins = new SidebarPins(runtime);
   }
 
   init() {
     for (const pane of this.all) pane.init();
+    this.sidebarPins.init();
     this.disposers.add(
       reaction(
         () => this.scopeKey,
@@ -63,7 +64,7 @@ export class PaneStore implements RuntimeModule {
     this.disposers.dispose();
     this.navigation.close();
     for (const pane of this.all) pane.close();
-    this.sidebarPins.clear();
+    this.sidebarPins.close();
   }
 
   get all(): Pane[] {
@@ -72,6 +73,10 @@ export class PaneStore implements RuntimeModule {
 
   get tabStores(): TabsStore[] {
     return this.all.map((pane) => pane.tabs);
+  }
+
+  get pinLists() {
+    return [this.work.tabs.pins, this.sidebarPins];
   }
 
   get activePane(): Pane {
@@ -91,7 +96,7 @@ export class PaneStore implements RuntimeModule {
   }
 
   @computed get hasWebContentInAnyPane(): boolean {
-    return this.all.some(({ activeTab }) => ["app", "browser"].includes(activeTab?.type ?? ""));
+    return this.all.some(({ activeTab }) => isWebContentTabType(activeTab?.type));
   }
 
   @computed get activeTabIsBrowser(): boolean {
@@ -224,7 +229,7 @@ export class PaneStore implements RuntimeModule {
     const pane = this.get(id);
     const tab = pane.accepts(config) ? await pane.tabs.reopenTab(config) : undefined;
     if (!tab) return undefined;
-    pane.tabs.place(tab, index);
+    pane.tabs.placeVisually(tab, index);
     this.activateTabById(tab.id);
     return tab;
   }
@@ -269,13 +274,19 @@ export class PaneStore implements RuntimeModule {
     });
   }
 
+  /** Writes at once what still waits for its turn. */
+  flush() {
+    for (const { persistence } of this.tabStores) persistence.flush();
+    for (const pins of this.pinLists) pins.flush();
+  }
+
   /** Closes everything; what is stored stays. */
   @action reset() {
     this.openScope = null;
     this.closeAppSurfaces();
     this.navigation.close();
     for (const pane of this.all) pane.reset();
-    this.sidebarPins.clear();
+    this.sidebarPins.switchToScope(null);
     this.setActivePane("chat");
     this.runtime.recentlyClosed.clear();
   }
@@ -286,7 +297,7 @@ export class PaneStore implements RuntimeModule {
     this.openScope = scope;
     this.navigation.close();
     for (const pane of this.all) pane.switchToScope(scope);
-    this.sidebarPins.clear();
+    this.sidebarPins.switchToScope(scope);
     // A page opens as it was left; a change of the space leaves the layout alone.
     const wasShown = readJson(this.runtime.storage, `work-pane:${scope}`)?.visible === true;
     if (isFirst) this.work.setVisible(wasShown && this.work.tabs.tabCount > 0, { animate: false });

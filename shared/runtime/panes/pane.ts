@@ -2,7 +2,6 @@ import { action, observable, reaction } from "mobx";
 import type { TabConfig } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { Disposers } from "../disposers.ts";
-import type { PanePinsPlaceholder } from "../placeholders/pane-pins.ts";
 import { storedTabConfig } from "../tabs/config/stored-config.ts";
 import type { OpenTab } from "../tabs/open-tab.ts";
 import { TabsStore, type TabsStoreOptions } from "../tabs/tabs-store.ts";
@@ -11,14 +10,12 @@ import { PaneHistory } from "./pane-history.ts";
 
 interface PaneOptions extends TabsStoreOptions {
   initiallyVisible: boolean;
-  pins?: PanePinsPlaceholder;
 }
 
 /** One of the two columns of a window, with its tabs. */
 export class Pane {
   readonly id: PaneId;
   readonly tabs: TabsStore;
-  readonly pins: PanePinsPlaceholder | undefined;
   readonly history = new PaneHistory((config) => this.open(config));
   @observable accessor visible: boolean;
   /** It has the room of both. */
@@ -35,12 +32,10 @@ export class Pane {
   ) {
     this.id = options.paneId;
     this.tabs = new TabsStore(runtime, options);
-    this.pins = options.pins;
     this.visible = options.initiallyVisible;
   }
 
   init() {
-    this.pins?.init();
     this.tabs.init();
     this.disposers.add(
       reaction(
@@ -53,7 +48,6 @@ export class Pane {
   close() {
     this.disposers.dispose();
     this.tabs.close();
-    this.pins?.close();
   }
 
   get activeTab(): OpenTab | null {
@@ -102,7 +96,7 @@ export class Pane {
 
   /** Puts the tabs of another user or space in place of the open ones. */
   @action switchToScope(scope: string) {
-    this.pins?.switchToScope(scope);
+    this.tabs.pins.switchToScope(scope);
     this.history.clear();
     this.tabs.persistence.switchToKey(`${scope}:${this.id}`);
   }
@@ -111,7 +105,7 @@ export class Pane {
   @action reset() {
     this.tabs.persistence.pause();
     this.tabs.closeAll();
-    this.pins?.switchToScope(null);
+    this.tabs.pins.switchToScope(null);
     this.history.clear();
     this.setVisible(this.options.initiallyVisible);
     this.maximized = this.focused = false;

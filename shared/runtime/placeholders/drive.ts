@@ -77,6 +77,8 @@ export class DrivePlaceholder extends EmptyModule {
     this.data.close();
   }
 
+  toggleFolder(_folder: { spaceId: string; driveItemId: string; path: string }) {}
+
   /** Answers whether the tree has revealed the folder; there is no tree yet. */
   async openFolderReference(_folder: { spaceId: string; containerId: string; path: string }) {
     return false;

@@ -18,6 +18,7 @@ export class TabsServicePlaceholder extends EmptyModule {
     associateTabWithThread(tabId: string, threadId: string): void;
   };
   readonly snapshots = {
+    refreshVisible: async (): Promise<string[]> => [],
     evict(_key: string) {},
     setActive(_key: string | null, _force?: boolean) {},
   };

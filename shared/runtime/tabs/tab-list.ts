@@ -1,7 +1,6 @@
 import { action, computed, observable, observableRef } from "mobx";
 import type { TabType } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { PinnedItem } from "../placeholders/pane-pins.ts";
 import type { ThreadTab } from "../thread/tab/thread-tab.ts";
 import type { Thread } from "../thread/thread.ts";
 import { refreshFileTab } from "./file-tabs.ts";
@@ -10,7 +9,7 @@ import type { OpenTab, OpenTabOf } from "./open-tab.ts";
 const selectionHistoryLimit = 50;
 
 /** The order of a pane's tabs, which of them is active, and which was before. */
-export class TabList {
+export abstract class TabList {
   @observableRef accessor tabs: readonly OpenTab[] = [];
   @observable accessor activeTabId: string | null = null;
   /** The tab that was selected last comes last. */
@@ -23,8 +22,6 @@ export class TabList {
   activationSuspended = false;
   /** Why the code of threads has not arrived. */
   @observableRef accessor loadError: unknown = null;
-  /** A placeholder: nothing can be pinned yet. */
-  readonly visiblePinnedItems: readonly PinnedItem[] = [];
 
   private ThreadClass: typeof Thread | null = null;
 
@@ -46,14 +43,8 @@ export class TabList {
     return this.tabs.length;
   }
 
-  /** Without pins this is the order of the list. */
-  get visualTabOrder(): readonly OpenTab[] {
-    return this.tabs;
-  }
-
-  isTabPinned(_tabId: string): boolean {
-    return false;
-  }
+  /** The tabs as the strip draws them. */
+  abstract get visualTabOrder(): readonly OpenTab[];
 
   getTab(tabId: string | null | undefined): OpenTab | undefined {
     return this.tabs.find(({ id }) => id === tabId);

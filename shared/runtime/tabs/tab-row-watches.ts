@@ -15,7 +15,7 @@ const dormantWatchDelayMs = 1000;
 
 const selectRow = { threads: selectThreadTitle, drive_items: selectDriveItemSpace };
 
-/** Keeps tabs in step with the rows behind them, also tabs that rest, and closes those whose row is gone. */
+/** Keeps tabs and pins in step with the rows behind them, also those that rest, and ends those whose row is gone. */
 export class TabRowWatches {
   /** By user, space, table and id. */
   private readonly watches = new Map<string, Disposer>();
@@ -40,7 +40,8 @@ export class TabRowWatches {
   }
 
   private targets(): Record<string, TabRowTarget> {
-    const targets = this.store.tabs.flatMap(({ config }) => tabRowTarget(config) ?? []);
+    const { tabs, pinnedItems } = this.store;
+    const targets = [...tabs, ...pinnedItems].flatMap(({ config }) => tabRowTarget(config) ?? []);
     const scope = this.store.storageScopeKey;
     return Object.fromEntries(targets.map((row) => [`${scope}:${row.table}:${row.id}`, row]));
   }
@@ -102,6 +103,11 @@ export class TabRowWatches {
 
   private applyRow({ table, id }: TabRowTarget, row: SqlRow | undefined) {
     const { store } = this;
+    for (const pin of store.pinnedItems) {
+      if (tabRowTarget(pin.config)?.id !== id) continue;
+      if (!row || row.deleted_at) store.unpinItem(pin.id);
+      else store.getShellForPin(pin)?.syncFromRow(row);
+    }
     if (table === "threads") return this.applyThreadRow(id, row);
     for (const tab of store.tabs) {
       if (tabRowTarget(tab.config)?.id !== id) continue;

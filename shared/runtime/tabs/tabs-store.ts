@@ -16,8 +16,9 @@ import { storedTabConfig } from "./config/stored-config.ts";
 import { newTabId, singletonTabId, TAB_TYPES } from "./config/tab-types.ts";
 import { refreshFileTab } from "./file-tabs.ts";
 import type { BrowserTabStore, OpenTab, OpenTabOf, TabCloseConfirm } from "./open-tab.ts";
+import { PanePins } from "./pins/pane-pins.ts";
+import { SelectableTabList } from "./selectable-tab-list.ts";
 import { createTab } from "./tab-factories.ts";
-import { TabList } from "./tab-list.ts";
 import { TabPersistence } from "./tab-persistence.ts";
 import { canReuseTab, needsCloseConfirm, updateReusedTab } from "./tab-reuse.ts";
 import { TabRowWatches } from "./tab-row-watches.ts";
@@ -41,14 +42,13 @@ type Fields<Config> = Omit<Config, "type">;
 const newTabRepeatMs = 50;
 
 /** The tabs of one pane: it makes them from configurations, finds those that are there, and ends them. */
-export class TabsStore extends TabList {
+export class TabsStore extends SelectableTabList {
   readonly paneId: PaneId;
   readonly excludedTabTypes: readonly TabType[];
   readonly persistence: TabPersistence;
   readonly metaWatches: TabRowWatches;
   /** Set by the strip while a tab of another window is dragged over it. */
   @observable accessor pendingExternalInsertBeforeTabId: string | null = null;
-  readonly tabIdsToSkipEntryAnimation = new Set<string>();
 
   private lastOpenNewTabAt = 0;
 
@@ -56,7 +56,7 @@ export class TabsStore extends TabList {
     runtime: AppRuntime,
     private readonly options: TabsStoreOptions,
   ) {
-    super(runtime);
+    super(runtime, new PanePins(runtime.storage, options.paneId));
     this.paneId = options.paneId;
     this.excludedTabTypes = TAB_TYPES.filter((type) => !options.acceptedTabTypes.includes(type));
     this.persistence = new TabPersistence(this, runtime);
@@ -72,6 +72,11 @@ export class TabsStore extends TabList {
     this.persistence.close();
     this.metaWatches.close();
     this.closeAll();
+    this.pins.close();
+  }
+
+  get singleTab(): boolean {
+    return this.runtime.singleTab;
   }
 
   get storageScopeKey(): string | null {
@@ -100,7 +105,7 @@ export class TabsStore extends TabList {
     const converted = givesWay && first && this.convertNewTab(first.id, config);
     const tab = converted || this.createTabForConfig(config);
     if (index !== undefined && index >= 0 && index < this.tabCount) this.place(tab, index);
-    if (this.runtime.singleTab && index === undefined) {
+    if (this.singleTab && index === undefined) {
       for (const { id } of this.tabs) if (id !== tab.id) this.closeTab(id, { force: true });
     }
     const threadId = config.type === "thread" ? config.threadId : undefined;
@@ -238,6 +243,7 @@ export class TabsStore extends TabList {
     this.activeTabId = null;
     this.selectionHistory = [];
     this.dormantTabIds.clear();
+    this.clearTabSelection();
     this.forgetAllOpeners();
     this.runtime.onActiveTabChanged?.();
   }

@@ -92,11 +92,17 @@ export class ThreadStore implements RuntimeModule {
     );
   }
 
-  /** Closes the tabs of a thread that is deleted, here or elsewhere, and drops its draft. */
+  /** Ends the tabs, pins and draft of a thread that is deleted, here or elsewhere. */
   forgetThread(threadId: string) {
     for (const store of this.runtime.panes.tabStores) {
       const tab = store.getThreadTab(threadId);
       if (tab) store.closeTab(tab.id, { force: true });
+    }
+    for (const pins of this.runtime.panes.pinLists) {
+      const pin = pins.pinnedItems.find(
+        ({ config }) => config.type === "thread" && config.threadId === threadId,
+      );
+      if (pin) pins.unpin(pin.id);
     }
     new ThreadDrafts(this.runtime).remove(threadId);
   }

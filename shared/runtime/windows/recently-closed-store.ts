@@ -1,22 +1,40 @@
+import { t } from "@lingui/core/macro";
 import { action, observableRef } from "mobx";
 import type { TabConfig } from "../../types/tab-config.ts";
 import type { ClosedWindowEntry, WindowSnapshot } from "../../types/windows.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import type { PaneId } from "../panes/open-defaults.ts";
 import { EmptyModule } from "../runtime-module.ts";
+
+export interface ClosedTabEntry {
+  kind: "tab";
+  sessionId: string;
+  closedAt: number;
+  tabConfig: TabConfig;
+  paneId: PaneId;
+  /** Its place among the tabs as the strip drew them. */
+  index: number;
+}
+
+export type ClosedEntry = ClosedTabEntry | ClosedWindowEntry;
 
 const maxEntries = 25;
 
-/** The windows that can be opened again. */
+/** The tabs and windows that can be opened again. */
 export class RecentlyClosedStore extends EmptyModule {
   /** Newest first. */
-  @observableRef accessor entries: readonly ClosedWindowEntry[] = [];
+  @observableRef accessor entries: readonly ClosedEntry[] = [];
 
   constructor(private readonly runtime: AppRuntime) {
     super();
   }
 
-  /** A placeholder: closed tabs are not remembered yet. */
-  recordTabClose(_config: TabConfig, _paneId: string, _index: number) {}
+  recordTabClose(tabConfig: TabConfig, paneId: PaneId, index: number) {
+    if (tabConfig.type === "browser" && tabConfig.incognito) return;
+    const closedAt = Date.now();
+    const sessionId = `tab:${closedAt}:${Math.random().toString(36).slice(2, 8)}`;
+    this.insert(0, { kind: "tab", sessionId, closedAt, tabConfig, paneId, index });
+  }
 
   /** A window that held nothing but empty tabs is not worth an entry. */
   @action recordWindowClose(
@@ -28,19 +46,26 @@ export class RecentlyClosedStore extends EmptyModule {
     this.insert(0, { kind: "window", sessionId, closedAt, windowSnapshot });
   }
 
-  @action consumeBySessionId(sessionId: string): ClosedWindowEntry | undefined {
+  @action consumeBySessionId(sessionId: string): ClosedEntry | undefined {
     const consumed = this.entries.find((entry) => entry.sessionId === sessionId);
     if (consumed) this.entries = this.entries.filter((entry) => entry !== consumed);
     return consumed;
   }
 
-  /** Null when no window was opened; the entry is then back in its place. */
-  async restoreBySessionId(sessionId: string): Promise<ClosedWindowEntry | null> {
+  restoreLast(): Promise<ClosedEntry | null> {
+    return this.restoreBySessionId(this.entries[0]?.sessionId ?? "");
+  }
+
+  /** Null when it has failed; the entry is then back in its place. */
+  async restoreBySessionId(sessionId: string): Promise<ClosedEntry | null> {
     const index = this.entries.findIndex((entry) => entry.sessionId === sessionId);
     const entry = this.consumeBySessionId(sessionId);
     if (!entry) return null;
-    if (await this.runtime.windows.restoreFromSnapshot(entry.windowSnapshot, sessionId))
-      return entry;
+    const restoring =
+      entry.kind === "tab"
+        ? this.restoreTab(entry)
+        : this.runtime.windows.restoreFromSnapshot(entry.windowSnapshot, sessionId);
+    if (await restoring.catch(() => false)) return entry;
     this.insert(index, entry);
     return null;
   }
@@ -49,9 +74,19 @@ export class RecentlyClosedStore extends EmptyModule {
     this.entries = [];
   }
 
-  @action private insert(index: number, entry: ClosedWindowEntry) {
-    const entries = [...this.entries];
-    entries.splice(index, 0, entry);
-    this.entries = entries.slice(0, maxEntries);
+  /** A tab that its pane refuses is used up all the same: it would else bar the way to older ones. */
+  private async restoreTab({ paneId, index, tabConfig }: ClosedTabEntry): Promise<true> {
+    const { panes, toast } = this.runtime;
+    let tab: unknown;
+    try {
+      tab = await panes.reopenTabIntoPane(paneId, index, tabConfig);
+      return true;
+    } finally {
+      if (!tab) toast.error(t`Couldn't reopen the tab`);
+    }
+  }
+
+  @action private insert(index: number, entry: ClosedEntry) {
+    this.entries = this.entries.toSpliced(index, 0, entry).slice(0, maxEntries);
   }
 }

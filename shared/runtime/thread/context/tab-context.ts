@@ -1,4 +1,4 @@
-import type { ClosedWindowEntry } from "../../../types/windows.ts";
+import type { ClosedEntry } from "../../windows/recently-closed-store.ts";
 
 /** What is read here of a tab's configuration. */
 export interface DescribedTabConfig {
@@ -24,10 +24,6 @@ export interface DescribedTab {
   tabSubtitle?: string | null;
   toAgentContextTab?(): AgentContextTab;
 }
-
-export type ClosedEntry =
-  | ClosedWindowEntry
-  | { kind: "tab"; sessionId: string; closedAt: number; tabConfig: DescribedTabConfig };
 
 export interface RecentItem {
   kind: "site" | "thread" | "tab";
