@@ -54,6 +54,7 @@ import { SpaceBroadcast } from "./realtime/space-broadcast.ts";
 import { ToolMuxClient } from "./realtime/tool-mux-client.ts";
 import { EmptyModule, type RuntimeModule } from "./runtime-module.ts";
 import type { RuntimeOptions } from "./runtime-options.ts";
+import { SearchStore } from "./search/search-store.ts";
 import { SessionStore } from "./session/session-store.ts";
 import { AuthFlowStore } from "./sign-in/auth-flow-store.ts";
 import { SpaceStore } from "./spaces/space-store.ts";
@@ -87,7 +88,7 @@ export const storeFactories = {
   fs: () => new EmptyModule(),
   thread: (runtime) => new ThreadStore(runtime),
   broadcast: (runtime) => new SpaceBroadcast(runtime),
-  search: () => new EmptyModule(),
+  search: (runtime) => new SearchStore(runtime),
   actions: (runtime) => new ActionsPlaceholder(runtime),
   mentions: (runtime: AppRuntime) => new MentionsStore(runtime),
   toast: () => new ToastStore(),

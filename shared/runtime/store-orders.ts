@@ -10,7 +10,6 @@ type NothingToClose =
   | "findOverlay"
   | "instant"
   | "mux"
-  | "search"
   | "server"
   | "toast"
   | "toolExecutor";
@@ -22,6 +21,7 @@ type StartedElsewhere =
   | "connections"
   | "debug"
   | "devTools"
+  | "search"
   | "session"
   | "terminalSessionCache";
 
@@ -132,6 +132,7 @@ export const CLOSE_ORDER = orderOfStores<NothingToClose>()([
   "liveSession",
   "accountGate",
   "actions",
+  "search",
   "mentions",
   "frame",
   "panes",

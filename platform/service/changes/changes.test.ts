@@ -233,6 +233,7 @@ test("files are for members, and a change for its user alone", async () => {
   await expectRefused([
     ...ofChanges,
     ["GET fs/main/a.txt"],
+    ["GET fs/search?query=a&mode=content"],
     ["POST computers/office/live-sessions"],
   ]);
   await ask(service.url, "POST /dev/spaces", { email: ben.email, spaceId: anna.spaceId });

@@ -50,6 +50,17 @@ export class SpaceFiles {
     return (this.database.all(sql, keyOf(place))[0]?.content as Bytes | undefined) ?? null;
   }
 
+  /** Ordered by container and path; each is read when its turn comes. */
+  *inContainers(spaceId: string) {
+    const sql = `SELECT container_id, path FROM space_files
+      WHERE space_id = ? AND computer_id = '' ORDER BY container_id, path`;
+    for (const row of this.database.all(sql, [spaceId])) {
+      const [containerId, path] = [String(row.container_id), String(row.path)];
+      const content = this.read({ spaceId, containerId, computerId: null, path });
+      if (content) yield { containerId, path, content };
+    }
+  }
+
   /** Without content the file is deleted. */
   write(place: FilePlace, content: Bytes | null): void {
     const key = keyOf(place);

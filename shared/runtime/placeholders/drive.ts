@@ -57,6 +57,8 @@ interface DriveFlatRow {
 export class DrivePlaceholder extends EmptyModule {
   /** The rows of the tree that are in sight. */
   readonly flatItems: DriveFlatRow[] = [];
+  /** The ids of the items that the tree has open. */
+  readonly browsingFiles: readonly string[] = [];
   readonly cache = {
     eviction: { async evictAll(): Promise<void> {} },
     fs: {

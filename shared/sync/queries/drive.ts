@@ -1,4 +1,12 @@
-import { fragment, type Maybe, type Query, type Statement, sql, sqlIfGiven } from "./sql.ts";
+import {
+  fragment,
+  isLike,
+  type Maybe,
+  type Query,
+  type Statement,
+  sql,
+  sqlIfGiven,
+} from "./sql.ts";
 
 const itemsWithApps = fragment`
   SELECT d.*, a.is_public AS app_is_public, a.is_listed_in_store AS app_is_listed_in_store,
@@ -92,7 +100,7 @@ export function searchDriveItems(
   return sqlIfGiven`
     SELECT id, path, type, name FROM drive_items
     WHERE space_id = ${spaceId} AND deleted_at IS NULL AND ${isInReach}
-      AND (path LIKE ${pattern} OR name LIKE ${pattern})
+      AND (${isLike(fragment`path`, pattern)} OR ${isLike(fragment`name`, pattern)})
     ORDER BY updated_at DESC LIMIT 8`;
 }
 

@@ -2,6 +2,7 @@ import {
   anyOf,
   type Fragment,
   fragment,
+  isLike,
   type Maybe,
   type Query,
   type Statement,
@@ -36,10 +37,13 @@ function isOneOf(directories: readonly FsDirectory[]): Fragment | null {
   return conditions.size > 0 ? anyOf([...conditions.values()]) : null;
 }
 
-export function searchFsEntries(pattern: Maybe): Query {
+/** The cache holds the files of all spaces; only their containers say whose they are. */
+export function searchFsEntries(spaceId: Maybe, pattern: Maybe): Query {
   return sqlIfGiven`
-    SELECT container_drive_item_id, parent_path, name, is_dir FROM fs_entries
-    WHERE name LIKE ${pattern} ORDER BY modified_at DESC LIMIT 200`;
+    SELECT f.container_drive_item_id, f.parent_path, f.name, f.is_dir, d.name AS container_name
+    FROM fs_entries f CROSS JOIN drive_items d ON d.id = f.container_drive_item_id
+    WHERE ${isLike(fragment`f.name`, pattern)} AND d.space_id = ${spaceId} AND d.deleted_at IS NULL
+    ORDER BY f.modified_at DESC LIMIT 200`;
 }
 
 export function selectFsEntryName(

@@ -1,4 +1,4 @@
-import { type Maybe, type Query, sqlIfGiven } from "./sql.ts";
+import { fragment, isLike, type Maybe, type Query, sqlIfGiven } from "./sql.ts";
 
 export function selectSkills(spaceId: Maybe): Query {
   return sqlIfGiven`
@@ -23,6 +23,6 @@ export function searchSkills(spaceId: Maybe, pattern: Maybe): Query {
   return sqlIfGiven`
     SELECT id, name, description, container_drive_item_id, file_path FROM skills
     WHERE space_id = ${spaceId} AND deleted_at IS NULL
-      AND (name LIKE ${pattern} OR description LIKE ${pattern})
+      AND (${isLike(fragment`name`, pattern)} OR ${isLike(fragment`description`, pattern)})
     ORDER BY updated_at DESC LIMIT 6`;
 }

@@ -64,6 +64,18 @@ export function likeContains(text: string): string {
   return `%${escapeLike(text)}%`;
 }
 
+/** `LIKE` without an escape sign, which ignores the case of all letters and not only of ASCII's. */
+export function isLike(text: Fragment, pattern: Maybe): Fragment | null {
+  if (!pattern) return null;
+  if (/^\p{ASCII}*$/u.test(pattern)) return fragment`${text} LIKE ${pattern}`;
+  const glob = pattern.replace(/[%_*?[\p{L}]/gu, (sign) => {
+    if (sign === "%" || sign === "_") return sign === "%" ? "*" : "?";
+    const cases = [sign, sign.toLowerCase(), sign.toUpperCase()];
+    return `[${cases.filter((other) => other.length === sign.length).join("")}]`;
+  });
+  return fragment`${text} GLOB ${glob}`;
+}
+
 function toFragment(input: Input): Fragment {
   if (typeof input === "boolean") return { text: "?", params: [Number(input)] };
   if (typeof input !== "object" || input === null) return { text: "?", params: [input ?? null] };

@@ -1,4 +1,12 @@
-import { type Maybe, type Query, type Statement, sql, sqlIfGiven } from "./sql.ts";
+import {
+  fragment,
+  isLike,
+  type Maybe,
+  type Query,
+  type Statement,
+  sql,
+  sqlIfGiven,
+} from "./sql.ts";
 
 export function selectSidebarThreads(spaceId: Maybe, userId: Maybe): Query {
   return sqlIfGiven`
@@ -77,7 +85,7 @@ export function searchRootThreads(spaceId: Maybe, userId: Maybe, titlePattern: M
   return sqlIfGiven`
     SELECT id, title FROM threads
     WHERE space_id = ${spaceId} AND user_id = ${userId} AND root_thread_id IS NULL
-      AND title LIKE ${titlePattern}
+      AND ${isLike(fragment`title`, titlePattern)}
     ORDER BY updated_at DESC LIMIT 6`;
 }
 
