@@ -43,6 +43,8 @@ export interface AccountsBridge {
   attachUserToWindow(userId: string): Promise<void>;
   getUserForWindow(): Promise<string | null>;
   countLiveWindowsForUser(userId: string, excludeWindowId?: string): Promise<number>;
+  /** Deletes what web pages have stored in the user's partition. */
+  clearUserPartition?(userId: string): Promise<void>;
   /** Tells of each change, whichever window made it. */
   onChanged?(listener: () => void): () => void;
 }

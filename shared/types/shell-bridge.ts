@@ -1,19 +1,32 @@
 import type { AccountsBridge } from "./accounts.ts";
 import type { RuntimeErrorsBridge } from "./analytics.ts";
+import type { ComputerBridge, DaemonStatus } from "./daemon.ts";
 import type { NativeMenuItemSpec } from "./menu.ts";
 import type { OverlayBridge } from "./overlay.ts";
 import type { DialogBridge, QuitBridge } from "./shell-dialogs.ts";
 import type { ShellShortcuts } from "./shell-shortcuts.ts";
 import type { AuthBridge } from "./sign-in.ts";
+import type { TabsBridge } from "./tab-drag.ts";
 import type { UpdateBridge } from "./updates.ts";
 import type { WindowsBridge } from "./windows.ts";
 
 /** What the desktop shell offers a page; a family or call that a shell lacks is skipped. */
 export interface ShellBridge extends ShellShortcuts {
   platform?: string;
+  /** Whether the local daemon started the program. */
+  daemonLaunched?: boolean;
   windowAppearance?: { nativeGlassEnabled?: boolean; rootOverlayBackground?: string };
   window?: HostWindow;
+  windowOps?: { newWindow(): void; closeFocused(): void };
   accounts?: AccountsBridge;
+  apps?: {
+    setIdentityToken(installId: string, token: string, expiresAtMs: number): Promise<void>;
+    /** Without an id every token goes. */
+    clearIdentityToken(installId?: string): Promise<void>;
+  };
+  tabs?: TabsBridge;
+  device?: { getId(): Promise<string>; getName(): Promise<string> };
+  daemon?: { getStatus(): Promise<DaemonStatus> };
   auth?: AuthBridge;
   quit?: QuitBridge;
   dialog?: DialogBridge;
@@ -27,14 +40,55 @@ export interface ShellBridge extends ShellShortcuts {
       items: NativeMenuItemSpec[],
       point: { x: number; y: number },
     ): Promise<string | null>;
+    setLoggedIn?(isLoggedIn: boolean): void;
+    setContextMenuLabels?(labels: Record<string, string>): void;
+  };
+  /** Copies of remote pictures; each answers a data address. */
+  asset?: {
+    read(id: string): Promise<string | null>;
+    writeRemote(
+      id: string,
+      url: string,
+      headers: Record<string, string>,
+      colorScheme: "light" | "dark",
+    ): Promise<{ uri: string; contentType: string | null } | null>;
+    delete(id: string): Promise<void>;
+  };
+  export?: {
+    htmlToPdf(request: {
+      html: string;
+      fileName: string;
+    }): Promise<{ saved: boolean; canceled?: boolean; error?: string }>;
+  };
+  defaultBrowser?: {
+    isDefault(): Promise<boolean>;
+    requestDefault(): Promise<boolean>;
+    openSystemSettings(): Promise<void>;
   };
   browser?: ViewFamily & { notifyBootOverlayShown?(): void };
   app?: ViewFamily;
-  shell?: { setAppFrameUnderlay?(color: string): void };
+  shell?: {
+    setAppFrameUnderlay?(color: string): void;
+    /** Opens a link as if it had been clicked in the window. */
+    openExternal?(url: string): Promise<void>;
+    /** For web addresses only. */
+    openSystemBrowser?(url: string): Promise<{ success: boolean }>;
+  };
+  /** Links from outside the page. Those that came before anybody listened go to the first listener. */
+  onOpenFromOS?(listener: (event: OpenFromOsEvent) => void): () => void;
+}
+
+export interface OpenFromOsEvent {
+  url: string;
 }
 
 /** The operations of the window that a page sits in. */
 export interface HostWindow extends Partial<WindowsBridge> {
+  /** Empty for a page that lies in no window of the shell. */
+  id?: string;
+  getId?(): Promise<string | null>;
+  /** All open windows, the oldest first. */
+  list?(): Promise<{ id: string; title: string }[]>;
   close?(): void;
   minimize?(): void;
   toggleFullScreen?(): void;
@@ -48,7 +102,14 @@ export interface HostWindow extends Partial<WindowsBridge> {
 
 /** Native views lie above the page: while a source suspends them, page content shows there. */
 interface ViewFamily {
-  setActiveViewSuspended?(source: ViewSuspendSource, suspended: boolean): void;
+  setActiveViewSuspended?(request: ViewSuspension): void;
+}
+
+export interface ViewSuspension {
+  source: ViewSuspendSource;
+  suspended: boolean;
+  /** A suspended view is silent unless this is false. */
+  muteAudio?: boolean;
 }
 
 export type ViewSuspendSource = "boot-overlay" | "sync-gate" | "fullscreen-gate" | "app-surface";
@@ -57,5 +118,6 @@ declare global {
   interface Window {
     /** Absent in an ordinary browser. */
     tovane?: ShellBridge;
+    tovaneComputer?: ComputerBridge;
   }
 }

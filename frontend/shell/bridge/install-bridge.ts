@@ -1,0 +1,44 @@
+import type { BridgeScope } from "#platform/desktop/contract.ts";
+import type { ComputerBridge } from "#shared/types/daemon.ts";
+import type { ShellBridge } from "#shared/types/shell-bridge.ts";
+import { createBrowserApi } from "./browser-api.ts";
+import { subscribe } from "./calls.ts";
+import { installEditableFocusTracker } from "./editable-focus.ts";
+import { createOpenFromOSSubscription } from "./open-from-os.ts";
+import { createSystemApi } from "./system-api.ts";
+import { createWindowApi, type InitialValues } from "./window-api.ts";
+
+/** What only the shell's process knows. */
+export type ShellFacts = Required<Pick<ShellBridge, "platform" | "daemonLaunched">>;
+
+/**
+ * Gives a page its only road to the shell. The page gets values and functions, never the transport, and
+ * only the families that the shell serves: it goes without the feature of a missing one.
+ */
+export function installBridge(
+  { transport, expose }: Pick<BridgeScope, "transport" | "expose">,
+  facts: ShellFacts,
+) {
+  // Each of these holds up the page for some milliseconds; whatever can wait is a request.
+  const initial = {
+    windowId: transport.requestSync("window:getIdSync"),
+    appearance: transport.requestSync("window:getAppearanceSync"),
+    snapshot: transport.requestSync("window:getInitialSnapshotSync"),
+    spaceId: transport.requestSync("window:getInitialSpaceSync"),
+  } as InitialValues;
+  installEditableFocusTracker(transport);
+  const onOpenFromOS = createOpenFromOSSubscription(transport);
+
+  expose("tovane", {
+    ...facts,
+    windowAppearance: initial.appearance,
+    ...createWindowApi(transport, initial),
+    ...createSystemApi(transport),
+    browser: createBrowserApi(transport),
+    onOpenFromOS,
+  } satisfies ShellBridge);
+  expose("tovaneComputer", {
+    send: (call) => transport.message("computer:send", call),
+    onMessage: (callback) => subscribe(transport, "computer:message", callback),
+  } satisfies ComputerBridge);
+}

@@ -1,0 +1,30 @@
+import type { BridgeTransport } from "#platform/desktop/contract.ts";
+import { attempt } from "#shared/attempt.ts";
+import type { RuntimeErrorPayload } from "#shared/types/analytics.ts";
+import type { ShellBridge } from "#shared/types/shell-bridge.ts";
+import { request, subscribe } from "./calls.ts";
+
+export function createSystemApi(transport: BridgeTransport): ShellBridge {
+  return {
+    runtimeErrors: {
+      // A report that fails would be one more error to report.
+      onError: (callback) =>
+        subscribe<RuntimeErrorPayload>(transport, "tovane:runtime-error", (payload) =>
+          attempt(() => callback(payload)),
+        ),
+    },
+    shell: {
+      openExternal: (url) => request(transport, "shell:openExternal", url),
+      openSystemBrowser: (url) => request(transport, "shell:openSystemBrowser", url),
+    },
+    device: {
+      getId: () => request(transport, "device:getId"),
+      getName: () => request(transport, "device:getName"),
+    },
+    daemon: { getStatus: () => request(transport, "daemon:getStatus") },
+    windowOps: {
+      newWindow: () => transport.message("window:newWindow"),
+      closeFocused: () => transport.message("window:closeFocused"),
+    },
+  };
+}
