@@ -1,4 +1,4 @@
-import { resolve } from "node:path";
+import { resolve, sep } from "node:path";
 import react from "@vitejs/plugin-react";
 import type { InlineConfig, Rolldown } from "vite";
 import { defineBuildSettings } from "./vite/build-settings.ts";
@@ -9,11 +9,13 @@ import { messageCatalogs, messageMacros } from "./vite/messages.ts";
 import { startFiles } from "./vite/start-files.ts";
 
 /**
- * What every start needs comes in two files, of which one outlasts most releases in the browser's cache.
- * Left alone, the bundler makes a file of each piece that some view on demand needs as well.
+ * What every start needs comes in three files, of which one outlasts most releases in the browser's cache.
+ * Left alone, the bundler makes a file of each piece that some view on demand needs as well. The stores lie
+ * apart from the views, since these wait for the desktop's runtime, which is made of the stores.
  */
 const firstDownload: Rolldown.CodeSplittingGroup[] = [
   { name: "libraries", tags: ["$initial"], test: /node_modules/ },
+  { name: "stores", tags: ["$initial"], test: (id) => id.startsWith(resolve("shared") + sep) },
   { name: "page", tags: ["$initial"] },
 ];
 

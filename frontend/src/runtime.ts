@@ -1,8 +1,13 @@
 import type { AppRuntime } from "#shared/runtime/app-runtime.ts";
 import { WebAppRuntime } from "#shared/runtime/web/web-app-runtime.ts";
 
+// A browser never downloads what only the desktop program needs.
+const Runtime = globalThis.window?.tovane?.accounts
+  ? (await import("#shared/runtime/desktop/desktop-app-runtime.ts")).DesktopAppRuntime
+  : WebAppRuntime;
+
 /** The runtime of this page. Every module of the page reads this one. */
-export const runtime: AppRuntime = new WebAppRuntime({
+export const runtime: AppRuntime = new Runtime({
   loadSyncEngine: () => import("#platform/sync-engine/page/engine.ts"),
   importAnalyticsSdk: () => import("#platform/analytics/sdk.ts"),
 });

@@ -41,6 +41,7 @@ function listFiles(bundle: Rolldown.OutputBundle, entry: Rolldown.OutputChunk): 
   return {
     signedIn: addressesOf(startModules.signedIn),
     signedOut: addressesOf(startModules.signedOut),
+    desktop: addressesOf(startModules.desktop),
     databaseWorker: address(worker),
     catalogs: Object.fromEntries(catalogs),
   };

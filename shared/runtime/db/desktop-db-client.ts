@@ -33,6 +33,12 @@ export class DesktopDbClient extends SyncedDbClient {
       .catch(() => {});
   }
 
+  /** The desktop shell calls it for an account that is removed. Rejects while a window has it open. */
+  async deleteUserDatabase(userId: string): Promise<void> {
+    const engine = await this.options.loadSyncEngine();
+    await engine.deleteDatabase(this.dbFileName("user", userId));
+  }
+
   protected override async loadEngine(): Promise<void> {
     this.engineCtor ??= (await this.options.loadSyncEngine()).SyncDatabase;
   }

@@ -1,8 +1,22 @@
+import { t } from "@lingui/core/macro";
 import { autorun, reaction } from "mobx";
+import {
+  ANALYTICS_HOST,
+  ANALYTICS_PROJECT_TOKEN,
+  API_URL,
+  APP_ENV,
+  SYNC_SERVICE_URL,
+} from "../../settings/build-settings.ts";
 import { type EffectiveTheme, isThemeMode } from "../../theme/theme-mode.ts";
+import { type AnalyticsOptions, createAnalyticsClient } from "../analytics/analytics-client.ts";
 import { AppRuntime } from "../app-runtime.ts";
+import { MicrophoneAudioStore } from "../audio/microphone-audio-store.ts";
+import { AuthClient } from "../auth/auth-client.ts";
 import type { Disposer } from "../disposers.ts";
 import { OverlayToasts } from "../overlay/overlay-toasts.ts";
+import type { RuntimeOptions } from "../runtime-options.ts";
+import type { StoreFactories } from "../runtime-stores.ts";
+import { safeLocalStorage } from "../storage/page-storage.ts";
 import { type DeviceLocation, readDeviceLocation } from "./device-location.ts";
 import { applyTheme, readSystemColorScheme, watchSystemColorScheme } from "./document-theme.ts";
 import { downloadPageFile } from "./download-page-file.ts";
@@ -14,8 +28,36 @@ declare global {
   }
 }
 
+/** What the page runs on; each is fetched when it is first needed. */
+export interface PageModules extends Pick<RuntimeOptions, "loadSyncEngine"> {
+  importAnalyticsSdk: AnalyticsOptions["importSdk"];
+}
+
 /** What a page answers alike inside the desktop program and in an ordinary browser. */
 export class PageRuntime extends AppRuntime {
+  constructor(
+    { loadSyncEngine, importAnalyticsSdk }: PageModules,
+    stores: Partial<StoreFactories>,
+    platformOptions?: Partial<RuntimeOptions>,
+  ) {
+    const options = {
+      auth: new AuthClient(),
+      storage: safeLocalStorage,
+      baseStorage: safeLocalStorage,
+      analytics: createAnalyticsClient({
+        token: ANALYTICS_PROJECT_TOKEN,
+        host: ANALYTICS_HOST,
+        importSdk: importAnalyticsSdk,
+      }),
+      env: APP_ENV,
+      apiUrl: API_URL,
+      syncServiceUrl: SYNC_SERVICE_URL,
+      loadSyncEngine,
+      ...platformOptions,
+    };
+    super(options, { audio: (runtime) => new MicrophoneAudioStore(runtime), ...stores });
+  }
+
   override detectDeviceLocale(): string | null {
     return navigator.language || null;
   }
@@ -55,6 +97,18 @@ export class PageRuntime extends AppRuntime {
 
   override downloadFile(fileName: string, data: string, contentType?: string) {
     downloadPageFile(fileName, data, contentType);
+  }
+
+  override copyToClipboard(text: string) {
+    void this.utils.writeToClipboard(text);
+  }
+
+  /** The browser's print dialog saves it, and asks for a name itself. */
+  override exportHtmlToPdf(html: string, _fileName?: string) {
+    import("../printing/print-frame.ts").then(
+      ({ printHtmlInHiddenFrame }) => printHtmlInHiddenFrame(html),
+      () => this.toast.error(t`Couldn't export PDF`),
+    );
   }
 
   override async prompt(title: string, message = "", defaultValue = ""): Promise<string | null> {

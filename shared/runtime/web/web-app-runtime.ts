@@ -1,20 +1,7 @@
-import { t } from "@lingui/core/macro";
 import { reaction, when } from "mobx";
-import {
-  ANALYTICS_HOST,
-  ANALYTICS_PROJECT_TOKEN,
-  API_URL,
-  APP_ENV,
-  SYNC_SERVICE_URL,
-} from "../../settings/build-settings.ts";
-import { type AnalyticsOptions, createAnalyticsClient } from "../analytics/analytics-client.ts";
-import { MicrophoneAudioStore } from "../audio/microphone-audio-store.ts";
-import { AuthClient } from "../auth/auth-client.ts";
-import { PageRuntime } from "../page/page-runtime.ts";
+import { type PageModules, PageRuntime } from "../page/page-runtime.ts";
 import type { CachedAsset, ConfirmOptions } from "../platform-hooks.ts";
-import type { RuntimeOptions } from "../runtime-options.ts";
 import type { StoreFactories } from "../runtime-stores.ts";
-import { safeLocalStorage } from "../storage/page-storage.ts";
 import { forgetLaunchUrl, takeLaunchUrl } from "./launch-url.ts";
 import { applyDocumentTitle, readPublicSeo } from "./public-metadata.ts";
 import { setSignedInCookie } from "./signed-in-cookie.ts";
@@ -24,39 +11,14 @@ import { WebUpdatesStore } from "./web-updates-store.ts";
 /** Tabs that need the shell or a computer of the user's. */
 const desktopTabs = new Set(["browser", "terminal", "desktop"]);
 
-/** What the page runs on; each is fetched when it is first needed. */
-interface PageModules extends Pick<RuntimeOptions, "loadSyncEngine"> {
-  importAnalyticsSdk: AnalyticsOptions["importSdk"];
-}
-
 /** The runtime of the page in an ordinary browser. */
 export class WebAppRuntime extends PageRuntime {
   override readonly utils = new WebRuntimeUtils();
   override readonly canBrowse = false;
   override readonly hasSignedOutShell = false;
 
-  constructor(
-    { loadSyncEngine, importAnalyticsSdk }: PageModules,
-    stores: Partial<StoreFactories> = {},
-  ) {
-    const options = {
-      auth: new AuthClient(),
-      storage: safeLocalStorage,
-      analytics: createAnalyticsClient({
-        token: ANALYTICS_PROJECT_TOKEN,
-        host: ANALYTICS_HOST,
-        importSdk: importAnalyticsSdk,
-      }),
-      env: APP_ENV,
-      apiUrl: API_URL,
-      syncServiceUrl: SYNC_SERVICE_URL,
-      loadSyncEngine,
-    };
-    super(options, {
-      audio: (runtime) => new MicrophoneAudioStore(runtime),
-      updates: () => new WebUpdatesStore(),
-      ...stores,
-    });
+  constructor(modules: PageModules, stores: Partial<StoreFactories> = {}) {
+    super(modules, { updates: () => new WebUpdatesStore(), ...stores });
   }
 
   override canOpenTab(type: string): boolean {
@@ -66,18 +28,6 @@ export class WebAppRuntime extends PageRuntime {
   override afterLogOut() {
     setSignedInCookie(this.env, false);
     location.assign("/");
-  }
-
-  override copyToClipboard(text: string) {
-    void this.utils.writeToClipboard(text);
-  }
-
-  /** The browser's print dialog saves it, and asks for a name itself. */
-  override exportHtmlToPdf(html: string) {
-    import("../printing/print-frame.ts").then(
-      ({ printHtmlInHiddenFrame }) => printHtmlInHiddenFrame(html),
-      () => this.toast.error(t`Couldn't export PDF`),
-    );
   }
 
   override async confirm({ title, description }: ConfirmOptions): Promise<boolean> {

@@ -8,9 +8,13 @@ export class WebRuntimeUtils extends RuntimeUtils {
   }
 
   override openUrl(url: string) {
-    // A host with its port looks much like a scheme.
-    const hasScheme = parseUrl(url) && !/^(localhost|[^:/]*\.[^:/]*):\d/.test(url);
-    const address = hasScheme ? url : `https://${url}`;
+    const address = withScheme(url);
     if (isSafeForSystem(address)) window.open(address, "_blank", "noopener,noreferrer");
   }
+}
+
+export function withScheme(url: string): string {
+  // A host with its port looks much like a scheme.
+  const hasScheme = parseUrl(url) && !/^(localhost|[^:/]*\.[^:/]*):\d/.test(url);
+  return hasScheme ? url : `https://${url}`;
 }

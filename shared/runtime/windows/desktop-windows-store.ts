@@ -64,7 +64,7 @@ export class DesktopWindowsStore extends WindowsStore {
   override async openTabInNewWindowForCurrentScope(config: TabConfig): Promise<boolean> {
     const { bridge, userId } = this;
     const sourceSpaceId = this.runtime.space.currentSpaceId;
-    if (!bridge) return false;
+    if (!bridge || !this.runtime.canOpenTab(config.type)) return false;
     if (!userId) throw new Error("Cannot open a new scoped window without an active user session");
     if (!sourceSpaceId) throw new Error("Cannot open a new scoped window without an active space");
     const initialTab = { config, sourceSpaceId, targetPaneId: "work" as const };

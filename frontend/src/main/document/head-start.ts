@@ -15,6 +15,7 @@ function fetchAhead(files: StartFiles) {
   const isSignedIn = new StoredSession(safeLocalStorage).readLastActive() !== null;
   if (isSignedIn) keepSpareWorker(() => new Worker(files.databaseWorker, { type: "module" }));
 
+  if (window.tovane) files.desktop.forEach(preload);
   const catalog = files.catalogs[firstLocale()];
   if (catalog) preload(catalog);
   for (const address of isSignedIn ? files.signedIn : files.signedOut) preload(address);

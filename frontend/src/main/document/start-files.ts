@@ -12,12 +12,14 @@ export const startModules = {
     "frontend/src/components/tooltip/tooltip-surface.tsx",
   ],
   signedOut: ["frontend/src/main/account-gate/account-gate-page.tsx"],
+  desktop: ["shared/runtime/desktop/desktop-app-runtime.ts"],
 };
 
 /** The addresses that a build has given them, as it writes them into the document. */
 export interface StartFiles {
   signedIn: string[];
   signedOut: string[];
+  desktop: string[];
   databaseWorker: string;
   /** By the code of their language. */
   catalogs: Record<string, string>;

@@ -1,0 +1,60 @@
+import { msg } from "@lingui/core/macro";
+import { reaction } from "mobx";
+import { translate } from "../../locale/i18n.ts";
+import type {} from "../../types/shell-bridge.ts";
+import type { Disposer } from "../disposers.ts";
+import type { LocaleStore } from "../locale/locale-store.ts";
+
+/** Of the menu that the shell shows on a web page. It puts the selected words in place of "%s". */
+const CONTEXT_MENU_LABELS = {
+  undo: msg`Undo`,
+  redo: msg`Redo`,
+  cut: msg`Cut`,
+  copy: msg`Copy`,
+  paste: msg`Paste`,
+  pasteAndMatchStyle: msg`Paste and match style`,
+  selectAll: msg`Select all`,
+  openLinkInNewTab: msg`Open link in new tab`,
+  openInExternalApp: msg`Open in external app`,
+  copyEmailAddress: msg`Copy email address`,
+  copyLinkAddress: msg`Copy link address`,
+  saveLinkAs: msg`Save link as…`,
+  openImageInNewTab: msg`Open image in new tab`,
+  saveImageAs: msg`Save image as…`,
+  copyImage: msg`Copy image`,
+  copyImageAddress: msg`Copy image address`,
+  loop: msg`Loop`,
+  showControls: msg`Show controls`,
+  openVideoInNewTab: msg`Open video in new tab`,
+  saveVideoAs: msg`Save video as…`,
+  copyVideoAddress: msg`Copy video address`,
+  pictureInPicture: msg`Picture in picture`,
+  openAudioInNewTab: msg`Open audio in new tab`,
+  saveAudioAs: msg`Save audio as…`,
+  copyAudioAddress: msg`Copy audio address`,
+  back: msg`Back`,
+  forward: msg`Forward`,
+  reload: msg`Reload`,
+  emojiAndSymbols: msg`Emoji & symbols`,
+  searchGoogleFor: msg`Search Google for "%s"`,
+  savePageAs: msg`Save page as…`,
+  webPage: msg`Web page`,
+  viewPageSource: msg`View page source`,
+  inspectElement: msg`Inspect element`,
+};
+
+/** The shell has no catalogues, so the page sends it the texts in the user's language. */
+export function pushContextMenuLabels(locale: LocaleStore): Disposer | null {
+  const menu = window.tovane?.menu;
+  if (!menu?.setContextMenuLabels) return null;
+  return reaction(
+    () => locale.currentLocale,
+    () => menu.setContextMenuLabels?.(buildContextMenuLabels()),
+    { fireImmediately: true },
+  );
+}
+
+function buildContextMenuLabels(): Record<string, string> {
+  const labels = Object.entries(CONTEXT_MENU_LABELS);
+  return Object.fromEntries(labels.map(([key, message]) => [key, translate(message)]));
+}

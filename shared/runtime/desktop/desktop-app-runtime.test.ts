@@ -1,0 +1,143 @@
+// @vitest-environment happy-dom
+import { observable, runInAction } from "mobx";
+import { expect, onTestFinished, test, vi } from "vitest";
+import type { OverlayBridge, OverlayEvent, PanelSpec } from "../../types/overlay.ts";
+import type { OpenFromOsEvent, ShellBridge } from "../../types/shell-bridge.ts";
+import type { TabsBridge } from "../../types/tab-drag.ts";
+import { MemoryAccounts } from "../bridge/memory-accounts.ts";
+import { installMemoryBridge } from "../bridge/memory-bridge.ts";
+import { Listeners } from "../listeners.ts";
+import { type FakeStores, fakeFactories, noSyncEngine } from "../testing.ts";
+import { DesktopAppRuntime } from "./desktop-app-runtime.ts";
+
+function desktopRuntime(families: ShellBridge = {}, fakes: FakeStores = {}) {
+  installMemoryBridge({ accounts: new MemoryAccounts(), ...families });
+  const modules = {
+    loadSyncEngine: noSyncEngine,
+    importAnalyticsSdk: () => import("#platform/analytics/sdk.ts"),
+  };
+  const runtime = new DesktopAppRuntime(modules, fakeFactories(fakes));
+  onTestFinished(() => {
+    runtime.close();
+    localStorage.clear();
+  });
+  return runtime;
+}
+
+test("a window stores under its own id, and sweeps what closed windows have left", async () => {
+  for (const id of ["open", "closed"]) localStorage.setItem(`tovane:local:w:${id}:k`, id);
+  const list = async () => [{ id: "open", title: "" }];
+  const runtime = desktopRuntime({ window: { id: "own", list } });
+  runtime.storage.set("k", "own");
+  runtime.baseStorage.set("shared", "all");
+
+  await runtime.init();
+  const stored = ["own", "open", "closed"].map((id) =>
+    localStorage.getItem(`tovane:local:w:${id}:k`),
+  );
+  expect(stored).toEqual(["own", "open", null]);
+  expect(localStorage.getItem("shared")).toBe("all");
+});
+
+test("links from outside reach the intake, and the shell's menus hear of sign-in and language", async () => {
+  const links = new Listeners<OpenFromOsEvent>();
+  const menu = { setLoggedIn: vi.fn(), setContextMenuLabels: vi.fn() };
+  const captureLaunchUrl = vi.fn();
+  const session = observable({ isLoggedInAsUser: false });
+  const locale = observable({ currentLocale: "en" as const });
+  const fakes = { session, locale, urlIntake: { captureLaunchUrl } };
+  await desktopRuntime({ menu, onOpenFromOS: links.add }, fakes).init();
+
+  links.send({ url: "tovane-local://settings/profile" });
+  expect(captureLaunchUrl.mock.calls).toEqual([["tovane-local://settings/profile"]]);
+  runInAction(() => {
+    session.isLoggedInAsUser = true;
+    Object.assign(locale, { currentLocale: "de" });
+  });
+  expect(menu.setLoggedIn.mock.calls).toEqual([[false], [true]]);
+  expect(menu.setContextMenuLabels).toHaveBeenCalledTimes(2);
+  expect(menu.setContextMenuLabels.mock.lastCall?.[0].searchGoogleFor).toBe(
+    'Search Google for "%s"',
+  );
+});
+
+test("the tab that a window was opened for waits for a space, and is acknowledged once it is open", async () => {
+  const pending = { targetPaneId: "work", sourceSpaceId: "s", pendingAttachId: "p" };
+  const tabs: Partial<TabsBridge> = {
+    flushPendingAttached: vi.fn(async () => [
+      { ...pending, tabs: [{ config: { type: "vault" as const } }] },
+    ]),
+    ackPendingAttached: vi.fn(),
+  };
+  const runtime = desktopRuntime({ tabs: tabs as TabsBridge });
+  await runtime.init();
+  expect(tabs.flushPendingAttached).not.toHaveBeenCalled();
+
+  runInAction(() => {
+    runtime.panes.openScope = "tabs:user:u:s";
+  });
+  await vi.waitFor(() =>
+    expect(tabs.ackPendingAttached).toHaveBeenCalledWith({ pendingAttachId: "p" }),
+  );
+  expect(runtime.panes.work).toMatchObject({ visible: true, activeTab: { type: "vault" } });
+});
+
+test.each([
+  [{ type: "panel:action", action: { type: "confirm" } }, true, 1],
+  [{ type: "panel:action", action: { type: "secondary" } }, false, 1],
+  [{ type: "panel:close", reason: "escape" }, false, 0],
+])("a question that ends with %j answers %j", async (event, answer, closes) => {
+  const events = new Listeners<OverlayEvent>();
+  const opened: PanelSpec[] = [];
+  const overlay: OverlayBridge = {
+    openPanel: async (spec) => void opened.push(spec),
+    closePanel: vi.fn(async () => {}),
+    updatePanel: vi.fn(),
+    closeAll: vi.fn(),
+    onEvent: events.add,
+  };
+  const asking = desktopRuntime({ overlay }).confirm({ title: "Sure?", description: "" });
+  const [{ id: panelId, contentProps }] = opened as [PanelSpec];
+  expect(contentProps).toMatchObject({ confirmLabel: "Confirm", autoFocus: "cancel" });
+
+  events.send({ type: "panel:action", panelId: "other", action: { type: "cancel" } });
+  events.send({ type: "panel:action", panelId, action: { type: "typed" } });
+  events.send({ ...event, panelId } as OverlayEvent);
+  expect(await asking).toBe(answer);
+  expect(overlay.closePanel).toHaveBeenCalledTimes(closes);
+});
+
+test.each([
+  [async () => ({ saved: true }), "PDF saved"],
+  [async () => ({ saved: false }), "Couldn't export PDF"],
+  [async () => ({ saved: false, error: "disk full" }), "Couldn't export PDF: disk full"],
+  [() => Promise.reject(new Error("gone")), "Couldn't export PDF: gone"],
+])("an export tells how it went (%#)", async (htmlToPdf, text) => {
+  const tell = vi.fn();
+  const toast = { success: tell, error: tell };
+  desktopRuntime({ export: { htmlToPdf } }, { toast }).exportHtmlToPdf("<p>Hi</p>", "hi.pdf");
+  await vi.waitFor(() => expect(tell.mock.calls).toEqual([[text]]));
+});
+
+test("only the service gets the user's token with a picture's address", async () => {
+  const asset = { read: vi.fn(), writeRemote: vi.fn(), delete: vi.fn() };
+  await expect(desktopRuntime().readCachedAsset("a")).rejects.toThrow("asset bridge");
+  const runtime = desktopRuntime({ asset });
+  vi.spyOn(runtime.auth, "getAuthHeaders").mockReturnValue({ Authorization: "Bearer t" });
+  await runtime.cacheRemoteAsset("a", `${runtime.api.baseUrl}/logo.png`);
+  await runtime.cacheRemoteAsset("b", "https://elsewhere.example/logo.png");
+  expect(asset.writeRemote.mock.calls.map((call) => call[2].Authorization)).toEqual([
+    "Bearer t",
+    undefined,
+  ]);
+});
+
+test("addresses get what they lack before they leave the page", () => {
+  const shell = { openExternal: vi.fn(async () => {}) };
+  const runtime = desktopRuntime({ shell });
+  for (const url of ["example.com/a", "mailto:a@b.c"]) runtime.utils.openUrl(url);
+  expect(shell.openExternal.mock.calls).toEqual([["https://example.com/a"], ["mailto:a@b.c"]]);
+  expect(runtime.buildLocalMediaUrl("/tmp/é.png", "image/png")).toBe(
+    "https://media.local.invalid/L3RtcC_DqS5wbmc?mime=image%2Fpng",
+  );
+});

@@ -1,0 +1,143 @@
+import { reaction } from "mobx";
+import { APP_ENV } from "../../settings/build-settings.ts";
+import type { ShellBridge } from "../../types/shell-bridge.ts";
+import { schemeUrl } from "../../url/scheme-url.ts";
+import { DesktopAccounts } from "../accounts/desktop-accounts.ts";
+import type { Disposer } from "../disposers.ts";
+import { type PageModules, PageRuntime } from "../page/page-runtime.ts";
+import type { CachedAsset, ConfirmOptions } from "../platform-hooks.ts";
+import type { StoreFactories } from "../runtime-stores.ts";
+import { safeLocalStorage } from "../storage/page-storage.ts";
+import {
+  cleanupWindowStorageKeys,
+  scopeStorageKeys,
+  windowPrefix,
+} from "../storage/window-storage.ts";
+import { DesktopUpdatesStore } from "../updates/desktop-updates-store.ts";
+import { DesktopWindowsStore } from "../windows/desktop-windows-store.ts";
+import { confirmInOverlay } from "./confirm-in-overlay.ts";
+import { pushContextMenuLabels } from "./context-menu-labels.ts";
+import { wireDebugGlobal } from "./debug-global.ts";
+import { DesktopRuntimeUtils } from "./desktop-runtime-utils.ts";
+import { savePdf } from "./save-pdf.ts";
+import { installTabDragHandlers } from "./tab-drag-handlers.ts";
+
+/** The runtime of a page in the desktop program. It reaches the shell only through the page's bridge. */
+export class DesktopAppRuntime extends PageRuntime {
+  override readonly utils = new DesktopRuntimeUtils();
+  override readonly windowId = bridge().window?.id ?? "";
+  override readonly platform = "desktop";
+  override readonly canBrowse = false;
+  override readonly canControlLocalComputer = true;
+  override readonly previewDevToolsAvailable = true;
+  override readonly isLocalMountAvailable = window.tovane !== undefined;
+  override readonly defaultBrowserAvailable = bridge().defaultBrowser !== undefined;
+
+  constructor(modules: PageModules, stores: Partial<StoreFactories> = {}) {
+    const windowId = bridge().window?.id;
+    const storage = windowId
+      ? scopeStorageKeys(windowPrefix(APP_ENV, windowId), safeLocalStorage)
+      : safeLocalStorage;
+    super(
+      modules,
+      {
+        accounts: () => new DesktopAccounts(),
+        updates: (runtime) => new DesktopUpdatesStore(runtime),
+        windows: (runtime) => new DesktopWindowsStore(runtime),
+        ...stores,
+      },
+      { storage, daemonLaunched: bridge().daemonLaunched === true },
+    );
+  }
+
+  override confirm(options: ConfirmOptions): Promise<boolean> {
+    return confirmInOverlay(options);
+  }
+
+  override exportHtmlToPdf(html: string, fileName: string) {
+    const exporter = bridge().export;
+    if (!exporter) super.exportHtmlToPdf(html);
+    else if (html) void savePdf(exporter, { html, fileName }, this.toast);
+  }
+
+  override async readCachedAsset(id: string): Promise<string | null> {
+    return assets().read(id);
+  }
+
+  override async cacheRemoteAsset(id: string, url: string): Promise<CachedAsset | null> {
+    const headers = this.isApiUrl(url) ? this.apiRequestHeaders() : {};
+    return assets().writeRemote(id, url, headers, this.theme.effectiveMode);
+  }
+
+  override async deleteCachedAsset(id: string): Promise<void> {
+    await assets().delete(id);
+  }
+
+  override registerAppIdentityToken(key: string, token: string, ttlMs: number) {
+    void apps("setIdentityToken")?.setIdentityToken(key, token, Date.now() + ttlMs);
+  }
+
+  override clearAppIdentityToken(key?: string) {
+    void apps("clearIdentityToken")?.clearIdentityToken(key);
+  }
+
+  override async defaultBrowserIsDefault(): Promise<boolean> {
+    return bridge().defaultBrowser?.isDefault() ?? false;
+  }
+
+  override async defaultBrowserRequestDefault(): Promise<boolean> {
+    return bridge().defaultBrowser?.requestDefault() ?? false;
+  }
+
+  override async defaultBrowserOpenSystemSettings(): Promise<void> {
+    await bridge().defaultBrowser?.openSystemSettings();
+  }
+
+  override buildLocalMediaUrl(path: string, mimeType: string): string {
+    const base64 = btoa(String.fromCharCode(...new TextEncoder().encode(path)));
+    const name = base64.replaceAll("+", "-").replaceAll("/", "_").replaceAll("=", "");
+    return schemeUrl("tovane-local", "media", `${name}?mime=${encodeURIComponent(mimeType)}`);
+  }
+
+  protected override async start(): Promise<void> {
+    wireDebugGlobal(this.debug);
+    // The next start makes up for a sweep that fails.
+    this.cleanOrphanedKeys().catch(() => {});
+    await super.start();
+    this.disposers.add(
+      this.tellMenuOfSignIn(),
+      pushContextMenuLabels(this.locale),
+      installTabDragHandlers(this),
+      bridge().onOpenFromOS?.(({ url }) => this.urlIntake.captureLaunchUrl(url)) ?? null,
+    );
+  }
+
+  private async cleanOrphanedKeys(): Promise<void> {
+    const windows = await bridge().window?.list?.();
+    if (windows) cleanupWindowStorageKeys(new Set([this.windowId, ...windows.map(({ id }) => id)]));
+  }
+
+  private tellMenuOfSignIn(): Disposer {
+    return reaction(
+      () => this.session.isLoggedInAsUser,
+      (isLoggedIn) => bridge().menu?.setLoggedIn?.(isLoggedIn),
+      { fireImmediately: true },
+    );
+  }
+}
+
+function bridge(): ShellBridge {
+  return window.tovane ?? {};
+}
+
+function assets(): NonNullable<ShellBridge["asset"]> {
+  const { asset } = bridge();
+  if (!asset) throw new Error("The desktop asset cache needs the shell's asset bridge");
+  return asset;
+}
+
+function apps(call: keyof NonNullable<ShellBridge["apps"]>): ShellBridge["apps"] {
+  const family = bridge().apps;
+  if (!family) console.error(`[app-identity] the shell's bridge has no apps.${call}`);
+  return family;
+}

@@ -1,0 +1,19 @@
+import type {} from "../../types/shell-bridge.ts";
+import { WebRuntimeUtils, withScheme } from "../web/web-runtime-utils.ts";
+
+/** The shell decides where a link opens; without one, the page does as in a browser. */
+export class DesktopRuntimeUtils extends WebRuntimeUtils {
+  override openUrl(url: string) {
+    const opening = window.tovane?.shell?.openExternal?.(withScheme(url));
+    if (!opening) super.openUrl(url);
+  }
+
+  override openSystemBrowser(url: string) {
+    const opening = window.tovane?.shell?.openSystemBrowser?.(withScheme(url));
+    if (!opening) super.openUrl(url);
+  }
+
+  override isOnline(): boolean {
+    return navigator.onLine;
+  }
+}
