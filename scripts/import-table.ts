@@ -23,6 +23,8 @@ const madeOf: Record<string, string[]> = {
 const rules: Rule[] = [
   // The start-up file of a process chooses its implementations.
   { from: "frontend/src/runtime.ts", may: [""] },
+  // What the shell shares with the other programs of a device lies in files.
+  { from: "shared/(device|local-auth)/", may: ["shared/"], never: /^(react|styled-components)/ },
   { from: "shared/", may: ["shared/", "locales/"], never: /^(node:|react|styled-components)/ },
   // A page puts features together; a feature knows the kit and the stores.
   { from: "frontend/src/(main|gallery)/", may: ["shared/", "frontend/src/"], never: /^node:/ },
