@@ -39,7 +39,6 @@ import { OnboardingPlaceholder } from "./placeholders/onboarding.ts";
 import { RecentsPlaceholder } from "./placeholders/recents.ts";
 import { SettingsPlaceholder } from "./placeholders/settings.ts";
 import { SupportPlaceholder } from "./placeholders/support.ts";
-import { TabsServicePlaceholder } from "./placeholders/tabs.ts";
 import { TerminalPlaceholder } from "./placeholders/terminal.ts";
 import { TerminalSessionCachePlaceholder } from "./placeholders/terminal-session-cache.ts";
 import { AnnouncementsStore } from "./preferences/announcements-store.ts";
@@ -59,6 +58,7 @@ import { SessionStore } from "./session/session-store.ts";
 import { AuthFlowStore } from "./sign-in/auth-flow-store.ts";
 import { SpaceStore } from "./spaces/space-store.ts";
 import { SyncStore } from "./sync/sync-store.ts";
+import { TabsService } from "./tabs/service/tabs-service.ts";
 import { ThemeStore } from "./theme/theme-store.ts";
 import { AgentContextCapture } from "./thread/context/agent-context-capture.ts";
 import { UnreadStore } from "./thread/list/unread-store.ts";
@@ -148,7 +148,7 @@ export const storeFactories = {
   changes: (runtime) => new TurnChangesStore(runtime),
   agents: (runtime) => new AgentsStore(runtime),
   memoryPressure: () => new EmptyModule(),
-  tabs: (runtime) => new TabsServicePlaceholder(runtime),
+  tabs: (runtime) => new TabsService(runtime),
   windows: (runtime) => new WindowsStore(runtime),
   recentlyClosed: (runtime) => new RecentlyClosedStore(runtime),
   session: (runtime) => new SessionStore(runtime),

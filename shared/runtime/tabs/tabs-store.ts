@@ -297,7 +297,7 @@ export class TabsStore extends SelectableTabList {
     const { tabs } = this.runtime;
     const key = tabs.snapshotKeyForTab(tab);
     if (key !== tab.id) tabs.snapshots.evict(tab.id);
-    tabs.snapshots.setActive(key, true);
+    if (tab === this.activeTab) tabs.snapshots.setActive(key, true);
   }
 }
 

@@ -88,20 +88,18 @@ export function defaultTabTitle(config: DescribedTabConfig): string {
   return url ?? (threadId ? `Thread ${threadId}` : type);
 }
 
-export function tabContextEntry(
+export function tabContextEntry(...tab: Parameters<typeof unlimitedTabContextEntry>) {
+  return limitContextFields(unlimitedTabContextEntry(...tab));
+}
+
+export function unlimitedTabContextEntry(
   id: string,
   config: DescribedTabConfig,
   overrides: { title?: string | null; subtitle?: string | null } = {},
 ): AgentContextTab {
   const fields = fieldsOfType(config);
   const title = overrides.title ?? fields.title ?? defaultTabTitle(config);
-  return limitContextFields({
-    id,
-    type: config.type,
-    ...fields,
-    title,
-    subtitle: overrides.subtitle,
-  });
+  return { id, type: config.type, ...fields, title, subtitle: overrides.subtitle };
 }
 
 function fieldsOfType(config: DescribedTabConfig): Partial<AgentContextTab> {

@@ -1,6 +1,7 @@
 import type { ClientToolResult, ToolResultFile } from "../../../types/realtime.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import type { TabCapture } from "../../placeholders/tabs.ts";
+import type { TabSnapshot } from "../../tabs/service/tab-snapshot-cache.ts";
+import { isWebContentTabType } from "../../tabs/tab-snapshot-key.ts";
 import { toolError } from "../client-tool.ts";
 
 export async function captureTab(id: string, runtime: AppRuntime): Promise<ClientToolResult> {
@@ -13,7 +14,7 @@ export async function captureTab(id: string, runtime: AppRuntime): Promise<Clien
   const take = () => tabs.takeScreenshot?.(tabs.snapshotKeyForTab(tab));
   const notShown = toolError(`Tab ${id} could not be shown for capture`);
   // A native view can be captured while it is hidden; all else is cut out of the window.
-  const hasOwnView = tab.type === "app" || tab.type === "browser";
+  const hasOwnView = isWebContentTabType(tab.type);
   if (!hasOwnView && !isShown() && !panes.activateTabById(id)) return notShown;
   let capture = await take();
   if (!capture && !isShown()) {
@@ -39,7 +40,7 @@ async function screenshotToToolFile({
   uri,
   width,
   height,
-}: TabCapture): Promise<ToolResultFile | null> {
+}: TabSnapshot): Promise<ToolResultFile | null> {
   const [head, named] = /^data:image\/([\w+.-]+);base64,/.exec(uri) ?? [];
   const data = head ? uri.slice(head.length) : await readAsBase64(uri).catch(() => "");
   if (!data) return null;
