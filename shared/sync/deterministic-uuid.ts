@@ -19,11 +19,19 @@ export async function agentMainThreadId(
   userId: string,
   agentId: string,
 ): Promise<string> {
+  return uuidOfSha1(await crypto.subtle.digest("SHA-1", mainThreadName(spaceId, userId, agentId)));
+}
+
+/** What is hashed for the id of a main thread. */
+export function mainThreadName(spaceId: string, userId: string, agentId: string) {
   const namespace =
     mainThreadNamespace.match(/\w\w/g)?.map((pair) => Number.parseInt(pair, 16)) ?? [];
   const name = new TextEncoder().encode(`agent-main|${spaceId}|${userId}|${agentId}`);
-  const hash = await crypto.subtle.digest("SHA-1", new Uint8Array([...namespace, ...name]));
-  const bytes = [...new Uint8Array(hash, 0, 16)];
+  return new Uint8Array([...namespace, ...name]);
+}
+
+export function uuidOfSha1(hash: ArrayBuffer | Uint8Array): string {
+  const bytes = [...new Uint8Array(hash).subarray(0, 16)];
   return asVersion5(bytes.map((byte) => byte.toString(16).padStart(2, "0")).join(""));
 }
 

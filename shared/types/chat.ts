@@ -17,10 +17,6 @@ export type JsonRecord = Record<string, unknown>;
 /** The title of a thread that has none yet. */
 export const DEFAULT_THREAD_TITLE = "New Thread";
 
-/** The first line of the message that asks the assistant for a new teammate. */
-export const TEAMMATE_REQUEST_OPENING =
-  "Use the agent tool now to create an AI teammate from this description:";
-
 /** The error texts of a tool call that was ended from outside. */
 export const CANCELLED_TEXT = "Cancelled";
 export const REJECTED_TEXT = "Rejected by user";

@@ -8,7 +8,7 @@ import type { Stops } from "./turns/stops.ts";
 /** With these a thread changes its place in the sidebar. */
 const slotColumns = ["archived_at", "agent_id", "is_main"];
 
-/** What follows for turns when clients upload threads and messages. */
+/** What follows for turns when clients upload threads, messages and agents. */
 export class ChatUploads implements UploadRules {
   constructor(
     private readonly parts: AdmissionParts,
@@ -32,6 +32,8 @@ export class ChatUploads implements UploadRules {
         const threadId = String(before?.thread_id ?? values.thread_id);
         this.followMessage(upload, threadId);
         threadIds.add(threadId);
+      } else if (table === "agents" && values.deleted_at) {
+        this.deleteThreadsOf(id);
       }
     }
     // Only now: the wish for a turn comes before its message, and one deletion before the next.
@@ -66,6 +68,16 @@ export class ChatUploads implements UploadRules {
     }
     const message = rows.messages.userMessage(id);
     if (message?.isReady) this.admission.expect(message);
+  }
+
+  /** Those of all users. */
+  private deleteThreadsOf(agentId: string) {
+    const { database, rows } = this.parts;
+    const threads = database.all("SELECT id FROM threads WHERE agent_id = ?", [agentId]);
+    for (const threadId of threads.map(({ id }) => id as string)) {
+      rows.synced.write("threads", threadId, null);
+      this.deleteContent(threadId);
+    }
   }
 
   private deleteContent(threadId: string) {

@@ -23,5 +23,5 @@ const postHeight = `<script>
 export const samplePages = {
   "result.html": page("Sample result", postHeight),
   "desktop.html": page("Sample desktop", ""),
-  "chat-app.html": page("Sample chat app", ""),
+  "chat-app.html": page("Your chat with Tovane", ""),
 };

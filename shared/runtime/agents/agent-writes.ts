@@ -4,11 +4,11 @@ import { insertAgent, reviseAgent } from "../../sync/queries/agents.ts";
 import { sql } from "../../sync/queries/sql.ts";
 import { ensureMainThread } from "../../sync/queries/threads.ts";
 import { DEFAULT_AGENT_AVATAR } from "../../types/avatar.ts";
-import { TEAMMATE_REQUEST_OPENING } from "../../types/chat.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { executeAll } from "../db/sql-writer.ts";
 import type { AgentProfileInput } from "./agent-form.ts";
 
+const teammateRequest = "Use the agent tool now to create an AI teammate from this description:";
 const teammateAdvice =
   "Choose a clear name, short description, and complete instructions. Use the space default model. Select skills, app installations, computers, or browsers only when the description clearly requires one that is already available.";
 
@@ -56,7 +56,7 @@ export async function askForTeammate({ agents, panes }: AppRuntime, description:
   await panes.chat.tabs.loadThreads();
   const thread = panes.chat.tab?.content;
   if (thread?.threadId !== threadId) throw new Error(t`Tovane is still syncing`);
-  const text = [TEAMMATE_REQUEST_OPENING, description, teammateAdvice].join("\n\n");
+  const text = [teammateRequest, description, teammateAdvice].join("\n\n");
   if (!(await thread.startTurn({ text }))) throw new Error(t`Could not send the request to Tovane`);
 }
 

@@ -19,6 +19,7 @@ import {
 import { showcase } from "./showcase.ts";
 import type { ArrangeStep, Script, ToolStep } from "./steps.ts";
 import { MAIN_CONTAINER } from "./surroundings.ts";
+import { teammateScript } from "./teammate.ts";
 
 type MockScript = (
   writer: ScriptWriter,
@@ -182,6 +183,8 @@ export function scriptFor(prompt: Prompt): Script {
   const played = playedScript(prompt.text);
   if (played) return played;
   const writer = new ScriptWriter();
+  const teammate = teammateScript(writer, prompt.text);
+  if (teammate) return teammate;
   for (const { name, numbers, words } of mockTagsOf(prompt.text)) {
     const script = mockScripts.get(name);
     if (script) return script(writer, numbers, { ...prompt, words });

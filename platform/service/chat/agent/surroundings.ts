@@ -9,6 +9,7 @@ import type { ServiceParts } from "../../parts.ts";
 import type { ChatRows } from "../rows/chat-rows.ts";
 import { writeDriveItem } from "../rows/drive-items.ts";
 import type { UserMessage } from "../rows/message-rows.ts";
+import { type TeammateProfile, writeTeammate } from "../rows/teammates.ts";
 import type { ToolCall } from "../turns/reply.ts";
 import type { ChildThread } from "./steps.ts";
 import type { ThreadSearch } from "./thread-search.ts";
@@ -86,6 +87,12 @@ export class Surroundings {
   putDriveItem(name: string, type: "file" | "folder"): void {
     const { rows, clock } = this.parts.service;
     writeDriveItem(rows, this.message, { name, type }, clock.now());
+  }
+
+  /** A step that is played again after a restart makes no second one. */
+  createTeammate(profile: TeammateProfile): void {
+    const id = deterministicUuid(this.message.id, "teammate");
+    writeTeammate(this.parts.service, this.message, id, profile);
   }
 
   subscribe(event: string, label: string | null): void {

@@ -1,0 +1,26 @@
+import { type ScriptWriter, TOOL_MS } from "./script-writer.ts";
+import type { Script } from "./steps.ts";
+
+/** The description stands between the request's first sentence and the client's closing advice. */
+const request =
+  /^Use the agent tool now to create an AI teammate(?: from this description)?:?(.*?)(?:\n\nChoose a clear name[^\n]*)?$/s;
+
+/** Null for a message that asks for no teammate. */
+export function teammateScript(writer: ScriptWriter, text: string): Script | null {
+  const description = request.exec(text)?.[1]?.trim();
+  if (description === undefined) return null;
+  if (!description) return [writer.say("What should the teammate do?")];
+  const name = description.split(/\s+/, 3).join(" ");
+  const profile = { name, description, instructions: description };
+  return [
+    {
+      kind: "tool",
+      name: "agent",
+      input: { action: "create", ...profile },
+      ms: TOOL_MS,
+      result: { content: `Created ${name}` },
+    },
+    { kind: "arrange", arrange: (around) => around.createTeammate(profile) },
+    writer.say(`${name} has joined the team.`),
+  ];
+}

@@ -1,0 +1,44 @@
+import { createHash } from "node:crypto";
+import { mainThreadName, uuidOfSha1 } from "#shared/sync/deterministic-uuid.ts";
+import { DEFAULT_AGENT_AVATAR } from "#shared/types/avatar.ts";
+import type { ServiceParts } from "../../parts.ts";
+import type { OwnedThread } from "./thread-rows.ts";
+
+export interface TeammateProfile {
+  name: string;
+  description: string;
+  instructions: string;
+}
+
+/** A custom agent, and the main thread with it of the user who has asked for it. */
+export function writeTeammate(
+  { clock, database, rows }: ServiceParts,
+  { spaceId, userId }: OwnedThread,
+  agentId: string,
+  profile: TeammateProfile,
+): void {
+  if (rows.hasKnown("agents", agentId)) return;
+  const hash = createHash("sha1").update(mainThreadName(spaceId, userId, agentId));
+  const common = { space_id: spaceId, created_at: clock.now(), updated_at: clock.now() };
+  database.transaction(() => {
+    rows.write("agents", agentId, {
+      ...common,
+      ...profile,
+      kind: "custom",
+      avatar_config: JSON.stringify(DEFAULT_AGENT_AVATAR),
+      enabled: 1,
+      memory_access: "write",
+      context_revision: 0,
+    });
+    rows.write("threads", uuidOfSha1(hash.digest()), {
+      ...common,
+      title: profile.name,
+      user_id: userId,
+      agent_id: agentId,
+      is_main: 1,
+      mode: "ask",
+      visibility: "private",
+      sidebar_slot: 0,
+    });
+  });
+}
