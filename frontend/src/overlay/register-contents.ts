@@ -17,6 +17,10 @@ registerPanelContent(
   lazy(async () => ({ default: (await import("./account/account-gate.tsx")).AccountGate })),
 );
 registerPanelContent(
+  PanelContentKey.AgentProfile,
+  lazy(async () => ({ default: (await import("./dialogs/agent-profile.tsx")).AgentProfile })),
+);
+registerPanelContent(
   PanelContentKey.Announcement,
   lazy(async () => ({ default: (await import("./dialogs/announcement.tsx")).Announcement })),
 );

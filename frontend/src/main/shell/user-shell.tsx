@@ -1,6 +1,7 @@
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
 import { runtime } from "../../runtime.ts";
+import { TeammateDialogs } from "../dialogs/teammate-dialogs.tsx";
 import * as Place from "../places.tsx";
 import { AppSurfaceHost } from "./app-surface-host.tsx";
 import { ShellRow } from "./shell-session.tsx";
@@ -30,6 +31,7 @@ export const UserShell = observer(function UserShell() {
       {hasChrome && <Place.ShortcutPanelHost />}
       <Place.CommandPaletteHost />
       <Place.ReportIssueHost />
+      <TeammateDialogs />
       <Place.AutomationModal />
       <Place.BrowserImportDialog />
       <Place.BookmarkEditDialog />

@@ -1,0 +1,104 @@
+import { t } from "@lingui/core/macro";
+import { useState } from "react";
+import styled from "styled-components";
+import {
+  agentFormToProfile,
+  defaultAgentForm,
+  isAgentFormComplete,
+} from "#shared/runtime/agents/agent-form.ts";
+import type { AgentEditorStage } from "#shared/runtime/agents/agents-store.ts";
+import { Button, PrimaryButton } from "../../components/button/button.tsx";
+import { TextArea } from "../../components/field/text-input.ts";
+import { FieldError } from "../../components/form/field-parts.tsx";
+import { AgentProfileForm } from "../../components/forms/agent-profile-form.tsx";
+import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
+import { spacing } from "../../components/tokens/sizes.ts";
+import type { PanelContentProps } from "../panel-content.ts";
+import { DialogButtons, DialogText } from "./dialog-buttons.ts";
+
+const Body = styled(ModalBody)`
+  display: grid;
+  gap: ${spacing.lg}px;
+`;
+
+/** It stays in view with the error, however far the form is scrolled. */
+const Footer = styled(DialogButtons)`
+  flex: none;
+  margin: 0;
+  padding: 0 ${spacing.xl}px ${spacing.xl}px;
+
+  ${FieldError} {
+    flex-basis: 100%;
+  }
+`;
+
+interface AgentProfileProps extends PanelContentProps {
+  stage: AgentEditorStage;
+  busy: boolean;
+  error: string | null;
+}
+
+/** A new teammate, described to the assistant or filled in by hand. Each step keeps what was typed. */
+export function AgentProfile({ stage, busy, error, onAction }: AgentProfileProps) {
+  const [description, setDescription] = useState("");
+  const [form, setForm] = useState(defaultAgentForm);
+  const failure = error && <FieldError role="alert">{error}</FieldError>;
+
+  return (
+    <>
+      <ModalHeader title={t`New agent`} onClose={() => busy || onAction({ type: "close" })} />
+      {stage === "manual" ? (
+        <>
+          <Body>
+            <AgentProfileForm
+              autoFocusName
+              values={form}
+              busy={busy}
+              onChange={(field, value) => setForm((before) => ({ ...before, [field]: value }))}
+            />
+          </Body>
+          <Footer key="manual">
+            {failure}
+            <Button disabled={busy} onClick={() => onAction({ type: "back" })}>{t`Back`}</Button>
+            <PrimaryButton
+              disabled={!isAgentFormComplete(form)}
+              loading={busy && t`Saving…`}
+              onClick={() => onAction({ type: "save", value: agentFormToProfile(form) })}
+            >
+              {t`Save`}
+            </PrimaryButton>
+          </Footer>
+        </>
+      ) : (
+        <>
+          <Body>
+            <DialogText>
+              {t`Describe what this agent should do and what it will be responsible for.`}
+            </DialogText>
+            <TextArea
+              autoFocus
+              value={description}
+              placeholder={t`Describe your agent`}
+              aria-label={t`Describe your agent`}
+              disabled={busy}
+              onChange={({ target }) => setDescription(target.value)}
+            />
+          </Body>
+          <Footer key="describe">
+            {failure}
+            <Button disabled={busy} onClick={() => onAction({ type: "choose", stage: "manual" })}>
+              {t`Set up manually`}
+            </Button>
+            <PrimaryButton
+              disabled={!description.trim()}
+              loading={busy && t`Sending…`}
+              onClick={() => onAction({ type: "ask", description })}
+            >
+              {t`Continue`}
+            </PrimaryButton>
+          </Footer>
+        </>
+      )}
+    </>
+  );
+}
