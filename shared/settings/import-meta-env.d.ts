@@ -22,6 +22,7 @@ interface ImportMetaEnv {
   readonly DOWNLOAD_URL: string;
   readonly INSTALL_URL: string;
   readonly DOCS_URL: string;
+  readonly WEB_SEARCH_ORIGIN: string;
   readonly IOS_STORE_URL: string;
   readonly ANDROID_STORE_URL: string;
   readonly SERVICE_APP_DOMAIN: string;

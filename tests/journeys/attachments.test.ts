@@ -2,18 +2,13 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "nod
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import jpeg from "jpeg-js";
-import type { Page } from "playwright-core";
 import { PNG } from "pngjs";
 import tiff from "utif2";
 import { ask } from "#platform/service/test-requests.ts";
 import type { ChatFileRef } from "#shared/types/chat.ts";
 import { journey } from "./journey.ts";
-import { attachFiles, drawnPicture } from "./pictures.ts";
+import { attachFiles, chips, drawnPicture, dropFiles, readyChips } from "./pictures.ts";
 import { openMainThread, patiently, send, transcript } from "./thread-pane.ts";
-
-const chips = (page: Page) =>
-  page.locator("form").getByRole("list", { name: "Attachments" }).getByRole("listitem");
-const readyChips = (page: Page) => chips(page).and(page.locator("[aria-busy=false]"));
 
 journey("pictures arrive scaled, and as what they say they are", async ({ page, expect }) => {
   const { url, spaceId, sessionToken } = await openMainThread(page);
@@ -72,22 +67,11 @@ journey(
     mkdirSync(join(folder, "old"));
     writeFileSync(join(folder, "report.pdf"), "%PDF-1.4");
     await openMainThread(page);
-    const devTools = await page.context().newCDPSession(page);
-    const dropBesideComposer = async (...names: string[]) => {
-      const pane = await page.getByRole("main").boundingBox();
-      const data = {
-        items: [],
-        files: names.map((name) => join(folder, name)),
-        dragOperationsMask: 1,
-      };
-      const drag = (type: "dragEnter" | "dragOver" | "drop") =>
-        devTools.send("Input.dispatchDragEvent", { type, data, x: Number(pane?.x) + 100, y: 150 });
-      await drag("dragEnter");
-      await drag("dragOver");
-      await page.getByText("Drop to upload").waitFor();
-      await drag("drop");
-      await page.getByText("Drop to upload").waitFor({ state: "detached" });
-    };
+    const dropBesideComposer = (...names: string[]) =>
+      dropFiles(
+        page,
+        names.map((name) => join(folder, name)),
+      );
 
     await dropBesideComposer("old", "report.pdf");
     await page.getByText("Folders can't be attached.").waitFor();

@@ -37,3 +37,21 @@ export async function drawnPicture(
   );
   return { name, mimeType, buffer: Buffer.from(dataUrl.split(",")[1] ?? "", "base64") };
 }
+
+export const chips = (page: Page) =>
+  page.locator("form").getByRole("list", { name: "Attachments" }).getByRole("listitem");
+export const readyChips = (page: Page) => chips(page).and(page.locator("[aria-busy=false]"));
+
+/** Drops files of this machine on the chat column, beside its composer. */
+export async function dropFiles(page: Page, files: string[]) {
+  const devTools = await page.context().newCDPSession(page);
+  const pane = await page.getByRole("main").boundingBox();
+  const data = { items: [], files, dragOperationsMask: 1 };
+  const drag = (type: "dragEnter" | "dragOver" | "drop") =>
+    devTools.send("Input.dispatchDragEvent", { type, data, x: Number(pane?.x) + 100, y: 150 });
+  await drag("dragEnter");
+  await drag("dragOver");
+  await page.getByText("Drop to upload").waitFor();
+  await drag("drop");
+  await page.getByText("Drop to upload").waitFor({ state: "detached" });
+}

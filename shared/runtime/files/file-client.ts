@@ -192,9 +192,9 @@ export class FileClient implements RuntimeModule {
     return blob !== null && unsent.write(id, blob);
   }
 
-  /** A new local URL of a file that was kept. */
-  async loadLocalFile(id: string): Promise<string | null> {
-    const blob = await this.unsent.read(id);
+  /** A new local URL of a file that was kept, by default for the session's user. */
+  async loadLocalFile(id: string, userId?: string): Promise<string | null> {
+    const blob = await (userId === undefined ? this.unsent : unsentFilesOf(userId)).read(id);
     return blob && URL.createObjectURL(blob);
   }
 

@@ -27,6 +27,10 @@ export interface OmniboxSuggestion {
   subtitle?: string;
   faviconUrl?: string;
   primary: SuggestionPrimary;
+  /** What else a key does with the row. */
+  actions?: { id: string; text: string; hotkey: string; label: string }[];
+  /** False for a row that came late, as from the network. */
+  instant?: boolean;
 }
 
 export function suggestionIconKind({ kind }: OmniboxSuggestion) {

@@ -1,5 +1,13 @@
 import { t } from "@lingui/core/macro";
-import { action, compareStructural, computed, observable, observableRef, reaction } from "mobx";
+import {
+  action,
+  compareStructural,
+  computed,
+  observable,
+  observableRef,
+  reaction,
+  when,
+} from "mobx";
 import { textOf } from "../../json.ts";
 import { insertSidebarThread, shiftSidebarSlots } from "../../sync/queries/threads.ts";
 import type { NewTabConfig, TabConfig } from "../../types/tab-config.ts";
@@ -7,8 +15,9 @@ import type { PaneSnapshot } from "../../types/windows.ts";
 import type { AgentView } from "../agents/agent-view.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { Disposers } from "../disposers.ts";
+import { NewTabStore } from "../new-tab/new-tab-store.ts";
+import { VisitorDraft } from "../new-tab/visitor-draft.ts";
 import { readJson } from "../storage/read-json.ts";
-import { NewTabStore } from "../tabs/new-tab-store.ts";
 import type { OpenTab } from "../tabs/open-tab.ts";
 import { createThread, type ThreadRequest } from "../tabs/thread-creation.ts";
 import type { MessagingProvider } from "../thread/messaging-provider.ts";
@@ -26,17 +35,20 @@ export class ChatPane extends Pane {
   /** Stands in front of the thread, and is never a tab of the list. */
   @observableRef accessor draft: NewTabStore | null = null;
   @observable accessor homeOpen = false;
+  readonly visitorDraft: VisitorDraft;
 
   /** What runs for the open scope, or for the lack of one. */
   private readonly scopeWatches = new Disposers();
 
   constructor(runtime: AppRuntime) {
     super(runtime, { paneId: "chat", acceptedTabTypes: ["thread", "new"], initiallyVisible: true });
+    this.visitorDraft = new VisitorDraft(runtime);
   }
 
   override close() {
     this.scopeWatches.dispose();
     this.leaveDraftAndHome();
+    this.visitorDraft.close();
     super.close();
   }
 
@@ -194,6 +206,7 @@ export class ChatPane extends Pane {
       ),
       this.whileEmpty(() => this.showMainThread()),
     );
+    this.takeVisitorDraft();
   }
 
   @action override reset() {
@@ -201,6 +214,20 @@ export class ChatPane extends Pane {
     this.leaveDraftAndHome();
     super.reset();
     this.scopeWatches.add(this.whileEmpty(() => this.startDraft({ type: "new" })));
+  }
+
+  private takeVisitorDraft() {
+    const { agents, session, syncStatus, thread } = this.runtime;
+    if (!session.user) return;
+    this.scopeWatches.add(this.visitorDraft.handOver(() => this.openNew()));
+    if (!this.draft) return;
+    // The column of a new user is then never empty, and without a main thread no chat is listed.
+    this.scopeWatches.add(
+      when(
+        () => Boolean(agents.spaceAssistant) && syncStatus.hasSynced,
+        () => thread.main.id || this.makeMainThread(() => false),
+      ),
+    );
   }
 
   /** Fills the column when it shows nothing, and again when more is known of the main thread. */
@@ -232,8 +259,13 @@ export class ChatPane extends Pane {
 
   private startDraft(config: NewTabConfig): NewTabStore {
     const options = { ...config, incognito: false, allowIncognito: false, conversationOnly: true };
+    const { runtime, visitorDraft } = this;
+    const isInSpace = runtime.panes.openScope !== null;
     this.discardDraft();
-    this.draft = new NewTabStore(`chat-new-${Date.now()}`, options, this.runtime);
+    if (!isInSpace) visitorDraft.keep();
+    const given = isInSpace ? {} : { input: visitorDraft.input };
+    this.draft = new NewTabStore(`chat-new-${Date.now()}`, options, runtime, given);
+    if (isInSpace && runtime.session.user) this.draft.keepInput();
     return this.draft;
   }
 

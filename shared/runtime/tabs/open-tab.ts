@@ -7,8 +7,8 @@ import type {
 } from "../../types/tab-config.ts";
 import type { FileContent } from "../files/file-content.ts";
 import type { TabIcon } from "../icons/tab-icon.ts";
+import type { NewTabStore } from "../new-tab/new-tab-store.ts";
 import type { ThreadTab } from "../thread/tab/thread-tab.ts";
-import type { NewTabStore } from "./new-tab-store.ts";
 
 /** What a tab asks before it closes, while something would be lost with it. */
 export interface TabCloseConfirm {

@@ -1,10 +1,10 @@
 import type { TabConfig, TabConfigOf, TabType } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { NewTabStore } from "../new-tab/new-tab-store.ts";
 import { PlaceholderTab } from "../placeholders/tab.ts";
 import { ThreadTab } from "../thread/tab/thread-tab.ts";
 import { adoptBrowserView, completeBrowserConfig } from "./browser-tabs.ts";
 import { fileTabStateFromLocation } from "./file-tabs.ts";
-import { NewTabStore } from "./new-tab-store.ts";
 import type { OpenTab, OpenTabOf } from "./open-tab.ts";
 
 type Factory<Type extends TabType> = (

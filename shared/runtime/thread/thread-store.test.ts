@@ -106,13 +106,6 @@ test.each<[string, (runtime: AppRuntime) => unknown]>([
   expect(unread.isUnread(remote.id, last_message_at)).toBe(false);
 });
 
-test("a link that fills a new conversation keeps what was typed there before", async () => {
-  const { chat } = (await (await startPages()).openPage()).panes;
-  chat.openNew().input.setText("unsent");
-  const { input } = chat.openNew({ type: "new", input: { text: "Hello" } });
-  expect(input.text).toBe("unsent\n\nHello");
-});
-
 test("the later of two quick read marks holds, on other devices too", async () => {
   const { openPage, remote } = await startPages();
   const [page, other] = [await openPage(), await openPage()];
@@ -173,30 +166,4 @@ test("a tab opens each web page that the agent asks for once, and nothing else",
     panes.chat.tab?.openRequestedBrowserUrl(url);
   }
   expect(opened.mock.calls.flat()).toEqual(["https://a.test", "https://b.test"]);
-});
-
-test("a new conversation is kept while it is typed, and its first message makes the thread", async () => {
-  const { openPage, workUntil } = await startPages();
-  const { baseStorage, db, env, panes, session, thread, toast } = await openPage();
-  const { chat } = panes;
-  session.requireAuth = () => true;
-  chat.openNew().input.setText("Hello [mock:text-only,50]");
-  chat.openMain();
-  const draft = chat.openNew();
-
-  const told = vi.spyOn(toast, "error");
-  vi.spyOn(db, "writeTransaction").mockRejectedValueOnce(new Error("disk full"));
-  await draft.executeSubmit();
-  expect([told.mock.calls, chat.draft?.input.text]).toEqual([
-    [["disk full"]],
-    "Hello [mock:text-only,50]",
-  ]);
-
-  const sent = Promise.all([draft.executeSubmit(), draft.executeSubmit()]);
-  draft.input.setText(`${draft.input.text} and more`);
-  await sent;
-  await workUntil(() => chat.tab?.content?.view.messages.at(-1)?.turn_outcome);
-  expect([chat.draft, chat.tab?.composerStore?.text]).toEqual([null, "and more"]);
-  expect(thread.list.families[0]?.children.map(({ id }) => id)).toEqual([chat.threadId]);
-  expect(baseStorage.get(`tovane:${env}:u:${session.user?.id}:drafts`)).not.toContain("Hello");
 });

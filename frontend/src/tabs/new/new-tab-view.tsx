@@ -1,39 +1,122 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
+import { useLayoutEffect, useMemo, useRef } from "react";
 import styled from "styled-components";
-import type { NewTabStore } from "#shared/runtime/tabs/new-tab-store.ts";
+import { NewTabComposer } from "#shared/runtime/new-tab/new-tab-composer.ts";
+import type { NewTabStore } from "#shared/runtime/new-tab/new-tab-store.ts";
+import type { SuggestionsEnginePlaceholder } from "#shared/runtime/placeholders/suggestions-engine.ts";
+import { AgentFace } from "../../components/avatar/agent-face.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
-import { ComposerActionButtons } from "../../composer/actions/composer-action-buttons.tsx";
-import { ChatInput } from "../../composer/chat-input.tsx";
+import { addComposerFiles } from "../../composer/attachments/add-composer-files.ts";
+import { ComposerDropZone } from "../../composer/attachments/composer-drop-zone.tsx";
+import type { ChatInputHandle } from "../../composer/chat-input.tsx";
+import { insertDriveMention } from "../../composer/insert-drive-mention.ts";
+import { IncognitoNotice } from "../../composer/landing/incognito-notice.tsx";
 import { LandingIntro } from "../../composer/landing/landing-intro.tsx";
-import { runtime } from "../../runtime.ts";
+import { CentringSpacer } from "./centring-spacer.tsx";
+import { NewTabBox, NewTabSuggestionList } from "./new-tab-box.tsx";
 
-const Form = styled.form`
+/** A drop on the page fills the box up to so many files, and leaves the others without a word. */
+const dropOptions = { maxFiles: 5, onError() {} };
+
+const Page = styled.div`
   position: relative;
-  width: min(700px, 100% - ${2 * spacing.xl}px);
-  margin: auto;
+  display: flex;
+  flex: 1;
+  flex-direction: column;
+  align-items: center;
+  min-height: 0;
+  padding: ${spacing.xl}px;
+  overflow: hidden auto;
+  overscroll-behavior: contain;
+  background: var(--thread-bg);
+  --thread-bg: var(--bg-main);
+
+  &[data-new-tab-page="incognito"] {
+    --thread-bg: var(--incognito-bg);
+    --chat-input-bg: var(--incognito-bg-elevated);
+  }
 `;
 
-/** A new conversation; so far only its composer. */
-export const NewTabView = observer(function NewTabView({ tab }: { tab: NewTabStore }) {
-  const { input, hasContent } = tab;
-  const submit = () => void tab.executeSubmit();
+const Column = styled.div`
+  flex: 1 0 auto;
+  width: min(700px, 100%);
+  container: new-tab-page / inline-size;
+`;
+
+const Positioned = styled.div`
+  position: relative;
+`;
+
+const NoticeSlot = styled.div`
+  margin-top: ${spacing.xl}px;
+`;
+
+interface NewTabViewProps {
+  tab: NewTabStore;
+  /** Proposes rows in place of the page's own engine. */
+  engine?: SuggestionsEnginePlaceholder;
+}
+
+/** The page on which a conversation begins. It reads nothing that a key changes; its parts do. */
+export const NewTabView = observer(function NewTabView({ tab, engine }: NewTabViewProps) {
+  const { incognito, input, runtime } = tab;
+  const chatInput = useRef<ChatInputHandle>(null);
+  const composer = useMemo(() => new NewTabComposer(tab, engine), [tab, engine]);
+  useLayoutEffect(() => {
+    composer.init();
+    return () => composer.close();
+  }, [composer]);
+
   return (
-    <Form
-      onSubmit={(event) => {
-        event.preventDefault();
-        submit();
-      }}
+    <ComposerDropZone
+      onFilesDropped={(files) => void addComposerFiles(input, files, dropOptions)}
+      onDriveItemDropped={(key) => insertDriveMention(chatInput.current, key)}
+      onError={(message) => runtime.toast.error(message)}
     >
-      {!hasContent && <LandingIntro />}
-      <ChatInput
-        store={input}
-        autoFocus
-        placeholder={input.hasFiles ? input.inputPlaceholder : t`Build, ask, or navigate`}
-        onSubmit={submit}
-        onCancelMode={() => hasContent || runtime.panes.chat.discardDraft()}
-        actions={<ComposerActionButtons ownerId={tab.id} input={input} hasContent={hasContent} />}
-      />
-    </Form>
+      <Page data-new-tab-page={incognito ? "incognito" : "normal"}>
+        <Column>
+          <CentringSpacer tab={tab} />
+          <Positioned
+            as="form"
+            onSubmit={(event) => {
+              event.preventDefault();
+              chatInput.current?.syncValue();
+              void composer.executeSubmit();
+            }}
+          >
+            <Heading composer={composer} />
+            <Positioned data-composer-area>
+              <NewTabSuggestionList composer={composer} />
+              <NewTabBox {...{ composer, chatInput }} />
+            </Positioned>
+          </Positioned>
+          {incognito && (
+            <NoticeSlot>
+              <IncognitoNotice
+                description={
+                  tab.supportsBrowse
+                    ? undefined
+                    : t`Chats are private and auto-delete after 1 hour. Files are saved.`
+                }
+              />
+            </NoticeSlot>
+          )}
+        </Column>
+      </Page>
+    </ComposerDropZone>
+  );
+});
+
+const Heading = observer(function Heading({ composer }: { composer: NewTabComposer }) {
+  const { conversationOnly, incognito, isComputerManaged, runtime } = composer.tab;
+  if (!composer.showLandingIntro) return null;
+  const hasFace = conversationOnly && runtime.session.isLoggedInAsUser;
+  return (
+    <LandingIntro
+      incognito={incognito}
+      computerManaged={isComputerManaged}
+      avatar={hasFace && <AgentFace size={56} follow />}
+    />
   );
 });

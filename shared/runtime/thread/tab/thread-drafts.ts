@@ -69,6 +69,12 @@ export class ThreadDrafts {
     };
   }
 
+  /** For what a box gets in the action that opens it: `followInput` hears only of later changes. */
+  storeInput(name: string, input: ComposerInput) {
+    this.put(name, this.contentOf(input));
+    this.keepFiles([input]);
+  }
+
   threadIds(): string[] {
     return Object.keys(this.read());
   }

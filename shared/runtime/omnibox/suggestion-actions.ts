@@ -1,0 +1,24 @@
+import { t } from "@lingui/core/macro";
+import type { AppRuntime } from "../app-runtime.ts";
+
+const shownCopyLength = 60;
+
+export function copyWithToast(runtime: AppRuntime, text: string) {
+  const shown = text.length > shownCopyLength ? `${text.slice(0, shownCopyLength)}…` : text;
+  runtime.copyToClipboard(text);
+  runtime.toast.success(t`Copied ${shown}`);
+}
+
+type KeyPress = Record<"metaKey" | "ctrlKey" | "shiftKey" | "altKey", boolean> & { key: string };
+
+/** For a hotkey such as "Cmd+C", in which Command and Control stand for each other. */
+export function matchesHotkey(event: KeyPress, hotkey: string): boolean {
+  const parts = hotkey.split("+").map((part) => part.trim().toLowerCase());
+  const asks = (...names: string[]) => names.some((name) => parts.includes(name));
+  return (
+    event.key.toLowerCase() === parts.at(-1) &&
+    (event.metaKey || event.ctrlKey) === asks("cmd", "meta", "ctrl") &&
+    event.shiftKey === asks("shift") &&
+    event.altKey === asks("alt", "option")
+  );
+}
