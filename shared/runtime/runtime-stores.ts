@@ -26,7 +26,9 @@ import { PaneStore } from "./panes/pane-store.ts";
 import { ActionsPlaceholder } from "./placeholders/actions.ts";
 import { AppsPlaceholder } from "./placeholders/apps.ts";
 import { AutomationsPlaceholder } from "./placeholders/automations.ts";
+import { BookmarksPlaceholder } from "./placeholders/bookmarks.ts";
 import { BrowserPlaceholder } from "./placeholders/browser.ts";
+import { BrowserImportPlaceholder } from "./placeholders/browser-import.ts";
 import { ComputerPlaceholder } from "./placeholders/computer.ts";
 import { ComputerSettingsPlaceholder } from "./placeholders/computer-settings.ts";
 import { CurrentDeviceStatePlaceholder } from "./placeholders/current-device-state.ts";
@@ -127,14 +129,14 @@ export const storeFactories = {
   settings: (runtime) => new SettingsPlaceholder(runtime),
   customize: (runtime) => new CustomizePlaceholder(runtime),
   browserHistory: () => new EmptyModule(),
-  bookmarks: () => new EmptyModule(),
+  bookmarks: () => new BookmarksPlaceholder(),
   defaultBrowser: () => new DefaultBrowserPlaceholder(),
   recents: () => new RecentsPlaceholder(),
   homeScreen: () => new EmptyModule(),
   passwordFill: () => new EmptyModule(),
   browserChallenge: () => new EmptyModule(),
   omnibox: () => new EmptyModule(),
-  browserImport: () => new EmptyModule(),
+  browserImport: (runtime) => new BrowserImportPlaceholder(runtime),
   modelPreferences: (runtime) => new ModelPreferencesStore(runtime),
   urlIntake: (runtime) => new UrlIntakeStore(runtime),
   externalAuth: () => new EmptyModule(),
@@ -154,7 +156,7 @@ export const storeFactories = {
   session: (runtime) => new SessionStore(runtime),
   space: (runtime) => new SpaceStore(runtime),
   computer: (runtime) => new ComputerPlaceholder(runtime),
-  terminal: () => new TerminalPlaceholder(),
+  terminal: (runtime) => new TerminalPlaceholder(runtime),
   browser: (runtime) => new BrowserPlaceholder(runtime),
   audio: (runtime) => new AudioStore(runtime),
   wallpaperGate: (runtime) => new WallpaperGateStore(runtime),

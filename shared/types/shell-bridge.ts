@@ -34,7 +34,7 @@ export interface ShellBridge extends ShellShortcuts {
   runtimeErrors?: RuntimeErrorsBridge;
   /** Absent in the page that draws the panels. */
   overlay?: OverlayBridge;
-  menu?: {
+  menu?: MenuCommands & {
     /** Answers the id of the chosen item; null when the menu closes without a choice. */
     showContextMenu?(
       items: NativeMenuItemSpec[],
@@ -77,6 +77,20 @@ export interface ShellBridge extends ShellShortcuts {
   /** Links from outside the page. Those that came before anybody listened go to the first listener. */
   onOpenFromOS?(listener: (event: OpenFromOsEvent) => void): () => void;
 }
+
+/** What the user chooses in the application menu, for the page to carry out. */
+type MenuCommands = {
+  [Command in
+    | "CloseTab"
+    | "NewTab"
+    | "NewIncognitoTab"
+    | "ReopenTab"
+    | "PrevTab"
+    | "NextTab"
+    | "ToggleBookmark"
+    | "ToggleBookmarksBar"
+    | "ImportBrowserData" as `on${Command}`]?: (listener: () => void) => () => void;
+};
 
 export interface OpenFromOsEvent {
   url: string;

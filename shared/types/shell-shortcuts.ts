@@ -37,10 +37,19 @@ export interface HeldShortcutRelease extends HeldShortcutSource {
   releasedKey?: string;
 }
 
+/** The modifier keys that are down, as the system sees them. */
+export interface ModifierFlags {
+  command?: boolean;
+  control?: boolean;
+  option?: boolean;
+  shift?: boolean;
+}
+
 /** The part of the shell's bridge that serves the page's shortcuts. */
 export interface ShellShortcuts {
   syncShortcutKeys?(keys: string[]): void;
   syncHeldShortcutSessions?(sessions: HeldShortcutSession[]): void;
   onShortcutForward?(listener: (input: ForwardedShortcut) => void): () => void;
+  onModifierFlags?(listener: (flags: ModifierFlags) => void): () => void;
   onHeldShortcut?(listener: (event: HeldShortcutTrigger | HeldShortcutRelease) => void): () => void;
 }

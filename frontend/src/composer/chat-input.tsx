@@ -21,7 +21,6 @@ import { Box, Content } from "./box/box-style.ts";
 import { ComposerToolbar, type ComposerToolbarOptions } from "./box/composer-toolbar.tsx";
 import { MentionActions } from "./box/mention-actions.tsx";
 import { useComposerFocus, useComposerScope } from "./box/use-composer-focus.ts";
-import { useComposerShortcuts } from "./box/use-composer-shortcuts.ts";
 
 export interface ChatInputHandle {
   /** With the caret at the end. */
@@ -67,7 +66,6 @@ export function ChatInput({ ref, ...props }: ChatInputProps) {
   const editor = useRef<RichTextInputHandle>(null);
   const dragOver = useDragOver<"drag">();
   useComposerScope(box, editor);
-  useComposerShortcuts(box, store);
   useComposerFocus(box, editor, store, props.autoFocus);
   useImperativeHandle(
     ref,

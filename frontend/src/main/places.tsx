@@ -58,7 +58,7 @@ export const AnnouncementCards = onDemand(
 // Hosts, which bind keys or open panels and take no room
 
 /** The keys of the window and of the tab switcher, in both shells. */
-export const WindowShortcuts = Empty;
+export const WindowShortcuts = onDemand(async () => (await loadPanes()).WindowShortcuts);
 export const ShortcutPanelHost = Empty;
 export const CommandPaletteHost = Empty;
 export const ReportIssueHost = Empty;

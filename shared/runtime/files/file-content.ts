@@ -18,7 +18,8 @@ export class FileContent {
   computerId: string | undefined;
   driveItemId: string | undefined;
   readonly fileTier: FileTabConfig["fileTier"];
-  readonly readOnly = true;
+  readonly readOnly: boolean = true;
+  readonly isSaving: boolean = false;
   /** Of a picture: the address of its bytes. */
   @observable accessor text: string;
   @observable accessor savedText: string;

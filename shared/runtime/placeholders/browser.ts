@@ -34,6 +34,8 @@ export class BrowserPlaceholder extends EmptyModule {
     return () => {};
   }
 
+  reload(_browserTabId: string) {}
+
   activateBrowserTab(_tab: BrowserTabStore) {}
 
   async closeBrowserTab(_browserTabId: string, _options?: { closeViewers: boolean }) {}

@@ -55,6 +55,9 @@ export interface BrowserTabStore extends TabBase<"browser"> {
   setUrl(url: string): void;
   beginPlatformNavigation(url: string): void;
   syncNavigationState(state: { url?: string; title?: string }): void;
+  toggleBookmark?(): void;
+  setAddressBarFocused?(isFocused: boolean): void;
+  setInputUrl?(text: string): void;
 }
 
 export interface AppTab extends TabBase<"app"> {

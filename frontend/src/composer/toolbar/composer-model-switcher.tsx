@@ -5,11 +5,9 @@ import { shortModelLabel } from "#shared/runtime/models/model-ids.ts";
 import { ModelMenu, type ModelMenuHandle } from "../../components/model-picker/model-menu.tsx";
 import { buildModelMenuRows, type ModelChoice } from "../../components/model-picker/model-rows.ts";
 import { runtime } from "../../runtime.ts";
+import { OPEN_EFFORT_SWITCHER_EVENT, OPEN_MODEL_SWITCHER_EVENT } from "../composer-scope.ts";
 import { CompactToolbar } from "./compact-toolbar.ts";
 import { SwitcherCaret, ToolbarSwitcherTrigger } from "./toolbar-switcher-trigger.tsx";
-
-export const OPEN_MODEL_SWITCHER_EVENT = "open-model-switcher";
-export const OPEN_EFFORT_SWITCHER_EVENT = "open-effort-switcher";
 
 const openEvents = [OPEN_MODEL_SWITCHER_EVENT, OPEN_EFFORT_SWITCHER_EVENT];
 

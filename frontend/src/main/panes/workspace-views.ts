@@ -1,4 +1,6 @@
 // The views of the workspace come in one download, so that both panes stand in the same frame.
+
+export { WindowShortcuts } from "../keyboard/window-shortcuts.ts";
 export { ChatPaneView } from "./chat-pane-view.tsx";
 export { PaneControls } from "./pane-controls.tsx";
 export { WorkPanes } from "./work-panes.tsx";

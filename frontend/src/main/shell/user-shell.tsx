@@ -22,7 +22,7 @@ export const UserShell = observer(function UserShell() {
 
   return (
     <ShellRow>
-      <Place.WindowShortcuts />
+      {frame.showAppSidebar && <Place.WindowShortcuts />}
       {hasChrome && frame.showAppSidebar && <Place.Sidebar />}
       <WorkspaceRow data-workspace>
         <Workspace />

@@ -1,0 +1,116 @@
+import { t } from "@lingui/core/macro";
+import type { AppRuntime } from "#shared/runtime/app-runtime.ts";
+import type { Disposer } from "#shared/runtime/disposers.ts";
+import { isMacPlatform } from "#shared/runtime/shortcuts/mac-platform.ts";
+import type { ShortcutHandler } from "#shared/runtime/shortcuts/shortcut-scopes.ts";
+import type { ShortcutOptions } from "#shared/runtime/shortcuts/shortcut-store.ts";
+import {
+  COMPOSER_SCOPE,
+  OPEN_COMPOSER_ADD_EVENT,
+  OPEN_EFFORT_SWITCHER_EVENT,
+  OPEN_MODEL_SWITCHER_EVENT,
+} from "../../composer/composer-scope.ts";
+import { followModifiers } from "./follow-modifiers.ts";
+import { modifierHoldState } from "./modifier-hold-state.ts";
+import { WindowCommands } from "./window-commands.ts";
+
+type Binding = [key: string, name: string, handler: ShortcutHandler, options?: ShortcutOptions];
+
+/** Binds the keys of tabs and window, and the application menu's commands. Answers what unbinds them. */
+export function installKeyboardLayer(runtime: AppRuntime): Disposer {
+  const commands = new WindowCommands(runtime);
+  const bindings = [
+    ...tabShortcuts(commands),
+    ...composerShortcuts(commands),
+    ...windowShortcuts(commands, runtime),
+  ];
+  const disposers = [
+    ...bindings.map(([key, name, handler, options]) =>
+      runtime.shortcut.register(key, handler, { ...options, name, global: true }),
+    ),
+    ...followApplicationMenu(commands),
+    holdTabSwitcher(runtime),
+    followModifiers(modifierHoldState),
+  ];
+  return () => {
+    for (const dispose of disposers) dispose?.();
+  };
+}
+
+function tabShortcuts(commands: WindowCommands): Binding[] {
+  const numbered = [1, 2, 3, 4, 5, 6, 7, 8].map(
+    (number): Binding => [`mod+${number}`, t`Tab ${number}`, () => commands.selectTab(number)],
+  );
+  return [
+    ["mod+w", t`Close tab`, () => commands.closeCurrentTab()],
+    ["mod+shift+t", t`Reopen last closed (tab / pane / window)`, () => commands.reopenTab()],
+    ["mod+shift+[", t`Previous tab`, () => commands.stepTab("prev")],
+    ["mod+shift+]", t`Next tab`, () => commands.stepTab("next")],
+    ["ctrl+tab", t`Next tab`, () => commands.stepTab("next")],
+    ["ctrl+shift+tab", t`Previous tab`, () => commands.stepTab("prev")],
+    ...numbered,
+    ["mod+9", t`Last tab`, () => commands.selectTab(9)],
+    ["escape", t`Clear tab selection`, () => commands.clearTabSelection()],
+    ["mod+s", t`Save file`, () => commands.saveDirtyFileTab(), { priority: 500 }],
+    ["mod+j", t`New terminal`, () => commands.openTerminal()],
+    ["mod+l", t`Open browser tab`, () => commands.openAddressBar()],
+    ["mod+r", t`Reload browser page`, () => commands.reloadPage()],
+    ["mod+d", t`Bookmark this page`, () => commands.toggleBookmark()],
+    ["mod+shift+b", t`Toggle bookmarks bar`, () => commands.toggleBookmarksBar()],
+  ];
+}
+
+function composerShortcuts(commands: WindowCommands): Binding[] {
+  const announce = (event: string) => () => void window.dispatchEvent(new Event(event));
+  const inComposer = { scope: COMPOSER_SCOPE, priority: 2000 };
+  return [
+    ...["mod+@", "mod+shift+@", "mod+shift+2"].map(
+      (key): Binding => [key, t`Add`, announce(OPEN_COMPOSER_ADD_EVENT), inComposer],
+    ),
+    ["mod+period", t`Cycle thread mode`, () => commands.cycleThreadMode(), inComposer],
+    ["mod+shift+m", t`Switch model`, announce(OPEN_MODEL_SWITCHER_EVENT)],
+    ["mod+shift+e", t`Thinking effort`, announce(OPEN_EFFORT_SWITCHER_EVENT)],
+  ];
+}
+
+function windowShortcuts(commands: WindowCommands, { frame }: AppRuntime): Binding[] {
+  const bindings: Binding[] = [
+    ["mod+comma", t`Settings`, () => commands.openSettings()],
+    ["mod+e", t`Toggle sidebar`, () => frame.toggleSidebar()],
+    ["mod+shift+n", t`New incognito tab`, () => commands.goIncognito(), { priority: 2000 }],
+  ];
+  const windowOps = window.tovane?.windowOps;
+  // A browser does these two itself.
+  if (!windowOps) return bindings;
+  return [
+    ...bindings,
+    ["mod+n", t`New window`, () => windowOps.newWindow()],
+    ["mod+shift+w", t`Close window`, () => windowOps.closeFocused()],
+  ];
+}
+
+function followApplicationMenu(commands: WindowCommands): (Disposer | undefined)[] {
+  const menu = window.tovane?.menu;
+  return [
+    menu?.onCloseTab?.(() => commands.closeCurrentTab()),
+    menu?.onNewTab?.(() => commands.openBlankPage()),
+    menu?.onNewIncognitoTab?.(() => commands.openBlankPage({ incognito: true })),
+    menu?.onReopenTab?.(() => commands.reopenTab()),
+    menu?.onPrevTab?.(() => commands.stepTab("prev")),
+    menu?.onNextTab?.(() => commands.stepTab("next")),
+    menu?.onToggleBookmark?.(() => commands.toggleBookmark()),
+    menu?.onToggleBookmarksBar?.(() => commands.toggleBookmarksBar()),
+    menu?.onImportBrowserData?.(() => commands.importBrowserData()),
+  ];
+}
+
+function holdTabSwitcher({ shortcut, tabs }: AppRuntime): Disposer {
+  const isMac = isMacPlatform();
+  return shortcut.registerHeldShortcut({
+    id: "tab-switcher",
+    triggerKeys: isMac ? ["alt+tab", "alt+shift+tab"] : ["ctrl+space", "ctrl+shift+space"],
+    releaseKeys: [isMac ? "alt" : "control"],
+    onTrigger: ({ key }) => tabs.cycleSwitcherFocus(key.includes("shift") ? "prev" : "next"),
+    onRelease: () => tabs.commitSwitcherFocus(),
+  });
+}

@@ -1,0 +1,120 @@
+import type { AppRuntime } from "#shared/runtime/app-runtime.ts";
+import type { OpenTab } from "#shared/runtime/tabs/open-tab.ts";
+import { toError } from "#shared/to-error.ts";
+import { COMPOSER_SCOPE } from "../../composer/composer-scope.ts";
+import { openBlankBrowserTab } from "./open-blank-browser-tab.ts";
+
+/** What the window's keys and the application menu do. One that answers false leaves its key to others. */
+export class WindowCommands {
+  constructor(private readonly runtime: AppRuntime) {}
+
+  closeCurrentTab() {
+    const { panes } = this.runtime;
+    if (panes.appSurfaceOpen) return panes.closeAppSurfaces();
+    const { tabs } = panes.activePane;
+    if (tabs.hasMultiSelection) tabs.closeSelectedTabs();
+    else if (tabs.activeTabId) tabs.closeTab(tabs.activeTabId);
+  }
+
+  reopenTab() {
+    void this.runtime.recentlyClosed.restoreLast();
+  }
+
+  stepTab(direction: "prev" | "next") {
+    this.runtime.panes.activePane.tabs.navigateVisual(direction);
+  }
+
+  /** The numbers that the user sees are those of the strip, wherever the keyboard is. */
+  selectTab(position: number) {
+    const { panes } = this.runtime;
+    const pane = panes.work.visible ? panes.work : panes.activePane;
+    if (pane.tabs.selectVisualPosition(position)) panes.setActivePane(pane.id);
+  }
+
+  clearTabSelection(): boolean {
+    const { tabs } = this.runtime.panes.activePane;
+    if (!tabs.hasMultiSelection) return false;
+    tabs.clearTabSelection();
+    return true;
+  }
+
+  openSettings(): boolean {
+    const { session, settings } = this.runtime;
+    if (session.isLoggedInAsUser) settings.open();
+    return session.isLoggedInAsUser;
+  }
+
+  saveDirtyFileTab(): boolean {
+    const { runtime } = this;
+    const file = runtime.panes.all
+      .flatMap(({ activeTab: tab }) => (tab?.type === "file" ? tab.content : []))
+      .find(({ readOnly, isDirty, isSaving }) => !readOnly && isDirty && !isSaving);
+    file?.save(runtime).catch((error) => runtime.toast.error(toError(error).message));
+    return file !== undefined;
+  }
+
+  cycleThreadMode(): boolean {
+    const tab = this.shownTab;
+    if (tab?.type === "thread") tab.composerStore?.cycleMode();
+    else if (tab?.type === "new") tab.cycleThreadMode();
+    else return false;
+    return true;
+  }
+
+  /** In a composer the key is about the conversation, not about a page. */
+  goIncognito(): boolean {
+    const { incognito, session, shortcut } = this.runtime;
+    const tab = shortcut.activeScope === COMPOSER_SCOPE ? this.shownTab : null;
+    if (tab?.type === "thread") incognito.setEnabled(!incognito.enabled);
+    else return session.isLoggedInAsUser && this.openBlankPage({ incognito: true });
+    return true;
+  }
+
+  openTerminal(): boolean {
+    const { runtime } = this;
+    if (!runtime.session.requireAuth() || !runtime.canOpenTab("terminal")) return false;
+    runtime.terminal.openTerminal();
+    return true;
+  }
+
+  openBlankPage(options?: { incognito: boolean }): boolean {
+    if (!this.runtime.canOpenTab("browser")) return false;
+    void openBlankBrowserTab(this.runtime, options);
+    return true;
+  }
+
+  /** A page that shows takes the key for its own address bar. */
+  openAddressBar(): boolean {
+    const { panes, session } = this.runtime;
+    return session.isLoggedInAsUser && !panes.activeTabIsBrowser && this.openBlankPage();
+  }
+
+  reloadPage(): boolean {
+    const tab = this.shownTab;
+    if (tab?.type !== "browser") return false;
+    if (tab.browserTabId) this.runtime.browser.reload(tab.browserTabId);
+    return true;
+  }
+
+  toggleBookmark(): boolean {
+    const tab = this.shownTab;
+    if (tab?.type === "browser") tab.toggleBookmark?.();
+    return tab?.type === "browser";
+  }
+
+  toggleBookmarksBar(): boolean {
+    const { bookmarks, canBrowse } = this.runtime;
+    if (canBrowse) bookmarks.toggleBarVisible();
+    return canBrowse;
+  }
+
+  importBrowserData() {
+    if (this.runtime.session.isLoggedInAsUser) this.runtime.browserImport.open();
+  }
+
+  /** The draft of the chat column stands in front of its active tab. */
+  private get shownTab(): OpenTab | null {
+    const { activePane, chat } = this.runtime.panes;
+    return activePane === chat ? (chat.draft ?? chat.shownTab) : activePane.activeTab;
+  }
+}

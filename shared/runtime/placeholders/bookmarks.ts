@@ -1,0 +1,5 @@
+import { EmptyModule } from "../runtime-module.ts";
+
+export class BookmarksPlaceholder extends EmptyModule {
+  toggleBarVisible() {}
+}
