@@ -37,7 +37,8 @@ import { DatabasesPlaceholder } from "./placeholders/databases.ts";
 import { DefaultBrowserPlaceholder } from "./placeholders/default-browser.ts";
 import { DrivePlaceholder } from "./placeholders/drive.ts";
 import { LiveSessionPlaceholder } from "./placeholders/live-session.ts";
-import { OnboardingPlaceholder } from "./placeholders/onboarding.ts";
+import { OnboardingStore } from "./onboarding/onboarding-store.ts";
+import { ConnectionsPlaceholder } from "./placeholders/connections.ts";
 import { RecentsPlaceholder } from "./placeholders/recents.ts";
 import { SettingsPlaceholder } from "./placeholders/settings.ts";
 import { SupportPlaceholder } from "./placeholders/support.ts";
@@ -109,8 +110,8 @@ export const storeFactories = {
   apps: (runtime) => new AppsPlaceholder(runtime),
   security: () => new EmptyModule(),
   vault: () => new EmptyModule(),
-  connections: () => new EmptyModule(),
-  onboarding: () => new OnboardingPlaceholder(),
+  connections: (runtime) => new ConnectionsPlaceholder(runtime),
+  onboarding: (runtime) => new OnboardingStore(runtime),
   storages: () => new EmptyModule(),
   databases: (runtime) => new DatabasesPlaceholder(runtime),
   secretCollections: () => new EmptyModule(),

@@ -1,0 +1,118 @@
+import { t } from "@lingui/core/macro";
+import { action, computed, observable, observableRef, runInAction } from "mobx";
+import type { SqlRow } from "../../sync/engine.ts";
+import { selectMessagingAccounts } from "../../sync/queries/agents.ts";
+import { toError } from "../../to-error.ts";
+import type { AgentView } from "../agents/agent-view.ts";
+import { readJsonResponse } from "../api/responses.ts";
+import type { AppRuntime } from "../app-runtime.ts";
+import type { Disposer } from "../disposers.ts";
+import { MESSAGING_PROVIDER_NAMES, type MessagingProvider } from "../thread/messaging-provider.ts";
+
+export type ChatAppButtonState = "open" | "add" | "opening";
+
+export interface ChatAppButton {
+  provider: MessagingProvider;
+  state: ChatAppButtonState;
+  shortLabel: string;
+  label: string;
+  hint: string;
+}
+
+interface Owner {
+  runtime: AppRuntime;
+  agent: AgentView | null;
+  agentId: string;
+}
+
+const offeredProviders = ["slack", "whatsapp", "telegram"] as const;
+
+/** The chat apps of one agent: each button opens the chat there, or starts the app's setup. */
+export class ChatAppChannels {
+  @observableRef accessor accounts: readonly SqlRow[] = [];
+  @observable accessor connecting: MessagingProvider | null = null;
+  @observable accessor error: string | null = null;
+  private readonly stopWatch: Disposer | undefined;
+
+  constructor(private readonly owner: Owner) {
+    const [sql, params] = selectMessagingAccounts(owner.agentId);
+    const take = (rows: readonly SqlRow[]) => {
+      this.accounts = rows;
+    };
+    if (sql) this.stopWatch = owner.runtime.db.watchRows(sql, params, take, runInAction);
+  }
+
+  dispose() {
+    this.stopWatch?.();
+  }
+
+  /** Only the assistant of a space can be reached in a chat app. */
+  @computed get buttons(): ChatAppButton[] {
+    const { agent, runtime } = this.owner;
+    if (agent?.kind !== "space_assistant") return [];
+    void runtime.locale.currentLocale;
+    return offeredProviders.map((provider) => {
+      const state = this.state(provider);
+      return { provider, state, ...textsOf(state, MESSAGING_PROVIDER_NAMES[provider], agent.name) };
+    });
+  }
+
+  link(provider: MessagingProvider): string | null {
+    const account = this.accounts.find((row) => row.provider === provider && row.open_url);
+    return account ? String(account.open_url) : null;
+  }
+
+  state(provider: MessagingProvider): ChatAppButtonState {
+    if (this.connecting === provider) return "opening";
+    return this.link(provider) ? "open" : "add";
+  }
+
+  @action press(provider: MessagingProvider) {
+    if (this.connecting === provider) return;
+    const link = this.link(provider);
+    if (!link) return void this.connect(provider);
+    // It was another app's.
+    this.error = null;
+    this.owner.runtime.utils.openUrl(link);
+  }
+
+  @action async connect(provider: MessagingProvider): Promise<void> {
+    if (this.connecting) return;
+    const { api, space, utils } = this.owner.runtime;
+    const spaceId = space.currentSpaceId;
+    this.connecting = provider;
+    this.error = null;
+    let failure: string | null = null;
+    try {
+      if (!spaceId) throw new Error("Cannot add an agent to a chat app without a space");
+      const request = { param: { spaceId, provider }, json: {} };
+      const started = api.rpc.post("/spaces/:spaceId/messaging/:provider/start", request);
+      utils.openUrl((await readJsonResponse<{ url: string }>(started)).url);
+    } catch (error) {
+      failure = toError(error).message;
+    }
+    runInAction(() => {
+      this.error = failure;
+      this.connecting = null;
+    });
+  }
+}
+
+function textsOf(state: ChatAppButtonState, app: string, agentName: string) {
+  switch (state) {
+    case "open":
+      return {
+        shortLabel: app,
+        label: t`Message on ${app}`,
+        hint: t`Open your chat with ${agentName} in ${app}`,
+      };
+    case "add":
+      return {
+        shortLabel: app,
+        label: t`Add to ${app}`,
+        hint: t`Add ${agentName} to ${app} so you can talk to it there`,
+      };
+    case "opening":
+      return { shortLabel: t`Opening…`, label: t`Opening…`, hint: t`Opening ${app}…` };
+  }
+}

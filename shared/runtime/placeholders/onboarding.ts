@@ -1,6 +1,0 @@
-import { EmptyModule } from "../runtime-module.ts";
-
-export class OnboardingPlaceholder extends EmptyModule {
-  readonly firstRunVisible: boolean = false;
-  readonly spaceStep: string | null = null;
-}
