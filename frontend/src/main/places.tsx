@@ -15,10 +15,10 @@ export const CreateSpacePage = onDemand(
   async () => (await import("./create-space/create-space-page.tsx")).CreateSpacePage,
   stayInSpace,
 );
-/** Before the form for a first space. */
-export const FirstRunPage = Empty;
-/** Over the shell of a new space. */
-export const OnboardingSteps = Empty;
+/** In place of the form for a first space, and then over that space's shell. */
+export const OnboardingSteps = onDemand(
+  async () => (await import("./onboarding/onboarding-steps.tsx")).OnboardingSteps,
+);
 /** The body of the dialog "App updates". */
 export const UpdatesStatusCard = Empty;
 

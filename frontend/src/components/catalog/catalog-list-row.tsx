@@ -48,13 +48,15 @@ interface CatalogListRowProps {
   subtitle?: string;
   trailing?: ReactNode;
   bordered?: boolean;
+  /** Says what a click does, where the title does not. */
+  label?: string;
   onClick?: () => void;
 }
 
 export function CatalogListRow(props: CatalogListRowProps) {
-  const { leading, title, subtitle, trailing, bordered = false, onClick } = props;
+  const { leading, title, subtitle, trailing, bordered = false, label, onClick } = props;
   return (
-    <Row $isBordered={bordered} {...(onClick && clickable(onClick))}>
+    <Row $isBordered={bordered} aria-label={label} {...(onClick && clickable(onClick))}>
       {leading}
       <ListRowText>
         <Title title={title}>{title}</Title>

@@ -1,6 +1,6 @@
 import { observer } from "mobx-react-lite";
 import { runtime } from "../../runtime.ts";
-import { CreateSpacePage, FirstRunPage, OnboardingSteps } from "../places.tsx";
+import { CreateSpacePage, OnboardingSteps } from "../places.tsx";
 import { ComputerShell } from "./computer-shell.tsx";
 import { ShellAuthModal } from "./shell-auth-modal.tsx";
 import { ShellRow, ShellSession } from "./shell-session.tsx";
@@ -23,7 +23,7 @@ export const Screen = observer(function Screen() {
   if (identity === "user" && screen === "create-space") {
     return (
       <ShellSession>
-        {onboarding.firstRunVisible ? <FirstRunPage /> : <CreateSpacePage />}
+        {onboarding.firstRunVisible ? <OnboardingSteps /> : <CreateSpacePage />}
       </ShellSession>
     );
   }

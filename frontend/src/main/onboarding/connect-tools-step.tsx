@@ -1,0 +1,82 @@
+import { t } from "@lingui/core/macro";
+import { observer } from "mobx-react-lite";
+import styled from "styled-components";
+import type { ConnectorItem } from "#shared/runtime/placeholders/connections.ts";
+import { PlainButton, PrimaryButton } from "../../components/button/button.tsx";
+import { CatalogListRow } from "../../components/catalog/catalog-list-row.tsx";
+import { IconTile } from "../../components/catalog/icon-tile.tsx";
+import { InstallButton } from "../../components/catalog/install-button.tsx";
+import { providerLogoDataUrl } from "../../components/catalog/provider-logos.ts";
+import { FieldCaption } from "../../components/form/field-parts.tsx";
+import { SearchField } from "../../components/form/search-field.tsx";
+import { spacing } from "../../components/tokens/sizes.ts";
+import { runtime } from "../../runtime.ts";
+import { OnboardingLayer, StepError } from "./onboarding-layer.tsx";
+
+const NoMatch = styled(FieldCaption)`
+  padding-block: ${spacing.lg}px;
+  text-align: center;
+  overflow-wrap: anywhere;
+`;
+
+export const ConnectToolsStep = observer(function ConnectToolsStep() {
+  const { connections, onboarding } = runtime;
+  const { searchQuery } = connections;
+  return (
+    <OnboardingLayer
+      title={t`Connect your tools`}
+      subtitle={t`I'll look through them for work I can take off your plate.`}
+    >
+      <SearchField
+        value={searchQuery}
+        placeholder={t`Search 400+ tools`}
+        onChange={(query) => connections.setSearchQuery(query)}
+      />
+      <div>
+        {onboarding.connectItems.map((item) => (
+          <ToolRow key={item.id} item={item} />
+        ))}
+        {onboarding.connectSearchEmpty && <NoMatch>{t`No tools match "${searchQuery}".`}</NoMatch>}
+      </div>
+      {onboarding.error && <StepError>{onboarding.error}</StepError>}
+      <PrimaryButton
+        fullWidth
+        $size="xl"
+        disabled={!onboarding.canContinueConnect}
+        onClick={() => void onboarding.finishConnect(false)}
+      >
+        {t`Continue`}
+      </PrimaryButton>
+      <PlainButton fullWidth $size="xl" onClick={() => void onboarding.finishConnect(true)}>
+        {t`Skip for now`}
+      </PlainButton>
+    </OnboardingLayer>
+  );
+});
+
+function ToolRow({ item }: { item: ConnectorItem }) {
+  const { name, description, installed, providerKey = "default" } = item;
+  const press = () => runtime.onboarding.pressTool(item);
+  return (
+    <CatalogListRow
+      bordered
+      label={t`Connect ${name}`}
+      title={name}
+      subtitle={description}
+      leading={
+        <IconTile>
+          {(size) => <img alt="" src={providerLogoDataUrl(providerKey)} width={size} height={size} />}
+        </IconTile>
+      }
+      trailing={
+        <InstallButton
+          installed={installed}
+          aria-label={installed ? t`Installed` : t`Connect`}
+          disabled={item.action === "coming_soon"}
+          onClick={press}
+        />
+      }
+      onClick={press}
+    />
+  );
+}
