@@ -87,7 +87,7 @@ journey("signs a new address in by its code, after a wrong one", async ({ page }
   await enterCode(page, code === "000000" ? "111111" : "000000");
   expect(await page.getByRole("alert").textContent()).toBe("Wrong or expired code");
   await enterCode(page, code);
-  await page.getByRole("heading", { name: "Create a space" }).waitFor();
+  await page.getByRole("heading", { name: "How did you hear about Tovane?" }).waitFor();
 });
 
 for (const provider of ["Google", "Apple"]) {

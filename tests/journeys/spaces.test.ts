@@ -31,13 +31,14 @@ async function deleteOpenSpace(page: Page, name: string) {
 const failSync = (url: string, fault: object) =>
   ask(url, "POST /dev/faults", { method: "GET", path: "/sync/connection", ...fault });
 
-journey("a first space is there before its row", async ({ page, ownService: { url } }) => {
-  const { email } = await signIn(page, { url, spaces: [] });
+journey("a new space is there before its row", async ({ page, ownService: { url } }) => {
+  const { email } = await signIn(page, { url });
+  await button(page, "New space").click();
   await page.getByLabel("Space name").fill("Team Alpha 2!");
   await failSync(url, { delayMs: 60_000 });
   await button(page, "Create space").click();
   await opened(page, "Team Alpha 2!").waitFor();
-  await waitForRows(page, 0, "SELECT id FROM spaces");
+  await waitForRows(page, 0, "SELECT id FROM spaces WHERE name != 'Home'");
   await renameOpenSpace(page, "Team Beta");
   const row = await opened(page, "Team Beta").elementHandle();
 
@@ -45,7 +46,7 @@ journey("a first space is there before its row", async ({ page, ownService: { ur
   await waitForRows(page, 1, "SELECT id FROM spaces WHERE name = 'Team Beta'");
   expect(await row?.evaluate((element) => element.isConnected)).toBe(true);
   const { user } = await signInByCode(url, email);
-  expect(user.spaces.map(({ identifier }) => identifier)).toEqual(["team-alpha-2"]);
+  expect(user.spaces.map(({ identifier }) => identifier)).toEqual(["home", "team-alpha-2"]);
 });
 
 journey(
@@ -84,7 +85,7 @@ journey("a space that the service does not delete is back and open", async ({ pa
   await deleteOpenSpace(page, "Only");
   await waitForRows(page, 0, "SELECT id FROM spaces WHERE deleted_at IS NULL");
   await page.reload();
-  await button(page, "Create space").waitFor();
+  await page.getByRole("heading", { name: "How did you hear about Tovane?" }).waitFor();
 });
 
 journey("a first sync that fails can be tried again", async ({ context, page, ownService }) => {

@@ -4,7 +4,8 @@ import { readJson } from "../storage/read-json.ts";
 
 /** How the user came to the product's site, which leaves this for all windows; null for any other shape. */
 export function readFirstTouch({ baseStorage, env }: AppRuntime) {
-  const { landingUrl, referrer, utm, at } = readJson(baseStorage, `tovane:${env}:first-touch`) ?? {};
+  const { landingUrl, referrer, utm, at } =
+    readJson(baseStorage, `tovane:${env}:first-touch`) ?? {};
   const isText = (value: unknown) => typeof value === "string";
   const isSound =
     isText(landingUrl) &&

@@ -7,13 +7,21 @@ const assistant = { id: "a", kind: "space_assistant", name: "Tovane" };
 
 function start(step: string | null, more: object = {}) {
   const row = observable({ onboarding_step: step });
-  const post = vi.fn(async (_route: string, _request: object) => Response.json({ url: "https://app.example/" }));
+  const post = vi.fn(async (_route: string, _request: object) =>
+    Response.json({ url: "https://app.example/" }),
+  );
   const accounts: SqlRow[] = [];
-  const agents = { spaceAssistant: assistant as object | null, grantApps: vi.fn(), message: vi.fn() };
+  const agents = {
+    spaceAssistant: assistant as object | null,
+    grantApps: vi.fn(),
+    message: vi.fn(),
+  };
   const runtime = testRuntime({
     agents,
     api: { rpc: { post } },
-    db: { watchRows: (_sql: string, _params: [], take: (rows: SqlRow[]) => void) => take(accounts) },
+    db: {
+      watchRows: (_sql: string, _params: [], take: (rows: SqlRow[]) => void) => take(accounts),
+    },
     shell: { showCreateSpacePage: false },
     space: { currentSpaceId: "s" },
     userPreferences: {
@@ -49,7 +57,11 @@ test("a space that is not created takes its step back; a second press meanwhile 
   post.mockResolvedValue(new Response(null, { status: 500 }));
   await Promise.all([onboarding.pickHeardFrom("ai"), onboarding.pickHeardFrom("other")]);
   expect(submit).toHaveBeenCalledOnce();
-  expect(onboarding).toMatchObject({ currentStep: "heard_from", creatingSpace: false, error: null });
+  expect(onboarding).toMatchObject({
+    currentStep: "heard_from",
+    creatingSpace: false,
+    error: null,
+  });
   expect(row.onboarding_step).toBeNull();
   await vi.waitFor(() => expect(captureException).toHaveBeenCalledOnce());
   expect(captureException.mock.calls[0]?.[1]).toEqual({ where: "onboarding.signup-source" });
@@ -86,7 +98,11 @@ test.each([
 
 test("skipping still grants what is connected; without an assistant the step stays and says why", async () => {
   const installations = ["installed", "failed"].map((state) => ({ id: state, state }));
-  const rows = ["system", "git"].map((type) => ({ installed: true, source: { type }, installations }));
+  const rows = ["system", "git"].map((type) => ({
+    installed: true,
+    source: { type },
+    installations,
+  }));
   const connections = { installedItems: [{}], setSearchQuery() {} };
   const { onboarding, agents, capture } = start("connect", { apps: { rows }, connections });
   agents.spaceAssistant = null;
@@ -119,7 +135,10 @@ test("after a failed setup the step stays, and an app that is linked already end
 
   await onboarding.pickChannel("slack");
   expect(openUrl.mock.calls).toEqual([["https://chat.example/"]]);
-  expect(post.mock.lastCall).toEqual(["/automations/work-scan", { json: { spaceId: "s", runNow: false } }]);
+  expect(post.mock.lastCall).toEqual([
+    "/automations/work-scan",
+    { json: { spaceId: "s", runNow: false } },
+  ]);
   expect([onboarding.spaceStep, onboarding.channels]).toEqual([null, null]);
   expect(agents.message).toHaveBeenCalledWith("a");
 });

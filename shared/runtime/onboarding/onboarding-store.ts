@@ -98,7 +98,8 @@ export class OnboardingStore implements RuntimeModule {
 
   /** Without a search, every installed connector is among them. */
   @computed get connectItems(): ConnectorItem[] {
-    const { searchQuery, visibleItems, installedItems, recommendedItems } = this.runtime.connections;
+    const { searchQuery, visibleItems, installedItems, recommendedItems } =
+      this.runtime.connections;
     if (searchQuery.trim()) return visibleItems.slice(0, CONNECT_ITEM_LIMIT);
     const limit = Math.max(CONNECT_ITEM_LIMIT, installedItems.length);
     return [...installedItems, ...recommendedItems].slice(0, limit);
@@ -212,7 +213,11 @@ export class OnboardingStore implements RuntimeModule {
   }
 
   /** No step waits for these requests, and none fails with them. */
-  private async tell(route: "/automations/work-scan" | "/account/signup-source", json: object, where: string) {
+  private async tell(
+    route: "/automations/work-scan" | "/account/signup-source",
+    json: object,
+    where: string,
+  ) {
     const { analytics, api } = this.runtime;
     await expectOkResponse(api.rpc.post(route, { json })).catch((error) =>
       analytics.captureException(error, { where }),

@@ -149,11 +149,12 @@ export class PaneStore implements RuntimeModule {
     return this.activePane.focused && this.activePane.tabs.activeTabId === tabId;
   }
 
-  /** Whether the tab is in view. An active one may lie under a draft or the settings, or in a folded pane. */
+  /** Whether the tab is in view. An active one may lie under a draft, the settings or a first step, or be folded away. */
   isTabShown(tabId: string | null): boolean {
     const { chat, work } = this;
     const shownTabs = [!work.maximized && chat.shownTab, work.visible && work.activeTab];
-    return shownTabs.some((tab) => tab && tab.id === tabId) && !this.appSurfaceOpen;
+    const isCovered = this.appSurfaceOpen || this.runtime.onboarding.spaceStep !== null;
+    return shownTabs.some((tab) => tab && tab.id === tabId) && !isCovered;
   }
 
   listPanes() {

@@ -65,7 +65,9 @@ function ToolRow({ item }: { item: ConnectorItem }) {
       subtitle={description}
       leading={
         <IconTile>
-          {(size) => <img alt="" src={providerLogoDataUrl(providerKey)} width={size} height={size} />}
+          {(size) => (
+            <img alt="" src={providerLogoDataUrl(providerKey)} width={size} height={size} />
+          )}
         </IconTile>
       }
       trailing={

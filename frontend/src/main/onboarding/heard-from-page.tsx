@@ -19,7 +19,10 @@ export const HeardFromPage = observer(function HeardFromPage() {
           {label}
         </Button>
       ))}
-      <PlainButton {...shape} onClick={() => void onboarding.pickHeardFrom()}>{t`Skip`}</PlainButton>
+      <PlainButton
+        {...shape}
+        onClick={() => void onboarding.pickHeardFrom()}
+      >{t`Skip`}</PlainButton>
     </OnboardingLayer>
   );
 });

@@ -13,7 +13,7 @@ const Layer = styled.div`
   display: flex;
   padding-block: 64px;
   overflow: auto;
-  background: var(--bg-primary);
+  background: var(--bg-main);
 `;
 
 const Card = styled.section`

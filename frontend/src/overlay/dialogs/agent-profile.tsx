@@ -25,7 +25,8 @@ const Body = styled(ModalBody)`
 const Footer = styled(DialogButtons)`
   flex: none;
   margin: 0;
-  padding: 0 ${spacing.xl}px ${spacing.xl}px;
+  padding: ${spacing.lg}px ${spacing.xl}px;
+  border-top: 1px solid var(--border);
 
   ${FieldError} {
     flex-basis: 100%;
