@@ -1,6 +1,7 @@
 import { build } from "vite";
 import { bundleService } from "#platform/service/bundle.ts";
 import { pagesConfig } from "./pages.ts";
+import { bundleShell } from "./shell.ts";
 import { readBuildSettings } from "./vite/build-settings.ts";
 
 const folder = process.argv[2] ?? "dist";
@@ -8,4 +9,5 @@ const folder = process.argv[2] ?? "dist";
 await Promise.all([
   build({ ...pagesConfig(`${folder}/pages`), logLevel: "warn" }),
   bundleService(`${folder}/service.js`, readBuildSettings()),
+  bundleShell(`${folder}/desktop`, { isPackaged: false }),
 ]);

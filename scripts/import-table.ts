@@ -23,6 +23,7 @@ const madeOf: Record<string, string[]> = {
 const rules: Rule[] = [
   // The start-up file of a process chooses its implementations.
   { from: "frontend/src/runtime.ts", may: [""] },
+  { from: "frontend/shell/(main|testing).ts", may: [""] },
   // What the shell shares with the other programs of a device lies in files.
   { from: "shared/(device|local-auth)/", may: ["shared/"], never: /^(react|styled-components)/ },
   { from: "shared/", may: ["shared/", "locales/"], never: /^(node:|react|styled-components)/ },

@@ -9,6 +9,10 @@ export interface HostOptions {
   appPath: string;
   resourcesPath: string;
   argv: string[];
+  /** By which the system starts the program for a link; the first two of `argv` unless given. */
+  command?: string[];
+  /** Pages under a private scheme may call servers of this machine; unless given, where not packaged. */
+  reachesLoopback?: boolean;
   /** Needs no display. */
   headless?: boolean;
   /** Ends the process unless given. */
@@ -293,6 +297,8 @@ export interface WebContents extends Emitter<PageEvents> {
   readonly debugger: PageDebugger;
   isDestroyed(): boolean;
   isCrashed(): boolean;
+  /** The last load has failed: an error stands in the place of what `getURL` names. */
+  isErrorPage(): boolean;
   isLoading(): boolean;
   isLoadingMainFrame(): boolean;
   getURL(): string;

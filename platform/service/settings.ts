@@ -1,3 +1,4 @@
+import { schemeUrl } from "#shared/url/scheme-url.ts";
 import type { IdentityProviders } from "./auth/providers.ts";
 import { standInProviders } from "./fake-providers/routes.ts";
 
@@ -18,6 +19,9 @@ export interface ServiceSettings {
 
 export type Environment = Record<string, string | undefined>;
 
+/** Of the pages in the packaged desktop program. */
+const desktopOrigin = new URL(schemeUrl("app", "tovane")).origin;
+
 /** Reads the settings of a service that listens on `port`; throws a sentence for a false one. */
 export function readSettings(env: Environment, port: number): ServiceSettings {
   // The development server takes the next port.
@@ -26,7 +30,7 @@ export function readSettings(env: Environment, port: number): ServiceSettings {
     `http://localhost:${number}`,
   ]);
   return {
-    pageOrigins: [...ownOrigins, ...readOrigins(env, "SERVICE_PAGE_ORIGINS")],
+    pageOrigins: [...ownOrigins, desktopOrigin, ...readOrigins(env, "SERVICE_PAGE_ORIGINS")],
     tokenSeconds: readCount(env, "SERVICE_TOKEN_SECONDS") ?? 15 * 60,
     maxSpaces: readCount(env, "SERVICE_MAX_SPACES") ?? Number.POSITIVE_INFINITY,
     providers: standInProviders(`http://127.0.0.1:${port}`),

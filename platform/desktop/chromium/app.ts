@@ -1,10 +1,10 @@
 import { once } from "node:events";
-import { readFileSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
-import { isAbsolute, join } from "node:path";
+import { join } from "node:path";
 import type { App, AppEvents, HostOptions, PathName, ProcessMetrics } from "../contract.ts";
 import { Listeners } from "../listeners.ts";
 import type { Browser } from "./browser.ts";
+import { appDataFolder, downloadsFolder, programsFolder } from "./folders.ts";
 import type { ChromiumHost } from "./host.ts";
 import { ProtocolClient } from "./protocol-client.ts";
 import { SingleInstance } from "./single-instance.ts";
@@ -39,7 +39,7 @@ export class ChromiumApp implements App {
     this.appPath = options.appPath;
     this.resourcesPath = options.resourcesPath;
     const home = homedir();
-    const appData = folderOf("XDG_CONFIG_HOME", join(home, ".config"));
+    const appData = appDataFolder();
     this.paths = {
       home,
       appData,
@@ -50,8 +50,8 @@ export class ChromiumApp implements App {
     this.instance = new SingleInstance(({ argv, data }) =>
       this.fire("second-instance", argv, data),
     );
-    const dataFolder = folderOf("XDG_DATA_HOME", join(home, ".local", "share"));
-    this.protocols = new ProtocolClient(options.name, dataFolder, options.argv.slice(0, 2));
+    const { command = options.argv.slice(0, 2) } = options;
+    this.protocols = new ProtocolClient(options.name, programsFolder(), command);
   }
 
   on<Name extends keyof AppEvents>(name: Name, listener: (...values: AppEvents[Name]) => void) {
@@ -171,21 +171,4 @@ export class ChromiumApp implements App {
     const { onExit = process.exit } = this.options;
     onExit(code);
   }
-}
-
-/** Relative values of such variables do not count. */
-function folderOf(variable: string, otherwise: string): string {
-  const value = process.env[variable];
-  return value && isAbsolute(value) ? value : otherwise;
-}
-
-function downloadsFolder(home: string, appData: string): string {
-  try {
-    const text = readFileSync(join(appData, "user-dirs.dirs"), "utf8");
-    const [, path] = /^XDG_DOWNLOAD_DIR="(.+)"$/m.exec(text) ?? [];
-    if (path) return path.replace("$HOME", home);
-  } catch {
-    // No such settings: the usual folder.
-  }
-  return join(home, "Downloads");
 }

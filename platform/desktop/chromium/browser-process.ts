@@ -72,3 +72,8 @@ export function findBrowser(): string {
     "Chromium is missing: install the package chromium, or set CHROMIUM_PATH to its program.",
   );
 }
+
+export function findDisplay(): string {
+  if (process.env.DISPLAY) return process.env.DISPLAY;
+  throw new Error("A display is missing: set DISPLAY to that of an X server, such as Xvfb.");
+}

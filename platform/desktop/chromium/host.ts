@@ -7,7 +7,7 @@ import { createValueCodec } from "../values.ts";
 import { ChromiumApp } from "./app.ts";
 import { Browser } from "./browser.ts";
 import { browserEnvironment } from "./browser-environment.ts";
-import { findBrowser, Switches } from "./browser-process.ts";
+import { findBrowser, findDisplay, Switches } from "./browser-process.ts";
 import { ChromiumDialogs } from "./dialogs.ts";
 import { Frames } from "./frames.ts";
 import { HeadlessWindows } from "./headless-windows.ts";
@@ -100,7 +100,7 @@ export class ChromiumHost implements DesktopHost {
     this.switches.set("window-position", `${x},${y}`);
     this.switches.set("user-data-dir", join(userData, "Chromium"));
     if (userAgent) this.switches.set("user-agent", userAgent);
-    if (!this.options.isPackaged) {
+    if (this.options.reachesLoopback ?? !this.options.isPackaged) {
       // The services of a local build listen on this machine, which pages may not reach otherwise.
       const checks = ["LocalNetworkAccessChecks", "LocalNetworkAccessChecksWebSockets"];
       this.switches.set("disable-features", checks.join());
@@ -148,10 +148,7 @@ export class ChromiumHost implements DesktopHost {
   }
 
   private async connectToDisplay(): Promise<WindowSystem> {
-    const { DISPLAY: display } = process.env;
-    if (!display) {
-      throw new Error("A display is missing: set DISPLAY to that of an X server, such as Xvfb.");
-    }
+    const display = findDisplay();
     try {
       const [screen, windows] = await Promise.all([XServer.connect(), XServer.connect()]);
       await this.screen.follow(screen);

@@ -34,6 +34,7 @@ const withoutHash = (url: string) => url.replace(/#.*$/s, "");
 /** What a page shows and loads, told in the order in which a page's owner expects it. */
 export class PageLoads {
   url = "";
+  isErrorPage = false;
   readonly history = new PageHistory();
   private readonly loadingFrames = new Set<string>();
   private mainFrame = "";
@@ -44,7 +45,6 @@ export class PageLoads {
   private isMoving = false;
   private loadedLoader = "";
   private currentLoader = "";
-  private isErrorPage = false;
   /** The address that has been reached but not been told yet. */
   private arrivedUrl: string | null = null;
   private heldStart: NavigationStart | null = null;
@@ -171,6 +171,8 @@ export class PageLoads {
       return;
     }
     if (isMainFrame) this.lastFailure = failure;
+    // Chromium may tell of the failure before it has put its error in the document's place.
+    if (isMainFrame && code !== "ERR_ABORTED") this.isErrorPage = true;
     this.page.fire("did-fail-load", errno, code, fromPageUrl(url), isMainFrame);
     this.settle();
   }

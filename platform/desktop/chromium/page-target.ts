@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { setImmediate } from "node:timers/promises";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.d.ts";
 import type { Cookie, PageGone } from "../contract.ts";
 import type { DevToolsSession } from "./devtools.ts";
@@ -93,7 +94,8 @@ export class PageTarget {
 
   private async open(): Promise<DevToolsSession> {
     const { page, host } = this;
-    const browser = await host.browser;
+    // Whoever has made the page names its first address in the same turn, or in a microtask after it.
+    const [browser] = await Promise.all([host.browser, setImmediate()]);
     const address = `${firstOrigin(page.loads.nextUrl)}${programPath}${randomUUID()}/frame`;
     const found = browser.findFrame(address);
     const { link, layout } = page.place.window;

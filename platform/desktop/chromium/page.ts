@@ -90,6 +90,10 @@ export class ChromiumPage implements WebContents {
     return this.target.hasCrashed;
   }
 
+  isErrorPage() {
+    return this.loads.isErrorPage;
+  }
+
   isLoading() {
     return this.loads.isLoading;
   }

@@ -23,10 +23,7 @@ export class SingleInstance {
   async request(folder: string, start: Start): Promise<boolean> {
     if (this.path) return true;
     mkdirSync(folder, { recursive: true });
-    // The system limits the length of such a path, and the shorter form may fit where the other does not.
-    const absolute = join(folder, "program.sock");
-    const fromHere = relative("", absolute);
-    const path = fromHere.length < absolute.length ? fromHere : absolute;
+    const path = socketIn(folder);
     const own = `${path}.${randomBytes(3).toString("hex")}`;
     await this.listen(own);
     try {
@@ -77,6 +74,18 @@ export class SingleInstance {
     await once(server.listen(path), "listening");
     server.unref();
   }
+}
+
+/** For a launcher, which wants no lock of its own: false when no program owns the folder. */
+export function handOverToOwner(folder: string, start: Start): Promise<boolean> {
+  return handOver(socketIn(folder), start);
+}
+
+/** The system limits the length of such a path, and the shorter form may fit where the other does not. */
+function socketIn(folder: string): string {
+  const absolute = join(folder, "program.sock");
+  const fromHere = relative("", absolute);
+  return fromHere.length < absolute.length ? fromHere : absolute;
 }
 
 async function handOver(path: string, start: Start): Promise<boolean> {

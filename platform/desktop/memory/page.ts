@@ -38,6 +38,7 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
   private readonly loads: PageLoads;
   private title = "";
   private hasCrashed = false;
+  private hasFailed = false;
   private hasDevTools = false;
   private isMuted = false;
 
@@ -67,6 +68,10 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
 
   isCrashed() {
     return this.hasCrashed;
+  }
+
+  isErrorPage() {
+    return this.hasFailed;
   }
 
   isLoading() {
@@ -211,7 +216,11 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
       this.loads.commit(url);
       this.title = "";
       this.hasCrashed = false;
+      this.hasFailed = false;
       this.transport.forgetListeners();
+    });
+    this.follow("did-fail-load", (_errno, code, _url, isMainFrame) => {
+      if (isMainFrame && code !== "ERR_ABORTED") this.hasFailed = true;
     });
     this.follow("did-navigate-in-page", (url) => this.loads.commit(url));
     this.follow("page-title-updated", (title) => {

@@ -1,0 +1,77 @@
+import type { App, Window } from "#platform/desktop/contract.ts";
+import type { ShellEnvironment } from "../start/environment.ts";
+import { documentUrl, isShellPageUrl } from "../windows/loading/shell-page-url.ts";
+import { classifyLink } from "./link-rules.ts";
+
+/**
+ * Holds the links that reach the program from outside until a window's page can take them. What a
+ * link opens is the page's business.
+ */
+export class IncomingLinks {
+  /** For all windows together: the first that is ready takes them. */
+  private readonly pendingIncomingUrls: string[] = [];
+  private readonly attached = new WeakSet<Window>();
+
+  constructor(
+    private readonly app: App,
+    private readonly environment: ShellEnvironment,
+  ) {}
+
+  /** Before the engine is ready, since the system may bring links while the program starts. */
+  init(getFocusedWindow: () => Window | null) {
+    this.app.on("open-url", (url, prevent) => {
+      prevent();
+      this.routeIncomingUrl(url, getFocusedWindow());
+    });
+    this.attachWindow(getFocusedWindow());
+  }
+
+  /** Has the system open the links of this environment with this program. */
+  claimScheme() {
+    const { protocolScheme } = this.environment;
+    if (this.app.isDefaultProtocolClient(protocolScheme)) return;
+    this.app.setAsDefaultProtocolClient(protocolScheme);
+  }
+
+  routeIncomingUrl(url: string, window: Window | null) {
+    if (!window || !this.isWindowReady(window)) {
+      this.pendingIncomingUrls.push(url);
+      this.attachWindow(window);
+      return;
+    }
+    if (classifyLink(url, this.environment.protocolScheme) === "dropped") return;
+    window.page.send("browser:openFromOS", { url });
+    this.bringAppToForeground(window);
+  }
+
+  attachWindow(window: Window | null) {
+    if (!window || window.isDestroyed() || this.attached.has(window)) return;
+    this.attached.add(window);
+    for (const event of ["did-finish-load", "did-stop-loading", "dom-ready"] as const) {
+      window.page.on(event, () => this.flushPendingIncomingUrls(window));
+    }
+    this.flushPendingIncomingUrls(window);
+  }
+
+  bringAppToForeground(window: Window | null) {
+    if (!window || window.isDestroyed()) return;
+    if (window.isMinimized()) window.restore();
+    if (!window.isVisible()) window.show();
+    // There the focus of a window leaves the program behind the one in which the link was clicked.
+    if (this.environment.platform === "darwin") this.app.focus(true);
+    window.focus();
+    window.moveTop();
+  }
+
+  private flushPendingIncomingUrls(window: Window) {
+    if (!this.isWindowReady(window)) return;
+    for (const url of this.pendingIncomingUrls.splice(0)) this.routeIncomingUrl(url, window);
+  }
+
+  private isWindowReady(window: Window): boolean {
+    const { page } = window;
+    if (window.isDestroyed() || page.isDestroyed()) return false;
+    if (page.isCrashed() || page.isLoading()) return false;
+    return isShellPageUrl(documentUrl(page), this.environment);
+  }
+}

@@ -1,0 +1,73 @@
+import { readFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { startChromiumHost } from "#platform/desktop/index.ts";
+import { toError } from "#shared/to-error.ts";
+import type { ShellFacts } from "./bridge/install-bridge.ts";
+import { systemClock } from "./clock.ts";
+import { Shell } from "./shell.ts";
+import { readBuildEnv } from "./start/build-env.ts";
+import { type Launch, readEnvironment, type ShellEnvironment } from "./start/environment.ts";
+import {
+  ignoreBrokenPipes,
+  installConsoleFilter,
+  installUncaughtLogs,
+  installWarningFilter,
+} from "./start/process-logs.ts";
+import { startShell } from "./start/start-shell.ts";
+
+/** The checkout that an unpackaged build was made from; a packaged one has none. */
+declare const CHECKOUT: string | null;
+
+const scriptFolder = import.meta.dirname;
+const resourcesPath = dirname(scriptFolder);
+
+const launch: Launch = {
+  isPackaged: CHECKOUT === null,
+  argv: process.argv,
+  platform: process.platform,
+  variables: process.env,
+  buildEnv: readBuildEnv(scriptFolder),
+};
+
+async function main() {
+  installConsoleFilter(console, launch);
+  installWarningFilter(process);
+  installUncaughtLogs(process);
+  ignoreBrokenPipes([process.stdout, process.stderr]);
+
+  const environment = readEnvironment(launch);
+  const host = startChromiumHost({
+    name: environment.appName,
+    version: import.meta.env.APP_VERSION,
+    isPackaged: launch.isPackaged,
+    appPath: CHECKOUT ?? resourcesPath,
+    resourcesPath,
+    argv: launch.argv,
+    command: launchCommand(environment),
+    headless: environment.isHeadless || environment.installArgs !== null,
+    reachesLoopback: !launch.isPackaged || environment.tovaneEnv === "local",
+  });
+  // The engine needs a moment to write what the pages have stored.
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => host.app.quit());
+
+  await startShell(new Shell(host, environment, systemClock, readBridgeScript(environment)));
+}
+
+/** The build has made `pageBridge` of the folder `bridge/`; the host supplies the rest of the names. */
+function readBridgeScript({ platform, isComputerMode }: ShellEnvironment): string {
+  const facts: ShellFacts = { platform, daemonLaunched: isComputerMode };
+  return `${readFileSync(join(scriptFolder, "bridge.js"), "utf8")}
+pageBridge.installBridge({ transport, expose }, ${JSON.stringify(facts)});`;
+}
+
+/** The system starts the program for a link without the variables that it was started with now. */
+function launchCommand({ variables, argv }: ShellEnvironment): string[] {
+  const names = ["TOVANE_ENV", "DEV_SERVER_PORT"].filter((name) => variables[name]);
+  return ["env", ...names.map((name) => `${name}=${variables[name]}`), ...argv.slice(0, 2)];
+}
+
+main().catch((error) => {
+  // Past the console's filter: a program that does not even start has to say why.
+  process.stderr.write(`${toError(error).message}\n`);
+  process.exit(1);
+});

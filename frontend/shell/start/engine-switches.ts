@@ -1,0 +1,31 @@
+import type { App } from "#platform/desktop/contract.ts";
+import type { ShellEnvironment } from "./environment.ts";
+
+/** Tells the browser engine how to run; it has no effect once that has started. */
+export function setEngineSwitches(app: App, environment: ShellEnvironment) {
+  const { debugsExtensions, platform, variables, installArgs, debugPort } = environment;
+  // Fatal errors only.
+  if (!debugsExtensions) app.setSwitch("log-level", "3");
+  app.setSwitch("disable-quic");
+  // A tab that opens in the background stays silent.
+  app.setSwitch("autoplay-policy", "document-user-activation-required");
+
+  const features = ["PlatformHEVCDecoderSupport"];
+  // Without it a view that has just been shown stays blank until its window gets the focus.
+  if (platform === "darwin" && variables.TOVANE_MAC_OCCLUSION !== "0") {
+    features.push("MacWebContentsOcclusion");
+  }
+  app.setSwitch("enable-features", features.join());
+
+  if (installArgs && platform === "linux") runWithoutGpu(app);
+  if (debugPort) app.setSwitch("remote-debugging-port", debugPort);
+}
+
+/** On a machine that has only just started, the process for graphics can abort the whole program. */
+function runWithoutGpu(app: App) {
+  app.disableGpu();
+  app.setSwitch("disable-gpu-compositing");
+  app.setSwitch("disable-software-rasterizer");
+  app.setSwitch("in-process-gpu");
+  app.setSwitch("disable-dev-shm-usage");
+}

@@ -1,0 +1,103 @@
+import { join } from "node:path";
+import { ownValue } from "#shared/json.ts";
+import { type BuildEnv, stampBuildEnv } from "./build-env.ts";
+
+export type Variables = Record<string, string | undefined>;
+
+/** How the process was started. */
+export interface Launch {
+  isPackaged: boolean;
+  argv: string[];
+  platform: string;
+  variables: Variables;
+  buildEnv?: BuildEnv;
+}
+
+/** What is fixed at the start of the shell. */
+export interface ShellEnvironment extends Launch {
+  /** "prod", "dev" or "local". */
+  tovaneEnv: string;
+  appName: string;
+  /** Without its ending. */
+  iconName: string;
+  /** Of the links that the system hands to this program. */
+  protocolScheme: string;
+  isHeadless: boolean;
+  isE2E: boolean;
+  /** The local daemon has launched the program. */
+  isComputerMode: boolean;
+  debugsExtensions: boolean;
+  debugAppInstanceName: string;
+  /** Null where nobody may inspect the pages. */
+  debugPort: string | null;
+  /** 0 for none. */
+  idleTimeoutMs: number;
+  /** Set when the program only installs the daemon. */
+  installArgs: InstallArgs | null;
+}
+
+export interface InstallArgs {
+  statusPath: string | null;
+  token: string | null;
+}
+
+const appNames = { local: "Tovane (Local)", dev: "Tovane (Dev)" };
+
+/** Builds of the three environments can be inspected side by side. */
+const DEBUG_PORT_BY_ENV = { local: "9222", dev: "9223", prod: "9224" };
+
+/** Throws a sentence when nothing names the environment. */
+export function readEnvironment(launch: Launch): ShellEnvironment {
+  const { variables } = launch;
+  const tovaneEnv = stampBuildEnv({ ...launch, env: variables });
+  const isProd = tovaneEnv === "prod";
+  const isE2E = variables.TOVANE_E2E === "1";
+  const debugName = variables.ELECTRON_DEBUG_NAME || variables.TOVANE_DEBUG_NAME;
+  const debugAppInstanceName = debugName || (isE2E ? "E2E" : "");
+  const baseName = ownValue(appNames, tovaneEnv) ?? "Tovane";
+  return {
+    ...launch,
+    tovaneEnv,
+    appName: debugAppInstanceName ? `${baseName} [${debugAppInstanceName}]` : baseName,
+    iconName: isProd ? "icon" : `icon-${tovaneEnv}`,
+    protocolScheme: isProd ? "tovane" : `tovane-${tovaneEnv}`,
+    isHeadless: variables.ELECTRON_HEADLESS === "1",
+    isE2E,
+    isComputerMode: variables.TOVANE_MODE === "computer",
+    debugsExtensions: variables.TOVANE_EXTENSION_DEBUG === "1",
+    debugAppInstanceName,
+    debugPort: debugPortOf(tovaneEnv, variables),
+    idleTimeoutMs: Number(variables.ELECTRON_IDLE_TIMEOUT || variables.TOVANE_IDLE_TIMEOUT) || 0,
+    installArgs: parseInstallArgs(launch.argv, variables),
+  };
+}
+
+/** Each environment and each debug profile has its own, in the system's folder for such data. */
+export function userDataFolder({ variables, appName }: ShellEnvironment, appData: string): string {
+  return variables.ELECTRON_USER_DATA_DIR || join(appData, appName);
+}
+
+/** The first argument that is a web address or a link of one of our schemes. */
+export function findLaunchUrl(argv: readonly unknown[]): string | null {
+  const isLink = (value: unknown): value is string =>
+    typeof value === "string" && /^(https?|tovane(-\w+)?):\/\//i.test(value);
+  return argv.find(isLink) ?? null;
+}
+
+function debugPortOf(tovaneEnv: string, variables: Variables): string | null {
+  if (variables.ELECTRON_DEBUG_PORT) return variables.ELECTRON_DEBUG_PORT;
+  if (tovaneEnv === "prod" && variables.TOVANE_ENABLE_REMOTE_DEBUG !== "1") return null;
+  return ownValue(DEBUG_PORT_BY_ENV, tovaneEnv) ?? DEBUG_PORT_BY_ENV.prod;
+}
+
+function parseInstallArgs(argv: string[], variables: Variables): InstallArgs | null {
+  if (!argv.includes("--install-daemon") && variables.TOVANE_INSTALL_DAEMON !== "1") return null;
+  const after = (name: string) => {
+    const value = argv.find((_, index) => argv[index - 1] === name);
+    return value?.startsWith("--") ? undefined : value;
+  };
+  return {
+    statusPath: after("--status-file") || variables.TOVANE_INSTALL_STATUS_FILE || null,
+    token: after("--token") || variables.TOVANE_INSTALL_TOKEN || null,
+  };
+}

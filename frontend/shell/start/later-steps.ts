@@ -1,0 +1,30 @@
+import type { Shell } from "../shell.ts";
+
+// Steps of the start whose work is still to come. Each keeps its place in the order, and leaves
+// this file when it gets one of its own.
+
+function nothingYet(_shell: Shell) {}
+
+export const registerOnePasswordNudgeIpc = nothingYet;
+export const registerUpdateIpc = nothingYet;
+export const registerBrowserWebAuthnIpc = nothingYet;
+export const registerLocalMediaProtocol = nothingYet;
+export const registerMountProtocol = nothingYet;
+export const setUpDock = nothingYet;
+export const createMenu = nothingYet;
+export const startDebugServer = nothingYet;
+export const registerAuthHeaderInjector = nothingYet;
+export const registerCorsSuggestInjector = nothingYet;
+export const initAmbientOverlay = nothingYet;
+export const closeAmbientOverlay = nothingYet;
+export const drawAutomationBadge = nothingYet;
+export const installAppUpdateRpc = nothingYet;
+export const setUpUpdater = nothingYet;
+export const setupE2EIdleTimeout = nothingYet;
+
+export async function bootDaemonLink(_shell: Shell) {}
+
+/** Answers the exit code: there is no daemon to install. */
+export async function runInstallTask(_shell: Shell): Promise<number> {
+  return 1;
+}

@@ -1,0 +1,60 @@
+import type { DesktopHost } from "#platform/desktop/contract.ts";
+import { listOf, recordOf } from "#shared/json.ts";
+import type { Shell } from "../shell.ts";
+import { setEngineSwitches } from "./engine-switches.ts";
+import { findLaunchUrl, userDataFolder } from "./environment.ts";
+import { ExtensionRuntime, extensionLogger } from "./extension-runtime.ts";
+import { registerOnePasswordNudgeIpc, registerUpdateIpc } from "./later-steps.ts";
+import { logEndedProcesses } from "./process-logs.ts";
+import { PRIVILEGED_SCHEMES } from "./schemes.ts";
+
+/**
+ * All that has to be in place before the browser engine starts. False when the program runs already;
+ * that one has got the arguments then.
+ */
+export async function runLoadPhase(shell: Shell): Promise<boolean> {
+  const { host, environment, links, registry } = shell;
+  const { app } = host;
+  const { argv, installArgs, platform } = environment;
+
+  const extensionRuntime = new ExtensionRuntime(app);
+  setEngineSwitches(app, environment);
+  (await extensionRuntime.load("logger")).setLogger(extensionLogger(host.windows, environment));
+  await extensionRuntime.stampValues(environment.variables);
+  if (environment.isHeadless) suppressWindows(host);
+  app.setUserDataPath(userDataFolder(environment, app.getPath("appData")));
+
+  // The daemon is installed also while the program is open.
+  if (!installArgs) {
+    if (!(await app.requestSingleInstanceLock({ argv }))) return false;
+    app.on("second-instance", (theirs, data) => takeSecondLaunch(shell, theirs, data));
+  }
+
+  host.sessions.declareSchemes(PRIVILEGED_SCHEMES);
+  if (platform === "darwin") app.setAboutName(environment.appName);
+  if (!installArgs) {
+    links.init(() => registry.getFocusedWindow());
+    const url = findLaunchUrl(argv);
+    if (url) links.routeIncomingUrl(url, null);
+  }
+  logEndedProcesses(app, environment);
+  registerOnePasswordNudgeIpc(shell);
+  registerUpdateIpc(shell);
+  app.on("window-all-closed", () => app.quit());
+  return true;
+}
+
+function suppressWindows({ windows }: DesktopHost) {
+  windows.suppressShow((operation) => {
+    console.warn(`[TOVANE_HEADLESS_WINDOW_SUPPRESSED] ${operation}`);
+  });
+}
+
+function takeSecondLaunch({ registry, links }: Shell, argv: string[], data: unknown) {
+  const url = findLaunchUrl(listOf(recordOf(data).argv)) ?? findLaunchUrl(argv);
+  const window = registry.getFocusedWindow();
+  // While the engine starts there is no window yet, and the link waits for the first.
+  if (url) return links.routeIncomingUrl(url, window);
+  if (window?.isMinimized()) window.restore();
+  window?.focus();
+}

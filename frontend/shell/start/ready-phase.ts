@@ -1,0 +1,53 @@
+import { join } from "node:path";
+import type { Shell } from "../shell.ts";
+import { DESKTOP_SHELL_SCHEME } from "../windows/loading/shell-page-url.ts";
+import * as later from "./later-steps.ts";
+import { servePageFolder } from "./schemes.ts";
+
+/** A page stores its tabs by the id of its window, so they return at the next start. */
+const firstWindowId = "first";
+
+const badgeDelayMs = 500;
+
+/** Asking the system for it holds everything up, so it waits until the first window stands. */
+const protocolDelayMs = 3000;
+
+/** All that needs the browser engine, up to the open window and what goes on behind it. */
+export async function runReadyPhase(shell: Shell) {
+  const { host, environment, clock } = shell;
+  const { isE2E, isHeadless, isComputerMode } = environment;
+
+  if (environment.debugsExtensions) {
+    process.stderr.write(`[ext-timing] ready after ${Math.round(process.uptime() * 1000)} ms\n`);
+  }
+  if (environment.installArgs) {
+    host.app.dock?.hide();
+    return host.app.exit(await later.runInstallTask(shell));
+  }
+
+  later.registerBrowserWebAuthnIpc(shell);
+  if (environment.isPackaged) {
+    const pages = servePageFolder(join(host.app.resourcesPath, "dist"));
+    host.sessions.default.handleScheme(DESKTOP_SHELL_SCHEME, pages);
+  }
+  later.registerLocalMediaProtocol(shell);
+  later.registerMountProtocol(shell);
+  later.setUpDock(shell);
+  later.createMenu(shell);
+  later.startDebugServer(shell);
+  later.registerAuthHeaderInjector(shell);
+  later.registerCorsSuggestInjector(shell);
+
+  const { window } = shell.openWindow(firstWindowId);
+  if (!isE2E && !isHeadless && !isComputerMode) later.initAmbientOverlay(shell);
+  if (isE2E && !isHeadless) {
+    window.showInactive();
+    clock.after(badgeDelayMs, () => later.drawAutomationBadge(shell));
+  }
+  clock.after(protocolDelayMs, () => shell.links.claimScheme());
+
+  await later.bootDaemonLink(shell);
+  later.installAppUpdateRpc(shell);
+  later.setUpUpdater(shell);
+  if (!isComputerMode) later.setupE2EIdleTimeout(shell);
+}

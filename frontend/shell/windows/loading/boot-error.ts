@@ -1,0 +1,90 @@
+import {
+  BOOT_CRASH_ATTRIBUTE,
+  type ErrorScreenModel,
+  errorScreenCopyButtonHtml,
+  errorScreenCopyText,
+  errorScreenHtml,
+  errorScreenModel,
+} from "#shared/error-screen/error-screen.ts";
+import { errorScreenStyle } from "#shared/error-screen/error-screen-style.ts";
+import { paletteDeclarations, THEME_PALETTES } from "#shared/theme/palettes.ts";
+import { toPageUrl } from "#shared/url/scheme-url.ts";
+import { addressForLog } from "./shell-page-url.ts";
+
+// No module of the page has run when these show, so the shell builds all of them.
+
+const couldNotStart = (message: string): ErrorScreenModel => ({
+  ...errorScreenModel({ message }),
+  title: "Tovane could not start",
+});
+
+const LOCAL_BOOT_ERROR_MODEL = couldNotStart(
+  "The local app files did not finish loading after the network recovered.",
+);
+
+/** Paints the error screen over a page that has loaded and drawn nothing. */
+export function localBootErrorScript(): string {
+  return paintingScript(LOCAL_BOOT_ERROR_MODEL, null);
+}
+
+/** A document to show in the place of a page that does not load; its "Retry" leads back there. */
+export function loadErrorDocumentUrl(pageUrl: string): string {
+  const model = couldNotStart(`Its page did not load from ${addressForLog(pageUrl)}.`);
+  const html = `<!doctype html><meta charset="utf-8"><style>
+:root { ${paletteDeclarations(THEME_PALETTES.dark)} --radius-md: 6px; }
+* { box-sizing: border-box; margin: 0; }
+body { background: var(--bg-deep); font-family: system-ui, sans-serif; app-region: drag; }
+button { cursor: pointer; app-region: no-drag; }
+${errorScreenStyle}
+.error-screen { justify-content: center; }
+</style><body><script>${paintingScript(model, toPageUrl(pageUrl))}</script>`;
+  return `data:text/html,${encodeURIComponent(html)}`;
+}
+
+function paintingScript(model: ErrorScreenModel, retryUrl: string | null): string {
+  const screen: Screen = {
+    crashAttribute: BOOT_CRASH_ATTRIBUTE,
+    html: errorScreenHtml(model),
+    copyText: errorScreenCopyText(model),
+    copyHtml: errorScreenCopyButtonHtml(model, false),
+    copiedHtml: errorScreenCopyButtonHtml(model, true),
+    retryUrl,
+  };
+  return `(${paint})(${JSON.stringify(screen).replaceAll("<", "\\u003c")})`;
+}
+
+interface Screen {
+  crashAttribute: string;
+  html: string;
+  copyText: string;
+  copyHtml: string;
+  copiedHtml: string;
+  /** The page's own address unless given. */
+  retryUrl: string | null;
+}
+
+/** Runs in the page from its source text, and so uses nothing around it. */
+function paint(screen: Screen) {
+  const overlay =
+    document.getElementById("boot-overlay") ??
+    document.body.appendChild(Object.assign(document.createElement("div"), { id: "boot-overlay" }));
+  overlay.removeAttribute("data-dismissed");
+  overlay.removeAttribute("aria-hidden");
+  overlay.setAttribute(screen.crashAttribute, "");
+  overlay.innerHTML = screen.html;
+
+  overlay.querySelector("[data-error-retry]")?.addEventListener("click", () => {
+    // A plain reload would be served the same stale modules.
+    const url = new URL(screen.retryUrl ?? location.href);
+    url.searchParams.set("boot", String(Date.now()));
+    location.replace(url);
+  });
+  const copyButton = overlay.querySelector("[data-error-copy]") as HTMLElement;
+  copyButton.addEventListener("click", () => {
+    navigator.clipboard?.writeText(screen.copyText).catch(() => {});
+    copyButton.innerHTML = screen.copiedHtml;
+    setTimeout(() => {
+      copyButton.innerHTML = screen.copyHtml;
+    }, 2000);
+  });
+}

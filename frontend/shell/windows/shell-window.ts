@@ -1,0 +1,183 @@
+import { randomUUID } from "node:crypto";
+import type { Rect, View, Window } from "#platform/desktop/contract.ts";
+import { Disposers } from "#shared/runtime/disposers.ts";
+import { toError } from "#shared/to-error.ts";
+import type { WindowSnapshot } from "#shared/types/windows.ts";
+import { classifyLink, leavesEmbed } from "../links/link-rules.ts";
+import type { Shell } from "../shell.ts";
+import { PageLoader } from "./loading/page-loader.ts";
+import { isShellPageUrl } from "./loading/shell-page-url.ts";
+import { bindComputerModeDisplayFill, createPlatformWindow } from "./platform-window.ts";
+import {
+  EmptyOverlays,
+  EmptyViewModule,
+  IdleFocusReconciler,
+  type ShellWindowModule,
+} from "./window-modules.ts";
+
+export interface ShellWindowOptions {
+  tovaneEnv: string;
+  /** A page stores its tabs by it. */
+  id?: string;
+  bounds?: Partial<Rect>;
+  initialSnapshot?: WindowSnapshot | null;
+  currentSpaceId?: string | null;
+  debugAppInstanceName?: string;
+  /** For the accounts, which hear of every new window. */
+  userId?: string | null;
+}
+
+const noModifiers = { command: false, control: false, option: false, shift: false };
+
+/** One window of the program: the platform's window, the page in it and the modules around that. */
+export class ShellWindow {
+  readonly id: string;
+  readonly tovaneEnv: string;
+  readonly window: Window;
+  /** Handed to the page once, so that a reload does not meet it again. */
+  initialSnapshot: WindowSnapshot | null;
+  /** As the page has last reported it. */
+  currentSpaceId: string | null;
+
+  readonly focusReconciler = new IdleFocusReconciler();
+  readonly browserTabs = new EmptyViewModule();
+  readonly appTabs = new EmptyViewModule();
+  readonly overlays = new EmptyOverlays();
+  readonly browserSidePanel = new EmptyViewModule();
+  readonly modules: ShellWindowModule[] = [
+    this.browserTabs,
+    this.appTabs,
+    this.overlays,
+    this.browserSidePanel,
+  ];
+
+  private readonly loader: PageLoader;
+  private readonly disposers = new Disposers();
+  private isClosed = false;
+
+  constructor(
+    private readonly shell: Shell,
+    options: ShellWindowOptions,
+  ) {
+    this.id = options.id ?? randomUUID();
+    this.tovaneEnv = options.tovaneEnv;
+    this.initialSnapshot = options.initialSnapshot ?? null;
+    this.currentSpaceId = options.currentSpaceId ?? null;
+
+    this.window = createPlatformWindow(shell, options.bounds);
+    const { debugAppInstanceName } = options;
+    if (debugAppInstanceName) this.window.setTitle(`Tovane — ${debugAppInstanceName}`);
+    this.disposers.add(bindComputerModeDisplayFill(shell, this.window));
+    for (const module of this.modules) module.init(this);
+
+    this.loader = new PageLoader(shell, this);
+    this.guardNavigation();
+    this.followWindow();
+    // By then the registry knows the window, whose id is the page's first question.
+    queueMicrotask(() => this.loader.load());
+  }
+
+  close() {
+    if (this.isClosed) return;
+    this.isClosed = true;
+    this.loader.close();
+    this.disposers.dispose();
+    for (const module of this.modules) {
+      try {
+        module.close();
+      } catch (error) {
+        console.error("[ShellWindow] module close error:", error);
+      }
+    }
+    this.focusReconciler.stop();
+    if (!this.window.isDestroyed()) this.window.close();
+  }
+
+  /** For when its page has painted something: nothing else shows a new window. */
+  reveal() {
+    if (this.window.isDestroyed()) return;
+    this.loader.noteShown();
+    if (!this.window.isVisible()) this.window.show();
+  }
+
+  /** The one way for a view into the window; the overlay stays above it. */
+  addContentChild(view: View | null | undefined) {
+    if (!view || view.page.isDestroyed() || this.window.isDestroyed()) return;
+    const { content } = this.window;
+    if (content.children.includes(view)) return;
+    try {
+      content.add(view);
+    } catch (error) {
+      return console.warn("[shell-window] addChildView failed", toError(error).message);
+    }
+    this.overlays.host.ensureTopmost();
+    this.shell.clock.after(0, () => this.overlays.host.ensureTopmost());
+    this.focusReconciler.notifyContentChildAdded();
+  }
+
+  /** Whether a page is that of one of its views; its own is none. */
+  ownsWebContents(id: number): boolean {
+    const views = [...this.browserTabs.views.values(), ...this.appTabs.views.values()];
+    const isInView = views.some(({ page }) => page.id === id && !page.isDestroyed());
+    return isInView || this.overlays.host.ownsWebContents(id);
+  }
+
+  setAppFrameUnderlayColor(color: unknown) {
+    if (typeof color === "string" && color) this.appTabs.setAppFrameUnderlayColor(color);
+  }
+
+  /** Where every link goes that leaves the page. */
+  _openUrl(url: string) {
+    if (this.window.isDestroyed()) return;
+    const { host, links, environment } = this.shell;
+    const kind = classifyLink(url, environment.protocolScheme);
+    if (kind === "in-app") links.routeIncomingUrl(url, this.window);
+    if (kind === "web") host.system.openExternal(url).catch(() => {});
+  }
+
+  /** Else they would float over a blank page, where the last one has put them. */
+  _suspendChildViews(reason: string) {
+    const warnOnError = (step: string, run: () => void) => {
+      try {
+        run();
+      } catch (error) {
+        console.warn(`[ShellWindow] ${step} failed (${reason})`, toError(error).message);
+      }
+    };
+    for (const module of [this.browserTabs, this.appTabs]) {
+      warnOnError("suspendForShellReload", () => module.suspendForShellReload(reason));
+    }
+    warnOnError("overlay closeAll", () => this.overlays.host.closeAll("reload"));
+  }
+
+  /** Any document in this page gets the bridge, and with it the session tokens. */
+  private guardNavigation() {
+    const { page } = this.window;
+    page.setWindowOpenHandler(({ url }) => {
+      this._openUrl(url);
+      return "deny";
+    });
+    page.on("will-navigate", (url, prevent) => {
+      if (isShellPageUrl(url, this.shell.environment)) return;
+      prevent();
+      this._openUrl(url);
+    });
+    page.on("will-frame-navigate", (navigation, prevent) => {
+      if (!leavesEmbed(navigation)) return;
+      prevent();
+      this._openUrl(navigation.url);
+    });
+  }
+
+  private followWindow() {
+    const { window } = this;
+    const tellFullScreen = (isOn: boolean) => {
+      if (this.shell.environment.platform === "darwin") window.setWindowButtonVisibility(isOn);
+      window.page.send("window:fullscreen", isOn);
+    };
+    window.on("enter-full-screen", () => tellFullScreen(true));
+    window.on("leave-full-screen", () => tellFullScreen(false));
+    // The page hears of no key that is let go in another window.
+    window.on("blur", () => window.page.send("shortcut:modifiers", noModifiers));
+  }
+}

@@ -1,0 +1,44 @@
+import type { View, WebContents } from "#platform/desktop/contract.ts";
+import type { ShellWindow } from "./shell-window.ts";
+
+/** A part of a window that lives as long as the window does. */
+export interface ShellWindowModule {
+  init(shellWindow: ShellWindow): void;
+  close(): void;
+}
+
+// What follows holds the places of modules that are still to come, with the members that others call.
+
+/** Browser tabs, app previews and the side panel. */
+export class EmptyViewModule implements ShellWindowModule {
+  /** By the id of their tab. */
+  readonly views = new Map<string, View>();
+
+  init(_shellWindow: ShellWindow) {}
+  close() {}
+  suspendForShellReload(_reason: string) {}
+  setActiveViewSuspended(
+    _source: string,
+    _suspended: boolean,
+    _details?: { muteAudio?: boolean },
+  ) {}
+  setAppFrameUnderlayColor(_color: string) {}
+}
+
+/** The view above all others; without it the page draws its panels itself. */
+export class EmptyOverlays implements ShellWindowModule {
+  readonly host = {
+    ensureTopmost() {},
+    closeAll(_reason: string) {},
+    ownsWebContents: (_id: WebContents["id"]) => false,
+  };
+
+  init(_shellWindow: ShellWindow) {}
+  close() {}
+}
+
+/** Decides which page has the keyboard; while a window has only one, there is nothing to decide. */
+export class IdleFocusReconciler {
+  notifyContentChildAdded() {}
+  stop() {}
+}

@@ -1,0 +1,87 @@
+import type { WebContents, Window } from "#platform/desktop/contract.ts";
+import { Listeners } from "#shared/runtime/listeners.ts";
+import type { Shell } from "../shell.ts";
+import { closeAmbientOverlay } from "../start/later-steps.ts";
+import { ShellWindow, type ShellWindowOptions } from "./shell-window.ts";
+
+export interface CreatedWindow {
+  shellWindow: ShellWindow;
+  options: ShellWindowOptions;
+}
+
+/** Makes the program's windows, and finds them. */
+export class WindowRegistry {
+  /** By their ids, the oldest first. */
+  readonly windows = new Map<string, ShellWindow>();
+  private readonly created = new Listeners<CreatedWindow>();
+
+  constructor(private readonly shell: Shell) {}
+
+  /** Told of every new window before its page loads, whoever has asked for it. */
+  onCreated(listener: (created: CreatedWindow) => void) {
+    return this.created.add(listener);
+  }
+
+  create(options: ShellWindowOptions): ShellWindow {
+    // Two pages with one id would write over each other's tabs.
+    const id = options.id && !this.windows.has(options.id) ? options.id : undefined;
+    const shellWindow = new ShellWindow(this.shell, { ...options, id });
+    this.windows.set(shellWindow.id, shellWindow);
+    this.shell.links.attachWindow(shellWindow.window);
+    shellWindow.window.on("closed", () => {
+      this.destroy(shellWindow.id);
+      if (this.windows.size === 0) closeAmbientOverlay(this.shell);
+    });
+    this.created.send({ shellWindow, options });
+    return shellWindow;
+  }
+
+  destroy(id: string) {
+    const shellWindow = this.windows.get(id);
+    this.windows.delete(id);
+    shellWindow?.close();
+  }
+
+  /** For the window's own page and for those of its views. */
+  fromWebContents(page: WebContents | null | undefined): ShellWindow | null {
+    if (!page) return null;
+    return this.find((each) => each.window.page.id === page.id || each.ownsWebContents(page.id));
+  }
+
+  fromTopLevelWindow(window: Window | null | undefined): ShellWindow | null {
+    return this.find((each) => each.window.id === window?.id);
+  }
+
+  /** Never the focused one in its place: that shows whatever space the user looks at. */
+  getOrCreateWindowForSpace(
+    spaceId: string,
+    { userId, tovaneEnv = this.shell.environment.tovaneEnv }: Partial<ShellWindowOptions> = {},
+  ): ShellWindow {
+    if (!spaceId) throw new Error("getOrCreateWindowForSpace requires a spaceId");
+    return (
+      this.find((each) => each.currentSpaceId === spaceId) ??
+      this.create({ tovaneEnv, currentSpaceId: spaceId, userId })
+    );
+  }
+
+  getFocused(): ShellWindow | null {
+    return this.fromTopLevelWindow(this.shell.host.windows.focused());
+  }
+
+  /** Who gets what needs one window: the focused one, else the oldest. */
+  getFocusedOrFirst(): ShellWindow | null {
+    return this.getFocused() ?? this.getAll()[0] ?? null;
+  }
+
+  getFocusedWindow(): Window | null {
+    return this.getFocusedOrFirst()?.window ?? null;
+  }
+
+  getAll(): ShellWindow[] {
+    return [...this.windows.values()];
+  }
+
+  private find(matches: (shellWindow: ShellWindow) => boolean): ShellWindow | null {
+    return this.getAll().find(matches) ?? null;
+  }
+}

@@ -1,0 +1,100 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { findBrowser, findDisplay } from "#platform/desktop/chromium/browser-process.ts";
+import { appDataFolder } from "#platform/desktop/chromium/folders.ts";
+import { handOverToOwner } from "#platform/desktop/chromium/single-instance.ts";
+import { readEnvironment, userDataFolder } from "../frontend/shell/start/environment.ts";
+
+// Builds the desktop program and runs it, with a service of its own unless one answers.
+
+const [form, ...argv] = process.argv.slice(2);
+const isPackaged = form === "packaged";
+const servicePort = process.env.SERVICE_PORT || "4680";
+const serviceUrl = `http://127.0.0.1:${servicePort}`;
+const variables = { TOVANE_ENV: "local", DEV_SERVER_PORT: servicePort, ...process.env };
+
+const children = new Set<ChildProcess>();
+let isStopped = false;
+
+/** Answers the exit code. */
+async function launch(): Promise<number> {
+  const { platform } = process;
+  const buildEnv = isPackaged ? { TOVANE_ENV: process.env.APP_ENV || "local" } : {};
+  const environment = readEnvironment({ isPackaged, argv, platform, variables, buildEnv });
+  const userData = userDataFolder(environment, appDataFolder());
+  const isInstalling = environment.installArgs !== null;
+  if (!isInstalling && (await handOverToOwner(userData, { argv, data: { argv } }))) return 0;
+
+  // What is missing is said before the wait for a build.
+  findBrowser();
+  if (!environment.isHeadless && !isInstalling) findDisplay();
+
+  const needsService = !(await isAnswered(serviceUrl));
+  await Promise.all([
+    needsService ? build("scripts/build.ts").then(startService) : buildShellAlone(),
+    isPackaged &&
+      build("scripts/build-packaged.ts", { API_URL: serviceUrl, SYNC_SERVICE_URL: serviceUrl }),
+  ]);
+  const script = `dist/${isPackaged ? "packaged" : "desktop"}/shell/main.js`;
+  return exitCodeOf(run([script, ...argv], variables));
+}
+
+function isAnswered(url: string): Promise<boolean> {
+  return fetch(url, { method: "HEAD", signal: AbortSignal.timeout(2000) }).then(
+    () => true,
+    () => false,
+  );
+}
+
+async function build(script: string, settings = {}) {
+  const code = await exitCodeOf(run(["--import", "tsx", script], { ...process.env, ...settings }));
+  if (code !== 0) throw new Error("The build has failed.");
+}
+
+/** A service that runs keeps the pages that it has started with. */
+async function buildShellAlone() {
+  if (isPackaged) return;
+  const { bundleShell } = await import("./shell.ts");
+  await bundleShell("dist/desktop", { isPackaged });
+}
+
+/** Its first line is its address; all that follows, such as the codes for signing in, is passed on. */
+async function startService() {
+  const service = run(["dist/service.js"], process.env, "pipe");
+  const output = service.stdout as NodeJS.ReadableStream;
+  const hasStarted = await Promise.race([
+    once(output, "data"),
+    exitCodeOf(service).then(() => false),
+  ]);
+  if (!hasStarted) throw new Error("The service did not start.");
+  output.pipe(process.stdout);
+}
+
+function run(args: string[], env: NodeJS.ProcessEnv, output: "inherit" | "pipe" = "inherit") {
+  if (isStopped) throw new Error("The start was stopped.");
+  const child = spawn(process.execPath, args, { env, stdio: ["ignore", output, "inherit"] });
+  children.add(child);
+  child.once("exit", () => children.delete(child));
+  return child;
+}
+
+async function exitCodeOf(child: ChildProcess): Promise<number> {
+  const [code] = await once(child, "exit");
+  return code ?? 1;
+}
+
+function stop() {
+  isStopped = true;
+  for (const child of children) child.kill();
+}
+
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, stop);
+
+try {
+  process.exitCode = await launch();
+} catch (error) {
+  if (!isStopped) console.error((error as Error).message);
+  process.exitCode = 1;
+} finally {
+  stop();
+}

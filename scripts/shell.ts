@@ -1,0 +1,44 @@
+import { cpSync, writeFileSync } from "node:fs";
+import { join, resolve } from "node:path";
+import { build } from "esbuild";
+import { readBuildSettings } from "./vite/build-settings.ts";
+
+const icons = ["icon.png", "icon-dev.png", "icon-local.png"];
+
+/**
+ * Writes the desktop program into its resources folder; Node.js runs `shell/main.js` in it. A packaged
+ * one also expects its pages there, in `dist/`.
+ */
+export async function bundleShell(folder: string, { isPackaged }: { isPackaged: boolean }) {
+  const settings = readBuildSettings();
+  const define = {
+    "import.meta.env": JSON.stringify(settings),
+    CHECKOUT: JSON.stringify(isPackaged ? null : resolve(".")),
+  };
+  const common = { bundle: true, define, logLevel: "warning" } as const;
+  await Promise.all([
+    build({
+      ...common,
+      entryPoints: ["frontend/shell/main.ts"],
+      outfile: join(folder, "shell/main.js"),
+      platform: "node",
+      format: "esm",
+      target: "node20",
+      packages: "external",
+    }),
+    build({
+      ...common,
+      entryPoints: ["frontend/shell/bridge/install-bridge.ts"],
+      outfile: join(folder, "shell/bridge.js"),
+      globalName: "pageBridge",
+      target: "es2022",
+    }),
+  ]);
+  for (const icon of icons)
+    cpSync(join("frontend/shell/icons", icon), join(folder, "public", icon));
+  if (!isPackaged) return;
+  const buildEnv = { TOVANE_ENV: settings.APP_ENV };
+  writeFileSync(join(folder, "shell/build-env.json"), JSON.stringify(buildEnv));
+  const runtime = join(folder, "packages/extension-runtime");
+  cpSync("platform/extension-runtime", runtime, { recursive: true });
+}
