@@ -1,5 +1,11 @@
 import type { DesktopHost } from "#platform/desktop/contract.ts";
+import { authFilePath } from "#shared/local-auth/auth-file.ts";
+import { AccountsRegistry } from "./accounts/accounts-registry.ts";
 import type { Clock } from "./clock.ts";
+import { AppIdentities } from "./ipc/app-identity.ts";
+import { InitialTabs } from "./ipc/initial-tabs.ts";
+import { PageCalls } from "./ipc/page-calls.ts";
+import { ViewSuspensions } from "./ipc/view-suspensions.ts";
 import { IncomingLinks } from "./links/incoming-links.ts";
 import { AppData } from "./start/app-data.ts";
 import type { ShellEnvironment } from "./start/environment.ts";
@@ -13,6 +19,11 @@ export class Shell {
   readonly eventLog: ShellEventLog;
   readonly links: IncomingLinks;
   readonly registry: WindowRegistry;
+  readonly calls: PageCalls;
+  readonly initialTabs = new InitialTabs();
+  readonly viewSuspensions: ViewSuspensions;
+  readonly appIdentities: AppIdentities;
+  private accounts: AccountsRegistry | null = null;
 
   constructor(
     readonly host: DesktopHost,
@@ -26,6 +37,19 @@ export class Shell {
     this.eventLog = new ShellEventLog(userData, clock);
     this.links = new IncomingLinks(host.app, environment);
     this.registry = new WindowRegistry(this);
+    this.calls = new PageCalls(host.ipc, this.registry);
+    this.viewSuspensions = new ViewSuspensions(clock);
+    this.appIdentities = new AppIdentities(clock);
+  }
+
+  /** Made at its first use, by when the user-data folder is settled. */
+  getAccountsRegistry(): AccountsRegistry {
+    const { variables, tovaneEnv } = this.environment;
+    this.accounts ??= new AccountsRegistry({
+      authFile: authFilePath({ home: variables.TOVANE_HOME, env: tovaneEnv }),
+      computerSpacesFile: this.appData.global.computerSpacesFile(),
+    });
+    return this.accounts;
   }
 
   /** Opens a window with the options that were fixed at the start. */

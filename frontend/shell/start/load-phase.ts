@@ -1,5 +1,7 @@
 import type { DesktopHost } from "#platform/desktop/contract.ts";
 import { listOf, recordOf } from "#shared/json.ts";
+import { registerDaemonIpc } from "../ipc/daemon-client.ts";
+import { registerQuitIpc, registerWindowIndependentIpc } from "../ipc/program-routes.ts";
 import type { Shell } from "../shell.ts";
 import { setEngineSwitches } from "./engine-switches.ts";
 import { findLaunchUrl, userDataFolder } from "./environment.ts";
@@ -17,6 +19,7 @@ export async function runLoadPhase(shell: Shell): Promise<boolean> {
   const { app } = host;
   const { argv, installArgs, platform } = environment;
 
+  registerDaemonIpc(shell);
   const extensionRuntime = new ExtensionRuntime(app);
   setEngineSwitches(app, environment);
   (await extensionRuntime.load("logger")).setLogger(extensionLogger(host.windows, environment));
@@ -37,10 +40,12 @@ export async function runLoadPhase(shell: Shell): Promise<boolean> {
     const url = findLaunchUrl(argv);
     if (url) links.routeIncomingUrl(url, null);
   }
+  registerQuitIpc(shell);
   logEndedProcesses(app, environment);
   registerOnePasswordNudgeIpc(shell);
   registerUpdateIpc(shell);
   app.on("window-all-closed", () => app.quit());
+  registerWindowIndependentIpc(shell);
   return true;
 }
 

@@ -1,4 +1,7 @@
 import { join } from "node:path";
+import { registerAccountsIpc } from "../accounts/accounts-ipc.ts";
+import { registerAppIdentityIpc } from "../ipc/app-identity.ts";
+import { registerRoutes } from "../ipc/register-routes.ts";
 import type { Shell } from "../shell.ts";
 import { DESKTOP_SHELL_SCHEME } from "../windows/loading/shell-page-url.ts";
 import * as later from "./later-steps.ts";
@@ -34,8 +37,11 @@ export async function runReadyPhase(shell: Shell) {
   later.registerMountProtocol(shell);
   later.setUpDock(shell);
   later.createMenu(shell);
+  registerRoutes(shell);
   later.startDebugServer(shell);
+  registerAccountsIpc(shell);
   later.registerAuthHeaderInjector(shell);
+  registerAppIdentityIpc(shell);
   later.registerCorsSuggestInjector(shell);
 
   const { window } = shell.openWindow(firstWindowId);

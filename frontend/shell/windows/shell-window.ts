@@ -9,6 +9,7 @@ import { PageLoader } from "./loading/page-loader.ts";
 import { isShellPageUrl } from "./loading/shell-page-url.ts";
 import { bindComputerModeDisplayFill, createPlatformWindow } from "./platform-window.ts";
 import {
+  EmptyBrowserTabs,
   EmptyOverlays,
   EmptyViewModule,
   IdleFocusReconciler,
@@ -40,7 +41,7 @@ export class ShellWindow {
   currentSpaceId: string | null;
 
   readonly focusReconciler = new IdleFocusReconciler();
-  readonly browserTabs = new EmptyViewModule();
+  readonly browserTabs = new EmptyBrowserTabs();
   readonly appTabs = new EmptyViewModule();
   readonly overlays = new EmptyOverlays();
   readonly browserSidePanel = new EmptyViewModule();

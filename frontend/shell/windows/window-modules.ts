@@ -25,6 +25,21 @@ export class EmptyViewModule implements ShellWindowModule {
   setAppFrameUnderlayColor(_color: string) {}
 }
 
+/** Knows no tab, since there is no browser engine. */
+export class EmptyBrowserTabs extends EmptyViewModule {
+  async getTabStatus(_tabId: string): Promise<{ url: string; title: string } | null> {
+    return null;
+  }
+
+  lastLooksOf(_tabId: string): { favicon?: string; themeColor?: string; topEdgeUniform?: boolean } {
+    return {};
+  }
+
+  async moveEngineTab(_tabId: string, _target: ShellWindow, _spaceId: string) {}
+  async destroyTab(_tabId: string) {}
+  pollMemory() {}
+}
+
 /** The view above all others; without it the page draws its panels itself. */
 export class EmptyOverlays implements ShellWindowModule {
   readonly host = {
@@ -40,5 +55,6 @@ export class EmptyOverlays implements ShellWindowModule {
 /** Decides which page has the keyboard; while a window has only one, there is nothing to decide. */
 export class IdleFocusReconciler {
   notifyContentChildAdded() {}
+  reapply(_reason: string, _options?: { force: boolean }) {}
   stop() {}
 }

@@ -1,0 +1,70 @@
+import { attempt } from "#shared/attempt.ts";
+import type { ComputerSpacesCache, NewAccount, SpaceSummary } from "#shared/types/accounts.ts";
+import { callDaemon } from "../ipc/daemon-client.ts";
+import type { Shell } from "../shell.ts";
+import { loggedInUserIds } from "./accounts-registry.ts";
+import { clearUserPartition, removeAndWipe } from "./wipe-account.ts";
+
+/** What the calls of the family carry between them. */
+interface AccountsCall {
+  userId: string;
+  account: NewAccount;
+  token: string;
+  spaces: SpaceSummary[] | null;
+  cache: ComputerSpacesCache;
+  excludeWindowId?: string;
+}
+
+const daemonTimeoutMs = 3000;
+
+/** Before the first window, so that each gets its user. */
+export function registerAccountsIpc(shell: Shell) {
+  const { calls, registry } = shell;
+  const accounts = shell.getAccountsRegistry();
+
+  const answer = (channel: string, handler: (call: AccountsCall) => unknown) =>
+    calls.handle(channel, (_, call) => handler((call ?? {}) as AccountsCall));
+  const change = (channel: string, handler: (call: AccountsCall) => void | Promise<void>) =>
+    answer(channel, async (call) => {
+      await handler(call);
+      broadcast(shell);
+    });
+
+  answer("accounts:list", () => accounts.list());
+  answer("accounts:getToken", ({ userId }) => accounts.getToken(userId));
+  answer("accounts:loadComputerSpacesCache", () => accounts.loadComputerSpacesCache());
+  answer("accounts:countLiveWindowsForUser", ({ userId, excludeWindowId }) =>
+    accounts.countLiveWindowsForUser(userId, excludeWindowId),
+  );
+  answer("session:clearUserPartition", ({ userId }) => clearUserPartition(shell, userId));
+
+  change("accounts:add", ({ account, token }) => accounts.add(account, token));
+  change("accounts:remove", ({ userId }) => accounts.remove(userId));
+  change("accounts:clearToken", ({ userId }) => accounts.clearToken(userId));
+  change("accounts:removeAndWipe", ({ userId }) => removeAndWipe(shell, userId));
+  change("accounts:updateSpaces", ({ userId, spaces }) => accounts.updateSpaces(userId, spaces));
+  change("accounts:updateComputerSpacesCache", ({ cache }) =>
+    accounts.updateComputerSpacesCache(cache),
+  );
+
+  calls.registerWindowIpc<AccountsCall>("accounts:attachUserToWindow", ({ id }, _, call) =>
+    accounts.attachUserToWindow(id, call?.userId),
+  );
+  calls.registerWindowIpc("accounts:getUserForWindow", ({ id }) => accounts.getUserForWindow(id));
+
+  registry.onCreated(({ shellWindow: { id, window }, options }) => {
+    accounts.attachUserToWindow(id, options.userId || accounts.pickDefaultUserForNewWindow());
+    window.on("closed", () => accounts.detachUserFromWindow(id));
+  });
+}
+
+/** The daemon forwards the notifications of these users, if it is there. */
+export function syncNotifyUsersToDaemon(shell: Shell) {
+  const userIds = loggedInUserIds(shell.getAccountsRegistry());
+  callDaemon("computer.setNotifyUsers", { userIds }, daemonTimeoutMs).catch(() => {});
+}
+
+function broadcast(shell: Shell) {
+  for (const page of shell.host.windows.pages()) attempt(() => page.send("accounts:changed"));
+  syncNotifyUsersToDaemon(shell);
+}

@@ -1,0 +1,57 @@
+import type { Shell } from "../shell.ts";
+import type { ShellWindow } from "../windows/shell-window.ts";
+
+export interface TabMove {
+  tabId: string;
+  /** A new window unless given. */
+  targetWindowId?: string;
+  targetPaneId?: string;
+}
+
+type MoveResult = { ok: true; targetWindowId: string } | { ok: false; error: string };
+
+/** Moves a browser tab. Between two users only its address moves: their pages share no cookies. */
+export async function moveTabToWindow(
+  shell: Shell,
+  source: ShellWindow | null,
+  { tabId, targetWindowId, targetPaneId }: TabMove,
+): Promise<MoveResult> {
+  const { registry, initialTabs } = shell;
+  const accounts = shell.getAccountsRegistry();
+  if (!source) return { ok: false, error: "source window not found" };
+  const named = targetWindowId ? registry.windows.get(targetWindowId) : null;
+  if (named === undefined) return { ok: false, error: "target window not found" };
+  const status = await source.browserTabs.getTabStatus(tabId);
+  if (!status) return { ok: false, error: "tab not found in engine" };
+
+  const { tovaneEnv, currentSpaceId } = source;
+  const userId = accounts.getUserForWindow(source.id);
+  const target = named ?? registry.create({ tovaneEnv, userId, currentSpaceId });
+  const targetUserId = accounts.getUserForWindow(target.id);
+  const crossUser = userId !== null && targetUserId !== null && userId !== targetUserId;
+  const tab = { url: status.url, title: status.title };
+  const looks = source.browserTabs.lastLooksOf(tabId);
+  try {
+    await (crossUser ? source.browserTabs.destroyTab(tabId) : moveView(tabId, source, target));
+  } catch (error) {
+    if (!named) registry.destroy(target.id);
+    throw error;
+  }
+
+  source.window.page.send("browser:tabDetached", { tabId });
+  if (named) {
+    const attached = { tabId, ...tab, ...looks, crossUser, ...(targetPaneId && { targetPaneId }) };
+    target.window.page.send("browser:tabAttached", attached);
+  } else {
+    // Its page is not there yet to hear of it.
+    const config = { type: "browser" as const, browserTabId: tabId, ...tab };
+    const initialTab = { config, sourceSpaceId: currentSpaceId, targetPaneId };
+    initialTabs.queueInitialTabForWindow(target.id, initialTab);
+  }
+  return { ok: true, targetWindowId: target.id };
+}
+
+function moveView(tabId: string, source: ShellWindow, target: ShellWindow): Promise<void> {
+  if (!target.currentSpaceId) throw new Error("Target window has no spaceId");
+  return source.browserTabs.moveEngineTab(tabId, target, target.currentSpaceId);
+}

@@ -1,0 +1,30 @@
+import { hostname } from "node:os";
+import { getOrCreateStableDeviceId } from "#shared/device/device-id.ts";
+import type { Shell } from "../shell.ts";
+
+/** Nothing asks before quitting yet: the window closes, and the program ends with its last one. */
+export function registerQuitIpc({ calls }: Shell) {
+  calls.registerWindowIpcOneWay("quit:request", ({ window }) => window.close());
+}
+
+/** The channels that serve every page alike, whichever window it lies in. */
+export function registerWindowIndependentIpc(shell: Shell) {
+  const { calls, registry, host, appData, environment } = shell;
+
+  calls.on("window:newWindow", () => shell.openWindow());
+  calls.on("window:closeFocused", () => registry.getFocusedWindow()?.close());
+
+  calls.handle("shell:openExternal", (_, url) =>
+    registry.getFocusedOrFirst()?._openUrl(String(url)),
+  );
+  calls.handle("shell:openSystemBrowser", async (_, url) => {
+    if (typeof url !== "string" || !/^https?:\/\//i.test(url)) return { success: false };
+    await host.system.openExternal(url);
+    return { success: true };
+  });
+
+  calls.handle("device:getId", () =>
+    getOrCreateStableDeviceId({ home: appData.global.root(), platform: environment.platform }),
+  );
+  calls.handle("device:getName", () => hostname().replace(/\.local$/, ""));
+}

@@ -1,0 +1,21 @@
+import type { Shell } from "../shell.ts";
+import * as later from "../start/later-steps.ts";
+import { registerBrowserRoutes } from "./browser-routes.ts";
+import { registerTabDragRoutes } from "./tab-drag-routes.ts";
+import { registerWindowChromeRoutes } from "./window-chrome-routes.ts";
+import { registerWindowRoutes } from "./window-routes.ts";
+
+/** Registers the families of channels that concern a window, for those there are and all to come. */
+export function registerRoutes(shell: Shell) {
+  later.registerMenuLabelsIpc(shell);
+  registerBrowserRoutes(shell);
+  later.registerDownloadAndPolicyRoutes(shell);
+  later.registerExtensionRoutes(shell);
+  later.registerExtensionUiRoutes(shell);
+  later.registerOverlayRoutes(shell);
+  later.registerAmbientRoutes(shell);
+  later.registerPreviewViewRoutes(shell);
+  registerWindowChromeRoutes(shell);
+  registerWindowRoutes(shell);
+  registerTabDragRoutes(shell);
+}

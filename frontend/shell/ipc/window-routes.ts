@@ -1,0 +1,91 @@
+import type { View, Window } from "#platform/desktop/contract.ts";
+import { attempt } from "#shared/attempt.ts";
+import type { Shell } from "../shell.ts";
+import { getWindowAppearance } from "../windows/window-appearance.ts";
+import type { InitialTab } from "./initial-tabs.ts";
+import { moveTabToWindow, type TabMove } from "./move-tab-to-window.ts";
+
+interface NewWindow {
+  userId?: string;
+  initialTab?: InitialTab;
+}
+
+export function registerWindowRoutes(shell: Shell) {
+  registerWindowLifecycleRoutes(shell);
+  registerWindowStateRoutes(shell);
+  registerDebugWindowRoutes(shell);
+}
+
+function registerWindowLifecycleRoutes(shell: Shell) {
+  const { calls, registry, initialTabs } = shell;
+  const { tovaneEnv } = shell.environment;
+
+  calls.handle<NewWindow>("window:create", (_, request) => {
+    const { userId, initialTab } = request ?? {};
+    // Else it would open in the space that was entered last, in whichever window.
+    const { id } = registry.create({
+      tovaneEnv,
+      userId,
+      currentSpaceId: initialTab?.sourceSpaceId,
+    });
+    if (initialTab) initialTabs.queueInitialTabForWindow(id, initialTab);
+    return id;
+  });
+  calls.handle("window:list", () =>
+    registry.getAll().map(({ id, window }) => ({ id, title: window.getTitle() })),
+  );
+  calls.handle<TabMove>("browser:moveTabToWindow", ({ sender }, move = { tabId: "" }) =>
+    moveTabToWindow(shell, calls.resolveWindow(sender), move),
+  );
+  calls.registerWindowIpc("browser:requestMemoryPoll", (window) => window.browserTabs.pollMemory());
+}
+
+function registerWindowStateRoutes({ calls, environment }: Shell) {
+  calls.answerSync("window:getIdSync", (window) => window?.id ?? "");
+  calls.answerSync("window:getAppearanceSync", () => getWindowAppearance(environment.platform));
+  calls.answerSync("window:getInitialSpaceSync", (window) => window?.currentSpaceId ?? null);
+  calls.answerSync("window:getInitialSnapshotSync", (window) => {
+    if (!window) return null;
+    const { initialSnapshot } = window;
+    window.initialSnapshot = null;
+    return initialSnapshot;
+  });
+  calls.registerWindowIpcOneWay<{ spaceId?: string | null }>(
+    "window:setCurrentSpace",
+    (window, _, report) => {
+      window.currentSpaceId = report?.spaceId ?? null;
+    },
+  );
+
+  // Closed windows are not remembered yet, so nobody listens to "window:notifySnapshot".
+  calls.handle("window:getRecentlyClosed", () => []);
+  calls.handle("window:restoreClosed", () => null);
+}
+
+function registerDebugWindowRoutes({ calls, registry, environment: { tovaneEnv } }: Shell) {
+  calls.handle("debug:childViewStack", ({ sender }) => {
+    const window = calls.resolveWindow(sender)?.window;
+    return window && !window.isDestroyed() ? viewStackOf(window) : { error: "no window" };
+  });
+  // No request is stamped with an app's identity yet.
+  calls.handle("debug:appIdentityForUrl", () => null);
+  calls.handle("debug:createWindow", () => registry.create({ tovaneEnv }).id);
+}
+
+function viewStackOf(window: Window) {
+  const { width, height } = window.getContentBounds();
+  const stack = window.content.children.map(describeView);
+  return { contentBounds: { width, height }, count: stack.length, stack };
+}
+
+/** A view that is gone throws at every question. */
+function describeView(view: View, idx: number) {
+  return {
+    idx,
+    bounds: attempt(() => view.getBounds()) ?? null,
+    url: attempt(() => view.page.getURL()) ?? null,
+    title: attempt(() => view.page.getTitle()) ?? null,
+    wcId: view.page.id,
+    destroyed: view.page.isDestroyed(),
+  };
+}
