@@ -65,7 +65,13 @@ export interface ShellBridge extends ShellShortcuts {
     requestDefault(): Promise<boolean>;
     openSystemSettings(): Promise<void>;
   };
-  browser?: ViewFamily & { notifyBootOverlayShown?(): void };
+  browser?: ViewFamily & {
+    notifyBootOverlayShown?(): void;
+    /** Has the shell measure how much memory its pages take. */
+    requestMemoryPoll?(): void;
+    /** Without a window it goes to a new one. */
+    moveTabToWindow?(request: { tabId: string; targetWindowId?: string }): Promise<unknown>;
+  };
   app?: ViewFamily;
   shell?: {
     setAppFrameUnderlay?(color: string): void;

@@ -8,6 +8,7 @@ import { PickerDialog } from "./dialogs/picker-dialog.tsx";
 import { QuitDialog } from "./dialogs/quit-dialog.tsx";
 import { registerPanelContent } from "./panel-content.ts";
 import { SplitResizeHandle } from "./split-resize-handle.tsx";
+import { TabHoverCard } from "./tab-hover-card.tsx";
 import { ToastHost } from "./toasts/toast-host.tsx";
 
 // What panels can show. A large content comes by `lazy(() => import(…))`.
@@ -53,6 +54,7 @@ registerPanelContent(PanelContentKey.QuitDialog, QuitDialog);
 registerPanelContent(PanelContentKey.SelectPanel, SelectOptionList);
 registerPanelContent(PanelContentKey.SignOut, SignOut);
 registerPanelContent(PanelContentKey.SplitResizeHandle, SplitResizeHandle);
+registerPanelContent(PanelContentKey.TabHoverCard, TabHoverCard);
 registerPanelContent(PanelContentKey.ToastHost, ToastHost);
 registerPanelContent(
   PanelContentKey.WhatsNew,

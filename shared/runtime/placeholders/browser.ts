@@ -13,7 +13,7 @@ interface Page {
 }
 
 export class BrowserPlaceholder extends EmptyModule {
-  readonly viewTabs: ReadonlyMap<string, Partial<Page>> = new Map();
+  readonly viewTabs: ReadonlyMap<string, Partial<Page> & { memoryKB?: number }> = new Map();
 
   constructor(private readonly runtime: AppRuntime) {
     super();

@@ -23,8 +23,15 @@ export interface TabCloseConfirm {
   }[];
 }
 
+/** What a tab may have its chip in the strip show. */
+export interface TabMarks {
+  /** A count, shown above 0. */
+  readonly tabBadge?: number;
+  readonly tabStatus?: { kind: "dirty" | "error" } | null;
+}
+
 /** What every tab is to its list. */
-export interface TabBase<Type extends TabType> {
+export interface TabBase<Type extends TabType> extends TabMarks {
   readonly type: Type;
   readonly id: string;
   /** Observable, so that what is stored follows every change. */
@@ -52,6 +59,8 @@ export interface FileTab extends TabBase<"file">, AsksBeforeClosing {
 export interface BrowserTabStore extends TabBase<"browser"> {
   readonly browserTabId: string | undefined;
   readonly url: string | undefined;
+  readonly isEmptyPage?: boolean;
+  toggleAudioMute?(): void;
   setUrl(url: string): void;
   beginPlatformNavigation(url: string): void;
   syncNavigationState(state: { url?: string; title?: string }): void;

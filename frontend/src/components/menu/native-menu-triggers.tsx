@@ -97,7 +97,7 @@ export function ContextMenuTrigger({
   return <Slot.Root onContextMenu={openAtPointer}>{child}</Slot.Root>;
 }
 
-async function chooseNatively(
+export async function chooseNatively(
   items: readonly NativeMenuItem[],
   point: MenuPoint,
   { onSelect, onOpenChange }: Pick<TriggerProps, "onSelect" | "onOpenChange">,

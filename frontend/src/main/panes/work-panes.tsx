@@ -3,11 +3,17 @@ import { observer } from "mobx-react-lite";
 import { useLayoutEffect } from "react";
 import styled from "styled-components";
 import type { TabsStore } from "#shared/runtime/tabs/tabs-store.ts";
+import { onDemand } from "../../components/on-demand.tsx";
+import { titleStripHeight } from "../../components/tokens/sizes.ts";
 import { surfaceGrain } from "../../components/tokens/surfaces.ts";
 import { runtime } from "../../runtime.ts";
 import { EmptyWorkArea } from "./empty-work-area.tsx";
-import { PlainTabStrip } from "./plain-tab-strip.tsx";
 import { LayerStack, TabLayers } from "./tab-layers.tsx";
+
+const TabStrip = onDemand(
+  async () => (await import("../tab-strip/tab-strip.tsx")).TabStrip,
+  () => true,
+);
 
 export const workAreaMinWidth = 380;
 
@@ -24,6 +30,19 @@ const PaneColumn = styled.section`
 
   @media (max-width: 768px) {
     min-width: 0;
+  }
+`;
+
+/** It stands before the strip's code has come, so that nothing below it moves. */
+const StripRoom = styled.div`
+  flex: none;
+  height: ${titleStripHeight}px;
+  box-shadow: inset 0 -1px var(--border);
+
+  @media (max-width: 768px) {
+    box-sizing: content-box;
+    height: 44px;
+    padding-top: env(safe-area-inset-top);
   }
 `;
 
@@ -44,7 +63,11 @@ export const WorkPanes = observer(function WorkPanes() {
       onMouseDownCapture={activate}
       onFocusCapture={activate}
     >
-      {hasItems && !frame.isFullScreen && <PlainTabStrip store={tabs} />}
+      {hasItems && !frame.isFullScreen && (
+        <StripRoom>
+          <TabStrip tabs={tabs} />
+        </StripRoom>
+      )}
       <TabContentHost store={tabs} />
     </PaneColumn>
   );

@@ -1,0 +1,114 @@
+import { edgeFade, prefersStillness } from "../strip-metrics.ts";
+
+const settleMs = 150;
+/** By then a slot that came or went has its final width. */
+const secondRevealMs = 220;
+/** The sidebar's column takes about as long to open. */
+const keepInViewMs = 240;
+
+/** Scrolls a row of chips, and marks its element with what the styles need to know of that. */
+export class AreaScroll {
+  private area: HTMLElement | null = null;
+  private hasRevealed = false;
+  private settleTimer = 0;
+  private revealTimer = 0;
+  private revealFrame = 0;
+  private keepFrame = 0;
+
+  /** The reference of the element that scrolls. */
+  readonly attach = (area: HTMLElement | null) => {
+    if (!area) return;
+    this.area = area;
+    const sizes = new ResizeObserver(this.markOverflow);
+    sizes.observe(area);
+    const listening = new AbortController();
+    const options = { signal: listening.signal, passive: true };
+    area.addEventListener("scroll", this.onScroll, options);
+    area.addEventListener("wheel", this.onWheel, options);
+    // The chips have other widths, though the area has not.
+    area.addEventListener("transitionend", this.onTransitionEnd, options);
+    return () => {
+      this.area = null;
+      sizes.disconnect();
+      listening.abort();
+      clearTimeout(this.settleTimer);
+      this.stopRevealing();
+    };
+  };
+
+  /** In the next frame, where the page is laid out anyway. */
+  revealActive() {
+    clearTimeout(this.revealTimer);
+    cancelAnimationFrame(this.revealFrame);
+    const glides = this.hasRevealed && !prefersStillness();
+    this.hasRevealed = true;
+    this.revealFrame = requestAnimationFrame(() => this.reveal(glides ? "smooth" : "instant"));
+    this.revealTimer = window.setTimeout(() => this.reveal("instant"), secondRevealMs);
+  }
+
+  /** For while the area changes its width. */
+  keepActiveInView() {
+    const end = performance.now() + keepInViewMs;
+    const keep = () => {
+      this.reveal("instant");
+      if (performance.now() < end) this.keepFrame = requestAnimationFrame(keep);
+    };
+    cancelAnimationFrame(this.keepFrame);
+    this.keepFrame = requestAnimationFrame(keep);
+  }
+
+  /** The user has taken over. */
+  readonly stopRevealing = () => {
+    clearTimeout(this.revealTimer);
+    cancelAnimationFrame(this.revealFrame);
+    cancelAnimationFrame(this.keepFrame);
+  };
+
+  private reveal(behavior: ScrollBehavior) {
+    const { area } = this;
+    const chip = area?.querySelector('[data-sort-id][data-active="true"]')?.getBoundingClientRect();
+    if (area && chip) {
+      const { left, right } = area.getBoundingClientRect();
+      const pastRight = chip.right - (right - edgeFade);
+      const pastLeft = left + edgeFade - chip.left;
+      if (pastRight > 0.5) area.scrollBy({ left: pastRight, behavior });
+      else if (pastLeft > 0.5) area.scrollBy({ left: -pastLeft, behavior });
+    }
+    this.markOverflow();
+  }
+
+  private readonly markOverflow = () => {
+    if (!this.area) return;
+    const { scrollLeft, scrollWidth, clientWidth } = this.area;
+    this.area.toggleAttribute("data-overflow-left", scrollLeft > 1);
+    this.area.toggleAttribute("data-overflow-right", scrollWidth - clientWidth - scrollLeft > 1);
+  };
+
+  private readonly onTransitionEnd = ({ propertyName }: TransitionEvent) => {
+    if (propertyName === "width") this.markOverflow();
+  };
+
+  private readonly onScroll = () => {
+    this.markOverflow();
+    if (this.area?.hasAttribute("data-scrolling")) this.markScrolling();
+  };
+
+  private readonly onWheel = ({ deltaX, deltaY, ctrlKey }: WheelEvent) => {
+    const { area } = this;
+    if (!area || ctrlKey || area.scrollWidth <= area.clientWidth) return;
+    this.stopRevealing();
+    // Most mice have only the one wheel.
+    if (Math.abs(deltaY) > Math.abs(deltaX)) area.scrollLeft += deltaY;
+    this.markScrolling();
+  };
+
+  /** Only for the user's own scrolling: a click must not get lost because the strip follows a tab. */
+  private markScrolling() {
+    this.area?.toggleAttribute("data-scrolling", true);
+    clearTimeout(this.settleTimer);
+    this.settleTimer = window.setTimeout(
+      () => this.area?.removeAttribute("data-scrolling"),
+      settleMs,
+    );
+  }
+}

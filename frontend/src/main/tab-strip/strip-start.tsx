@@ -1,0 +1,53 @@
+import { t } from "@lingui/core/macro";
+import { SidebarSimpleIcon } from "@phosphor-icons/react/SidebarSimple";
+import { observer } from "mobx-react-lite";
+import styled from "styled-components";
+import type { PaneId } from "#shared/runtime/panes/open-defaults.ts";
+import { ChromeIconButton } from "../../components/button/chrome-icon-button.tsx";
+import { spacing, windowControlsReserve } from "../../components/tokens/sizes.ts";
+import { OverlayTooltip } from "../../components/tooltip/overlay-tooltip.tsx";
+import { runtime } from "../../runtime.ts";
+import { AccountMenu } from "../sidebar/account-menu.tsx";
+import { stripEasing } from "./strip-metrics.ts";
+
+const Opening = styled.div`
+  display: flex;
+  flex: none;
+  align-items: center;
+  gap: ${spacing.xs}px;
+  overflow: clip;
+  transition: width 0.16s ${stripEasing}, max-width 0.16s ${stripEasing},
+    padding-left 0.16s ${stripEasing}, opacity 0.12s;
+`;
+
+const openGroup = { maxWidth: 140, paddingLeft: 10, opacity: 1 };
+const closedGroup = { maxWidth: 0, paddingLeft: 0, opacity: 0 };
+
+/** Where the strip begins at the window's edge: room for its controls, and the way back to the sidebar. */
+export const StripStart = observer(function StripStart({ paneId }: { paneId: PaneId }) {
+  const { frame, panes, session } = runtime;
+  const isLeftmost = frame.leftmostPaneId === paneId;
+  const hasControlsOnLeft = frame.hasWindowControls && !frame.controlsOnRight;
+  const clearsControls =
+    isLeftmost && hasControlsOnLeft && !frame.isFullScreen && !frame.sidebarColumnVisible;
+  const offersSidebar = isLeftmost && frame.sidebarToggleVisible;
+  // Native views take their new places at once.
+  const transition = panes.hasWebContentInAnyPane ? "none" : undefined;
+  const label = t`Show sidebar`;
+
+  return (
+    <>
+      <Opening style={{ width: clearsControls ? windowControlsReserve("mac") : 0, transition }} />
+      <Opening style={{ ...(offersSidebar ? openGroup : closedGroup), transition }}>
+        {offersSidebar && session.isLoggedInAsUser && <AccountMenu />}
+        {offersSidebar && (
+          <OverlayTooltip text={label} shortcut="mod+e" side="bottom">
+            <ChromeIconButton aria-label={label} onClick={() => frame.showSidebar()}>
+              <SidebarSimpleIcon />
+            </ChromeIconButton>
+          </OverlayTooltip>
+        )}
+      </Opening>
+    </>
+  );
+});

@@ -1,0 +1,95 @@
+import { observer } from "mobx-react-lite";
+import {
+  type CSSProperties,
+  useCallback,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useState,
+} from "react";
+import styled from "styled-components";
+import { runtime } from "../../runtime.ts";
+import { AddButton, AddSlot, addButtonRoom, offeredAdditions } from "./add-button.tsx";
+import { Slot, TabSlot } from "./chips/tab-chip.tsx";
+import { AreaScroll } from "./slots/area-scroll.ts";
+import { ScrollingRow } from "./slots/scrolling-row.ts";
+import { StripSlots } from "./slots/strip-slots.ts";
+import { useTabCloseMode } from "./slots/use-tab-close-mode.ts";
+import { useStrip } from "./strip-context.ts";
+import { slotGap } from "./strip-metrics.ts";
+
+/** So many slots have their least width on any screen; a share that stays the same restyles none. */
+const crowdedSlotCount = 80;
+
+const resting = `:not([data-marked="true"], [data-state="exiting"], [data-lifted], :hover)`;
+
+const Area = styled(ScrollingRow)`
+  flex: 1;
+  min-width: 0;
+  padding-left: ${slotGap}px;
+
+  &:not([data-sorting]) > ${Slot}${resting} + :is(${Slot}, ${AddSlot})${resting}::before {
+    content: "";
+    position: absolute;
+    top: calc(50% - 6px);
+    left: -4px;
+    width: 1px;
+    height: 12px;
+    background: var(--border-strong);
+  }
+`;
+
+/** The tabs that no pin stands for, and the "+" button after them. */
+export const TabArea = observer(function TabArea() {
+  const { store } = useStrip();
+  const [list] = useState(() => new StripSlots(store));
+  const [scroll] = useState(() => new AreaScroll());
+  const { heldSlotCount, enter, leave } = useTabCloseMode();
+  const { activeTabId, tabCount, visualShortcutNumbers } = store;
+  const { singleTab } = runtime;
+  const { sidebarColumnVisible } = runtime.frame;
+  useLayoutEffect(() => list.start(), [list]);
+
+  // Whoever closes one tab after the other stays where these are.
+  const reveal = useEffectEvent(() => heldSlotCount ?? scroll.revealActive());
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what moves the active chip
+  useEffect(() => void reveal(), [activeTabId, tabCount]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what changes the width of the area
+  useEffect(() => scroll.keepActiveInView(), [scroll, sidebarColumnVisible]);
+
+  const close = useCallback(
+    (tabId: string) => {
+      enter(list.count);
+      store.closeTab(tabId);
+    },
+    [enter, list, store],
+  );
+
+  const additions = singleTab ? [] : offeredAdditions();
+  const sharers = Math.min(Math.max(1, list.count, heldSlotCount ?? 0), crowdedSlotCount);
+  const share = `calc((100% - ${additions.length > 0 ? addButtonRoom : 0}px) / ${sharers})`;
+  return (
+    <Area
+      ref={scroll.attach}
+      data-sort-list="tabs"
+      style={{ "--slot-share": share } as CSSProperties}
+      onPointerDown={scroll.stopRevealing}
+      onPointerLeave={leave}
+    >
+      {list.slots.map(({ id, tab, state }) => (
+        <TabSlot
+          key={id}
+          tab={tab}
+          state={state}
+          isActive={id === activeTabId}
+          isSelected={store.selectedTabIds.has(id)}
+          isSingle={singleTab}
+          canClose={!singleTab && store.canCloseTab(id)}
+          shortcutNumber={singleTab ? undefined : visualShortcutNumbers.get(id)}
+          onClose={close}
+        />
+      ))}
+      {additions.length > 0 && <AddButton additions={additions} />}
+    </Area>
+  );
+});
