@@ -28,6 +28,7 @@ import { measureScroller, measureStreamingMemory } from "./scroller.ts";
 import { measureSending } from "./sending.ts";
 import { measureSpaces } from "./spaces.ts";
 import { measureSyncService } from "./sync-service.ts";
+import { measureTabStrip } from "./tab-strip.ts";
 import { measureTabs } from "./tabs.ts";
 import { measureTests } from "./test-growth.ts";
 import { measureTurns } from "./turns.ts";
@@ -72,6 +73,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "drawn-reply": () => measureDrawnReply(service.url),
   markdown: () => measureMarkdown(browser),
   tabs: () => measureTabs(service.url),
+  "tab-strip": () => measureTabStrip(service.url),
   scroller: () => measureScroller(service.url),
   "streaming-memory": () => measureStreamingMemory(service.url),
   "desktop-host": () => measureDesktopHost(),

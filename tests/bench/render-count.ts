@@ -14,6 +14,7 @@ declare global {
     benchRenders: number;
     /** The names of the views that were drawn again. */
     drawnViews: Set<string>;
+    onViewDrawn?(props: Record<string, unknown>): void;
   }
 }
 
@@ -31,6 +32,7 @@ export function countRenders(leftOut: string[] = []) {
     const isView = typeof fiber.type === "function" || typeof fiber.type === "object";
     const wasDrawn = isView && fiber.alternate !== null && (fiber.flags & performedWork) !== 0;
     if (wasDrawn) window.drawnViews.add(name);
+    if (wasDrawn) window.onViewDrawn?.(fiber.memoizedProps ?? {});
     // Below a fiber that is its own former self nothing was drawn.
     const below = fiber.child === fiber.alternate?.child ? 0 : count(fiber.child);
     return Number(wasDrawn) + below + count(fiber.sibling);

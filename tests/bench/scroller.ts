@@ -8,6 +8,7 @@ import { openProfile } from "./browser-profile.ts";
 import { watchLongTasks } from "./drawn-reply.ts";
 import { countLateKeys } from "./late-keys.ts";
 import { median } from "./median.ts";
+import { countFrames } from "./page-meters.ts";
 import { makeThread, openThread } from "./remote-threads.ts";
 import type { Fiber } from "./render-count.ts";
 
@@ -154,16 +155,6 @@ async function metricsOf(page: Page): Promise<(name: string) => Promise<number>>
     if (!metric) throw new Error(`The browser has no metric ${name}`);
     return metric.value;
   };
-}
-
-function countFrames(page: Page, ms: number): Promise<number> {
-  return page.evaluate(async (ms) => {
-    let count = 0;
-    for (const end = performance.now() + ms; performance.now() < end; count++) {
-      await new Promise(requestAnimationFrame);
-    }
-    return count;
-  }, ms);
 }
 
 /** Runs in the page: puts copies of the last turn behind it, since no history holds so many rows. */

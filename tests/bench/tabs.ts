@@ -4,6 +4,7 @@ import type { TabConfig } from "#shared/types/tab-config.ts";
 import type { Figure } from "./bench.ts";
 import { type BrowserProfile, openProfile } from "./browser-profile.ts";
 import { median } from "./median.ts";
+import { watchScriptTime } from "./page-meters.ts";
 import { makeThread, post } from "./remote-threads.ts";
 import { countRenders, rendersOf } from "./render-count.ts";
 
@@ -79,12 +80,7 @@ export async function measureTabs(url: string): Promise<Figure[]> {
 
 /** Counts all the script that a switch sets off, also what runs when its queries answer. */
 async function timeSwitches(page: Page, ...tabIds: [string, string]) {
-  const devtools = await page.context().newCDPSession(page);
-  await devtools.send("Performance.enable", { timeDomain: "threadTicks" });
-  const scriptMs = async () => {
-    const { metrics } = await devtools.send("Performance.getMetrics");
-    return (metrics.find(({ name }) => name === "ScriptDuration")?.value ?? 0) * 1000;
-  };
+  const scriptMs = await watchScriptTime(page);
   const show = async (index: number, waitMs: number) => {
     // From a timer, since what the tools run themselves does not count as the page's script.
     await page.evaluate(

@@ -34,7 +34,10 @@ async function drag(page: Page, tab: string, target: string) {
 journey("shows the numbers of the tabs while Control is held", async ({ page, expect }) => {
   await openWithBoxes(page, 12);
   const numbered = () =>
-    page.getByRole("tablist").getByText(/^\d$/).filter({ visible: true })
+    page
+      .getByRole("tablist")
+      .getByText(/^\d$/)
+      .filter({ visible: true })
       .evaluateAll((numbers) => numbers.map((number) => number.parentElement?.textContent));
   expect(await numbered()).toEqual([]);
 
@@ -68,10 +71,13 @@ journey("keeps a pin in front, closed too, and only in its space", async ({ page
   expect(await openCount()).toBe(6);
 
   const changeSpace = () =>
-    page.evaluate(async (ids) => {
-      const space = window.__TOVANE_RUNTIME__?.space;
-      await space?.setCurrentSpace(ids.find((id) => id !== space.currentSpaceId) ?? null);
-    }, spaces.map(({ id }) => id));
+    page.evaluate(
+      async (ids) => {
+        const space = window.__TOVANE_RUNTIME__?.space;
+        await space?.setCurrentSpace(ids.find((id) => id !== space.currentSpaceId) ?? null);
+      },
+      spaces.map(({ id }) => id),
+    );
   await changeSpace();
   await openBoxes(page, 1);
   await expect.poll(() => boxes(page)).toBe("1");
@@ -124,33 +130,36 @@ journey("closes one tab after the other under a resting pointer", async ({ page,
   await expect.poll(() => boxes(page)).toBe("1 2 3 4 5 8 9 10");
 });
 
-journey("opens one card where the pointer rests, and none after a right click", async ({ page, expect }) => {
-  await openWithBoxes(page, 6);
-  const places = [];
-  for (const name of ["Box 1", "Box 2", "Box 3"]) places.push(await middleOfTab(page, name));
-  // The clock stands, so that the pointer is quick on a slow machine too.
-  await page.clock.install();
-  await page.clock.pauseAt(Date.now() + 60_000);
-  for (const place of places) {
-    await page.mouse.move(...place);
-    await page.clock.runFor(150);
-  }
-  expect(await card(page).count()).toBe(0);
-  await page.clock.resume();
-  await expect.poll(() => card(page).allTextContents()).toEqual(["Box 3PinClose"]);
-  await tabNamed(page, "Box 4").hover();
-  await expect.poll(() => card(page).allTextContents()).toEqual(["Box 4PinClose"]);
+journey(
+  "opens one card where the pointer rests, and none after a right click",
+  async ({ page, expect }) => {
+    await openWithBoxes(page, 6);
+    const places = [];
+    for (const name of ["Box 1", "Box 2", "Box 3"]) places.push(await middleOfTab(page, name));
+    // The clock stands, so that the pointer is quick on a slow machine too.
+    await page.clock.install();
+    await page.clock.pauseAt(Date.now() + 60_000);
+    for (const place of places) {
+      await page.mouse.move(...place);
+      await page.clock.runFor(150);
+    }
+    expect(await card(page).count()).toBe(0);
+    await page.clock.resume();
+    await expect.poll(() => card(page).allTextContents()).toEqual(["Box 3PinClose"]);
+    await tabNamed(page, "Box 4").hover();
+    await expect.poll(() => card(page).allTextContents()).toEqual(["Box 4PinClose"]);
 
-  await tabNamed(page, "Box 4").click({ button: "right" });
-  await page.getByRole("menu").waitFor();
-  await page.keyboard.press("Escape");
-  await page.getByRole("menu").waitFor({ state: "detached" });
-  await tabNamed(page, "Box 4").hover({ position: { x: 5, y: 5 } });
-  await page.clock.runFor(500);
-  expect(await card(page).count()).toBe(0);
+    await tabNamed(page, "Box 4").click({ button: "right" });
+    await page.getByRole("menu").waitFor();
+    await page.keyboard.press("Escape");
+    await page.getByRole("menu").waitFor({ state: "detached" });
+    await tabNamed(page, "Box 4").hover({ position: { x: 5, y: 5 } });
+    await page.clock.runFor(500);
+    expect(await card(page).count()).toBe(0);
 
-  await page.mouse.move(1500, 400);
-  await tabNamed(page, "Box 4").hover();
-  await card(page).getByRole("button", { name: "Pin" }).click();
-  await expect.poll(() => boxes(page)).toBe("4 1 2 3 5 6");
-});
+    await page.mouse.move(1500, 400);
+    await tabNamed(page, "Box 4").hover();
+    await card(page).getByRole("button", { name: "Pin" }).click();
+    await expect.poll(() => boxes(page)).toBe("4 1 2 3 5 6");
+  },
+);

@@ -1,0 +1,21 @@
+import type { Page } from "playwright-core";
+
+export function countFrames(page: Page, ms: number): Promise<number> {
+  return page.evaluate(async (ms) => {
+    let count = 0;
+    for (const end = performance.now() + ms; performance.now() < end; count++) {
+      await new Promise(requestAnimationFrame);
+    }
+    return count;
+  }, ms);
+}
+
+/** Answers what reads for how many milliseconds the page's own script has run. */
+export async function watchScriptTime(page: Page): Promise<() => Promise<number>> {
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send("Performance.enable", { timeDomain: "threadTicks" });
+  return async () => {
+    const { metrics } = await devtools.send("Performance.getMetrics");
+    return (metrics.find(({ name }) => name === "ScriptDuration")?.value ?? 0) * 1000;
+  };
+}
