@@ -19,6 +19,12 @@ async function openWithBoxes(page: Page, count: number, spaces?: string[]) {
   return account;
 }
 
+/** So that the pointer is quick on a slow machine too. */
+async function stopClock(page: Page) {
+  await page.clock.install();
+  await page.clock.pauseAt(Date.now() + 60_000);
+}
+
 async function carry(page: Page, tab: string, target: string) {
   await tabNamed(page, tab).hover();
   const end = await middleOfTab(page, target);
@@ -47,6 +53,7 @@ journey("shows the numbers of the tabs while Control is held", async ({ page, ex
   await expect.poll(numbered).toEqual([...firstEight, "Box 129"]);
   await page.keyboard.press("9");
   await expect.poll(() => boxes(page, { selected: true })).toBe("12");
+  await page.keyboard.press("F9");
   await expect.poll(numbered).toEqual([]);
 
   await page.keyboard.up("Control");
@@ -122,11 +129,12 @@ journey("selects, drags and closes several tabs at once", async ({ page, expect 
 
 journey("closes one tab after the other under a resting pointer", async ({ page, expect }) => {
   await openWithBoxes(page, 10);
-  const chip = tabNamed(page, "Box 6").locator("..");
-  await chip.hover();
-  await chip.getByRole("button", { name: "Close tab" }).click();
-  await page.mouse.down();
-  await page.mouse.up();
+  await tabNamed(page, "Box 6").locator("..").getByRole("button", { name: "Close tab" }).hover();
+  await stopClock(page);
+  for (const _click of [1, 2]) {
+    await page.mouse.down();
+    await page.mouse.up();
+  }
   await expect.poll(() => boxes(page)).toBe("1 2 3 4 5 8 9 10");
 });
 
@@ -136,9 +144,7 @@ journey(
     await openWithBoxes(page, 6);
     const places = [];
     for (const name of ["Box 1", "Box 2", "Box 3"]) places.push(await middleOfTab(page, name));
-    // The clock stands, so that the pointer is quick on a slow machine too.
-    await page.clock.install();
-    await page.clock.pauseAt(Date.now() + 60_000);
+    await stopClock(page);
     for (const place of places) {
       await page.mouse.move(...place);
       await page.clock.runFor(150);
@@ -161,5 +167,57 @@ journey(
     await tabNamed(page, "Box 4").hover();
     await card(page).getByRole("button", { name: "Pin" }).click();
     await expect.poll(() => boxes(page)).toBe("4 1 2 3 5 6");
+  },
+);
+
+journey("keeps the active tab in view among more tabs than fit", async ({ page, expect }) => {
+  await page.emulateMedia({ reducedMotion: "no-preference" });
+  await openWithBoxes(page, 30);
+  const isInView = async (name: string) => {
+    const [x] = await middleOfTab(page, name);
+    const strip = await page.getByRole("tablist").boundingBox();
+    return strip !== null && x > strip.x && x < strip.x + strip.width;
+  };
+  await expect.poll(() => isInView("Box 30")).toBe(true);
+  expect(await isInView("Box 1")).toBe(false);
+  await page.keyboard.press("Control+1");
+  await expect.poll(() => isInView("Box 1")).toBe(true);
+
+  await tabNamed(page, "Box 3").hover();
+  await page.mouse.down();
+  await page.mouse.move(2190, 20, { steps: 2 });
+  await expect.poll(async () => (await middleOfTab(page, "Box 30"))[0]).toBeLessThan(2000);
+  await page.mouse.up();
+  await expect.poll(() => boxes(page)).toMatch(/^1 2 4 .* 30 3$/);
+});
+
+journey(
+  "shows what a shell knows of a page, and has it moved to another window",
+  async ({ page, expect }) => {
+    await openWithBoxes(page, 1);
+    const asked = await page.evaluateHandle(() => {
+      const asked: unknown[] = [];
+      const runtime = window.__TOVANE_RUNTIME__;
+      window.tovane = {
+        window: { id: "own", list: async () => ["own", "other"].map((id) => ({ id, title: id })) },
+        browser: { moveTabToWindow: async (request) => void asked.push(request) },
+        menu: {
+          async showContextMenu(items) {
+            const windows = items.find(({ id }) => id === "move-to-window")?.items ?? [];
+            asked.push(windows.map(({ label }) => label));
+            return windows[0]?.id ?? null;
+          },
+        },
+      };
+      Object.assign(runtime?.browser ?? {}, { viewTabs: new Map([["page", { memoryKB: 1536 }]]) });
+      runtime?.panes.work.tabs.openBrowserTab({ browserTabId: "page", title: "Box of news" });
+      return asked;
+    });
+    await tabNamed(page, "Box of news").hover();
+    await card(page).getByText("1.5 MB memory").waitFor();
+    await tabNamed(page, "Box of news").click({ button: "right" });
+    await expect
+      .poll(() => asked.jsonValue())
+      .toEqual([["other"], { tabId: "page", targetWindowId: "other" }]);
   },
 );

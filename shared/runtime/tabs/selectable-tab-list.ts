@@ -100,7 +100,9 @@ export abstract class SelectableTabList extends PinnedTabList {
 
   /** Moves the selected tabs, as one block, past the tab at that place of `tabs`. */
   @action reorderSelectedTabs(targetIndex: number) {
-    const isSelected = ({ id }: OpenTab) => this.selectedTabIds.has(id);
+    // A pinned tab stands with its pin, wherever it is in the list.
+    const isSelected = (tab: OpenTab) =>
+      this.selectedTabIds.has(tab.id) && !this.isTabRepresentedByPin(tab);
     const target = this.tabs[targetIndex];
     if (!this.hasMultiSelection || (target && isSelected(target))) return;
     const others = this.tabs.filter((tab) => !isSelected(tab));

@@ -19,6 +19,11 @@ const Dock = styled(ScrollingRow)`
   -webkit-app-region: no-drag;
   ${stripTransition("width", "margin-left")}
 
+  /* The row's cover takes no gap. */
+  &::before {
+    margin-left: -${spacing.sm}px;
+  }
+
   &[inert] {
     width: 0;
     margin-left: 0;

@@ -27,7 +27,7 @@ export const Chip = styled.div`
   ${smoothCorners("14px")}
 
   &:hover:where(:not([data-single="true"])) {
-    background: var(--fill-subtle);
+    background: ${tint("--text-primary", 0.06)};
     color: var(--text-primary);
   }
 

@@ -4,6 +4,7 @@ import { observer } from "mobx-react-lite";
 import styled from "styled-components";
 import type { PinnedItem } from "#shared/runtime/tabs/pins/pinned-item.ts";
 import { TabIconView } from "../../../components/icon/tab-icon-view.tsx";
+import { tint } from "../../../components/tokens/colors.ts";
 import { useStrip } from "../strip-context.ts";
 import { Chip, ChipButton, ChipFace, ChipIconSlot, ChipTitle } from "./chip-parts.tsx";
 
@@ -13,7 +14,7 @@ const Pin = styled(Chip)`
   max-width: 126px;
 
   &:where(:not(:hover)) {
-    background: var(--fill-faint);
+    background: ${tint("--text-primary", 0.035)};
   }
 
   &:not(:hover) > ${ChipButton} {

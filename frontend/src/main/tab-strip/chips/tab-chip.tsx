@@ -56,6 +56,13 @@ const SlotChip = styled(Chip)`
     opacity: 1;
   }
 
+  /* A finger would hit it unseen. */
+  @media (hover: none) {
+    &[data-active="false"] > ${CloseButton} {
+      display: none;
+    }
+  }
+
   & > ${ChipFace} {
     transition: opacity 130ms 40ms;
   }
