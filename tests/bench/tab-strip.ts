@@ -1,4 +1,5 @@
 import type { Page } from "playwright-core";
+import { signIn } from "#platform/service/sync/testing.ts";
 import { openBoxes, tabNamed } from "../journeys/tab-strip.ts";
 import type { Figure } from "./bench.ts";
 import { openProfile } from "./browser-profile.ts";
@@ -23,6 +24,7 @@ const changes: [name: string, Change, chipsDrawn: number][] = [
 
 /** What the strip costs with 200 tabs. */
 export async function measureTabStrip(url: string): Promise<Figure[]> {
+  await signIn(url, "hoarder");
   const profile = await openProfile(url);
   try {
     const page = await profile.openAs("hoarder");

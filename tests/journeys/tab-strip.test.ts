@@ -72,6 +72,7 @@ journey("keeps a pin in front, closed too, and only in its space", async ({ page
   await card(page).getByRole("button", { name: "Close" }).click();
   await expect.poll(openCount).toBe(5);
   await page.reload();
+  await tabNamed(page, "Box 9").waitFor();
   await expect.poll(() => boxes(page)).toBe("9 1 2 3 4 5");
   await tabNamed(page, "Box 9").click();
   await expect.poll(() => boxes(page, { selected: true })).toBe("9");
