@@ -19,6 +19,9 @@ const firstDownload: Rolldown.CodeSplittingGroup[] = [
   { name: "page", tags: ["$initial"] },
 ];
 
+/** On a busy machine every build would print where its time went. */
+const checks = { bundlerTimings: false };
+
 /** How the pages are built, for the service and for development alike. */
 export function pagesConfig(outFolder = "dist/pages"): InlineConfig {
   return {
@@ -37,7 +40,7 @@ export function pagesConfig(outFolder = "dist/pages"): InlineConfig {
     resolve: { alias: chosenModules() },
     worker: {
       format: "es",
-      rolldownOptions: { output: { chunkFileNames: "assets/worker-[name]-[hash].js" } },
+      rolldownOptions: { checks, output: { chunkFileNames: "assets/worker-[name]-[hash].js" } },
     },
     optimizeDeps: {
       // It finds its WebAssembly file by its own address.
@@ -50,7 +53,7 @@ export function pagesConfig(outFolder = "dist/pages"): InlineConfig {
       emptyOutDir: true,
       target: "es2022",
       sourcemap: true,
-      rolldownOptions: { output: { codeSplitting: { groups: firstDownload } } },
+      rolldownOptions: { checks, output: { codeSplitting: { groups: firstDownload } } },
     },
   };
 }

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type BrowserContext, chromium, type Page } from "playwright-core";
 import { test as base, inject } from "vitest";
+import { DesktopProgram } from "../desktop-program.ts";
 import { type ServiceProcess, startService } from "../service-process.ts";
 
 const serviceUrl = inject("serviceUrl");
@@ -18,6 +19,8 @@ interface Journey {
   gallery: Page;
   /** A service for this journey alone, which may make it fail. */
   ownService: ServiceProcess;
+  /** The desktop program on a machine of its own, not yet started. */
+  desktop: DesktopProgram;
 }
 
 async function newProfile(): Promise<BrowserContext> {
@@ -59,5 +62,11 @@ export const journey = base.extend<Journey>({
     await use(service);
     await service.stop();
     rmSync(data, { recursive: true });
+  },
+  // biome-ignore lint/correctness/noEmptyPattern: the runner reads the names a fixture asks for
+  desktop: async ({}, use) => {
+    const program = new DesktopProgram(serviceUrl);
+    await use(program);
+    await program.remove();
   },
 });

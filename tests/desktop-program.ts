@@ -1,0 +1,128 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import type { Browser, Page } from "playwright-core";
+import { attempt } from "#shared/attempt.ts";
+import { connectToDesktopPages } from "./desktop-pages.ts";
+
+const patienceMs = 40_000;
+
+/** A machine of a test's own, on which the built desktop program runs without a display. */
+export class DesktopProgram {
+  readonly folder = mkdtempSync(join(tmpdir(), "desktop-"));
+  readonly userData = join(this.folder, "user-data");
+  /** What `~/.tovane` is to a person. */
+  readonly home = join(this.folder, "home");
+  readonly env: NodeJS.ProcessEnv;
+  script = "dist/desktop/shell/main.js";
+  /** All that the program has printed. */
+  output = "";
+  process: ChildProcess | null = null;
+  private browser: Browser | null = null;
+
+  constructor(readonly serviceUrl: string) {
+    const programs = join(this.folder, "bin");
+    mkdirSync(programs);
+    const opener = `#!/bin/sh\necho "$1" >> "${this.folder}/opened"\n`;
+    writeFileSync(join(programs, "xdg-open"), opener, { mode: 0o755 });
+    this.env = {
+      ...process.env,
+      TOVANE_ENV: "local",
+      DEV_SERVER_PORT: new URL(serviceUrl).port,
+      ELECTRON_HEADLESS: "1",
+      ELECTRON_USER_DATA_DIR: this.userData,
+      ELECTRON_DEBUG_PORT: "0",
+      TOVANE_HOME: this.home,
+      // Nothing reaches the desktop of whoever runs the tests.
+      XDG_CONFIG_HOME: this.folder,
+      XDG_DATA_HOME: this.folder,
+      PATH: `${programs}:${process.env.PATH}`,
+    };
+  }
+
+  /** The addresses that went to the system's browser. */
+  get openedOutside(): string[] {
+    return this.linesOf(join(this.folder, "opened"));
+  }
+
+  get loggedEvents(): { event: string }[] {
+    const log = join(this.userData, "tovane-shell-events.log");
+    return this.linesOf(log).map((line) => JSON.parse(line));
+  }
+
+  /** Starts the program, and answers the page of its window. */
+  async start(...args: string[]): Promise<Page> {
+    this.launch(...args);
+    const [page] = await this.windows(1);
+    return page as Page;
+  }
+
+  /** Starts the program without looking into it. */
+  launch(...args: string[]) {
+    rmSync(this.portFile, { force: true });
+    const child = spawn(process.execPath, [this.script, ...args], { env: this.env });
+    for (const stream of [child.stdout, child.stderr]) {
+      stream.on("data", (text) => {
+        this.output += text;
+      });
+    }
+    const kill = () => child.kill();
+    process.once("exit", kill);
+    child.once("exit", () => process.off("exit", kill));
+    this.process = child;
+  }
+
+  /** Waits until there are so many windows, and answers their pages. `reload` of one ends its window. */
+  windows(count: number): Promise<Page[]> {
+    return this.until(`${count} windows`, async () => {
+      const pages = (await this.connect())?.contexts().flatMap((context) => context.pages());
+      return pages?.length === count ? pages : null;
+    });
+  }
+
+  /** The pages that were handed out end with it; a crashed one is only found again after this. */
+  async disconnect() {
+    await this.browser?.close();
+    this.browser = null;
+  }
+
+  /** Ends the program as its user would, and keeps what it has stored. */
+  async quit() {
+    await this.disconnect();
+    const { process: child } = this;
+    if (!child || child.exitCode !== null || child.signalCode !== null) return;
+    child.kill();
+    await once(child, "exit");
+  }
+
+  async remove() {
+    await this.quit();
+    rmSync(this.folder, { recursive: true, force: true, maxRetries: 10 });
+  }
+
+  private get portFile() {
+    return join(this.userData, "Chromium", "DevToolsActivePort");
+  }
+
+  private async connect(): Promise<Browser | null> {
+    const [port, path] = this.linesOf(this.portFile);
+    if (path) this.browser ??= await connectToDesktopPages(`ws://127.0.0.1:${port}${path}`);
+    return this.browser;
+  }
+
+  private async until<Found>(what: string, find: () => Promise<Found | null>): Promise<Found> {
+    for (const end = Date.now() + patienceMs; Date.now() < end; await wait(50)) {
+      const found = await find();
+      if (found) return found;
+      if (this.process?.exitCode !== null) break;
+    }
+    throw new Error(`The program did not get to ${what}. It has printed:\n${this.output}`);
+  }
+
+  private linesOf(file: string): string[] {
+    return attempt(() => readFileSync(file, "utf8"))?.match(/.+/g) ?? [];
+  }
+}
