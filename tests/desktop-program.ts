@@ -5,7 +5,10 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Browser, Page } from "playwright-core";
+import { ask, signInByCode } from "#platform/service/test-requests.ts";
 import { attempt } from "#shared/attempt.ts";
+import { authFilePath, writeStore } from "#shared/local-auth/auth-file.ts";
+import { emptyStore, upsertIdentity } from "#shared/local-auth/local-auth.ts";
 import { connectToDesktopPages } from "./desktop-pages.ts";
 
 const patienceMs = 40_000;
@@ -51,6 +54,17 @@ export class DesktopProgram {
   get loggedEvents(): { event: string }[] {
     const log = join(this.userData, "tovane-shell-events.log");
     return this.linesOf(log).map((line) => JSON.parse(line));
+  }
+
+  /** Leaves on this machine what a sign-in leaves, for a fresh user with a space. Answers the address. */
+  async storeAccount(): Promise<string> {
+    const email = `${crypto.randomUUID().slice(0, 13)}@test.example`;
+    await ask(this.serviceUrl, "POST /dev/spaces", { email, name: "Home" });
+    const { user, session } = await signInByCode(this.serviceUrl, email);
+    const account = { userId: user.id, email, token: session.token, spaces: user.spaces };
+    const store = upsertIdentity(emptyStore(), { type: "user", addedAt: Date.now(), ...account });
+    writeStore(authFilePath({ home: this.home, env: "local" }), store);
+    return email;
   }
 
   /** Starts the program, and answers the page of its window. */
