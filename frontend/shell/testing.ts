@@ -1,9 +1,18 @@
 import { rmSync } from "node:fs";
 import { onTestFinished } from "vitest";
-import type { HostOptions } from "#platform/desktop/contract.ts";
+import type { HostOptions, WebContents } from "#platform/desktop/contract.ts";
 import { createMemoryHost } from "#platform/desktop/index.ts";
+import type { ComputerBridge } from "#shared/types/daemon.ts";
+import type { ShellBridge } from "#shared/types/shell-bridge.ts";
+import { registerAccountsIpc } from "./accounts/accounts-ipc.ts";
+import { installBridge } from "./bridge/install-bridge.ts";
+import { registerAppIdentityIpc } from "./ipc/app-identity.ts";
+import { registerDaemonIpc } from "./ipc/daemon-client.ts";
+import { registerQuitIpc, registerWindowIndependentIpc } from "./ipc/program-routes.ts";
+import { registerRoutes } from "./ipc/register-routes.ts";
 import { Shell } from "./shell.ts";
 import { readEnvironment, type Variables } from "./start/environment.ts";
+import type { ShellWindowOptions } from "./windows/shell-window.ts";
 
 /** A shell on the host's twin, without windows or routes: a local, unpackaged one unless told. */
 export function testShell({
@@ -26,3 +35,36 @@ export function testShell({
 export function settle(): Promise<void> {
   return new Promise((resolve) => setImmediate(resolve));
 }
+
+/** A shell that answers the calls of pages. */
+export function servingShell(options?: Parameters<typeof testShell>[0]) {
+  const { host, shell } = testShell(options);
+  registerDaemonIpc(shell);
+  registerQuitIpc(shell);
+  registerWindowIndependentIpc(shell);
+  registerRoutes(shell);
+  registerAccountsIpc(shell);
+  registerAppIdentityIpc(shell);
+
+  /** What the page finds on its `window` once the bridge has run. It needs a document. */
+  const bridgeOf = (page: WebContents) => {
+    const exposed: Record<string, unknown> = {};
+    const expose = (name: string, value: unknown) => Object.assign(exposed, { [name]: value });
+    const facts = { platform: "linux", daemonLaunched: false };
+    installBridge({ transport: host.transportOf(page), expose }, facts);
+    return exposed as { tovane: WholeBridge; tovaneComputer: ComputerBridge };
+  };
+
+  const openWindow = async (options?: Partial<ShellWindowOptions>) => {
+    const shellWindow = shell.registry.create({ tovaneEnv: "local", ...options });
+    const { id, window } = shellWindow;
+    await settle();
+    const transport = host.transportOf(window.page);
+    return { id, window, shellWindow, transport, ...bridgeOf(window.page) };
+  };
+
+  return { host, shell, bridgeOf, openWindow };
+}
+
+type WholeBridge = { [Name in keyof ShellBridge]-?: Whole<NonNullable<ShellBridge[Name]>> };
+type Whole<Family> = Family extends (...values: never[]) => unknown ? Family : Required<Family>;

@@ -1,0 +1,80 @@
+// @vitest-environment happy-dom
+import { expect, onTestFinished, test, vi } from "vitest";
+import type { WindowSnapshot } from "#shared/types/windows.ts";
+import { servingShell } from "../testing.ts";
+
+test("a load asks four blocking questions, and only the first finds the snapshot", async () => {
+  const { openWindow, bridgeOf } = servingShell();
+  const initialSnapshot = { windowId: "closed" } as WindowSnapshot;
+  const first = await openWindow({ id: "w", initialSnapshot, currentSpaceId: "home" });
+  expect(first.tovane.window).toMatchObject({ id: "w", initialSnapshot, initialSpaceId: "home" });
+  expect(first.tovane.windowAppearance).toMatchObject({ mode: "solid" });
+
+  first.tovane.window.setCurrentSpace("work");
+  const asked = vi.spyOn(first.transport, "requestSync");
+  const reloaded = bridgeOf(first.window.page).tovane;
+  expect(reloaded.window).toMatchObject({ initialSnapshot: null, initialSpaceId: "work" });
+  expect(asked.mock.calls.flat()).toEqual([
+    "window:getIdSync",
+    "window:getAppearanceSync",
+    "window:getInitialSnapshotSync",
+    "window:getInitialSpaceSync",
+  ]);
+});
+
+test("a subscriber gets the payload alone, until it leaves", async () => {
+  const { tovane, window } = await servingShell().openWindow();
+  const heard = vi.fn();
+  const leave = tovane.window.onFullScreenChange(heard);
+  tovane.window.onFullScreenChange(heard);
+  tovane.window.onEdgePeek(heard);
+  tovane.accounts.onChanged(heard);
+
+  window.page.send("window:fullscreen", true);
+  leave();
+  window.page.send("window:fullscreen", false);
+  window.page.send("window:edgePeek", { entering: 1 });
+  window.page.send("window:edgePeek");
+  window.page.send("accounts:changed", "more");
+  expect(heard.mock.calls).toEqual([[true], [true], [false], [true], [false], []]);
+});
+
+test("links wait for the first subscriber, and one that fails keeps none from the others", async () => {
+  const { tovane, window } = await servingShell().openWindow();
+  const send = (url: string) => window.page.send("browser:openFromOS", { url });
+  const heard: string[] = [];
+  const listen = (name: string) =>
+    tovane.onOpenFromOS(({ url }) => {
+      heard.push(`${name} ${url}`);
+      throw new Error("fails");
+    });
+
+  send("1");
+  send("2");
+  const leaves = [listen("a"), listen("b")];
+  send("3");
+  for (const leave of leaves) leave();
+  send("4");
+  listen("c");
+  expect(heard).toEqual(["a 1", "a 2", "a 3", "b 3", "c 4"]);
+});
+
+test("the shell hears whether the page has the keyboard, and whether a field does", async () => {
+  const { host, openWindow } = servingShell();
+  const reported = { page: null as unknown, field: null as unknown };
+  host.ipc.on("tovane:shell-focus", (_, page) => Object.assign(reported, { page }));
+  host.ipc.on("tovane:editable-focus", (_, field) => Object.assign(reported, { field }));
+  const hasFocus = vi.spyOn(document, "hasFocus").mockReturnValue(true);
+  onTestFinished(() => {
+    hasFocus.mockRestore();
+    document.body.replaceChildren();
+  });
+  await openWindow();
+  expect(reported).toEqual({ page: true, field: false });
+
+  document.body.appendChild(document.createElement("textarea")).focus();
+  expect(reported).toEqual({ page: true, field: true });
+  hasFocus.mockReturnValue(false);
+  window.dispatchEvent(new Event("blur"));
+  expect(reported).toEqual({ page: false, field: false });
+});
