@@ -2,14 +2,17 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
+import { ask } from "#platform/service/test-requests.ts";
 import { countRenders, rendersOf } from "../bench/render-count.ts";
 import { journey } from "./journey.ts";
 import { attachFiles, chips, dropFiles, readyChips } from "./pictures.ts";
+import { askForCode, enterCode } from "./sign-in.ts";
 import {
   emptyThread,
   messageBox,
   openMainThread,
   patiently,
+  shownTexts,
   textIn,
   transcript,
 } from "./thread-pane.ts";
@@ -80,5 +83,45 @@ journey(
       performance.getEntriesByType("resource").map(({ name }) => name),
     );
     expect(fetched.filter((url) => /starter|example-gallery|hero-examples/.test(url))).toEqual([]);
+  },
+);
+
+journey(
+  "a visitor's message outlasts a restart, and goes once after the sign-in",
+  async ({ page, expect }) => {
+    // As in the desktop program.
+    await page.addInitScript(() => {
+      let runtime: object;
+      Object.defineProperty(window, "__TOVANE_RUNTIME__", {
+        get: () => runtime,
+        set: (made) => {
+          runtime = Object.assign(made, { hasSignedOutShell: true });
+        },
+      });
+    });
+    await page.goto("/");
+    const email = `${crypto.randomUUID().slice(0, 13)}@test.example`;
+    await ask(new URL(page.url()).origin, "POST /dev/spaces", { email, name: "Home" });
+    await messageBox(page).fill("read this");
+    await attachFiles(page, [textFile("notes.txt")]);
+    await expect
+      .poll(
+        () => page.evaluate(() => window.__TOVANE_RUNTIME__?.files.listLocalFileIds()),
+        patiently,
+      )
+      .toHaveLength(1);
+
+    await page.reload();
+    await chips(page).waitFor();
+    await messageBox(page).press("Enter");
+    await enterCode(page, await askForCode(page, email));
+    const answer = transcript(page).getByText("I got your message with notes.txt");
+    await answer.waitFor();
+    await page.reload();
+    await answer.waitFor();
+    expect(await shownTexts(page)).toEqual(["read this", expect.any(String)]);
+    await openNew(page);
+    await heading(page).waitFor();
+    expect(await chips(page).count()).toBe(0);
   },
 );

@@ -10,7 +10,7 @@ export class TerminalPlaceholder extends EmptyModule {
     super();
   }
 
-  openTerminal() {
+  openTerminal(_options?: { computerId?: string }) {
     sayNotThereYet(this.runtime);
   }
 

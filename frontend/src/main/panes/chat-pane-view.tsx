@@ -1,16 +1,21 @@
 import { observer } from "mobx-react-lite";
+import { useEffect } from "react";
 import styled from "styled-components";
 import { onDemand } from "../../components/on-demand.tsx";
 import { ResizableContainer } from "../../components/resizable/resizable-container.tsx";
 import { runtime } from "../../runtime.ts";
 import { ChatPaneHeader } from "../../thread/pane/chat-pane-header.tsx";
 import { Layer, LayerStack, TabLayer, TabLayers } from "./tab-layers.tsx";
+import { loadNewTabView } from "./tab-view-registry.tsx";
 import { workAreaMinWidth } from "./work-panes.tsx";
 
 const AgentsHome = onDemand(async () => (await import("./agents-home.tsx")).AgentsHome);
 
 /** A pane that is dragged narrower than this gives its room to the other. */
 const collapseWidth = 240;
+
+/** After the start, so that a new conversation takes the first key, and opens without a network too. */
+const newTabViewAfterMs = 1500;
 
 const dividerMarker = { "data-chat-work-divider": "true" } as object;
 
@@ -52,6 +57,10 @@ const ChatColumn = observer(function ChatColumn() {
   const { panes, session } = runtime;
   const { draft, homeOpen, shownTab, tabs } = panes.chat;
   const activate = () => panes.setActivePane("chat");
+  useEffect(() => {
+    const timer = setTimeout(() => loadNewTabView().catch(() => {}), newTabViewAfterMs);
+    return () => clearTimeout(timer);
+  }, []);
   return (
     <Column data-chat-pane onMouseDownCapture={activate} onFocusCapture={activate}>
       {session.isLoggedInAsUser && <ChatPaneHeader />}

@@ -9,10 +9,14 @@ const PlaceholderTabView = onDemand(
   async () => (await import("../../tabs/placeholder/placeholder-tab-view.tsx")).PlaceholderTabView,
 );
 
+export async function loadNewTabView() {
+  return (await import("../../tabs/new/new-tab-view.tsx")).NewTabView;
+}
+
 /** Which view shows a tab of each type. It gets the tab and nothing else, and stays while the tab does. */
 const tabViewRegistry: { [Type in TabType]: ComponentType<{ tab: OpenTabOf<Type> }> } = {
   thread: ThreadPane,
-  new: onDemand(async () => (await import("../../tabs/new/new-tab-view.tsx")).NewTabView),
+  new: onDemand(loadNewTabView),
   browser: PlaceholderTabView,
   file: PlaceholderTabView,
   app: PlaceholderTabView,

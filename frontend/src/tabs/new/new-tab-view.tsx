@@ -6,6 +6,7 @@ import { NewTabComposer } from "#shared/runtime/new-tab/new-tab-composer.ts";
 import type { NewTabStore } from "#shared/runtime/new-tab/new-tab-store.ts";
 import type { SuggestionsEnginePlaceholder } from "#shared/runtime/placeholders/suggestions-engine.ts";
 import { AgentFace } from "../../components/avatar/agent-face.tsx";
+import { onDemand } from "../../components/on-demand.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { addComposerFiles } from "../../composer/attachments/add-composer-files.ts";
 import { ComposerDropZone } from "../../composer/attachments/composer-drop-zone.tsx";
@@ -15,6 +16,13 @@ import { IncognitoNotice } from "../../composer/landing/incognito-notice.tsx";
 import { LandingIntro } from "../../composer/landing/landing-intro.tsx";
 import { CentringSpacer } from "./centring-spacer.tsx";
 import { NewTabBox, NewTabSuggestionList } from "./new-tab-box.tsx";
+
+// The draft of the chat column shows none of these.
+const NewTabToolbar = onDemand(async () => (await import("./new-tab-toolbar.tsx")).NewTabToolbar);
+const Starters = onDemand(async () => (await import("./starters/starters.tsx")).Starters);
+const DefaultBrowserNudge = onDemand(
+  async () => (await import("./default-browser-nudge.tsx")).DefaultBrowserNudge,
+);
 
 /** A drop on the page fills the box up to so many files, and leaves the others without a word. */
 const dropOptions = { maxFiles: 5, onError() {} };
@@ -52,6 +60,12 @@ const NoticeSlot = styled.div`
   margin-top: ${spacing.xl}px;
 `;
 
+const DefaultBrowserSlot = styled.div`
+  flex: none;
+  height: 36px;
+  margin-top: ${spacing.md}px;
+`;
+
 interface NewTabViewProps {
   tab: NewTabStore;
   /** Proposes rows in place of the page's own engine. */
@@ -60,7 +74,8 @@ interface NewTabViewProps {
 
 /** The page on which a conversation begins. It reads nothing that a key changes; its parts do. */
 export const NewTabView = observer(function NewTabView({ tab, engine }: NewTabViewProps) {
-  const { incognito, input, runtime } = tab;
+  const { conversationOnly, incognito, input, runtime } = tab;
+  const { defaultBrowser, session } = runtime;
   const chatInput = useRef<ChatInputHandle>(null);
   const composer = useMemo(() => new NewTabComposer(tab, engine), [tab, engine]);
   useLayoutEffect(() => {
@@ -75,6 +90,7 @@ export const NewTabView = observer(function NewTabView({ tab, engine }: NewTabVi
       onError={(message) => runtime.toast.error(message)}
     >
       <Page data-new-tab-page={incognito ? "incognito" : "normal"}>
+        {!conversationOnly && <NewTabToolbar tab={tab} />}
         <Column>
           <CentringSpacer tab={tab} />
           <Positioned
@@ -91,6 +107,7 @@ export const NewTabView = observer(function NewTabView({ tab, engine }: NewTabVi
               <NewTabBox {...{ composer, chatInput }} />
             </Positioned>
           </Positioned>
+          <StarterSlot composer={composer} />
           {incognito && (
             <NoticeSlot>
               <IncognitoNotice
@@ -103,9 +120,20 @@ export const NewTabView = observer(function NewTabView({ tab, engine }: NewTabVi
             </NoticeSlot>
           )}
         </Column>
+        {session.isLoggedInAsUser && !conversationOnly && (
+          <DefaultBrowserSlot>
+            {!incognito && defaultBrowser.shouldPromptDefault && (
+              <DefaultBrowserNudge defaultBrowser={defaultBrowser} />
+            )}
+          </DefaultBrowserSlot>
+        )}
       </Page>
     </ComposerDropZone>
   );
+});
+
+const StarterSlot = observer(function StarterSlot({ composer }: { composer: NewTabComposer }) {
+  return composer.showStarters && <Starters tab={composer.tab} />;
 });
 
 const Heading = observer(function Heading({ composer }: { composer: NewTabComposer }) {
