@@ -23,8 +23,8 @@ import { MentionsStore } from "./mentions/mentions-store.ts";
 import { ModelPreferencesStore } from "./models/model-preferences-store.ts";
 import { ToastStore } from "./notices/toast-store.ts";
 import { OnboardingStore } from "./onboarding/onboarding-store.ts";
+import { ActionsStore } from "./palette/actions-store.ts";
 import { PaneStore } from "./panes/pane-store.ts";
-import { ActionsPlaceholder } from "./placeholders/actions.ts";
 import { AppsPlaceholder } from "./placeholders/apps.ts";
 import { AutomationsPlaceholder } from "./placeholders/automations.ts";
 import { BookmarksPlaceholder } from "./placeholders/bookmarks.ts";
@@ -92,7 +92,7 @@ export const storeFactories = {
   thread: (runtime) => new ThreadStore(runtime),
   broadcast: (runtime) => new SpaceBroadcast(runtime),
   search: (runtime) => new SearchStore(runtime),
-  actions: (runtime) => new ActionsPlaceholder(runtime),
+  actions: (runtime) => new ActionsStore(runtime),
   mentions: (runtime: AppRuntime) => new MentionsStore(runtime),
   toast: () => new ToastStore(),
   authFlow: (runtime) => new AuthFlowStore(runtime),

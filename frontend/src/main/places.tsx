@@ -59,8 +59,7 @@ export const AnnouncementCards = onDemand(
 
 /** The keys of the window and of the tab switcher, in both shells. */
 export const WindowShortcuts = onDemand(async () => (await loadPanes()).WindowShortcuts);
-export const ShortcutPanelHost = Empty;
-export const CommandPaletteHost = Empty;
+export { CommandPaletteHost, ShortcutPanelHost } from "./dialogs/palette-hosts.tsx";
 export const ReportIssueHost = Empty;
 export const AutomationModal = Empty;
 export const BrowserImportDialog = Empty;

@@ -6,6 +6,8 @@ import { BrowserMenu } from "./browser-menu.tsx";
 import { ConfirmDialog } from "./dialogs/confirm-dialog.tsx";
 import { PickerDialog } from "./dialogs/picker-dialog.tsx";
 import { QuitDialog } from "./dialogs/quit-dialog.tsx";
+import { CommandPalette } from "./palette/command-palette.tsx";
+import { ShortcutPanel } from "./palette/shortcut-panel.tsx";
 import { registerPanelContent } from "./panel-content.ts";
 import { SplitResizeHandle } from "./split-resize-handle.tsx";
 import { TabHoverCard } from "./tab-hover-card.tsx";
@@ -30,6 +32,7 @@ registerPanelContent(
   lazy(async () => ({ default: (await import("./account/auth-login.tsx")).AuthLogin })),
 );
 registerPanelContent(PanelContentKey.BrowserMenu, BrowserMenu);
+registerPanelContent(PanelContentKey.CommandPalette, CommandPalette);
 registerPanelContent(PanelContentKey.ConfirmDialog, ConfirmDialog);
 registerPanelContent(
   PanelContentKey.DevError,
@@ -52,6 +55,7 @@ registerPanelContent(
 registerPanelContent(PanelContentKey.PickerDialog, PickerDialog);
 registerPanelContent(PanelContentKey.QuitDialog, QuitDialog);
 registerPanelContent(PanelContentKey.SelectPanel, SelectOptionList);
+registerPanelContent(PanelContentKey.ShortcutPanel, ShortcutPanel);
 registerPanelContent(PanelContentKey.SignOut, SignOut);
 registerPanelContent(PanelContentKey.SplitResizeHandle, SplitResizeHandle);
 registerPanelContent(PanelContentKey.TabHoverCard, TabHoverCard);

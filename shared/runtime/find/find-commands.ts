@@ -1,16 +1,6 @@
 import { t } from "@lingui/core/macro";
+import type { PaletteAction } from "../palette/palette-records.ts";
 import type { FindBarStore } from "./find-bar-store.ts";
-
-export interface FindCommand {
-  id: string;
-  label: string;
-  icon: string;
-  keywords: string[];
-  shortcut?: string;
-  inPalette: boolean;
-  isEnabled(): boolean;
-  run(): void;
-}
 
 interface FindCommandOptions {
   idPrefix: string;
@@ -22,29 +12,27 @@ interface FindCommandOptions {
 }
 
 /** What a kind of tab that can be searched offers to the command palette. */
-export function findCommands(options: FindCommandOptions): FindCommand[] {
+export function findCommands(options: FindCommandOptions): PaletteAction[] {
   const { idPrefix, find } = options;
-  const icon = "magnifying-glass";
-  const step = { icon, inPalette: false, isEnabled: () => find.query !== "" };
+  const iconName = "magnifying-glass";
+  const step = { iconName, showInPalette: false, canExecute: () => find.query !== "" };
   return [
     {
       id: `${idPrefix}:find`,
       label: options.startLabel,
-      icon,
+      iconName,
       keywords: ["find", "search", "start"],
       shortcut: "mod+f",
-      inPalette: true,
-      isEnabled: () => !find.open && options.canStart(),
-      run: options.onStart,
+      canExecute: () => !find.open && options.canStart(),
+      onSelect: options.onStart,
     },
     {
       id: `${idPrefix}:end-find`,
       label: t`End search`,
-      icon: "x",
+      iconName: "x",
       keywords: ["find", "search", "end", "close"],
-      inPalette: true,
-      isEnabled: () => find.open,
-      run: options.onEnd,
+      canExecute: () => find.open,
+      onSelect: options.onEnd,
     },
     {
       ...step,
@@ -52,7 +40,7 @@ export function findCommands(options: FindCommandOptions): FindCommand[] {
       label: t`Find next`,
       keywords: ["find", "next"],
       shortcut: "mod+g",
-      run: () => find.next(),
+      onSelect: () => find.next(),
     },
     {
       ...step,
@@ -60,7 +48,7 @@ export function findCommands(options: FindCommandOptions): FindCommand[] {
       label: t`Find previous`,
       keywords: ["find", "previous"],
       shortcut: "mod+shift+g",
-      run: () => find.prev(),
+      onSelect: () => find.prev(),
     },
   ];
 }

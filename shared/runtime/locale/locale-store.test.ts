@@ -2,7 +2,7 @@ import { autorun } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { activateLocale, CATALOG_LOADERS } from "../../locale/catalogs.ts";
 import { i18n } from "../../locale/i18n.ts";
-import type { PalettePicker } from "../placeholders/actions.ts";
+import type { PalettePicker } from "../palette/palette-records.ts";
 import { runtimeWithSettings } from "../preferences/testing.ts";
 import { type FakeStores, memoryStorage } from "../testing.ts";
 

@@ -11,6 +11,8 @@ export class SupportPlaceholder extends EmptyModule {
     sayNotThereYet(this.runtime);
   }
 
+  prefillThreadReport(_threadId: string, _title: string) {}
+
   openReport() {
     sayNotThereYet(this.runtime);
   }

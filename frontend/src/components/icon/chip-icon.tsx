@@ -1,5 +1,6 @@
 import type { IconWeight } from "@phosphor-icons/react";
 import { ArrowsClockwiseIcon } from "@phosphor-icons/react/ArrowsClockwise";
+import { ArrowsOutSimpleIcon } from "@phosphor-icons/react/ArrowsOutSimple";
 import { BookmarkSimpleIcon } from "@phosphor-icons/react/BookmarkSimple";
 import { BookOpenIcon } from "@phosphor-icons/react/BookOpen";
 import { BrainIcon } from "@phosphor-icons/react/Brain";
@@ -82,6 +83,7 @@ const glyphs: Record<string, [Glyph, IconWeight?]> = {
   x: [XIcon],
   translate: [TranslateIcon],
   "arrows-clockwise": [ArrowsClockwiseIcon],
+  "arrows-out-simple": [ArrowsOutSimpleIcon],
   "circle-half": [CircleHalfIcon],
   "credit-card": [CreditCardIcon],
 };

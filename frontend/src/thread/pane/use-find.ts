@@ -36,7 +36,10 @@ export function useFind(tab: ThreadTab, thread: Thread) {
     sizes.observe(document.documentElement);
     return () => sizes.disconnect();
   }, [tab, showsBar]);
-  useEffect(() => () => tab.closeFind(), [tab]);
+  useEffect(() => {
+    tab.measureFindAnchor = () => (scrollRef.current ? rectOf(scrollRef.current) : undefined);
+    return () => tab.closeFind();
+  }, [tab]);
 
   const hit = tab.findStore?.activeResult;
   return {

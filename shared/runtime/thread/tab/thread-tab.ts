@@ -9,9 +9,10 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import type { ComposerInput } from "../../composer/composer-input.ts";
 import { type Disposer, Disposers } from "../../disposers.ts";
 import { FindBarStore } from "../../find/find-bar-store.ts";
-import { type FindCommand, findCommands } from "../../find/find-commands.ts";
+import { findCommands } from "../../find/find-commands.ts";
 import type { ThreadFindStore } from "../../find/thread-find-store.ts";
 import type { TabIcon } from "../../icons/tab-icon.ts";
+import type { PaletteAction } from "../../palette/palette-records.ts";
 import type { MessageRowView } from "../display/messages/message-row-view.ts";
 import type { SegmentView } from "../display/messages/segment-views.ts";
 import type { MessagingProvider } from "../messaging-provider.ts";
@@ -35,6 +36,8 @@ export class ThreadTab {
   readonly find = new FindBarStore();
   /** Made when the bar is first opened. */
   @observableRef accessor findStore: ThreadFindStore | null = null;
+  /** Set by the pane that draws the thread: where the bar goes when a command opens it. */
+  measureFindAnchor?: () => PanelRect | undefined;
   @observable accessor threadId: string;
   @observableRef accessor content: Thread | null = null;
   @observable accessor scrollToMessageId: string | undefined;
@@ -213,13 +216,13 @@ export class ThreadTab {
     );
   }
 
-  get actions(): FindCommand[] {
+  get actions(): PaletteAction[] {
     return findCommands({
       idPrefix: "thread",
       startLabel: t`Find in thread`,
       find: this.find,
-      canStart: () => this.content !== null && this.runtime.panes.isActivePaneTab(this.id),
-      onStart: () => this.openFind(),
+      canStart: () => this.content?.takesKeys ?? false,
+      onStart: () => this.openFind(this.measureFindAnchor?.()),
       onEnd: () => this.closeFind(),
     });
   }

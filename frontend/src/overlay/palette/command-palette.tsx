@@ -1,0 +1,142 @@
+import { t } from "@lingui/core/macro";
+import { type KeyboardEvent, type MouseEvent, useId, useLayoutEffect, useRef } from "react";
+import styled from "styled-components";
+import { isMacPlatform } from "#shared/runtime/shortcuts/mac-platform.ts";
+import { formatShortcutDisplay } from "#shared/runtime/shortcuts/shortcut-display.ts";
+import {
+  isComposingKey,
+  normalizeShortcutKey,
+  shortcutKeyFromEvent,
+} from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import type { PaletteEvent, PaletteViewModel } from "#shared/types/palette.ts";
+import { useTypedText } from "../account/use-typed-text.ts";
+import { PaletteRow } from "./palette-row.tsx";
+import { SearchRow } from "./search-row.tsx";
+
+const TOGGLE_KEY = "mod+k";
+
+const Title = styled.h2`
+  padding: 12px 16px;
+  border-bottom: 1px solid var(--border);
+  font-size: 13px;
+  font-weight: 600;
+`;
+
+const Hint = styled.span`
+  font-size: 11px;
+  pointer-events: none;
+`;
+
+const Scroller = styled.div`
+  max-height: 390px;
+  padding: 6px;
+  overflow-y: auto;
+`;
+
+const Note = styled.p<{ $isAlone?: boolean }>`
+  padding: ${({ $isAlone }) => ($isAlone ? "24px" : "6px")} 10px;
+  color: var(--text-muted);
+  overflow-wrap: anywhere;
+  text-align: ${({ $isAlone }) => ($isAlone ? "center" : "start")};
+`;
+
+interface CommandPaletteProps extends PaletteViewModel {
+  onAction(event: PaletteEvent): void;
+  onDismiss(): void;
+}
+
+/** The query line and the list of the palette, in all of its modes. */
+export function CommandPalette(props: CommandPaletteProps) {
+  const { query, results, selectedIndex, onAction } = props;
+  const listId = useId();
+  const scroller = useRef<HTMLDivElement>(null);
+  /** The pointer's choice is in view already, and scrolling would pull another row under it. */
+  const isPointing = useRef(false);
+  const pointerAt = useRef<string | null>(null);
+  const [text, type] = useTypedText(query, (value) => {
+    isPointing.current = false;
+    onAction({ type: "query", value });
+  });
+  const selectedId = results[selectedIndex]?.id ?? null;
+  const elementIdOf = (rowId: string) => `${listId}${encodeURIComponent(rowId)}`;
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: these say when the selection has moved
+  useLayoutEffect(() => {
+    const list = scroller.current;
+    if (isPointing.current || !list) return;
+    if (selectedIndex === 0) list.scrollTop = 0;
+    else list.querySelector("[aria-selected=true]")?.scrollIntoView({ block: "nearest" });
+  }, [selectedIndex, query]);
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    const { key, nativeEvent } = event;
+    if (isComposingKey(nativeEvent)) return;
+    if (key === "Backspace" && !text) return onAction({ type: "back" });
+    if (key === "ArrowDown" || key === "ArrowUp") {
+      isPointing.current = false;
+      onAction({ type: key === "ArrowDown" ? "move-down" : "move-up" });
+    } else if (key === "Enter") {
+      onAction({ type: "select", index: selectedIndex, id: selectedId });
+    } else if (shortcutKeyFromEvent(nativeEvent) === normalizeShortcutKey(TOGGLE_KEY)) {
+      props.onDismiss();
+    } else return;
+    event.preventDefault();
+  };
+
+  const point = (type: "hover" | "select", { target }: MouseEvent) => {
+    const id = (target as Element).closest<HTMLElement>("[data-row-id]")?.dataset.rowId;
+    if (!id || (type === "hover" && id === selectedId)) return;
+    isPointing.current = true;
+    onAction({ type, id, index: results.findIndex((row) => row.id === id) });
+  };
+
+  // A row that comes to lie under a resting pointer does not take the selection.
+  const onMouseMove = (event: MouseEvent) => {
+    const before = pointerAt.current;
+    pointerAt.current = `${event.clientX} ${event.clientY}`;
+    if (before !== null && before !== pointerAt.current) point("hover", event);
+  };
+
+  return (
+    <>
+      {props.pickerTitle && <Title>{props.pickerTitle}</Title>}
+      <SearchRow
+        role="combobox"
+        aria-expanded
+        aria-controls={listId}
+        aria-activedescendant={selectedId ? elementIdOf(selectedId) : undefined}
+        placeholder={props.placeholder}
+        value={text}
+        onChange={(event) => type(event.target.value)}
+        onKeyDown={onKeyDown}
+      >
+        {!props.isPicker && (
+          <Hint>{formatShortcutDisplay(TOGGLE_KEY, isMacPlatform() ? "mac" : "other")}</Hint>
+        )}
+      </SearchRow>
+      <Scroller
+        ref={scroller}
+        tabIndex={-1}
+        // The keyboard stays in the query line.
+        onMouseDown={(event) => event.preventDefault()}
+        onMouseMove={onMouseMove}
+        onClick={(event) => point("select", event)}
+      >
+        <div role="status">
+          {props.contentSearchStatus && <Note>{props.contentSearchStatus}</Note>}
+          {props.emptyMessage && <Note $isAlone>{props.emptyMessage}</Note>}
+        </div>
+        <div id={listId} role="listbox" aria-label={props.pickerTitle ?? t`Results`}>
+          {results.map((row) => (
+            <PaletteRow
+              key={row.id}
+              row={row}
+              elementId={elementIdOf(row.id)}
+              isSelected={row.id === selectedId}
+            />
+          ))}
+        </div>
+      </Scroller>
+    </>
+  );
+}

@@ -1,0 +1,27 @@
+import type { ShortcutListItem, ShortcutStore } from "#shared/runtime/shortcuts/shortcut-store.ts";
+import { shortcutSymbols } from "../../components/tooltip/shortcut-labels.ts";
+
+export type ShortcutDebugState = ShortcutStore["debugState"];
+
+const TAB_KEYS = ["meta+shift+[", "meta+shift+]", "ctrl+tab", "ctrl+shift+tab"];
+
+export function shortcutMatchesQuery({ key, name }: ShortcutListItem, query: string): boolean {
+  const wanted = query.trim().toLowerCase();
+  return [name, shortcutSymbols(key), key].some((text) => text.toLowerCase().includes(wanted));
+}
+
+export function shortcutDebugText({ hasOverlay, layers, activeScope, keys }: ShortcutDebugState) {
+  const line = (key: string) => {
+    const entry = keys.find((known) => known.key === key);
+    return `  ${key}: ${entry?.count ?? 0}${entry?.global ? " global" : ""}`;
+  };
+  return [
+    `hasOverlay: ${hasOverlay}`,
+    `layers: ${layers.map(({ id, age }) => `${id} (${age}s)`).join(", ") || "(none)"}`,
+    `activeScope: ${activeScope ?? "(none)"}`,
+    "Tab shortcuts:",
+    ...TAB_KEYS.map(line),
+    `All keys (${keys.length}):`,
+    ...keys.map(({ key, passthrough }) => `${line(key)}${passthrough ? " passthrough" : ""}`),
+  ].join("\n");
+}
