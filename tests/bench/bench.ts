@@ -21,6 +21,7 @@ import { measureLiveTurn } from "./live-turn.ts";
 import { measureLongThread } from "./long-thread.ts";
 import { measureMarkdown } from "./markdown.ts";
 import { measureMenus } from "./menus.ts";
+import { measurePalette } from "./palette.ts";
 import { measurePreferences } from "./preferences.ts";
 import { measurePushes } from "./pushes.ts";
 import { measureDrawnSegments, measureRows } from "./rows.ts";
@@ -55,6 +56,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "code-editor": () => measureCodeEditor(browser),
   changes: () => measureChanges(service.url),
   find: () => measureFind(service.url),
+  palette: () => measurePalette(service.url),
   "live-queries": () => measureLiveQueries(service.url),
   "catching-up": () => measureCatchingUp(service.url),
   "first-rows": () => measureFirstRows(service.url),

@@ -75,7 +75,6 @@ function composerShortcuts(commands: WindowCommands): Binding[] {
 
 function windowShortcuts(commands: WindowCommands, { frame }: AppRuntime): Binding[] {
   const bindings: Binding[] = [
-    ["mod+comma", t`Settings`, () => commands.openSettings()],
     ["mod+e", t`Toggle sidebar`, () => frame.toggleSidebar()],
     ["mod+shift+n", t`New incognito tab`, () => commands.goIncognito(), { priority: 2000 }],
   ];

@@ -38,12 +38,6 @@ export class WindowCommands {
     return true;
   }
 
-  openSettings(): boolean {
-    const { session, settings } = this.runtime;
-    if (session.isLoggedInAsUser) settings.open();
-    return session.isLoggedInAsUser;
-  }
-
   saveDirtyFileTab(): boolean {
     const { runtime } = this;
     const file = runtime.panes.all

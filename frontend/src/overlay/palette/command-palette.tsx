@@ -45,6 +45,9 @@ interface CommandPaletteProps extends PaletteViewModel {
   onDismiss(): void;
 }
 
+/** The keyboard stays in the query line. */
+const keepFocus = (event: MouseEvent) => event.preventDefault();
+
 /** The query line and the list of the palette, in all of its modes. */
 export function CommandPalette(props: CommandPaletteProps) {
   const { query, results, selectedIndex, onAction } = props;
@@ -99,7 +102,7 @@ export function CommandPalette(props: CommandPaletteProps) {
 
   return (
     <>
-      {props.pickerTitle && <Title>{props.pickerTitle}</Title>}
+      {props.pickerTitle && <Title onMouseDown={keepFocus}>{props.pickerTitle}</Title>}
       <SearchRow
         role="combobox"
         aria-expanded
@@ -117,8 +120,7 @@ export function CommandPalette(props: CommandPaletteProps) {
       <Scroller
         ref={scroller}
         tabIndex={-1}
-        // The keyboard stays in the query line.
-        onMouseDown={(event) => event.preventDefault()}
+        onMouseDown={keepFocus}
         onMouseMove={onMouseMove}
         onClick={(event) => point("select", event)}
       >

@@ -47,8 +47,11 @@ const Option = styled.div`
 
   &[data-content="match"] {
     padding-left: 34px;
-    font-family: var(--font-mono);
     font-size: 12px;
+
+    * {
+      font-family: var(--font-mono);
+    }
   }
 
   svg {

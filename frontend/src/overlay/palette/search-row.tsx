@@ -1,8 +1,9 @@
 import { MagnifyingGlassIcon } from "@phosphor-icons/react/MagnifyingGlass";
 import { type ComponentProps, useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
+import { oneLine } from "../../components/tokens/one-line.ts";
 
-const Row = styled.div`
+const Row = styled.label`
   display: flex;
   flex: none;
   align-items: center;
@@ -29,13 +30,11 @@ const Row = styled.div`
 `;
 
 export const SectionHeading = styled.div`
-  overflow: hidden;
   padding: 6px 10px 4px;
   color: var(--text-muted);
   font-size: 11px;
   font-weight: 600;
-  text-overflow: ellipsis;
-  white-space: nowrap;
+  ${oneLine}
 `;
 
 /** The line that filters the list below it. It has the keyboard from its first frame on. */
