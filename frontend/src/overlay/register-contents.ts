@@ -39,6 +39,10 @@ registerPanelContent(
   lazy(async () => ({ default: (await import("./dialogs/dev-error.tsx")).DevError })),
 );
 registerPanelContent(
+  PanelContentKey.DownloadApp,
+  lazy(async () => ({ default: (await import("./download/download-app.tsx")).DownloadApp })),
+);
+registerPanelContent(
   PanelContentKey.ModelSelectPanel,
   lazy(async () => ({
     default: (await import("../components/model-picker/model-select-panel.tsx")).ModelSelectPanel,
