@@ -132,7 +132,8 @@ export interface ViewSuspension {
   muteAudio?: boolean;
 }
 
-export type ViewSuspendSource = "boot-overlay" | "sync-gate" | "fullscreen-gate" | "app-surface";
+export type ViewSuspendSource =
+  "boot-overlay" | "sync-gate" | "fullscreen-gate" | "app-surface" | "sidebar-peek";
 
 declare global {
   interface Window {

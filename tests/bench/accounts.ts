@@ -81,7 +81,7 @@ async function changeTo(page: Page, space: string): Promise<number> {
 function noteWhenItStands() {
   window.benchStands = async (space) => {
     const stands = () =>
-      document.querySelector(`nav [aria-label="${space}"][aria-current="true"]`) &&
+      document.querySelector(`nav [aria-description="${space}"]`) &&
       !document.querySelector(".is-blocking") &&
       !window.__TOVANE_RUNTIME__?.accountGate.completing;
     while (!stands()) await new Promise((resolve) => setTimeout(resolve));

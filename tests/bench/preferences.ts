@@ -25,7 +25,7 @@ export async function measurePreferences(url: string): Promise<Figure[]> {
       await waitForUploads(page);
     });
 
-    await openSettings(page, email);
+    await openSettings(page);
     await choose(page, "Language", "Deutsch");
     await page.getByRole("heading", { name: "Einstellungen" }).waitFor();
     const changes = [];

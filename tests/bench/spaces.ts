@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { signIn } from "#platform/service/sync/testing.ts";
 import { ask } from "#platform/service/test-requests.ts";
+import { accountButton } from "../journeys/sidebar.ts";
 import type { Figure } from "./bench.ts";
 import { bookmarkRows, uploadBookmarks } from "./bookmark-rows.ts";
 import { openProfile } from "./browser-profile.ts";
@@ -58,7 +59,7 @@ async function measureShellStart(url: string): Promise<Figure> {
 function recordShell() {
   const look = () => {
     const isShown =
-      document.querySelector('nav [aria-current="true"]') &&
+      document.querySelector("nav [aria-description]") &&
       !document.querySelector("#boot-overlay:not([data-dismissed]), .is-blocking");
     if (!isShown) return void requestAnimationFrame(look);
     const [arrival] = performance.getEntriesByType("navigation") as PerformanceResourceTiming[];
@@ -80,19 +81,22 @@ async function measureSpaceChange(url: string): Promise<Figure> {
   }
 }
 
-/** The times from a click until the frame that shows the space is painted. */
+/** The times from a choice in the account menu until the frame that shows the space is painted. */
 async function changeSpaces(page: Page): Promise<number[]> {
-  const choices = page.locator("nav[aria-label=Spaces] [aria-current]");
-  await choices.nth(spaceCount - 1).waitFor({ state: "attached" });
+  await page.waitForFunction(
+    (count) => window.__TOVANE_RUNTIME__?.space.spaces.length === count,
+    spaceCount,
+  );
   await page.locator("#boot-overlay").waitFor({ state: "detached" });
-  return choices.evaluateAll(async (buttons: HTMLElement[]) => {
+  return accountButton(page).evaluate(async (button) => {
     const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+    const menu = window.__TOVANE_RUNTIME__?.accountGate.spaceMenu;
     const times: number[] = [];
-    for (const button of buttons.slice(1, 22)) {
+    for (const { id, label } of menu?.groups[0]?.spaces.slice(1, 22) ?? []) {
       const start = performance.now();
-      button.click();
+      void menu?.select(id);
       do await new Promise(requestAnimationFrame);
-      while (button.ariaCurrent !== "true");
+      while (button.ariaDescription !== label);
       await pause(0);
       times.push(performance.now() - start);
       await pause(100);

@@ -3,6 +3,7 @@ import { expect, inject } from "vitest";
 import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
 import { waitForSync } from "./local-database.ts";
+import { accountButton, chooseInAccountMenu, openSpace, signedInAddress } from "./sidebar.ts";
 import {
   askForCode,
   enterCode,
@@ -29,15 +30,13 @@ async function addressWithSpace(name: string): Promise<string> {
 }
 
 async function waitForShell(page: Page, email: string, spaceName: string) {
-  await button(page, email).waitFor();
-  await page.locator(`[aria-current=true][aria-label="${spaceName}"]`).waitFor();
+  await openSpace(page, spaceName).waitFor();
+  expect(await signedInAddress(page)).toBe(email);
   await page.locator(".boot-gate-layer").first().waitFor({ state: "detached" });
 }
 
-async function openGate(page: Page, email: string) {
-  await button(page, email).click();
-  await menuItem(page, "Switch account").click();
-  await menuItem(page, "Manage accounts").click();
+async function openGate(page: Page) {
+  await chooseInAccountMenu(page, "Switch account", "Manage accounts");
   await page.getByText("Welcome back").waitFor();
 }
 
@@ -143,16 +142,16 @@ journey("lets no other origin take part in a sign-in", async ({ context, page })
 journey("keeps two accounts side by side, and changes between them", long, async ({ page }) => {
   const anna = await signIn(page, { spaces: ["Atelier", "Bakery"] });
   const ben = await addressWithSpace("Club");
-  await openGate(page, anna.email);
+  await openGate(page);
   await page.keyboard.press("Escape");
   await page.getByText("Welcome back").waitFor({ state: "detached" });
 
-  await openGate(page, anna.email);
+  await openGate(page);
   await button(page, "Add user account").click();
   await enterCode(page, await askForCode(page, ben));
   await waitForShell(page, ben, "Club");
 
-  await openGate(page, ben);
+  await openGate(page);
   await group(page, ben).getByRole("button", { name: "Club" }).waitFor();
   await group(page, anna.email).getByRole("button", { name: "Bakery" }).click();
   await waitForShell(page, anna.email, "Bakery");
@@ -183,7 +182,7 @@ journey("logs out one account at a time, here and at the service", long, async (
   expect(await hasDatabase(page, ben)).toBe(true);
 
   // Another account than the one in use, from its row at the gate.
-  await openGate(page, cleo.email);
+  await openGate(page);
   await button(page, `Options for ${ben.email}`).click();
   await confirm();
   expect([await tokenStatus(ben), await hasDatabase(page, ben)]).toEqual([401, false]);
@@ -191,7 +190,7 @@ journey("logs out one account at a time, here and at the service", long, async (
 
   await button(page, "Studio").click();
   await waitForShell(page, cleo.email, "Studio");
-  await button(page, cleo.email).click();
+  await accountButton(page).click();
   await confirm();
   expect([await tokenStatus(cleo), await hasDatabase(page, cleo)]).toEqual([401, false]);
 
@@ -237,9 +236,7 @@ journey("signs in by the dialog that a feature asks for", async ({ page }) => {
 journey("stays in its session when the gate's code cannot be fetched", async ({ page }) => {
   await page.route("**/account-gate-page-*.js", (route) => route.abort());
   const { email } = await signIn(page);
-  await button(page, email).click();
-  await menuItem(page, "Switch account").click();
-  await menuItem(page, "Manage accounts").click();
+  await chooseInAccountMenu(page, "Switch account", "Manage accounts");
   await page.getByText("Couldn't load your accounts").waitFor();
   await waitForShell(page, email, "Home");
 });

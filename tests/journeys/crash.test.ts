@@ -7,6 +7,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect } from "vitest";
 import { type ServiceProcess, startService } from "../service-process.ts";
 import { journey } from "./journey.ts";
+import { openSpace } from "./sidebar.ts";
 import { storeAccount } from "./sign-in.ts";
 
 // Inside the checkout, where the built service finds its packages.
@@ -95,5 +96,5 @@ journey("starts its stores again after one of them has failed", async ({ page })
   await page.getByText("Failed to initialize: not yet").waitFor();
   await page.locator("#boot-overlay").waitFor({ state: "detached" });
   await page.getByRole("button", { name: "Retry" }).click();
-  await page.getByRole("button", { name: "Home", exact: true }).waitFor();
+  await openSpace(page, "Home").waitFor();
 });

@@ -7,6 +7,7 @@ import { expect } from "vitest";
 import { startService } from "../service-process.ts";
 import { journey } from "./journey.ts";
 import { addBookmarks, bookmarksIn, waitForSync, waitForUploads } from "./local-database.ts";
+import { sidebar, switchSpace } from "./sidebar.ts";
 import { signIn } from "./sign-in.ts";
 
 journey("opens on local data without the service, and connects later", async ({ page }) => {
@@ -30,12 +31,10 @@ journey("opens on local data without the service, and connects later", async ({ 
     await service.stop("SIGKILL");
     await page.clock.install();
     await page.reload();
-    await page.getByRole("button", { name: "Beta" }).click();
-    await page.getByRole("button", { name: "Alpha" }).waitFor();
-    // The main thread of a space that is entered for the first time waits for its upload.
-    await page
+    await switchSpace(page, "Beta");
+    await sidebar(page)
       .getByRole("status")
-      .getByText(/Offline|pending change/)
+      .getByText(/Offline|Connecting/)
       .waitFor();
     await page.locator("#boot-overlay").waitFor({ state: "detached" });
     await expect(callService()).rejects.toThrow("Failed to fetch");

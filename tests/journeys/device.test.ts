@@ -1,5 +1,6 @@
 import { expect } from "vitest";
 import { journey } from "./journey.ts";
+import { openSpace } from "./sidebar.ts";
 import { openSignedIn, signIn } from "./sign-in.ts";
 
 const prying = `<p>Hi</p><script>
@@ -25,7 +26,7 @@ journey(
     page.on("pageerror", (error) => errors.push(error));
     await context.grantPermissions([]);
     await signIn(page);
-    await page.getByRole("button", { name: "Home" }).waitFor();
+    await openSpace(page, "Home").waitFor();
     const refused = await page.evaluate(async () => {
       await window.__TOVANE_RUNTIME__?.location.refreshReading();
       return window.__TOVANE_RUNTIME__?.location.reading;

@@ -1,6 +1,7 @@
 import type { Page, Route } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
+import { switchSpace } from "./sidebar.ts";
 import { signIn } from "./sign-in.ts";
 import { button, messageBox, patiently, textIn } from "./thread-pane.ts";
 
@@ -76,7 +77,7 @@ journey("a text that comes after a change of space is in the draft", async ({ pa
   await signIn(page, { spaces: ["Alpha", "Beta"] });
   await messageBox(page).fill("Note:");
   await dictate(page);
-  await page.getByRole("button", { name: "Beta" }).click();
+  await switchSpace(page, "Beta");
   await expect.poll(() => textIn(messageBox(page)), patiently).toBe("");
 
   await (await held).fulfill({ json: { text: "late" } });

@@ -11,6 +11,7 @@ import {
   turnWheel,
   untilAtRest,
 } from "./painted-frames.ts";
+import { chatRow, newConversation } from "./sidebar.ts";
 import {
   button,
   editBox,
@@ -233,17 +234,15 @@ journey(
       });
     const tops = await wordTops();
     const read = tops.findIndex((top) => top > 112);
-    const threads = page.getByRole("navigation", { name: "Threads" });
     const growComposer = () => messageBox(page).fill("line\n".repeat(10));
 
-    await page.getByRole("button", { name: "New conversation" }).click();
-    await shownThread(page, "New Thread").waitFor();
+    await newConversation(page);
     await send(page, "[mock:history,4,rich]");
     await waitForSavedReply(page, 10);
     await playEndlessReply(page);
     const streaming = await page.evaluateHandle(() => window.__TOVANE_RUNTIME__?.panes.chat.tab);
 
-    await threads.getByText("Tovane").click();
+    await chatRow(page, "Tovane").click();
     await shownThread(page, "Tovane").waitFor();
     expect(await wordTops()).toEqual(tops);
     const still = await framesOf(page, growComposer);

@@ -10,12 +10,12 @@ import {
   takeFrames,
   turnWheel,
 } from "./painted-frames.ts";
+import { newConversation } from "./sidebar.ts";
 import { signIn } from "./sign-in.ts";
 import {
   openMainThread,
   patiently,
   send,
-  shownThread,
   transcript,
   turnHeader,
   waitForSavedReply,
@@ -137,8 +137,7 @@ journey(
   "a link puts an old message into the middle, whether its thread is open or not",
   async ({ page, otherPage, expect }) => {
     const { email } = await openMainThread(otherPage);
-    await otherPage.getByRole("button", { name: "New conversation" }).click();
-    await shownThread(otherPage, "New Thread").waitFor();
+    await newConversation(otherPage);
     await send(otherPage, "[mock:history,205,rich]");
     await shownText(otherPage, "answer 205").waitFor();
     // Answers 113 and 73 have two lines; answer 33 has a thought, folded away.

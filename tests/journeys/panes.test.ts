@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
+import { chatRow, switchSpace } from "./sidebar.ts";
 import { askForCode, enterCode, type SignInOptions, signIn } from "./sign-in.ts";
 import { button, messageBox, send, shownThread, waitForSavedReply } from "./thread-pane.ts";
 
@@ -9,8 +10,6 @@ const link = (page: Page, number: number) =>
 const workArea = (page: Page) => page.getByRole("region", { name: "Work area" });
 const activeTab = (page: Page, name: string) => page.getByRole("tab", { name, selected: true });
 const tabTitles = (page: Page) => page.getByRole("tab").allInnerTexts();
-const goTo = (page: Page, name: string) =>
-  page.getByRole("navigation", { name: "Spaces" }).getByRole("button", { name }).click();
 
 async function showLinks(page: Page, options?: SignInOptions) {
   const account = await signIn(page, options);
@@ -51,10 +50,10 @@ journey("links open beside the chat, and their tabs come back", async ({ page, e
   await page.reload();
   await isAsItWas();
   const [here = "", other = ""] = spaces.map(({ name }) => name);
-  await goTo(page, other);
+  await switchSpace(page, other);
   await workArea(page).getByText("Open app").first().waitFor();
   expect(await tabTitles(page)).toEqual([]);
-  await goTo(page, here);
+  await switchSpace(page, here);
   await isAsItWas();
 
   await page.getByRole("tab", { name: "guide.md" }).click();
@@ -79,13 +78,13 @@ journey(
       );
     await messageBox(page).fill("unsent");
     const threadId = await page.evaluate(() => window.__TOVANE_RUNTIME__?.panes.chat.threadId);
-    await goTo(page, "Work");
+    await switchSpace(page, "Work");
     await messageBox(page).waitFor();
     await follow(threadId);
     await page.getByText("This thread belongs to another space.").waitFor();
     await follow(crypto.randomUUID());
     await page.getByText("This thread was not found.").waitFor();
-    await goTo(page, "Home");
+    await switchSpace(page, "Home");
     await messageBox(page).getByText("unsent").waitFor();
   },
 );
@@ -175,7 +174,7 @@ journey(
     await messageBox(page).getByText("Hello").waitFor();
     await messageBox(page).press("Enter");
     await waitForSavedReply(page, 2);
-    await page.getByRole("navigation", { name: "Threads" }).getByText("Hello").waitFor();
+    await chatRow(page, "Hello").waitFor();
   },
 );
 

@@ -4,6 +4,13 @@ import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
 import { waitForSync, waitForUploads } from "./local-database.ts";
 import { choose, openSettings } from "./settings-page.ts";
+import {
+  chooseInChatMenu,
+  newConversation,
+  openSpace,
+  openSpaceForm,
+  switchSpace,
+} from "./sidebar.ts";
 import { signIn } from "./sign-in.ts";
 
 declare global {
@@ -21,11 +28,11 @@ journey(
   async ({ page, otherPage }) => {
     const { email } = await signIn(page);
     await signIn(otherPage, { email });
-    await otherPage.getByRole("button", { name: "Space options" }).click();
-    await otherPage.getByRole("menuitem", { name: "Rename" }).click();
-    await otherPage.getByRole("textbox", { name: "Space name" }).pressSequentially("Work");
+    await newConversation(otherPage);
+    await chooseInChatMenu(otherPage, "New Thread", "Rename");
+    await otherPage.getByRole("textbox", { name: "Chat name" }).pressSequentially("Work");
 
-    await openSettings(page, email);
+    await openSettings(page);
     await choose(page, "Language", "Deutsch");
     await page.getByRole("heading", { name: "Einstellungen" }).waitFor();
     await page.getByRole("button", { name: "Hell" }).click();
@@ -61,18 +68,18 @@ journey(
   async ({ page, otherPage, ownService: { url } }) => {
     const { email } = await signIn(page, { url });
     await signIn(otherPage, { url, email });
-    await Promise.all([openSettings(page, email), openSettings(otherPage, email)]);
+    await Promise.all([openSettings(page), openSettings(otherPage)]);
     await choose(page, "Default model", "OpenAI: GPT-5.6 Luna");
     await choose(page, "Effort", "Medium");
     await choose(page, "Cost tier", "Standard");
     await shownFor(otherPage, "Effort", "Medium");
 
-    await page.getByRole("button", { name: "New space" }).click();
+    await openSpaceForm(page);
     await page.getByRole("textbox", { name: "Space name" }).fill("Second");
     await page.keyboard.press("Enter");
-    await otherPage.getByRole("button", { name: "Second" }).click();
+    await switchSpace(otherPage, "Second");
     for (const open of [page, otherPage]) {
-      await open.locator('[aria-label="Second"][aria-current="true"]').waitFor();
+      await openSpace(open, "Second").waitFor();
       await open.waitForFunction(() => !window.__TOVANE_RUNTIME__?.modelPreferences.loading);
       await waitForUploads(open);
       expect(await triggerLabel(open)).toBe("GPT-5.6 Luna · Standard · Medium");
@@ -81,7 +88,7 @@ journey(
     await ask(url, "POST /dev/faults", { method: "GET", path: "/chat/models", status: 500 });
     await page.reload();
     await waitForSync(page);
-    await openSettings(page, email);
+    await openSettings(page);
     await page.waitForFunction(() => window.__TOVANE_RUNTIME__?.modelPreferences.error);
     await shownFor(page, "Default model", "Luna");
     await choose(page, "Default model", "Codestral");

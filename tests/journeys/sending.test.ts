@@ -6,6 +6,7 @@ import { ask } from "#platform/service/test-requests.ts";
 import { startService } from "../service-process.ts";
 import { journey } from "./journey.ts";
 import { waitForUploads } from "./local-database.ts";
+import { chatRow, newConversation } from "./sidebar.ts";
 import { signIn, storeAccount } from "./sign-in.ts";
 import {
   button,
@@ -156,8 +157,7 @@ journey(
   "a message whose tab is closed during its upload is sent and answered",
   async ({ page, expect }) => {
     await openMainThread(page);
-    await button(page, "New conversation").click();
-    await shownThread(page, "New Thread").waitFor();
+    await newConversation(page);
     // On a busy machine the file's three seconds would be over too soon.
     await page.route("**/thread-files/upload", async (route) => {
       await shownThread(page, "Tovane").waitFor();
@@ -173,7 +173,7 @@ journey(
     });
     expect((await posted).status()).toBe(202);
 
-    await page.getByRole("navigation", { name: "Threads" }).getByText("Slowly").click();
+    await chatRow(page, "Slowly").click();
     await page.locator("[data-row=assistant-segment]", { hasText: "mock-slow.txt" }).waitFor();
     expect(await shownTexts(page)).toHaveLength(2);
   },

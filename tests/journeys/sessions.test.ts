@@ -1,6 +1,7 @@
 import { expect } from "vitest";
 import { journey } from "./journey.ts";
 import { addBookmarks, bookmarksIn, waitForUploads } from "./local-database.ts";
+import { openSpace } from "./sidebar.ts";
 import { openSignedIn, signIn } from "./sign-in.ts";
 
 journey("a log-out reaches every tab of its account, and no other", async ({ context, page }) => {
@@ -20,6 +21,6 @@ journey("a log-out reaches every tab of its account, and no other", async ({ con
 
   // The tab that was logged out goes over to the account that another tab has open.
   await page.getByRole("button", { name: "Work" }).click();
-  await page.getByRole("navigation").getByRole("button", { name: "Work" }).waitFor();
+  await openSpace(page, "Work").waitFor();
   expect(await bookmarksIn(page)).toEqual(["still here"]);
 });

@@ -1,9 +1,9 @@
 import type { Page } from "playwright-core";
+import { chooseInAccountMenu } from "./sidebar.ts";
 
 /** Opens the settings from the account menu, in English. */
-export async function openSettings(page: Page, email: string) {
-  await page.getByRole("button", { name: email }).click();
-  await page.getByRole("menuitem", { name: "Settings" }).click();
+export async function openSettings(page: Page) {
+  await chooseInAccountMenu(page, "Settings");
   await page.getByRole("heading", { name: "Settings" }).waitFor();
 }
 

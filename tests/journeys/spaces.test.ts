@@ -3,27 +3,21 @@ import { expect } from "vitest";
 import { ask, signInByCode } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
 import { waitForRows } from "./local-database.ts";
+import { openSettings } from "./settings-page.ts";
+import { chooseInAccountMenu, openSpace, switchSpace } from "./sidebar.ts";
 import { openSignedIn, signIn, storeAccount } from "./sign-in.ts";
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
-const listed = (page: Page, name: string) =>
-  page.getByRole("navigation", { name: "Spaces" }).getByRole("button", { name, exact: true });
-const opened = (page: Page, name: string) =>
-  listed(page, name).and(page.locator('[aria-current="true"]'));
-
-async function chooseOption(page: Page, name: string) {
-  await button(page, "Space options").click();
-  await page.getByRole("menuitem", { name }).click();
-}
 
 async function renameOpenSpace(page: Page, name: string) {
-  await chooseOption(page, "Rename");
+  await openSettings(page);
   await page.getByLabel("Space name").fill(name);
   await page.keyboard.press("Enter");
 }
 
 async function deleteOpenSpace(page: Page, name: string) {
-  await chooseOption(page, "Delete space");
+  await openSettings(page);
+  await button(page, "Delete space").click();
   await page.getByRole("dialog").getByRole("textbox").fill(name);
   await page.keyboard.press("Enter");
 }
@@ -37,10 +31,10 @@ journey("a new space is there before its row", async ({ page, ownService: { url 
   await page.getByLabel("Space name").fill("Team Alpha 2!");
   await failSync(url, { delayMs: 60_000 });
   await button(page, "Create space").click();
-  await opened(page, "Team Alpha 2!").waitFor();
+  await openSpace(page, "Team Alpha 2!").waitFor();
   await waitForRows(page, 0, "SELECT id FROM spaces WHERE name != 'Home'");
   await renameOpenSpace(page, "Team Beta");
-  const row = await opened(page, "Team Beta").elementHandle();
+  const row = await openSpace(page, "Team Beta").elementHandle();
 
   await failSync(url, { times: 0 });
   await waitForRows(page, 1, "SELECT id FROM spaces WHERE name = 'Team Beta'");
@@ -54,14 +48,14 @@ journey(
   async ({ page, otherPage: other }) => {
     const { email, url } = await signIn(page, { spaces: ["Gamma", "Beta", "Alpha"] });
     await signIn(other, { email, url });
-    for (const window of [page, other]) await listed(window, "Gamma").click();
+    for (const window of [page, other]) await switchSpace(window, "Gamma");
 
     await renameOpenSpace(page, "Delta");
-    await opened(other, "Delta").waitFor();
+    await openSpace(other, "Delta").waitFor();
 
     const [chooser] = await Promise.all([
       page.waitForEvent("filechooser"),
-      chooseOption(page, "Change logo"),
+      button(page, "Change logo").click(),
     ]);
     await chooser.setFiles("frontend/public/share.png");
     await other.waitForFunction(
@@ -69,8 +63,10 @@ journey(
     );
 
     await deleteOpenSpace(page, "Delta");
-    for (const window of [page, other]) await opened(window, "Alpha").waitFor();
-    expect(await listed(other, "Delta").count()).toBe(0);
+    for (const window of [page, other]) await openSpace(window, "Alpha").waitFor();
+    await chooseInAccountMenu(other, "Switch account", "Manage accounts");
+    await button(other, "Beta").waitFor();
+    expect(await button(other, "Delta").count()).toBe(0);
   },
 );
 
@@ -80,7 +76,7 @@ journey("a space that the service does not delete is back and open", async ({ pa
   await ask(url, "POST /dev/faults", fault);
   await deleteOpenSpace(page, "Only");
   await page.getByRole("alert").getByText("This failure was asked for.").waitFor();
-  await opened(page, "Only").waitFor();
+  await openSpace(page, "Only").waitFor();
 
   await deleteOpenSpace(page, "Only");
   await waitForRows(page, 0, "SELECT id FROM spaces WHERE deleted_at IS NULL");
@@ -109,19 +105,19 @@ journey("a first sync that fails can be tried again", async ({ context, page, ow
   await button(page, "Retry").click();
   await card.waitFor({ state: "detached" });
   await failSync(url, { times: 0 });
-  await opened(page, "Home").waitFor();
+  await openSpace(page, "Home").waitFor();
 });
 
 journey("a change of the space waits for nothing, and lasts", async ({ context, page }) => {
   await signIn(page, { spaces: ["Alpha", "Beta"] });
-  await opened(page, "Alpha").click();
+  await switchSpace(page, "Alpha");
   await page.locator(".boot-gate-layer").waitFor({ state: "detached" });
   const hindrances = await page.evaluateHandle(() => {
     const seen: string[] = [];
     const runtime = window.__TOVANE_RUNTIME__ as NonNullable<Window["__TOVANE_RUNTIME__"]>;
     const send = runtime.fetch;
     Object(runtime).fetch = (url: string, init: RequestInit) => {
-      const isShown = document.querySelector('[aria-label="Beta"][aria-current="true"]');
+      const isShown = document.querySelector('[aria-description="Beta"]');
       if (!isShown) seen.push(url);
       return send(url, init);
     };
@@ -130,15 +126,14 @@ journey("a change of the space waits for nothing, and lasts", async ({ context, 
     }).observe(document.body, { childList: true, subtree: true });
     return seen;
   });
-  await listed(page, "Beta").click();
-  await opened(page, "Beta").waitFor();
+  await switchSpace(page, "Beta");
   expect(await hindrances.jsonValue()).toEqual([]);
 
   await page.reload();
-  await opened(page, "Beta").waitFor();
+  await openSpace(page, "Beta").waitFor();
   const second = await context.newPage();
   await openSignedIn(second);
-  await opened(second, "Beta").waitFor();
+  await openSpace(second, "Beta").waitFor();
 });
 
 journey("the window's own buttons cover none of the page's", async ({ page, ownService }) => {
@@ -160,7 +155,7 @@ journey("the window's own buttons cover none of the page's", async ({ page, ownS
 
   await failSync(url, { times: 0 });
   await page.reload();
-  await opened(page, "Home").waitFor();
+  await openSpace(page, "Home").waitFor();
   await page.evaluate(() => window.__TOVANE_RUNTIME__?.settings.open());
   await button(page, "Close").click();
   await page.locator("[data-app-surface]").waitFor({ state: "detached" });

@@ -2,6 +2,7 @@ import type { Route } from "playwright-core";
 import { expect } from "vitest";
 import { journey } from "./journey.ts";
 import { waitForSync } from "./local-database.ts";
+import { accountButton, openSpace } from "./sidebar.ts";
 import { askForCode, enterCode, openSignedIn, signIn, storeAccount } from "./sign-in.ts";
 import { noteStartRequests, startRequests } from "./start-requests.ts";
 import { editorOf, messageBox } from "./thread-pane.ts";
@@ -63,7 +64,7 @@ journey("opens a database in the worker that was started ahead", long, async ({ 
   await page.evaluate(() => window.__TOVANE_RUNTIME__?.accountGate.show());
   await page.waitForFunction(hasSpare);
   await page.locator(".is-blocking").getByRole("button", { name: "Work" }).click();
-  await page.locator('nav [aria-label="Work"][aria-current="true"]').waitFor();
+  await openSpace(page, "Work").waitFor();
   await waitForSync(page);
   expect(workers).toBe(2);
 });
@@ -82,10 +83,10 @@ journey("does not keep a worker that could not load its SQLite", async ({ contex
 journey(
   "leaves the keyboard to a menu that was opened before the thread came",
   async ({ page }) => {
-    const held = new Promise<Route>((resolve) => page.route("**/workspace-views-*.js", resolve));
-    const { email } = await storeAccount(page);
+    const held = new Promise<Route>((resolve) => page.route(/\/thread-[\w-]{8}\.js$/, resolve));
+    await storeAccount(page);
     await page.goto("/", { waitUntil: "commit" });
-    await page.getByRole("button", { name: email }).click();
+    await accountButton(page).click();
     await page.getByRole("menu").waitFor();
 
     await (await held).continue();
@@ -100,7 +101,7 @@ journey("keeps Tab from walking through the chrome", async ({ page }) => {
   await signIn(page);
   await editorOf(messageBox(page)).and(page.locator(":focus")).waitFor();
   const focused = () => page.evaluate(() => document.activeElement?.tagName);
-  await page.getByRole("button", { name: "New space" }).focus();
+  await page.getByRole("button", { name: "Hide sidebar" }).focus();
   await page.keyboard.press("Tab");
   expect(await focused()).toBe("BODY");
 

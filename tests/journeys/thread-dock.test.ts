@@ -2,6 +2,7 @@ import type { Locator, Page } from "playwright-core";
 import { CONNECTION_PATH } from "#platform/service/sync/connection.ts";
 import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
+import { newConversation } from "./sidebar.ts";
 import { signIn, storeAccount } from "./sign-in.ts";
 import {
   button,
@@ -50,8 +51,7 @@ journey(
     await openMainThread(page);
     await send(page, "[mock:approval]");
     await button(page, "Allow").waitFor();
-    await button(page, "New conversation").click();
-    await shownThread(page, "New Thread").waitFor();
+    await newConversation(page);
     await send(page, "[mock:approval]");
     await button(page, "Allow").waitFor();
 

@@ -1,14 +1,17 @@
 import type { Page } from "playwright-core";
 import { journey } from "./journey.ts";
 import { waitForSync, waitForUploads } from "./local-database.ts";
+import {
+  chatRow,
+  chatRows,
+  chooseInChatMenu,
+  newConversation,
+  switchSpace,
+  unreadMark,
+} from "./sidebar.ts";
 import { signIn } from "./sign-in.ts";
 import { shownThread, textIn } from "./thread-pane.ts";
 
-const rows = (page: Page) =>
-  page.getByRole("navigation", { name: "Threads" }).getByRole("listitem");
-const row = (page: Page, title: string) => rows(page).filter({ hasText: title });
-const unreadMark = (page: Page, title: string) =>
-  row(page, title).getByRole("img", { name: "Unread" });
 const box = (page: Page) => page.getByRole("textbox", { name: "Message" });
 
 const openTitles = (page: Page) =>
@@ -17,16 +20,6 @@ const openTitles = (page: Page) =>
 async function send(page: Page, text: string) {
   await box(page).fill(text);
   await page.getByRole("button", { name: "Send" }).click();
-}
-
-async function newThread(page: Page) {
-  await page.getByRole("button", { name: "New conversation" }).click();
-  await shownThread(page, "New Thread").waitFor();
-}
-
-async function choose(page: Page, title: string, entry: string) {
-  await row(page, title).getByRole("button", { name: "Thread options" }).click();
-  await page.getByRole("menuitem", { name: entry }).click();
 }
 
 /** The running numbers of the reply, once it has come to this one. */
@@ -45,38 +38,38 @@ journey(
   async ({ page, otherPage, expect }) => {
     const { email } = await signIn(page);
     await signIn(otherPage, { email });
-    await newThread(page);
+    await newConversation(page);
     await send(page, "Counting [mock:text-only,600000]");
     await countUpTo(page, 10);
 
-    await row(otherPage, "Counting").click();
+    await chatRow(otherPage, "Counting").click();
     expect(await countUpTo(otherPage, 40)).toEqual(oneTo(40));
 
     // The reply ends while neither of them looks.
-    for (const each of [page, otherPage]) await row(each, "Tovane").click();
+    for (const each of [page, otherPage]) await chatRow(each, "Tovane").click();
     await page.evaluate(() => {
       const { api, thread } = window.__TOVANE_RUNTIME__ ?? {};
       return api?.rpc.post("/chat/stop", { json: { threadId: thread?.list.threads[0]?.id } });
     });
     for (const each of [page, otherPage]) await unreadMark(each, "Counting").waitFor();
-    await row(otherPage, "Counting").click();
+    await chatRow(otherPage, "Counting").click();
     await unreadMark(page, "Counting").waitFor({ state: "detached" });
-    await row(otherPage, "Tovane").click();
+    await chatRow(otherPage, "Tovane").click();
     await shownThread(otherPage, "Tovane").waitFor();
     expect(await unreadMark(otherPage, "Counting").count()).toBe(0);
 
-    await row(page, "Counting").click();
+    await chatRow(page, "Counting").click();
     expect(await countUpTo(page, 40)).toEqual(oneTo(40));
-    expect(await rows(page).count()).toBe(2);
+    expect(await chatRows(page).count()).toBe(2);
   },
 );
 
 journey("a thread deleted in mid-reply is gone everywhere", async ({ page, otherPage, expect }) => {
   const { email } = await signIn(page);
   await signIn(otherPage, { email });
-  await newThread(page);
+  await newConversation(page);
   await send(page, "Doomed [mock:text-only,600000]");
-  await row(otherPage, "Doomed").click();
+  await chatRow(otherPage, "Doomed").click();
   await countUpTo(otherPage, 5);
   // A reader that no tab closes: only the service can end this line.
   const reader = await page.evaluateHandle(async () => {
@@ -85,7 +78,7 @@ journey("a thread deleted in mid-reply is gone everywhere", async ({ page, other
     return { events: response?.text() };
   });
 
-  await choose(page, "Doomed", "Delete");
+  await chooseInChatMenu(page, "Doomed", "Delete");
   expect(await reader.evaluate(({ events }) => events)).toContain("event: text");
   for (const each of [page, otherPage]) {
     await shownThread(each, "Tovane").waitFor();
@@ -98,16 +91,15 @@ journey("a thread deleted in mid-reply is gone everywhere", async ({ page, other
 
 journey("tabs and drafts outlast a reload and a change of space", async ({ page, expect }) => {
   await signIn(page, { spaces: ["Home", "Work"] });
-  const spaces = page.getByRole("navigation", { name: "Spaces" });
-  await spaces.getByRole("button", { name: "Home" }).click();
-  await newThread(page);
+  await switchSpace(page, "Home");
+  await newConversation(page);
   await send(page, "[mock:text-only,300]");
   await countUpTo(page, 5);
-  page.once("dialog", (dialog) => dialog.accept("Plans"));
-  await rows(page).last().getByRole("button", { name: "Thread options" }).click();
+  await chatRows(page).last().click({ button: "right" });
   await page.getByRole("menuitem", { name: "Rename" }).click();
+  await page.getByRole("textbox", { name: "Chat name" }).fill("Plans");
   await box(page).fill("half a thought");
-  await row(page, "Plans").waitFor();
+  await chatRow(page, "Plans").waitFor();
 
   const isAsItWas = async () => {
     await shownThread(page, "Plans").waitFor();
@@ -117,15 +109,15 @@ journey("tabs and drafts outlast a reload and a change of space", async ({ page,
   };
   await page.reload();
   await isAsItWas();
-  await spaces.getByRole("button", { name: "Work" }).click();
+  await switchSpace(page, "Work");
   await shownThread(page, "Tovane").waitFor();
   expect(await openTitles(page)).toEqual(["Tovane"]);
-  await spaces.getByRole("button", { name: "Home" }).click();
+  await switchSpace(page, "Home");
   await isAsItWas();
 
   // An archived thread leaves the list, and is not taken for a deleted one.
-  await choose(page, "Plans", "Archive");
-  await row(page, "Plans").waitFor({ state: "detached" });
+  await chooseInChatMenu(page, "Plans", "Archive");
+  await chatRow(page, "Plans").waitFor({ state: "detached" });
   await waitForUploads(page);
   await page.reload();
   await waitForSync(page);

@@ -1,8 +1,6 @@
 import type { ComponentType } from "react";
 import { onDemand } from "../components/on-demand.tsx";
 import { stayInSpace } from "./create-space/stay-in-space.ts";
-import { PlainSidebar } from "./sidebar/plain-sidebar.tsx";
-import { PlainThreadList } from "./sidebar/plain-thread-list.tsx";
 
 // Every view that the screens and shells make room for. They say when and where each is drawn; this
 // file says what is drawn there. What most starts never show comes through `onDemand`.
@@ -22,20 +20,12 @@ export const OnboardingSteps = onDemand(
 /** The body of the dialog "App updates". */
 export const UpdatesStatusCard = Empty;
 
-// The sidebar
-
-export function Sidebar() {
-  return (
-    <PlainSidebar>
-      <PlainThreadList />
-    </PlainSidebar>
-  );
-}
-
-// The workspace, a row beside the sidebar
+// The sidebar, and the workspace in a row beside it
 
 const loadPanes = () => import("./panes/workspace-views.ts");
 
+export const Sidebar = onDemand(async () => (await loadPanes()).Sidebar);
+export const ComputerModeSidebar = Empty;
 export const ChatPaneView = onDemand(async () => (await loadPanes()).ChatPaneView);
 export const WorkPanes = onDemand(async () => (await loadPanes()).WorkPanes);
 /** At the workspace's top right. */

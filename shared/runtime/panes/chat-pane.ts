@@ -20,15 +20,13 @@ import { VisitorDraft } from "../new-tab/visitor-draft.ts";
 import { readJson } from "../storage/read-json.ts";
 import type { OpenTab } from "../tabs/open-tab.ts";
 import { createThread, type ThreadRequest } from "../tabs/thread-creation.ts";
-import type { MessagingProvider } from "../thread/messaging-provider.ts";
 import { ThreadDrafts } from "../thread/tab/thread-drafts.ts";
 import { type ThreadTab, threadTabConfig } from "../thread/tab/thread-tab.ts";
+import { type ThreadLeading, threadLeading } from "../thread/thread-leading.ts";
 import { Pane } from "./pane.ts";
 
 /** Each keeps its view, so that going back to it draws nothing anew. */
 export const CHAT_THREAD_LIMIT = 12;
-
-export type ChatHeaderLeadingKind = "agent-avatar" | "channel-logo" | "chat-bubble";
 
 /** The column that shows one conversation, a new one, or the agents' home; by default the main thread. */
 export class ChatPane extends Pane {
@@ -78,12 +76,9 @@ export class ChatPane extends Pane {
     return this.shownTab?.agent ?? null;
   }
 
-  get headerLeading(): { kind: ChatHeaderLeadingKind; provider: MessagingProvider | null } | null {
+  get headerLeading(): ThreadLeading | null {
     const tab = this.shownTab;
-    if (!tab?.agent) return null;
-    const provider = tab.messagingProvider;
-    if (tab.isAgentMainConversation) return { kind: "agent-avatar", provider };
-    return { kind: provider ? "channel-logo" : "chat-bubble", provider };
+    return tab?.agent ? threadLeading(tab.isAgentMainConversation, tab.messagingProvider) : null;
   }
 
   get parentConversation(): { threadId: string; label: string } | null {

@@ -125,7 +125,7 @@ export class SidebarPins extends PanePins<SidebarPinConfig> {
   }
 }
 
-function isTabConfig(config: SidebarPinConfig): config is TabConfig {
+export function isTabConfig(config: SidebarPinConfig): config is TabConfig {
   return config.type !== "main-thread" && config.type !== "drive-folder";
 }
 

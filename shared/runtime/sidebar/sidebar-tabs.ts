@@ -27,8 +27,12 @@ export class SidebarTabs {
   init() {
     this.disposers.add(
       reaction(
-        () => this.connectionState,
-        () => this.showConnectionState(),
+        () => ({ userId: this.runtime.session.user?.id, state: this.connectionState }),
+        ({ userId, state }, before) => {
+          // Every session opens without a line; that is news only if it stays so.
+          if (userId !== before?.userId && state !== "online") this.holdShownState();
+          this.showConnectionState();
+        },
         { fireImmediately: true },
       ),
     );
@@ -63,6 +67,10 @@ export class SidebarTabs {
   @action showConnectionState() {
     if (this.hold.isRunning || this.connectionState === this.shownConnectionState) return;
     this.shownConnectionState = this.connectionState;
+    this.holdShownState();
+  }
+
+  private holdShownState() {
     this.hold.start(holdMs, () => this.showConnectionState());
   }
 }

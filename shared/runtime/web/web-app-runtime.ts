@@ -30,6 +30,10 @@ export class WebAppRuntime extends PageRuntime {
     location.assign("/");
   }
 
+  override openDownloadApp(reason?: string) {
+    this.frame.openDownloadModal(reason);
+  }
+
   override async confirm({ title, description }: ConfirmOptions): Promise<boolean> {
     return window.confirm(`${title}\n\n${description}`);
   }

@@ -5,6 +5,7 @@ import { onDemand } from "../../components/on-demand.tsx";
 import { ResizableContainer } from "../../components/resizable/resizable-container.tsx";
 import { runtime } from "../../runtime.ts";
 import { ChatPaneHeader } from "../../thread/pane/chat-pane-header.tsx";
+import { AccountMenu } from "../sidebar/account-menu.tsx";
 import { Layer, LayerStack, TabLayer, TabLayers } from "./tab-layers.tsx";
 import { loadNewTabView } from "./tab-view-registry.tsx";
 import { workAreaMinWidth } from "./work-panes.tsx";
@@ -18,6 +19,8 @@ const collapseWidth = 240;
 const newTabViewAfterMs = 1500;
 
 const dividerMarker = { "data-chat-work-divider": "true" } as object;
+
+const spaceSwitcher = <AccountMenu />;
 
 const Column = styled.div`
   display: flex;
@@ -63,7 +66,7 @@ const ChatColumn = observer(function ChatColumn() {
   }, []);
   return (
     <Column data-chat-pane onMouseDownCapture={activate} onFocusCapture={activate}>
-      {session.isLoggedInAsUser && <ChatPaneHeader />}
+      {session.isLoggedInAsUser && <ChatPaneHeader spaceSwitcher={spaceSwitcher} />}
       <LayerStack>
         <TabLayers store={tabs} shownTab={shownTab} />
         {draft && <TabLayer key={draft.id} tab={draft} isShown={!homeOpen} />}

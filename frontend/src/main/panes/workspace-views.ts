@@ -1,6 +1,7 @@
-// The views of the workspace come in one download, so that both panes stand in the same frame.
+// The views of the workspace come in one download, so that sidebar and panes stand in the same frame.
 
 export { WindowShortcuts } from "../keyboard/window-shortcuts.ts";
+export { Sidebar } from "../sidebar/sidebar.tsx";
 export { ChatPaneView } from "./chat-pane-view.tsx";
 export { PaneControls } from "./pane-controls.tsx";
 export { WorkPanes } from "./work-panes.tsx";

@@ -1,6 +1,9 @@
 import { t } from "@lingui/core/macro";
+import type { ReactNode } from "react";
 import styled from "styled-components";
+import { PlainCardRow } from "../../components/page/card.ts";
 import { InfoCallout } from "../../components/page/info.tsx";
+import { ListRowSubtitle, ListRowText, ListRowTitle } from "../../components/page/list-row.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
 
 export const Page = styled.div`
@@ -10,6 +13,33 @@ export const Page = styled.div`
   padding: 56px max(${spacing.xl}px, 50% - 320px);
   overflow: auto;
 `;
+
+const Row = styled(PlainCardRow)`
+  align-items: center;
+
+  & + & {
+    border-top: 1px solid var(--border);
+  }
+`;
+
+const Control = styled.div`
+  display: flex;
+  flex: none;
+  justify-content: flex-end;
+  min-width: 220px;
+`;
+
+export function Setting(props: { title: string; subtitle?: string; children: ReactNode }) {
+  return (
+    <Row>
+      <ListRowText>
+        <ListRowTitle>{props.title}</ListRowTitle>
+        {props.subtitle && <ListRowSubtitle>{props.subtitle}</ListRowSubtitle>}
+      </ListRowText>
+      <Control>{props.children}</Control>
+    </Row>
+  );
+}
 
 /** Names the section that was asked for. */
 export function SectionNote({ section }: { section: string }) {

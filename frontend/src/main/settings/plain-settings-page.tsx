@@ -1,7 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { type ReactNode, useEffect } from "react";
-import styled from "styled-components";
+import { useEffect } from "react";
 import {
   costTierDescription,
   costTierLabel,
@@ -9,27 +8,12 @@ import {
   effortLabel,
 } from "#shared/runtime/models/model-labels.ts";
 import { SegmentedControl } from "../../components/form/segmented-control.tsx";
-import { Card, PlainCardRow } from "../../components/page/card.ts";
-import { ListRowSubtitle, ListRowText, ListRowTitle } from "../../components/page/list-row.tsx";
+import { Card } from "../../components/page/card.ts";
 import { PageDescription, PageHeader, PageTitle } from "../../components/page/page-text.ts";
 import { Select } from "../../components/select/select.tsx";
 import { runtime } from "../../runtime.ts";
-import { Page, SectionNote } from "./plain-page.tsx";
-
-const Row = styled(PlainCardRow)`
-  align-items: center;
-
-  & + & {
-    border-top: 1px solid var(--border);
-  }
-`;
-
-const Control = styled.div`
-  display: flex;
-  flex: none;
-  justify-content: flex-end;
-  min-width: 220px;
-`;
+import { Page, SectionNote, Setting } from "./plain-page.tsx";
+import { PlainSpaceSettings } from "./plain-space-settings.tsx";
 
 /** A list this short is read faster than it is searched. */
 const searchThreshold = 6;
@@ -50,21 +34,10 @@ export const PlainSettingsPage = observer(function PlainSettingsPage() {
       <Card>
         <ModelSettings />
       </Card>
+      <PlainSpaceSettings />
     </Page>
   );
 });
-
-function Setting(props: { title: string; subtitle?: string; children: ReactNode }) {
-  return (
-    <Row>
-      <ListRowText>
-        <ListRowTitle>{props.title}</ListRowTitle>
-        {props.subtitle && <ListRowSubtitle>{props.subtitle}</ListRowSubtitle>}
-      </ListRowText>
-      <Control>{props.children}</Control>
-    </Row>
-  );
-}
 
 const LanguageSetting = observer(function LanguageSetting() {
   const { locale } = runtime;

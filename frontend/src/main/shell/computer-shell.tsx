@@ -1,6 +1,6 @@
 import { observer } from "mobx-react-lite";
 import { runtime } from "../../runtime.ts";
-import { ShortcutPanelHost, Sidebar, WindowShortcuts, WorkPanes } from "../places.tsx";
+import { ComputerModeSidebar, ShortcutPanelHost, WindowShortcuts, WorkPanes } from "../places.tsx";
 import { ShellRow, ShellSession } from "./shell-session.tsx";
 
 /** The window of a device that works as a computer of spaces, without a user. */
@@ -10,7 +10,7 @@ export const ComputerShell = observer(function ComputerShell() {
     <ShellSession>
       <WindowShortcuts />
       <ShellRow>
-        {hasChrome && <Sidebar />}
+        {hasChrome && <ComputerModeSidebar />}
         <WorkPanes />
         {hasChrome && <ShortcutPanelHost />}
       </ShellRow>

@@ -30,7 +30,7 @@ export function runAccountMenuEntry(id: string): unknown {
       blurFocused();
       return accountGate.show();
     case AccountMenuItemId.DOWNLOAD_APP:
-      return runtime.openDownloadApp("default");
+      return runtime.frame.openDownloadModal();
     case AccountMenuItemId.CHECK_UPDATES:
       return updateOrCheck();
     default:

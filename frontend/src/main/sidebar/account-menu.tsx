@@ -15,7 +15,7 @@ import {
   menuElementsFromEntries,
 } from "../../components/menu/menu-elements.tsx";
 import { concentricRadius, smoothCorners, tileRadius } from "../../components/tokens/corners.ts";
-import { Tooltip } from "../../components/tooltip/tooltip.tsx";
+import { OverlayTooltip } from "../../components/tooltip/overlay-tooltip.tsx";
 import { runtime } from "../../runtime.ts";
 import { SignOutConfirm } from "../account-gate/sign-out-confirm.tsx";
 import { runAccountMenuEntry } from "./account-menu-actions.ts";
@@ -71,7 +71,7 @@ export const AccountMenu = observer(function AccountMenu({ navIcon }: { navIcon?
 
   return (
     <BrowserDropdownMenu width={232} appearance="picker" onOpenChange={prepareChange}>
-      <Tooltip content={label} side={navIcon ? "top" : "bottom"}>
+      <OverlayTooltip text={label} side={navIcon ? "top" : "bottom"}>
         <BrowserDropdownMenuTrigger
           aria-label={label}
           aria-description={navIcon ? name : undefined}
@@ -84,7 +84,7 @@ export const AccountMenu = observer(function AccountMenu({ navIcon }: { navIcon?
             <ChromeIconButton>{logo}</ChromeIconButton>
           )}
         </BrowserDropdownMenuTrigger>
-      </Tooltip>
+      </OverlayTooltip>
       <BrowserDropdownMenuContent>
         {menuElementsFromEntries(spaceMenu.menuItems, runAccountMenuEntry)}
         <BrowserMenuSeparator />

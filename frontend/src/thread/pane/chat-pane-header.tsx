@@ -3,16 +3,17 @@ import { ArrowLeftIcon } from "@phosphor-icons/react/ArrowLeft";
 import { ChatCircleIcon } from "@phosphor-icons/react/ChatCircle";
 import { SidebarSimpleIcon } from "@phosphor-icons/react/SidebarSimple";
 import { observer } from "mobx-react-lite";
+import type { ReactNode } from "react";
 import styled, { css } from "styled-components";
 import { threadTabConfig } from "#shared/runtime/thread/tab/thread-tab.ts";
-import { Avatar } from "../../components/avatar/avatar.tsx";
+import { AgentChannelAvatar } from "../../components/avatar/agent-channel-avatar.tsx";
 import { PlainButton } from "../../components/button/button.tsx";
 import { ChromeIconButton } from "../../components/button/chrome-icon-button.tsx";
 import { BrandMark } from "../../components/icon/brand-mark.tsx";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing, titleStripHeight } from "../../components/tokens/sizes.ts";
-import { Tooltip } from "../../components/tooltip/tooltip.tsx";
+import { OverlayTooltip } from "../../components/tooltip/overlay-tooltip.tsx";
 import { actAsTitleBar } from "../../components/window-controls/title-bar.ts";
 import { runtime } from "../../runtime.ts";
 
@@ -45,8 +46,10 @@ const Gap = styled.div<{ $isAnimated: boolean }>`
 `;
 
 const SidebarGroup = styled.div`
+  display: flex;
   flex: none;
-  width: 34px;
+  gap: ${spacing.xs}px;
+  width: 66px;
   transition: opacity 0.12s, width 0.12s, visibility 0.12s;
 
   &[inert] {
@@ -92,7 +95,9 @@ const Title = styled.span`
 `;
 
 /** The bar above the chat column: it names what that shows, and is a title bar of the window. */
-export const ChatPaneHeader = observer(function ChatPaneHeader() {
+export const ChatPaneHeader = observer(function ChatPaneHeader(props: {
+  spaceSwitcher: ReactNode;
+}) {
   const { frame, panes } = runtime;
   const parent = panes.chat.parentConversation;
   const isAnimated = !panes.hasWebContentInAnyPane;
@@ -102,11 +107,12 @@ export const ChatPaneHeader = observer(function ChatPaneHeader() {
     <Bar data-chat-pane-header onDoubleClick={actAsTitleBar}>
       <Gap $isAnimated={isAnimated} style={{ width: roomLeft }} />
       <SidebarGroup inert={!frame.sidebarToggleVisible}>
-        <Tooltip content={t`Show sidebar`} shortcut="mod+e" side="bottom">
+        {frame.sidebarToggleVisible && props.spaceSwitcher}
+        <OverlayTooltip text={t`Show sidebar`} shortcut="mod+e" side="bottom">
           <ChromeIconButton aria-label={t`Show sidebar`} onClick={() => frame.showSidebar()}>
             <SidebarSimpleIcon />
           </ChromeIconButton>
-        </Tooltip>
+        </OverlayTooltip>
       </SidebarGroup>
       {parent && (
         <PlainButton
@@ -123,10 +129,16 @@ export const ChatPaneHeader = observer(function ChatPaneHeader() {
 });
 
 const Identity = observer(function Identity() {
-  const { homeOpen, headerAgent: agent, headerTitle, isMainConversation } = runtime.panes.chat;
+  const {
+    homeOpen,
+    headerAgent: agent,
+    headerLeading,
+    headerTitle,
+    isMainConversation,
+  } = runtime.panes.chat;
   const text = homeOpen ? t`Home` : headerTitle;
   const title = <Title title={text}>{text}</Title>;
-  if (!agent) {
+  if (!agent || !headerLeading) {
     return (
       <Name>
         {homeOpen || isMainConversation ? <BrandMark size={16} /> : <ChatCircleIcon size={16} />}
@@ -134,14 +146,14 @@ const Identity = observer(function Identity() {
       </Name>
     );
   }
-  const { name, avatarUrl, avatarConfig } = agent;
+  const { name } = agent;
   return (
     <ProfileButton
       type="button"
       aria-label={t`Open ${name}'s profile`}
       onClick={() => runtime.agents.openProfile(agent.id)}
     >
-      <Avatar {...{ name, avatarUrl, avatarConfig }} size={26} />
+      <AgentChannelAvatar leading={headerLeading} agent={agent} size={26} />
       {title}
     </ProfileButton>
   );

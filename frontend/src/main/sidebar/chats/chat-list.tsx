@@ -1,0 +1,35 @@
+import { t } from "@lingui/core/macro";
+import { observer } from "mobx-react-lite";
+import { useRef } from "react";
+import styled from "styled-components";
+import { runtime } from "../../../runtime.ts";
+import { SidebarScroller } from "../sidebar-aside.ts";
+import { rowHeight } from "../two-line-row.ts";
+import { ChatRow } from "./chat-row.tsx";
+import { useRowsInView } from "./use-rows-in-view.ts";
+
+/** The browser would follow a row that moves to the top, and take the reader along. */
+const Rows = styled.ul`
+  overflow-anchor: none;
+  list-style: none;
+`;
+
+/** The rows in view stand in ordinary flow, so a row that only changes its place is not drawn again. */
+export const ChatList = observer(function ChatList() {
+  const { agents, thread } = runtime;
+  const { flatChats } = thread.list;
+  const scroller = useRef<HTMLDivElement>(null);
+  const { start, end } = useRowsInView(scroller, rowHeight);
+  const paddingTop = Math.min(start, flatChats.length) * rowHeight;
+
+  return (
+    <SidebarScroller ref={scroller}>
+      <Rows aria-label={t`Chats`} style={{ height: flatChats.length * rowHeight, paddingTop }}>
+        {flatChats.slice(start, end).map(({ node, pinId }) => {
+          const agent = agents.agentById(node.agentId);
+          return agent && <ChatRow key={node.id} node={node} agent={agent} pinId={pinId} />;
+        })}
+      </Rows>
+    </SidebarScroller>
+  );
+});

@@ -1,0 +1,54 @@
+import { t } from "@lingui/core/macro";
+import { observer } from "mobx-react-lite";
+import type { KeyboardEvent } from "react";
+import styled from "styled-components";
+import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import { smoothCorners } from "../../../components/tokens/corners.ts";
+import { runtime } from "../../../runtime.ts";
+
+/** Its text stands where the title stood. */
+const Input = styled.input`
+  height: 20px;
+  margin-left: -4px;
+  padding: 0 4px;
+  border: 0;
+  background: var(--fill-subtle);
+  box-shadow: 0 0 0 1px var(--border-visible);
+  color: inherit;
+  font-size: 14px;
+  ${smoothCorners("var(--radius-md)")}
+`;
+
+export const ThreadRenameInput = observer(function ThreadRenameInput() {
+  const { frame } = runtime;
+  const onKeyDown = (event: KeyboardEvent) => {
+    const { key, nativeEvent } = event;
+    if (isComposingKey(nativeEvent) || (key !== "Enter" && key !== "Escape")) return;
+    event.stopPropagation();
+    if (key === "Enter") commit();
+    else frame.stopEditingThread();
+  };
+  return (
+    <Input
+      ref={takeKeyboard}
+      aria-label={t`Chat name`}
+      value={frame.editingThreadValue}
+      onChange={({ target }) => frame.updateEditingThreadValue(target.value)}
+      onKeyDown={onKeyDown}
+      onBlur={commit}
+    />
+  );
+});
+
+/** The field also comes back in the middle of a word: after a scroll, or a change of language. */
+function takeKeyboard(input: HTMLInputElement | null) {
+  input?.focus({ preventScroll: true });
+  if (input?.value === runtime.frame.editingThreadOriginalTitle) input.select();
+}
+
+function commit() {
+  runtime.frame.commitEditingThread().catch((err) => {
+    runtime.logger.warn("sidebar", "Failed to rename a thread", { err });
+    runtime.toast.error(t`Something went wrong`);
+  });
+}

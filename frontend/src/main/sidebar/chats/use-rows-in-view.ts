@@ -1,0 +1,32 @@
+import { type RefObject, useLayoutEffect, useState } from "react";
+import { flushSync } from "react-dom";
+
+/** Drawn on each side of those in view, so that a quick scroll meets no gap. */
+const spareRows = 8;
+
+/** Which rows of a list, all of one height, are to be drawn: from `start` up to before `end`. */
+export function useRowsInView(scroller: RefObject<HTMLElement | null>, rowHeight: number) {
+  const [first, setFirst] = useState(0);
+  const [count, setCount] = useState(0);
+
+  useLayoutEffect(() => {
+    const element = scroller.current;
+    if (!element) return;
+    const measure = () => {
+      setFirst(Math.floor(element.scrollTop / rowHeight));
+      setCount(Math.ceil(element.clientHeight / rowHeight) + 1);
+    };
+    // In the frame of the scroll, since a dragged scrollbar leaps past all spare rows.
+    const follow = () => flushSync(measure);
+    const resizes = new ResizeObserver(measure);
+    measure();
+    resizes.observe(element);
+    element.addEventListener("scroll", follow, { passive: true });
+    return () => {
+      resizes.disconnect();
+      element.removeEventListener("scroll", follow);
+    };
+  }, [scroller, rowHeight]);
+
+  return { start: Math.max(0, first - spareRows), end: first + count + spareRows };
+}

@@ -1,0 +1,52 @@
+import { t } from "@lingui/core/macro";
+import { ChatsCircleIcon } from "@phosphor-icons/react/ChatsCircle";
+import { FolderIcon } from "@phosphor-icons/react/Folder";
+import { HouseIcon } from "@phosphor-icons/react/House";
+import { observer } from "mobx-react-lite";
+import styled from "styled-components";
+import type { SidebarTab } from "#shared/runtime/sidebar/sidebar-tabs.ts";
+import { sidebarPillGutter } from "../../../components/tokens/sidebar-metrics.ts";
+import { spacing } from "../../../components/tokens/sizes.ts";
+import { OverlayTooltip } from "../../../components/tooltip/overlay-tooltip.tsx";
+import { runtime } from "../../../runtime.ts";
+import { AccountMenu } from "../account-menu.tsx";
+import { NavButton } from "../nav-button.ts";
+
+const Bar = styled.nav`
+  display: flex;
+  flex: none;
+  align-items: center;
+  gap: ${spacing.xs}px;
+  height: 60px;
+  padding: 0 ${sidebarPillGutter}px;
+  -webkit-app-region: no-drag;
+`;
+
+interface SidebarNavProps {
+  active: SidebarTab;
+  onSelect(tab: SidebarTab): void;
+}
+
+export const SidebarNav = observer(function SidebarNav({ active, onSelect }: SidebarNavProps) {
+  const tabs = [
+    { id: "home", label: t`Home`, Icon: HouseIcon },
+    { id: "chats", label: t`Chats`, Icon: ChatsCircleIcon },
+    { id: "drive", label: t`Drive`, Icon: FolderIcon },
+  ] as const;
+  return (
+    <Bar aria-label={t`Sidebar navigation`}>
+      {tabs.map(({ id, label, Icon }) => (
+        <OverlayTooltip key={id} text={label}>
+          <NavButton
+            aria-label={label}
+            aria-current={id === active ? "page" : undefined}
+            onClick={() => onSelect(id)}
+          >
+            <Icon size={24} weight={id === active ? "fill" : "regular"} />
+          </NavButton>
+        </OverlayTooltip>
+      ))}
+      {runtime.session.isLoggedInAsUser && <AccountMenu navIcon />}
+    </Bar>
+  );
+});

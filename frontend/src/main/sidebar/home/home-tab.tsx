@@ -1,0 +1,127 @@
+import { t } from "@lingui/core/macro";
+import { PlusIcon } from "@phosphor-icons/react/Plus";
+import { SlidersHorizontalIcon } from "@phosphor-icons/react/SlidersHorizontal";
+import { observer } from "mobx-react-lite";
+import styled from "styled-components";
+import { ChromeIconButton } from "../../../components/button/chrome-icon-button.tsx";
+import { PlugIcon } from "../../../components/icon/plug-icon.tsx";
+import { tint } from "../../../components/tokens/colors.ts";
+import { fontSizes, spacing } from "../../../components/tokens/sizes.ts";
+import { OverlayTooltip } from "../../../components/tooltip/overlay-tooltip.tsx";
+import { runtime } from "../../../runtime.ts";
+import { HeaderButton, SidebarHeader } from "../header/sidebar-header.tsx";
+import { SidebarScroller } from "../sidebar-aside.ts";
+import { leadingSize, RowButton, RowSubtitle, RowText, RowTitle } from "../two-line-row.ts";
+import { AgentRow, ConnectionButton, ConnectionRow } from "./home-rows.tsx";
+
+const Section = styled.section`
+  display: flex;
+  flex-direction: column;
+  gap: ${spacing.xs}px;
+  margin-bottom: ${spacing.md}px;
+`;
+
+const Heading = styled.div`
+  display: flex;
+  align-items: center;
+  justify-content: space-between;
+  height: 28px;
+  padding: 0 ${spacing.xs}px 0 ${spacing.md}px;
+  color: var(--text-muted);
+
+  h3 {
+    font-size: ${fontSizes.small}px;
+    font-weight: 500;
+  }
+`;
+
+const NeedsYouCard = styled(RowButton)`
+  --bg-hover: ${tint("--blue", 0.22)};
+  margin-bottom: ${spacing.md}px;
+  padding-left: ${spacing.lg}px;
+  background: ${tint("--blue", 0.14)};
+`;
+
+const EmptyFace = styled.span`
+  display: grid;
+  flex: none;
+  place-items: center;
+  width: ${leadingSize}px;
+  height: ${leadingSize}px;
+  border: 1px dashed var(--border-visible);
+  border-radius: 50%;
+  color: var(--text-muted);
+`;
+
+const createAgent = () => runtime.agents.openCreate();
+const manageConnections = () => runtime.customize.open("connections");
+
+export function HomeTab() {
+  const action = (
+    <HeaderButton label={t`New agent`} onClick={createAgent}>
+      <PlusIcon />
+    </HeaderButton>
+  );
+  return (
+    <>
+      <SidebarHeader title={t`Home`} action={action} />
+      <HomeTabList />
+    </>
+  );
+}
+
+const HomeTabList = observer(function HomeTabList() {
+  const { home } = runtime.panes.sidebarPins.tabs;
+  const { needsYou, agentRows, connectionRows } = home;
+  return (
+    <SidebarScroller>
+      {needsYou && (
+        <NeedsYouCard onClick={() => home.openThread(needsYou.thread)}>
+          <RowText>
+            <RowTitle data-unread>{needsYou.title}</RowTitle>
+            <RowSubtitle>{needsYou.subtitle}</RowSubtitle>
+          </RowText>
+        </NeedsYouCard>
+      )}
+      <Section aria-label={t`Your agents`}>
+        <Heading>
+          <h3>{t`Your agents`}</h3>
+        </Heading>
+        {agentRows.map((row) => (
+          <AgentRow key={row.agent.id} row={row} />
+        ))}
+        <RowButton onClick={createAgent}>
+          <EmptyFace>
+            <PlusIcon size={16} />
+          </EmptyFace>
+          <RowText>
+            <RowTitle>{t`New agent`}</RowTitle>
+            <RowSubtitle>{t`Give a teammate a job to do`}</RowSubtitle>
+          </RowText>
+        </RowButton>
+      </Section>
+      <Section aria-label={t`Connected`}>
+        <Heading>
+          <h3>{t`Connected`}</h3>
+          <OverlayTooltip text={t`Manage connections`}>
+            <ChromeIconButton
+              $size={28}
+              aria-label={t`Manage connections`}
+              onClick={manageConnections}
+            >
+              <SlidersHorizontalIcon />
+            </ChromeIconButton>
+          </OverlayTooltip>
+        </Heading>
+        {connectionRows.map((row) => (
+          <ConnectionRow key={row.id} row={row} />
+        ))}
+        {connectionRows.length === 0 && (
+          <ConnectionButton icon={<PlugIcon size={18} />} onClick={manageConnections}>
+            {t`Connect your apps`}
+          </ConnectionButton>
+        )}
+      </Section>
+    </SidebarScroller>
+  );
+});

@@ -1,0 +1,72 @@
+import { t } from "@lingui/core/macro";
+import { PushPinIcon } from "@phosphor-icons/react/PushPin";
+import { observer } from "mobx-react-lite";
+import type { ComponentProps } from "react";
+import styled from "styled-components";
+import { tabIconForConfig } from "#shared/runtime/icons/tab-icon.ts";
+import { isTabConfig, type SidebarPin } from "#shared/runtime/sidebar/sidebar-pins.ts";
+import { pinMatchesConfig } from "#shared/runtime/tabs/pins/pinned-item.ts";
+import { TabIconView } from "../../../components/icon/tab-icon-view.tsx";
+import { ContextMenuTrigger } from "../../../components/menu/native-menu-triggers.tsx";
+import { RowActionButton } from "../../../components/row-actions/row-action-button.tsx";
+import { OverlayTooltip } from "../../../components/tooltip/overlay-tooltip.tsx";
+import { TreeRow, TreeRowIcon, TreeRowLabelText } from "../../../components/tree/tree-row.tsx";
+import { TreeRowContainer } from "../../../components/tree/tree-row-container.tsx";
+import { runtime } from "../../../runtime.ts";
+
+const Row = styled(TreeRowContainer)`
+  &[data-drop-target] {
+    box-shadow: inset 0 1.5px var(--accent);
+  }
+`;
+
+interface PinnedItemRowProps extends ComponentProps<typeof TreeRowContainer> {
+  pin: SidebarPin;
+  /** The pin that is being dragged would land here. */
+  isDropTarget: boolean;
+}
+
+/** A pinned drive folder draws nothing, as long as there is no drive. */
+export const PinnedItemRow = observer(function PinnedItemRow(props: PinnedItemRowProps) {
+  const { pin, isDropTarget, ...dragProps } = props;
+  const { id, config, title } = pin;
+  if (!isTabConfig(config)) return null;
+
+  const { all, sidebarPins } = runtime.panes;
+  const isActive = all.some(
+    ({ tabs: { activeTab } }) => activeTab && pinMatchesConfig(config, activeTab.config),
+  );
+  const unpin = () => sidebarPins.unpin(id);
+  return (
+    <ContextMenuTrigger items={[{ type: "item", id: "unpin", label: t`Unpin` }]} onSelect={unpin}>
+      <Row
+        {...dragProps}
+        draggable
+        role="link"
+        aria-label={title}
+        aria-current={isActive}
+        selected={isActive}
+        data-drop-target={isDropTarget || undefined}
+        onClick={() => sidebarPins.activate(id)}
+      >
+        <TreeRow depth={0}>
+          <TreeRowIcon>
+            <TabIconView icon={tabIconForConfig(config)} size={16} />
+          </TreeRowIcon>
+          <TreeRowLabelText>{title}</TreeRowLabelText>
+          <OverlayTooltip text={t`Unpin`}>
+            <RowActionButton
+              aria-label={t`Unpin`}
+              onClick={(event) => {
+                event.stopPropagation();
+                unpin();
+              }}
+            >
+              <PushPinIcon size={13} weight="fill" />
+            </RowActionButton>
+          </OverlayTooltip>
+        </TreeRow>
+      </Row>
+    </ContextMenuTrigger>
+  );
+});

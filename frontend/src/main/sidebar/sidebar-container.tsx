@@ -1,0 +1,92 @@
+import { observer } from "mobx-react-lite";
+import { type ReactNode, useEffect } from "react";
+import styled from "styled-components";
+import { suspendNativeViews } from "#shared/runtime/frame/native-views.ts";
+import { titleStripHeight } from "../../components/tokens/sizes.ts";
+import { runtime } from "../../runtime.ts";
+
+const edgePeekStripWidthPx = 14;
+
+const Wrapper = styled.div`
+  flex: none;
+
+  /* A narrow window keeps some room for a click beside the column. */
+  > *,
+  > * > * {
+    max-width: calc(100vw - 48px);
+  }
+
+  &[data-floating] {
+    position: absolute;
+    inset: 0 auto 0 0;
+    z-index: 50;
+    border-radius: 0 var(--radius-lg) var(--radius-lg) 0;
+    background: var(--shell-chrome-bg);
+    box-shadow: 8px 0 28px rgb(0 0 0 / 34%);
+  }
+`;
+
+const EdgeStrip = styled.div`
+  position: absolute;
+  inset: ${titleStripHeight}px auto 0 0;
+  z-index: 30;
+  width: ${edgePeekStripWidthPx}px;
+  -webkit-app-region: no-drag;
+`;
+
+const Backdrop = styled.div`
+  position: absolute;
+  inset: 0;
+  z-index: 40;
+  background: rgb(0 0 0 / 28%);
+  transition: opacity 160ms, visibility 160ms;
+
+  &[inert] {
+    visibility: hidden;
+    opacity: 0;
+  }
+`;
+
+/** Holds the sidebar as a column, or over the page: for a peek from the edge, and in a narrow window. */
+export const SidebarContainer = observer(function SidebarContainer(props: { children: ReactNode }) {
+  const { frame } = runtime;
+  const { overlaySidebar, sidebarPeekActive, sidebarPeeking, webNarrow } = frame;
+  useSidebarPeekSuspension(sidebarPeekActive || overlaySidebar);
+
+  return (
+    <>
+      <Wrapper data-floating={sidebarPeekActive || webNarrow || undefined}>
+        {props.children}
+      </Wrapper>
+      {!frame.sidebarColumnVisible && !frame.isFullScreen && !webNarrow && (
+        <EdgeStrip
+          onPointerEnter={() => frame.requestPeek()}
+          onPointerLeave={() => frame.sidebarPeeking || frame.cancelPeek()}
+        />
+      )}
+      <Backdrop
+        inert={!sidebarPeeking && !overlaySidebar}
+        onPointerEnter={() => overlaySidebar || frame.cancelPeek()}
+        onMouseDown={() => (overlaySidebar ? frame.hideSidebar() : frame.endPeek())}
+      />
+    </>
+  );
+});
+
+/** Native views would lie above the sidebar. They go two frames late, when their pictures are painted. */
+function useSidebarPeekSuspension(isActive: boolean) {
+  useEffect(() => {
+    if (!isActive) return;
+    let hasSuspended = false;
+    let frame = requestAnimationFrame(() => {
+      frame = requestAnimationFrame(() => {
+        hasSuspended = true;
+        suspendNativeViews("sidebar-peek", true);
+      });
+    });
+    return () => {
+      cancelAnimationFrame(frame);
+      if (hasSuspended) suspendNativeViews("sidebar-peek", false);
+    };
+  }, [isActive]);
+}
