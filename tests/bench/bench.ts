@@ -27,6 +27,7 @@ import { measurePushes } from "./pushes.ts";
 import { measureDrawnSegments, measureRows } from "./rows.ts";
 import { measureScroller, measureStreamingMemory } from "./scroller.ts";
 import { measureSending } from "./sending.ts";
+import { measureSidebar } from "./sidebar.ts";
 import { measureSpaces } from "./spaces.ts";
 import { measureSyncService } from "./sync-service.ts";
 import { measureTabStrip } from "./tab-strip.ts";
@@ -76,6 +77,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   markdown: () => measureMarkdown(browser),
   tabs: () => measureTabs(service.url),
   "tab-strip": () => measureTabStrip(service.url),
+  sidebar: () => measureSidebar(service.url),
   scroller: () => measureScroller(service.url),
   "streaming-memory": () => measureStreamingMemory(service.url),
   "desktop-host": () => measureDesktopHost(),

@@ -14,7 +14,9 @@ export const accountButton = (page: Page) =>
 export const openSpace = (page: Page, name: string) =>
   page.locator(`nav [aria-description="${name}"]`).last();
 
-const menuItem = (page: Page, name: string) => page.getByRole("menuitem", { name, exact: true });
+/** Its key may follow the name. */
+const menuItem = (page: Page, name: string) =>
+  page.getByRole("menuitem", { name: new RegExp(`^${name}`) });
 
 export async function newConversation(page: Page) {
   await sidebar(page).getByRole("button", { name: "Create" }).click();

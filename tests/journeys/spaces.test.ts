@@ -4,7 +4,7 @@ import { ask, signInByCode } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
 import { waitForRows } from "./local-database.ts";
 import { openSettings } from "./settings-page.ts";
-import { chooseInAccountMenu, openSpace, switchSpace } from "./sidebar.ts";
+import { chooseInAccountMenu, openSpace, openSpaceForm, switchSpace } from "./sidebar.ts";
 import { openSignedIn, signIn, storeAccount } from "./sign-in.ts";
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
@@ -27,7 +27,7 @@ const failSync = (url: string, fault: object) =>
 
 journey("a new space is there before its row", async ({ page, ownService: { url } }) => {
   const { email } = await signIn(page, { url });
-  await button(page, "New space").click();
+  await openSpaceForm(page);
   await page.getByLabel("Space name").fill("Team Alpha 2!");
   await failSync(url, { delayMs: 60_000 });
   await button(page, "Create space").click();

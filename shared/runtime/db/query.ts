@@ -16,7 +16,7 @@ export function sameRows(a: readonly SqlRow[], b: readonly SqlRow[]): boolean {
   return a.length === b.length && a.every((row, index) => sameRow(row, b[index] as SqlRow));
 }
 
-export function sameRow(a: SqlRow, b: SqlRow): boolean {
+function sameRow(a: SqlRow, b: SqlRow): boolean {
   const columns = Object.keys(a);
   return (
     columns.length === Object.keys(b).length &&

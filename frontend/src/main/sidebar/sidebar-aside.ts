@@ -1,4 +1,5 @@
 import styled from "styled-components";
+import { tint } from "../../components/tokens/colors.ts";
 import { sidebarPillGutter } from "../../components/tokens/sidebar-metrics.ts";
 import { surfaceGrain } from "../../components/tokens/surfaces.ts";
 
@@ -6,8 +7,8 @@ import { surfaceGrain } from "../../components/tokens/surfaces.ts";
 export const SidebarAside = styled.aside`
   --text-secondary: var(--text-sidebar);
   --text-muted: var(--text-sidebar-muted);
-  --bg-hover: var(--fill-subtle);
-  --bg-active: var(--fill-hover);
+  --bg-hover: var(--fill-faint);
+  --bg-active: ${tint("--text-primary", 0.1)};
   --sidebar-row-height: 30px;
   --sidebar-row-line: 20px;
   position: relative;

@@ -28,6 +28,8 @@ const Column = styled.div`
 
 const Glow = styled.div`
   background: radial-gradient(closest-side, ${tint("--blue", 0.25)}, transparent);
+  margin: -24px -16px;
+  padding: 24px 16px;
 `;
 
 const Divider = styled.p`

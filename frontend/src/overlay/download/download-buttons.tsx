@@ -35,6 +35,7 @@ export function DownloadButtons({ offersOtherPlatforms, onOpen }: DownloadButton
   return (
     <Buttons>
       <PrimaryButton
+        fullWidth
         $size="xl"
         left={<Logo size={16} weight="fill" />}
         onClick={() => onOpen(DOWNLOAD_URL)}
@@ -50,6 +51,7 @@ function OtherPlatforms({ onOpen }: Pick<DownloadButtonsProps, "onOpen">) {
   return (
     <>
       <OutlineButton
+        fullWidth
         $size="xl"
         left={<AppStoreLogoIcon size={16} weight="bold" color="var(--blue)" />}
         onClick={() => onOpen(MOBILE_STORE_URLS.ios)}
@@ -57,6 +59,7 @@ function OtherPlatforms({ onOpen }: Pick<DownloadButtonsProps, "onOpen">) {
         {t`App Store`}
       </OutlineButton>
       <OutlineButton
+        fullWidth
         $size="xl"
         left={<PlayGlyph />}
         onClick={() => onOpen(MOBILE_STORE_URLS.android)}

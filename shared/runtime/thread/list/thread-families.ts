@@ -35,10 +35,12 @@ export function groupIntoFamilies(
   agents: readonly AgentView[],
 ): ThreadFamily[] {
   const rank = (agent: AgentView) => (agent.kind === "space_assistant" ? 0 : 1);
+  const byAgent = new Map<string | null, ThreadListItem[]>(agents.map(({ id }) => [id, []]));
+  for (const item of threads) if (!item.parentThreadId) byAgent.get(item.agentId)?.push(item);
   return agents
     .toSorted((a, b) => rank(a) - rank(b) || a.name.localeCompare(b.name))
     .flatMap(({ id, name }) => {
-      const own = threads.filter((item) => item.agentId === id && !item.parentThreadId);
+      const own = byAgent.get(id) ?? [];
       const main = own.find((item) => item.isMain);
       if (!main) return [];
       return {

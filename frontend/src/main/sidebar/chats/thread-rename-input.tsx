@@ -1,10 +1,13 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import type { KeyboardEvent } from "react";
 import styled from "styled-components";
 import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import { useShortcut } from "../../../components/shortcut/use-shortcut.ts";
 import { smoothCorners } from "../../../components/tokens/corners.ts";
 import { runtime } from "../../../runtime.ts";
+
+/** Above the thread's own Escape, which would refuse what the agent is asking. */
+const escapePriority = 4000;
 
 /** Its text stands where the title stood. */
 const Input = styled.input`
@@ -21,20 +24,19 @@ const Input = styled.input`
 
 export const ThreadRenameInput = observer(function ThreadRenameInput() {
   const { frame } = runtime;
-  const onKeyDown = (event: KeyboardEvent) => {
-    const { key, nativeEvent } = event;
-    if (isComposingKey(nativeEvent) || (key !== "Enter" && key !== "Escape")) return;
-    event.stopPropagation();
-    if (key === "Enter") commit();
-    else frame.stopEditingThread();
-  };
+  useShortcut("Escape", () => frame.stopEditingThread(), {
+    global: true,
+    priority: escapePriority,
+  });
   return (
     <Input
       ref={takeKeyboard}
       aria-label={t`Chat name`}
       value={frame.editingThreadValue}
       onChange={({ target }) => frame.updateEditingThreadValue(target.value)}
-      onKeyDown={onKeyDown}
+      onKeyDown={({ key, nativeEvent }) =>
+        key === "Enter" && !isComposingKey(nativeEvent) && commit()
+      }
       onBlur={commit}
     />
   );
