@@ -155,6 +155,16 @@ journey(
     await expect.poll(() => card(page).allTextContents()).toEqual(["Box 3PinClose"]);
     await tabNamed(page, "Box 4").hover();
     await expect.poll(() => card(page).allTextContents()).toEqual(["Box 4PinClose"]);
+    await card(page).hover();
+    await page.clock.runFor(500);
+    expect(await card(page).count()).toBe(1);
+    await page.mouse.move(1500, 400);
+    await card(page).waitFor({ state: "detached" });
+    await tabNamed(page, "Box 6").hover();
+    await card(page).waitFor();
+    // On the empty part of the bar it would lie over the menus of the bar's buttons.
+    await page.mouse.move(2100, 20);
+    await card(page).waitFor({ state: "detached" });
 
     await tabNamed(page, "Box 4").click({ button: "right" });
     await page.getByRole("menu").waitFor();

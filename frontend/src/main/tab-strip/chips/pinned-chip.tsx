@@ -40,6 +40,7 @@ export const PinnedChip = observer(function PinnedChip(props: {
       data-sort-id={pin.id}
       data-active={isActive}
       onPointerEnter={(event) => strip.enterPin(pin, event)}
+      onPointerLeave={() => strip.hoverCard.hide()}
       onPointerDown={(event) => strip.pressPin(pin, event)}
       onContextMenu={(event) => strip.openPinMenu(pin, event)}
       onClick={() => store.activatePin(pin.id)}

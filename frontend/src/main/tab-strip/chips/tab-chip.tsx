@@ -149,6 +149,7 @@ export const TabSlot = memo(function TabSlot(props: TabSlotProps) {
         data-closable={canClose}
         data-numbered={shortcutNumber !== undefined}
         onPointerEnter={(event) => strip.enterTab(tab, event)}
+        onPointerLeave={() => strip.hoverCard.hide()}
         onPointerDown={(event) => strip.pressTab(tab, event)}
         onContextMenu={(event) => strip.openTabMenu(tab, event)}
         onClick={(event) => routeClick(strip.store, tab.id, event)}

@@ -9,7 +9,7 @@ import type {
 } from "#shared/types/tab-hover-card.ts";
 
 const showDelayMs = 200;
-/** Time for the pointer to cross the gap between the bar and the card. */
+/** Time for the pointer to cross the gap to the card, or to the next chip. */
 const hideDelayMs = 180;
 const gapBelowChip = 6;
 const panelHeight = 240;
