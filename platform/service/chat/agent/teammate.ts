@@ -16,7 +16,7 @@ export function teammateScript(writer: ScriptWriter, text: string): Script | nul
     {
       kind: "tool",
       name: "agent",
-      input: { action: "create", ...profile },
+      input: { action: "create", name, instructions: description },
       ms: TOOL_MS,
       result: { content: `Created ${name}` },
     },
