@@ -47,7 +47,10 @@ const grainMarkup = encodeURIComponent(
 
 export const grainImage = `url("data:image/svg+xml,${grainMarkup}")`;
 
-/** A film of grain over a surface that has one; nothing over others. */
+/**
+ * A film of grain over a surface that has one; nothing over others. It has no blend mode: without a
+ * graphics card that takes most of a frame whenever anything below it moves.
+ */
 export function surfaceGrain(surface: string, layer: number, opacity: number) {
   if (!grainedSurfaces.has(surface)) return null;
   return css`
@@ -58,11 +61,7 @@ export function surfaceGrain(surface: string, layer: number, opacity: number) {
       z-index: ${layer};
       pointer-events: none;
       background: ${grainImage} 0 0 / 200px;
-      mix-blend-mode: screen;
       opacity: ${opacity};
-    }
-    :root[data-theme="light"] &::after {
-      mix-blend-mode: multiply;
     }
   `;
 }

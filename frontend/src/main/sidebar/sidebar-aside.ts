@@ -39,7 +39,8 @@ export const SidebarScroller = styled.div`
   padding: 0 0 8px ${sidebarPillGutter}px;
   overflow: hidden auto;
   overscroll-behavior: contain;
-  mask-image: linear-gradient(to top, transparent, black 8px);
+  contain: strict;
+  will-change: scroll-position;
   -webkit-app-region: no-drag;
 
   /* The same whether or not the system's scrollbars take room. */

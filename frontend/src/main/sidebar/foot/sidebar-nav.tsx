@@ -13,6 +13,7 @@ import { AccountMenu } from "../account-menu.tsx";
 import { NavButton } from "../nav-button.ts";
 
 const Bar = styled.nav`
+  position: relative;
   display: flex;
   flex: none;
   align-items: center;
@@ -20,6 +21,15 @@ const Bar = styled.nav`
   height: 60px;
   padding: 0 ${sidebarPillGutter}px;
   -webkit-app-region: no-drag;
+
+  /* The list above fades into the bar. A mask on the list would be applied anew in every frame. */
+  &::before {
+    content: "";
+    position: absolute;
+    inset: -8px 0 100%;
+    background: linear-gradient(transparent, var(--bg-sidebar));
+    pointer-events: none;
+  }
 `;
 
 interface SidebarNavProps {
