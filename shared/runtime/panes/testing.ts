@@ -17,7 +17,12 @@ export function startPanes(storage: RuntimeStorage = memoryStorage(), fakes: Fak
   const runtime = testRuntime(
     {
       space,
-      session: { activeSession: { type: "user", userId: "u", email: "" }, requireAuth: () => true },
+      session: {
+        activeSession: { type: "user", userId: "u", email: "" },
+        canAccessApp: true,
+        isLoggedInAsUser: true,
+        requireAuth: () => true,
+      },
       sync: { watch: () => ({ dispose() {} }) as SyncWatchHandle },
       api: { drive: { driveReadFile: async () => new Response("on the drive") } as never },
       ...fakes,
@@ -36,5 +41,21 @@ export function startPanes(storage: RuntimeStorage = memoryStorage(), fakes: Fak
     tabs,
     titles: () => tabs.tabs.map(({ title }) => title),
     goTo: (spaceId: string | null) => runInAction(() => (space.currentSpaceId = spaceId)),
+  };
+}
+
+/** A work area with a tab for each letter, the last one active. */
+export function startStrip(letters: string, fakes: FakeStores = {}) {
+  const started = startPanes(memoryStorage(), fakes);
+  const { panes, tabs } = started;
+  for (const letter of letters) {
+    const config = { type: "desktop", computerId: letter, computerLabel: letter } as const;
+    panes.navigation.openResource({ config });
+  }
+  return {
+    ...started,
+    id: (letter: string) => tabs.tabs.find(({ title }) => title === letter)?.id ?? "",
+    strip: () => tabs.visualTabOrder.map(({ title }) => title).join(""),
+    active: () => tabs.activeTab?.title,
   };
 }

@@ -77,7 +77,9 @@ export abstract class SelectableTabList extends PinnedTabList {
   /** Ends the selection too. A tab that has something to lose stays, and asks. */
   @action closeTabs(tabs: readonly OpenTab[]) {
     this.clearTabSelection();
-    for (const { id } of tabs) this.closeTab(id);
+    // The active one goes last, or each of the others would be woken as its successor.
+    const rank = (tab: OpenTab) => Number(tab === this.activeTab);
+    for (const { id } of tabs.toSorted((a, b) => rank(a) - rank(b))) this.closeTab(id);
   }
 
   /** By places in `tabs`. */

@@ -11,7 +11,7 @@ test.each<[string, SqlRow[][], string[]]>([
   ["has a row stays", [[], [row]], ["a.md"]],
   ["is marked as deleted closes", [[{ ...row, deleted_at: 1 }]], []],
   ["has lost its row closes", [[row], []], []],
-])("a file's tab whose container %s", async (_, answers, expected) => {
+])("a file's tab and pin, whose container %s", async (_, answers, expected) => {
   const state = observable({ local: "loading", remote: "ready", dispose() {} });
   let onRows: SyncWatchOptions["onRows"];
   const watch = (definitionId: string, options: SyncWatchOptions) => {
@@ -24,11 +24,12 @@ test.each<[string, SqlRow[][], string[]]>([
     syncStatus: { hasSynced: true },
     db: { getAll: async () => [] },
   });
-  tabs.openTab(fileConfig("a.md"));
+  tabs.pinTab(tabs.openTab(fileConfig("a.md")).id);
   for (const rows of answers) {
     runInAction(() => (state.local = rows.length > 0 ? "ready" : "empty"));
     onRows?.(rows);
     await new Promise((resolve) => setImmediate(resolve));
   }
   expect(titles()).toEqual(expected);
+  expect(tabs.pinnedItems.map(({ title }) => title)).toEqual(expected);
 });

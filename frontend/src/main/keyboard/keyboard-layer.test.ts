@@ -1,0 +1,108 @@
+// @vitest-environment happy-dom
+import { expect, onTestFinished, test, vi } from "vitest";
+import { Listeners } from "#shared/runtime/listeners.ts";
+import { startStrip } from "#shared/runtime/panes/testing.ts";
+import { normalizeShortcutKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import type { ShellBridge } from "#shared/types/shell-bridge.ts";
+import type {
+  HeldShortcutRelease,
+  HeldShortcutTrigger,
+  ModifierFlags,
+} from "#shared/types/shell-shortcuts.ts";
+import { installKeyboardLayer } from "./keyboard-layer.ts";
+import { modifierHoldState } from "./modifier-hold-state.ts";
+
+function startLayer(bridge?: ShellBridge) {
+  window.tovane = bridge;
+  const started = startStrip("ABC");
+  const { shortcut } = started.runtime;
+  shortcut.init();
+  const uninstall = installKeyboardLayer(started.runtime);
+  onTestFinished(() => {
+    uninstall();
+    shortcut.close();
+    delete window.tovane;
+    vi.useRealTimers();
+  });
+  const press = (key: string) => shortcut.dispatchShortcut(normalizeShortcutKey(key), true);
+  return { ...started, press };
+}
+
+const key = (type: string, name: string, init: KeyboardEventInit = { ctrlKey: true }) =>
+  window.dispatchEvent(new KeyboardEvent(type, { key: name, ...init }));
+const flags = new Listeners<ModifierFlags>();
+
+test.each<[string, () => unknown, boolean]>([
+  ["a digit", () => key("keydown", "2") && key("keyup", "2"), true],
+  ["a letter", () => key("keydown", "k") && key("keyup", "k"), false],
+  ["Shift", () => key("keydown", "Shift", { ctrlKey: true, shiftKey: true }), false],
+  ["its release", () => key("keyup", "Control", {}), false],
+  ["a release that only the shell sees", () => flags.send({}), false],
+  ["a plain click", () => window.dispatchEvent(new MouseEvent("pointerdown")), false],
+  ["a change of the window", () => window.dispatchEvent(new Event("blur")), false],
+])("the numbers of a held Control, and %s", (_name, act, stay) => {
+  startLayer({ onModifierFlags: flags.add });
+  vi.useFakeTimers();
+  const shownAfter = (ms: number) => vi.advanceTimersByTime(ms) && modifierHoldState.cmdHeld;
+  key("keydown", "Control");
+  expect([shownAfter(299), shownAfter(1)]).toEqual([false, true]);
+  act();
+  expect([shownAfter(0), shownAfter(1000)]).toEqual([stay, stay]);
+  key("keydown", "Control");
+  expect(shownAfter(300)).toBe(true);
+});
+
+test("the closing key takes the settings first, then the selection, then the tab, but no chat", () => {
+  const { runtime, panes, tabs, id, strip, press } = startLayer();
+  press("mod+comma");
+  press("mod+w");
+  expect([runtime.settings.isOpen, strip()]).toEqual([false, "ABC"]);
+  for (const letter of "AB") tabs.toggleTabSelection(id(letter));
+  press("mod+w");
+  expect(strip()).toBe("C");
+  panes.navigation.openResource({ config: { type: "thread", threadId: "t" }, target: "chat" });
+  expect([press("mod+w"), panes.chat.threadId, strip()]).toEqual([true, "t", "C"]);
+  press("mod+1");
+  press("mod+w");
+  expect(strip()).toBe("");
+});
+
+test("keys that have nothing to act on are left to others", () => {
+  const { runtime, press } = startLayer();
+  Object.assign(runtime, { canBrowse: false, canOpenTab: () => false });
+  const keys = ["s", "l", "r", "d", "j", "n", "period", "shift+b", "shift+n", "shift+w"];
+  expect([...keys.map((name) => `mod+${name}`), "escape"].filter(press)).toEqual([]);
+});
+
+test("in a thread's composer the incognito key flips the preference", () => {
+  const { runtime, tabs, press } = startLayer();
+  const setEnabled = vi.spyOn(runtime.incognito, "setEnabled").mockReturnValue();
+  const openUrl = vi.spyOn(runtime.browser, "openUrl");
+  tabs.openThread("t");
+  press("mod+shift+n");
+  runtime.shortcut.setActiveScope("composer");
+  press("mod+shift+n");
+  expect(openUrl.mock.calls).toEqual([[{ url: "about:blank", incognito: true }]]);
+  expect(setEnabled.mock.calls).toEqual([[true]]);
+});
+
+test("the shell's held keys switch tabs, and its menu opens a page that gets what was typed", async () => {
+  const held = new Listeners<HeldShortcutTrigger | HeldShortcutRelease>();
+  const newTab = new Listeners<void>();
+  const { runtime, tabs, active } = startLayer({
+    onHeldShortcut: held.add,
+    menu: { onNewTab: newTab.add },
+  });
+  const input = { type: "keyDown", key: " " };
+  held.send({ bindingId: "tab-switcher", phase: "trigger", key: "ctrl+shift+space", input });
+  held.send({ bindingId: "tab-switcher", phase: "release" });
+  expect(active()).toBe("B");
+
+  const page = Object.assign(tabs.openBrowserTab({ browserTabId: "p" }), { setInputUrl: vi.fn() });
+  vi.spyOn(runtime.browser, "openUrl").mockResolvedValue("p");
+  const reachesPage = (letter: string) => key("keydown", letter, { cancelable: true });
+  newTab.send();
+  expect([..."hi"].map(reachesPage)).toEqual([false, false]);
+  await vi.waitFor(() => expect(page.setInputUrl).toHaveBeenCalledWith("hi"));
+  expect(reachesPage("!")).toBe(true);
+});
