@@ -74,7 +74,7 @@ test("keys that have nothing to act on are left to others", () => {
   expect([...keys.map((name) => `mod+${name}`), "escape"].filter(press)).toEqual([]);
 });
 
-test("in a thread's composer the incognito key flips the preference", () => {
+test("in a composer the incognito key is about the conversation", () => {
   const { runtime, tabs, press } = startLayer();
   const setEnabled = vi.spyOn(runtime.incognito, "setEnabled").mockReturnValue();
   const openUrl = vi.spyOn(runtime.browser, "openUrl");
@@ -84,6 +84,9 @@ test("in a thread's composer the incognito key flips the preference", () => {
   press("mod+shift+n");
   expect(openUrl.mock.calls).toEqual([[{ url: "about:blank", incognito: true }]]);
   expect(setEnabled.mock.calls).toEqual([[true]]);
+  const toggle = vi.spyOn(runtime.panes.chat.openNew(), "toggleIncognito").mockReturnValue();
+  press("mod+shift+n");
+  expect(toggle).toHaveBeenCalledTimes(1);
 });
 
 test("the shell's held keys switch tabs, and its menu opens a page that gets what was typed", async () => {

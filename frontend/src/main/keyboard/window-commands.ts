@@ -59,7 +59,8 @@ export class WindowCommands {
   goIncognito(): boolean {
     const { incognito, session, shortcut } = this.runtime;
     const tab = shortcut.activeScope === COMPOSER_SCOPE ? this.shownTab : null;
-    if (tab?.type === "thread") incognito.setEnabled(!incognito.enabled);
+    if (tab?.type === "new") tab.toggleIncognito();
+    else if (tab?.type === "thread") incognito.setEnabled(!incognito.enabled);
     else return session.isLoggedInAsUser && this.openBlankPage({ incognito: true });
     return true;
   }
