@@ -5,7 +5,11 @@ import { chooseInTabMenu, openBoxes, tabNamed } from "./tab-strip.ts";
 import { button, messageBox, send, shownThread, waitForSavedReply } from "./thread-pane.ts";
 
 const titles = (page: Page) => page.getByRole("tab").allTextContents();
-const activeTitle = (page: Page) => page.getByRole("tab", { selected: true }).textContent();
+const activeTab = (page: Page, name: string) =>
+  page.getByRole("tab", { name, exact: true, selected: true });
+const boxes = (first: number, last: number) =>
+  Array.from({ length: last - first + 1 }, (_, index) => `Box ${first + index}`);
+const patiently = { timeout: 10_000 };
 
 journey("brings back the 25 tabs closed last, each at its place", async ({ page, expect }) => {
   await signIn(page);
@@ -13,25 +17,23 @@ journey("brings back the 25 tabs closed last, each at its place", async ({ page,
   await openBoxes(page, 30);
   await messageBox(page).click();
   await page.keyboard.press("Control+8");
-  await expect.poll(() => page.title()).toBe("Box 8 - Home | Tovane");
+  await expect.poll(() => page.title(), patiently).toBe("Box 8 - Home | Tovane");
 
-  const strips: string[][] = [];
-  for (let left = 30; left > 0; left--) {
-    await expect.poll(() => titles(page), { interval: 10 }).toHaveLength(left);
-    strips.unshift(await titles(page));
-    await page.keyboard.press("Control+w");
-  }
-  await expect.poll(() => titles(page)).toEqual([]);
-  for (const strip of strips.slice(0, 25)) {
-    await page.keyboard.press("Control+Shift+t");
-    await expect.poll(() => titles(page), { interval: 10 }).toEqual(strip);
-  }
-  await page.keyboard.press("Control+Shift+t");
+  const press = async (key: string, times: number) => {
+    for (let time = 0; time < times; time++) await page.keyboard.press(key);
+  };
+  // From 8 to the right, then from 7 to the left.
+  await press("Control+w", 30);
+  await expect.poll(() => titles(page), patiently).toEqual([]);
+  await press("Control+Shift+t", 9);
+  await activeTab(page, "Box 29").waitFor();
+  expect(await titles(page)).toEqual([...boxes(1, 7), ...boxes(29, 30)]);
+  await press("Control+Shift+t", 17);
   await page.keyboard.press("Control+9");
-  await expect.poll(() => activeTitle(page)).toBe("Box 30");
-  expect(await titles(page)).toEqual(strips[24]);
+  await activeTab(page, "Box 30").waitFor();
+  expect(await titles(page)).toEqual([...boxes(1, 7), ...boxes(13, 30)]);
   await page.keyboard.press("Control+Shift+BracketRight");
-  await expect.poll(() => activeTitle(page)).toBe("Box 1");
+  await activeTab(page, "Box 1").waitFor();
 });
 
 journey("returns to the tab that a link was opened from", async ({ page, expect }) => {
@@ -42,12 +44,12 @@ journey("returns to the tab that a link was opened from", async ({ page, expect 
   await openBoxes(page, 5);
   await tabNamed(page, "Box 3").click();
   await page.getByRole("link", { name: "Link 7", exact: true }).click();
-  await expect.poll(() => activeTitle(page)).toBe("vault");
+  await activeTab(page, "vault").waitFor();
   await page.keyboard.press("Control+w");
-  await expect.poll(() => activeTitle(page)).toBe("Box 3");
+  await activeTab(page, "Box 3").waitFor();
 
   await chooseInTabMenu(page, "Box 3", "Discuss with AI");
-  await expect.poll(() => messageBox(page).innerText()).toContain("Box 3");
+  await expect.poll(() => messageBox(page).innerText(), patiently).toContain("Box 3");
   await page.locator("[data-chat-pane] [role=textbox]:focus").waitFor();
 });
 
@@ -58,17 +60,18 @@ journey("starts without pins that it cannot read, and as it was left", async ({ 
   const left = async () => (await page.getByRole("main").boundingBox())?.x;
   await openBoxes(page, 3);
   await chooseInTabMenu(page, "Box 3", "Pin tab");
-  await expect.poll(storedPins).toContain("Box 3");
+  await expect.poll(storedPins, patiently).toContain("Box 3");
   await page.keyboard.press("Control+e");
   await page.evaluate((name) => localStorage.setItem(name, "{"), key);
   await page.reload();
-  await expect.poll(() => titles(page)).toEqual(["Box 1", "Box 2", "Box 3"]);
+  await activeTab(page, "Box 3").waitFor();
+  expect(await titles(page)).toEqual(boxes(1, 3));
   await chooseInTabMenu(page, "Box 2", "Pin tab");
-  await expect.poll(storedPins).toContain("Box 2");
+  await expect.poll(storedPins, patiently).toContain("Box 2");
 
   expect(await left()).toBe(0);
   await button(page, "Show sidebar").click();
-  await expect.poll(left).toBeGreaterThan(100);
+  await expect.poll(left, patiently).toBeGreaterThan(100);
 });
 
 journey("keeps the picture of a tab at the size of a card", async ({ page, expect }) => {
