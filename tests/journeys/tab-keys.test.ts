@@ -2,14 +2,20 @@ import type { Page } from "playwright-core";
 import { journey } from "./journey.ts";
 import { signIn } from "./sign-in.ts";
 import { chooseInTabMenu, openBoxes, tabNamed } from "./tab-strip.ts";
-import { button, messageBox, send, shownThread, waitForSavedReply } from "./thread-pane.ts";
+import {
+  button,
+  messageBox,
+  patiently,
+  send,
+  shownThread,
+  waitForSavedReply,
+} from "./thread-pane.ts";
 
 const titles = (page: Page) => page.getByRole("tab").allTextContents();
 const activeTab = (page: Page, name: string) =>
   page.getByRole("tab", { name, exact: true, selected: true });
 const boxes = (first: number, last: number) =>
   Array.from({ length: last - first + 1 }, (_, index) => `Box ${first + index}`);
-const patiently = { timeout: 10_000 };
 
 journey("brings back the 25 tabs closed last, each at its place", async ({ page, expect }) => {
   await signIn(page);

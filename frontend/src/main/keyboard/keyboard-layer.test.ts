@@ -54,7 +54,7 @@ test.each<[string, () => unknown, boolean]>([
 
 test("the closing key takes the settings first, then the selection, then the tab, but no chat", () => {
   const { runtime, panes, tabs, id, strip, press } = startLayer();
-  press("mod+comma");
+  runtime.settings.open();
   press("mod+w");
   expect([runtime.settings.isOpen, strip()]).toEqual([false, "ABC"]);
   for (const letter of "AB") tabs.toggleTabSelection(id(letter));
