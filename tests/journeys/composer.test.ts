@@ -164,7 +164,8 @@ journey("a file goes to the composer in which it was asked for", async ({ galler
   await field(gallery, "Upper composer").pressSequentially("see @att");
   await pick("upper.txt", () => gallery.keyboard.press("Enter"));
   await field(gallery, "Lower composer").pressSequentially("see");
-  await gallery.keyboard.press("Control+Shift+2");
+  // What the main window announces for Control+Shift+2.
+  await gallery.evaluate(() => window.dispatchEvent(new Event("open-composer-add")));
   await pick("lower.txt", () => menu(gallery).getByText("Attach files").click());
   await gallery.getByRole("form", { name: "Upper composer" }).getByLabel("Add").click();
   await pick("upper.txt", () => gallery.keyboard.press("Tab"));

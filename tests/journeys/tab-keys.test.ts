@@ -2,14 +2,7 @@ import type { Page } from "playwright-core";
 import { journey } from "./journey.ts";
 import { signIn } from "./sign-in.ts";
 import { chooseInTabMenu, openBoxes, tabNamed } from "./tab-strip.ts";
-import {
-  button,
-  messageBox,
-  patiently,
-  send,
-  shownThread,
-  waitForSavedReply,
-} from "./thread-pane.ts";
+import { messageBox, patiently, send, shownThread, waitForSavedReply } from "./thread-pane.ts";
 
 const titles = (page: Page) => page.getByRole("tab").allTextContents();
 const activeTab = (page: Page, name: string) =>
@@ -57,6 +50,8 @@ journey("returns to the tab that a link was opened from", async ({ page, expect 
   await chooseInTabMenu(page, "Box 3", "Discuss with AI");
   await expect.poll(() => messageBox(page).innerText(), patiently).toContain("Box 3");
   await page.locator("[data-chat-pane] [role=textbox]:focus").waitFor();
+  await page.keyboard.press("Control+Shift+2");
+  await page.getByRole("listbox", { name: "Mentions" }).waitFor();
 });
 
 journey("starts without pins that it cannot read, and as it was left", async ({ page, expect }) => {
@@ -76,7 +71,7 @@ journey("starts without pins that it cannot read, and as it was left", async ({ 
   await expect.poll(storedPins, patiently).toContain("Box 2");
 
   expect(await left()).toBe(0);
-  await button(page, "Show sidebar").click();
+  await page.getByRole("main").getByRole("button", { name: "Show sidebar" }).click();
   await expect.poll(left, patiently).toBeGreaterThan(100);
 });
 
