@@ -8,6 +8,7 @@ import { AppIcon } from "../../components/icon/app-icon.tsx";
 import { ChipIcon, chipIconNames } from "../../components/icon/chip-icon.tsx";
 import { DriveItemIcon, DriveTypeIcon } from "../../components/icon/drive-type-icon.tsx";
 import { Favicon } from "../../components/icon/favicon.tsx";
+import { ServiceIcon } from "../../components/icon/service-icon.tsx";
 import { TabIconView } from "../../components/icon/tab-icon-view.tsx";
 import { gallery } from "../gallery-state.ts";
 import { type GallerySection, Sample } from "../section.tsx";
@@ -142,6 +143,13 @@ const Pictures = observer(function Pictures() {
             onActivate={() => gallery.writeLine("tab icon: sound")}
           />
         ))}
+      </Sample>
+      <Sample name="ServiceIcon">
+        {["string", "login", "oauth", "custom"].map((type) => (
+          <ServiceIcon key={type} type={type} />
+        ))}
+        <ServiceIcon type="login" service="database" />
+        <ServiceIcon type="oauth" service="github" />
       </Sample>
       <Sample name="ChipIcon">
         {chipIconNames.map((icon) => (
