@@ -54,7 +54,10 @@ export const drive_items = syncedTable(
     by_path: ["path"],
     by_sort_key: ["sort_key"],
     by_parent_path: ["parent_path"],
+    // A search reads nothing but this, the newest first, and stops at its last hit.
+    for_search: ["space_id", "updated_at", "deleted_at", "parent_drive_item_id", "path", "name"],
   },
+  { for_search: "deleted_at IS NULL" },
 );
 
 export const storages = syncedTable(
