@@ -98,6 +98,8 @@ journey("the palette searches inside files", async ({ page, expect, ownService: 
   for (const key of ["ArrowDown", "ArrowDown", "Enter"]) await page.keyboard.press(key);
   await page.getByText("3 to 3").waitFor();
   await closed(page);
+  await page.keyboard.press("Control+k");
+  await expect.poll(async () => (await listed(page))[0]).toBe("a.txt");
 
   const path = `/spaces/${spaceId}/fs/search`;
   await ask(url, "POST /dev/faults", { method: "GET", path, status: 500 });
@@ -112,7 +114,7 @@ journey("the palette searches inside files", async ({ page, expect, ownService: 
 });
 
 journey("the palette changes the language, and a list has all keys", async ({ page, expect }) => {
-  await openMainThread(page);
+  const { email } = await openMainThread(page);
   await page.keyboard.press("Control+/");
   const entries = page.getByRole("dialog", { name: "Shortcut panel" }).getByRole("listitem");
   await page.getByPlaceholder("Search shortcuts...").and(page.locator(":focus")).waitFor();
@@ -121,17 +123,17 @@ journey("the palette changes the language, and a list has all keys", async ({ pa
   await page.keyboard.press("Control+/");
   await closed(page);
 
-  const offerLanguages = async () => {
-    await page.keyboard.press("Control+k");
-    await type(page, "change lang", /Change Language/);
-    await page.keyboard.press("Enter");
-    await page.getByPlaceholder("Search languages...").waitFor();
-  };
-  await offerLanguages();
+  const languages = page.getByPlaceholder("Search languages...").and(page.locator(":focus"));
+  await page.getByRole("button", { name: email }).click();
+  await page.getByRole("menuitem", { name: "Change language" }).click();
+  await languages.waitFor();
   await type(page, "francais", /Français/);
   await page.keyboard.press("Escape");
   await closed(page);
-  await offerLanguages();
+  await page.keyboard.press("Control+k");
+  await type(page, "change lang", /Change Language/);
+  await page.keyboard.press("Enter");
+  await languages.waitFor();
   await type(page, "deutsch", /Deutsch/);
   expect(await page.locator("html").getAttribute("lang")).toBe("en");
   await page.keyboard.press("Enter");

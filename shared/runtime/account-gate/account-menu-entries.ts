@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import type { MenuEntry, MenuItem } from "../../types/menu.ts";
 import type { PlatformKind } from "../platform-hooks.ts";
+import { formatShortcutDisplay } from "../shortcuts/shortcut-display.ts";
 
 /** The entries of the account menu that its opener carries out. */
 export const AccountMenuItemId = {
@@ -51,11 +52,11 @@ export function accountSwitchMenuEntries(
       ],
     },
     separator("workspace-divider"),
-    item(ids.INTEGRATIONS, t`Integrations`, "plug", "⇧⌘X"),
-    item(ids.ACTIONS, t`Actions`, "lightning", "⌘K"),
-    item(ids.VAULT, t`Vault`, "lock", "⇧⌘K"),
+    item(ids.INTEGRATIONS, t`Integrations`, "plug", "mod+shift+x"),
+    item(ids.ACTIONS, t`Actions`, "lightning", "mod+k"),
+    item(ids.VAULT, t`Vault`, "lock", "mod+shift+k"),
     separator("preferences-divider"),
-    item(ids.SETTINGS, t`Settings`, "gear", "⌘,"),
+    item(ids.SETTINGS, t`Settings`, "gear", "mod+comma"),
     item(ids.CHANGE_LANGUAGE, t`Change language`, "translate"),
     separator("help-divider"),
     item(ids.SUPPORT, t`Support`, "lifebuoy"),
@@ -92,7 +93,7 @@ function platformEntries(platform: PlatformKind, updateDownloaded: boolean): Men
 }
 
 function item(id: string, label: string, icon?: string, shortcut?: string): MenuItem {
-  return { type: "item", id, label, icon, shortcut };
+  return { type: "item", id, label, icon, shortcut: shortcut && formatShortcutDisplay(shortcut) };
 }
 
 function separator(id: string): MenuEntry {

@@ -7,7 +7,9 @@ import type { PaletteAction } from "./palette-records.ts";
 const FOR_EVERYBODY = ["check-updates", "change-language", "switch-interface-theme"];
 
 /** Nobody is to find a command whose screen is still to come. */
-const withoutScreen = { canExecute: () => false, showInPalette: false };
+const withoutScreen = { canExecute: () => false };
+/** The same for one whose key the account menu names: that leads to the screen's placeholder. */
+const keyOnly = { showInPalette: false };
 
 /** The commands that do not depend on a tab, in the order of the palette. */
 export function globalPaletteActions(runtime: AppRuntime): PaletteAction[] {
@@ -66,7 +68,7 @@ function programActions(runtime: AppRuntime): PaletteAction[] {
       onSelect: () => actions.openFileSearch(),
     },
     {
-      ...withoutScreen,
+      ...keyOnly,
       id: "customize",
       label: t`Integrations`,
       shortcut: "mod+shift+x",
@@ -95,13 +97,12 @@ function programActions(runtime: AppRuntime): PaletteAction[] {
       onSelect: () => theme.switchMode(),
     },
     {
+      ...keyOnly,
       id: "vault",
       label: t`Vault`,
       shortcut: "mod+shift+k",
       iconName: "lock",
       keywords: keywordsOf(t`vault, secrets, keys, env, environment`),
-      // The key opens its tab, whose view is still to come.
-      showInPalette: false,
       onSelect: () => panes.navigation.openResource({ config: { type: "vault" } }),
     },
     {

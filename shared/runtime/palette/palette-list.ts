@@ -4,7 +4,6 @@ import type { PaletteResultType, PaletteRowView } from "../../types/palette.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { tabIconForConfig } from "../icons/tab-icon.ts";
 import { matchesWordsInOrder, pickerOptionMatches } from "../search/search-text.ts";
-import { isMacPlatform } from "../shortcuts/mac-platform.ts";
 import { formatShortcutDisplay, shortcutDisplayTokens } from "../shortcuts/shortcut-display.ts";
 import type { ActionsStore } from "./actions-store.ts";
 import { contentResults, poolResults } from "./found-results.ts";
@@ -33,15 +32,14 @@ export class PaletteList {
 
   /** Knows nothing of the selection, so moving that leaves every row the same object. */
   @computed get rows(): PaletteRowView[] {
-    const platform = isMacPlatform() ? "mac" : "other";
     return this.results.map(({ onSelect, keepSheetOpen, shortcut, ...row }, index, results) => {
       const startsSection = !this.palette.picker && row.type !== results[index - 1]?.type;
       return {
         ...row,
         ...(startsSection && { sectionLabel: this.sectionLabel(row.type) }),
         ...(shortcut && {
-          shortcut: formatShortcutDisplay(shortcut, platform),
-          shortcutKeys: shortcutDisplayTokens(shortcut, platform),
+          shortcut: formatShortcutDisplay(shortcut),
+          shortcutKeys: shortcutDisplayTokens(shortcut),
         }),
       };
     });

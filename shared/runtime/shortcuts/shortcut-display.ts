@@ -1,4 +1,8 @@
+import { isMacPlatform } from "./mac-platform.ts";
+
 type DisplayPlatform = "mac" | "other";
+
+const ownPlatform = (): DisplayPlatform => (isMacPlatform() ? "mac" : "other");
 
 const arrows = {
   up: "↑",
@@ -57,12 +61,12 @@ const tokens: Record<DisplayPlatform, Record<string, string>> = {
 };
 
 /** A shortcut as lists of commands spell it out. */
-export function shortcutDisplayTokens(written: string, platform: DisplayPlatform = "mac") {
+export function shortcutDisplayTokens(written: string, platform = ownPlatform()) {
   return written
     .split("+")
     .map((part) => tokens[platform][part.toLowerCase()] ?? part.toUpperCase());
 }
 
-export function formatShortcutDisplay(written: string, platform: DisplayPlatform = "mac"): string {
+export function formatShortcutDisplay(written: string, platform = ownPlatform()): string {
   return shortcutDisplayTokens(written, platform).join(platform === "mac" ? "" : "+");
 }

@@ -33,6 +33,6 @@ test.each<[Omit<ForwardedShortcut, "type">, string]>([
 });
 
 test("spells a shortcut as the platform does", () => {
-  expect(formatShortcutDisplay("mod+shift+k")).toBe("⌘⇧K");
+  expect(formatShortcutDisplay("mod+shift+k", "mac")).toBe("⌘⇧K");
   expect(formatShortcutDisplay("mod+shift+k", "other")).toBe("Ctrl+Shift+K");
 });

@@ -1,5 +1,4 @@
 import { useState } from "react";
-import { isMacPlatform } from "#shared/runtime/shortcuts/mac-platform.ts";
 import { formatShortcutDisplay } from "#shared/runtime/shortcuts/shortcut-display.ts";
 import { Button } from "../../components/button/button.tsx";
 import { TextInput } from "../../components/field/text-input.ts";
@@ -9,8 +8,7 @@ import { type GallerySection, Sample } from "../section.tsx";
 
 const chords = ["mod+c", "mod+k", "mod+shift+[", "alt+t"];
 
-const displayed = (chord: string) =>
-  formatShortcutDisplay(chord, isMacPlatform() ? "mac" : "other");
+const displayed = (chord: string) => formatShortcutDisplay(chord);
 
 function Content() {
   const [lastChord, setLastChord] = useState("none");

@@ -1,5 +1,6 @@
 import { observer } from "mobx-react-lite";
 import { useLayoutEffect } from "react";
+import { focusPlace, isFocusNowhere, returnFocusTo } from "#shared/runtime/page/focus.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import type { PaletteEvent } from "#shared/types/palette.ts";
 import { OverlayModal } from "../../components/overlay/overlay-modal.tsx";
@@ -14,10 +15,7 @@ const OpenPalette = observer(function OpenPalette() {
   const { actions } = runtime;
   const close = () => actions.closePalette();
   useShortcutLayer("command-palette", { escape: close, "mod+k": close });
-  useLayoutEffect(() => {
-    window.addEventListener("keydown", takeEarlyKey, { capture: true });
-    return () => window.removeEventListener("keydown", takeEarlyKey, { capture: true });
-  }, []);
+  useLayoutEffect(borrowKeyboard, []);
 
   return (
     <OverlayModal
@@ -31,6 +29,24 @@ const OpenPalette = observer(function OpenPalette() {
     />
   );
 });
+
+/**
+ * The field that had the keyboard gets it back only if the palette has led nowhere else: its focus
+ * would make its pane the active one again.
+ */
+function borrowKeyboard() {
+  const activeTab = () => runtime.panes.activePane.tabs.activeTab;
+  const [place, tab] = [focusPlace(), activeTab()];
+  if (place.element instanceof HTMLElement) place.element.blur();
+  window.addEventListener("keydown", takeEarlyKey, { capture: true });
+  return () => {
+    window.removeEventListener("keydown", takeEarlyKey, { capture: true });
+    const giveBack = () => isFocusNowhere() && activeTab() === tab && returnFocusTo(place);
+    // At once for the next key, and again when a panel that was still there has gone.
+    queueMicrotask(giveBack);
+    setTimeout(giveBack);
+  };
+}
 
 /** What is typed before the panel has the keyboard is meant for the palette, not for a message. */
 function takeEarlyKey(event: KeyboardEvent) {

@@ -1,7 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { PlusIcon } from "@phosphor-icons/react/Plus";
 import styled from "styled-components";
-import { isMacPlatform } from "#shared/runtime/shortcuts/mac-platform.ts";
 import { formatShortcutDisplay } from "#shared/runtime/shortcuts/shortcut-display.ts";
 import { ChromeIconButton } from "../../components/button/chrome-icon-button.tsx";
 import {
@@ -66,7 +65,7 @@ export function AddButton({ additions }: { additions: Addition[] }) {
           {additions.map(({ type, label, shortcut, open }) => (
             <BrowserMenuItem
               key={type}
-              shortcut={formatShortcutDisplay(shortcut, isMacPlatform() ? "mac" : "other")}
+              shortcut={formatShortcutDisplay(shortcut)}
               onSelect={() => runtime.session.requireAuth() && open()}
             >
               {label}

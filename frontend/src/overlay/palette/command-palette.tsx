@@ -1,7 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { type KeyboardEvent, type MouseEvent, useId, useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
-import { isMacPlatform } from "#shared/runtime/shortcuts/mac-platform.ts";
 import { formatShortcutDisplay } from "#shared/runtime/shortcuts/shortcut-display.ts";
 import {
   isComposingKey,
@@ -113,9 +112,7 @@ export function CommandPalette(props: CommandPaletteProps) {
         onChange={(event) => type(event.target.value)}
         onKeyDown={onKeyDown}
       >
-        {!props.isPicker && (
-          <Hint>{formatShortcutDisplay(TOGGLE_KEY, isMacPlatform() ? "mac" : "other")}</Hint>
-        )}
+        {!props.isPicker && <Hint>{formatShortcutDisplay(TOGGLE_KEY)}</Hint>}
       </SearchRow>
       <Scroller
         ref={scroller}
