@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
 import { addLocalRows } from "./local-database.ts";
+import { chooseInAccountMenu } from "./sidebar.ts";
 import { signIn } from "./sign-in.ts";
 import {
   editorOf,
@@ -114,7 +115,7 @@ journey("the palette searches inside files", async ({ page, expect, ownService: 
 });
 
 journey("the palette changes the language, and a list has all keys", async ({ page, expect }) => {
-  const { email } = await openMainThread(page);
+  await openMainThread(page);
   await page.keyboard.press("Control+/");
   const entries = page.getByRole("dialog", { name: "Shortcut panel" }).getByRole("listitem");
   await page.getByPlaceholder("Search shortcuts...").and(page.locator(":focus")).waitFor();
@@ -124,8 +125,7 @@ journey("the palette changes the language, and a list has all keys", async ({ pa
   await closed(page);
 
   const languages = page.getByPlaceholder("Search languages...").and(page.locator(":focus"));
-  await page.getByRole("button", { name: email }).click();
-  await page.getByRole("menuitem", { name: "Change language" }).click();
+  await chooseInAccountMenu(page, "Change language");
   await languages.waitFor();
   await type(page, "francais", /Français/);
   await page.keyboard.press("Escape");
