@@ -18,6 +18,7 @@ const madeOf: Record<string, string[]> = {
   tabs: ["thread/", "composer/"],
   thread: ["transcript/index.ts", "composer/"],
   composer: ["editor/"],
+  overlay: ["editor/"],
 };
 
 const rules: Rule[] = [

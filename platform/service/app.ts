@@ -27,6 +27,7 @@ import { RowPushes } from "./realtime/row-pushes.ts";
 import { errorBody, Refusal } from "./refusal.ts";
 import { sampleRoutes } from "./samples/sample-routes.ts";
 import { spaceRoutes } from "./spaces/space-routes.ts";
+import { supportRoutes } from "./support/support-routes.ts";
 import { CONNECTION_PATH } from "./sync/connection.ts";
 import { SyncConnections } from "./sync/connections.ts";
 import { syncRoutes } from "./sync/sync-routes.ts";
@@ -92,6 +93,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   app.route("/", chatAppRoutes(parts));
   app.route("/automations", automationRoutes(parts));
   app.route("/samples", sampleRoutes(parts));
+  app.route("/support", supportRoutes(parts));
   app.route("/sync", syncRoutes(parts, chat.uploadRules));
   app.route("/transcribe", transcriptionRoutes(parts));
   if (pages) app.get("*", pages);

@@ -19,16 +19,18 @@ export interface TestServiceOptions {
   env?: Environment;
   /** With "manual" the agent does nothing until the test advances the clock. */
   timers?: TestTimers;
+  print?(line: string): void;
 }
 
 /** Starts a service in this process. */
 export async function startTestService(options: TestServiceOptions = {}): Promise<TestService> {
+  const { print = () => {} } = options;
   const clock = createTestClock(options.timers ?? "real");
   const database = new Database(options.file ?? ":memory:");
   const pages = options.pages ? servePages(options.pages) : undefined;
   const { url, server, service } = await serve(options.port ?? 0, (port) => {
     const settings = readSettings(options.env ?? {}, port);
-    return createService({ clock, database, settings, print: () => {}, pages });
+    return createService({ clock, database, settings, print, pages });
   });
 
   // Upgraded sockets leave the server's own list of connections.

@@ -29,6 +29,7 @@ import { AppsPlaceholder } from "./placeholders/apps.ts";
 import { AutomationsPlaceholder } from "./placeholders/automations.ts";
 import { BookmarksPlaceholder } from "./placeholders/bookmarks.ts";
 import { BrowserPlaceholder } from "./placeholders/browser.ts";
+import { BrowserHistoryPlaceholder } from "./placeholders/browser-history.ts";
 import { BrowserImportPlaceholder } from "./placeholders/browser-import.ts";
 import { ComputerPlaceholder } from "./placeholders/computer.ts";
 import { ComputerSettingsPlaceholder } from "./placeholders/computer-settings.ts";
@@ -39,9 +40,7 @@ import { DatabasesPlaceholder } from "./placeholders/databases.ts";
 import { DefaultBrowserPlaceholder } from "./placeholders/default-browser.ts";
 import { DrivePlaceholder } from "./placeholders/drive.ts";
 import { LiveSessionPlaceholder } from "./placeholders/live-session.ts";
-import { RecentsPlaceholder } from "./placeholders/recents.ts";
 import { SettingsPlaceholder } from "./placeholders/settings.ts";
-import { SupportPlaceholder } from "./placeholders/support.ts";
 import { TerminalPlaceholder } from "./placeholders/terminal.ts";
 import { TerminalSessionCachePlaceholder } from "./placeholders/terminal-session-cache.ts";
 import { AnnouncementsStore } from "./preferences/announcements-store.ts";
@@ -54,12 +53,14 @@ import { MuxClient } from "./realtime/mux-client.ts";
 import { ServerReachability } from "./realtime/server-reachability.ts";
 import { SpaceBroadcast } from "./realtime/space-broadcast.ts";
 import { ToolMuxClient } from "./realtime/tool-mux-client.ts";
+import { RecentsStore } from "./recents/recents-store.ts";
 import { EmptyModule, type RuntimeModule } from "./runtime-module.ts";
 import type { RuntimeOptions } from "./runtime-options.ts";
 import { SearchStore } from "./search/search-store.ts";
 import { SessionStore } from "./session/session-store.ts";
 import { AuthFlowStore } from "./sign-in/auth-flow-store.ts";
 import { SpaceStore } from "./spaces/space-store.ts";
+import { SupportStore } from "./support/support-store.ts";
 import { SyncStore } from "./sync/sync-store.ts";
 import { TabsService } from "./tabs/service/tabs-service.ts";
 import { ThemeStore } from "./theme/theme-store.ts";
@@ -118,7 +119,7 @@ export const storeFactories = {
   databaseCredentials: () => new EmptyModule(),
   automations: (runtime) => new AutomationsPlaceholder(runtime),
   ambient: () => new EmptyModule(),
-  support: (runtime) => new SupportPlaceholder(runtime),
+  support: (runtime) => new SupportStore(runtime),
   files: (runtime) => new FileClient(runtime),
   send: (runtime) => new SendService(runtime),
   preview: (runtime) => new PreviewStore(runtime),
@@ -129,10 +130,10 @@ export const storeFactories = {
   membership: () => new EmptyModule(),
   settings: (runtime) => new SettingsPlaceholder(runtime),
   customize: (runtime) => new CustomizePlaceholder(runtime),
-  browserHistory: () => new EmptyModule(),
+  browserHistory: () => new BrowserHistoryPlaceholder(),
   bookmarks: () => new BookmarksPlaceholder(),
   defaultBrowser: () => new DefaultBrowserPlaceholder(),
-  recents: () => new RecentsPlaceholder(),
+  recents: (runtime) => new RecentsStore(runtime),
   homeScreen: () => new EmptyModule(),
   passwordFill: () => new EmptyModule(),
   browserChallenge: () => new EmptyModule(),

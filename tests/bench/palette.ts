@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { addLocalRows } from "../journeys/local-database.ts";
-import { openMainThread } from "../journeys/thread-pane.ts";
+import { editorOf, messageBox, openMainThread } from "../journeys/thread-pane.ts";
 import type { Figure } from "./bench.ts";
 import { openProfile } from "./browser-profile.ts";
 import { median } from "./median.ts";
@@ -15,7 +15,7 @@ declare global {
 /** The oldest rows hold these words, so each search goes through all of them. */
 const words = ["alpha", "bravo", "charlie", "delta", "echo", "foxtrot", "golf"];
 
-/** The palette in a space with 50,000 drive items and 5,000 chats. */
+/** The palette and the "@" menu in a space with 50,000 drive items and 5,000 chats. */
 export async function measurePalette(url: string): Promise<Figure[]> {
   const profile = await openProfile(url);
   try {
@@ -40,6 +40,15 @@ export async function measurePalette(url: string): Promise<Figure[]> {
     await page.waitForTimeout(100);
     const rowsDrawn = await page.evaluate(() => window.benchRowsDrawn);
 
+    await page.keyboard.press("Escape");
+    await editorOf(messageBox(page)).focus();
+    const mentionTimes = [];
+    for (let round = 0; round < 5; round++) {
+      await page.waitForTimeout(400);
+      mentionTimes.push(await page.evaluate(timeMentions));
+      await page.keyboard.press("Backspace");
+    }
+
     const [first, ...later] = openings;
     const frames = median(later.map((opening) => opening.frames));
     const filterFrames = Math.max(...searches.map((search) => search.filterFrames));
@@ -52,6 +61,7 @@ export async function measurePalette(url: string): Promise<Figure[]> {
       { name: "Files and chats among 55,000", value: foundMs, limit: 50, unit: " ms" },
       { name: "The longest task meanwhile", value: taskMs, limit: 16, unit: " ms" },
       { name: "Rows drawn when the selection moves", value: rowsDrawn, limit: 2 },
+      { name: 'The first rows after "@"', value: median(mentionTimes), limit: 50, unit: " ms" },
     ];
   } finally {
     await profile.close();
@@ -116,6 +126,13 @@ async function timeSearch(word: string) {
     lastAt = performance.now();
   }
   return { filterFrames: await filtered, foundMs: lastAt - startedAt, longestTaskMs };
+}
+
+async function timeMentions() {
+  const startedAt = performance.now();
+  document.execCommand("insertText", false, "@");
+  while (!document.querySelector("[role=option]")) await new Promise(requestAnimationFrame);
+  return performance.now() - startedAt;
 }
 
 /** Stands where developer tools would listen to React, and counts the rows that got new properties. */

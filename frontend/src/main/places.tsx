@@ -50,7 +50,7 @@ export const AnnouncementCards = onDemand(
 /** The keys of the window and of the tab switcher, in both shells. */
 export const WindowShortcuts = onDemand(async () => (await loadPanes()).WindowShortcuts);
 export { CommandPaletteHost, ShortcutPanelHost } from "./dialogs/palette-hosts.tsx";
-export const ReportIssueHost = Empty;
+export { ReportIssueHost } from "./dialogs/report-issue-host.tsx";
 export const AutomationModal = Empty;
 export const BrowserImportDialog = Empty;
 export const BookmarkEditDialog = Empty;

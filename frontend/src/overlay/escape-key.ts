@@ -1,11 +1,12 @@
 import type { Disposer } from "#shared/runtime/disposers.ts";
 import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import { ownEscapeAttribute } from "../components/overlay/inside-panel.ts";
 import type { OpenPanels } from "./open-panels.ts";
 
 /** Marks what a frame itself floats, so that it can be told from lists that its content opens. */
 export const panelFrameAttribute = "data-panel-frame";
 
-const openInnerLayer = `[data-radix-popper-content-wrapper] > [data-state="open"]:not([${panelFrameAttribute}])`;
+const openInnerLayer = `[data-radix-popper-content-wrapper] > [data-state="open"]:not([${panelFrameAttribute}]), [${ownEscapeAttribute}]`;
 
 /**
  * Escape closes the topmost panel before anything in it or in the page sees the key. A list or menu

@@ -58,6 +58,10 @@ registerPanelContent(
 );
 registerPanelContent(PanelContentKey.PickerDialog, PickerDialog);
 registerPanelContent(PanelContentKey.QuitDialog, QuitDialog);
+registerPanelContent(
+  PanelContentKey.ReportIssue,
+  lazy(async () => ({ default: (await import("./report/report-issue.tsx")).ReportIssue })),
+);
 registerPanelContent(PanelContentKey.SelectPanel, SelectOptionList);
 registerPanelContent(PanelContentKey.ShortcutPanel, ShortcutPanel);
 registerPanelContent(PanelContentKey.SignOut, SignOut);

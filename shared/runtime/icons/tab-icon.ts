@@ -60,10 +60,12 @@ const staticIconByTabType = {
   "browser-adblock": "adblock",
 } as const satisfies Record<string, StaticTabIcon>;
 
+export function isStaticTabIcon(icon: string): icon is StaticTabIcon {
+  return Object.hasOwn(staticIconNames, icon);
+}
+
 export function staticTabIconPaletteName(icon: string): string {
-  return Object.hasOwn(staticIconNames, icon)
-    ? staticIconNames[icon as StaticTabIcon]
-    : "lightning";
+  return isStaticTabIcon(icon) ? staticIconNames[icon] : "lightning";
 }
 
 /** The icon of a tab that is not open: a pin, a recent one or one that the palette offers. */

@@ -1,4 +1,6 @@
+import { msg } from "@lingui/core/macro";
 import { action, computed, observable, observableRef } from "mobx";
+import { translate } from "../../locale/i18n.ts";
 import type { ThreadMode } from "../../types/chat.ts";
 import type { Mention, MentionPickerCategory } from "../../types/mention.ts";
 import { type ComposerMenuAction, isSelectableMenuItem } from "../composer/composer-menu.ts";
@@ -22,6 +24,31 @@ export type MentionRow =
   | { kind: "category"; categoryId: MentionPickerCategory; label: string }
   | { kind: "action"; action: MentionAction }
   | { kind: "separator" };
+
+export type MentionBrowsePools = Record<MentionPickerCategory, MentionCandidate[]>;
+
+export interface MentionFindings {
+  rows: MentionRow[];
+  /** What its categories hold; only a blank query has them. */
+  pools?: MentionBrowsePools;
+}
+
+const categoryLabels = {
+  browser: msg`Browser`,
+  terminal: msg`Terminal`,
+  tabs: msg`Tabs`,
+  apps: msg`Apps`,
+  files: msg`Files`,
+  threads: msg`Threads`,
+};
+
+export function categoryLabel(id: MentionPickerCategory): string {
+  return translate(categoryLabels[id]);
+}
+
+export function candidateRows(candidates: readonly MentionCandidate[]): MentionRow[] {
+  return candidates.map((candidate) => ({ kind: "candidate", candidate }));
+}
 
 /** The rows of an "@" menu, of which one is selected. */
 export class MentionRowList {

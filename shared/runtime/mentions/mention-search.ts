@@ -1,78 +1,99 @@
 import { t } from "@lingui/core/macro";
-import { searchDriveItems } from "../../sync/queries/drive.ts";
 import type { Query } from "../../sync/queries/sql.ts";
-import { searchRootThreads, selectRecentRootThreads } from "../../sync/queries/threads.ts";
+import { searchSecretCollections, searchSecrets } from "../../sync/queries/vault.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { joinMenuGroups } from "../composer/composer-menu.ts";
-import { matchesWordsInOrder, searchLikePattern, searchWords } from "../search/search-text.ts";
+import { poolSearchOf, runSearchPools } from "../search/search-pools.ts";
+import { searchLikePattern, searchWords } from "../search/search-text.ts";
 import { isThreadModeEnabled } from "../thread/thread-mode.ts";
-import { driveRowToMention, parentPathOf } from "./drive-mentions.ts";
-import type { MentionAction, MentionCandidate, MentionRow } from "./mention-rows.ts";
+import {
+  automationCandidate,
+  collectionCandidate,
+  driveItemCandidate,
+  fsEntryCandidate,
+  secretCandidate,
+  skillCandidate,
+  tabCandidate,
+  threadCandidate,
+} from "./mention-candidates.ts";
+import {
+  candidateRows,
+  categoryLabel,
+  type MentionAction,
+  type MentionBrowsePools,
+  type MentionCandidate,
+  type MentionFindings,
+  type MentionRow,
+} from "./mention-rows.ts";
+import { rankMentionCandidates } from "./rank-mentions.ts";
 
 const maxSuggestions = 3;
+/** Files are found by their names: the five newest would be a poor list of them. */
+const offeredCategories = ["browser", "terminal", "tabs", "apps", "threads"] as const;
 
-type ThreadRow = { id: string; title: string | null };
-type ItemRow = { id: string; name: string; path: string; type: string };
-
-/** What can be mentioned so far: threads and drive items. The composer's actions follow them. */
-export async function findMentionRows(runtime: AppRuntime, query: string): Promise<MentionRow[]> {
-  const candidates = await findCandidates(runtime, query);
-  const wanted = query.trim().toLowerCase();
-  const actions = composerActions().filter(({ label, description }) =>
-    `${label} ${description}`.toLowerCase().includes(wanted),
-  );
-  return joinMenuGroups<MentionRow>(
-    candidates.map((candidate) => ({ kind: "candidate", candidate })),
-    actions.map((action) => ({ kind: "action", action })),
-  );
-}
-
-async function findCandidates(runtime: AppRuntime, query: string): Promise<MentionCandidate[]> {
+/** What the "@" menu offers for a query, of the open space only. */
+export async function findMentions(runtime: AppRuntime, query: string): Promise<MentionFindings> {
   const spaceId = runtime.space.currentSpaceId;
-  const userId = runtime.session.user?.id;
-  if (!spaceId) return [];
-  const read = async <Row>([sql, params]: Query) =>
-    (sql ? await runtime.db.getAll(sql, params) : []) as Row[];
-
-  if (!query.trim()) {
-    const newest = await read<ThreadRow>(selectRecentRootThreads(spaceId, userId));
-    return newest.slice(0, maxSuggestions).map(threadCandidate);
-  }
+  if (spaceId && !query.trim()) return browse(runtime, spaceId);
   // "@..." would find everything, and Enter would choose where it is meant to send.
-  if (searchWords(query).length === 0) return [];
+  const isSearch = spaceId && searchWords(query).length > 0;
+  return {
+    rows: assembleMentionRows(isSearch ? await search(runtime, spaceId, query) : [], [], query),
+  };
+}
 
+async function browse(runtime: AppRuntime, spaceId: string): Promise<MentionFindings> {
+  const { driveItems, threads } = await runSearchPools(poolSearchOf(runtime, ""));
+  const items = driveItems.map((item) => driveItemCandidate(item, spaceId));
+  const pools: MentionBrowsePools = {
+    // No session runs in the background so far.
+    browser: [],
+    terminal: [],
+    tabs: runtime.tabs.switcherTabs.map(tabCandidate),
+    apps: items.filter(({ type }) => type === "app"),
+    files: items.filter(({ type }) => type !== "app"),
+    threads: threads.map(threadCandidate),
+  };
+  const { activeTab } = runtime.panes.activePane;
+  const active = activeTab ? [tabCandidate(activeTab)] : [];
+  const suggestions = [...active, ...pools.apps, ...pools.files, ...pools.threads];
+  const categories = offeredCategories
+    .filter((id) => pools[id].length > 0)
+    .map((id): MentionRow => ({ kind: "category", categoryId: id, label: categoryLabel(id) }));
+  return { pools, rows: assembleMentionRows(suggestions.slice(0, maxSuggestions), categories, "") };
+}
+
+async function search(runtime: AppRuntime, spaceId: string, query: string) {
   const pattern = searchLikePattern(query);
-  const [items, threads] = await Promise.all([
-    read<ItemRow>(searchDriveItems(spaceId, pattern)),
-    read<ThreadRow>(searchRootThreads(spaceId, userId, pattern)),
+  const read = ([sql, params]: Query) => (sql ? runtime.db.getAll(sql, params) : []);
+  const [pools, collections, secrets] = await Promise.all([
+    runSearchPools(poolSearchOf(runtime, query)),
+    read(searchSecretCollections(spaceId, pattern)),
+    read(searchSecrets(spaceId, pattern)),
   ]);
-  return [...items.map((item) => itemCandidate(item, spaceId)), ...threads.map(threadCandidate)]
-    .filter(({ label }) => matchesWordsInOrder(label, query))
-    .sort((a, b) => closeness(b.label, query) - closeness(a.label, query));
+  const candidates = [
+    ...pools.driveItems.map((item) => driveItemCandidate(item, spaceId)),
+    ...pools.skills.map((skill) => skillCandidate(skill, spaceId)),
+    ...pools.automations.map(automationCandidate),
+    ...pools.fsEntries.map((entry) => fsEntryCandidate(entry, spaceId)),
+    ...pools.threads.map(threadCandidate),
+    ...collections.map((row) => collectionCandidate(row, spaceId)),
+    ...secrets.map((row) => secretCandidate(row, spaceId)),
+    ...runtime.tabs.switcherTabs.map(tabCandidate),
+  ];
+  return rankMentionCandidates(candidates, query, runtime.panes.activePane.activeTab?.id);
 }
 
-function closeness(label: string, query: string): number {
-  const [name, wanted] = [label.toLowerCase(), query.trim().toLowerCase()];
-  return Number(name.startsWith(wanted)) + Number(name === wanted);
-}
-
-function threadCandidate({ id, title }: ThreadRow): MentionCandidate {
-  return {
-    id,
-    type: "thread",
-    label: title || t`Untitled`,
-    iconName: "chat-circle",
-    threadId: id,
-    sourceCategory: t`Threads`,
-  };
-}
-
-function itemCandidate({ id, name, path, type }: ItemRow, spaceId: string): MentionCandidate {
-  const item = { id, path, parentPath: parentPathOf(path) };
-  return {
-    ...driveRowToMention({ key: id, name, nodeType: type, isFsEntry: false, item }, spaceId),
-    sourceCategory: type === "app" ? t`Apps` : t`Files`,
-  };
+function assembleMentionRows(
+  candidates: MentionCandidate[],
+  categories: MentionRow[],
+  query: string,
+): MentionRow[] {
+  const wanted = query.trim().toLowerCase();
+  const actions = composerActions()
+    .filter(({ label, description }) => `${label} ${description}`.toLowerCase().includes(wanted))
+    .map((action): MentionRow => ({ kind: "action", action }));
+  return joinMenuGroups(candidateRows(candidates), actions, categories);
 }
 
 function composerActions(): MentionAction[] {

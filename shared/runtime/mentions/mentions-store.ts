@@ -1,12 +1,13 @@
-import { msg } from "@lingui/core/macro";
 import { action, observable } from "mobx";
-import { translate } from "../../locale/i18n.ts";
 import type { MentionPickerCategory } from "../../types/mention.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
 import {
+  candidateRows,
+  categoryLabel,
   type MentionAction,
   type MentionCandidate,
+  type MentionFindings,
   type MentionRow,
   MentionRowList,
 } from "./mention-rows.ts";
@@ -14,19 +15,7 @@ import {
 type ActionHandler = (action: MentionAction) => void;
 type SelectHandler = (candidate: MentionCandidate) => unknown;
 
-const categoryLabels = {
-  browser: msg`Browser`,
-  terminal: msg`Terminal`,
-  tabs: msg`Tabs`,
-  apps: msg`Apps`,
-  files: msg`Files`,
-  threads: msg`Threads`,
-};
-
-/**
- * The "@" picker that all fields of a page share. Its search offers no categories yet, so an opened
- * one is empty.
- */
+/** The "@" picker that all fields of a page share. */
 export class MentionsStore extends MentionRowList implements RuntimeModule {
   /** Inserting a chosen mention makes its field search again, which must not reopen the picker. */
   static readonly suppressionMs = { whileSelecting: 4000, afterwards: 350 };
@@ -38,6 +27,8 @@ export class MentionsStore extends MentionRowList implements RuntimeModule {
   @observable accessor openCategoryId: MentionPickerCategory | null = null;
 
   private searchVersion = 0;
+  /** Of the last search; categories open and close on them, without another. */
+  private findings: MentionFindings | null = null;
   private selectHandler: SelectHandler | null = null;
   private actionHandler: ActionHandler | null = null;
   private suppression: { until: number } | null = null;
@@ -54,15 +45,19 @@ export class MentionsStore extends MentionRowList implements RuntimeModule {
   }
 
   get openCategoryLabel(): string | null {
-    return this.openCategoryId && translate(categoryLabels[this.openCategoryId]);
+    return this.openCategoryId && categoryLabel(this.openCategoryId);
   }
 
   async search(query: string): Promise<MentionCandidate[]> {
     if (this.suppression && Date.now() < this.suppression.until) return this.results;
     const version = this.begin(query);
-    const { findMentionRows } = await import("./mention-search.ts");
-    const rows = this.openCategoryId ? [] : await findMentionRows(this.runtime, query);
-    if (version === this.searchVersion) this.finish(rows);
+    let findings: MentionFindings | undefined;
+    try {
+      const { findMentions } = await import("./mention-search.ts");
+      findings = await findMentions(this.runtime, query);
+    } finally {
+      if (version === this.searchVersion) this.finish(findings);
+    }
     return this.results;
   }
 
@@ -88,12 +83,17 @@ export class MentionsStore extends MentionRowList implements RuntimeModule {
 
   @action openCategory(id: MentionPickerCategory) {
     this.openCategoryId = id;
-    void this.search("");
+    this.showBrowsed();
   }
 
   @action closeCategory() {
+    const closedId = this.openCategoryId;
     this.openCategoryId = null;
-    void this.search("");
+    this.showBrowsed();
+    const index = this.rows.findIndex(
+      (row) => row.kind === "category" && row.categoryId === closedId,
+    );
+    this.selectedIndex = Math.max(0, index);
   }
 
   @action reset() {
@@ -101,7 +101,7 @@ export class MentionsStore extends MentionRowList implements RuntimeModule {
     this.active = false;
     this.query = "";
     this.openCategoryId = null;
-    this.finish([]);
+    this.finish({ rows: [] });
   }
 
   setSelectHandler(handler: SelectHandler) {
@@ -129,8 +129,21 @@ export class MentionsStore extends MentionRowList implements RuntimeModule {
     return ++this.searchVersion;
   }
 
-  @action private finish(rows: MentionRow[]) {
-    this.show(rows);
+  /** A search that has failed leaves the rows as they are. */
+  @action private finish(findings: MentionFindings | undefined) {
     this.searching = false;
+    if (!findings) return;
+    this.findings = findings;
+    this.showFindings(findings);
+  }
+
+  private showBrowsed() {
+    if (this.findings?.pools) this.showFindings(this.findings);
+    else this.search("").catch((error) => console.warn("[mentions] search failed:", error));
+  }
+
+  private showFindings({ rows, pools }: MentionFindings) {
+    const pool = this.openCategoryId && pools?.[this.openCategoryId];
+    this.show(pool ? candidateRows(pool) : rows);
   }
 }

@@ -34,6 +34,10 @@ export class BrowserPlaceholder extends EmptyModule {
     return () => {};
   }
 
+  markTypedNavigation(_browserTabId: string) {}
+
+  navigateView(_browserTabId: string, _url: string) {}
+
   reload(_browserTabId: string) {}
 
   activateBrowserTab(_tab: BrowserTabStore) {}

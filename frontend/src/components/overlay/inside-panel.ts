@@ -4,6 +4,9 @@ import { getOverlayClient, type OverlayClient } from "#shared/runtime/overlay/ov
 /** The layer that panels are drawn in; null outside of panels. */
 export const PanelLayer = createContext<HTMLElement | null>(null);
 
+/** Marks a list that floats in a panel and closes itself at Escape, so that the panel stays. */
+export const ownEscapeAttribute = "data-own-escape";
+
 /**
  * How a component opens panels. Null inside a panel, wherever that is drawn: there lists and menus
  * are drawn in place.

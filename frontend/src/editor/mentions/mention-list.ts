@@ -1,5 +1,5 @@
 import { action } from "mobx";
-import { MentionRowList } from "#shared/runtime/mentions/mention-rows.ts";
+import { candidateRows, MentionRowList } from "#shared/runtime/mentions/mention-rows.ts";
 import type { MentionsStore } from "#shared/runtime/mentions/mentions-store.ts";
 import type { Mention } from "#shared/types/mention.ts";
 
@@ -21,9 +21,7 @@ export class MentionList extends MentionRowList {
   async search(query: string): Promise<Mention[]> {
     const generation = ++this.generation;
     const found = (await this.find(query)) ?? [];
-    if (generation === this.generation) {
-      this.show(found.map((candidate) => ({ kind: "candidate", candidate })));
-    }
+    if (generation === this.generation) this.show(candidateRows(found));
     return this.results;
   }
 

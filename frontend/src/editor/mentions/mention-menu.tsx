@@ -6,6 +6,7 @@ import { createPortal } from "react-dom";
 import styled from "styled-components";
 import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
 import { composerMenuSurface } from "../../components/menu/composer-menu-style.ts";
+import { ownEscapeAttribute, usePortalContainer } from "../../components/overlay/inside-panel.ts";
 import { fontSizes } from "../../components/tokens/sizes.ts";
 import { Divider, MentionMenuRow, MenuRow, rowKey } from "./mention-menu-row.tsx";
 import type { MentionPopup } from "./mention-popup.ts";
@@ -37,7 +38,8 @@ const BackRow = styled(MenuRow)`
 
 /** The "@" menu. It is drawn only while it has rows. */
 export const MentionMenu = observer(function MentionMenu({ popup }: { popup: MentionPopup }) {
-  return popup.rows.length > 0 ? createPortal(<OpenMenu popup={popup} />, document.body) : null;
+  const container = usePortalContainer() ?? document.body;
+  return popup.rows.length > 0 ? createPortal(<OpenMenu popup={popup} />, container) : null;
 });
 
 const OpenMenu = observer(function OpenMenu({ popup }: { popup: MentionPopup }) {
@@ -72,7 +74,11 @@ const OpenMenu = observer(function OpenMenu({ popup }: { popup: MentionPopup }) 
 
   return (
     // The editor keeps the keyboard and its caret.
-    <Panel ref={panel} onMouseDown={(event) => event.preventDefault()}>
+    <Panel
+      ref={panel}
+      {...{ [ownEscapeAttribute]: "" }}
+      onMouseDown={(event) => event.preventDefault()}
+    >
       {openCategoryLabel && (
         <>
           <BackRow onMouseDown={() => picker.closeCategory?.()}>

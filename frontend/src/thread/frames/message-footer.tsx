@@ -98,7 +98,10 @@ function CopyTextButton({ text }: { text: string }) {
 }
 
 function ThreadMenu({ thread }: { thread: Thread }) {
-  const copyId = () => void thread.runtime.thread.copyThreadId(thread.threadId);
+  const { runtime, threadId } = thread;
+  const copyId = () => void runtime.thread.copyThreadId(threadId);
+  const report = () =>
+    runtime.actions.reportThread(threadId, runtime.thread.findThreadTab(threadId)?.title ?? "");
   return (
     <BrowserDropdownMenu align="end">
       <BrowserDropdownMenuTrigger>
@@ -108,8 +111,7 @@ function ThreadMenu({ thread }: { thread: Thread }) {
       </BrowserDropdownMenuTrigger>
       <BrowserDropdownMenuContent>
         <BrowserMenuItem onSelect={copyId}>{t`Copy thread ID`}</BrowserMenuItem>
-        {/* There is no dialog for reports yet. */}
-        <BrowserMenuItem disabled>{t`Report this thread`}</BrowserMenuItem>
+        <BrowserMenuItem onSelect={report}>{t`Report this thread`}</BrowserMenuItem>
       </BrowserDropdownMenuContent>
     </BrowserDropdownMenu>
   );

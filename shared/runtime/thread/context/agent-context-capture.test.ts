@@ -1,12 +1,8 @@
 import { expect, test } from "vitest";
 import type { TabConfig } from "../../../types/tab-config.ts";
+import type { RecentItem } from "../../recents/recent-item.ts";
 import { testRuntime } from "../../testing.ts";
-import {
-  closedRecentEntry,
-  type DescribedTabConfig,
-  type RecentItem,
-  tabContextEntry,
-} from "./tab-context.ts";
+import { closedRecentEntry, type DescribedTabConfig, tabContextEntry } from "./tab-context.ts";
 
 test("names ten tabs of a pane, those that were looked at first", () => {
   const tabs = [..."abcdefghijkl"].map((id) => ({ id, config: { type: "new" } }));
@@ -17,7 +13,14 @@ test("names ten tabs of a pane, those that were looked at first", () => {
 });
 
 test("tells of each recent thing and each file once, as plain data", () => {
-  const thread: RecentItem = { kind: "thread", id: "t", title: " ", timestamp: 5 };
+  const thread: RecentItem = {
+    kind: "thread",
+    id: "t",
+    title: " ",
+    subtitle: "",
+    faviconUrl: null,
+    timestamp: 5,
+  };
   const sites = [..."12345678"].map((id): RecentItem => ({ ...thread, kind: "site", title: id }));
   const { agentContext } = testRuntime({ recents: { items: [thread, thread, ...sites] } });
   const linkedFiles = ["c", "c", "d"].map((containerId) => ({ containerId, path: "p" }));

@@ -1,3 +1,4 @@
+import type { RecentItem } from "../../recents/recent-item.ts";
 import type { ClosedEntry } from "../../windows/recently-closed-store.ts";
 
 /** What is read here of a tab's configuration. */
@@ -23,14 +24,6 @@ export interface DescribedTab {
   displayTitle?: string | null;
   tabSubtitle?: string | null;
   toAgentContextTab?(): AgentContextTab;
-}
-
-export interface RecentItem {
-  kind: "site" | "thread" | "tab";
-  id: string;
-  title: string;
-  timestamp: number;
-  tabType?: string;
 }
 
 /** How the agent is told of a tab. */
