@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { expect, inject } from "vitest";
 import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
-import { waitForSync } from "./local-database.ts";
+import { hasDatabase, waitForSync } from "./local-database.ts";
 import { accountButton, chooseInAccountMenu, openSpace, signedInAddress } from "./sidebar.ts";
 import {
   askForCode,
@@ -56,14 +56,6 @@ async function leaveProviderBy(popup: Page, label: string) {
       .click()
       .catch(() => {}),
   ]);
-}
-
-async function hasDatabase(page: Page, { userId }: TestAccount): Promise<boolean> {
-  return page.evaluate(async (id) => {
-    const folder = await (await navigator.storage.getDirectory()).getDirectoryHandle("sync-engine");
-    for await (const name of folder.keys()) if (name.includes(id)) return true;
-    return false;
-  }, userId);
 }
 
 async function tokenStatus({ sessionToken }: TestAccount): Promise<number> {

@@ -60,3 +60,11 @@ export function addLocalRows(page: Page, table: string, rows: object[]): Promise
     [sql, JSON.stringify(rows)] as const,
   );
 }
+
+export async function hasDatabase(page: Page, { userId }: { userId: string }): Promise<boolean> {
+  return page.evaluate(async (id) => {
+    const folder = await (await navigator.storage.getDirectory()).getDirectoryHandle("sync-engine");
+    for await (const name of folder.keys()) if (name.includes(id)) return true;
+    return false;
+  }, userId);
+}

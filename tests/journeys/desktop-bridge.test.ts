@@ -1,0 +1,162 @@
+import { readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { ask } from "#platform/service/test-requests.ts";
+import { readStore } from "#shared/local-auth/auth-file.ts";
+import { userIdentities } from "#shared/local-auth/local-auth.ts";
+import { journey } from "./journey.ts";
+import { hasDatabase } from "./local-database.ts";
+import { askForCode, enterCode, signIn } from "./sign-in.ts";
+import {
+  button,
+  emptyThread,
+  patiently,
+  play,
+  send,
+  shownTexts,
+  stopButton,
+  transcript,
+  waitForSavedReply,
+} from "./thread-pane.ts";
+
+/** Each start brings a browser of its own. */
+const long = { timeout: 120_000 };
+
+const timesShown = async (page: Page, text: string) =>
+  (await shownTexts(page)).filter((shown) => shown === text).length;
+
+journey(
+  "sends what was typed before the sign-in once, stays signed in, and keeps a damaged auth file",
+  long,
+  async ({ desktop, page: browser, expect }) => {
+    const email = `${crypto.randomUUID().slice(0, 13)}@test.example`;
+    await ask(desktop.serviceUrl, "POST /dev/spaces", { email, name: "Home" });
+    const folder = join(desktop.home, "local");
+    const authFile = join(folder, "auth.json");
+
+    let page = await desktop.start();
+    await send(page, "Before the code");
+    await enterCode(page, await askForCode(page, email));
+    await waitForSavedReply(page, 2);
+    expect(await timesShown(page, "Before the code")).toBe(1);
+    expect(statSync(authFile).mode & 0o777).toBe(0o600);
+
+    const conversation = await shownTexts(page);
+    await signIn(browser, { email });
+    await expect.poll(() => shownTexts(browser), patiently).toEqual(conversation);
+
+    await desktop.quit();
+    page = await desktop.start();
+    await expect.poll(() => shownTexts(page), patiently).toEqual(conversation);
+
+    await desktop.quit();
+    const whole = readFileSync(authFile, "utf8");
+    const half = whole.slice(0, whole.length / 2);
+    writeFileSync(authFile, half);
+    page = await desktop.start();
+    await button(page, "Sign in").click();
+    await enterCode(page, await askForCode(page, email));
+    await expect.poll(() => shownTexts(page), patiently).toEqual(conversation);
+    const damaged = readdirSync(folder).filter((name) => name.startsWith("auth.json.damaged-"));
+    expect(damaged.map((name) => readFileSync(join(folder, name), "utf8"))).toEqual([half]);
+    expect(userIdentities(readStore(authFile))).toMatchObject([{ email }]);
+  },
+);
+
+journey(
+  "a second window shares the conversation, and goes on when the first closes during a reply",
+  long,
+  async ({ desktop, expect }) => {
+    await desktop.storeAccount();
+    const first = await desktop.start();
+    await emptyThread(first).waitFor();
+    await first.keyboard.press("Control+n");
+    const second = (await desktop.windows(2)).find((page) => page !== first) as Page;
+    await emptyThread(second).waitFor();
+
+    await send(second, "From the second");
+    await Promise.all([waitForSavedReply(first, 2), waitForSavedReply(second, 2)]);
+    expect(await timesShown(first, "From the second")).toBe(1);
+
+    await play(first, { text: "It begins. " }, { wait: 3000 }, { text: "It ends." });
+    await transcript(second).getByText("It begins.", { exact: true }).waitFor();
+    await stopButton(second).waitFor();
+    await Promise.all([
+      first.waitForEvent("close"),
+      // The window may be gone before the click has been confirmed.
+      button(first, "Close window")
+        .click()
+        .catch(() => {}),
+    ]);
+    await waitForSavedReply(second, 4);
+    expect((await shownTexts(second)).at(-1)).toMatch(/^It begins\.\s*It ends\.$/);
+
+    await send(second, "Alone now");
+    await waitForSavedReply(second, 6);
+    expect(await timesShown(second, "Alone now")).toBe(1);
+  },
+);
+
+journey(
+  "the page asks four blocking questions, a frame has no way to the shell, and a wipe leaves nothing",
+  long,
+  async ({ desktop, expect }) => {
+    await desktop.storeAccount();
+    const page = await desktop.start();
+    await emptyThread(page).waitFor();
+    const [account] = userIdentities(readStore(join(desktop.home, "local/auth.json")));
+    if (!account) throw new Error("No account is stored.");
+
+    const blocking = await page.evaluate(() =>
+      (performance.getEntriesByType("resource") as PerformanceResourceTiming[])
+        .filter(({ initiatorType }) => initiatorType === "xmlhttprequest")
+        .map(({ name }) => name),
+    );
+    expect(blocking.map((url) => decodeURIComponent(url).split("/").at(-1))).toEqual([
+      "window:getIdSync",
+      "window:getAppearanceSync",
+      "window:getInitialSnapshotSync",
+      "window:getInitialSpaceSync",
+    ]);
+
+    // A frame in the page's own origin is the page itself; foreign markup gets a sandbox.
+    for (const sandbox of [null, "allow-scripts"]) {
+      const found = await searchInFrame(page, blocking[0] as string, sandbox);
+      expect(found).toEqual({ globals: [], answer: "", reachesParent: sandbox === null });
+    }
+
+    expect(await hasDatabase(page, account)).toBe(true);
+    await page.evaluate((id) => window.tovane?.accounts?.removeAndWipe(id), account.userId);
+    await button(page, "Sign in").waitFor();
+    await expect.poll(() => hasDatabase(page, account), patiently).toBe(false);
+    const headers = { Authorization: `Bearer ${account.token}` };
+    expect((await fetch(`${desktop.serviceUrl}/auth/token`, { headers })).status).toBe(401);
+  },
+);
+
+/** What a script in a `srcdoc` frame finds before any other has run there. */
+function searchInFrame(page: Page, questionUrl: string, sandbox: string | null): Promise<unknown> {
+  const srcdoc = `<script>
+    const attempt = (run) => { try { return run(); } catch {} };
+    const question = new XMLHttpRequest();
+    question.open("GET", "${questionUrl}", false);
+    attempt(() => question.send());
+    parent.postMessage({
+      globals: Object.getOwnPropertyNames(window).filter((name) => /^(tovane|host|pageBridge|transport|deliver)/.test(name)),
+      answer: question.responseText,
+      reachesParent: Boolean(attempt(() => parent.tovane)),
+    }, "*");
+  </script>`;
+  return page.evaluate(
+    ({ srcdoc, sandbox }) =>
+      new Promise((resolve) => {
+        const frame = Object.assign(document.createElement("iframe"), { srcdoc, hidden: true });
+        if (sandbox) frame.setAttribute("sandbox", sandbox);
+        addEventListener("message", ({ source, data }) => {
+          if (source === frame.contentWindow) resolve(data);
+        });
+        document.body.append(frame);
+      }),
+    { srcdoc, sandbox },
+  );
+}
