@@ -16,7 +16,9 @@ let lastId = 1e9;
  * which the driver would pass over; so each is attached here, once it shows a document, and called a page.
  */
 export async function connectToDesktopPages(endpoint: string): Promise<Browser> {
-  const socket = new WebSocket(endpoint, { perMessageDeflate: false });
+  // The driver loses a page's context unless each message comes in a task of its own.
+  const options = { perMessageDeflate: false, allowSynchronousEvents: false };
+  const socket = new WebSocket(endpoint, options);
   await once(socket, "open");
   const post = (message: object) => socket.send(JSON.stringify(message));
   const transport: ConnectOverCDPTransport = {

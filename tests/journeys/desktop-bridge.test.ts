@@ -22,6 +22,9 @@ import {
 /** Each start brings a browser of its own. */
 const long = { timeout: 120_000 };
 
+const answered = (text: string) => `${text} [mock:text-only,100]`;
+const [early, shared, alone] = [answered("Early"), answered("Shared"), answered("Alone")];
+
 const timesShown = async (page: Page, text: string) =>
   (await shownTexts(page)).filter((shown) => shown === text).length;
 
@@ -35,10 +38,10 @@ journey(
     const authFile = join(folder, "auth.json");
 
     let page = await desktop.start();
-    await send(page, "Before the code");
+    await send(page, early);
     await enterCode(page, await askForCode(page, email));
     await waitForSavedReply(page, 2);
-    expect(await timesShown(page, "Before the code")).toBe(1);
+    expect(await timesShown(page, early)).toBe(1);
     expect(statSync(authFile).mode & 0o777).toBe(0o600);
 
     const conversation = await shownTexts(page);
@@ -74,9 +77,9 @@ journey(
     const second = (await desktop.windows(2)).find((page) => page !== first) as Page;
     await emptyThread(second).waitFor();
 
-    await send(second, "From the second");
+    await send(second, shared);
     await Promise.all([waitForSavedReply(first, 2), waitForSavedReply(second, 2)]);
-    expect(await timesShown(first, "From the second")).toBe(1);
+    expect(await timesShown(first, shared)).toBe(1);
 
     await play(first, { text: "It begins. " }, { wait: 3000 }, { text: "It ends." });
     await transcript(second).getByText("It begins.", { exact: true }).waitFor();
@@ -91,9 +94,9 @@ journey(
     await waitForSavedReply(second, 4);
     expect((await shownTexts(second)).at(-1)).toMatch(/^It begins\.\s*It ends\.$/);
 
-    await send(second, "Alone now");
+    await send(second, alone);
     await waitForSavedReply(second, 6);
-    expect(await timesShown(second, "Alone now")).toBe(1);
+    expect(await timesShown(second, alone)).toBe(1);
   },
 );
 
