@@ -6,7 +6,7 @@ import { readStore } from "#shared/local-auth/auth-file.ts";
 import { userIdentities } from "#shared/local-auth/local-auth.ts";
 import { journey } from "./journey.ts";
 import { hasDatabase } from "./local-database.ts";
-import { askForCode, enterCode, signIn } from "./sign-in.ts";
+import { askForCode, enterCode, openSignedIn, storeAccount } from "./sign-in.ts";
 import {
   button,
   emptyThread,
@@ -45,12 +45,19 @@ journey(
     expect(statSync(authFile).mode & 0o777).toBe(0o600);
 
     const conversation = await shownTexts(page);
-    await signIn(browser, { email });
+    const threadId = await page.evaluate(() => window.__TOVANE_RUNTIME__?.panes.chat.tab?.threadId);
+    await storeAccount(browser, { email });
+    await openSignedIn(browser, `/ref/thread/${threadId}`);
     await expect.poll(() => shownTexts(browser), patiently).toEqual(conversation);
 
     await desktop.quit();
     page = await desktop.start();
     await expect.poll(() => shownTexts(page), patiently).toEqual(conversation);
+
+    const threads = await page.evaluate(() =>
+      window.__TOVANE_RUNTIME__?.db.getAll("SELECT thread_id FROM messages WHERE role = 'user'"),
+    );
+    expect(threads).toEqual([{ thread_id: threadId }]);
 
     await desktop.quit();
     const whole = readFileSync(authFile, "utf8");
