@@ -1,7 +1,8 @@
 import { rmSync } from "node:fs";
-import { onTestFinished } from "vitest";
+import { onTestFinished, vi } from "vitest";
 import type { HostOptions, WebContents } from "#platform/desktop/contract.ts";
 import { createMemoryHost } from "#platform/desktop/index.ts";
+import type { MemoryHost } from "#platform/desktop/memory/host.ts";
 import type { ComputerBridge } from "#shared/types/daemon.ts";
 import type { ShellBridge } from "#shared/types/shell-bridge.ts";
 import { registerAccountsIpc } from "./accounts/accounts-ipc.ts";
@@ -24,7 +25,7 @@ export function testShell({
   onTestFinished(() => rmSync(home, { recursive: true, force: true }));
   const environment = readEnvironment({
     isPackaged: host.app.isPackaged,
-    argv: [],
+    argv: options.argv ?? [],
     platform: "linux",
     variables: { TOVANE_ENV: "local", TOVANE_HOME: home, ...variables },
   });
@@ -68,3 +69,27 @@ export function servingShell(options?: Parameters<typeof testShell>[0]) {
 
 type WholeBridge = { [Name in keyof ShellBridge]-?: Whole<NonNullable<ShellBridge[Name]>> };
 type Whole<Family> = Family extends (...values: never[]) => unknown ? Family : Required<Family>;
+
+/** Of each call by this name that the shell has made on the host. */
+export function argumentsOf(host: MemoryHost, name: string): unknown[][] {
+  return host.calls.filter((call) => call.name === name).map(({ args }) => args);
+}
+
+/** The links that have gone to pages. */
+export function linksSentBy(host: MemoryHost): string[] {
+  return argumentsOf(host, "send")
+    .filter(([channel]) => channel === "browser:openFromOS")
+    .map(([, payload]) => (payload as { url: string }).url);
+}
+
+/** Collects the warnings and errors of this test in place of the console. */
+export function printedLines(): string[] {
+  const lines: string[] = [];
+  for (const name of ["warn", "error"] as const) {
+    const spy = vi.spyOn(console, name).mockImplementation((...values) => {
+      lines.push(values.join(" "));
+    });
+    onTestFinished(() => spy.mockRestore());
+  }
+  return lines;
+}

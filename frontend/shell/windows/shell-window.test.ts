@@ -1,0 +1,89 @@
+import { expect, test, vi } from "vitest";
+import { argumentsOf, linksSentBy, printedLines, settle, testShell } from "../testing.ts";
+
+async function openWindow(options?: Parameters<typeof testShell>[0]) {
+  const { host, shell } = testShell(options);
+  host.sessions.default.handleScheme("app", () => new Response(""));
+  const shellWindow = shell.openWindow();
+  await settle();
+  return { host, shell, shellWindow, page: shellWindow.window.page };
+}
+
+test.for<[isPackaged: boolean, url: string, goesTo: "page" | "links" | "system" | "nowhere"]>([
+  [false, "http://localhost:5173/index.html?boot=1", "page"],
+  [false, "http://localhost:51730/", "system"],
+  [false, "http://localhost:5173@evil.example/", "system"],
+  [false, "file:///etc/passwd", "nowhere"],
+  [false, "tovane-local://settings", "links"],
+  [false, "tovane-dev://settings", "nowhere"],
+  [true, "app://tovane/index.html", "page"],
+  [true, "app://other/", "nowhere"],
+  [true, "http://localhost:5173/", "system"],
+])("packaged: %s, a navigation to %s goes to: %s", async ([isPackaged, url, goesTo]) => {
+  const { host, page } = await openWindow({ isPackaged });
+  const prevent = vi.fn();
+  host.fire(page, "will-navigate", url, prevent);
+  expect(prevent).toHaveBeenCalledTimes(goesTo === "page" ? 0 : 1);
+  expect(linksSentBy(host)).toEqual(goesTo === "links" ? [url] : []);
+  expect(argumentsOf(host, "openExternal")).toEqual(goesTo === "system" ? [[url]] : []);
+});
+
+test("an embedded frame stays on its site", async () => {
+  const { host, page } = await openWindow();
+  const from = { isMainFrame: false, isSameDocument: false, frame: { url: "https://a.example/" } };
+  const prevent = vi.fn();
+  for (const url of ["https://a.example/next", "https://b.example/"]) {
+    host.fire(page, "will-frame-navigate", { ...from, url }, prevent);
+  }
+  expect(prevent).toHaveBeenCalledOnce();
+  expect(argumentsOf(host, "openExternal")).toEqual([["https://b.example/"]]);
+});
+
+test("links wait, in order, while the page is dead or an error", async () => {
+  printedLines();
+  const { host, shell, shellWindow, page } = await openWindow({ isPackaged: true });
+  host.sessions.default.handleScheme("app", () => Response.error());
+  host.fire(page, "render-process-gone", { reason: "crashed", exitCode: 5 });
+  const links = ["tovane-local://one", "mailto:a@b.example", "https://two.example/"];
+  for (const url of links) shell.links.routeIncomingUrl(url, shellWindow.window);
+  host.clock.advance(250);
+  await settle();
+  await page.loadURL("app://tovane/index.html").catch(() => {});
+  expect(linksSentBy(host)).toEqual([]);
+
+  host.sessions.default.handleScheme("app", () => new Response(""));
+  host.clock.advance(250);
+  await settle();
+  expect(linksSentBy(host)).toEqual([links[0], links[2]]);
+  expect(shellWindow.window.isFocused()).toBe(true);
+});
+
+test("the registry finds a window by its pages until it closes, and gives no id out twice", async () => {
+  const { host, shell, shellWindow, page } = await openWindow();
+  const { registry } = shell;
+  const other = shell.openWindow(shellWindow.id);
+  expect(other.id).not.toBe(shellWindow.id);
+  const view = host.windows.createView(other.window, { role: "guest" });
+  expect(registry.fromWebContents(view.page)).toBeNull();
+  other.browserTabs.views.set("tab", view);
+  expect(registry.fromWebContents(view.page)).toBe(other);
+  expect(registry.fromWebContents(page)).toBe(shellWindow);
+
+  const closeModule = vi.spyOn(shellWindow.appTabs, "close");
+  shellWindow.window.close();
+  registry.destroy(other.id);
+  await settle();
+  expect([registry.getAll(), host.windows.all()]).toEqual([[], []]);
+  expect(closeModule).toHaveBeenCalledOnce();
+});
+
+test("a space gets the oldest window that shows it, or a new one", () => {
+  const { registry } = testShell().shell;
+  const [, first] = ["a", "b", "b"].map((currentSpaceId) =>
+    registry.create({ tovaneEnv: "local", currentSpaceId }),
+  );
+  expect(registry.getOrCreateWindowForSpace("b")).toBe(first);
+  expect(() => registry.getOrCreateWindowForSpace("")).toThrow("requires a spaceId");
+  expect(registry.getOrCreateWindowForSpace("c").currentSpaceId).toBe("c");
+  expect(registry.getAll()).toHaveLength(4);
+});

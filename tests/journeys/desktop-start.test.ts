@@ -1,0 +1,134 @@
+import { execFile } from "node:child_process";
+import { mkdtempSync, rmSync } from "node:fs";
+import { once } from "node:events";
+import { type AddressInfo, connect, createServer } from "node:net";
+import { pipeline } from "node:stream/promises";
+import { join } from "node:path";
+import { promisify } from "node:util";
+import type { Page } from "playwright-core";
+import type { DesktopProgram } from "../desktop-program.ts";
+import { journey } from "./journey.ts";
+import { waitForSync } from "./local-database.ts";
+import { signIn } from "./sign-in.ts";
+import { emptyThread, patiently, send, shownTexts, waitForSavedReply } from "./thread-pane.ts";
+
+const run = promisify(execFile);
+
+/** What `npm run desktop` does; it is over when nothing holds its output open any more. */
+function runLauncher(desktop: DesktopProgram, args: string[], variables = {}) {
+  const launcher = ["--import", "tsx", "scripts/desktop.ts", "unpackaged", ...args];
+  return run(process.execPath, launcher, { env: { ...desktop.env, ...variables } });
+}
+
+const openSection = (page: Page, name: string) => page.getByText(`The section "${name}"`).waitFor();
+
+journey("opens the link of a start, and that of a second start", async ({ desktop, expect }) => {
+  await desktop.storeAccount();
+  const page = await desktop.start("tovane-local://settings/profile");
+  await openSection(page, "profile");
+
+  expect(await runLauncher(desktop, ["tovane-local://settings/billing"])).toEqual({
+    stdout: "",
+    stderr: "",
+  });
+  await openSection(page, "billing");
+
+  await page.evaluate(() => {
+    location.href = "http://localhost:1/";
+  });
+  await expect.poll(() => desktop.openedOutside, patiently).toEqual(["http://localhost:1/"]);
+  expect(await page.evaluate(() => location.origin)).not.toBe("http://localhost:1");
+  await openSection(page, "billing");
+});
+
+journey("all windows return, signed in, whenever their process ends", async ({ desktop, expect }) => {
+  await desktop.storeAccount();
+  const first = await desktop.start();
+  await emptyThread(first).waitFor();
+  await first.evaluate(() => window.tovane?.windowOps?.newWindow());
+  const ends = () => desktop.loggedEvents.filter(({ event }) => event === "render-process-gone");
+
+  for (const round of [1, 2, 3, 4]) {
+    const pages = await desktop.windows(2);
+    for (const page of pages) await emptyThread(page).waitFor();
+    if (round === 4) break;
+    const [page] = pages as [Page];
+    // It is never answered.
+    (await page.context().newCDPSession(page)).send("Page.crash").catch(() => {});
+    await expect.poll(ends, patiently).toHaveLength(round * 2);
+    await desktop.disconnect();
+  }
+});
+
+journey("a window whose page does not load offers to try again", async ({ desktop, expect }) => {
+  // Each connection is cut until the way to the service is opened.
+  let isOpen = false;
+  const way = createServer(async (socket) => {
+    if (!isOpen) return void socket.destroy();
+    const service = connect(Number(new URL(desktop.serviceUrl).port), "127.0.0.1");
+    await pipeline(socket, service, socket).catch(() => {});
+  });
+  await once(way.listen(0, "127.0.0.1").unref(), "listening");
+  desktop.env.DEV_SERVER_PORT = String((way.address() as AddressInfo).port);
+
+  const page = await desktop.start();
+  await page.getByRole("heading", { name: "Tovane could not start" }).waitFor();
+  await expect.poll(() => desktop.output, patiently).toContain("WINDOW_SUPPRESSED] show");
+  isOpen = true;
+  await page.getByRole("button", { name: "Retry" }).click();
+  await page.getByRole("textbox").waitFor();
+  way.close();
+});
+
+journey("a start that cannot work says why in one sentence", async ({ desktop, expect }) => {
+  const cases = [
+    [{ TOVANE_ENV: "" }, /^TOVANE_ENV is required\n$/],
+    [{ ELECTRON_HEADLESS: "", DISPLAY: "" }, /^A display is missing: .*\.\n$/],
+    [{ CHROMIUM_PATH: "/nowhere" }, /^Chromium is missing: .*\.\n$/],
+  ] as const;
+  const starts = cases.flatMap(([variables, sentence], index) => {
+    // Each has a folder of its own, or one would hand its start to the other.
+    const own = (name: string) => ({
+      ...variables,
+      ELECTRON_USER_DATA_DIR: join(desktop.folder, `${name}-${index}`),
+    });
+    const env = { ...desktop.env, ...own("program") };
+    const refusal = { code: 1, stdout: "", stderr: expect.stringMatching(sentence) };
+    return [
+      runLauncher(desktop, [], own("launcher")),
+      run(process.execPath, [desktop.script], { env }),
+    ].map((start) => expect(start).rejects.toMatchObject(refusal));
+  });
+  await Promise.all(starts);
+});
+
+journey(
+  "the packaged program shows the conversation, and prints nothing",
+  { timeout: 120_000 },
+  async ({ desktop, page, expect, onTestFinished }) => {
+    // In the checkout, where the program finds its packages.
+    const folder = mkdtempSync("dist/packaged-");
+    onTestFinished(() => rmSync(folder, { recursive: true }));
+    const { serviceUrl } = desktop;
+    const env = { ...process.env, NODE_ENV: "production" };
+    await run(process.execPath, ["--import", "tsx", "scripts/build-packaged.ts", folder], {
+      env: { ...env, API_URL: serviceUrl, SYNC_SERVICE_URL: serviceUrl },
+    });
+
+    await signIn(page, { email: await desktop.storeAccount() });
+    await emptyThread(page).waitFor();
+    await send(page, "From the browser");
+    await waitForSavedReply(page, 2);
+
+    desktop.script = join(folder, "shell/main.js");
+    const packaged = await desktop.start();
+    await waitForSync(packaged);
+    expect(packaged.url()).toBe("https://tovane.shell.invalid/index.html");
+    await expect.poll(() => shownTexts(packaged), patiently).toEqual(await shownTexts(page));
+    await send(packaged, "From the desktop");
+    await waitForSavedReply(packaged, 4);
+    await expect.poll(() => shownTexts(page), patiently).toContain("From the desktop");
+    await desktop.quit();
+    expect([desktop.output, desktop.process?.exitCode]).toEqual(["", 0]);
+  },
+);
