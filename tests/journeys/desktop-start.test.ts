@@ -1,9 +1,9 @@
 import { execFile } from "node:child_process";
-import { mkdtempSync, rmSync } from "node:fs";
 import { once } from "node:events";
+import { mkdtempSync, rmSync } from "node:fs";
 import { type AddressInfo, connect, createServer } from "node:net";
-import { pipeline } from "node:stream/promises";
 import { join } from "node:path";
+import { pipeline } from "node:stream/promises";
 import { promisify } from "node:util";
 import type { Page } from "playwright-core";
 import type { DesktopProgram } from "../desktop-program.ts";
@@ -41,24 +41,27 @@ journey("opens the link of a start, and that of a second start", async ({ deskto
   await openSection(page, "billing");
 });
 
-journey("all windows return, signed in, whenever their process ends", async ({ desktop, expect }) => {
-  await desktop.storeAccount();
-  const first = await desktop.start();
-  await emptyThread(first).waitFor();
-  await first.evaluate(() => window.tovane?.windowOps?.newWindow());
-  const ends = () => desktop.loggedEvents.filter(({ event }) => event === "render-process-gone");
+journey(
+  "all windows return, signed in, whenever their process ends",
+  async ({ desktop, expect }) => {
+    await desktop.storeAccount();
+    const first = await desktop.start();
+    await emptyThread(first).waitFor();
+    await first.evaluate(() => window.tovane?.windowOps?.newWindow());
+    const ends = () => desktop.loggedEvents.filter(({ event }) => event === "render-process-gone");
 
-  for (const round of [1, 2, 3, 4]) {
-    const pages = await desktop.windows(2);
-    for (const page of pages) await emptyThread(page).waitFor();
-    if (round === 4) break;
-    const [page] = pages as [Page];
-    // It is never answered.
-    (await page.context().newCDPSession(page)).send("Page.crash").catch(() => {});
-    await expect.poll(ends, patiently).toHaveLength(round * 2);
-    await desktop.disconnect();
-  }
-});
+    for (const round of [1, 2, 3, 4]) {
+      const pages = await desktop.windows(2);
+      for (const page of pages) await emptyThread(page).waitFor();
+      if (round === 4) break;
+      const [page] = pages as [Page];
+      // It is never answered.
+      (await page.context().newCDPSession(page)).send("Page.crash").catch(() => {});
+      await expect.poll(ends, patiently).toHaveLength(round * 2);
+      await desktop.disconnect();
+    }
+  },
+);
 
 journey("a window whose page does not load offers to try again", async ({ desktop, expect }) => {
   // Each connection is cut until the way to the service is opened.

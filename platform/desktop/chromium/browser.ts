@@ -1,6 +1,6 @@
 import type { ChildProcess } from "node:child_process";
 import type { Protocol } from "devtools-protocol";
-import type { Rect } from "../contract.ts";
+import type { PageGone, Rect } from "../contract.ts";
 import { type Switches, startBrowser } from "./browser-process.ts";
 import type { DevTools, DevToolsSession } from "./devtools.ts";
 import { type HostPageReport, runHostPage } from "./host-page.ts";
@@ -23,6 +23,15 @@ const grants: Protocol.Browser.PermissionType[] = [
   "notifications",
   "midi",
 ];
+
+const crashReasons: Record<string, PageGone["reason"]> = {
+  killed: "killed",
+  normal: "clean-exit",
+};
+
+export function pageGone({ status, errorCode }: Protocol.Target.TargetCrashedEvent): PageGone {
+  return { reason: crashReasons[status] ?? "crashed", exitCode: errorCode };
+}
 
 export interface HostWindow extends LaunchedWindow {
   session: DevToolsSession;
@@ -59,21 +68,32 @@ export class Browser {
     const { browser } = this.devTools;
     const { targetId } = await this.launch();
     const { windowId } = await browser.send("Browser.getWindowForTarget", { targetId });
-    const session = await this.attachToHostPage(targetId);
-    await new Promise<void>((resolve) => {
-      session.on("Runtime.bindingCalled", ({ payload }) => {
-        const report: HostPageReport = JSON.parse(payload);
-        if (report.type === "ready") resolve();
-        else receive(report);
+    const { session, pageId } = await this.attachToHostPage(targetId);
+    let tellReady = () => {};
+    const nextReady = () =>
+      new Promise<void>((resolve) => {
+        tellReady = resolve;
       });
-      session.tell("Page.enable");
-      session.tell("Runtime.enable");
-      session.tell("Runtime.addBinding", { name: "hostReport" });
-      const scripts = [scriptOf(runHostPage)];
-      if (hasUser) scripts.unshift(scriptOf(installPageDialogs));
-      const source = scripts.join(";");
-      session.tell("Page.addScriptToEvaluateOnNewDocument", { source, runImmediately: true });
+    session.on("Runtime.bindingCalled", ({ payload }) => {
+      const report: HostPageReport = JSON.parse(payload);
+      if (report.type === "ready") tellReady();
+      else receive(report);
     });
+    session.tell("Page.enable");
+    session.tell("Runtime.enable");
+    session.tell("Runtime.addBinding", { name: "hostReport" });
+    const scripts = [scriptOf(runHostPage)];
+    if (hasUser) scripts.unshift(scriptOf(installPageDialogs));
+    const source = scripts.join(";");
+    session.tell("Page.addScriptToEvaluateOnNewDocument", { source, runImmediately: true });
+    await nextReady();
+
+    const stopWatching = browser.on("Target.targetCrashed", (event) => {
+      if (event.targetId !== pageId) return;
+      receive({ type: "crashed", details: pageGone(event), isBack: nextReady() });
+      session.tell("Page.reload", {});
+    });
+    session.ended.then(stopWatching);
     const setBounds = (bounds: Protocol.Browser.Bounds) =>
       browser.tell("Browser.setWindowBounds", { windowId, bounds });
     return {
@@ -149,11 +169,11 @@ export class Browser {
   }
 
   /** A launch answers the window's tab; the page is a target below it. */
-  private async attachToHostPage(tabId: string): Promise<DevToolsSession> {
+  private async attachToHostPage(tabId: string) {
     const tab = await this.attach(tabId);
-    return new Promise((resolve) => {
-      tab.on("Target.attachedToTarget", ({ sessionId }) =>
-        resolve(this.devTools.session(sessionId)),
+    return new Promise<{ session: DevToolsSession; pageId: string }>((resolve) => {
+      tab.on("Target.attachedToTarget", ({ sessionId, targetInfo }) =>
+        resolve({ session: this.devTools.session(sessionId), pageId: targetInfo.targetId }),
       );
       const options = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true };
       tab.tell("Target.setAutoAttach", options);

@@ -3,7 +3,16 @@ import type { HostPage } from "./host-page.ts";
 
 /** Calls into a window's host page. Those made before the window is open wait, in order. */
 export class HostPageLink {
-  constructor(private readonly session: Promise<DevToolsSession>) {}
+  private session: Promise<DevToolsSession>;
+
+  constructor(private readonly opened: Promise<DevToolsSession>) {
+    this.session = opened;
+  }
+
+  /** Further calls wait as well, for a host page that loads anew. */
+  holdUntil(isBack: Promise<void>) {
+    this.session = isBack.then(() => this.opened);
+  }
 
   call<Name extends keyof HostPage>(name: Name, ...values: Parameters<HostPage[Name]>) {
     const text = values.map((value) => JSON.stringify(value)).join();

@@ -1,4 +1,4 @@
-import type { Rect } from "../contract.ts";
+import type { PageGone, Rect } from "../contract.ts";
 import type { DialogEvent } from "./page-dialog.ts";
 
 /** How a frame lies in its window. */
@@ -17,6 +17,8 @@ export interface FramePlace {
 export type HostPageReport =
   | { type: "ready" }
   | { type: "focus" }
+  /** Its process has ended; when it is back, it has no frames. */
+  | { type: "crashed"; details: PageGone; isBack: Promise<void> }
   | {
       type: "load-failed";
       id: number;

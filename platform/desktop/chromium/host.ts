@@ -1,11 +1,11 @@
 import { join } from "node:path";
-import type { DesktopHost, HostOptions, PageGone } from "../contract.ts";
+import type { DesktopHost, HostOptions } from "../contract.ts";
 import { Focus } from "../focus.ts";
 import { images } from "../images.ts";
 import { IpcRegistry } from "../ipc-registry.ts";
 import { createValueCodec } from "../values.ts";
 import { ChromiumApp } from "./app.ts";
-import { Browser } from "./browser.ts";
+import { Browser, pageGone } from "./browser.ts";
 import { browserEnvironment } from "./browser-environment.ts";
 import { findBrowser, findDisplay, Switches } from "./browser-process.ts";
 import { ChromiumDialogs } from "./dialogs.ts";
@@ -26,11 +26,6 @@ import type { ChromiumWindow } from "./window.ts";
 import { ChromiumWindows } from "./windows.ts";
 import { XServer } from "./x-server.ts";
 import { XWindows } from "./x-windows.ts";
-
-const crashReasons: Record<string, PageGone["reason"]> = {
-  killed: "killed",
-  normal: "clean-exit",
-};
 
 interface WindowOwner {
   receive(report: HostPageReport): void;
@@ -112,10 +107,9 @@ export class ChromiumHost implements DesktopHost {
     this.prepared.opened.catch(() => {});
     const { browser: session } = browser.devTools;
     this.frames.followBrowser(session);
-    session.on("Target.targetCrashed", ({ targetId, status, errorCode }) => {
-      const page = [...this.pages].find(({ target }) => target.id === targetId);
-      const reason = crashReasons[status] ?? "crashed";
-      page?.target.crash({ reason, exitCode: errorCode });
+    session.on("Target.targetCrashed", (event) => {
+      const page = [...this.pages].find(({ target }) => target.id === event.targetId);
+      page?.target.crash(pageGone(event));
     });
     await this.requests.follow(session);
     this.setBrowser(browser);

@@ -81,15 +81,27 @@ export class PageTarget {
   reopen() {
     const { page } = this;
     const url = page.loads.url;
-    this.end();
-    this.session = this.open();
-    this.session.catch(() => {});
+    this.openAnother();
     if (url) page.loads.load(url).catch(() => {});
+  }
+
+  /** Its frame has gone with the host page's process. To its owner that is a crash like any other. */
+  replace(details: PageGone) {
+    this.openAnother();
+    // A load that was to mend an earlier crash ends here too.
+    if (this.page.loads.nextUrl) this.hasCrashed = false;
+    this.crash(details);
   }
 
   end() {
     this.host.frames.forgetPage(this.page);
     if (this.storage) this.page.session.leave(this.storage);
+  }
+
+  private openAnother() {
+    this.end();
+    this.session = this.open();
+    this.session.catch(() => {});
   }
 
   private async open(): Promise<DevToolsSession> {

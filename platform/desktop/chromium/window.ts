@@ -37,7 +37,7 @@ export class ChromiumWindow implements Window {
     private readonly options: WindowOptions,
   ) {
     this.id = host.nextId();
-    const { title = host.app.name, frame, backgroundColor = "#ffffff" } = options;
+    const { title = host.app.name } = options;
     this.title = title;
     const bounds = placeWindow(options, host.screen.primaryDisplay());
     this.state = new WindowState(bounds, (event) => this.fire(event));
@@ -56,8 +56,7 @@ export class ChromiumWindow implements Window {
       setPainting() {},
       whilePainting: (run) => run(),
     });
-    this.link.call("setBackground", backgroundColor);
-    if (frame) this.link.call("setBar", title);
+    this.#drawFrame();
     this.layout.change();
     this.#do((window) => {
       window.setTitle(title);
@@ -255,6 +254,11 @@ export class ChromiumWindow implements Window {
     this.#do((window) => window.maximize(on));
   }
 
+  #drawFrame() {
+    this.link.call("setBackground", this.options.backgroundColor ?? "#ffffff");
+    if (this.options.frame) this.link.call("setBar", this.title);
+  }
+
   #places(): FramePlace[] {
     const { children } = this.content;
     const { width, height } = this.getContentBounds();
@@ -283,8 +287,13 @@ export class ChromiumWindow implements Window {
       const page = this.host.focus.pageOf(this) ?? this.page;
       return this.link.call("focus", page.id);
     }
-    if (!("id" in report)) return undefined;
     const pages = [this.page, ...Array.from(this.views, ({ page }) => page)];
+    if (report.type === "crashed" && !this.isGone) {
+      this.link.holdUntil(report.isBack);
+      this.#drawFrame();
+      for (const { target } of pages) target.replace(report.details);
+    }
+    if (!("id" in report)) return undefined;
     return pages.find(({ id }) => id === report.id)?.reports.receiveFromWindow(report);
   }
 
