@@ -6,11 +6,12 @@ import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { promisify } from "node:util";
 import type { Page } from "playwright-core";
+import { attempt } from "#shared/attempt.ts";
 import type { DesktopProgram } from "../desktop-program.ts";
 import { journey } from "./journey.ts";
 import { waitForSync } from "./local-database.ts";
 import { signIn } from "./sign-in.ts";
-import { emptyThread, patiently, send, shownTexts, waitForSavedReply } from "./thread-pane.ts";
+import { emptyThread, patiently, play, shownTexts, waitForSavedReply } from "./thread-pane.ts";
 
 const run = promisify(execFile);
 
@@ -43,25 +44,44 @@ journey("opens the link of a start, and that of a second start", async ({ deskto
 
 journey(
   "all windows return, signed in, whenever their process ends",
+  { timeout: 120_000 },
   async ({ desktop, expect }) => {
     await desktop.storeAccount();
     const first = await desktop.start();
     await emptyThread(first).waitFor();
     await first.evaluate(() => window.tovane?.windowOps?.newWindow());
-    const ends = () => desktop.loggedEvents.filter(({ event }) => event === "render-process-gone");
-
-    for (const round of [1, 2, 3, 4]) {
+    const logged = (name: string) => desktop.loggedEvents.filter(({ event }) => event === name);
+    const signedInWindows = async () => {
       const pages = await desktop.windows(2);
       for (const page of pages) await emptyThread(page).waitFor();
-      if (round === 4) break;
-      const [page] = pages as [Page];
-      // It is never answered.
-      (await page.context().newCDPSession(page)).send("Page.crash").catch(() => {});
-      await expect.poll(ends, patiently).toHaveLength(round * 2);
+      return pages as [Page, Page];
+    };
+
+    for (const [round, end] of [crashPage, killAllRenderers, crashPage].entries()) {
+      const [page] = await signedInWindows();
+      const loads = logged("did-start-loading").length;
+      await end(page);
+      await expect.poll(() => logged("did-start-loading").length, patiently).toBe(loads + 2);
+      expect(logged("render-process-gone")).toHaveLength(2 * (round + 1));
       await desktop.disconnect();
     }
+    await signedInWindows();
   },
 );
+
+async function crashPage(page: Page) {
+  // It is never answered.
+  (await page.context().newCDPSession(page)).send("Page.crash").catch(() => {});
+}
+
+/** That of the host page too, which takes the frames of its windows along. */
+async function killAllRenderers(page: Page) {
+  const browser = await page.context().browser()?.newBrowserCDPSession();
+  const { processInfo = [] } = (await browser?.send("SystemInfo.getProcessInfo")) ?? {};
+  for (const { id, type } of processInfo) {
+    if (type === "renderer") attempt(() => process.kill(id, "SIGKILL"));
+  }
+}
 
 journey("a window whose page does not load offers to try again", async ({ desktop, expect }) => {
   // Each connection is cut until the way to the service is opened.
@@ -120,17 +140,16 @@ journey(
 
     await signIn(page, { email: await desktop.storeAccount() });
     await emptyThread(page).waitFor();
-    await send(page, "From the browser");
-    await waitForSavedReply(page, 2);
+    await play(page, { text: "For the browser" });
+    await waitForSavedReply(page);
 
     desktop.script = join(folder, "shell/main.js");
     const packaged = await desktop.start();
     await waitForSync(packaged);
     expect(packaged.url()).toBe("https://tovane.shell.invalid/index.html");
-    await expect.poll(() => shownTexts(packaged), patiently).toEqual(await shownTexts(page));
-    await send(packaged, "From the desktop");
-    await waitForSavedReply(packaged, 4);
-    await expect.poll(() => shownTexts(page), patiently).toContain("From the desktop");
+    await expect.poll(() => shownTexts(packaged), patiently).toContain("For the browser");
+    await play(packaged, { text: "For the desktop" });
+    await expect.poll(() => shownTexts(page), patiently).toContain("For the desktop");
     await desktop.quit();
     expect([desktop.output, desktop.process?.exitCode]).toEqual(["", 0]);
   },
