@@ -11,6 +11,7 @@ import { measureCodeEditor } from "./code-editor.ts";
 import { measureComposerControls } from "./composer-controls.ts";
 import { measureControls } from "./controls.ts";
 import { measureDesktopHost } from "./desktop-host.ts";
+import { measureDesktopStart } from "./desktop-start.ts";
 import { measureDrawnReply } from "./drawn-reply.ts";
 import { measureFind } from "./find.ts";
 import { measureFirstRows } from "./first-rows.ts";
@@ -81,6 +82,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   scroller: () => measureScroller(service.url),
   "streaming-memory": () => measureStreamingMemory(service.url),
   "desktop-host": () => measureDesktopHost(),
+  "desktop-start": () => measureDesktopStart(service.url),
   tests: () => measureTests(),
 };
 

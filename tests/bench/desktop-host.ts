@@ -74,7 +74,10 @@ async function servePage() {
   };
 }
 
-async function startPlainWindow(profile: string, pages: Pages): Promise<number> {
+export async function startPlainWindow(
+  profile: string,
+  pages: { url: string; painted(): Promise<unknown> },
+): Promise<number> {
   const startedAt = performance.now();
   const painted = pages.painted();
   const switches = ["--headless=new", "--no-first-run", "--disable-background-networking"];

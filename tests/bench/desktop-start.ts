@@ -1,0 +1,81 @@
+import { EventEmitter, once } from "node:events";
+import { createServer, request } from "node:http";
+import type { AddressInfo } from "node:net";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { DesktopProgram } from "../desktop-program.ts";
+import type { Figure } from "./bench.ts";
+import { startPlainWindow } from "./desktop-host.ts";
+
+/** The best of several counts: other programs can only make a start slower. */
+const starts = 5;
+
+/** The first window has all that it needs by then. */
+const restMs = 2000;
+
+const probe = `<script>
+  requestAnimationFrame(() => requestAnimationFrame(async () => {
+    const answer = await fetch("/painted");
+    if (answer.status === 201) tovane.windowOps.newWindow();
+  }));
+</script>`;
+
+/** From the start of the program's process to the first frame of its page, and to that of a second window. */
+export async function measureDesktopStart(serviceUrl: string): Promise<Figure[]> {
+  const pages = await serveProbedPage(serviceUrl);
+  const program = new DesktopProgram(pages.url);
+  const times = { plain: [] as number[], first: [] as number[], second: [] as number[] };
+  try {
+    for (let start = 0; start <= starts; start++) {
+      times.plain.push(await startPlainWindow(join(program.folder, "plain"), pages));
+
+      const startedAt = performance.now();
+      program.launch();
+      const openAnother = await pages.painted();
+      times.first.push(performance.now() - startedAt);
+
+      await wait(restMs);
+      const askedAt = performance.now();
+      openAnother();
+      await pages.painted();
+      times.second.push(performance.now() - askedAt);
+      await program.quit();
+    }
+  } finally {
+    pages.close();
+    await program.remove();
+  }
+  // The first start of each makes its profile.
+  const best = (name: keyof typeof times) => Math.min(...times[name].slice(1));
+  return [
+    {
+      name: "Warm start of the program to a plain window",
+      value: best("first") / best("plain"),
+      limit: 1.5,
+    },
+    { name: "Second window to the first", value: best("second") / best("first"), limit: 0.5 },
+  ];
+}
+
+/** The service's own pages, of which the document tells when it has been painted. */
+async function serveProbedPage(serviceUrl: string) {
+  const html = (await (await fetch(serviceUrl)).text()).replace("</body>", `${probe}</body>`);
+  const events = new EventEmitter();
+  const server = createServer(({ url = "", headers }, response) => {
+    if (url === "/painted") return events.emit("painted", () => response.writeHead(201).end());
+    if (url === "/index.html") return response.setHeader("Content-Type", "text/html").end(html);
+    return request(serviceUrl + url, { headers }, (answer) => {
+      answer.pipe(response.writeHead(answer.statusCode ?? 502, answer.headers));
+    }).end();
+  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  return {
+    url: `http://localhost:${(server.address() as AddressInfo).port}/index.html`,
+    /** Answers what makes that page ask for another window. */
+    painted: async (): Promise<() => void> => (await once(events, "painted"))[0],
+    close() {
+      server.close();
+      server.closeAllConnections();
+    },
+  };
+}
