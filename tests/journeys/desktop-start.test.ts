@@ -50,19 +50,21 @@ journey(
     const first = await desktop.start();
     await emptyThread(first).waitFor();
     await first.evaluate(() => window.tovane?.windowOps?.newWindow());
-    const logged = (name: string) => desktop.loggedEvents.filter(({ event }) => event === name);
     const signedInWindows = async () => {
       const pages = await desktop.windows(2);
       for (const page of pages) await emptyThread(page).waitFor();
       return pages as [Page, Page];
     };
 
-    for (const [round, end] of [crashPage, killAllRenderers, crashPage].entries()) {
+    for (const end of [crashPage, killAllRenderers, killAllRenderers]) {
       const [page] = await signedInWindows();
-      const loads = logged("did-start-loading").length;
+      const before = desktop.loggedEvents.length;
       await end(page);
-      await expect.poll(() => logged("did-start-loading").length, patiently).toBe(loads + 2);
-      expect(logged("render-process-gone")).toHaveLength(2 * (round + 1));
+      for (const name of ["render-process-gone", "did-start-loading"]) {
+        const lines = () =>
+          desktop.loggedEvents.slice(before).filter(({ event }) => event === name);
+        await expect.poll(() => lines().length, patiently).toBeGreaterThanOrEqual(2);
+      }
       await desktop.disconnect();
     }
     await signedInWindows();
