@@ -75,7 +75,7 @@ journey("a space that the service does not delete is back and open", async ({ pa
   const fault = { method: "DELETE", path: `/spaces/${spaceId}`, status: 500, times: 1 };
   await ask(url, "POST /dev/faults", fault);
   await deleteOpenSpace(page, "Only");
-  await page.getByRole("alert").getByText("This failure was asked for.").waitFor();
+  await page.getByText("This failure was asked for.").waitFor();
   await openSpace(page, "Only").waitFor();
 
   await deleteOpenSpace(page, "Only");

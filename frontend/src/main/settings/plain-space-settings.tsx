@@ -86,10 +86,18 @@ const DeleteSetting = observer(function DeleteSetting({ entry }: { entry: SpaceS
         <ConfirmPrompt
           danger
           {...question}
-          onConfirm={() => void space.deleteSpaceWithStatus(entry.id)}
+          onConfirm={() => void deleteSpace(entry.id)}
           onCancel={() => setAsking(false)}
         />
       )}
     </Setting>
   );
 });
+
+/** The page closes with its space, so a failure is told in a toast. */
+async function deleteSpace(spaceId: string) {
+  const { space, toast } = runtime;
+  await space.deleteSpaceWithStatus(spaceId);
+  if (space.settingsError) toast.error(space.settingsError);
+  space.clearSettingsError();
+}
