@@ -82,6 +82,6 @@ journey("a text that comes after a change of space is in the draft", async ({ pa
 
   await (await held).fulfill({ json: { text: "late" } });
   await page.waitForFunction(() => !window.__TOVANE_RUNTIME__?.audio.isTranscribing);
-  await page.getByRole("button", { name: "Alpha" }).click();
+  await switchSpace(page, "Alpha");
   await expect.poll(() => textIn(messageBox(page)), patiently).toBe("Note: late");
 });
