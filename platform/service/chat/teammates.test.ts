@@ -24,6 +24,11 @@ test("a teammate is made by description, and its deletion takes everybody's thre
     { id: await agentMainThreadId(spaceId, anna.userId, agentId), agent_id: agentId },
   ]);
 
+  await asking.finish(asking.post(request.replace("Invoice", "invoice")));
+  expect(service.select("SELECT id FROM agents WHERE kind = 'custom'")).toEqual([{ id: agentId }]);
+  const said = JSON.stringify(asking.segmentsOf(asking.messages.at(-1)));
+  expect(said).toContain("called invoice helper Max already");
+
   const bens = new TestThread(service, ben);
   await ben.upload([bens.put({ agent_id: agentId })]);
   await bens.post("[mock:text-only]");

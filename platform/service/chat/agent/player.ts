@@ -86,7 +86,7 @@ export function* playCallResult(
   if (step.isCancelled) return reply.endCall(call, "cancelled");
 
   const output = typeof result === "function" ? result(surroundings) : result;
-  const effect = surroundings.carryOut(call, output);
+  const effect = step.carryOut?.(surroundings) ?? surroundings.carryOut(call, output);
   if (effect.error) return reply.failCall(call, effect.error);
   if (effect.fileEdit) {
     const { containerDriveItemId } = effect.fileEdit;

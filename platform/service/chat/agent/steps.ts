@@ -6,7 +6,7 @@ import type {
   ToolOutput,
 } from "#shared/types/chat.ts";
 import type { Reply } from "../turns/reply.ts";
-import type { Surroundings } from "./surroundings.ts";
+import type { CallEffect, Surroundings } from "./surroundings.ts";
 
 /** A segment of one of the text types, word by word. */
 export interface TextStep {
@@ -30,6 +30,8 @@ export interface ToolStep {
   result?: ToolOutput | ((surroundings: Surroundings) => ToolOutput);
   meta?: JsonRecord;
   fileEdit?: FileEditInfo;
+  /** What the call does, for a tool that only its own script makes real. */
+  carryOut?(surroundings: Surroundings): CallEffect;
   /** With it the call fails. */
   error?: string;
   /** It was given up, which is no failure. */

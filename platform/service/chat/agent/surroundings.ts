@@ -90,9 +90,10 @@ export class Surroundings {
   }
 
   /** A step that is played again after a restart makes no second one. */
-  createTeammate(profile: TeammateProfile): void {
+  createTeammate(profile: TeammateProfile): CallEffect {
     const id = deterministicUuid(this.message.id, "teammate");
-    writeTeammate(this.parts.service, this.message, id, profile);
+    const exists = writeTeammate(this.parts.service, this.message, id, profile);
+    return exists ? {} : { error: "An agent with this name already exists in this space." };
   }
 
   subscribe(event: string, label: string | null): void {

@@ -1,3 +1,4 @@
+import type { Reply } from "../turns/reply.ts";
 import { type ScriptWriter, TOOL_MS } from "./script-writer.ts";
 import type { Script } from "./steps.ts";
 
@@ -12,6 +13,8 @@ export function teammateScript(writer: ScriptWriter, text: string): Script | nul
   if (!description) return [writer.say("What should the teammate do?")];
   const name = description.split(/\s+/, 3).join(" ");
   const profile = { name, description, instructions: description };
+  const joined = writer.say(`${name} has joined the team.`);
+  const refused = `There is a teammate called ${name} already. Begin the description differently.`;
   return [
     {
       kind: "tool",
@@ -19,8 +22,12 @@ export function teammateScript(writer: ScriptWriter, text: string): Script | nul
       input: { action: "create", name, instructions: description },
       ms: TOOL_MS,
       result: { content: `Created ${name}` },
+      carryOut: (around) => around.createTeammate(profile),
     },
-    { kind: "arrange", arrange: (around) => around.createTeammate(profile) },
-    writer.say(`${name} has joined the team.`),
+    { ...joined, text: (reply) => (hasLastCallFailed(reply) ? refused : joined.text) },
   ];
+}
+
+function hasLastCallFailed({ segments }: Reply): boolean {
+  return segments.findLast((segment) => segment.type === "tool_call")?.content.status === "error";
 }

@@ -10,14 +10,17 @@ export interface TeammateProfile {
   instructions: string;
 }
 
-/** A custom agent, and the main thread with it of the user who has asked for it. */
+/** A custom agent, and the main thread with it of the user who has asked for it. False if the name is taken. */
 export function writeTeammate(
   { clock, database, rows }: ServiceParts,
   { spaceId, userId }: OwnedThread,
   agentId: string,
   profile: TeammateProfile,
-): void {
-  if (rows.hasKnown("agents", agentId)) return;
+): boolean {
+  if (rows.hasKnown("agents", agentId)) return true;
+  const others = database.all("SELECT name FROM agents WHERE space_id = ?", [spaceId]);
+  const wanted = profile.name.toLowerCase();
+  if (others.some(({ name }) => String(name).toLowerCase() === wanted)) return false;
   const hash = createHash("sha1").update(mainThreadName(spaceId, userId, agentId));
   const common = { space_id: spaceId, created_at: clock.now(), updated_at: clock.now() };
   database.transaction(() => {
@@ -41,4 +44,5 @@ export function writeTeammate(
       sidebar_slot: 0,
     });
   });
+  return true;
 }
