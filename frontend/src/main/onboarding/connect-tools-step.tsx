@@ -13,6 +13,12 @@ import { spacing } from "../../components/tokens/sizes.ts";
 import { runtime } from "../../runtime.ts";
 import { OnboardingLayer, StepError } from "./onboarding-layer.tsx";
 
+/** In a low window the rows scroll, so that the buttons below them stay in view. */
+const Tools = styled.div`
+  max-height: max(160px, 100dvh - 380px);
+  overflow-y: auto;
+`;
+
 const NoMatch = styled(FieldCaption)`
   padding-block: ${spacing.lg}px;
   text-align: center;
@@ -32,12 +38,12 @@ export const ConnectToolsStep = observer(function ConnectToolsStep() {
         placeholder={t`Search 400+ tools`}
         onChange={(query) => connections.setSearchQuery(query)}
       />
-      <div>
+      <Tools>
         {onboarding.connectItems.map((item) => (
           <ToolRow key={item.id} item={item} />
         ))}
         {onboarding.connectSearchEmpty && <NoMatch>{t`No tools match "${searchQuery}".`}</NoMatch>}
-      </div>
+      </Tools>
       {onboarding.error && <StepError>{onboarding.error}</StepError>}
       <PrimaryButton
         fullWidth
