@@ -280,6 +280,8 @@ journey("a visitor of the desktop program is offered to sign in", async ({ page,
     Object.defineProperty(window, "__TOVANE_RUNTIME__", { set: letVisitorsIn, configurable: true });
   });
   await page.goto("/");
+  await button(page, "Hide sidebar").click();
+  await page.getByRole("main").getByRole("button", { name: "Show sidebar" }).click();
   await sidebar(page).getByRole("button", { name: "Sign in" }).click();
   await page.getByRole("dialog").getByLabel("Email").waitFor();
   expect(await page.locator("[aria-label=Account]").count()).toBe(0);

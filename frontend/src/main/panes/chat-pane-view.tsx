@@ -57,7 +57,8 @@ export const ChatPaneView = observer(function ChatPaneView() {
 });
 
 const ChatColumn = observer(function ChatColumn() {
-  const { panes, session } = runtime;
+  const { frame, panes, session } = runtime;
+  const isUser = session.isLoggedInAsUser;
   const { draft, homeOpen, shownTab, tabs } = panes.chat;
   const activate = () => panes.setActivePane("chat");
   useEffect(() => {
@@ -66,7 +67,10 @@ const ChatColumn = observer(function ChatColumn() {
   }, []);
   return (
     <Column data-chat-pane onMouseDownCapture={activate} onFocusCapture={activate}>
-      {session.isLoggedInAsUser && <ChatPaneHeader spaceSwitcher={spaceSwitcher} />}
+      {/* A visitor needs it only to bring the sidebar back. */}
+      {(isUser || frame.sidebarToggleVisible) && (
+        <ChatPaneHeader spaceSwitcher={isUser && spaceSwitcher} />
+      )}
       <LayerStack>
         <TabLayers store={tabs} shownTab={shownTab} />
         {draft && <TabLayer key={draft.id} tab={draft} isShown={!homeOpen} />}
