@@ -1,10 +1,11 @@
-import { observable, runInAction } from "mobx";
+import { observable, runInAction, when } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { until } from "#platform/sync-engine/testing.ts";
 import { startConversation, textsOf } from "../../../tests/thread-device.ts";
 import type { ComposerAttachment } from "../composer/composer-input.ts";
 import { SentRows } from "../thread/send/sent-rows.ts";
 import { NewTabComposer } from "./new-tab-composer.ts";
+import { NewTabStore } from "./new-tab-store.ts";
 
 const HELLO = "Hello [mock:text-only,50]";
 
@@ -55,6 +56,7 @@ async function startPage({ signedIn = true } = {}) {
     runtime,
     device,
     chat,
+    space,
     become,
     submit: () => new NewTabComposer(chat.openNew()).executeSubmit(),
     storedDrafts: (id = userId) => baseStorage.get(`tovane:${env}:u:${id}:drafts`) ?? "",
@@ -114,6 +116,48 @@ test("a start that fails in the open thread leaves text and files in its box", a
   expect(chat.openNew().hasContent).toBe(false);
 });
 
+test("a message is no draft any more while its row is being written", async () => {
+  const { chat, storedDrafts, submit } = await startPage();
+  chat.openNew().input.setText(HELLO);
+  const isWritten = observable.box(false);
+  const written = when(() => isWritten.get());
+  const insert = vi.spyOn(SentRows.prototype, "insert").mockReturnValue(written);
+  onTestFinished(() => insert.mockRestore());
+  const sent = submit();
+  await until(() => !chat.draft);
+  expect(chat.openNew().input.text).toBe("");
+  chat.openNew().input.setText("next");
+  runInAction(() => isWritten.set(true));
+  await sent;
+  expect(storedDrafts()).toContain("next");
+});
+
+test("sending leaves alone the new conversation of another window", async () => {
+  const { chat, runtime, submit } = await startPage();
+  chat.openNew().input.setText(HELLO);
+  const other = new NewTabStore("other", { type: "new" }, runtime);
+  other.keepInput();
+  other.input.setText("elsewhere");
+  other.dispose();
+  await submit();
+  expect(chat.openNew().input.text).toBe("elsewhere");
+});
+
+test("a message that waits for its picture does not follow into another space", async () => {
+  const { chat, space, storedDrafts, submit } = await startPage();
+  const picture = attachment("picture");
+  const { input } = chat.openNew();
+  input.setup({ text: HELLO, files: [{ ...picture, uri: undefined, status: "pending" }] });
+  const created = vi.spyOn(chat, "createThreadFromDraft");
+  const sent = submit();
+  runInAction(() => {
+    space.currentSpaceId = "another";
+  });
+  input.updateFile("picture", picture);
+  await sent;
+  expect([created.mock.calls, storedDrafts()]).toEqual([[], expect.stringMatching("Hello")]);
+});
+
 test("a message sent before signing in goes once, with its file, when a space is open", async () => {
   const page = await startPage({ signedIn: false });
   const { answered, become, chat, device, runtime, storedDrafts, submit } = page;
@@ -147,7 +191,7 @@ test.each([
 ])("what a visitor has %s becomes the user's draft", async (_, wasSent) => {
   const { become, chat, runtime, storedDrafts, submit } = await startPage({ signedIn: false });
   const { input } = chat.openNew();
-  input.setText("first thought");
+  input.setText("second");
   if (wasSent) await submit();
   input.setText("second thought");
   const created = vi.spyOn(chat, "createThreadFromDraft");

@@ -3,7 +3,7 @@ import { action, computed, observable, when } from "mobx";
 import { toError } from "../../to-error.ts";
 import type { NewTabConfig } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { ComposerInput } from "../composer/composer-input.ts";
+import { type ComposerAttachment, ComposerInput } from "../composer/composer-input.ts";
 import type { Disposer } from "../disposers.ts";
 import type { TabIcon } from "../icons/tab-icon.ts";
 import { threadRequestOf } from "../tabs/thread-creation.ts";
@@ -123,31 +123,45 @@ export class NewTabStore {
    */
   async createThread(message: string, fileIds = this.input.pendingFiles.map(({ id }) => id)) {
     const { input, runtime } = this;
+    const { openScope } = runtime.panes;
     if (this.isSending) return;
     this.isSending = true;
     // A picture that is being prepared is finished in this box and in no other.
     const prepared = () => when(() => !input.isPreparingFiles);
     if (input.isPreparingFiles) await prepared();
     const files = input.pendingFiles.filter(({ id }) => fileIds.includes(id));
-    const visibility = this.incognito ? "incognito" : "private";
-    const request = { ...threadRequestOf(input), message, files, visibility } as const;
-    if (message || files.length > 0) {
-      await this.context
-        .onTabConvert(request)
-        .catch((error) => runtime.toast.error(toError(error).message));
-    }
+    const isWanted = (message || files.length > 0) && openScope === runtime.panes.openScope;
+    const threadInput = isWanted && (await this.startThread(message, files));
     this.isSending = false;
-
-    // With its tab, the thread has taken the message over, whatever came of it.
-    const threadInput = runtime.panes.tabStores
-      .map((list) => list.getThreadTab(request.threadId)?.composerStore)
-      .find(Boolean);
     if (!threadInput) return;
-    this.kept?.drafts.forget(this.kept.name);
-    if (visibility === "incognito") runtime.incognito.setEnabled(false);
+
     await prepared();
     const otherText = input.submitText.replace(message, "").trim();
     const otherFiles = input.pendingFiles.filter(({ id }) => !fileIds.includes(id));
     if (otherText || otherFiles.length > 0) threadInput.restore(otherText, otherFiles, null);
+  }
+
+  /** Answers the box of the thread if its tab has opened: that has the message, whatever came of it. */
+  private async startThread(message: string, files: ComposerAttachment[]) {
+    const { input, kept, runtime } = this;
+    const visibility = this.incognito ? "incognito" : "private";
+    const request = { ...threadRequestOf(input), message, files, visibility } as const;
+    const threadInput = () =>
+      runtime.panes.tabStores
+        .map((list) => list.getThreadTab(request.threadId)?.composerStore)
+        .find(Boolean);
+    // At once, or a reload or the next new conversation would offer the message a second time.
+    const stopWaiting = when(
+      () => Boolean(threadInput()),
+      () => {
+        kept?.drafts.forgetInput(kept.name, input);
+        if (visibility === "incognito") runtime.incognito.setEnabled(false);
+      },
+    );
+    await this.context
+      .onTabConvert(request)
+      .catch((error) => runtime.toast.error(toError(error).message));
+    stopWaiting();
+    return threadInput();
   }
 }

@@ -41,6 +41,8 @@ export class VisitorDraft {
    */
   handOver(openDraft: () => NewTabStore): Disposer | null {
     const { input, pendingAction, runtime } = this;
+    // What was changed or deleted after it was sent is no longer meant.
+    const isMeant = pendingAction?.message === input.submitText.trim();
     this.pendingAction = null;
     this.keep();
     // Or emptying the box would delete its files, which are the user's by then.
@@ -51,15 +53,15 @@ export class VisitorDraft {
     void this.moveKeptFiles(target.input);
     input.reset();
     this.drafts.clear();
-    if (!pendingAction) return null;
+    if (!isMeant) return null;
 
     const { message, fileIds } = pendingAction;
+    const handedOver = target.input.submitText.trim();
     return when(
       () => Boolean(runtime.agents.spaceAssistant),
       () => {
         const draft = openDraft();
-        // What the user has changed or deleted meanwhile is no longer meant.
-        if (draft.input.submitText.includes(message)) void draft.createThread(message, fileIds);
+        if (draft.input.submitText.trim() === handedOver) void draft.createThread(message, fileIds);
       },
     );
   }

@@ -81,12 +81,14 @@ export class ThreadDrafts {
 
   remove(threadId: string) {
     this.releaseFiles(this.read()[threadId]);
-    this.forget(threadId);
+    this.put(threadId, undefined);
   }
 
-  /** For a draft that has moved elsewhere with its files. */
-  forget(name: string) {
-    this.put(name, undefined);
+  /** For a box that has moved elsewhere with its files. What another window has written since stays. */
+  forgetInput(name: string, { submitText, pendingFiles }: ComposerInput) {
+    const stored = this.read()[name];
+    const hasFiles = filesOf(stored).every(({ id }) => pendingFiles.some((own) => own.id === id));
+    if (hasFiles && submitText.startsWith(stored?.text ?? "")) this.put(name, undefined);
   }
 
   clear() {
