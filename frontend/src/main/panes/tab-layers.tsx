@@ -41,8 +41,9 @@ interface TabLayersProps {
 /** Every tab keeps its view, one above the other. A restored one gets it when it is first shown. */
 export const TabLayers = observer(function TabLayers({ store, shownTab }: TabLayersProps) {
   if (store.loadError && store.activeThreadTab) throw toError(store.loadError);
+  const dormantIds = new Set(store.dormantTabIds);
   return store.tabs
-    .filter(({ id }) => !store.dormantTabIds.has(id))
+    .filter(({ id }) => !dormantIds.has(id))
     .map((tab) => <TabLayer key={`${tab.id}:${tab.type}`} tab={tab} isShown={tab === shownTab} />);
 });
 

@@ -65,6 +65,7 @@ export const TabArea = observer(function TabArea() {
     [enter, list, store],
   );
 
+  const selectedIds = new Set(store.selectedTabIds);
   const additions = singleTab ? [] : offeredAdditions();
   const sharers = Math.min(Math.max(1, list.count, heldSlotCount ?? 0), crowdedSlotCount);
   const share = `calc((100% - ${additions.length > 0 ? addButtonRoom : 0}px) / ${sharers})`;
@@ -82,9 +83,8 @@ export const TabArea = observer(function TabArea() {
           tab={tab}
           state={state}
           isActive={id === activeTabId}
-          isSelected={store.selectedTabIds.has(id)}
+          isSelected={selectedIds.has(id)}
           isSingle={singleTab}
-          canClose={!singleTab && store.canCloseTab(id)}
           shortcutNumber={singleTab ? undefined : visualShortcutNumbers.get(id)}
           onClose={close}
         />

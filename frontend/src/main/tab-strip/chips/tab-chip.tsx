@@ -117,16 +117,17 @@ interface TabSlotProps {
   isActive: boolean;
   isSelected: boolean;
   isSingle: boolean;
-  canClose: boolean;
   shortcutNumber: number | undefined;
   onClose(tabId: string): void;
 }
 
 /** It is told all that it shows, so that a change of the list draws only the chips that differ. */
 export const TabSlot = memo(function TabSlot(props: TabSlotProps) {
-  const { tab, state, isActive, isSelected, isSingle, canClose, shortcutNumber, onClose } = props;
+  const { tab, state, isActive, isSelected, isSingle, shortcutNumber, onClose } = props;
   const strip = useStrip();
   const isExiting = state === "exiting";
+  // It searches the list, and stays the same while the tab is open: so the area does not ask for all.
+  const canClose = !isSingle && strip.store.canCloseTab(tab.id);
   const close = (event: MouseEvent) => {
     event.stopPropagation();
     if (canClose) onClose(tab.id);
