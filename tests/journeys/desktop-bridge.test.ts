@@ -39,6 +39,8 @@ journey(
 
     let page = await desktop.start();
     await send(page, early);
+    await page.getByLabel("Email").waitFor();
+    expect(await button(page, "Continue with Google").count()).toBe(0);
     await enterCode(page, await askForCode(page, email));
     await waitForSavedReply(page, 2);
     expect(await timesShown(page, early)).toBe(1);

@@ -90,8 +90,8 @@ export class SessionRun {
 
   /** What was subscribed to at a service that has since been set up anew means nothing there. */
   private async checkSyncGeneration(): Promise<"unavailable" | "unchanged" | "applied"> {
-    const { db, debug, env, storage } = this.runtime;
-    // Each identity has a database of its own, and its subscriptions lie there.
+    const { db, debug, env, baseStorage: storage } = this.runtime;
+    // Each identity has a database of its own, in which lie the subscriptions of all its windows.
     const owner = actorIdOf(this.identity);
     const key = `tovane:${env}:last_applied_sync_generation:${owner}`;
     const generation = await this.fetchGeneration();

@@ -456,6 +456,11 @@ test("subscriptions of another generation of the service are dropped, once an ac
   const clear = vi.spyOn(db, "clearPersistedExplicitSubscriptions");
   for (const { userId } of [anna, ben, anna, ben]) await session.enter(userId);
   expect(clear).toHaveBeenCalledTimes(2);
+
+  const newWindow = newTab({ storage: memoryStorage(), baseStorage: device.storage });
+  const clearAgain = vi.spyOn(newWindow.db, "clearPersistedExplicitSubscriptions");
+  await (await start(newWindow)).session.enter(anna.userId);
+  expect(clearAgain).not.toHaveBeenCalled();
 });
 
 test("takes over profile and picture, but no empty list in place of known spaces", async () => {

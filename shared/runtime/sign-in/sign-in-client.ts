@@ -30,9 +30,9 @@ export function providerFailure(provider: SignInProvider): string {
 export class SignInClient {
   constructor(private readonly runtime: AppRuntime) {}
 
-  /** A provider's page needs a window to open from. */
+  /** A provider's page needs a window to open from. A shell allows no pop-up, and has to open it itself. */
   get supportsProviders(): boolean {
-    return typeof window !== "undefined";
+    return typeof window !== "undefined" && (!window.tovane || window.tovane.auth !== undefined);
   }
 
   async sendCode(email: string): Promise<void> {
