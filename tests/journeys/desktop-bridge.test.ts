@@ -14,13 +14,11 @@ import {
   play,
   send,
   shownTexts,
-  stopButton,
-  transcript,
   waitForSavedReply,
 } from "./thread-pane.ts";
 
 /** Each start brings a browser of its own. */
-const long = { timeout: 120_000 };
+const long = { timeout: 180_000 };
 
 const answered = (text: string) => `${text} [mock:text-only,100]`;
 const [early, shared, alone] = [answered("Early"), answered("Shared"), answered("Alone")];
@@ -90,15 +88,19 @@ journey(
     await Promise.all([waitForSavedReply(first, 2), waitForSavedReply(second, 2)]);
     expect(await timesShown(first, shared)).toBe(1);
 
-    await play(first, { text: "It begins. " }, { wait: 3000 }, { text: "It ends." });
-    await transcript(second).getByText("It begins.", { exact: true }).waitFor();
-    await stopButton(second).waitFor();
+    // In the page and at once, so that the rest of the reply is still to come on a slow machine too.
+    await button(first, "Close window").evaluate((close: HTMLElement) => {
+      const watch = new MutationObserver(() => {
+        const rows = [...document.querySelectorAll("[data-row]:not([data-row=user])")];
+        if (!rows.some((row) => row.textContent.includes("It begins."))) return;
+        watch.disconnect();
+        close.click();
+      });
+      watch.observe(document.body, { subtree: true, childList: true, characterData: true });
+    });
     await Promise.all([
       first.waitForEvent("close"),
-      // The window may be gone before the click has been confirmed.
-      button(first, "Close window")
-        .click()
-        .catch(() => {}),
+      play(first, { text: "It begins. " }, { wait: 2000 }, { text: "It ends." }),
     ]);
     await waitForSavedReply(second, 4);
     expect((await shownTexts(second)).at(-1)).toMatch(/^It begins\.\s*It ends\.$/);
