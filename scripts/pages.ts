@@ -1,23 +1,15 @@
-import { resolve, sep } from "node:path";
+import { resolve } from "node:path";
 import react from "@vitejs/plugin-react";
-import type { InlineConfig, Rolldown } from "vite";
+import type { InlineConfig } from "vite";
 import { defineBuildSettings } from "./vite/build-settings.ts";
 import { decorators } from "./vite/decorators.ts";
 import { documentParts } from "./vite/document.ts";
 import { iconWeights } from "./vite/icon-weights.ts";
 import { messageCatalogs, messageMacros } from "./vite/messages.ts";
+import { startChunks } from "./vite/start-chunks.ts";
 import { startFiles } from "./vite/start-files.ts";
 
-/**
- * What every start needs comes in three files, of which one outlasts most releases in the browser's cache.
- * Left alone, the bundler makes a file of each piece that some view on demand needs as well. The stores lie
- * apart from the views, since these wait for the desktop's runtime, which is made of the stores.
- */
-const firstDownload: Rolldown.CodeSplittingGroup[] = [
-  { name: "libraries", tags: ["$initial"], test: /node_modules/ },
-  { name: "stores", tags: ["$initial"], test: (id) => id.startsWith(resolve("shared") + sep) },
-  { name: "page", tags: ["$initial"] },
-];
+const namedCharacters = resolve("frontend/src/transcript/markdown/named-characters.ts");
 
 /** On a busy machine every build would print where its time went. */
 const checks = { bundlerTimings: false };
@@ -37,7 +29,7 @@ export function pagesConfig(outFolder = "dist/pages"): InlineConfig {
       startFiles(),
       react(),
     ],
-    resolve: { alias: chosenModules() },
+    resolve: { alias: { entities: namedCharacters, ...chosenModules() } },
     worker: {
       format: "es",
       rolldownOptions: { checks, output: { chunkFileNames: "assets/worker-[name]-[hash].js" } },
@@ -53,7 +45,7 @@ export function pagesConfig(outFolder = "dist/pages"): InlineConfig {
       emptyOutDir: true,
       target: "es2022",
       sourcemap: true,
-      rolldownOptions: { checks, output: { codeSplitting: { groups: firstDownload } } },
+      rolldownOptions: { checks, output: { codeSplitting: { groups: startChunks() } } },
     },
   };
 }

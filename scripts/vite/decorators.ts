@@ -1,62 +1,59 @@
+import { type PluginObj, transformAsync, types } from "@babel/core";
 import { transform } from "esbuild";
 import type { Plugin } from "vite";
 
-const helpersModule = "\0decorator-helpers";
-
-/** A class that needs every helper which esbuild writes for decorators. */
-const sample = `
-  class Sample {
-    @d accessor a = 1; @d b = 2; @d get c() { return 3 } @d e() {}
-    @d #f = 4; @d #g() { return #f in this } h() { this.#f = this.#g(); this.#f++ }
-  }`;
-
 /**
- * Lowers standard decorators, which Vite leaves as they are. esbuild repeats some 2 KB of helpers
- * in every file; they are taken out into one module that all share.
+ * Lowers standard decorators, which Vite leaves as they are. Babel does it, since it keeps the fields of a
+ * class native; esbuild would turn each into a call or a `WeakMap`, which is larger and slower.
  */
 export function decorators(): Plugin {
   return {
     name: "decorators",
     enforce: "pre",
-    resolveId: (id) => (id === helpersModule ? id : null),
-    async load(id) {
-      if (id !== helpersModule) return null;
-      const { helpers, names } = splitHelpers((await lower(sample, "ts")).code);
-      return `${helpers}\nexport { ${names.join(", ")} };`;
-    },
     transform: {
       filter: { id: /\.tsx?$/, code: /^\s*@[a-z]/im },
       async handler(source, id) {
-        const { code, map } = await lower(source, id.endsWith("x") ? "tsx" : "ts", id);
-        const { helpers, names, own } = splitHelpers(code);
-        if (!names.length) return { code, map };
-        const parsedMap = JSON.parse(map);
-        // Each removed line had an empty mapping; the import takes the place of one.
-        parsedMap.mappings = parsedMap.mappings.slice(helpers.split("\n").length - 1);
-        return {
-          code: `import { ${names.join(", ")} } from ${JSON.stringify(helpersModule)};\n${own}`,
-          map: parsedMap,
-        };
+        const { code, map } = await withoutTypes(source, id);
+        const result = await transformAsync(code, {
+          filename: id,
+          babelrc: false,
+          configFile: false,
+          sourceMaps: true,
+          inputSourceMap: JSON.parse(map),
+          parserOpts: { plugins: ["jsx"] },
+          plugins: [["@babel/plugin-proposal-decorators", { version: "2023-11" }], importHelpers],
+        });
+        return result?.code ? { code: result.code, map: result.map } : null;
       },
     },
   };
 }
 
-function lower(source: string, loader: "ts" | "tsx", sourcefile?: string) {
+function withoutTypes(source: string, sourcefile: string) {
   return transform(source, {
-    loader,
+    loader: sourcefile.endsWith("x") ? "tsx" : "ts",
     sourcefile,
     sourcemap: "external",
-    target: "es2022",
+    target: "esnext",
     jsx: "preserve",
     tsconfigRaw: { compilerOptions: { verbatimModuleSyntax: true } },
   });
 }
 
-/** The helpers are the statements at the top that declare a name with two underscores. */
-function splitHelpers(code: string) {
-  const end = code.search(/^(?!var __|[\s})])/m);
-  const helpers = code.slice(0, end).trimEnd();
-  const names = Array.from(helpers.matchAll(/^var (__\w+)/gm), ([, name]) => name as string);
-  return { helpers, names, own: code.slice(end) };
+/** Babel would repeat its helpers in every file. */
+function importHelpers(): PluginObj {
+  return {
+    visitor: {},
+    pre(file) {
+      const importHelper = (name: string) => {
+        const local = file.scope.generateUidIdentifier(name);
+        const from = types.stringLiteral(`@babel/runtime/helpers/${name}`);
+        const declaration = types.importDeclaration([types.importDefaultSpecifier(local)], from);
+        file.path.unshiftContainer("body", declaration);
+        return types.cloneNode(local);
+      };
+      // Babel's types leave out that a file keeps settings.
+      (file as unknown as Map<string, unknown>).set("helperGenerator", importHelper);
+    },
+  };
 }

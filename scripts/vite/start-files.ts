@@ -24,7 +24,10 @@ function listFiles(bundle: Rolldown.OutputBundle, entry: Rolldown.OutputChunk): 
   const named = withImports(bundle, [entry.fileName]);
 
   const fileOf = (path: string) => {
-    const chunk = chunks.find(({ moduleIds }) => moduleIds.includes(resolve(path)));
+    // A module that shares its file with others is imported through a small one of its own.
+    const chunk =
+      chunks.find(({ facadeModuleId }) => facadeModuleId === resolve(path)) ??
+      chunks.find(({ moduleIds }) => moduleIds.includes(resolve(path)));
     if (!chunk) throw new Error(`start-files.ts names ${path}, which the page does not load.`);
     return chunk.fileName;
   };

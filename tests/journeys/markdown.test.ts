@@ -16,6 +16,12 @@ journey("marks each hit in a reply once, and one as active", async ({ gallery, e
   }
 });
 
+journey("shows named characters, and unknown names as they stand", async ({ gallery }) => {
+  const reply = section(gallery, "Reply");
+  await reply.getByLabel("Markdown").fill("&copy; &lt;b&gt; &semi; &notin; &notes; &nothing");
+  await reply.getByText("© <b> ; ∉ &notes; &nothing", { exact: true }).waitFor();
+});
+
 journey("copies and saves a table as CSV", async ({ gallery, context, expect }) => {
   await context.grantPermissions(["clipboard-read", "clipboard-write"]);
   const reply = section(gallery, "Reply");

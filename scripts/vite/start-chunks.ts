@@ -1,0 +1,65 @@
+import { resolve, sep } from "node:path";
+import type { Rolldown } from "vite";
+import { startModules } from "#frontend/main/document/start-files.ts";
+
+const inFolder = (folder: string) => (id: string) => id.startsWith(resolve(folder) + sep);
+const isShared = inFolder("shared");
+const isPlatform = inFolder("platform");
+const isKit = inFolder("frontend/src/components");
+const isOverlay = inFolder("frontend/src/overlay");
+const isPackage = (id: string) => id.includes("node_modules");
+
+/**
+ * The files in which a start comes. Left alone, the bundler makes a file of each piece that some view on
+ * demand needs as well: about a hundred, which compress badly and spell out what they hand each other.
+ * A module goes to the first group that takes it, together with all that it imports.
+ */
+export function startChunks(): Rolldown.CodeSplittingGroup[] {
+  const signedOut = neededBy(startModules.signedOut);
+  const signedIn = neededBy(startModules.signedIn);
+
+  return [
+    // Every start. The libraries outlast most releases in the browser's cache. The stores lie apart from
+    // the views, since these wait for the desktop's runtime, which is made of the stores.
+    { name: "libraries", tags: ["$initial"], test: isPackage },
+    { name: "stores", tags: ["$initial"], test: isShared },
+    { name: "page", tags: ["$initial"] },
+
+    group("basics", (id, graph) => signedOut(id, graph) && signedIn(id, graph)),
+    // The sign-in form fetches it ahead.
+    group("engine", (id, graph) => signedIn(id, graph) && isPlatform(id)),
+    // Panels are made of the kit too, and one that opens before the sign-in must not bring the panes.
+    group("kit", (id, graph) => signedIn(id, graph) && (isKit(id) || isOverlay(id) || isIcon(id))),
+    group("conversation", (id, graph) => signedIn(id, graph) && isShared(id)),
+    group("workspace", signedIn),
+  ];
+}
+
+type Test = (id: string, graph: Rolldown.ChunkingContext) => boolean;
+
+function group(name: string, takes: Test): Rolldown.CodeSplittingGroup {
+  return { debugName: name, name: (id, graph) => (takes(id, graph) ? name : null) };
+}
+
+function isIcon(id: string): boolean {
+  return id.includes("@phosphor-icons");
+}
+
+/**
+ * Our modules and the icons that these import, however indirectly. Other libraries follow their
+ * importers, since only the bundler knows what is used of them.
+ */
+function neededBy(paths: string[]): Test {
+  let needed: Set<string> | undefined;
+  return (id, graph) => {
+    if (!needed) {
+      needed = new Set(paths.map((path) => resolve(path)));
+      for (const one of needed) {
+        for (const imported of graph.getModuleInfo(one)?.importedIds ?? []) {
+          if (!isPackage(imported) || isIcon(imported)) needed.add(imported);
+        }
+      }
+    }
+    return needed.has(id);
+  };
+}
