@@ -1,8 +1,6 @@
 import { readFileSync } from "node:fs";
-import decodeIco from "decode-ico";
-import jpeg from "jpeg-js";
-import { PNG } from "pngjs";
 import type { Image, Images, Size } from "./contract.ts";
+import { packages } from "./packages.ts";
 
 /** Every image is held as a PNG: that is what Chromium captures, and what most callers ask for. */
 export class PngImage implements Image {
@@ -22,7 +20,8 @@ export class PngImage implements Image {
   }
 
   toJPEG(quality: number): Uint8Array {
-    return this.isEmpty() ? this.png : jpeg.encode(PNG.sync.read(this.png), quality).data;
+    if (this.isEmpty()) return this.png;
+    return packages.jpeg.encode(packages.PNG.sync.read(this.png), quality).data;
   }
 
   toDataURL(): string {
@@ -53,24 +52,24 @@ function readDataUrl(url: string): Buffer {
 /** Throws when the bytes are no image that it knows, or a broken one. */
 function toPng(bytes: Buffer): Buffer {
   if (bytes[0] === 0x89) {
-    PNG.sync.read(bytes);
+    packages.PNG.sync.read(bytes);
     return bytes;
   }
-  if (bytes[0] === 0xff) return encodePng(jpeg.decode(bytes));
+  if (bytes[0] === 0xff) return encodePng(packages.jpeg.decode(bytes));
 
-  const [largest] = decodeIco(bytes).sort((a, b) => b.width - a.width);
+  const [largest] = packages.decodeIco(bytes).sort((a, b) => b.width - a.width);
   if (!largest) throw new Error("The icon file is empty.");
   return largest.type === "png" ? Buffer.from(largest.data) : encodePng(largest);
 }
 
 function encodePng(pixels: Size & { data: ArrayLike<number> }): Buffer {
-  const png = new PNG(pixels);
+  const png = new packages.PNG(pixels);
   png.data.set(pixels.data);
-  return PNG.sync.write(png);
+  return packages.PNG.sync.write(png);
 }
 
 /** Nothing to see, in this size. */
 export function blankImage({ width, height }: Size): Image {
-  const hasPixels = width > 0 && height > 0;
-  return new PngImage(hasPixels ? PNG.sync.write(new PNG({ width, height })) : Buffer.alloc(0));
+  if (!(width > 0 && height > 0)) return new PngImage(Buffer.alloc(0));
+  return new PngImage(packages.PNG.sync.write(new packages.PNG({ width, height })));
 }

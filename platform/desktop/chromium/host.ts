@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import type { DesktopHost, HostOptions } from "../contract.ts";
 import { Focus } from "../focus.ts";
 import { images } from "../images.ts";
@@ -25,7 +26,7 @@ import { ChromiumUpdates } from "./updates.ts";
 import type { ChromiumWindow } from "./window.ts";
 import { ChromiumWindows } from "./windows.ts";
 import { XServer } from "./x-server.ts";
-import { XWindows } from "./x-windows.ts";
+import { hiddenPosition, XWindows } from "./x-windows.ts";
 
 interface WindowOwner {
   receive(report: HostPageReport): void;
@@ -89,9 +90,9 @@ export class ChromiumHost implements DesktopHost {
   /** Rejects with one sentence that says what is missing. */
   async start(userData: string, userAgent: string): Promise<Browser> {
     const program = findBrowser();
-    if (this.options.headless) this.switches.set("headless", "new");
-    else this.windowSystem = await this.connectToDisplay();
-    const { x, y } = this.windowSystem.hiddenPosition;
+    const display = this.options.headless ? null : findDisplay();
+    if (!display) this.switches.set("headless", "new");
+    const { x, y } = display ? hiddenPosition : { x: 0, y: 0 };
     this.switches.set("window-position", `${x},${y}`);
     this.switches.set("user-data-dir", join(userData, "Chromium"));
     if (userAgent) this.switches.set("user-agent", userAgent);
@@ -101,7 +102,15 @@ export class ChromiumHost implements DesktopHost {
       this.switches.set("disable-features", checks.join());
     }
 
-    const browser = await Browser.start(program, this.switches, browserEnvironment(userData));
+    const starting = Browser.start(program, this.switches, browserEnvironment(userData));
+    if (display) {
+      // Without an X server Chromium ends by itself, and the sentence about the display says more.
+      starting.catch(() => {});
+      // Its process is running after this turn, and starts while the client for X is loaded.
+      await setImmediate();
+      this.windowSystem = await this.connectToDisplay(display);
+    }
+    const browser = await starting;
     this.startedBrowser = browser;
     this.prepared = this.prepareWindow(browser);
     this.prepared.opened.catch(() => {});
@@ -141,8 +150,7 @@ export class ChromiumHost implements DesktopHost {
     return window.link.evaluate(script);
   }
 
-  private async connectToDisplay(): Promise<WindowSystem> {
-    const display = findDisplay();
+  private async connectToDisplay(display: string): Promise<WindowSystem> {
     try {
       const [screen, windows] = await Promise.all([XServer.connect(), XServer.connect()]);
       await this.screen.follow(screen);

@@ -1,7 +1,7 @@
 import { setTimeout } from "node:timers/promises";
-import { eventMask } from "x11";
 import type { Display, Emitter, Point, Rect, Screen, Size } from "../contract.ts";
 import { Listeners } from "../listeners.ts";
+import { packages } from "../packages.ts";
 import { displayMatching, primaryDisplay } from "../rects.ts";
 import type { XExtension, XServer } from "./x-server.ts";
 
@@ -67,7 +67,9 @@ export class ChromiumScreen implements Screen {
       if (name !== "RRScreenChangeNotify" && atom !== workArea) return;
       if (await readDisplays()) this.listeners.emit("display-metrics-changed");
     });
-    server.tell("ChangeWindowAttributes", server.root, { eventMask: eventMask.PropertyChange });
+    server.tell("ChangeWindowAttributes", server.root, {
+      eventMask: packages.x11.eventMask.PropertyChange,
+    });
     randr.tell("SelectInput", server.root, screenChanges);
     // Raw events come wherever the mouse is, the others when a program moves the pointer.
     const mask = ["RawMotion", "Motion"];

@@ -36,8 +36,6 @@ export interface LaunchedWindow {
 }
 
 export interface WindowSystem {
-  /** Where Chromium has to open windows, so that nobody sees them before they are shown. */
-  readonly hiddenPosition: { x: number; y: number };
   /** Takes over the window that `launch` opens; it is hidden from then on. */
   adopt<Launched extends LaunchedWindow>(
     launch: () => Promise<Launched>,

@@ -1,4 +1,5 @@
-import { type Client, createClient, type Display, type Requests, type XEvent } from "x11";
+import type { Client, Display, Requests, XEvent } from "x11";
+import { packages } from "../packages.ts";
 
 /** Requests take their answer as a last function, which `ask` adds. */
 export interface XExtension {
@@ -20,7 +21,9 @@ export class XServer {
 
   static connect(): Promise<XServer> {
     return new Promise((resolve, reject) => {
-      createClient((error, display) => (error ? reject(error) : resolve(new XServer(display))));
+      packages.x11.createClient((error, display) =>
+        error ? reject(error) : resolve(new XServer(display)),
+      );
     });
   }
 

@@ -1,6 +1,6 @@
-import { PNG } from "pngjs";
-import { eventMask, type XEvent } from "x11";
+import type { XEvent } from "x11";
 import type { Image, Rect } from "../contract.ts";
+import { packages } from "../packages.ts";
 import type {
   LaunchedWindow,
   SystemWindow,
@@ -30,17 +30,20 @@ type Atoms = Record<(typeof atomNames)[number], number>;
 const isFocusChange = ({ mode, detail }: XEvent) =>
   (mode === 0 || mode === 3) && detail !== 2 && detail !== 5;
 
+/** No other program opens a window at this place, so it tells Chromium's new windows apart. */
+export const hiddenPosition = { x: -20_000 - (process.pid % 10_000), y: -20_000 };
+
 /** Windows on an X server. It needs a connection of its own, for the events it selects. */
 export class XWindows implements WindowSystem {
-  /** No other program opens a window at this place, so it tells Chromium's new windows apart. */
-  readonly hiddenPosition = { x: -20_000 - (process.pid % 10_000), y: -20_000 };
   private lastLaunch: Promise<unknown> = Promise.resolve();
 
   private constructor(
     private readonly server: XServer,
     private readonly atoms: Atoms,
   ) {
-    server.tell("ChangeWindowAttributes", server.root, { eventMask: eventMask.SubstructureNotify });
+    server.tell("ChangeWindowAttributes", server.root, {
+      eventMask: packages.x11.eventMask.SubstructureNotify,
+    });
   }
 
   static async open(server: XServer): Promise<XWindows> {
@@ -69,7 +72,7 @@ export class XWindows implements WindowSystem {
     return new Promise((resolve) => {
       let created = 0;
       const stop = this.server.on(({ name, wid, x, y }) => {
-        if (name === "CreateNotify" && x === this.hiddenPosition.x && y === this.hiddenPosition.y) {
+        if (name === "CreateNotify" && x === hiddenPosition.x && y === hiddenPosition.y) {
           created = wid;
           this.server.tell("ChangeWindowAttributes", wid, { overrideRedirect: 1 });
         }
@@ -97,7 +100,7 @@ class XWindow implements SystemWindow {
     private readonly launched: LaunchedWindow,
     private readonly tell: TellWindowState,
   ) {
-    const { StructureNotify = 0, PropertyChange = 0, FocusChange = 0 } = eventMask;
+    const { StructureNotify = 0, PropertyChange = 0, FocusChange = 0 } = packages.x11.eventMask;
     server.tell("ChangeWindowAttributes", nativeId, {
       eventMask: StructureNotify | PropertyChange | FocusChange,
     });
@@ -125,7 +128,7 @@ class XWindow implements SystemWindow {
     this.server.tell("UnmapWindow", this.nativeId);
     // The window manager has unmapped a minimised window already, and has to be told.
     const { root } = this.server;
-    const { SubstructureNotify = 0, SubstructureRedirect = 0 } = eventMask;
+    const { SubstructureNotify = 0, SubstructureRedirect = 0 } = packages.x11.eventMask;
     const event = { type: 18, event: root, wid: this.nativeId };
     this.server.tell("SendEvent", root, 0, SubstructureNotify | SubstructureRedirect, event);
   }
@@ -175,7 +178,7 @@ class XWindow implements SystemWindow {
   }
 
   setIcon(image: Image) {
-    const { width, height, data } = PNG.sync.read(Buffer.from(image.toPNG()));
+    const { width, height, data } = packages.PNG.sync.read(Buffer.from(image.toPNG()));
     const pixels = Array.from({ length: width * height }, (_, index) => {
       const [red = 0, green = 0, blue = 0, alpha = 0] = data.subarray(index * 4, index * 4 + 4);
       return ((alpha << 24) | (red << 16) | (green << 8) | blue) >>> 0;

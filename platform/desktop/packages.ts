@@ -1,0 +1,20 @@
+import { createRequire } from "node:module";
+import type decodeIco from "decode-ico";
+
+const load = createRequire(import.meta.url);
+
+/** Loaded at their first use: together they would hold up the start of Chromium by a tenth of a second. */
+export const packages = {
+  get PNG() {
+    return (load("pngjs") as typeof import("pngjs")).PNG;
+  },
+  get jpeg(): typeof import("jpeg-js") {
+    return load("jpeg-js");
+  },
+  get decodeIco(): typeof decodeIco {
+    return load("decode-ico");
+  },
+  get x11(): typeof import("x11") {
+    return load("x11");
+  },
+};
