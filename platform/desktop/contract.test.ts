@@ -160,6 +160,7 @@ describe.each([
 
     const broken = page.loadURL("app://tovane/broken");
     await expect(broken).rejects.toMatchObject({ errno: -2, code: "ERR_FAILED" });
+    expect(page.isErrorPage()).toBe(true);
     expect(page.getURL()).toBe("app://tovane/broken");
     const foreign = page.loadURL("mailto:somebody@example.com");
     await expect(foreign).rejects.toMatchObject({ code: "ERR_UNKNOWN_URL_SCHEME" });

@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import { afterAll, expect, test, vi } from "vitest";
 import type { DesktopHost, HostOptions } from "../contract.ts";
 import { startChromiumHost } from "../index.ts";
@@ -77,6 +78,33 @@ test.skipIf(headless)(
     await vi.waitFor(() => expect(onExit).toHaveBeenCalledWith(0), 10_000);
   },
 );
+
+test.skipIf(headless)("a window opens also when the program is busy while it appears", async () => {
+  const onExit = vi.fn();
+  const host = startChromiumHost({ ...options, onExit });
+  host.app.setUserDataPath(userData);
+  await host.app.whenReady();
+  const window = host.windows.create({
+    width: 800,
+    height: 600,
+    show: true,
+    page: { role: "shell" },
+  });
+  await window.page.loadURL("data:text/html,The first");
+  const second = host.windows.create({
+    width: 800,
+    height: 600,
+    show: true,
+    page: { role: "shell" },
+  });
+  // Chromium has been asked for it by then.
+  await setImmediate();
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 2000);
+  await second.page.loadURL("data:text/html,The second");
+  await vi.waitFor(() => expect(second.isFocused()).toBe(true), 10_000);
+  host.app.quit();
+  await vi.waitFor(() => expect(onExit).toHaveBeenCalledWith(0), 10_000);
+});
 
 function processesWith(text: string): string[] {
   return readdirSync("/proc").filter((name) => {

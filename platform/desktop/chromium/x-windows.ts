@@ -57,7 +57,8 @@ export class XWindows implements WindowSystem {
   /** One launch after the other: only their order tells which window belongs to which. */
   adopt<Launched extends LaunchedWindow>(launch: () => Promise<Launched>, tell: TellWindowState) {
     const adopted = this.lastLaunch.then(async () => {
-      const [id, launched] = await Promise.all([this.nextWindow(), launch()]);
+      const launching = launch();
+      const [id, launched] = await Promise.all([this.nextWindow(launching), launching]);
       return { launched, window: new XWindow(this.server, this.atoms, id, launched, tell) };
     });
     this.lastLaunch = adopted.catch(() => {});
@@ -68,19 +69,38 @@ export class XWindows implements WindowSystem {
    * The window manager would move a new window onto the screen and give it the keyboard, so it must
    * not take notice of the window until it is shown.
    */
-  private nextWindow(): Promise<number> {
+  private nextWindow(launching: Promise<unknown>): Promise<number> {
+    const { server } = this;
     return new Promise((resolve) => {
+      let isTaken = false;
+      const take = (wid: number) => {
+        if (isTaken) return;
+        isTaken = true;
+        stop();
+        server.tell("UnmapWindow", wid);
+        server.tell("ChangeWindowAttributes", wid, { overrideRedirect: 0 });
+        resolve(wid);
+      };
+      // On a busy machine the manager hears of the window first. Then it has either shown it in a
+      // frame of its own, of which nothing is told here, or has dropped the wish to show it.
+      const catchUp = async (wid: number) => {
+        await launching;
+        if (isTaken || wid !== created) return;
+        const { mapState } = await server.ask<{ mapState: number }>("GetWindowAttributes", wid);
+        if (isTaken) return;
+        if (mapState === 0) server.tell("MapWindow", wid);
+        else take(wid);
+      };
       let created = 0;
-      const stop = this.server.on(({ name, wid, x, y }) => {
+      const stop = server.on(({ name, wid, x, y }) => {
         if (name === "CreateNotify" && x === hiddenPosition.x && y === hiddenPosition.y) {
           created = wid;
-          this.server.tell("ChangeWindowAttributes", wid, { overrideRedirect: 1 });
+          const eventMask = packages.x11.eventMask.StructureNotify;
+          server.tell("ChangeWindowAttributes", wid, { overrideRedirect: 1, eventMask });
+          // A launch that fails says so itself.
+          catchUp(wid).catch(() => {});
         }
-        if (name !== "MapNotify" || wid !== created) return;
-        stop();
-        this.server.tell("UnmapWindow", wid);
-        this.server.tell("ChangeWindowAttributes", wid, { overrideRedirect: 0 });
-        resolve(wid);
+        if (name === "MapNotify" && wid === created) take(wid);
       });
     });
   }
