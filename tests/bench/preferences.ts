@@ -85,7 +85,7 @@ async function changeLanguage(code: string) {
   const startedAt = performance.now();
   window.__TOVANE_RUNTIME__?.locale.setLocale(code);
   do await new Promise(requestAnimationFrame);
-  while (document.querySelector("h2")?.textContent !== title);
+  while (document.querySelector("main h2")?.textContent !== title);
   // A task after the frame's callbacks runs when that frame is painted.
   await new Promise((resolve) => setTimeout(resolve));
   const ms = performance.now() - startedAt;
