@@ -1,6 +1,6 @@
-import { SYNC_STREAMS } from "#shared/sync/definitions.ts";
 import type { Stop, SyncEngineStatus } from "#shared/sync/engine.ts";
 import { UPLOADED_ROWS_STREAM } from "#shared/sync/protocol.ts";
+import { SYNC_STREAMS } from "#shared/sync/streams.ts";
 import { ConnectedWindows } from "./connected-windows.ts";
 import { Connection } from "./connection.ts";
 import { Downloads } from "./downloads.ts";

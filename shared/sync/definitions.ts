@@ -1,33 +1,4 @@
-import { appsInstalled, appsOwned, appsStoreListed } from "./definitions/apps.ts";
-import { automations } from "./definitions/automations.ts";
-import {
-  browserHistoryUrlsByMonth,
-  browserHistoryVisitsByWeek,
-  browserHistoryVisitsForUrl,
-} from "./definitions/browser-history.ts";
-import {
-  bookmarks,
-  browserDownloads,
-  driveIndex,
-  driveItemById,
-} from "./definitions/drive-and-browser.ts";
-import { spaceData } from "./definitions/space-data.ts";
-import {
-  computerLiveState,
-  computerRegistry,
-  spaceInfo,
-  userSettings,
-  userSpacesStream,
-} from "./definitions/spaces-and-user.ts";
-import { columnsOf, type SyncStreamSpec } from "./definitions/stream.ts";
-import {
-  threadActivity,
-  threadDetail,
-  threadMeta,
-  threadSidebarHeads,
-  threadUserState,
-} from "./definitions/threads.ts";
-import { turnChangePathDetail } from "./definitions/turn-change-paths.ts";
+import { STREAM_HEADS as heads, type StreamHead } from "./definitions/heads.ts";
 import { selectAutomations } from "./queries/agents.ts";
 import {
   selectAppDomain,
@@ -55,7 +26,6 @@ import {
   selectSecrets,
   selectStorages,
 } from "./queries/vault.ts";
-import type { TableName } from "./schema.ts";
 
 /** How soon data is needed that is not always on the device. */
 export type SyncIntent = "foreground" | "background";
@@ -75,7 +45,8 @@ export interface SyncDefinition {
   params?: readonly string[];
   /** Reads its rows from the local tables. Who needs more inputs than an id imports the builder. */
   localQuery?: LocalQuery;
-  streams: readonly SyncStreamSpec[];
+  /** Some definitions share a stream. */
+  streams: readonly StreamHead[];
 }
 
 type LocalQuery = (id: string, ...more: never[]) => Query;
@@ -83,55 +54,65 @@ type LocalQuery = (id: string, ...more: never[]) => Query;
 const threadTtlSeconds = 3600;
 
 export const SYNC_DEFINITIONS: readonly SyncDefinition[] = [
-  auto("spaceInfo", "user", [spaceInfo]),
-  auto("userSpaces", "user", [userSpacesStream]),
-  auto("computerRegistry", "user", [computerRegistry]),
-  auto("computerLiveState", "user", [computerLiveState]),
-  auto("userSettings", "user", [userSettings]),
-  auto("driveIndex", "space", [driveIndex], selectDriveItems),
-  onDemand("driveItemById", ["id"], driveItemById, selectDriveItemById),
-  auto("bookmarksIndex", "space", [bookmarks], selectBookmarks),
-  auto("browserDownloadsRecent", "space", [browserDownloads], selectBrowserDownloads),
-  auto("appsCatalog", "space", [appsOwned, appsInstalled, appsStoreListed], selectApps),
-  auto("apiKeysIndex", "space", [spaceData], selectApiKeys),
-  auto("databasesIndex", "space", [spaceData], selectDatabases),
-  auto("storagesIndex", "space", [spaceData], selectStorages),
-  auto("secretsIndex", "space", [spaceData], selectSecrets),
-  auto("secretCollectionsIndex", "space", [spaceData], selectSecretCollections),
-  auto("secretEnvironmentsIndex", "space", [spaceData], selectSecretEnvironments),
-  auto("appRuntimesIndex", "space", [spaceData], selectAppRuntimes),
-  auto("deployJobsIndex", "space", [spaceData], selectDeployJobs),
-  auto("appDomainsIndex", "space", [spaceData], selectAppDomain),
+  auto("spaceInfo", "user", [heads.spaceInfo]),
+  auto("userSpaces", "user", [heads.userSpacesStream]),
+  auto("computerRegistry", "user", [heads.computerRegistry]),
+  auto("computerLiveState", "user", [heads.computerLiveState]),
+  auto("userSettings", "user", [heads.userSettings]),
+  auto("driveIndex", "space", [heads.driveIndex], selectDriveItems),
+  onDemand("driveItemById", ["id"], heads.driveItemById, selectDriveItemById),
+  auto("bookmarksIndex", "space", [heads.bookmarks], selectBookmarks),
+  auto("browserDownloadsRecent", "space", [heads.browserDownloads], selectBrowserDownloads),
+  auto(
+    "appsCatalog",
+    "space",
+    [heads.appsOwned, heads.appsInstalled, heads.appsStoreListed],
+    selectApps,
+  ),
+  auto("apiKeysIndex", "space", [heads.spaceData], selectApiKeys),
+  auto("databasesIndex", "space", [heads.spaceData], selectDatabases),
+  auto("storagesIndex", "space", [heads.spaceData], selectStorages),
+  auto("secretsIndex", "space", [heads.spaceData], selectSecrets),
+  auto("secretCollectionsIndex", "space", [heads.spaceData], selectSecretCollections),
+  auto("secretEnvironmentsIndex", "space", [heads.spaceData], selectSecretEnvironments),
+  auto("appRuntimesIndex", "space", [heads.spaceData], selectAppRuntimes),
+  auto("deployJobsIndex", "space", [heads.spaceData], selectDeployJobs),
+  auto("appDomainsIndex", "space", [heads.spaceData], selectAppDomain),
   onDemand(
     "browserHistoryUrlsByMonth",
     ["month_bucket"],
-    browserHistoryUrlsByMonth,
+    heads.browserHistoryUrlsByMonth,
     selectHistoryUrlsPage,
   ),
   onDemand(
     "browserHistoryVisitsByWeek",
     ["week_bucket"],
-    browserHistoryVisitsByWeek,
+    heads.browserHistoryVisitsByWeek,
     selectHistoryVisits,
   ),
   onDemand(
     "historyVisitsForUrl",
     ["history_url_id"],
-    browserHistoryVisitsForUrl,
+    heads.browserHistoryVisitsForUrl,
     selectHistoryVisitsForUrl,
   ),
-  auto("automationsIndex", "space", [automations], selectAutomations),
-  auto("threadIndex", "user", [threadSidebarHeads], selectSidebarThreads),
-  auto("threadUserState", "user", [threadUserState]),
-  onDemand("threadMeta", ["thread_id"], threadMeta, selectThreadById),
-  threadPage("threadDetail", ["thread_id", "root_page"], threadDetail, selectThreadWindowMessages),
-  threadPage("threadActivity", ["message_id", "activity_page"], threadActivity),
-  onDemand("turnChangePathDetail", ["container_id"], turnChangePathDetail, selectTurnChangePaths),
-];
-
-/** Everything that the service sends to local databases. Some definitions share a stream. */
-export const SYNC_STREAMS: readonly SyncStreamSpec[] = [
-  ...new Set(SYNC_DEFINITIONS.flatMap(({ streams }) => streams)),
+  auto("automationsIndex", "space", [heads.automations], selectAutomations),
+  auto("threadIndex", "user", [heads.threadSidebarHeads], selectSidebarThreads),
+  auto("threadUserState", "user", [heads.threadUserState]),
+  onDemand("threadMeta", ["thread_id"], heads.threadMeta, selectThreadById),
+  threadPage(
+    "threadDetail",
+    ["thread_id", "root_page"],
+    heads.threadDetail,
+    selectThreadWindowMessages,
+  ),
+  threadPage("threadActivity", ["message_id", "activity_page"], heads.threadActivity),
+  onDemand(
+    "turnChangePathDetail",
+    ["container_id"],
+    heads.turnChangePathDetail,
+    selectTurnChangePaths,
+  ),
 ];
 
 export function syncDefinitionById(id: string): SyncDefinition | undefined {
@@ -143,21 +124,10 @@ export function syncDefinitionByStream(name: string): SyncDefinition | undefined
   return SYNC_DEFINITIONS.findLast(({ streams }) => streams.some((stream) => stream.name === name));
 }
 
-/** The columns of a table that some stream sends; the others never leave the service. */
-export function sentColumns(table: TableName): Set<string> {
-  return new Set(
-    SYNC_STREAMS.flatMap(({ tablePolicies, queries }) =>
-      queries
-        .filter((_, index) => tablePolicies[index]?.table === table)
-        .flatMap(({ sql }) => columnsOf(table, sql)),
-    ),
-  );
-}
-
 function auto(
   id: string,
   type: SyncScope["type"],
-  streams: readonly SyncStreamSpec[],
+  streams: readonly StreamHead[],
   localQuery?: LocalQuery,
 ): SyncDefinition {
   const scope = { type, idParam: `${type}_id` as const };
@@ -167,7 +137,7 @@ function auto(
 function onDemand(
   id: string,
   params: readonly string[],
-  stream: SyncStreamSpec,
+  stream: StreamHead,
   localQuery?: LocalQuery,
 ): SyncDefinition {
   const scope = { type: "space", idParam: "space_id" } as const;

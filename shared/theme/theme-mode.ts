@@ -13,3 +13,6 @@ export function themeStorageKey(env: string): string {
 
 /** Carries `{ theme }` to all pages of the program when the effective theme of one changes. */
 export const THEME_CHANNEL = "tovane-theme";
+
+/** The one colour that a page's scripts need: the shell paints the frame of its window in it. */
+export const FRAME_COLORS: Record<EffectiveTheme, string> = { dark: "#181818", light: "#e1e1e1" };

@@ -1,3 +1,4 @@
+import { lastPathSegment } from "../last-path-segment.ts";
 import type { JsonRecord } from "../types/chat.ts";
 import { inputContainerId } from "./tool-input.ts";
 
@@ -91,10 +92,6 @@ export function countLines(text: string | null | undefined): number {
   let count = text.endsWith("\n") ? 0 : 1;
   for (let at = text.indexOf("\n"); at >= 0; at = text.indexOf("\n", at + 1)) count++;
   return count;
-}
-
-export function lastPathSegment(path: string): string {
-  return path.split("/").findLast(Boolean) ?? "";
 }
 
 export function trimmedText(value: unknown): string {

@@ -4,7 +4,7 @@ import { createRoot } from "react-dom/client";
 import PlainMarkdown from "react-markdown";
 import remarkGfm from "remark-gfm";
 import { PageServicesContext } from "#frontend/components/page-services.ts";
-import { TooltipGroup } from "#frontend/components/tooltip/tooltip.tsx";
+import { TooltipGroup } from "#frontend/components/tooltip/tooltip-group.tsx";
 import { runtime } from "#frontend/runtime.ts";
 import { MarkdownRenderer } from "#frontend/transcript/markdown/markdown-renderer.tsx";
 import { bootstrapLocale } from "#shared/locale/catalogs.ts";

@@ -2,7 +2,7 @@ import { Database } from "#platform/service/database.ts";
 import { Callers } from "#platform/service/sync/callers.ts";
 import { type Bucket, SyncStreams } from "#platform/service/sync/streams.ts";
 import { SyncedRows } from "#platform/service/sync/synced-rows.ts";
-import { SYNC_STREAMS } from "#shared/sync/definitions.ts";
+import { SYNC_STREAMS } from "#shared/sync/streams.ts";
 import type { Figure } from "./bench.ts";
 
 const rounds = 300;

@@ -3,7 +3,7 @@ import { bootstrapLocale } from "#shared/locale/catalogs.ts";
 import { isThemeMode } from "#shared/theme/theme-mode.ts";
 import { parseLinkTarget } from "#shared/url/deep-link.ts";
 import { PageServicesContext } from "../components/page-services.ts";
-import { TooltipGroup } from "../components/tooltip/tooltip.tsx";
+import { TooltipGroup } from "../components/tooltip/tooltip-group.tsx";
 import { installTabFocusGuard } from "../main/tab-focus-guard.ts";
 import { runtime } from "../runtime.ts";
 import { Gallery } from "./gallery.tsx";

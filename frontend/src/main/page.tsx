@@ -3,7 +3,7 @@ import { bootstrapLocale } from "#shared/locale/catalogs.ts";
 import { localeStorageKey } from "#shared/locale/supported-locales.ts";
 import { openLink } from "../components/link/open-link.ts";
 import { PageServicesContext } from "../components/page-services.ts";
-import { TooltipGroup } from "../components/tooltip/tooltip.tsx";
+import { TooltipGroup } from "../components/tooltip/tooltip-group.tsx";
 import { PagePanels } from "../overlay/page-panels.tsx";
 import { runtime } from "../runtime.ts";
 import { AppGate } from "./app-gate.tsx";

@@ -4,7 +4,7 @@ import type { Disposer } from "#shared/runtime/disposers.ts";
 import type { OverlayHostBridge } from "#shared/types/overlay-host.ts";
 import { PanelLayer } from "../components/overlay/inside-panel.ts";
 import { fontSizes } from "../components/tokens/sizes.ts";
-import { TooltipGroup } from "../components/tooltip/tooltip.tsx";
+import { TooltipGroup } from "../components/tooltip/tooltip-group.tsx";
 import { installEscapeKey } from "./escape-key.ts";
 import { HeldShortcutFocusSink } from "./held-shortcut-focus-sink.tsx";
 import { OpenPanels } from "./open-panels.ts";

@@ -1,5 +1,5 @@
-import { sentColumns } from "#shared/sync/definitions.ts";
 import type { TableName } from "#shared/sync/schema.ts";
+import { sentColumns } from "#shared/sync/streams.ts";
 import type { RowChange } from "#shared/types/realtime.ts";
 import type { ServiceParts } from "../parts.ts";
 import { mayAccess } from "../sync/row-access.ts";

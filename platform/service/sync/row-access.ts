@@ -1,6 +1,6 @@
-import { SYNC_STREAMS } from "#shared/sync/definitions.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { SYNC_SCHEMA, type TableName } from "#shared/sync/schema.ts";
+import { SYNC_STREAMS } from "#shared/sync/streams.ts";
 import type { Caller } from "./callers.ts";
 
 /** Who may see and write the rows of a table. */

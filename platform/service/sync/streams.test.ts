@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { StreamQuery } from "#shared/sync/definitions/stream.ts";
-import { SYNC_STREAMS } from "#shared/sync/definitions.ts";
+import { SYNC_STREAMS } from "#shared/sync/streams.ts";
 import { Database } from "../database.ts";
 import { Callers } from "./callers.ts";
 import { type Bucket, SyncStreams } from "./streams.ts";

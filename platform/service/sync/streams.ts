@@ -1,8 +1,8 @@
 import { createHash } from "node:crypto";
 import { type SyncStreamSpec, syncSql, tablePolicy } from "#shared/sync/definitions/stream.ts";
-import { SYNC_STREAMS } from "#shared/sync/definitions.ts";
 import type { SqlValue, StreamParams } from "#shared/sync/engine.ts";
 import { UPLOADED_ROWS_STREAM } from "#shared/sync/protocol.ts";
+import { SYNC_STREAMS } from "#shared/sync/streams.ts";
 import { SYNCED_TABLE_WRITES } from "#shared/sync/write-catalogue.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";

@@ -1,4 +1,4 @@
-import { ROOT_PAGE_SIZE } from "#shared/sync/definitions/threads.ts";
+import { ROOT_PAGE_SIZE } from "#shared/sync/definitions/heads.ts";
 import type { TableDefinition } from "#shared/sync/schema/table.ts";
 import { quoted } from "#shared/sync/schema/table.ts";
 import { SYNC_SCHEMA, type TableName } from "#shared/sync/schema.ts";

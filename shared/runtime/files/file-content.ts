@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { action, observable } from "mobx";
 import { isNetworkError } from "../../http/network-error.ts";
+import { lastPathSegment } from "../../last-path-segment.ts";
 import { toError } from "../../to-error.ts";
-import { lastPathSegment } from "../../tools/label-text.ts";
 import type { FileLocation, FileTabConfig } from "../../types/tab-config.ts";
 import { expectOkResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";

@@ -1,5 +1,4 @@
-import { THEME_PALETTES, ThemeToken } from "../../theme/palettes.ts";
-import { type EffectiveTheme, THEME_CHANNEL } from "../../theme/theme-mode.ts";
+import { type EffectiveTheme, FRAME_COLORS, THEME_CHANNEL } from "../../theme/theme-mode.ts";
 import type {} from "../../types/shell-bridge.ts";
 import type { Disposer } from "../disposers.ts";
 
@@ -31,8 +30,7 @@ export function applyTheme(theme: EffectiveTheme) {
 
 /** The shell paints the frame in this colour wherever no page covers it. */
 function pushFrameUnderlay(theme: EffectiveTheme) {
-  const color = THEME_PALETTES[theme][ThemeToken.BROWSER_FRAME_BG];
-  window.tovane?.shell?.setAppFrameUnderlay?.(color);
+  window.tovane?.shell?.setAppFrameUnderlay?.(FRAME_COLORS[theme]);
 }
 
 export function documentThemeMode(): EffectiveTheme {

@@ -1,3 +1,4 @@
+import { STREAM_HEADS } from "./heads.ts";
 import {
   type SyncStreamSpec,
   selectOfSpaces,
@@ -13,18 +14,16 @@ const catalogPolicy = tablePolicy(
 );
 
 export const appsOwned: SyncStreamSpec = {
-  name: "apps_owned",
+  ...STREAM_HEADS.appsOwned,
   autoSubscribe: true,
-  priority: 1,
   with: [USER_SPACES_CTE],
   tablePolicies: [catalogPolicy],
   queries: [selectOfSpaces("apps")],
 };
 
 export const appsInstalled: SyncStreamSpec = {
-  name: "apps_installed",
+  ...STREAM_HEADS.appsInstalled,
   autoSubscribe: true,
-  priority: 1,
   with: [USER_SPACES_CTE],
   tablePolicies: [catalogPolicy],
   queries: [
@@ -33,9 +32,8 @@ export const appsInstalled: SyncStreamSpec = {
 };
 
 export const appsStoreListed: SyncStreamSpec = {
-  name: "apps_store_listed",
+  ...STREAM_HEADS.appsStoreListed,
   autoSubscribe: true,
-  priority: 3,
   with: [USER_SPACES_CTE],
   tablePolicies: [
     tablePolicy(

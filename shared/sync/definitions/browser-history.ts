@@ -1,3 +1,4 @@
+import { STREAM_HEADS } from "./heads.ts";
 import { type SyncStreamSpec, selectOwn, syncSql, tablePolicy } from "./stream.ts";
 
 const visitsPolicy = tablePolicy(
@@ -8,8 +9,7 @@ const visitsPolicy = tablePolicy(
 );
 
 export const browserHistoryUrlsByMonth: SyncStreamSpec = {
-  name: "browser_history_urls_by_month",
-  priority: 2,
+  ...STREAM_HEADS.browserHistoryUrlsByMonth,
   tablePolicies: [
     tablePolicy("browser_history_urls", "firstOpen", "The newest month is needed on open."),
   ],
@@ -21,8 +21,7 @@ export const browserHistoryUrlsByMonth: SyncStreamSpec = {
 };
 
 export const browserHistoryVisitsByWeek: SyncStreamSpec = {
-  name: "browser_history_visits_by_week",
-  priority: 2,
+  ...STREAM_HEADS.browserHistoryVisitsByWeek,
   tablePolicies: [visitsPolicy],
   queries: [
     syncSql(`
@@ -32,8 +31,7 @@ export const browserHistoryVisitsByWeek: SyncStreamSpec = {
 };
 
 export const browserHistoryVisitsForUrl: SyncStreamSpec = {
-  name: "browser_history_visits_for_url",
-  priority: 3,
+  ...STREAM_HEADS.browserHistoryVisitsForUrl,
   tablePolicies: [visitsPolicy],
   queries: [
     syncSql(`

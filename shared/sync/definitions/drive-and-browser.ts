@@ -1,3 +1,4 @@
+import { STREAM_HEADS } from "./heads.ts";
 import {
   type SyncStreamSpec,
   selectOfSpaces,
@@ -8,17 +9,15 @@ import {
 } from "./stream.ts";
 
 export const driveIndex: SyncStreamSpec = {
-  name: "drive_index",
+  ...STREAM_HEADS.driveIndex,
   autoSubscribe: true,
-  priority: 1,
   with: [USER_SPACES_CTE],
   tablePolicies: [tablePolicy("drive_items", "firstOpen", "The drive tree is needed on open.")],
   queries: [selectOfSpaces("drive_items")],
 };
 
 export const driveItemById: SyncStreamSpec = {
-  name: "drive_item_by_id",
-  priority: 2,
+  ...STREAM_HEADS.driveItemById,
   tablePolicies: [
     tablePolicy("drive_items", "onDemand", "Open path downloads one drive item by id."),
   ],
@@ -30,18 +29,16 @@ export const driveItemById: SyncStreamSpec = {
 };
 
 export const bookmarks: SyncStreamSpec = {
-  name: "bookmarks",
+  ...STREAM_HEADS.bookmarks,
   autoSubscribe: true,
-  priority: 1,
   with: [USER_SPACES_CTE],
   tablePolicies: [tablePolicy("bookmarks", "firstOpen", "The bookmarks bar is needed on open.")],
   queries: [selectOwn("bookmarks")],
 };
 
 export const browserDownloads: SyncStreamSpec = {
-  name: "browser_downloads",
+  ...STREAM_HEADS.browserDownloads,
   autoSubscribe: true,
-  priority: 2,
   with: [USER_SPACES_CTE],
   tablePolicies: [
     tablePolicy(

@@ -1,9 +1,9 @@
+import { STREAM_HEADS } from "./heads.ts";
 import { type SyncStreamSpec, selectOfSpaces, tablePolicy, USER_SPACES_CTE } from "./stream.ts";
 
 export const spaceData: SyncStreamSpec = {
-  name: "space_data",
+  ...STREAM_HEADS.spaceData,
   autoSubscribe: true,
-  priority: 1,
   with: [USER_SPACES_CTE],
   tablePolicies: [
     tablePolicy("storages", "firstOpen", "Small current configuration."),

@@ -1,4 +1,5 @@
 import { SYNC_SCHEMA } from "../schema.ts";
+import { STREAM_HEADS } from "./heads.ts";
 import {
   type SyncStreamSpec,
   selectOfSpaces,
@@ -11,9 +12,8 @@ import {
 const spaceColumns = ["id", ...Object.keys(SYNC_SCHEMA.spaces.columns)].join(", ");
 
 export const spaceInfo: SyncStreamSpec = {
-  name: "space_info",
+  ...STREAM_HEADS.spaceInfo,
   autoSubscribe: true,
-  priority: 1,
   with: [USER_SPACES_CTE],
   tablePolicies: [tablePolicy("spaces", "firstOpen", "The space list is needed on open.")],
   queries: [
@@ -22,9 +22,8 @@ export const spaceInfo: SyncStreamSpec = {
 };
 
 export const userSpacesStream: SyncStreamSpec = {
-  name: "user_spaces_stream",
+  ...STREAM_HEADS.userSpacesStream,
   autoSubscribe: true,
-  priority: 1,
   with: [USER_SPACES_CTE],
   tablePolicies: [
     tablePolicy("user_space_memberships", "firstOpen", "The user's roles are needed on open."),
@@ -33,9 +32,8 @@ export const userSpacesStream: SyncStreamSpec = {
 };
 
 export const computerRegistry: SyncStreamSpec = {
-  name: "computer_registry",
+  ...STREAM_HEADS.computerRegistry,
   autoSubscribe: true,
-  priority: 1,
   with: [USER_SPACES_CTE],
   tablePolicies: [
     tablePolicy(
@@ -56,9 +54,8 @@ export const computerRegistry: SyncStreamSpec = {
 };
 
 export const computerLiveState: SyncStreamSpec = {
-  name: "computer_live_state",
+  ...STREAM_HEADS.computerLiveState,
   autoSubscribe: true,
-  priority: 1,
   with: [USER_SPACES_CTE],
   tablePolicies: [
     tablePolicy("terminal_sessions", "firstOpen", "Small current state."),
@@ -81,9 +78,8 @@ export const computerLiveState: SyncStreamSpec = {
 };
 
 export const userSettings: SyncStreamSpec = {
-  name: "user_settings",
+  ...STREAM_HEADS.userSettings,
   autoSubscribe: true,
-  priority: 1,
   with: [USER_SPACES_CTE],
   tablePolicies: [
     tablePolicy("settings", "firstOpen", "Settings are needed on open."),

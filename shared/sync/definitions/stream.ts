@@ -1,12 +1,10 @@
 import { SYNC_SCHEMA, type TableName } from "../schema.ts";
+import type { StreamHead } from "./heads.ts";
 
 /** A selection of the service's rows that clients can follow. */
-export interface SyncStreamSpec {
-  name: string;
+export interface SyncStreamSpec extends StreamHead {
   /** Reaches every client without being asked for; other streams are subscribed with parameters. */
   autoSubscribe?: true;
-  /** 1 is sent first, and belongs to streams that everyone has. */
-  priority: 1 | 2 | 3;
   with?: readonly CommonTable[];
   tablePolicies: readonly TablePolicy[];
   /** One for each table policy, in the same order. */

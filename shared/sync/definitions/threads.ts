@@ -1,4 +1,5 @@
 import type { TableName } from "../schema.ts";
+import { ACTIVITY_PAGE_SIZE, ROOT_PAGE_SIZE, STREAM_HEADS } from "./heads.ts";
 import {
   type StreamQuery,
   type SyncStreamSpec,
@@ -8,16 +9,9 @@ import {
   USER_SPACES_CTE,
 } from "./stream.ts";
 
-/** Root turns of one `root_page` of a thread: turns 1 to 10 are page 0. */
-export const ROOT_PAGE_SIZE = 10;
-
-/** Segment orders of one `activity_page` of a message: orders 0 to 39 are page 0. */
-export const ACTIVITY_PAGE_SIZE = 40;
-
 export const threadSidebarHeads: SyncStreamSpec = {
-  name: "thread_sidebar_heads_auto",
+  ...STREAM_HEADS.threadSidebarHeads,
   autoSubscribe: true,
-  priority: 2,
   with: [USER_SPACES_CTE],
   tablePolicies: [
     tablePolicy("threads", "firstOpen", "Only the bounded per-agent sidebar head stays on device."),
@@ -36,9 +30,8 @@ export const threadSidebarHeads: SyncStreamSpec = {
 };
 
 export const threadUserState: SyncStreamSpec = {
-  name: "thread_user_state_auto",
+  ...STREAM_HEADS.threadUserState,
   autoSubscribe: true,
-  priority: 2,
   with: [USER_SPACES_CTE],
   tablePolicies: [
     tablePolicy("thread_user_state", "firstOpen", "Read state syncs for the signed-in user only."),
@@ -47,8 +40,7 @@ export const threadUserState: SyncStreamSpec = {
 };
 
 export const threadMeta: SyncStreamSpec = {
-  name: "thread_meta",
-  priority: 2,
+  ...STREAM_HEADS.threadMeta,
   tablePolicies: [
     tablePolicy(
       "threads",
@@ -65,8 +57,7 @@ export const threadMeta: SyncStreamSpec = {
 };
 
 export const threadDetail: SyncStreamSpec = {
-  name: "thread_detail",
-  priority: 3,
+  ...STREAM_HEADS.threadDetail,
   tablePolicies: [
     tablePolicy(
       "messages",
@@ -92,8 +83,7 @@ export const threadDetail: SyncStreamSpec = {
 };
 
 export const threadActivity: SyncStreamSpec = {
-  name: "thread_activity",
-  priority: 3,
+  ...STREAM_HEADS.threadActivity,
   tablePolicies: [
     tablePolicy("segments", "onDemand", "Nested segment-order pages sync any type."),
     tablePolicy("tool_calls", "onDemand", "Tool calls belong to the message that is open."),

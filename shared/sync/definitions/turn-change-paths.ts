@@ -1,8 +1,8 @@
+import { STREAM_HEADS } from "./heads.ts";
 import { type SyncStreamSpec, syncSql, tablePolicy } from "./stream.ts";
 
 export const turnChangePathDetail: SyncStreamSpec = {
-  name: "turn_change_path_detail",
-  priority: 3,
+  ...STREAM_HEADS.turnChangePathDetail,
   tablePolicies: [
     tablePolicy("turn_change_paths", "onDemand", "Path history syncs when a file is opened."),
   ],

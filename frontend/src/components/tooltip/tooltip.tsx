@@ -1,6 +1,5 @@
 import { Slot } from "radix-ui/slot";
 import {
-  createContext,
   type PointerEvent,
   type ReactNode,
   use,
@@ -15,7 +14,7 @@ import type { TooltipTrigger } from "#shared/runtime/overlay/tooltip-intent-guar
 import type { PanelAlign, PanelSide } from "#shared/types/overlay.ts";
 import { onDemand } from "../on-demand.tsx";
 import { useOverlayClient } from "../overlay/inside-panel.ts";
-import { TooltipTurns } from "./tooltip-turns.ts";
+import { TurnsContext } from "./tooltip-group.tsx";
 
 // What places a floating part is larger than all views of a first visit together.
 const TooltipSurface = onDemand(
@@ -46,14 +45,6 @@ const FollowedTrigger = styled.span`
   overflow: hidden;
 `;
 
-const Turns = createContext(new TooltipTurns());
-
-/** Lets the tooltips of a page share their timing; each page has one at its root. */
-export function TooltipGroup({ children }: { children: ReactNode }) {
-  const [turns] = useState(() => new TooltipTurns());
-  return <Turns value={turns}>{children}</Turns>;
-}
-
 export function Tooltip({
   content,
   children,
@@ -75,7 +66,7 @@ export function Tooltip({
   const hasPointerAsked = useRef(false);
   const id = useId();
   const intent = useTooltipIntent();
-  const turns = use(Turns);
+  const turns = use(TurnsContext);
   const isOpen = open ?? isAskedFor;
 
   const changeOpen = (next: boolean) => {

@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { visibleMarkdownText } from "#shared/sync/markdown/visible-text.ts";
 import { findOccurrences } from "#shared/sync/search-text.ts";
 import { PageServicesContext } from "../../components/page-services.ts";
-import { TooltipGroup } from "../../components/tooltip/tooltip.tsx";
+import { TooltipGroup } from "../../components/tooltip/tooltip-group.tsx";
 import { runtime } from "../../runtime.ts";
 import { classifyEmbed } from "../embeds/classify-embed.ts";
 import { MarkdownRenderer } from "./markdown-renderer.tsx";

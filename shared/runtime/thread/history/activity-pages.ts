@@ -1,5 +1,5 @@
 import { action, compareStructural, computed, observable, observableRef, reaction } from "mobx";
-import { ACTIVITY_PAGE_SIZE } from "../../../sync/definitions/threads.ts";
+import { ACTIVITY_PAGE_SIZE } from "../../../sync/definitions/heads.ts";
 import type { Disposer } from "../../disposers.ts";
 import type { BucketPaginator } from "../../sync/bucket-paginator.ts";
 import type { Thread } from "../thread.ts";

@@ -1,4 +1,4 @@
-import { ACTIVITY_PAGE_SIZE, ROOT_PAGE_SIZE } from "../../../sync/definitions/threads.ts";
+import { ACTIVITY_PAGE_SIZE, ROOT_PAGE_SIZE } from "../../../sync/definitions/heads.ts";
 
 /** The newest segments of a message, which come with its root page. */
 export const RECENT_SEGMENT_COUNT = 80;

@@ -1,5 +1,5 @@
 import { action, compareStructural, computed, observable, observableRef, reaction } from "mobx";
-import { ROOT_PAGE_SIZE } from "../../../sync/definitions/threads.ts";
+import { ROOT_PAGE_SIZE } from "../../../sync/definitions/heads.ts";
 import type { Disposer } from "../../disposers.ts";
 import type { BucketPaginator } from "../../sync/bucket-paginator.ts";
 import type { ThreadMessage } from "../records/messages.ts";

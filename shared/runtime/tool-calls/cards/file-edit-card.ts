@@ -1,12 +1,8 @@
 import { isBinaryFilePath } from "../../../diff/binary-files.ts";
 import { textOf } from "../../../json.ts";
+import { lastPathSegment } from "../../../last-path-segment.ts";
 import { activityKindLabel } from "../../../tools/activity-kinds.ts";
-import {
-  displayFilePath,
-  lastPathSegment,
-  type NameLookup,
-  nameOf,
-} from "../../../tools/label-text.ts";
+import { displayFilePath, type NameLookup, nameOf } from "../../../tools/label-text.ts";
 import { inputContainerId, normalizeToolInput } from "../../../tools/tool-input.ts";
 import { fileTypeIconName } from "../../icons/file-type-icon.ts";
 import {

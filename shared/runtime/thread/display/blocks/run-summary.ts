@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { compareShallow } from "mobx";
 import { textOf } from "../../../../json.ts";
+import { lastPathSegment } from "../../../../last-path-segment.ts";
 import { i18n } from "../../../../locale/i18n.ts";
 import {
   ACTIVITY_HEADER_MAX_CHARS,
@@ -12,7 +13,6 @@ import {
 import {
   commandNamesSummary,
   displayFilePath,
-  lastPathSegment,
   truncateLabel,
 } from "../../../../tools/label-text.ts";
 import { nonBlankField, normalizeToolInput, toolAction } from "../../../../tools/tool-input.ts";

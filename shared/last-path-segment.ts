@@ -1,0 +1,3 @@
+export function lastPathSegment(path: string): string {
+  return path.split("/").findLast(Boolean) ?? "";
+}
