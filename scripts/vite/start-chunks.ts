@@ -5,6 +5,7 @@ import { startModules } from "#frontend/main/document/start-files.ts";
 const inFolder = (folder: string) => (id: string) => id.startsWith(resolve(folder) + sep);
 const isShared = inFolder("shared");
 const isPlatform = inFolder("platform");
+const isSchema = (id: string) => id === resolve("shared/sync/schema.ts");
 const isKit = inFolder("frontend/src/components");
 const isOverlay = inFolder("frontend/src/overlay");
 const isPackage = (id: string) => id.includes("node_modules");
@@ -26,8 +27,9 @@ export function startChunks(): Rolldown.CodeSplittingGroup[] {
     { name: "page", tags: ["$initial"] },
 
     group("basics", (id, graph) => signedOut(id, graph) && signedIn(id, graph)),
+    group("sign-in", signedOut),
     // The sign-in form fetches it ahead.
-    group("engine", (id, graph) => signedIn(id, graph) && isPlatform(id)),
+    group("engine", (id, graph) => signedIn(id, graph) && (isPlatform(id) || isSchema(id))),
     // Panels are made of the kit too, and one that opens before the sign-in must not bring the panes.
     group("kit", (id, graph) => signedIn(id, graph) && (isKit(id) || isOverlay(id) || isIcon(id))),
     group("conversation", (id, graph) => signedIn(id, graph) && isShared(id)),

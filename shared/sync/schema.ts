@@ -5,7 +5,6 @@ import * as computers from "./schema/computers.ts";
 import * as drive from "./schema/drive.ts";
 import * as localOnly from "./schema/local-only.ts";
 import * as spaces from "./schema/spaces.ts";
-import type { TableDefinition } from "./schema/table.ts";
 import * as threads from "./schema/threads.ts";
 
 /** Every table of the local database, in the order in which they are created. */
@@ -69,8 +68,3 @@ export const SYNC_SCHEMA = {
 };
 
 export type TableName = keyof typeof SYNC_SCHEMA;
-
-/** The definition of a table named at run time; undefined for a name that the schema lacks. */
-export function tableDefinition(name: string): TableDefinition | undefined {
-  return Object.hasOwn(SYNC_SCHEMA, name) ? SYNC_SCHEMA[name as TableName] : undefined;
-}

@@ -1,5 +1,4 @@
-import type { SyncEngineModule } from "../../sync/engine.ts";
-import { SYNC_SCHEMA } from "../../sync/schema.ts";
+import type { SyncDatabase } from "../../sync/engine.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { RuntimeOptions } from "../runtime-options.ts";
 import { SyncedDbClient } from "./synced-db-client.ts";
@@ -9,7 +8,7 @@ const UPLOAD_LOG_LIMIT = 100;
 
 /** The database client of a page: one file for each identity, opened by an engine loaded on demand. */
 export class DesktopDbClient extends SyncedDbClient {
-  private engineCtor: SyncEngineModule["SyncDatabase"] | null = null;
+  private makeEngine: ((dbFilename: string) => SyncDatabase) | null = null;
 
   constructor(
     runtime: AppRuntime,
@@ -40,17 +39,21 @@ export class DesktopDbClient extends SyncedDbClient {
   }
 
   protected override async loadEngine(): Promise<void> {
-    this.engineCtor ??= (await this.options.loadSyncEngine()).SyncDatabase;
+    if (this.makeEngine) return;
+    const [engine, { SYNC_SCHEMA: schema }] = await Promise.all([
+      this.options.loadSyncEngine(),
+      import("../../sync/schema.ts"),
+    ]);
+    this.makeEngine = (dbFilename) =>
+      new engine.SyncDatabase({
+        schema,
+        database: { dbFilename },
+        flags: { enableMultiTabs: false },
+      });
   }
 
   override ensureEngine() {
-    if (!this.currentEngine && this.engineCtor) {
-      this.currentEngine = new this.engineCtor({
-        schema: SYNC_SCHEMA,
-        database: { dbFilename: this.currentDbFilename() },
-        flags: { enableMultiTabs: false },
-      });
-    }
+    this.currentEngine ??= this.makeEngine?.(this.currentDbFilename()) ?? null;
     super.ensureEngine();
   }
 

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { SqlValue } from "../../sync/engine.ts";
+import { SYNC_SCHEMA } from "../../sync/schema.ts";
 import { createSqlWriter } from "./sql-writer.ts";
 
 const id = "0b54c0c1-6a3c-4f0c-9a55-3d6c1a9f2e10";
@@ -16,6 +17,15 @@ function recorder() {
   });
   return { statements, writer };
 }
+
+test("knows of every table of the schema which times it keeps", async () => {
+  for (const [table, { columns }] of Object.entries(SYNC_SCHEMA)) {
+    const { statements, writer } = recorder();
+    await writer.dbInsert(table, { id });
+    const kept = ["created_at", "updated_at"].filter((column) => column in columns);
+    expect(statements[0]?.[0].match(/\w+ated_at/g) ?? [], table).toEqual(kept);
+  }
+});
 
 test("stamps the times that a table has, unless the caller gives them", async () => {
   const { statements, writer } = recorder();

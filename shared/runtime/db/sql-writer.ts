@@ -2,8 +2,30 @@ import type { QueryResult, SqlExecutor, SqlRow, SqlValue } from "../../sync/engi
 import type { Statement } from "../../sync/queries/sql.ts";
 import { assertUuidId } from "../../sync/row-id.ts";
 import { quoted } from "../../sync/schema/table.ts";
-import { tableDefinition } from "../../sync/schema.ts";
+import type { TableName } from "../../sync/schema.ts";
 import { HARD_DELETE_TABLES } from "../../sync/write-catalogue.ts";
+
+const timeless: TableName[] = [
+  "process_runs",
+  "file_cache",
+  "fs_entries",
+  "fs_dir_meta",
+  "git_cache",
+  "asset_render_cache",
+];
+
+/** Not read from the schema: that comes with the engine, and a write may be made before it. */
+const tablesWithout: Record<"created_at" | "updated_at", TableName[]> = {
+  created_at: [...timeless, "browser_tab_state_safe", "browser_tab_state_secret"],
+  updated_at: [
+    ...timeless,
+    "messages",
+    "streaming_messages",
+    "segments",
+    "streaming_segments",
+    "files",
+  ],
+};
 
 export async function executeAll(db: SqlExecutor, statements: readonly Statement[]): Promise<void> {
   for (const statement of statements) await db.execute(...statement);
@@ -64,9 +86,9 @@ export function createSqlWriter(execute: SqlExecutor["execute"]) {
   return { dbInsert, dbUpdate, dbDelete, dbSoftDelete };
 }
 
-/** The time now for those of the columns that the table has; `messages` keeps no `updated_at`. */
-function stamp(table: string, columns: string[]): SqlRow {
+/** The time now for those of the columns that the table has. */
+function stamp(table: string, columns: (keyof typeof tablesWithout)[]): SqlRow {
   const now = Date.now();
-  const kept = columns.filter((column) => tableDefinition(table)?.columns[column]);
+  const kept = columns.filter((column) => !tablesWithout[column].includes(table as TableName));
   return Object.fromEntries(kept.map((column) => [column, now]));
 }

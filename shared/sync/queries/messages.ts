@@ -1,5 +1,4 @@
 import { messageOrderSql } from "../message-order.ts";
-import { isAutomationCallSql } from "../schema/threads.ts";
 import {
   anyOf,
   type Fragment,
@@ -19,7 +18,6 @@ export interface SegmentRequest {
 }
 
 const messageOrder: Fragment = { text: messageOrderSql, params: [] };
-const isAutomationCall: Fragment = { text: isAutomationCallSql, params: [] };
 
 /**
  * The messages of some turns, or of all, and those that have no turn yet because the service has not
@@ -147,41 +145,8 @@ function fileList(files: readonly unknown[] | null | undefined): string | null {
   return files?.length ? JSON.stringify(files) : null;
 }
 
-export interface NewSegment {
-  id: string;
-  messageId: string;
-  threadId: string;
-  spaceId: string;
-  userId: string;
-  type: string;
-  content: string;
-  order: number;
-  time: number;
-}
-
-/** Comes after its message, whose turn it takes. */
-export function insertSegment(segment: NewSegment): Statement {
-  const { id, messageId, threadId, spaceId, userId, type, content, order, time } = segment;
-  return sql`
-    INSERT INTO segments (id, message_id, thread_id, space_id, user_id, type, content, "order",
-      created_at, is_recent, turn_order)
-    VALUES (${id}, ${messageId}, ${threadId}, ${spaceId}, ${userId}, ${type}, ${content}, ${order},
-      ${time}, 1, (SELECT turn_order FROM messages WHERE id = ${messageId}))`;
-}
-
-export function selectAutomationToolSegments(threadId: Maybe): Query {
-  return sqlIfGiven`
-    SELECT id, message_id, thread_id, type, content, "order", created_at FROM segments
-    WHERE thread_id = ${threadId} AND ${isAutomationCall}`;
-}
-
 export function selectMessageById(messageId: string): Statement {
   return sql`SELECT * FROM messages WHERE id = ${messageId}`;
-}
-
-export function selectMessageTextSegments(messageId: string): Statement {
-  return sql`
-    SELECT content FROM segments WHERE message_id = ${messageId} AND type = 'text' ORDER BY "order"`;
 }
 
 /** The messages from a number on, and those that have none yet. */

@@ -9,6 +9,7 @@ import { selectDeployJobs } from "./apps.ts";
 import { selectHistoryUrlsPage } from "./browser-history.ts";
 import { selectFsEntries } from "./fs-cache.ts";
 import * as messages from "./messages.ts";
+import * as segments from "./segments.ts";
 import { selectSessionSpaces } from "./spaces.ts";
 import { type Fragment, NO_QUERY, type Query } from "./sql.ts";
 import { createStreamStateTable, isReplacedMirror } from "./stream-mirror.ts";
@@ -71,7 +72,7 @@ describe("every builder", () => {
   });
 
   test("of threads, messages and segments finds its rows by an index", () => {
-    const builders = ["./threads.ts", "./messages.ts"].flatMap((name) =>
+    const builders = ["./threads.ts", "./messages.ts", "./segments.ts"].flatMap((name) =>
       Object.entries(files[name] ?? {}),
     );
     const steps = builders.flatMap(planOf);
@@ -180,7 +181,7 @@ describe("messages", () => {
       }),
     );
     run(
-      messages.insertSegment({
+      segments.insertSegment({
         ...owner,
         id: "s",
         messageId: "m",
@@ -209,7 +210,7 @@ describe("messages", () => {
     const call = { thread_id: "t", type: "tool_call" };
     add("segments", { ...call, id: "broken", content: "{" });
     add("segments", { ...call, id: "automation", content: '{"name":"automation"}' });
-    expect(idsOf(messages.selectAutomationToolSegments("t"))).toEqual(["automation"]);
+    expect(idsOf(segments.selectAutomationToolSegments("t"))).toEqual(["automation"]);
     sqlite.exec("ANALYZE segments");
     const [index] = run(["SELECT stat FROM sqlite_stat1 WHERE idx LIKE '%by_thread_type'", []]);
     expect(Number.parseInt(String(index?.stat), 10), "rows in the index").toBe(1);

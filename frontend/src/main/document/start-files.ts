@@ -5,6 +5,7 @@
 export const startModules = {
   signedIn: [
     "platform/sync-engine/page/engine.ts",
+    "shared/sync/schema.ts",
     "shared/runtime/palette/palette-commands.ts",
     "shared/runtime/thread/thread.ts",
     "shared/runtime/thread/send/send-pipeline.ts",

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { action, autorun, computed, observable, observableRef, reaction, runInAction } from "mobx";
 import { attempt } from "../../../attempt.ts";
 import type { SqlRow } from "../../../sync/engine.ts";
-import { selectAutomationToolSegments } from "../../../sync/queries/messages.ts";
+import { selectAutomationToolSegments } from "../../../sync/queries/segments.ts";
 import { selectChildThreads } from "../../../sync/queries/threads.ts";
 import { automationNamesFromToolCall } from "../../../tools/automation-names.ts";
 import type { ChildThread } from "../../../tools/child-thread-display.ts";

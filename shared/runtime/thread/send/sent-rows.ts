@@ -4,12 +4,11 @@ import { compareMessageOrder } from "../../../sync/message-order.ts";
 import {
   deleteMessages,
   insertMessage,
-  insertSegment,
   selectMessageById,
   selectMessagesFromOrder,
-  selectMessageTextSegments,
   updateMessageSendStatus,
 } from "../../../sync/queries/messages.ts";
+import { insertSegment, selectMessageTextSegments } from "../../../sync/queries/segments.ts";
 import type { Statement } from "../../../sync/queries/sql.ts";
 import {
   requestThreadTurn,
