@@ -44,7 +44,7 @@ journey("asks at once for all the code that its start needs", async ({ page }) =
   await page.goto("/");
   await page.getByRole("button", { name: "Weiter", exact: true }).waitFor();
   const signedOut = await startRequests(page);
-  expect(signedOut.first.join()).not.toMatch(/thread/);
+  expect(signedOut.first.join()).not.toMatch(/thread|conversation|workspace|kit-/);
   expect(signedOut.late).toEqual([]);
 
   await signIn(page);
