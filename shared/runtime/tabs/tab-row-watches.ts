@@ -113,7 +113,8 @@ export class TabRowWatches {
       if (tabRowTarget(tab.config)?.id !== id) continue;
       const mayStay = ("shouldExist" in tab && tab.shouldExist?.(row)) || (row && !row.deleted_at);
       // A second request would close a tab that is still asking.
-      if (!mayStay && !("pendingClose" in tab && tab.pendingClose)) store.closeTab(tab.id);
+      const isAsking = "pendingClose" in tab && tab.pendingClose;
+      if (!mayStay && !isAsking) store.closeTab(tab.id, { isGone: true });
     }
   }
 
@@ -128,7 +129,7 @@ export class TabRowWatches {
       if (row) toast.error(t`This thread belongs to another space.`);
       else if (!tab.content?.threadRow) toast.error(t`This thread was not found.`);
     }
-    if (row) this.store.closeTab(tab.id, { force: true });
+    if (row) this.store.closeTab(tab.id, { force: true, isGone: true });
     else thread.forgetThread(threadId);
   }
 }

@@ -210,15 +210,18 @@ export class TabsStore extends SelectableTabList {
     return this.paneId !== "chat" && this.getTab(tabId) !== undefined;
   }
 
-  /** A tab that has something to lose asks first; a second request closes it. */
-  @action closeTab(tabId: string, { force = false } = {}) {
+  /**
+   * A tab that has something to lose asks first; a second request closes it. One whose subject `isGone`
+   * is not offered for reopening: it would close again, and so stay the latest for ever.
+   */
+  @action closeTab(tabId: string, { force = false, isGone = false } = {}) {
     const tab = this.getTab(tabId);
     if (!tab || !(force || this.canCloseTab(tabId))) return;
     if (!force && "pendingClose" in tab && !tab.pendingClose && needsCloseConfirm(tab)) {
       return tab.setPendingClose(true);
     }
     if (tab.type === "browser") closeBrowserRecord(tab, this.runtime);
-    this.options.onTabClosed?.(storedTabConfig(tab), this.visualTabOrder.indexOf(tab));
+    if (!isGone) this.options.onTabClosed?.(storedTabConfig(tab), this.visualTabOrder.indexOf(tab));
     disposeTab(tab);
     this.takeOut(tab);
   }

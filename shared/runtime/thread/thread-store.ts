@@ -96,7 +96,7 @@ export class ThreadStore implements RuntimeModule {
   forgetThread(threadId: string) {
     for (const store of this.runtime.panes.tabStores) {
       const tab = store.getThreadTab(threadId);
-      if (tab) store.closeTab(tab.id, { force: true });
+      if (tab) store.closeTab(tab.id, { force: true, isGone: true });
     }
     for (const pins of this.runtime.panes.pinLists) {
       const pin = pins.pinnedItems.find(

@@ -13,6 +13,29 @@ test("a closed tab comes back where the strip had drawn it, also behind pins", a
   expect([active(), await runtime.recentlyClosed.restoreLast()]).toEqual(["B", null]);
 });
 
+test("a closed tab is known in its own space only", async () => {
+  const { runtime, tabs, id, strip, goTo } = startStrip("AB");
+  const { recentlyClosed } = runtime;
+  tabs.closeTab(id("A"));
+  const sessionId = recentlyClosed.entries[0]?.sessionId ?? "";
+  goTo("b");
+  await recentlyClosed.restoreLast();
+  await recentlyClosed.restoreBySessionId(sessionId);
+  expect([strip(), recentlyClosed.entries]).toEqual(["", []]);
+  goTo("a");
+  await recentlyClosed.restoreLast();
+  expect(strip()).toBe("AB");
+});
+
+test("the tab of a deleted thread does not bar the way to older ones", async () => {
+  const { runtime, tabs, id, strip } = startStrip("A");
+  tabs.closeTab(id("A"));
+  tabs.openThread("deleted");
+  runtime.thread.forgetThread("deleted");
+  await runtime.recentlyClosed.restoreLast();
+  expect(strip()).toBe("A");
+});
+
 test("a toast tells of a tab that does not come back; after a failure it can be tried again", async () => {
   const { runtime, panes, tabs, id } = startStrip("A");
   const { recentlyClosed } = runtime;

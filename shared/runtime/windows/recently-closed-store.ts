@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { action, observableRef } from "mobx";
+import { action, computed, observableRef } from "mobx";
 import type { TabConfig } from "../../types/tab-config.ts";
 import type { ClosedWindowEntry, WindowSnapshot } from "../../types/windows.ts";
 import type { AppRuntime } from "../app-runtime.ts";
@@ -14,6 +14,8 @@ export interface ClosedTabEntry {
   paneId: PaneId;
   /** Its place among the tabs as the strip drew them. */
   index: number;
+  /** The user and space whose tab it was. */
+  scope: string | null;
 }
 
 export type ClosedEntry = ClosedTabEntry | ClosedWindowEntry;
@@ -22,18 +24,24 @@ const maxEntries = 25;
 
 /** The tabs and windows that can be opened again. */
 export class RecentlyClosedStore extends EmptyModule {
-  /** Newest first. */
-  @observableRef accessor entries: readonly ClosedEntry[] = [];
+  @observableRef private accessor ofAllScopes: readonly ClosedEntry[] = [];
 
   constructor(private readonly runtime: AppRuntime) {
     super();
+  }
+
+  /** Newest first. A tab waits until its own space is open again; a window brings its space along. */
+  @computed get entries(): readonly ClosedEntry[] {
+    const { openScope } = this.runtime.panes;
+    return this.ofAllScopes.filter((entry) => entry.kind === "window" || entry.scope === openScope);
   }
 
   recordTabClose(tabConfig: TabConfig, paneId: PaneId, index: number) {
     if (tabConfig.type === "browser" && tabConfig.incognito) return;
     const closedAt = Date.now();
     const sessionId = `tab:${closedAt}:${Math.random().toString(36).slice(2, 8)}`;
-    this.insert(0, { kind: "tab", sessionId, closedAt, tabConfig, paneId, index });
+    const scope = this.runtime.panes.openScope;
+    this.insert(0, { kind: "tab", sessionId, closedAt, tabConfig, paneId, index, scope });
   }
 
   /** A window that held nothing but empty tabs is not worth an entry. */
@@ -48,7 +56,7 @@ export class RecentlyClosedStore extends EmptyModule {
 
   @action consumeBySessionId(sessionId: string): ClosedEntry | undefined {
     const consumed = this.entries.find((entry) => entry.sessionId === sessionId);
-    if (consumed) this.entries = this.entries.filter((entry) => entry !== consumed);
+    if (consumed) this.ofAllScopes = this.ofAllScopes.filter((entry) => entry !== consumed);
     return consumed;
   }
 
@@ -58,7 +66,7 @@ export class RecentlyClosedStore extends EmptyModule {
 
   /** Null when it has failed; the entry is then back in its place. */
   async restoreBySessionId(sessionId: string): Promise<ClosedEntry | null> {
-    const index = this.entries.findIndex((entry) => entry.sessionId === sessionId);
+    const index = this.ofAllScopes.findIndex((entry) => entry.sessionId === sessionId);
     const entry = this.consumeBySessionId(sessionId);
     if (!entry) return null;
     const restoring =
@@ -71,7 +79,7 @@ export class RecentlyClosedStore extends EmptyModule {
   }
 
   @action clear() {
-    this.entries = [];
+    this.ofAllScopes = [];
   }
 
   /** A tab that its pane refuses is used up all the same: it would else bar the way to older ones. */
@@ -87,6 +95,6 @@ export class RecentlyClosedStore extends EmptyModule {
   }
 
   @action private insert(index: number, entry: ClosedEntry) {
-    this.entries = this.entries.toSpliced(index, 0, entry).slice(0, maxEntries);
+    this.ofAllScopes = this.ofAllScopes.toSpliced(index, 0, entry).slice(0, maxEntries);
   }
 }
