@@ -1,4 +1,4 @@
-import type { Page } from "playwright-core";
+import type { Page, Route } from "playwright-core";
 import { journey } from "./journey.ts";
 import { signIn } from "./sign-in.ts";
 import { chooseInTabMenu, openBoxes, tabNamed } from "./tab-strip.ts";
@@ -11,12 +11,16 @@ const boxes = (first: number, last: number) =>
   Array.from({ length: last - first + 1 }, (_, index) => `Box ${first + index}`);
 
 journey("brings back the 25 tabs closed last, each at its place", async ({ page, expect }) => {
+  const editor = new Promise<Route>((hold) => page.route("**/message-field-*.js", hold));
   await signIn(page);
   await shownThread(page, "Tovane").waitFor();
   await openBoxes(page, 30);
   await messageBox(page).click();
   await page.keyboard.press("Control+8");
   await expect.poll(() => page.title(), patiently).toBe("Box 8 - Home | Tovane");
+  // It takes over the caret, which must not take the keys from the strip.
+  await (await editor).continue();
+  await page.locator("[contenteditable]:focus").waitFor();
 
   const press = async (key: string, times: number) => {
     for (let time = 0; time < times; time++) await page.keyboard.press(key);

@@ -66,7 +66,13 @@ const ChatColumn = observer(function ChatColumn() {
     return () => clearTimeout(timer);
   }, []);
   return (
-    <Column data-chat-pane onMouseDownCapture={activate} onFocusCapture={activate}>
+    <Column
+      data-chat-pane
+      onMouseDownCapture={activate}
+      onInputCapture={activate}
+      // A focus from nowhere is not the user's choice: the window is back, or the editor has arrived.
+      onFocusCapture={({ relatedTarget }) => relatedTarget && activate()}
+    >
       {/* A visitor needs it only to bring the sidebar back. */}
       {(isUser || frame.sidebarToggleVisible) && (
         <ChatPaneHeader spaceSwitcher={isUser && spaceSwitcher} />
