@@ -72,10 +72,13 @@ export class StripDrag {
     this.lifted = null;
   }
 
-  private onMove({ clientX, clientY }: PointerEvent) {
+  private onMove(event: PointerEvent) {
+    const { clientX, clientY } = event;
     const { pressed } = this;
     this.pointerX = clientX;
-    if (!pressed || this.drag) return;
+    // What else follows the pointer, as a teammate's eyes do, would have the page laid out at each move.
+    if (this.drag) return event.stopPropagation();
+    if (!pressed) return;
     if (Math.hypot(clientX - pressed.x, clientY - pressed.y) >= activationDistance)
       this.lift(pressed);
   }
