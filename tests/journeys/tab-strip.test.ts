@@ -1,4 +1,4 @@
-import type { Page } from "playwright-core";
+import type { Page, Route } from "playwright-core";
 import { journey } from "./journey.ts";
 import { signIn } from "./sign-in.ts";
 import { chooseInTabMenu, middleOfTab, openBoxes, tabNamed } from "./tab-strip.ts";
@@ -232,3 +232,18 @@ journey(
       .toEqual([["other"], { tabId: "page", targetWindowId: "other" }]);
   },
 );
+
+journey("gets its code late, and marks a file that fails or has edits", async ({ page }) => {
+  const code = new Promise<Route>((hold) => page.route("**/tab-strip-*.js", hold, { times: 1 }));
+  await signIn(page);
+  await page.evaluate(() => {
+    const { panes, space } = window.__TOVANE_RUNTIME__ ?? {};
+    const spaceId = space?.currentSpaceId ?? "";
+    const file = { type: "file", spaceId, containerId: "none" } as const;
+    for (const fields of [{ filePath: "a.md" }, { filePath: "b.md", text: "2", savedText: "1" }])
+      panes?.work.open({ ...file, ...fields });
+  });
+  await (await code).abort();
+  await tabNamed(page, "a.md Error").waitFor();
+  await tabNamed(page, "b.md Unsaved changes").waitFor();
+});

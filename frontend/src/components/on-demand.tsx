@@ -1,4 +1,5 @@
 import { type ComponentType, type FunctionComponent, useEffect, useState } from "react";
+import { ReconnectBackoff } from "#shared/runtime/realtime/reconnect-backoff.ts";
 import { toError } from "#shared/to-error.ts";
 
 /**
@@ -7,7 +8,7 @@ import { toError } from "#shared/to-error.ts";
  */
 export function onDemand<Props extends object>(
   load: () => Promise<ComponentType<Props>>,
-  /** Answers whether the page can go on without the view, when its code does not arrive. */
+  /** Answers whether the page can go on without the view, when its code does not arrive. It then asks again. */
   doWithout = () => false,
 ): FunctionComponent<Props> {
   let loaded: ComponentType<Props> | null = null;
@@ -19,13 +20,24 @@ export function onDemand<Props extends object>(
 
     useEffect(() => {
       if (View) return;
-      load().then(
-        (view) => {
-          loaded = view;
-          setView(() => view);
-        },
-        (reason) => doWithout() || setError(toError(reason)),
-      );
+      const backoff = new ReconnectBackoff({ maxDelay: 10_000 });
+      let isWanted = true;
+      const fetchView = () =>
+        load().then(
+          (view) => {
+            loaded = view;
+            setView(() => view);
+          },
+          (reason) => {
+            if (!doWithout()) setError(toError(reason));
+            else if (isWanted) backoff.schedule(fetchView);
+          },
+        );
+      void fetchView();
+      return () => {
+        isWanted = false;
+        backoff.cancel();
+      };
     }, [View]);
 
     if (error) throw error;

@@ -5,7 +5,7 @@ import { FileContent } from "../files/file-content.ts";
 import { fileTypeIconName } from "../icons/file-type-icon.ts";
 import { type TabIcon, tabIconForConfig } from "../icons/tab-icon.ts";
 import { unsavedFileConfirm } from "../tabs/file-tabs.ts";
-import type { FileTab, TabCloseConfirm } from "../tabs/open-tab.ts";
+import type { FileTab, TabCloseConfirm, TabMarks } from "../tabs/open-tab.ts";
 import { defaultTabTitle } from "../thread/context/tab-context.ts";
 
 /** Stands for every type of tab whose own class is still to come. It holds what it is told. */
@@ -62,6 +62,12 @@ export class PlaceholderTab<Config extends TabConfig = TabConfig> {
     if (!agent) return icon;
     const { name, avatarUrl, avatarConfig } = agent;
     return { kind: "agent", name, avatarUrl, avatarConfig };
+  }
+
+  get tabStatus(): TabMarks["tabStatus"] {
+    if (this.type !== "file") return null;
+    if (this.content.isDirty) return { kind: "dirty" };
+    return this.content.loadState === "error" ? { kind: "error" } : null;
   }
 
   get appId() {
