@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
 import { addLocalRows } from "./local-database.ts";
-import { chooseInAccountMenu } from "./sidebar.ts";
+import { chooseInAccountMenu, sidebar } from "./sidebar.ts";
 import { signIn } from "./sign-in.ts";
 import {
   editorOf,
@@ -139,4 +139,55 @@ journey("the palette changes the language, and a list has all keys", async ({ pa
   await page.keyboard.press("Enter");
   await page.locator("html[lang=de]").waitFor();
   await closed(page);
+});
+
+journey("the palette opens for the first time without a connection", async ({ page, context }) => {
+  await openMainThread(page);
+  await page.locator("[data-inline-overlay-host]").waitFor({ state: "attached" });
+  await page.waitForFunction(() => window.__TOVANE_RUNTIME__?.actions.list);
+  await context.setOffline(true);
+  await page.keyboard.press("Control+k");
+  await type(page, "theme", /Switch theme/);
+});
+
+journey("no key goes astray between message, palette and report", async ({ page, expect }) => {
+  const { keyboard } = page;
+  let loadForm = () => {};
+  const formMayLoad = new Promise<void>((resolve) => {
+    loadForm = resolve;
+  });
+  await page.route(/report-issue-/, (route) => formMayLoad.then(() => route.continue()));
+  await openMainThread(page);
+  await editorOf(messageBox(page)).fill("A draft");
+  await keyboard.press("Control+k");
+  await type(page, "report", "Report issue");
+  await keyboard.press("Enter");
+  await keyboard.type("Early");
+  loadForm();
+  const report = editorOf(page.getByRole("textbox", { name: "Feedback" }));
+  await report.and(page.locator(":focus")).waitFor();
+  await keyboard.type(" words");
+  expect(await textIn(report)).toBe("Early words");
+
+  await keyboard.press("Control+Shift+F");
+  await field(page).and(page.locator(":focus")).waitFor();
+  await keyboard.press("Escape");
+  await field(page).waitFor({ state: "detached" });
+  await keyboard.press("Escape");
+  await messageBox(page).and(page.locator(":focus")).waitFor();
+  await keyboard.type("!");
+  expect(await textIn(messageBox(page))).toBe("A draft!");
+});
+
+journey("on the desktop the key for full screen leads out again", async ({ desktop }) => {
+  await desktop.storeAccount();
+  const page = await desktop.start();
+  await emptyThread(page).waitFor();
+  await page.keyboard.press("Control+k");
+  await type(page, "full", /Enter Full Screen/);
+  await page.keyboard.press("Enter");
+  await sidebar(page).waitFor({ state: "hidden" });
+  await page.keyboard.press("F11");
+  await chooseInAccountMenu(page, "Support");
+  await page.getByRole("dialog", { name: "Feedback and help" }).waitFor();
 });

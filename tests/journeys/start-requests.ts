@@ -15,6 +15,8 @@ const besideThePage = /\/(sdk|host-worker|worker|message-field|mention-search)-/
 /** From the page's next load on, notes what its document has asked for before any module runs. */
 export async function noteStartRequests(page: Page) {
   await page.addInitScript(() => {
+    // What is fetched when the page is idle is no part of its start.
+    window.requestIdleCallback = () => 0;
     document.addEventListener(
       "readystatechange",
       () => {

@@ -17,7 +17,9 @@ export interface InlineOverlayBridge {
   /** The panels' side. */
   host: OverlayHostBridge;
   keyboard: InlineKeyboard;
-  /** Called before every open: the panels' code loads with the first. */
+  /** Has the panels' code loaded before any is opened. */
+  prepareHost(): void;
+  /** Called by that, and before every open: the panels' code loads with the first. */
   onNeedHost(listener: () => void): () => void;
   /** Closes the menus and lists that nothing has drawn yet; answers whether there were any. */
   closeWaitingMenus(reason: PanelCloseReason): boolean;
@@ -91,6 +93,7 @@ export function createInlineOverlayBridge(): InlineOverlayBridge {
       platform: "web",
     },
     keyboard,
+    prepareHost: () => needs.send(),
     onNeedHost(listener) {
       if (waiting.size > 0) listener();
       return needs.add(listener);

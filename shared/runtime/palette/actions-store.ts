@@ -13,7 +13,7 @@ export type PaletteMode = "commands" | "files";
 
 /**
  * The command palette of a window: whether it is open, in which mode, and what is typed. The commands
- * with their keys come with the shell, and the list that it shows when it is first opened.
+ * with their keys come with the shell, and the list that it shows later.
  */
 export class ActionsStore implements RuntimeModule {
   readonly shortcuts: ShortcutStore;
@@ -168,6 +168,22 @@ export class ActionsStore implements RuntimeModule {
     this.openReportIssue();
   }
 
+  /** Ahead of the first opening, or with it. */
+  loadList() {
+    if (this.list) return;
+    import("./palette-list.ts").then(
+      action(({ PaletteList }) => {
+        if (this.list) return;
+        this.list = new PaletteList(this.runtime);
+        if (this.isOpen) this.list.search();
+      }),
+      (error) => {
+        console.error("[palette] the list failed to load", error);
+        this.closePalette();
+      },
+    );
+  }
+
   private get placeholder(): string {
     if (this.picker) return this.picker.placeholder ?? t`Search...`;
     return this.mode === "files" ? t`Search in files` : t`Open a file, thread, or command...`;
@@ -180,7 +196,7 @@ export class ActionsStore implements RuntimeModule {
     this.mode = mode;
     this.picker = picker;
     this.setQuery("");
-    if (!this.list) this.loadList();
+    this.loadList();
   }
 
   private loadCommands() {
@@ -195,20 +211,6 @@ export class ActionsStore implements RuntimeModule {
         this.disposers.add(this.commands.bindKeys());
       }),
       (error) => console.error("[palette] the commands failed to load", error),
-    );
-  }
-
-  private loadList() {
-    import("./palette-list.ts").then(
-      action(({ PaletteList }) => {
-        if (this.list) return;
-        this.list = new PaletteList(this.runtime);
-        if (this.isOpen) this.list.search();
-      }),
-      (error) => {
-        console.error("[palette] the list failed to load", error);
-        this.closePalette();
-      },
     );
   }
 }

@@ -166,7 +166,8 @@ function windowActions({ frame }: AppRuntime): PaletteAction[] {
       shortcut: isMacPlatform() ? "ctrl+mod+f" : "f11",
       iconName: "arrows-out-simple",
       keywords: keywordsOf(t`fullscreen, full screen, window, native, screen`),
-      canExecute: () => !frame.isFullScreen,
+      // In full screen it is not listed, and its key leads out again.
+      showInPalette: !frame.isFullScreen,
       onSelect: () => host.toggleFullScreen?.(),
     },
   ];

@@ -112,6 +112,8 @@ export class SupportStore implements RuntimeModule {
   async tryBootIntercom(): Promise<boolean> {
     const { env, server, session, space } = this.runtime;
     const { user } = session;
+    // With nothing to boot, the form need not wait for the service.
+    if (this.intercom === noopSupportMessenger) return false;
     if (this.booted || !user || !server.reachable) return this.booted;
     const userJwt = await this.fetchMessengerToken();
     if (!userJwt || session.user?.id !== user.id) return false;

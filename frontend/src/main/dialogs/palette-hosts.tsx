@@ -1,21 +1,46 @@
+import { when } from "mobx";
 import { observer } from "mobx-react-lite";
-import { useLayoutEffect } from "react";
+import { useEffect, useLayoutEffect } from "react";
+import { getInlineOverlayBridge } from "#shared/runtime/overlay/inline-overlay-bridge.ts";
 import { focusPlace, isFocusNowhere, returnFocusTo } from "#shared/runtime/page/focus.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import type { PaletteEvent } from "#shared/types/palette.ts";
 import { OverlayModal } from "../../components/overlay/overlay-modal.tsx";
 import { useShortcutLayer } from "../../components/shortcut/use-shortcut.ts";
 import { runtime } from "../../runtime.ts";
+import { useEarlyKeys } from "./use-early-keys.ts";
+
+/** A page that waits for its database is idle too, and has more urgent files to fetch. */
+const startMs = 1000;
 
 export const CommandPaletteHost = observer(function CommandPaletteHost() {
+  const { isLoggedIn } = runtime.session;
+  useEffect(() => {
+    if (!isLoggedIn) return;
+    const timer = setTimeout(() => (window.requestIdleCallback ?? setTimeout)(prepare), startMs);
+    return () => clearTimeout(timer);
+  }, [isLoggedIn]);
+
   return runtime.actions.isOpen && <OpenPalette />;
 });
+
+/** So that the first opening waits for no download, and works without a connection. */
+function prepare() {
+  // A browser remembers an import that has failed, until the next page.
+  if (!navigator.onLine) return window.addEventListener("online", prepare, { once: true });
+  runtime.actions.loadList();
+  getInlineOverlayBridge().prepareHost();
+}
 
 const OpenPalette = observer(function OpenPalette() {
   const { actions } = runtime;
   const close = () => actions.closePalette();
   useShortcutLayer("command-palette", { escape: close, "mod+k": close });
   useLayoutEffect(borrowKeyboard, []);
+  useEarlyKeys(
+    () => actions.query,
+    (text) => actions.setQuery(text),
+  );
 
   return (
     <OverlayModal
@@ -38,27 +63,18 @@ function borrowKeyboard() {
   const activeTab = () => runtime.panes.activePane.tabs.activeTab;
   const [place, tab] = [focusPlace(), activeTab()];
   if (place.element instanceof HTMLElement) place.element.blur();
-  window.addEventListener("keydown", takeEarlyKey, { capture: true });
-  return () => {
-    window.removeEventListener("keydown", takeEarlyKey, { capture: true });
-    const giveBack = () => isFocusNowhere() && activeTab() === tab && returnFocusTo(place);
+  const tryNow = () => isFocusNowhere() && activeTab() === tab && returnFocusTo(place);
+  const giveBack = () => {
     // At once for the next key, and again when a panel that was still there has gone.
-    queueMicrotask(giveBack);
-    setTimeout(giveBack);
+    queueMicrotask(tryNow);
+    setTimeout(tryNow);
   };
-}
-
-/** What is typed before the panel has the keyboard is meant for the palette, not for a message. */
-function takeEarlyKey(event: KeyboardEvent) {
-  const { key, target } = event;
-  const isInDialog = target instanceof Element && target.closest("[role=dialog]");
-  if (isInDialog || event.ctrlKey || event.metaKey) return;
-  const { actions } = runtime;
-  if (key === "Backspace") actions.setQuery(actions.query.slice(0, -1));
-  else if (key?.length === 1) actions.setQuery(actions.query + key);
-  else if (key !== "Enter") return;
-  event.preventDefault();
-  event.stopPropagation();
+  const { keyboard } = getInlineOverlayBridge();
+  return () => {
+    giveBack();
+    // A dialog that a command has opened knows only the palette as the place to go back to.
+    setTimeout(() => when(() => !keyboard.hasInteractivePanel, giveBack));
+  };
 }
 
 export const ShortcutPanelHost = observer(function ShortcutPanelHost() {

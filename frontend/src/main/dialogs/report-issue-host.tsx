@@ -5,6 +5,7 @@ import { PanelContentKey } from "#shared/types/overlay.ts";
 import type { MentionSearchResponse, ReportAction, ReportView } from "#shared/types/report.ts";
 import { OverlayModal } from "../../components/overlay/overlay-modal.tsx";
 import { runtime } from "../../runtime.ts";
+import { useEarlyKeys } from "./use-early-keys.ts";
 
 export const ReportIssueHost = observer(function ReportIssueHost() {
   return runtime.support.isReportOpen && <OpenReport />;
@@ -14,6 +15,10 @@ const OpenReport = observer(function OpenReport() {
   const { mentions, support } = runtime;
   const [mentionSearchResponse, setResponse] = useState<MentionSearchResponse | null>(null);
   useEffect(() => closePanelsWithReport, []);
+  useEarlyKeys(
+    () => support.reportInput.text,
+    (text) => support.setReportBody(text),
+  );
 
   const search = async (query: string, requestId: number) => {
     const results = await mentions.search(query).catch(() => []);

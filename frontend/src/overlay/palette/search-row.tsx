@@ -40,7 +40,13 @@ export const SectionHeading = styled.div`
 /** The line that filters the list below it. It has the keyboard from its first frame on. */
 export function SearchRow({ children, ...input }: ComponentProps<"input">) {
   const field = useRef<HTMLInputElement>(null);
-  useLayoutEffect(() => field.current?.focus({ preventScroll: true }), []);
+  useLayoutEffect(() => {
+    const focus = () => field.current?.focus({ preventScroll: true });
+    focus();
+    // A dialog below holds on to the focus until this one stands.
+    const timer = setTimeout(focus);
+    return () => clearTimeout(timer);
+  }, []);
 
   return (
     <Row>
