@@ -14,20 +14,20 @@ import { useEarlyKeys } from "./use-early-keys.ts";
 const startMs = 1000;
 
 export const CommandPaletteHost = observer(function CommandPaletteHost() {
-  const { isLoggedIn } = runtime.session;
+  // A browser remembers a download that has failed, until the next page.
+  const mayPrepare = runtime.session.isLoggedIn && runtime.server.reachable;
   useEffect(() => {
-    if (!isLoggedIn) return;
+    if (!mayPrepare) return;
     const timer = setTimeout(() => (window.requestIdleCallback ?? setTimeout)(prepare), startMs);
     return () => clearTimeout(timer);
-  }, [isLoggedIn]);
+  }, [mayPrepare]);
 
   return runtime.actions.isOpen && <OpenPalette />;
 });
 
 /** So that the first opening waits for no download, and works without a connection. */
 function prepare() {
-  // A browser remembers an import that has failed, until the next page.
-  if (!navigator.onLine) return window.addEventListener("online", prepare, { once: true });
+  if (!navigator.onLine) return;
   runtime.actions.loadList();
   getInlineOverlayBridge().prepareHost();
 }
