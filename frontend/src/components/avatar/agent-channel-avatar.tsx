@@ -15,16 +15,11 @@ const Mark = styled.span`
   color: var(--text-muted);
 `;
 
-/** A list has dozens of these, so the face keeps still. */
 const Badge = styled.span`
   position: absolute;
   right: -2px;
   bottom: -2px;
   display: flex;
-
-  && * {
-    animation: none;
-  }
 `;
 
 interface AgentChannelAvatarProps {
@@ -49,7 +44,7 @@ export function AgentChannelAvatar({ leading, agent, size = 40 }: AgentChannelAv
         <ChatCircleIcon size={Math.round(size * 0.5)} weight="fill" />
       )}
       <Badge>
-        <Avatar {...face} size={Math.round(size * 0.425)} />
+        <Avatar {...face} still size={Math.round(size * 0.425)} />
       </Badge>
     </Mark>
   );

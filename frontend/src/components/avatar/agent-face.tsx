@@ -89,7 +89,6 @@ export function AgentFace({ size = 16, follow = false, config, animationSeed }: 
   const face = useRef<HTMLSpanElement>(null);
   const id = useId();
   const { cycleMs, startMs } = blinkTiming(`${animationSeed ?? "face"}:${id}`);
-  const isSquare = config?.shape === "square";
 
   useEffect(() => {
     return follow && face.current ? followPointer(face.current) : undefined;
@@ -101,8 +100,6 @@ export function AgentFace({ size = 16, follow = false, config, animationSeed }: 
     "--blink-cycle": `${cycleMs}ms`,
     "--blink-start": `${-startMs}ms`,
   } as CSSProperties;
-  const head = { fill: `url(#tv-face-head-${id})`, stroke: "var(--ring)", strokeWidth: 2 };
-  const screen = { fill: `url(#tv-face-screen-${id})` };
 
   return (
     <Face ref={face} style={style} aria-hidden="true">
@@ -111,46 +108,80 @@ export function AgentFace({ size = 16, follow = false, config, animationSeed }: 
           <VerticalGradient id={`tv-face-head-${id}`} from="--head-start" to="--head-end" />
           <VerticalGradient id={`tv-face-screen-${id}`} from="--screen-start" to="--screen-end" />
         </defs>
-        {isSquare ? (
-          <>
-            <rect x="2" y="2" width="116" height="116" rx="34" {...head} />
-            <rect x="13" y="13" width="94" height="94" rx="26" {...screen} />
-          </>
-        ) : (
-          <>
-            <circle cx="60" cy="60" r="58" {...head} />
-            <circle cx="60" cy="60" r="47" {...screen} />
-          </>
-        )}
-        <g fill="#ff8a5b" opacity="0.28">
-          <circle cx="34" cy="76" r="6" />
-          <circle cx="86" cy="76" r="6" />
-        </g>
-        <path
-          d="M48 80Q60 91 72 80"
-          fill="none"
-          stroke="var(--feature)"
-          strokeWidth="3.6"
-          strokeLinecap="round"
+        <Head
+          config={config}
+          headFill={`url(#tv-face-head-${id})`}
+          screenFill={`url(#tv-face-screen-${id})`}
         />
       </svg>
       <span data-light="" />
       <span data-eyes="">
         <span data-lids="">
           <svg viewBox={viewBox} aria-hidden="true">
-            <g fill="var(--feature)">
-              <rect x="36" y="40" width="16" height="26" rx="8" />
-              <rect x="68" y="40" width="16" height="26" rx="8" />
-            </g>
-            <g data-pupils="" fill="var(--pupil)">
-              <circle cx="44" cy="53" r="3.8" />
-              <circle cx="76" cy="53" r="3.8" />
-            </g>
+            <Eyes />
           </svg>
         </span>
       </span>
     </Face>
   );
+}
+
+/** For a face too small to be seen blinking or shaded, of which a list has dozens: it costs far less to draw. */
+export function StillAgentFace({ size, config }: Pick<AgentFaceProps, "size" | "config">) {
+  const style = faceColors(config ?? DEFAULT_AGENT_AVATAR);
+  return (
+    <svg viewBox={viewBox} width={size} height={size} style={style} aria-hidden="true">
+      <Head config={config} headFill="var(--head-start)" screenFill="var(--screen-start)" />
+      <Eyes />
+    </svg>
+  );
+}
+
+interface HeadProps extends Pick<AgentFaceProps, "config"> {
+  headFill: string;
+  screenFill: string;
+}
+
+function Head({ config, headFill, screenFill }: HeadProps) {
+  const head = { fill: headFill, stroke: "var(--ring)", strokeWidth: 2 };
+  return (
+    <>
+      {config?.shape === "square" ? (
+        <>
+          <rect x="2" y="2" width="116" height="116" rx="34" {...head} />
+          <rect x="13" y="13" width="94" height="94" rx="26" fill={screenFill} />
+        </>
+      ) : (
+        <>
+          <circle cx="60" cy="60" r="58" {...head} />
+          <circle cx="60" cy="60" r="47" fill={screenFill} />
+        </>
+      )}
+      <path d={`${disc(34, 76, 6)}${disc(86, 76, 6)}`} fill="#ff8a5b" fillOpacity="0.28" />
+      <path
+        d="M48 80Q60 91 72 80"
+        fill="none"
+        stroke="var(--feature)"
+        strokeWidth="3.6"
+        strokeLinecap="round"
+      />
+    </>
+  );
+}
+
+function Eyes() {
+  return (
+    <>
+      <path d="M44 48v10M76 48v10" stroke="var(--feature)" strokeWidth="16" strokeLinecap="round" />
+      <path data-pupils="" d={`${disc(44, 53, 3.8)}${disc(76, 53, 3.8)}`} fill="var(--pupil)" />
+    </>
+  );
+}
+
+/** A circle as part of a path, so that a pair is one element. */
+function disc(x: number, y: number, radius: number): string {
+  const half = `A${radius} ${radius} 0 0 0`;
+  return `M${x - radius} ${y}${half} ${x + radius} ${y}${half} ${x - radius} ${y}`;
 }
 
 function VerticalGradient({ id, from, to }: { id: string; from: string; to: string }) {
