@@ -68,11 +68,11 @@ export class UserPreferencesStore implements RuntimeModule {
   }
 
   effortFor(modelId: string): string | null {
-    return parseChoices(this.row?.effort_by_model).get(modelId) ?? null;
+    return this.efforts.get(modelId) ?? null;
   }
 
   costTierFor(modelId: string): string | null {
-    return parseChoices(this.row?.cost_tier_by_model).get(modelId) ?? null;
+    return this.costTiers.get(modelId) ?? null;
   }
 
   setDefaultModelId(id: string) {
@@ -119,6 +119,15 @@ export class UserPreferencesStore implements RuntimeModule {
   /** Unlike the other choices, this one tells its caller when it is written, or fails. */
   async setOnboardingStep(step: string | null): Promise<void> {
     await this.settings?.write({ onboarding_step: step });
+  }
+
+  /** Compared by content, so that a change of another preference draws no model picker. */
+  @computed({ equals: compareStructural }) private get efforts() {
+    return parseChoices(this.row?.effort_by_model);
+  }
+
+  @computed({ equals: compareStructural }) private get costTiers() {
+    return parseChoices(this.row?.cost_tier_by_model);
   }
 
   @action private follow(userId: string | undefined) {
