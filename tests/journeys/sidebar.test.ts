@@ -78,6 +78,28 @@ journey("a chat is renamed in its row", async ({ page, expect }) => {
   expect(await button(page, "Skip").isVisible()).toBe(true);
 });
 
+journey(
+  "a name can be typed in a peek, and is kept when its row is scrolled away",
+  async ({ page }) => {
+    await openWithChats(page, 40);
+    await page.keyboard.press("Control+e");
+    await page.waitForFunction(
+      () => document.querySelector("main")?.getBoundingClientRect().x === 0,
+    );
+    await page.mouse.move(5, 300);
+    await chooseInChatMenu(page, "Chat 2\\b", "Rename");
+    await nameField(page).and(page.locator(":focus")).waitFor();
+    await page.mouse.move(800, 300);
+    // For longer than a peek outlasts the pointer.
+    await page.keyboard.type("Travel", { delay: 60 });
+    await chatRow(page, "Chat 3\\b").hover();
+    await page.mouse.wheel(0, 100_000);
+    await chatRow(page, "Chat 40").waitFor();
+    await page.mouse.wheel(0, -100_000);
+    await chatRow(page, "Travel").waitFor();
+  },
+);
+
 journey("pins are sorted by dragging, and outlast a reload", async ({ page, expect }) => {
   await openWithChats(page, 4);
   for (const title of ["Chat 2", "Chat 3", "Chat 4"]) await chooseInChatMenu(page, title, "Pin");
@@ -181,12 +203,24 @@ journey(
     const title = sidebar(page).getByRole("heading", { name: "Chats" });
     await title.waitFor();
     const changes = await sidebar(page).evaluateHandle((aside) => {
-      const seen: { text: unknown; at: number }[] = [];
+      // A text is drawn in the task that chooses it, however long a busy page takes over that.
+      const tabs = window.__TOVANE_RUNTIME__?.panes.sidebarPins.tabs;
+      const choose = tabs?.showConnectionState.bind(tabs);
+      let chosenAt = Number.NaN;
+      Object.defineProperty(tabs, "showConnectionState", {
+        value() {
+          const [now, before] = [performance.now(), tabs?.connectionLabel];
+          choose?.();
+          if (tabs?.connectionLabel !== before) chosenAt = now;
+        },
+      });
+      const seen: { text: unknown; chosenAt: number; drawnAt: number }[] = [];
       new MutationObserver(() => {
         const text = aside.querySelector(
           ":not([aria-hidden]) > :is([role=status], h2)",
         )?.textContent;
-        if (text !== (seen.at(-1)?.text ?? "Chats")) seen.push({ text, at: performance.now() });
+        if (text === (seen.at(-1)?.text ?? "Chats")) return;
+        seen.push({ text, chosenAt, drawnAt: performance.now() });
       }).observe(aside, { subtree: true, childList: true });
       return seen;
     });
@@ -197,10 +231,9 @@ journey(
     await title.waitFor({ timeout: 40_000 });
     const seen = await changes.jsonValue();
     expect(seen.length).toBeGreaterThan(1);
-    for (const [index, { text, at }] of seen.slice(0, -1).entries()) {
+    for (const [index, { text, chosenAt }] of seen.slice(0, -1).entries()) {
       expect(text).toMatch(/^(Offline|Connecting\.\.\.)$/);
-      // A busy page may draw the first of two changes late.
-      expect(Number(seen[index + 1]?.at) - at).toBeGreaterThan(2500);
+      expect(Number(seen[index + 1]?.drawnAt) - chosenAt).toBeGreaterThanOrEqual(3000);
     }
   },
 );

@@ -146,8 +146,9 @@ export class FrameStore implements RuntimeModule {
     if (!this.sidebarVisible && !this.webNarrow) this.peek.request();
   }
 
+  /** A row's menu and the field for its name need the row, wherever the pointer goes. */
   cancelPeek() {
-    this.peek.cancel();
+    if (!this.threadMenuOpen && !this.editingThreadId) this.peek.cancel();
   }
 
   endPeek() {

@@ -1,11 +1,12 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { useRef } from "react";
+import { useEffect, useRef } from "react";
 import styled from "styled-components";
 import { runtime } from "../../../runtime.ts";
 import { SidebarScroller } from "../sidebar-aside.ts";
 import { rowHeight } from "../two-line-row.ts";
 import { ChatRow } from "./chat-row.tsx";
+import { commitRename } from "./thread-rename-input.tsx";
 import { useRowsInView } from "./use-rows-in-view.ts";
 
 /** The browser would follow a row that moves to the top, and take the reader along. */
@@ -16,16 +17,25 @@ const Rows = styled.ul`
 
 /** The rows in view stand in ordinary flow, so a row that only changes its place is not drawn again. */
 export const ChatList = observer(function ChatList() {
-  const { agents, thread } = runtime;
+  const { agents, frame, thread } = runtime;
   const { flatChats } = thread.list;
   const scroller = useRef<HTMLDivElement>(null);
   const { start, end } = useRowsInView(scroller, rowHeight);
   const paddingTop = Math.min(start, flatChats.length) * rowHeight;
+  const rows = flatChats.slice(start, end);
+
+  // A field that is scrolled away or hidden has been left, though no event says so.
+  const isRenameOutOfSight =
+    frame.editingThreadId !== null &&
+    (frame.sidebarCollapsed || !rows.some(({ node }) => node.id === frame.editingThreadId));
+  useEffect(() => {
+    if (isRenameOutOfSight) commitRename();
+  }, [isRenameOutOfSight]);
 
   return (
     <SidebarScroller ref={scroller}>
       <Rows aria-label={t`Chats`} style={{ height: flatChats.length * rowHeight, paddingTop }}>
-        {flatChats.slice(start, end).map(({ node, pinId }) => {
+        {rows.map(({ node, pinId }) => {
           const agent = agents.agentById(node.agentId);
           return agent && <ChatRow key={node.id} node={node} agent={agent} pinId={pinId} />;
         })}

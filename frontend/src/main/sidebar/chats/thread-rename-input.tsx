@@ -35,20 +35,20 @@ export const ThreadRenameInput = observer(function ThreadRenameInput() {
       value={frame.editingThreadValue}
       onChange={({ target }) => frame.updateEditingThreadValue(target.value)}
       onKeyDown={({ key, nativeEvent }) =>
-        key === "Enter" && !isComposingKey(nativeEvent) && commit()
+        key === "Enter" && !isComposingKey(nativeEvent) && commitRename()
       }
-      onBlur={commit}
+      onBlur={commitRename}
     />
   );
 });
 
-/** The field also comes back in the middle of a word: after a scroll, or a change of language. */
+/** The field also comes back in the middle of a word, after a change of language. */
 function takeKeyboard(input: HTMLInputElement | null) {
   input?.focus({ preventScroll: true });
   if (input?.value === runtime.frame.editingThreadOriginalTitle) input.select();
 }
 
-function commit() {
+export function commitRename() {
   runtime.frame.commitEditingThread().catch((err) => {
     runtime.logger.warn("sidebar", "Failed to rename a thread", { err });
     runtime.toast.error(t`Something went wrong`);
