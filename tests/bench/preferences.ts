@@ -18,6 +18,8 @@ export async function measurePreferences(url: string): Promise<Figure[]> {
     const { email } = await signIn(page);
     await page.locator("#boot-overlay").waitFor({ state: "detached" });
     await page.waitForFunction(() => !window.__TOVANE_RUNTIME__?.modelPreferences.loading);
+    // The message field, and what waits for an idle page, are drawn after the start.
+    while ((await rendersOf(page, () => page.waitForTimeout(2000))) > 0);
 
     let frames = 0;
     const renders = await rendersOf(page, async () => {
