@@ -1,5 +1,8 @@
 import type { TabConfig } from "./tab-config.ts";
 
+/** Of the window that each start opens. A page stores its tabs by its window's id, so they return. */
+export const FIRST_WINDOW_ID = "first";
+
 export interface PaneSnapshot {
   activePaneId: "chat" | "work";
   chat: { threadId: string | null };

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { FIRST_WINDOW_ID } from "#shared/types/windows.ts";
 import { registerAccountsIpc } from "../accounts/accounts-ipc.ts";
 import { registerAppIdentityIpc } from "../ipc/app-identity.ts";
 import { registerRoutes } from "../ipc/register-routes.ts";
@@ -6,9 +7,6 @@ import type { Shell } from "../shell.ts";
 import { DESKTOP_SHELL_SCHEME } from "../windows/loading/shell-page-url.ts";
 import * as later from "./later-steps.ts";
 import { servePageFolder } from "./schemes.ts";
-
-/** A page stores its tabs by the id of its window, so they return at the next start. */
-const firstWindowId = "first";
 
 const badgeDelayMs = 500;
 
@@ -44,7 +42,7 @@ export async function runReadyPhase(shell: Shell) {
   registerAppIdentityIpc(shell);
   later.registerCorsSuggestInjector(shell);
 
-  const { window } = shell.openWindow(firstWindowId);
+  const { window } = shell.openWindow(FIRST_WINDOW_ID);
   if (!isE2E && !isHeadless && !isComputerMode) later.initAmbientOverlay(shell);
   if (isE2E && !isHeadless) {
     window.showInactive();

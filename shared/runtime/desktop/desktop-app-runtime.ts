@@ -1,6 +1,7 @@
 import { reaction } from "mobx";
 import { APP_ENV } from "../../settings/build-settings.ts";
 import type { ShellBridge } from "../../types/shell-bridge.ts";
+import { FIRST_WINDOW_ID } from "../../types/windows.ts";
 import { schemeUrl } from "../../url/scheme-url.ts";
 import { DesktopAccounts } from "../accounts/desktop-accounts.ts";
 import type { Disposer } from "../disposers.ts";
@@ -112,9 +113,12 @@ export class DesktopAppRuntime extends PageRuntime {
     );
   }
 
+  /** The first window comes back at the next start, however early it was closed. */
   private async cleanOrphanedKeys(): Promise<void> {
     const windows = await bridge().window?.list?.();
-    if (windows) cleanupWindowStorageKeys(new Set([this.windowId, ...windows.map(({ id }) => id)]));
+    if (!windows) return;
+    const openIds = windows.map(({ id }) => id);
+    cleanupWindowStorageKeys(new Set([FIRST_WINDOW_ID, this.windowId, ...openIds]));
   }
 
   private tellMenuOfSignIn(): Disposer {
