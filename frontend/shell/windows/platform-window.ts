@@ -4,10 +4,14 @@ import type { Disposer } from "#shared/runtime/disposers.ts";
 import type { Shell } from "../shell.ts";
 import { getWindowAppearance } from "./window-appearance.ts";
 
+/** Leaves the head of the window behind in sight. */
+const cascadeStep = 32;
+
 /** A window without a title bar, hidden until its page has something to show. */
 export function createPlatformWindow(shell: Shell, bounds: Partial<Rect> = {}): Window {
   const { host, environment } = shell;
-  const { x, y, width, height } = bounds;
+  const { x, y } = bounds;
+  const size = { width: bounds.width || 1200, height: bounds.height || 800 };
   const isMac = environment.platform === "darwin";
   const appearance = getWindowAppearance(environment.platform);
   const glass: Partial<WindowOptions> = {
@@ -16,9 +20,8 @@ export function createPlatformWindow(shell: Shell, bounds: Partial<Rect> = {}): 
     vibrancy: appearance.macVibrancy,
   };
   const window = host.windows.create({
-    width: width || 1200,
-    height: height || 800,
-    ...(x !== undefined && y !== undefined && { x, y }),
+    ...size,
+    ...(x !== undefined && y !== undefined ? { x, y } : placeAfterNewest(shell, size)),
     minWidth: 800,
     minHeight: 600,
     show: false,
@@ -37,6 +40,22 @@ export function createPlatformWindow(shell: Shell, bounds: Partial<Rect> = {}): 
   if (isMac) window.setWindowButtonVisibility(false);
   else window.setMenuBarVisibility(false);
   return window;
+}
+
+/** Without a place of its own a window would cover the last one exactly, and seem not to have opened. */
+function placeAfterNewest(
+  { host, registry }: Shell,
+  { width, height }: Pick<Rect, "width" | "height">,
+) {
+  const newest = registry.getAll().at(-1)?.window.getBounds();
+  if (!newest) return null;
+  const area = host.screen.displayMatching(newest).workArea;
+  const stepOn = (from: number, first: number, room: number) =>
+    from + cascadeStep <= first + room ? Math.max(first, from + cascadeStep) : first;
+  return {
+    x: stepOn(newest.x, area.x, area.width - width),
+    y: stepOn(newest.y, area.y, area.height - height),
+  };
 }
 
 /** A computer's display is watched from afar, and nobody is there to size the window. */

@@ -87,3 +87,15 @@ test("a space gets the oldest window that shows it, or a new one", () => {
   expect(registry.getOrCreateWindowForSpace("c").currentSpaceId).toBe("c");
   expect(registry.getAll()).toHaveLength(4);
 });
+
+test("a new window lies beside the last one, and on its display", () => {
+  const { host, shell } = testShell();
+  const area = host.screen.primaryDisplay().workArea;
+  const { window } = shell.openWindow();
+  const { x, y } = window.getBounds();
+  const second = shell.openWindow().window;
+  expect(second.getBounds()).toMatchObject({ x: x + 32, y: y + 32 });
+
+  second.setPosition(area.x + area.width - 1200, y);
+  expect(shell.openWindow().window.getBounds()).toMatchObject({ x: area.x, y: y + 32 });
+});
