@@ -70,9 +70,10 @@ async function startService() {
   output.pipe(process.stdout);
 }
 
+/** The channel carries nothing: by its end a child learns that this process was killed outright. */
 function run(args: string[], env: NodeJS.ProcessEnv, output: "inherit" | "pipe" = "inherit") {
   if (isStopped) throw new Error("The start was stopped.");
-  const child = spawn(process.execPath, args, { env, stdio: ["ignore", output, "inherit"] });
+  const child = spawn(process.execPath, args, { env, stdio: ["ignore", output, "inherit", "ipc"] });
   children.add(child);
   child.once("exit", () => children.delete(child));
   return child;

@@ -47,8 +47,9 @@ async function main() {
     headless: environment.isHeadless || environment.installArgs !== null,
     reachesLoopback: !launch.isPackaged || environment.tovaneEnv === "local",
   });
-  // The engine needs a moment to write what the pages have stored.
-  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => host.app.quit());
+  // The engine needs a moment to write what the pages have stored. "disconnect" is the launcher's end.
+  for (const end of ["SIGINT", "SIGTERM", "SIGHUP", "disconnect"])
+    process.on(end, () => host.app.quit());
 
   await startShell(new Shell(host, environment, systemClock, readBridgeScript(environment)));
 }

@@ -10,7 +10,8 @@ import { readSettings } from "./settings.ts";
 async function start() {
   // Open connections end with the process: a client that gets no answer has to ask again anyway.
   // A terminal and npm both pass on Ctrl+C, so the signal may come twice.
-  for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => process.exit(0));
+  // "disconnect" is the end of a launcher that has started the service for itself.
+  for (const end of ["SIGINT", "SIGTERM", "disconnect"]) process.on(end, () => process.exit(0));
 
   const { values: options } = parseArgs({ options: { "sync-delay": { type: "string" } } });
   const SERVICE_SYNC_DELAY = options["sync-delay"] ?? process.env.SERVICE_SYNC_DELAY;
