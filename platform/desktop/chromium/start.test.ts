@@ -106,6 +106,32 @@ test.skipIf(headless)("a window opens also when the program is busy while it app
   await vi.waitFor(() => expect(onExit).toHaveBeenCalledWith(0), 10_000);
 });
 
+test.skipIf(headless)("the keys return to a page whose window has crashed", async () => {
+  const onExit = vi.fn();
+  const host = startChromiumHost({ ...options, onExit });
+  host.app.setUserDataPath(userData);
+  await host.app.whenReady();
+  const { page } = host.windows.create({
+    width: 800,
+    height: 600,
+    show: true,
+    page: { role: "shell" },
+  });
+  const hasKeys = async () =>
+    expect(await page.executeJavaScript("document.hasFocus()")).toBe(true);
+  await page.loadURL("data:text/html,Before");
+  await vi.waitFor(hasKeys, 10_000);
+
+  for (const { pid, type } of host.app.getMetrics()) {
+    if (type === "renderer") process.kill(pid, "SIGKILL");
+  }
+  await vi.waitFor(() => expect(page.isCrashed()).toBe(true), 10_000);
+  await vi.waitFor(() => page.loadURL("data:text/html,After"), 10_000);
+  await vi.waitFor(hasKeys, 10_000);
+  host.app.quit();
+  await vi.waitFor(() => expect(onExit).toHaveBeenCalledWith(0), 10_000);
+});
+
 function processesWith(text: string): string[] {
   return readdirSync("/proc").filter((name) => {
     try {

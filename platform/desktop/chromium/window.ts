@@ -292,9 +292,20 @@ export class ChromiumWindow implements Window {
       this.link.holdUntil(report.isBack);
       this.#drawFrame();
       for (const { target } of pages) target.replace(report.details);
+      this.#regainKeys().catch(() => {});
     }
     if (!("id" in report)) return undefined;
     return pages.find(({ id }) => id === report.id)?.reports.receiveFromWindow(report);
+  }
+
+  /**
+   * After a crash of the host page Chromium takes the keys as its own commands, until that page is called to
+   * the front. That would raise the window, so it waits until the window is there anyway.
+   */
+  async #regainKeys() {
+    const [{ launched }] = await Promise.all([this.opened, this.page.target.session]);
+    if (!this.isFocused()) await new Promise<void>((resolve) => this.on("focus", resolve));
+    launched.session.tell("Page.bringToFront");
   }
 
   /** The system tells what has become of the window. */
