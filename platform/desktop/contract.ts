@@ -398,6 +398,8 @@ export type PageEvents = {
   "did-navigate-in-page": [url: string];
   /** Of the main frame, started by the page, never by `loadURL`. */
   "will-navigate": [url: string, prevent: () => void];
+  /** A server sends the main frame on to another address, whoever has started the load. */
+  "will-redirect": [url: string, prevent: () => void];
   "will-frame-navigate": [details: FrameNavigation, prevent: () => void];
   "page-title-updated": [title: string];
   "theme-color": [color: string | null];

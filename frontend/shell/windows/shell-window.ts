@@ -158,11 +158,13 @@ export class ShellWindow {
       this._openUrl(url);
       return "deny";
     });
-    page.on("will-navigate", (url, prevent) => {
-      if (isShellPageUrl(url, this.shell.environment)) return;
-      prevent();
-      this._openUrl(url);
-    });
+    for (const event of ["will-navigate", "will-redirect"] as const) {
+      page.on(event, (url, prevent) => {
+        if (isShellPageUrl(url, this.shell.environment)) return;
+        prevent();
+        this._openUrl(url);
+      });
+    }
     page.on("will-frame-navigate", (navigation, prevent) => {
       if (!leavesEmbed(navigation)) return;
       prevent();

@@ -152,6 +152,15 @@ export class PageLoads {
     return isPrevented;
   }
 
+  /** The load has begun by now, so one that is refused here fails as aborted. */
+  isRedirectPrevented(pageUrl: string): boolean {
+    let isPrevented = false;
+    this.page.fire("will-redirect", fromPageUrl(pageUrl), () => {
+      isPrevented = true;
+    });
+    return isPrevented;
+  }
+
   asksToLeave(url: string, isMainFrame: boolean, frameUrl: string): boolean {
     let isPrevented = false;
     const prevent = () => {

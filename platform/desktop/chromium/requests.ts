@@ -104,10 +104,9 @@ export class Requests {
     });
   }
 
-  /** Redirects belong to the navigation that has been asked about already. */
   private isPrevented(paused: PausedRequest, { page, isMainFrame, url }: FrameOwner): boolean {
-    if (paused.redirectedRequestId) return false;
     const target = paused.request.url + (paused.request.urlFragment ?? "");
+    if (paused.redirectedRequestId) return isMainFrame && page.loads.isRedirectPrevented(target);
     return page.loads.isPrevented(target, isMainFrame, url);
   }
 
