@@ -77,15 +77,17 @@ export class DesktopProgram {
   /** Starts the program without looking into it. */
   launch(...args: string[]) {
     rmSync(this.portFile, { force: true });
-    const child = spawn(process.execPath, [this.script, ...args], { env: this.env });
+    // In a group of processes of its own, as in a terminal; the channel ends it with this process.
+    const child = spawn(process.execPath, [this.script, ...args], {
+      env: this.env,
+      detached: true,
+      stdio: ["ignore", "pipe", "pipe", "ipc"],
+    });
     for (const stream of [child.stdout, child.stderr]) {
-      stream.on("data", (text) => {
+      stream?.on("data", (text) => {
         this.output += text;
       });
     }
-    const kill = () => child.kill();
-    process.once("exit", kill);
-    child.once("exit", () => process.off("exit", kill));
     this.process = child;
   }
 
@@ -110,6 +112,15 @@ export class DesktopProgram {
     if (!child || child.exitCode !== null || child.signalCode !== null) return;
     child.kill();
     await once(child, "exit");
+  }
+
+  /** As a terminal does when it closes: every process of its group gets the signal. */
+  async hangUp() {
+    const { process: child } = this;
+    if (!child?.pid) return;
+    process.kill(-child.pid, "SIGHUP");
+    await once(child, "exit");
+    await this.disconnect();
   }
 
   async remove() {

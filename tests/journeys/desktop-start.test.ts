@@ -11,7 +11,16 @@ import type { DesktopProgram } from "../desktop-program.ts";
 import { journey } from "./journey.ts";
 import { waitForSync } from "./local-database.ts";
 import { signIn } from "./sign-in.ts";
-import { emptyThread, patiently, play, shownTexts, waitForSavedReply } from "./thread-pane.ts";
+import {
+  editorOf,
+  emptyThread,
+  messageBox,
+  patiently,
+  play,
+  shownTexts,
+  textIn,
+  waitForSavedReply,
+} from "./thread-pane.ts";
 
 const run = promisify(execFile);
 
@@ -38,7 +47,14 @@ journey("opens the link of a start, and that of a second start", async ({ deskto
     location.href = "http://localhost:1/";
   });
   await expect.poll(() => desktop.openedOutside, patiently).toEqual(["http://localhost:1/"]);
-  expect(await page.evaluate(() => location.origin)).not.toBe("http://localhost:1");
+
+  // An address of its own origin that leads on to a foreign one.
+  const own = page.url();
+  await page.evaluate(() => {
+    location.href = `/auth/google-desktop?returnOrigin=${location.origin}&nonce=1&codeChallenge=1`;
+  });
+  await expect.poll(() => desktop.openedOutside[1], patiently).toContain("/fake-providers/");
+  expect(await page.evaluate(() => location.href)).toBe(own);
   await openSection(page, "billing");
 });
 
@@ -103,6 +119,17 @@ journey("a window whose page does not load offers to try again", async ({ deskto
   await page.getByRole("button", { name: "Retry" }).click();
   await page.getByRole("textbox").waitFor();
   way.close();
+});
+
+journey("what was typed outlasts the terminal of the program", async ({ desktop, expect }) => {
+  await desktop.storeAccount();
+  const page = await desktop.start();
+  await emptyThread(page).waitFor();
+  await editorOf(messageBox(page)).fill("Not sent yet");
+  await expect.poll(() => page.evaluate(() => JSON.stringify(localStorage))).toContain("Not sent");
+  await desktop.hangUp();
+  const box = messageBox(await desktop.start());
+  await expect.poll(() => textIn(box), patiently).toBe("Not sent yet");
 });
 
 journey("a start that cannot work says why in one sentence", async ({ desktop, expect }) => {

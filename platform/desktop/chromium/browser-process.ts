@@ -53,6 +53,8 @@ export async function startBrowser(
   const child = spawn(program, switches.toArguments(), {
     env: { ...process.env, ...environment },
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+    // A terminal signals its whole group, and would end the process for storage before it has written.
+    detached: true,
   });
   const [, , , output, input] = child.stdio;
   const devTools = new DevTools(output as Writable, input as Readable);
