@@ -148,6 +148,27 @@ journey(
   },
 );
 
+journey(
+  "a wipe deletes the database also when no page is open",
+  long,
+  async ({ desktop, expect }) => {
+    const gone = { userId: "gone" };
+    const page = await desktop.start();
+    const home = page.url();
+    await page.evaluate(async (name) => {
+      const root = await navigator.storage.getDirectory();
+      const folder = await root.getDirectoryHandle("sync-engine", { create: true });
+      await folder.getDirectoryHandle(name, { create: true });
+    }, `tovane-local-user-${gone.userId}.db`);
+
+    await page.goto("about:blank");
+    await page.evaluate((id) => window.tovane?.accounts?.removeAndWipe(id), gone.userId);
+    // Of the same origin, but without a runtime that a later try could use.
+    await page.goto(new URL("/dev/inbox", home).href);
+    expect(await hasDatabase(page, gone)).toBe(false);
+  },
+);
+
 /** What a script in a `srcdoc` frame finds before any other has run there. */
 function searchInFrame(page: Page, questionUrl: string, sandbox: string | null): Promise<unknown> {
   const srcdoc = `<script>

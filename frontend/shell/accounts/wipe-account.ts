@@ -68,7 +68,7 @@ function deletionScript(userId: string): string {
   })()`;
 }
 
-/** Without an open page, in a hidden one. That has no bridge, and so enters no account. */
+/** Without an open page, in a hidden one. Its bridge is empty, so it enters no account. */
 async function inOwnPage(shell: Shell, run: (page: WebContents) => Promise<unknown>) {
   const { registry, host, environment } = shell;
   const open = registry
@@ -81,7 +81,8 @@ async function inOwnPage(shell: Shell, run: (page: WebContents) => Promise<unkno
     width: 800,
     height: 600,
     show: false,
-    page: { role: "wipe" },
+    // A page without any bridge is a stranger to the host, which refuses it the stored files.
+    page: { role: "wipe", bridge: "" },
   });
   try {
     await window.page.loadURL(shellPageUrl(environment));
