@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { AuthClient } from "./auth/auth-client.ts";
 import type { AuthTokenResult } from "./auth/auth-token.ts";
 import { testRuntime } from "./testing.ts";
@@ -48,9 +48,11 @@ test("ends with close what init has started", async () => {
 });
 
 test("reports how long the stores took, the slowest first", async () => {
+  let now = 0;
+  const clock = vi.spyOn(performance, "now").mockImplementation(() => now);
+  onTestFinished(() => clock.mockRestore());
   const busy = () => {
-    const end = performance.now() + 3;
-    while (performance.now() < end);
+    now += 3;
   };
   const capture = vi.fn();
   const analytics = { identify() {}, capture, captureException() {}, reset() {} };
@@ -58,7 +60,7 @@ test("reports how long the stores took, the slowest first", async () => {
 
   const [event, figures] = capture.mock.lastCall as [string, Record<string, unknown>];
   expect(event).toBe("boot_perf:runtime.init.stores");
-  expect(figures).toMatchObject({ slowest: "computer" });
+  expect(figures).toMatchObject({ slowest: "computer", slowestMs: 3 });
   expect(figures.topJson).toContain("await:session.init");
   await vi.waitFor(() =>
     expect(capture).toHaveBeenLastCalledWith(

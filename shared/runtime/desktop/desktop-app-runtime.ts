@@ -51,6 +51,11 @@ export class DesktopAppRuntime extends PageRuntime {
     );
   }
 
+  /** Nothing runs a terminal yet, so none is offered. */
+  override canOpenTab(type: string): boolean {
+    return type !== "terminal" && super.canOpenTab(type);
+  }
+
   override confirm(options: ConfirmOptions): Promise<boolean> {
     return confirmInOverlay(options);
   }
