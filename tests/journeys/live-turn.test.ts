@@ -22,7 +22,9 @@ async function watchForFlicker(page: Page): Promise<() => Promise<string[]>> {
     const found: string[] = [];
     new MutationObserver((changes) => {
       for (const { type, target, oldValue, removedNodes } of changes) {
-        const isText = target.parentElement?.closest("[data-segment=text]");
+        // The count of rows under a table is no text of the reply.
+        const place = target.parentElement?.closest("[data-segment=text], [data-chrome]");
+        const isText = place?.matches("[data-segment]");
         if (type === "characterData" && isText && !target.textContent?.startsWith(oldValue ?? "")) {
           found.push(`"${oldValue}" became "${target.textContent}"`);
         }

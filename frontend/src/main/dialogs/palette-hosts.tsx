@@ -1,6 +1,6 @@
 import { when } from "mobx";
 import { observer } from "mobx-react-lite";
-import { useEffect, useLayoutEffect } from "react";
+import { useLayoutEffect } from "react";
 import { getInlineOverlayBridge } from "#shared/runtime/overlay/inline-overlay-bridge.ts";
 import { focusPlace, isFocusNowhere, returnFocusTo } from "#shared/runtime/page/focus.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
@@ -8,26 +8,15 @@ import type { PaletteEvent } from "#shared/types/palette.ts";
 import { OverlayModal } from "../../components/overlay/overlay-modal.tsx";
 import { useShortcutLayer } from "../../components/shortcut/use-shortcut.ts";
 import { runtime } from "../../runtime.ts";
+import { useFetchAhead } from "../use-fetch-ahead.ts";
 import { useEarlyKeys } from "./use-early-keys.ts";
 
-/** A page that waits for its database is idle too, and has more urgent files to fetch. */
-const startMs = 1000;
-
 export const CommandPaletteHost = observer(function CommandPaletteHost() {
-  // A browser remembers a download that has failed, until the next page.
-  const mayPrepare = runtime.session.isLoggedIn && runtime.server.reachable;
-  useEffect(() => {
-    if (!mayPrepare) return;
-    const timer = setTimeout(() => (window.requestIdleCallback ?? setTimeout)(prepare), startMs);
-    return () => clearTimeout(timer);
-  }, [mayPrepare]);
-
+  useFetchAhead(prepare);
   return runtime.actions.isOpen && <OpenPalette />;
 });
 
-/** So that the first opening waits for no download, and works without a connection. */
 function prepare() {
-  if (!navigator.onLine) return;
   runtime.actions.loadList();
   getInlineOverlayBridge().prepareHost();
 }

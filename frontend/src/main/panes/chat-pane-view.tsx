@@ -1,11 +1,11 @@
 import { observer } from "mobx-react-lite";
-import { useEffect } from "react";
 import styled from "styled-components";
 import { onDemand } from "../../components/on-demand.tsx";
 import { ResizableContainer } from "../../components/resizable/resizable-container.tsx";
 import { runtime } from "../../runtime.ts";
 import { ChatPaneHeader } from "../../thread/pane/chat-pane-header.tsx";
 import { AccountMenu } from "../sidebar/account-menu.tsx";
+import { useFetchAhead } from "../use-fetch-ahead.ts";
 import { Layer, LayerStack, TabLayer, TabLayers } from "./tab-layers.tsx";
 import { loadNewTabView } from "./tab-view-registry.tsx";
 import { workAreaMinWidth } from "./work-panes.tsx";
@@ -15,8 +15,7 @@ const AgentsHome = onDemand(async () => (await import("./agents-home.tsx")).Agen
 /** A pane that is dragged narrower than this gives its room to the other. */
 const collapseWidth = 240;
 
-/** After the start, so that a new conversation takes the first key, and opens without a network too. */
-const newTabViewAfterMs = 1500;
+const prepareNewConversation = () => void loadNewTabView().catch(() => {});
 
 const dividerMarker = { "data-chat-work-divider": "true" } as object;
 
@@ -61,10 +60,7 @@ const ChatColumn = observer(function ChatColumn() {
   const isUser = session.isLoggedInAsUser;
   const { draft, homeOpen, shownTab, tabs } = panes.chat;
   const activate = () => panes.setActivePane("chat");
-  useEffect(() => {
-    const timer = setTimeout(() => loadNewTabView().catch(() => {}), newTabViewAfterMs);
-    return () => clearTimeout(timer);
-  }, []);
+  useFetchAhead(prepareNewConversation);
   return (
     <Column
       data-chat-pane
