@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import type { ReactNode } from "react";
+import { memo, type ReactNode } from "react";
 import styled from "styled-components";
 import type * as Home from "#shared/runtime/sidebar/home-rows.ts";
 import { Avatar } from "../../../components/avatar/avatar.tsx";
@@ -41,7 +41,10 @@ const Reconnect = styled.span`
   font-size: ${fontSizes.small}px;
 `;
 
-export function AgentRow({ row: { agent, working, selected, main } }: { row: Home.AgentRow }) {
+type AgentRowProps = Pick<Home.AgentRow, "agent" | "working" | "selected" | "main">;
+
+/** Takes the fields of its row, since the row itself is made anew whenever any thread changes. */
+export const AgentRow = memo(function AgentRow({ agent, working, selected, main }: AgentRowProps) {
   const button = (
     <RowButton
       aria-current={selected}
@@ -58,7 +61,7 @@ export function AgentRow({ row: { agent, working, selected, main } }: { row: Hom
     </RowButton>
   );
   return main ? <ThreadContextMenu node={main}>{button}</ThreadContextMenu> : button;
-}
+});
 
 export function ConnectionRow({ row }: { row: Home.ConnectionRow }) {
   const { id, name, iconUrl, needsReconnect } = row;

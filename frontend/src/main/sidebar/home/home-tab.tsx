@@ -87,8 +87,8 @@ const HomeTabList = observer(function HomeTabList() {
         <Heading>
           <h3>{t`Your agents`}</h3>
         </Heading>
-        {agentRows.map((row) => (
-          <AgentRow key={row.agent.id} row={row} />
+        {agentRows.map(({ agent, working, selected, main }) => (
+          <AgentRow key={agent.id} {...{ agent, working, selected, main }} />
         ))}
         <RowButton onClick={createAgent}>
           <EmptyFace>
