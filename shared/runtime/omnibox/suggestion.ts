@@ -1,4 +1,4 @@
-import { attempt } from "../../attempt.ts";
+import { parseUrl } from "../../url/own-addresses.ts";
 
 const iconKinds = {
   history: "site",
@@ -61,7 +61,7 @@ export function suggestionKey({ primary }: OmniboxSuggestion): string {
 
 /** Host and path of an address, as a person would say them. */
 export function compactUrl(url: string): string {
-  const parsed = attempt(() => new URL(url));
+  const parsed = parseUrl(url);
   if (!parsed) return url;
   return parsed.hostname.replace(/^www\./, "") + (parsed.pathname === "/" ? "" : parsed.pathname);
 }

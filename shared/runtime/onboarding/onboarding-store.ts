@@ -15,7 +15,7 @@ import { readFirstTouch } from "./first-touch.ts";
 export type OnboardingStep = "sign_in" | "heard_from" | "connect" | "channel" | "first_message";
 export type HeardFromChoice = "friend" | "search" | "social" | "ai" | "other";
 /** "tovane" keeps the conversation in this client. */
-export type OnboardingChannel = MessagingProvider | "tovane";
+type OnboardingChannel = MessagingProvider | "tovane";
 
 export const CONNECT_ITEM_LIMIT = 6;
 

@@ -4,6 +4,7 @@ import styled from "styled-components";
 import type { SidebarTab } from "#shared/runtime/sidebar/sidebar-tabs.ts";
 import { ResizableContainer } from "../../components/resizable/resizable-container.tsx";
 import { useShortcut } from "../../components/shortcut/use-shortcut.ts";
+import { prefersStillness } from "../../components/tokens/motion.ts";
 import { fontSizes, spacing, titleStripHeight } from "../../components/tokens/sizes.ts";
 import { runtime } from "../../runtime.ts";
 import { ChatsTab } from "./chats/chats-tab.tsx";
@@ -56,7 +57,7 @@ const Column = observer(function Column() {
       onCollapse={() => frame.hideSidebar()}
       collapsed={frame.sidebarCollapsed}
       animated={frame.sidebarPeeking || !panes.hasWebContentInAnyPane}
-      revealOnLaunch={!matchMedia("(prefers-reduced-motion: reduce)").matches}
+      revealOnLaunch={!prefersStillness()}
       showHandleIndicator={false}
       handleOffsetPx={6}
       dragHandleProps={{ "aria-label": t`Resize sidebar` }}

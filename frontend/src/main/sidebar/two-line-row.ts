@@ -8,12 +8,11 @@ import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 /** With the gap to the next row. */
 export const rowHeight = 56;
 export const leadingSize = 40;
-export const leadingGap = 10;
 
 export const RowButton = styled.button.attrs({ type: "button" })`
   display: flex;
   align-items: center;
-  gap: ${leadingGap}px;
+  gap: 10px;
   width: 100%;
   height: ${rowHeight - 2}px;
   padding: 0 10px 0 ${spacing.md}px;

@@ -17,7 +17,3 @@ export function stripTransition(...properties: string[]) {
     }
   `;
 }
-
-export function prefersStillness(): boolean {
-  return matchMedia("(prefers-reduced-motion: reduce)").matches;
-}

@@ -3,7 +3,8 @@ import type { PointerEvent as ChipPointerEvent } from "react";
 import { flushSync } from "react-dom";
 import type { OpenTab } from "#shared/runtime/tabs/open-tab.ts";
 import type { PinnedItem } from "#shared/runtime/tabs/pins/pinned-item.ts";
-import { prefersStillness, slotGap, stripEasing, stripMotionMs } from "../strip-metrics.ts";
+import { prefersStillness } from "../../../components/tokens/motion.ts";
+import { slotGap, stripEasing, stripMotionMs } from "../strip-metrics.ts";
 import { SortedRow } from "./sorted-row.ts";
 
 const activationDistance = 8;

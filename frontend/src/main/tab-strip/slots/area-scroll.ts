@@ -1,4 +1,5 @@
-import { edgeFade, prefersStillness } from "../strip-metrics.ts";
+import { prefersStillness } from "../../../components/tokens/motion.ts";
+import { edgeFade } from "../strip-metrics.ts";
 
 const settleMs = 150;
 /** By then a slot that came or went has its final width. */
