@@ -4,7 +4,7 @@ export type Disposer = () => void;
 export class Disposers {
   private held: Disposer[] = [];
 
-  add(...disposers: (Disposer | null)[]) {
+  add(...disposers: (Disposer | null | undefined)[]) {
     for (const disposer of disposers) if (disposer) this.held.push(disposer);
   }
 

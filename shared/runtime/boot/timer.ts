@@ -18,6 +18,12 @@ export class Timer {
     );
   }
 
+  /** Takes the place of a wait that runs. */
+  restart(delayMs: number, onDue: () => void) {
+    this.stop();
+    this.start(delayMs, onDue);
+  }
+
   stop() {
     if (this.handle !== null) clearTimeout(this.handle);
     this.handle = null;

@@ -26,7 +26,7 @@ import { type ThreadLeading, threadLeading } from "../thread/thread-leading.ts";
 import { Pane } from "./pane.ts";
 
 /** Each keeps its view, so that going back to it draws nothing anew. */
-export const CHAT_THREAD_LIMIT = 12;
+const chatThreadLimit = 12;
 
 /** The column that shows one conversation, a new one, or the agents' home; by default the main thread. */
 export class ChatPane extends Pane {
@@ -271,8 +271,8 @@ export class ChatPane extends Pane {
 
   private dropOldThreads() {
     const { selectionHistory, threadTabs } = this.tabs;
-    if (threadTabs.length <= CHAT_THREAD_LIMIT) return;
-    const recentIds = selectionHistory.slice(-CHAT_THREAD_LIMIT);
+    if (threadTabs.length <= chatThreadLimit) return;
+    const recentIds = selectionHistory.slice(-chatThreadLimit);
     const draftIds = new ThreadDrafts(this.runtime).threadIds();
     for (const { id, threadId, content, isStreaming, composerStore } of threadTabs) {
       const streams = isStreaming || content?.display.turnStatus.isAnyStreaming;

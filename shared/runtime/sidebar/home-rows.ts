@@ -17,7 +17,7 @@ export interface AgentRow {
   chatOpen: boolean;
 }
 
-export interface NeedsYouRow {
+interface NeedsYouRow {
   thread: ThreadListItem;
   title: string;
   subtitle: string;

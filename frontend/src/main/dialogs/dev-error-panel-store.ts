@@ -60,8 +60,7 @@ export class DevErrorPanelStore {
     const head = [`${title}: ${message}`, source && `at ${source}`, hint && `(${hint})`];
     this.runtime.copyToClipboard([...head.filter(Boolean), "", stack].join("\n"));
     this.copied = true;
-    this.copiedTimer.stop();
-    this.copiedTimer.start(copiedMs, () => {
+    this.copiedTimer.restart(copiedMs, () => {
       this.copied = false;
     });
   }

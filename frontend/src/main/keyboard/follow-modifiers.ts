@@ -34,8 +34,8 @@ export function followModifiers(state: ModifierHoldState): Disposer {
   const disposers = new Disposers();
   disposers.add(
     () => listening.abort(),
-    window.tovane?.onShortcutForward?.(onForwarded) ?? null,
-    window.tovane?.onModifierFlags?.((flags) => state.applyModifierFlags(flags, isMac)) ?? null,
+    window.tovane?.onShortcutForward?.(onForwarded),
+    window.tovane?.onModifierFlags?.((flags) => state.applyModifierFlags(flags, isMac)),
     () => state.clear(),
   );
   return () => disposers.dispose();

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import type { AppRuntime } from "#shared/runtime/app-runtime.ts";
-import type { Disposer } from "#shared/runtime/disposers.ts";
+import { type Disposer, Disposers } from "#shared/runtime/disposers.ts";
 import { isMacPlatform } from "#shared/runtime/shortcuts/mac-platform.ts";
 import type { ShortcutHandler } from "#shared/runtime/shortcuts/shortcut-scopes.ts";
 import type { ShortcutOptions } from "#shared/runtime/shortcuts/shortcut-store.ts";
@@ -24,17 +24,16 @@ export function installKeyboardLayer(runtime: AppRuntime): Disposer {
     ...composerShortcuts(commands),
     ...windowShortcuts(commands, runtime),
   ];
-  const disposers = [
+  const disposers = new Disposers();
+  disposers.add(
     ...bindings.map(([key, name, handler, options]) =>
       runtime.shortcut.register(key, handler, { ...options, name, global: true }),
     ),
     ...followApplicationMenu(commands),
     holdTabSwitcher(runtime),
     followModifiers(modifierHoldState),
-  ];
-  return () => {
-    for (const dispose of disposers) dispose?.();
-  };
+  );
+  return () => disposers.dispose();
 }
 
 function tabShortcuts(commands: WindowCommands): Binding[] {

@@ -27,9 +27,8 @@ const closedGroup = { maxWidth: 0, paddingLeft: 0, opacity: 0 };
 export const StripStart = observer(function StripStart({ paneId }: { paneId: PaneId }) {
   const { frame, panes, session } = runtime;
   const isLeftmost = frame.leftmostPaneId === paneId;
-  const hasControlsOnLeft = frame.hasWindowControls && !frame.controlsOnRight;
   const clearsControls =
-    isLeftmost && hasControlsOnLeft && !frame.isFullScreen && !frame.sidebarColumnVisible;
+    isLeftmost && frame.windowControlsInSidebarHeader && !frame.sidebarColumnVisible;
   const offersSidebar = isLeftmost && frame.sidebarToggleVisible;
   // Native views take their new places at once.
   const transition = panes.hasWebContentInAnyPane ? "none" : undefined;

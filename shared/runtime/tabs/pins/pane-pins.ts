@@ -84,8 +84,7 @@ export class PanePins<Config = TabConfig> {
   @action private change(items: readonly PinnedItem<Config>[]) {
     this.pinnedItems = items;
     this.hasUnwrittenChange = true;
-    this.write.stop();
-    this.write.start(writeDelayMs, () => this.flush());
+    this.write.restart(writeDelayMs, () => this.flush());
   }
 
   /** An entry that cannot be read costs no other. */

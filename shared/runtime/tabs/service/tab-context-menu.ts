@@ -8,14 +8,14 @@ import { canDiscussTab } from "./tabs-service.ts";
 
 // These come with the strip, and so are no members of the service, which every start loads.
 
-export interface TabMenuOptions {
+interface TabMenuOptions {
   /** By default, whether the session may use the program. */
   canPin?: boolean;
   canMoveBrowserTab?: boolean;
   otherWindows?: readonly { id: string; title?: string }[];
 }
 
-export interface TabMenuCallbacks {
+interface TabMenuCallbacks {
   /** Without a window it goes to a new one. */
   moveBrowserTabToWindow?(browserTabId: string, windowId?: string): void;
 }

@@ -77,8 +77,7 @@ export class TabSnapshotCache {
     const isDue = force || key !== this.activeSubjectId;
     this.activeSubjectId = key;
     if (!key || !isDue) return;
-    this.activation.stop();
-    this.activation.start(activationDelayMs, () => void this.refresh(key));
+    this.activation.restart(activationDelayMs, () => void this.refresh(key));
   }
 
   /** Answers the picture that is kept, while that is fresh. */

@@ -1,6 +1,7 @@
 import { action, observableRef, runInAction } from "mobx";
 import type { PointerEvent as ChipPointerEvent } from "react";
 import { flushSync } from "react-dom";
+import { Timer } from "#shared/runtime/boot/timer.ts";
 import type { OpenTab } from "#shared/runtime/tabs/open-tab.ts";
 import type { PinnedItem } from "#shared/runtime/tabs/pins/pinned-item.ts";
 import { prefersStillness } from "../../../components/tokens/motion.ts";
@@ -9,7 +10,7 @@ import { SortedRow } from "./sorted-row.ts";
 
 const activationDistance = 8;
 
-export type DraggedItems = { pin: PinnedItem } | { tabs: readonly OpenTab[] };
+type DraggedItems = { pin: PinnedItem } | { tabs: readonly OpenTab[] };
 
 interface Lifted {
   items: DraggedItems;
@@ -46,7 +47,7 @@ export class StripDrag {
   private drag: Drag | null = null;
   private pointerX = 0;
   private frame = 0;
-  private landing: ReturnType<typeof setTimeout> | undefined;
+  private readonly landing = new Timer();
 
   press(event: ChipPointerEvent<HTMLElement>, items: DraggedItems, onDrop: Press["onDrop"]) {
     // A finger scrolls the strip.
@@ -67,7 +68,7 @@ export class StripDrag {
   /** Ends it at once, wherever it stands. */
   @action abort() {
     this.letGo();
-    clearTimeout(this.landing);
+    this.landing.stop();
     this.drag?.row.close();
     this.drag = null;
     this.lifted = null;
@@ -148,7 +149,7 @@ export class StripDrag {
     );
     this.floating.current?.toggleAttribute("data-landing", true);
     this.moveCopies(row.leftOf(leadId));
-    this.landing = setTimeout(() => this.abort(), stripMotionMs);
+    this.landing.start(stripMotionMs, () => this.abort());
   }
 
   private moveCopies(left: number) {

@@ -1,4 +1,5 @@
 import { autorun } from "mobx";
+import { Timer } from "#shared/runtime/boot/timer.ts";
 import type { OverlayClient } from "#shared/runtime/overlay/overlay-client.ts";
 import { makePanelId } from "#shared/runtime/overlay/panel-id.ts";
 import { type OverlayEvent, PanelContentKey } from "#shared/types/overlay.ts";
@@ -19,7 +20,7 @@ export class TabHoverCardController {
   private panelId: string | null = null;
   private hasActions = false;
   /** It waits either to show or to hide. */
-  private timer: ReturnType<typeof setTimeout> | undefined;
+  private readonly timer = new Timer();
   private stopFollowing: (() => void) | undefined;
   /** The chip of a right click, until the pointer has left it. */
   private suppressed: { chip: Element; listening: AbortController } | null = null;
@@ -49,26 +50,26 @@ export class TabHoverCardController {
 
   /** The card follows what `read` answers: a picture comes later than the pointer. */
   show(chip: Element, read: () => TabHoverCardItem) {
-    clearTimeout(this.timer);
+    this.timer.stop();
     if (chip === this.suppressed?.chip) return;
     if (this.panelId) return this.follow(chip, read);
-    this.timer = setTimeout(() => {
+    this.timer.start(showDelayMs, () => {
       const { client } = this;
       if (client?.canOpenTooltip("pointer", client.captureTooltipIntent(), chip)) {
         this.follow(chip, read);
       }
-    }, showDelayMs);
+    });
   }
 
   hide() {
-    clearTimeout(this.timer);
+    this.timer.stop();
     this.client?.releaseTooltipPointerBlock();
-    if (this.panelId) this.timer = setTimeout(() => this.close(), hideDelayMs);
+    if (this.panelId) this.timer.start(hideDelayMs, () => this.close());
   }
 
   close() {
     const { panelId } = this;
-    clearTimeout(this.timer);
+    this.timer.stop();
     this.stopFollowing?.();
     this.panelId = null;
     this.hasActions = false;
@@ -130,7 +131,7 @@ export class TabHoverCardController {
     }
     if (event.type !== "panel:action") return;
     const action = event.action as TabHoverCardAction;
-    if (action.kind === "hover") clearTimeout(this.timer);
+    if (action.kind === "hover") this.timer.stop();
     if (action.kind === "leave") this.hide();
     if (action.kind !== "run") return;
     this.close();

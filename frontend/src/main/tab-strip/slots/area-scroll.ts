@@ -1,3 +1,4 @@
+import { Timer } from "#shared/runtime/boot/timer.ts";
 import { prefersStillness } from "../../../components/tokens/motion.ts";
 import { edgeFade } from "../strip-metrics.ts";
 
@@ -11,8 +12,8 @@ const keepInViewMs = 240;
 export class AreaScroll {
   private area: HTMLElement | null = null;
   private hasRevealed = false;
-  private settleTimer = 0;
-  private revealTimer = 0;
+  private readonly settleTimer = new Timer();
+  private readonly revealTimer = new Timer();
   private revealFrame = 0;
   private keepFrame = 0;
 
@@ -32,19 +33,18 @@ export class AreaScroll {
       this.area = null;
       sizes.disconnect();
       listening.abort();
-      clearTimeout(this.settleTimer);
+      this.settleTimer.stop();
       this.stopRevealing();
     };
   };
 
   /** In the next frame, where the page is laid out anyway. */
   revealActive() {
-    clearTimeout(this.revealTimer);
     cancelAnimationFrame(this.revealFrame);
     const glides = this.hasRevealed && !prefersStillness();
     this.hasRevealed = true;
     this.revealFrame = requestAnimationFrame(() => this.reveal(glides ? "smooth" : "instant"));
-    this.revealTimer = window.setTimeout(() => this.reveal("instant"), secondRevealMs);
+    this.revealTimer.restart(secondRevealMs, () => this.reveal("instant"));
   }
 
   /** For while the area changes its width. */
@@ -60,7 +60,7 @@ export class AreaScroll {
 
   /** The user has taken over. */
   readonly stopRevealing = () => {
-    clearTimeout(this.revealTimer);
+    this.revealTimer.stop();
     cancelAnimationFrame(this.revealFrame);
     cancelAnimationFrame(this.keepFrame);
   };
@@ -106,10 +106,6 @@ export class AreaScroll {
   /** Only for the user's own scrolling: a click must not get lost because the strip follows a tab. */
   private markScrolling() {
     this.area?.toggleAttribute("data-scrolling", true);
-    clearTimeout(this.settleTimer);
-    this.settleTimer = window.setTimeout(
-      () => this.area?.removeAttribute("data-scrolling"),
-      settleMs,
-    );
+    this.settleTimer.restart(settleMs, () => this.area?.removeAttribute("data-scrolling"));
   }
 }

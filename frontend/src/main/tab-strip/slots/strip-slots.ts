@@ -41,7 +41,7 @@ export function computeStripSlots<Tab extends { id: string }>(
   return next;
 }
 
-export interface SlotSource<Tab> {
+interface SlotSource<Tab> {
   readonly tabs: readonly Tab[];
   readonly tabIdsToSkipEntryAnimation: Set<string>;
   isTabRepresentedByPin(tab: Tab): boolean;
