@@ -112,6 +112,12 @@ journey("the palette searches inside files", async ({ page, expect, ownService: 
   await option(page, /Search in files/).waitFor();
   await page.keyboard.press("Control+k");
   await closed(page);
+
+  await page.keyboard.press("Control+k");
+  await option(page, /Search in files/).waitFor();
+  await page.keyboard.press("Control+,");
+  await page.getByRole("heading", { name: "Settings" }).waitFor();
+  await closed(page);
 });
 
 journey("the palette changes the language, and a list has all keys", async ({ page, expect }) => {

@@ -127,6 +127,16 @@ test("binds the key of each command for as long as there is the command", async 
   expect(press("mod+2")).toBe(false);
 });
 
+test("a command's key closes the palette, unless the command is one of its modes", async () => {
+  const { actions, runtime, press } = await startPalette();
+  actions.open();
+  press("mod+shift+f");
+  press("mod+shift+f");
+  expect([actions.isOpen, actions.mode]).toEqual([true, "files"]);
+  press("mod+comma");
+  expect([actions.isOpen, runtime.settings.isOpen]).toEqual([false, true]);
+});
+
 test("offers a computer only what needs no user", async () => {
   const { actions, listed, press } = await startPalette({ isLoggedInAsUser: false });
   actions.open();

@@ -54,6 +54,8 @@ export class PaletteCommands {
   private run(id: string): boolean {
     const command = this.actions.findLast((action) => action.id === id);
     if (!command || command.canExecute?.() === false) return false;
+    // It would stay above what the command shows.
+    if (this.runtime.actions.isOpen) this.runtime.actions.closePalette();
     command.onSelect();
     return true;
   }

@@ -67,6 +67,18 @@ test("the closing key takes the settings first, then the selection, then the tab
   expect(strip()).toBe("");
 });
 
+test.each([true, false])(
+  "the keys of pages and terminals are listed where those open: %s",
+  (can) => {
+    const { runtime } = startStrip("A");
+    vi.spyOn(runtime, "canOpenTab").mockReturnValue(can);
+    onTestFinished(installKeyboardLayer(runtime));
+    const names = runtime.shortcut.allShortcuts.map(({ name }) => name);
+    const asked = ["Close tab", "New terminal", "Bookmark this page"];
+    expect(asked.map((name) => names.includes(name))).toEqual([true, can, can]);
+  },
+);
+
 test("keys that have nothing to act on are left to others", () => {
   const { runtime, press } = startLayer();
   Object.assign(runtime, { canBrowse: false, canOpenTab: () => false });

@@ -4,6 +4,7 @@ import { type Disposer, Disposers } from "#shared/runtime/disposers.ts";
 import { isMacPlatform } from "#shared/runtime/shortcuts/mac-platform.ts";
 import type { ShortcutHandler } from "#shared/runtime/shortcuts/shortcut-scopes.ts";
 import type { ShortcutOptions } from "#shared/runtime/shortcuts/shortcut-store.ts";
+import type { TabType } from "#shared/types/tab-config.ts";
 import {
   COMPOSER_SCOPE,
   OPEN_COMPOSER_ADD_EVENT,
@@ -14,13 +15,19 @@ import { followModifiers } from "./follow-modifiers.ts";
 import { modifierHoldState } from "./modifier-hold-state.ts";
 import { WindowCommands } from "./window-commands.ts";
 
-type Binding = [key: string, name: string, handler: ShortcutHandler, options?: ShortcutOptions];
+/** One without a name is not in the list of shortcuts. */
+type Binding = [
+  key: string,
+  name: string | undefined,
+  handler: ShortcutHandler,
+  options?: ShortcutOptions,
+];
 
 /** Binds the keys of tabs and window, and the application menu's commands. Answers what unbinds them. */
 export function installKeyboardLayer(runtime: AppRuntime): Disposer {
   const commands = new WindowCommands(runtime);
   const bindings = [
-    ...tabShortcuts(commands),
+    ...tabShortcuts(commands, runtime),
     ...composerShortcuts(commands),
     ...windowShortcuts(commands, runtime),
   ];
@@ -36,7 +43,8 @@ export function installKeyboardLayer(runtime: AppRuntime): Disposer {
   return () => disposers.dispose();
 }
 
-function tabShortcuts(commands: WindowCommands): Binding[] {
+function tabShortcuts(commands: WindowCommands, runtime: AppRuntime): Binding[] {
+  const ifOffered = (type: TabType, name: string) => (runtime.canOpenTab(type) ? name : undefined);
   const numbered = [1, 2, 3, 4, 5, 6, 7, 8].map(
     (number): Binding => [`mod+${number}`, t`Tab ${number}`, () => commands.selectTab(number)],
   );
@@ -51,11 +59,15 @@ function tabShortcuts(commands: WindowCommands): Binding[] {
     ["mod+9", t`Last tab`, () => commands.selectTab(9)],
     ["escape", t`Clear tab selection`, () => commands.clearTabSelection()],
     ["mod+s", t`Save file`, () => commands.saveDirtyFileTab(), { priority: 500 }],
-    ["mod+j", t`New terminal`, () => commands.openTerminal()],
-    ["mod+l", t`Open browser tab`, () => commands.openAddressBar()],
-    ["mod+r", t`Reload browser page`, () => commands.reloadPage()],
-    ["mod+d", t`Bookmark this page`, () => commands.toggleBookmark()],
-    ["mod+shift+b", t`Toggle bookmarks bar`, () => commands.toggleBookmarksBar()],
+    ["mod+j", ifOffered("terminal", t`New terminal`), () => commands.openTerminal()],
+    ["mod+l", ifOffered("browser", t`Open browser tab`), () => commands.openAddressBar()],
+    ["mod+r", ifOffered("browser", t`Reload browser page`), () => commands.reloadPage()],
+    ["mod+d", ifOffered("browser", t`Bookmark this page`), () => commands.toggleBookmark()],
+    [
+      "mod+shift+b",
+      ifOffered("browser", t`Toggle bookmarks bar`),
+      () => commands.toggleBookmarksBar(),
+    ],
   ];
 }
 
