@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
-import type { Query } from "../../sync/queries/sql.ts";
 import { searchSecretCollections, searchSecrets } from "../../sync/queries/vault.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { joinMenuGroups } from "../composer/composer-menu.ts";
+import { readRows } from "../db/read-rows.ts";
 import { poolSearchOf, runSearchPools } from "../search/search-pools.ts";
 import { searchLikePattern, searchWords } from "../search/search-text.ts";
 import { isThreadModeEnabled } from "../thread/thread-mode.ts";
@@ -65,11 +65,10 @@ async function browse(runtime: AppRuntime, spaceId: string): Promise<MentionFind
 
 async function search(runtime: AppRuntime, spaceId: string, query: string) {
   const pattern = searchLikePattern(query);
-  const read = ([sql, params]: Query) => (sql ? runtime.db.getAll(sql, params) : []);
   const [pools, collections, secrets] = await Promise.all([
     runSearchPools(poolSearchOf(runtime, query)),
-    read(searchSecretCollections(spaceId, pattern)),
-    read(searchSecrets(spaceId, pattern)),
+    readRows(runtime.db, searchSecretCollections(spaceId, pattern)),
+    readRows(runtime.db, searchSecrets(spaceId, pattern)),
   ]);
   const candidates = [
     ...pools.driveItems.map((item) => driveItemCandidate(item, spaceId)),

@@ -1,6 +1,7 @@
 import { action, observableRef } from "mobx";
 import { selectDriveItemById } from "../../sync/queries/drive.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { readRows } from "../db/read-rows.ts";
 import { poolSearchOf, runSearchPools, type SearchPools } from "../search/search-pools.ts";
 
 export interface Findings extends SearchPools {
@@ -53,8 +54,7 @@ export class PaletteSearch {
   private async readAppIcons({ driveItems }: SearchPools) {
     const icons = new Map<string, string>();
     const read = async (id: string) => {
-      const [sql, params] = selectDriveItemById(id);
-      const [row] = sql ? await this.runtime.db.getAll(sql, params) : [];
+      const [row] = await readRows(this.runtime.db, selectDriveItemById(id));
       if (row?.app_icon_url) icons.set(id, String(row.app_icon_url));
     };
     await Promise.all(driveItems.map(({ id, itemType }) => itemType === "app" && read(id)));

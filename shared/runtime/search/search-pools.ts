@@ -1,4 +1,5 @@
 import { t } from "@lingui/core/macro";
+import { lastPathSegment } from "../../last-path-segment.ts";
 import type { SqlRow } from "../../sync/engine.ts";
 import { searchAutomations } from "../../sync/queries/agents.ts";
 import { searchDriveItems, selectRecentRootDriveItems } from "../../sync/queries/drive.ts";
@@ -7,6 +8,7 @@ import { searchSkills } from "../../sync/queries/skills.ts";
 import { type Maybe, NO_QUERY, type Query } from "../../sync/queries/sql.ts";
 import { searchRootThreads, selectRecentRootThreads } from "../../sync/queries/threads.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { readRows } from "../db/read-rows.ts";
 import { DRIVE_ITEM_ICON_NAMES, parentPathOf } from "../mentions/drive-mentions.ts";
 import { matchesWordsInOrder, searchLikePattern } from "./search-text.ts";
 
@@ -72,8 +74,7 @@ export function poolSearchOf({ db, drive, session, space }: AppRuntime, query: s
 /** Starts five reads of the local database, each of a few rows, the newest first. */
 export function searchPools({ db, spaceId, userId, query, browsingFiles }: PoolSearch) {
   const pattern = query.trim() ? searchLikePattern(query) : null;
-  const read = async ([sql, params]: Query): Promise<readonly SqlRow[]> =>
-    sql ? db.getAll(sql, params) : [];
+  const read = (statement: Query) => readRows(db, statement);
   const items = pattern
     ? searchDriveItems(spaceId, pattern, browsingFiles)
     : selectRecentRootDriveItems(spaceId);
@@ -110,7 +111,7 @@ function toDriveItem(row: SqlRow): PoolDriveItem {
   return {
     id: text(row.id),
     itemType,
-    label: text(row.name) || path.split("/").at(-1) || path,
+    label: text(row.name) || lastPathSegment(path) || path,
     path,
     parentPath: parentPathOf(path),
     iconName: DRIVE_ITEM_ICON_NAMES[itemType] ?? "file",

@@ -1,8 +1,10 @@
 import { action, observable, observableRef } from "mobx";
+import { lastPathSegment } from "../../last-path-segment.ts";
 import { selectDriveItemNames } from "../../sync/queries/drive.ts";
 import { toError } from "../../to-error.ts";
 import type { ContentSearchReply } from "../../types/content-search.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { readRows } from "../db/read-rows.ts";
 import { EmptyModule } from "../runtime-module.ts";
 import { namesById } from "../sync/space-rows.ts";
 
@@ -91,8 +93,7 @@ export class SearchStore extends EmptyModule {
     if (!response.ok) throw new Error(`HTTP ${response.status}`);
     const { contentMatches = [] }: ContentSearchReply = await response.json();
     const containerIds = new Set(contentMatches.map(({ containerId }) => containerId));
-    const [sql, params] = selectDriveItemNames([...containerIds]);
-    const names = namesById(sql ? await db.getAll(sql, params) : []);
+    const names = namesById(await readRows(db, selectDriveItemNames([...containerIds])));
 
     const files = new Map<string, ContentSearchFile>();
     for (const { containerId, path, line, snippet } of contentMatches) {
@@ -102,7 +103,7 @@ export class SearchStore extends EmptyModule {
         containerId,
         containerName: names.get(containerId),
         path,
-        fileName: path.slice(path.lastIndexOf("/") + 1),
+        fileName: lastPathSegment(path),
         matches: [],
       };
       file.matches.push({ line, content: snippet });

@@ -1,5 +1,6 @@
 import { action, compareShallow, observableRef, reaction } from "mobx";
 import { selectStreamingMirrorMessage } from "../../../sync/queries/messages.ts";
+import { readRows } from "../../db/read-rows.ts";
 import type { Disposer } from "../../disposers.ts";
 import { type ThreadMessage, toLocalMessageRow, toThreadMessages } from "../records/messages.ts";
 import { isToolCall, type ToolCallSegment } from "../records/segments.ts";
@@ -28,13 +29,11 @@ export class ThreadHistorySync {
   /** The copy is read once: from then on the stream itself knows more than it does. */
   setupLocalCopyRestore(): Disposer {
     const { runtime, threadId } = this.thread;
-    const [sql, params] = selectStreamingMirrorMessage(threadId);
     let isWanted = true;
     const remember = action((rows: Record<string, unknown>[]) => {
       if (isWanted) this.localCopy = toThreadMessages(rows.map(toLocalMessageRow))[0] ?? null;
     });
-    const read = async () => (sql ? runtime.db.getAll(sql, params) : []);
-    read().then(remember, () => {});
+    readRows(runtime.db, selectStreamingMirrorMessage(threadId)).then(remember, () => {});
     const stop = reaction(
       () => this.localCopy && this.localCopy.reply_to_message_id === this.latestUserMessageId,
       (answersLatest) => answersLatest && this.showLocalCopy(),

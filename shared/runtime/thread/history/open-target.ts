@@ -1,6 +1,7 @@
 import { when } from "mobx";
 import { selectMessageTurnOrder } from "../../../sync/queries/messages.ts";
 import { readJsonResponse } from "../../api/responses.ts";
+import { readRows } from "../../db/read-rows.ts";
 import { isToolCall } from "../records/segments.ts";
 import type { Thread } from "../thread.ts";
 import { MAX_ROOT_PAGE_KEYS } from "./page-keys.ts";
@@ -61,8 +62,7 @@ export async function loadThroughSegment(
 
 async function findTurnOrder({ runtime, threadId }: Thread, messageId: string) {
   try {
-    const [sql, params] = selectMessageTurnOrder(threadId, messageId);
-    const [row] = sql ? await runtime.db.getAll(sql, params) : [];
+    const [row] = await readRows(runtime.db, selectMessageTurnOrder(threadId, messageId));
     if (typeof row?.turn_order === "number") return row.turn_order;
     const location = await readJsonResponse<{ turnOrder: number | null }>(
       runtime.api.rpc.get("/threads/:threadId/messages/:messageId/location", {
