@@ -3,9 +3,10 @@ import styled, { keyframes } from "styled-components";
 import { agentFacePalette, blinkTiming } from "#shared/runtime/icons/agent-face.ts";
 import { type AgentAvatarConfig, DEFAULT_AGENT_AVATAR } from "#shared/types/avatar.ts";
 import { themed } from "../tokens/colors.ts";
+import { animateFace, EYES_OPEN_SHARE } from "./face-clock.ts";
 
 const blink = keyframes`
-  0%, 92%, 100% { transform: none; }
+  0%, ${EYES_OPEN_SHARE * 100}%, 100% { transform: none; }
   95% { transform: scaleY(0.08); }
 `;
 
@@ -14,9 +15,9 @@ const glow = keyframes`
 `;
 
 /**
- * What blinks and glows is a picture of its own above the face: the browser animates whole elements
- * without the page's help, and many faces may be in sight all day. The pointer's place, from -1 to 1,
- * turns the face and moves its eyes.
+ * What blinks and glows is a picture of its own above the face: the browser changes whole elements
+ * without painting them anew, and many faces may be in sight all day. The faces' clock moves both on. The
+ * pointer's place, from -1 to 1, turns the face and moves its eyes.
  */
 const Face = styled.span`
   position: relative;
@@ -45,7 +46,8 @@ const Face = styled.span`
     height: calc(8 * var(--unit));
     border-radius: 50%;
     background: #3ddc84;
-    animation: ${glow} 2.4s ease-in-out infinite;
+    animation: ${glow} 2.4s ease-in-out infinite paused;
+    will-change: opacity;
   }
 
   [data-eyes] {
@@ -58,7 +60,8 @@ const Face = styled.span`
 
   [data-lids] {
     transform-origin: 50% calc(53 * var(--unit));
-    animation: ${blink} var(--blink-cycle) ease-in-out var(--blink-start) infinite;
+    animation: ${blink} var(--blink-cycle) ease-in-out var(--blink-start) infinite paused;
+    will-change: transform;
   }
 
   [data-pupils] {
@@ -89,6 +92,10 @@ export function AgentFace({ size = 16, follow = false, config, animationSeed }: 
   const face = useRef<HTMLSpanElement>(null);
   const id = useId();
   const { cycleMs, startMs } = blinkTiming(`${animationSeed ?? "face"}:${id}`);
+
+  useEffect(() => {
+    return face.current ? animateFace(face.current, { cycleMs, startMs }) : undefined;
+  }, [cycleMs, startMs]);
 
   useEffect(() => {
     return follow && face.current ? followPointer(face.current) : undefined;
