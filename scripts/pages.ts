@@ -7,7 +7,7 @@ import { documentParts } from "./vite/document.ts";
 import { iconWeights } from "./vite/icon-weights.ts";
 import { messageCatalogs, messageMacros } from "./vite/messages.ts";
 import { startChunks } from "./vite/start-chunks.ts";
-import { startFiles } from "./vite/start-files.ts";
+import { filesToPreload, startFiles } from "./vite/start-files.ts";
 
 const namedCharacters = resolve("frontend/src/transcript/markdown/named-characters.ts");
 
@@ -49,6 +49,7 @@ export function pagesConfig(outFolder = "dist/pages"): InlineConfig {
       emptyOutDir: true,
       target: "es2022",
       sourcemap: true,
+      modulePreload: { resolveDependencies: filesToPreload },
       rolldownOptions: { checks, output: { codeSplitting: { groups: startChunks() } } },
     },
   };

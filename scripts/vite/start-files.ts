@@ -1,4 +1,4 @@
-import { resolve } from "node:path";
+import { basename, resolve } from "node:path";
 import type { Plugin, Rolldown } from "vite";
 import { type StartFiles, startModules } from "#frontend/main/document/start-files.ts";
 
@@ -17,6 +17,20 @@ export function startFiles(): Plugin {
       },
     },
   };
+}
+
+const askedForByStores = startModules.signedIn
+  .filter((path) => !path.startsWith("frontend/"))
+  .map((path) => basename(path, ".ts"));
+
+/**
+ * The files that an `import()` asks for beside its own. It looks each of them up among the document's links,
+ * so the stores, which start before anything is drawn, leave that to the document. After the sign-in form
+ * theirs come a round trip later, while the database opens.
+ */
+export function filesToPreload(file: string, imported: string[]): string[] {
+  const name = basename(file).replace(/-[\w-]{8}\.js$/, "");
+  return askedForByStores.includes(name) ? [] : imported;
 }
 
 function listFiles(bundle: Rolldown.OutputBundle, entry: Rolldown.OutputChunk): StartFiles {

@@ -4,6 +4,9 @@ import { Disposers } from "../disposers.ts";
 import type { DeviceLocation } from "../page/device-location.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
 
+/** Waking the device's location service holds up the first view, and no message is written this soon. */
+const firstReadingDelayMs = 500;
+
 /** Where this device was when last asked; messages to the agent carry it. */
 export class LocationStore implements RuntimeModule {
   /** The last one that succeeded. */
@@ -17,7 +20,9 @@ export class LocationStore implements RuntimeModule {
       if (this.runtime.session.user) void this.refreshReading();
     };
     this.disposers.add(this.runtime.addVisibilityListener(refreshForUser));
-    refreshForUser();
+    if (!this.runtime.session.user) return;
+    const timer = setTimeout(refreshForUser, firstReadingDelayMs);
+    this.disposers.add(() => clearTimeout(timer));
   }
 
   close() {

@@ -11,7 +11,11 @@ export const safeSessionStorage = guarded(() => sessionStorage);
 function guarded(storage: () => Storage): RuntimeStorage {
   return {
     get: (key) => attempt(() => storage().getItem(key)) ?? null,
-    set: (key, value) => attempt(() => storage().setItem(key, value)),
+    set: (key, value) =>
+      attempt(() => {
+        // Reading stays in the page; every write is a message to the browser, even one that changes nothing.
+        if (storage().getItem(key) !== value) storage().setItem(key, value);
+      }),
     remove: (key) => attempt(() => storage().removeItem(key)),
     clear: () => attempt(() => storage().clear()),
   };

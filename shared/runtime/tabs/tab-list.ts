@@ -24,6 +24,7 @@ export abstract class TabList {
   @observableRef accessor loadError: unknown = null;
 
   private ThreadClass: typeof Thread | null = null;
+  private loadingThreads: Promise<void> | null = null;
 
   constructor(protected readonly runtime: AppRuntime) {}
 
@@ -123,7 +124,7 @@ export abstract class TabList {
   /** Fetches the code of threads, which is no part of the first download. Never rejects. */
   async loadThreads(): Promise<void> {
     if (this.ThreadClass) return;
-    await import("../thread/thread.ts").then(
+    this.loadingThreads ??= import("../thread/thread.ts").then(
       action(({ Thread }) => {
         this.ThreadClass = Thread;
         this.loadError = null;
@@ -131,8 +132,10 @@ export abstract class TabList {
       }),
       action((error) => {
         this.loadError = error;
+        this.loadingThreads = null;
       }),
     );
+    await this.loadingThreads;
   }
 
   /** Takes a tab out of the list. When it was the active one, the one nearest to it in use follows. */

@@ -56,7 +56,7 @@ export class TabPersistence {
 
   /** Writes at once what still waits for its turn. */
   flush() {
-    this.persist(this.currentPersistedState());
+    if (this.storageScopeKey) this.persist(this.currentPersistedState());
   }
 
   /** Stores the list, and puts in its place the one of another key. */
