@@ -24,7 +24,6 @@ export async function bundleShell(folder: string, { isPackaged }: { isPackaged: 
       platform: "node",
       format: "esm",
       target: "node20",
-      packages: "external",
     }),
     build({
       ...common,

@@ -19,6 +19,8 @@ export class Switches {
     // Windows that are not shown yet have to paint.
     ["disable-backgrounding-occluded-windows", undefined],
     ["enable-features", "IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame"],
+    // The process that it keeps ready suits no partition of ours, and delays those that do.
+    ["disable-features", "SpareRendererForSitePerProcess"],
   ]);
 
   constructor() {

@@ -103,13 +103,13 @@ export class ChromiumHost implements DesktopHost {
     }
 
     const starting = Browser.start(program, this.switches, browserEnvironment(userData));
-    if (display) {
-      // Without an X server Chromium ends by itself, and the sentence about the display says more.
-      starting.catch(() => {});
-      // Its process is running after this turn, and starts while the client for X is loaded.
-      await setImmediate();
-      this.windowSystem = await this.connectToDisplay(display);
-    }
+    // Without an X server Chromium ends by itself, and the sentence about the display says more.
+    starting.catch(() => {});
+    // Its process is running after this turn, and starts while the rest is loaded.
+    await setImmediate();
+    if (display) this.windowSystem = await this.connectToDisplay(display);
+    // Node.js loads this class at its first use, for which the first page would wait.
+    await new Response("").arrayBuffer();
     const browser = await starting;
     this.startedBrowser = browser;
     this.prepared = this.prepareWindow(browser);
