@@ -42,6 +42,7 @@ export interface HostWindow extends LaunchedWindow {
 export class Browser {
   /** Frames by the address that they begin with. */
   private readonly awaitedFrames = new Map<string, (targetId: string) => void>();
+  private installed: Promise<void> | null = null;
 
   private constructor(
     readonly devTools: DevTools,
@@ -154,12 +155,23 @@ export class Browser {
     try {
       return await browser.send("PWA.launch", { manifestId: appId });
     } catch {
-      // The first start with this user-data folder. Never uninstall it: that deletes all partitions.
-      const installUrlOrBundleUrl = this.server.installOrigin;
-      await browser.send("PWA.install", { manifestId: appId, installUrlOrBundleUrl });
-      this.grant();
+      // The first start with this user-data folder, in which several windows may come at once.
+      this.installed ??= this.install();
+      await this.installed;
       return browser.send("PWA.launch", { manifestId: appId });
     }
+  }
+
+  /** Never uninstall it: that deletes all partitions. */
+  private async install() {
+    const installUrlOrBundleUrl = this.server.installOrigin;
+    try {
+      await this.devTools.browser.send("PWA.install", { manifestId: appId, installUrlOrBundleUrl });
+    } catch (error) {
+      this.installed = null;
+      throw error;
+    }
+    this.grant();
   }
 
   /** Without it the window gets a title bar, and pages in it are refused whatever is answered. */
