@@ -100,6 +100,7 @@ export class ChromiumApp implements App {
       if (!window.isDestroyed()) window.close();
     }
     this.fire("will-quit");
+    await this.host.windows.farewells;
     await this.endBrowser();
     this.end(0);
   }

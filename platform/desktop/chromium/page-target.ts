@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { setImmediate } from "node:timers/promises";
+import { setImmediate, setTimeout as wait } from "node:timers/promises";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.d.ts";
 import type { Cookie, PageGone } from "../contract.ts";
 import type { DevToolsSession } from "./devtools.ts";
@@ -15,6 +15,9 @@ import { PageKeys } from "./page-keys.ts";
 import type { StorageAccess } from "./session.ts";
 
 type Commands = ProtocolMapping.Commands;
+
+/** A page that is busy for longer goes without its last word. */
+const farewellMs = 500;
 
 /** Chromium's page: it is made, prepared and asked here. */
 export class PageTarget {
@@ -67,6 +70,13 @@ export class PageTarget {
       worldName: agentWorld,
       runImmediately: true,
     });
+  }
+
+  /** Chromium ends the page of a window without a word, and what it has not stored yet would be lost. */
+  async sayFarewell() {
+    if (this.hasCrashed || !this.page.loads.url) return;
+    const heard = this.run(() => dispatchEvent(new PageTransitionEvent("pagehide")));
+    await Promise.race([heard.catch(() => {}), wait(farewellMs, null, { ref: false })]);
   }
 
   crash(details: PageGone) {

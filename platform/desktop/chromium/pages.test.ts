@@ -64,6 +64,28 @@ function openWindow() {
   return host.windows.create({ width: 800, height: 600, show: true, page });
 }
 
+test("a page can store its last word when its window closes, and one that hangs is closed all the same", async () => {
+  const [leaving, hanging, staying] = [openWindow(), openWindow(), openWindow()];
+  // Another site has a process of its own.
+  await Promise.all([
+    leaving.page.loadURL("app://tovane/"),
+    staying.page.loadURL("app://tovane/"),
+    hanging.page.loadURL(`http://localhost:${(site.address() as AddressInfo).port}/`),
+  ]);
+  await leaving.page.executeJavaScript("void (onpagehide = () => { localStorage.last = 'word' })");
+  await hanging.page.executeJavaScript("void (onpagehide = () => { for (;;); })");
+  await vi.waitFor(() => expect(hanging.page.getOSProcessId()).not.toBe(0), busyMs);
+  const hangingProcess = hanging.page.getOSProcessId();
+
+  leaving.close();
+  hanging.close();
+  await vi.waitFor(async () => {
+    expect(await staying.page.executeJavaScript("localStorage.last")).toBe("word");
+    expect(host.app.getMetrics().map(({ pid }) => pid)).not.toContain(hangingProcess);
+  }, busyMs);
+  staying.close();
+});
+
 test("a site's workers run, and get nothing of the program's", async () => {
   const { page } = host.windows.createView(openWindow(), { role: "guest", partition: "sites" });
   const { port } = site.address() as AddressInfo;

@@ -339,6 +339,8 @@ export class ChromiumWindow implements Window {
   #end() {
     const { focus, windows, app } = this.host;
     const pages = [...Array.from(this.views, ({ page }) => page), this.page];
+    const farewell = this.page.target.sayFarewell();
+    windows.farewells = windows.farewells.then(() => farewell);
     for (const page of pages) page.end();
     if (focus.window === this) focus.giveWindow(null);
     windows.open.delete(this);
@@ -348,6 +350,7 @@ export class ChromiumWindow implements Window {
         window.hide();
         // Chromium crashes when a window goes while it still makes a frame in it.
         await Promise.allSettled(pages.map(({ target }) => target.session));
+        await farewell;
         launched.close();
       })
       .catch(() => {});

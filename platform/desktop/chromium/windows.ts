@@ -6,6 +6,8 @@ import { ChromiumWindow } from "./window.ts";
 
 export class ChromiumWindows implements Windows {
   readonly open = new Set<ChromiumWindow>();
+  /** Resolves when the pages of all closed windows have heard of it. */
+  farewells = Promise.resolve();
   /** Set where windows may not come up. */
   logShow: ((operation: string) => void) | null = null;
 
