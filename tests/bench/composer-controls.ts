@@ -7,7 +7,7 @@ import { button, openMainThread } from "../journeys/thread-pane.ts";
 import type { Figure } from "./bench.ts";
 import { openProfile } from "./browser-profile.ts";
 import { median } from "./median.ts";
-import { countRenders } from "./render-count.ts";
+import { countRenders, waitForLateViews } from "./render-count.ts";
 
 declare global {
   interface Window {
@@ -31,6 +31,7 @@ export async function measureComposerControls(url: string): Promise<Figure[]> {
     const page = await profile.context.newPage();
     await page.addInitScript(countRenders);
     await openMainThread(page);
+    await waitForLateViews(page);
     return [...(await measureRecording(page)), ...(await measurePhotos(page, folder))];
   } finally {
     await profile.close();

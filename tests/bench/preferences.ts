@@ -5,7 +5,7 @@ import { signIn } from "../journeys/sign-in.ts";
 import type { Figure } from "./bench.ts";
 import { openProfile } from "./browser-profile.ts";
 import { median } from "./median.ts";
-import { countRenders, rendersOf } from "./render-count.ts";
+import { countRenders, rendersOf, waitForLateViews } from "./render-count.ts";
 
 const rounds = 10;
 
@@ -18,8 +18,7 @@ export async function measurePreferences(url: string): Promise<Figure[]> {
     const { email } = await signIn(page);
     await page.locator("#boot-overlay").waitFor({ state: "detached" });
     await page.waitForFunction(() => !window.__TOVANE_RUNTIME__?.modelPreferences.loading);
-    // The message field, and what waits for an idle page, are drawn after the start.
-    while ((await rendersOf(page, () => page.waitForTimeout(2000))) > 0);
+    await waitForLateViews(page);
 
     let frames = 0;
     const renders = await rendersOf(page, async () => {

@@ -59,3 +59,8 @@ export async function rendersOf(page: Page, act: () => Promise<void>): Promise<n
   await act();
   return page.evaluate(() => window.benchRenders);
 }
+
+/** The message field, the developer's aids and what waits for an idle page are drawn after the start. */
+export async function waitForLateViews(page: Page) {
+  while ((await rendersOf(page, () => page.waitForTimeout(2000))) > 0);
+}
