@@ -81,7 +81,8 @@ function watchFinishedRows() {
     for (const text of document.querySelectorAll(
       "[data-segment=text]:not(:has(.streaming-cursor))",
     )) {
-      finishedTexts.add(text);
+      // One that has only begun has no cursor either.
+      if (text.textContent) finishedTexts.add(text);
     }
     for (const { header } of blocks.visibleRenderBlocks) {
       const expansion = blocks.activityExpansion;
