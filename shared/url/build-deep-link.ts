@@ -28,7 +28,8 @@ interface Lines {
   endLine?: number | null;
 }
 
-type TabLinkOptions = Texts<
+/** What the query of a link to a tab may say about it. */
+export type TabLinkField =
   | "browserTabId"
   | "url"
   | "appId"
@@ -36,8 +37,7 @@ type TabLinkOptions = Texts<
   | "containerId"
   | "path"
   | "sessionId"
-  | "computerId"
->;
+  | "computerId";
 
 export function buildDeepLinkPath(
   kind: DeepLinkKind,
@@ -88,7 +88,7 @@ export const deepLinkPath = {
     buildDeepLinkPath("browser-tab", [browserTabId], { url, computer }),
   terminal: (sessionId: string, { computer }: Texts<"computer"> = {}) =>
     buildDeepLinkPath("terminal", [sessionId], { computer }),
-  tab: (tabType: string, tabId: string, options: TabLinkOptions = {}) =>
+  tab: (tabType: string, tabId: string, options: Texts<TabLinkField> = {}) =>
     buildDeepLinkPath("tab", [tabType, tabId], {
       browserTabId: options.browserTabId,
       url: options.url,

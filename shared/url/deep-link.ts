@@ -1,6 +1,6 @@
 import { attempt } from "../attempt.ts";
 import type { DesktopFocusTarget } from "../types/tab-config.ts";
-import { DEEP_LINK_PREFIX } from "./build-deep-link.ts";
+import { DEEP_LINK_PREFIX, type TabLinkField } from "./build-deep-link.ts";
 import { extractAppId, hasOwnScheme, isTovaneHost, parseUrl } from "./own-addresses.ts";
 
 export interface LineReference {
@@ -16,16 +16,7 @@ interface Places {
   desktop: { computerId: string } & Optional<"spaceId" | "sessionId">;
   "browser-tab": { browserTabId: string } & Optional<"url" | "computerId">;
   terminal: { sessionId: string } & Optional<"computerId">;
-  tab: { tabType: string; tabId: string } & Optional<
-    | "browserTabId"
-    | "url"
-    | "appId"
-    | "threadId"
-    | "containerId"
-    | "path"
-    | "sessionId"
-    | "computerId"
-  >;
+  tab: { tabType: string; tabId: string } & Optional<TabLinkField>;
   settings: Optional<"section">;
   customize: Optional<"section">;
   new: Optional<"prompt">;

@@ -5,7 +5,7 @@ import { sql } from "../../sync/queries/sql.ts";
 import { ensureMainThread } from "../../sync/queries/threads.ts";
 import { DEFAULT_AGENT_AVATAR } from "../../types/avatar.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { executeAll } from "../db/sql-writer.ts";
+import { writeAll } from "../db/sql-writer.ts";
 import type { AgentProfileInput } from "./agent-form.ts";
 
 const teammateRequest = "Use the agent tool now to create an AI teammate from this description:";
@@ -26,7 +26,7 @@ export async function saveAgent(runtime: AppRuntime, profile: AgentProfileInput)
       sql`UPDATE threads SET title = ${name}, model_id = ${modelId}, updated_at = ${time}
         WHERE agent_id = ${profile.id} AND is_main = 1`,
     ];
-    await db.writeTransaction((transaction) => executeAll(transaction, statements));
+    await writeAll(db, statements);
     return { agentId: profile.id, threadId: null };
   }
 
@@ -37,7 +37,7 @@ export async function saveAgent(runtime: AppRuntime, profile: AgentProfileInput)
     insertAgent({ ...agent, id: agentId, spaceId, kind: "custom", time }),
     ...ensureMainThread({ id: threadId, title: name, spaceId, userId, agentId, modelId, time }),
   ];
-  await db.writeTransaction((transaction) => executeAll(transaction, statements));
+  await writeAll(db, statements);
   return { agentId, threadId };
 }
 

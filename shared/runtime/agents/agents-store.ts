@@ -14,7 +14,7 @@ import {
 import { toError } from "../../to-error.ts";
 import { DEFAULT_THREAD_TITLE } from "../../types/chat.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { executeAll } from "../db/sql-writer.ts";
+import { writeAll } from "../db/sql-writer.ts";
 import { Disposers } from "../disposers.ts";
 import type { OpenOptions } from "../panes/open-defaults.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
@@ -240,7 +240,7 @@ export class AgentsStore implements RuntimeModule {
 
   private async write({ userId }: NewThread, statements: readonly Statement[]): Promise<void> {
     if (userId !== this.runtime.session.user?.id) throw new Error("Agent is unavailable");
-    await this.runtime.db.writeTransaction((transaction) => executeAll(transaction, statements));
+    await writeAll(this.runtime.db, statements);
   }
 
   /** Not if the user has gone elsewhere meanwhile: the tab would land among those of another space. */

@@ -3,7 +3,7 @@ import { settleTurnChangePath } from "../../sync/queries/turn-changes.ts";
 import { toError } from "../../to-error.ts";
 import type { ChangeScope } from "../../types/changes.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { executeAll } from "../db/sql-writer.ts";
+import { writeAll } from "../db/sql-writer.ts";
 import { overlappingRows } from "./restore-warning.ts";
 import type { RestoreResult, TurnChange } from "./turn-change.ts";
 import type { TurnChangesStore } from "./turn-changes-store.ts";
@@ -63,7 +63,7 @@ export class ChangeDecisions {
       .filter((row) => row.threadId === change.threadId && row.computerId === change.computerId)
       .map((row) => settleTurnChangePath(row.id, Date.now()));
     if (statements.length === 0) return;
-    await this.runtime.db.writeTransaction((transaction) => executeAll(transaction, statements));
+    await writeAll(this.runtime.db, statements);
   }
 
   private reportFailure(results: readonly RestoreResult[]) {

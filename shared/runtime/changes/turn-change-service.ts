@@ -10,7 +10,7 @@ import type {
   TurnChangeType,
 } from "../../types/changes.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { executeAll } from "../db/sql-writer.ts";
+import { writeAll } from "../db/sql-writer.ts";
 import { type ChangeBackend, FilesChangeBackend, StorageChangeBackend } from "./change-backends.ts";
 import type { ChangeManifest, RestoreResult, TurnChange } from "./turn-change.ts";
 
@@ -72,7 +72,7 @@ export class TurnChangeService {
       scope.type === "all"
         ? decideTurnChange(id, status, now)
         : scope.paths.map((path) => decideTurnChangePath(id, path, status, now));
-    return this.runtime.db.writeTransaction((transaction) => executeAll(transaction, statements));
+    return writeAll(this.runtime.db, statements);
   }
 }
 

@@ -4,6 +4,7 @@ import { assertUuidId } from "../../sync/row-id.ts";
 import { quoted } from "../../sync/schema/table.ts";
 import type { TableName } from "../../sync/schema.ts";
 import { HARD_DELETE_TABLES } from "../../sync/write-catalogue.ts";
+import type { DbClient } from "./db-client.ts";
 
 const timeless: TableName[] = [
   "process_runs",
@@ -29,6 +30,14 @@ const tablesWithout: Record<"created_at" | "updated_at", TableName[]> = {
 
 export async function executeAll(db: SqlExecutor, statements: readonly Statement[]): Promise<void> {
   for (const statement of statements) await db.execute(...statement);
+}
+
+/** Writes all of the statements, or none. */
+export function writeAll(
+  db: Pick<DbClient, "writeTransaction">,
+  statements: readonly Statement[],
+): Promise<void> {
+  return db.writeTransaction((transaction) => executeAll(transaction, statements));
 }
 
 /**

@@ -5,7 +5,7 @@ import { DEFAULT_THREAD_TITLE, type ThreadMode } from "../../types/chat.ts";
 import type { ThreadTabConfig } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { ComposerAttachment, ComposerInput } from "../composer/composer-input.ts";
-import { executeAll } from "../db/sql-writer.ts";
+import { writeAll } from "../db/sql-writer.ts";
 import type { ThreadTab } from "../thread/tab/thread-tab.ts";
 import type { TabsStore } from "./tabs-store.ts";
 
@@ -46,10 +46,7 @@ export async function createThread(
     throw new Error("Space assistant is not available yet; cannot create a thread");
   }
   const row = { id: threadId, title, spaceId, userId, agentId, modelId, time: Date.now() };
-  await Promise.all([
-    db.writeTransaction((transaction) => executeAll(transaction, statements(row))),
-    store.loadThreads(),
-  ]);
+  await Promise.all([writeAll(db, statements(row)), store.loadThreads()]);
   if (store.loadError) throw toError(store.loadError);
   if (scope !== store.storageScopeKey) throw new Error("The space changed before the message went");
 

@@ -11,7 +11,7 @@ import {
   selectReplacedMirrors,
 } from "../../../sync/queries/stream-mirror.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { executeAll } from "../../db/sql-writer.ts";
+import { writeAll } from "../../db/sql-writer.ts";
 import { Disposers } from "../../disposers.ts";
 import type { RuntimeModule } from "../../runtime-module.ts";
 
@@ -54,9 +54,7 @@ export class LocalMessageCacheEvictor implements RuntimeModule {
   /** In one transaction: a cursor must not outlive the segments in front of it. */
   private async run(statements: Statement[]): Promise<void> {
     try {
-      await this.runtime.db.writeTransaction((transaction) =>
-        executeAll(transaction, [createStreamStateTable, ...statements]),
-      );
+      await writeAll(this.runtime.db, [createStreamStateTable, ...statements]);
     } catch {
       // What is left goes the next time.
     }

@@ -14,7 +14,7 @@ import {
   selectStreamCursor,
 } from "../../../sync/queries/stream-mirror.ts";
 import type { DbClient } from "../../db/db-client.ts";
-import { executeAll } from "../../db/sql-writer.ts";
+import { writeAll } from "../../db/sql-writer.ts";
 import type { StreamCursorSnapshot } from "../protocol/stream-cursor.ts";
 import { type ThreadMessage, toLocalMessageRow, toThreadMessages } from "../records/messages.ts";
 import { type Segment, toStoredSegmentContent } from "../records/segments.ts";
@@ -82,7 +82,7 @@ export class StreamMirror {
 
   dropMessage(messageId: string): Promise<void> {
     const statements = deleteMirrorMessages(isMirrorOf(messageId));
-    return this.db.writeTransaction((transaction) => executeAll(transaction, statements));
+    return writeAll(this.db, statements);
   }
 }
 
