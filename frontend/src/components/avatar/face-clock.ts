@@ -21,7 +21,12 @@ export function animateFace(face: Element, blinks: Blinks): () => void {
   faces.set(face, blinks);
   document.addEventListener("visibilitychange", tick);
   timer ??= setTimeout(tick, glowStepMs);
-  return () => void faces.delete(face);
+  return () => {
+    faces.delete(face);
+    if (faces.size > 0) return;
+    document.removeEventListener("visibilitychange", tick);
+    stop();
+  };
 }
 
 /** When a face next looks different enough to be drawn. All such times lie on one grid. */
@@ -37,10 +42,14 @@ function stepAfter(time: number, stepMs: number): number {
   return (Math.floor(time / stepMs) + 1) * stepMs;
 }
 
-function tick() {
+function stop() {
   clearTimeout(timer);
   timer = undefined;
-  if (document.hidden || faces.size === 0) return;
+}
+
+function tick() {
+  stop();
+  if (document.hidden) return;
 
   // A timer may come a little early.
   const now = performance.now() + 2;
