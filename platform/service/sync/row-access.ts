@@ -32,6 +32,11 @@ export function mayAccess(
   return typeof value === "string" && [...spaces].some((id) => value.includes(`"${id}"`));
 }
 
+/** Whether all members of a space have the rows of a table in common. */
+export function isShared(table: TableName): boolean {
+  return !accessOf(table).isPersonal;
+}
+
 /** The same rule as a stream's condition. The plus signs keep SQLite from finding rows by it. */
 export function accessCondition(table: TableName): string {
   const { spaceColumn, isPersonal } = accessOf(table);

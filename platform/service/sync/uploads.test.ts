@@ -1,9 +1,11 @@
 import { randomUUID } from "node:crypto";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { SyncUploadOp } from "#shared/sync/upload.ts";
 import type { TestService } from "../contract.ts";
 import { startTestService } from "../testing.ts";
+import { mainThreadId } from "./derived-ids.ts";
 import { signIn, type TestUser } from "./testing.ts";
 
 let service: TestService;
@@ -117,14 +119,21 @@ test("lets nobody change what is another's, nor give a row away", async () => {
 });
 
 describe("a member who is no admin", () => {
-  const [thread, message, ownComputer, foreignComputer] = Array.from({ length: 4 }, () =>
-    randomUUID(),
-  ) as [string, string, string, string];
+  const [thread, message, ownComputer, foreignComputer, otherSpace] = Array.from(
+    { length: 5 },
+    () => randomUUID(),
+  ) as [string, string, string, string, string];
+  let assistant: string;
   let admin: TestUser;
   let member: TestUser;
   const patchSpace = (data: SqlRow): SyncUploadOp => {
     return { table: "spaces", op: "PATCH", id: admin.spaceId, data };
   };
+  const patchAssistant = (data: SqlRow): SyncUploadOp => {
+    return { table: "agents", op: "PATCH", id: assistant, data };
+  };
+  const mainThread = (id: string) =>
+    put("threads", { ...ownedBy(member), title: "Tovane", agent_id: assistant }, id);
   const addComputer = (computer_id: string) =>
     put("computer_space_memberships", { space_id: admin.spaceId, label: "Laptop", computer_id });
   const automation = (user: TestUser) =>
@@ -137,6 +146,11 @@ describe("a member who is no admin", () => {
     const dan = await signIn(service.url, "dan");
     member = { ...dan, spaceId: admin.spaceId };
     service.writeRow("user_space_memberships", randomUUID(), ownedBy(member));
+    const [row] = service.select("SELECT id FROM agents WHERE space_id = ?", [admin.spaceId]);
+    assistant = row?.id as string;
+    service.writeRow("spaces", otherSpace, { name: "Other" });
+    const membership = { user_id: member.userId, space_id: otherSpace };
+    service.writeRow("user_space_memberships", randomUUID(), membership);
     service.writeRow("threads", thread, ownedBy(admin));
     service.writeRow("messages", message, { ...ownedBy(admin), thread_id: thread });
     service.writeRow("computers", ownComputer, { space_ids: JSON.stringify([dan.spaceId]) });
@@ -154,6 +168,23 @@ describe("a member who is no admin", () => {
       () => put("messages", { ...ownedBy(member), thread_id: thread, role: "user" }),
     ],
     ["add to another's message", () => segment(message)],
+    ["delete the assistant", () => ({ table: "agents", op: "DELETE", id: assistant })],
+    ["mark the assistant as deleted", () => patchAssistant({ deleted_at: 1 })],
+    ["make the assistant a teammate", () => patchAssistant({ kind: "custom" })],
+    ["take the assistant along into another space", () => patchAssistant({ space_id: otherSpace })],
+    [
+      "take the id of another's main thread with the assistant",
+      () => mainThread(mainThreadId(admin.spaceId, admin.userId, assistant)),
+    ],
+    [
+      "take the id of another's read mark",
+      () =>
+        put(
+          "thread_user_state",
+          { ...ownedBy(member), thread_id: thread, last_read_at: 1 },
+          deterministicUuid(thread, admin.userId),
+        ),
+    ],
   ])("cannot %s", async (_name, op) => {
     const { errors } = await member.upload([op()]);
     expect(errors).toEqual([{ message: expect.stringMatching(/^You have no access/) }]);
@@ -165,6 +196,8 @@ describe("a member who is no admin", () => {
       addComputer(ownComputer),
       automation(member),
       segment(randomUUID()),
+      patchAssistant({ instructions: "Be brief." }),
+      mainThread(mainThreadId(member.spaceId, member.userId, assistant)),
     ];
     expect(await member.upload(ops)).toEqual({ ok: true, errors: [] });
   });

@@ -1,6 +1,7 @@
 import type { TableName } from "#shared/sync/schema.ts";
 import type { Caller } from "./callers.ts";
-import { mayAccess } from "./row-access.ts";
+import { mayBearId } from "./derived-ids.ts";
+import { isShared, mayAccess } from "./row-access.ts";
 import type { RowWrite, SyncedRows } from "./synced-rows.ts";
 
 /** These change by routes that have rules of their own, such as that only an admin deletes a space. */
@@ -22,10 +23,17 @@ const parentColumns: Partial<Record<TableName, Record<string, TableName>>> = {
 export function mayWrite(rows: SyncedRows, caller: Caller, write: RowWrite): boolean {
   const { table, before, after } = write;
   if (before && !mayAccess(table, before, caller)) return false;
-  if (!after) return true;
+  // With a space's assistant all members' conversations with it would go.
+  const isAssistant = table === "agents" && before?.kind === "space_assistant";
+  if (!after) return !isAssistant;
   if (!mayAccess(table, after, caller)) return false;
+  if (!before && !mayBearId(table, after)) return false;
 
   const changes = (column: string) => (after[column] ?? null) !== (before?.[column] ?? null);
+  if (isAssistant && ["kind", "deleted_at", "enabled"].some(changes)) return false;
+  if (table === "agents" && after.kind === "space_assistant" && !isAssistant) return false;
+  // Its members would lose it, the automations and conversations that hang on it too.
+  if (before && isShared(table) && changes("space_id")) return false;
   if (serviceColumns[table]?.some(changes)) return false;
   // Members share an automation, but it acts in the name of its user.
   if (table === "automations" && changes("user_id") && after.user_id !== caller.identity) {

@@ -1,7 +1,6 @@
-import { createHash } from "node:crypto";
-import { mainThreadName, uuidOfSha1 } from "#shared/sync/deterministic-uuid.ts";
 import { DEFAULT_AGENT_AVATAR } from "#shared/types/avatar.ts";
 import type { ServiceParts } from "../../parts.ts";
+import { mainThreadId } from "../../sync/derived-ids.ts";
 import type { OwnedThread } from "./thread-rows.ts";
 
 export interface TeammateProfile {
@@ -21,7 +20,6 @@ export function writeTeammate(
   const others = database.all("SELECT name FROM agents WHERE space_id = ?", [spaceId]);
   const wanted = profile.name.toLowerCase();
   if (others.some(({ name }) => String(name).toLowerCase() === wanted)) return false;
-  const hash = createHash("sha1").update(mainThreadName(spaceId, userId, agentId));
   const common = { space_id: spaceId, created_at: clock.now(), updated_at: clock.now() };
   database.transaction(() => {
     rows.write("agents", agentId, {
@@ -33,7 +31,7 @@ export function writeTeammate(
       memory_access: "write",
       context_revision: 0,
     });
-    rows.write("threads", uuidOfSha1(hash.digest()), {
+    rows.write("threads", mainThreadId(spaceId, userId, agentId), {
       ...common,
       title: profile.name,
       user_id: userId,
