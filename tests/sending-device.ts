@@ -10,6 +10,7 @@ import { memoryStorage, testAuth, testRuntime } from "#shared/runtime/testing.ts
 import { toLocalMessageRow, toThreadMessages } from "#shared/runtime/thread/records/messages.ts";
 import { ThreadStream } from "#shared/runtime/thread/stream/thread-stream.ts";
 import { ThreadView } from "#shared/runtime/thread/view/thread-view.ts";
+import { jsonOf } from "#shared/runtime/unsent/unsent-state.ts";
 import type { SqlExecutor, SqlValue } from "#shared/sync/engine.ts";
 import { selectThreadWindowMessages } from "#shared/sync/queries/messages.ts";
 import type { Statement } from "#shared/sync/queries/sql.ts";
@@ -53,6 +54,11 @@ export class SendingDevice {
   get messages() {
     const { rows } = this.sqlite.run(...(selectThreadWindowMessages("t") as Statement));
     return toThreadMessages(rows.map(toLocalMessageRow));
+  }
+
+  /** What a later page would find in local storage. */
+  get unsentCount(): number {
+    return [...this.stored.values()].filter(jsonOf).length;
   }
 
   get threadRow() {

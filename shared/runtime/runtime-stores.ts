@@ -69,6 +69,7 @@ import { UnreadStore } from "./thread/list/unread-store.ts";
 import { SendService } from "./thread/send/send-service.ts";
 import { ThreadStore } from "./thread/thread-store.ts";
 import { ClientToolExecutor } from "./tool-calls/client-tool-executor.ts";
+import { UnsentStore } from "./unsent/unsent-store.ts";
 import { UpdatesStore } from "./updates/updates-store.ts";
 import { RecentlyClosedStore } from "./windows/recently-closed-store.ts";
 import { UrlIntakeStore } from "./windows/url-intake-store.ts";
@@ -121,6 +122,7 @@ export const storeFactories = {
   ambient: () => new EmptyModule(),
   support: (runtime) => new SupportStore(runtime),
   files: (runtime) => new FileClient(runtime),
+  unsent: (runtime) => new UnsentStore(runtime),
   send: (runtime) => new SendService(runtime),
   preview: (runtime) => new PreviewStore(runtime),
   hoverPreview: (runtime) => new HoverPreviewStore(runtime),

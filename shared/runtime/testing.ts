@@ -16,6 +16,7 @@ export function memoryStorage(entries = new Map<string, string>()): RuntimeStora
     set: (key, value) => void entries.set(key, value),
     remove: (key) => void entries.delete(key),
     clear: () => entries.clear(),
+    keys: () => [...entries.keys()],
   };
 }
 

@@ -65,6 +65,7 @@ export const SYNC_SCHEMA = {
   fs_dir_meta: localOnly.fs_dir_meta,
   git_cache: localOnly.git_cache,
   asset_render_cache: localOnly.asset_render_cache,
+  unsent_entries: localOnly.unsent_entries,
 };
 
 export type TableName = keyof typeof SYNC_SCHEMA;

@@ -13,6 +13,7 @@ const timeless: TableName[] = [
   "fs_dir_meta",
   "git_cache",
   "asset_render_cache",
+  "unsent_entries",
 ];
 
 /** Not read from the schema: that comes with the engine, and a write may be made before it. */

@@ -36,7 +36,7 @@ async function startPage({ signedIn = true } = {}) {
     },
   });
   const { runtime } = device;
-  const { agents, baseStorage, env, panes, thread } = runtime;
+  const { agents, panes, thread } = runtime;
   const { chat } = panes;
   const become = (isUser: boolean, hasSpace = isUser) =>
     runInAction(() => {
@@ -59,7 +59,13 @@ async function startPage({ signedIn = true } = {}) {
     space,
     become,
     submit: () => new NewTabComposer(chat.openNew()).executeSubmit(),
-    storedDrafts: (id = userId) => baseStorage.get(`tovane:${env}:u:${id}:drafts`) ?? "",
+    storedDrafts: (id = userId) => {
+      const drafts = runtime.unsent.entriesOf<{ text: string }>(id, "drafts");
+      return drafts
+        .ids()
+        .map((name) => drafts.get(name)?.text)
+        .join();
+    },
     answered: () =>
       conversation.workUntil(() => chat.tab?.content?.view.messages.at(-1)?.turn_outcome),
   };

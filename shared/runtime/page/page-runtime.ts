@@ -127,7 +127,7 @@ export class PageRuntime extends AppRuntime {
         document.documentElement.lang = this.locale.currentLocale;
       }),
       this.followOtherWindows(),
-      this.storeTabsOnLeaving(),
+      this.storeOnLeaving(),
     );
   }
 
@@ -141,8 +141,11 @@ export class PageRuntime extends AppRuntime {
   }
 
   /** A change that still waits for its write would go with the page. */
-  private storeTabsOnLeaving(): Disposer {
-    const store = () => this.panes.flush();
+  private storeOnLeaving(): Disposer {
+    const store = () => {
+      this.panes.flush();
+      void this.unsent.flush();
+    };
     window.addEventListener("pagehide", store);
     return () => window.removeEventListener("pagehide", store);
   }

@@ -306,7 +306,8 @@ export class SessionTransitions {
 
   /** Runs while the user is still active: the stores find their keys and their database by that. */
   private async forgetUser(): Promise<void> {
-    const { analytics, audio, computer, drive, panes, session, space } = this.runtime;
+    const { analytics, audio, computer, drive, panes, session, space, unsent } = this.runtime;
+    void unsent.flush();
     this.stored.writeUser(null);
     session.avatar.clear();
     space.reset();

@@ -18,5 +18,6 @@ function guarded(storage: () => Storage): RuntimeStorage {
       }),
     remove: (key) => attempt(() => storage().removeItem(key)),
     clear: () => attempt(() => storage().clear()),
+    keys: () => attempt(() => Object.keys(storage())) ?? [],
   };
 }

@@ -4,6 +4,7 @@ export interface RuntimeStorage {
   set(key: string, value: string): void;
   remove(key: string): void;
   clear(): void;
+  keys(): string[];
   /** Resolves when the storage can be read; absent where that is at once. */
   whenReady?(): Promise<void>;
 }

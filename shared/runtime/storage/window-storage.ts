@@ -23,6 +23,11 @@ export function scopeStorageKeys(prefix: string, storage: RuntimeStorage): Runti
     set: (key, value) => storage.set(scoped(key), value),
     remove: (key) => storage.remove(scoped(key)),
     clear: () => storage.clear(),
+    keys: () =>
+      storage.keys().flatMap((key) => {
+        if (isGlobalStorageKey(key)) return key;
+        return key.startsWith(prefix) ? key.slice(prefix.length) : [];
+      }),
   };
 }
 

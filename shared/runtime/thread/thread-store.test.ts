@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest";
 import { until } from "#platform/sync-engine/testing.ts";
 import { startPages } from "../../../tests/thread-device.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { ThreadDrafts } from "./tab/thread-drafts.ts";
 import { threadTabConfig } from "./tab/thread-tab.ts";
 
 const titlesOf = ({ panes }: AppRuntime) => panes.chat.tabs.tabs.map((tab) => tab.title);
@@ -44,7 +45,7 @@ test("a suspended tab follows its row, and closes when another device deletes it
   await other.thread.deleteThread(first);
   await until(() => !page.thread.findThreadTab(first));
   expect([titlesOf(page).length, titlesOf(other)]).toEqual([7, ["Tovane"]]);
-  expect(page.baseStorage.get(`tovane:${page.env}:u:${page.session.user?.id}:drafts`)).toBe("{}");
+  expect(new ThreadDrafts(page).threadIds()).toEqual([]);
 });
 
 test("a box that is emptied leaves the draft that another window has written since", async () => {

@@ -117,3 +117,6 @@ export const asset_render_cache = localOnlyTable(
   },
   { by_last_seen: ["last_seen_at"] },
 );
+
+/** Copies of what local storage may not have on the disk yet; `id` is the key there. */
+export const unsent_entries = localOnlyTable({ written_at: integer, json: text });

@@ -45,7 +45,7 @@ test("shows a message before anything is awaited, then stores and posts it", asy
     agentContextSnapshot: { spaceId: "s" },
   });
   expect(device.threadRow).toMatchObject({ desired_stream: "running", model_id: "auto" });
-  expect(device.stored.size).toBe(0);
+  expect(device.unsentCount).toBe(0);
 });
 
 test("takes the same text for a bounce for two seconds", async () => {
@@ -105,7 +105,7 @@ test("Stop while the message is being stored keeps it from being posted", async 
   await thread.stream.cancel();
   release();
   await sent;
-  await until(() => device.stored.size).toBe(0);
+  await until(() => device.unsentCount).toBe(0);
   expect(device.requests).toEqual(["stop"]);
 });
 
@@ -124,7 +124,7 @@ describe("when storing fails", () => {
 
     device.beforeWrite.mockRejectedValueOnce(new Error("disk full"));
     await send("one");
-    expect([shown(), thread.stream.state.streamState, device.stored.size]).toEqual([[], "idle", 0]);
+    expect([shown(), thread.stream.state.streamState, device.unsentCount]).toEqual([[], "idle", 0]);
     expect(await send("one")).toBe(true);
     await until(() => device.requests).toEqual(["post"]);
   });
@@ -142,7 +142,7 @@ describe("when storing fails", () => {
       expect(device.messages).toEqual([]);
 
       await device.openPage();
-      await until(() => device.stored.size).toBe(0);
+      await until(() => device.unsentCount).toBe(0);
       expect(device.messages).toMatchObject([{ segments: [{ content: "one" }] }]);
       expect(device.threadRow?.desired_stream).toBe("running");
     },
@@ -163,7 +163,7 @@ describe("files", () => {
     expect(device.messages).toMatchObject([
       { send_status: "ready", files: [{ path: "up/a.txt" }] },
     ]);
-    expect([device.keptFiles.size, device.stored.size]).toEqual([0, 0]);
+    expect([device.keptFiles.size, device.unsentCount]).toEqual([0, 0]);
   });
 
   test("a retry after a restart uploads just the one that failed, and posts all", async () => {

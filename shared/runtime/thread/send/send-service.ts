@@ -97,9 +97,17 @@ export class SendService implements RuntimeModule {
 
   @action private changeUser(userId: string | undefined) {
     this.pendingSends.clear();
-    if (!userId || new Outbox(this.runtime, userId).all().length === 0) return;
-    import("./recover-outbox.ts")
-      .then(({ recoverOutbox }) => recoverOutbox(this.runtime, userId))
-      .catch((error) => console.warn("[send] unsent messages wait for the next start:", error));
+    if (!userId) return;
+    this.recover(userId).catch((error) => {
+      console.warn("[send] unsent messages wait for the next start:", error);
+    });
+  }
+
+  private async recover(userId: string): Promise<void> {
+    const { session, unsent } = this.runtime;
+    await unsent.readBack(userId);
+    if (session.user?.id !== userId || new Outbox(this.runtime, userId).all().length === 0) return;
+    const { recoverOutbox } = await import("./recover-outbox.ts");
+    await recoverOutbox(this.runtime, userId);
   }
 }

@@ -4,7 +4,7 @@ import type { ComposerAttachment, ComposerInput } from "../../composer/composer-
 import type { ThreadComposer } from "../../composer/thread-composer.ts";
 import type { Disposer } from "../../disposers.ts";
 import type { PendingFile, UploadResult } from "../../files/thread-files.ts";
-import { readJson } from "../../storage/read-json.ts";
+import type { UnsentEntries } from "../../unsent/unsent-entries.ts";
 import type { ThreadTab } from "./thread-tab.ts";
 
 /** The bytes of one that is not uploaded lie among the files that the page keeps, under its id. */
@@ -26,21 +26,21 @@ interface Draft extends Content {
  * outlasts the tab, a reload, and a change of space or account.
  */
 export class ThreadDrafts {
-  private readonly key: string;
+  private readonly entries: UnsentEntries<Draft>;
   /** The writes of attached files' bytes, by attachment id. */
   private readonly keeping = new Map<string, Promise<unknown>>();
 
   constructor(
     private readonly runtime: AppRuntime,
-    userId = runtime.session.user?.id,
+    userId = `${runtime.session.user?.id}`,
   ) {
-    this.key = `tovane:${runtime.env}:u:${userId}:drafts`;
+    this.entries = runtime.unsent.entriesOf(userId, "drafts");
   }
 
   /** Puts the draft into the tab's composer, and keeps what that holds from then on. */
   follow(tab: ThreadTab, composer: ThreadComposer): Disposer {
     const { threadId } = tab;
-    const stored = this.read()[threadId];
+    const stored = this.entries.get(threadId);
     if (stored) this.restore(stored, composer);
     this.runtime.audio.redirectDictations(threadId, composer.input);
     const stopKeeping = this.keep(
@@ -48,7 +48,12 @@ export class ThreadDrafts {
       () => (tab.isIncognitoThread ? undefined : this.draftOf(composer)),
       () => [composer.input, ...composer.editInputs.values()],
     );
+    const stopListening = this.entries.onChange(threadId, (recovered) => {
+      if (recovered) this.restoreBeside(recovered, composer.input);
+      else this.restore(this.entries.get(threadId) ?? { text: "", files: [] }, composer);
+    });
     return () => {
+      stopListening();
       stopKeeping();
       if (!tab.isIncognitoThread) this.takeDictations(threadId, threadId);
     };
@@ -56,14 +61,20 @@ export class ThreadDrafts {
 
   /** The same for the box of a conversation that has not begun. What it is prefilled with follows the draft. */
   followInput(name: string, input: ComposerInput, ownerId: string): Disposer {
-    const stored = this.read()[name];
-    if (stored) input.restore(stored.text, this.attachmentsOf(stored.files), null);
+    const stored = this.entries.get(name);
+    if (stored) this.restoreBeside(stored, input);
     const stopKeeping = this.keep(
       name,
       () => (input.hasContent ? this.contentOf(input) : undefined),
       () => [input],
     );
+    const stopListening = this.entries.onChange(name, (recovered) => {
+      if (!recovered) input.reset();
+      const draft = recovered ?? this.entries.get(name);
+      if (draft) this.restoreBeside(draft, input);
+    });
     return () => {
+      stopListening();
       stopKeeping();
       this.takeDictations(ownerId, name);
     };
@@ -76,23 +87,23 @@ export class ThreadDrafts {
   }
 
   threadIds(): string[] {
-    return Object.keys(this.read());
+    return this.entries.ids();
   }
 
   remove(threadId: string) {
-    this.releaseFiles(this.read()[threadId]);
+    this.releaseFiles(this.entries.get(threadId));
     this.put(threadId, undefined);
   }
 
   /** For a box that has moved elsewhere with its files. What another window has written since stays. */
   forgetInput(name: string, { submitText, pendingFiles }: ComposerInput) {
-    const stored = this.read()[name];
+    const stored = this.entries.get(name);
     const hasFiles = filesOf(stored).every(({ id }) => pendingFiles.some((own) => own.id === id));
     if (hasFiles && submitText.startsWith(stored?.text ?? "")) this.put(name, undefined);
   }
 
   clear() {
-    this.runtime.baseStorage.remove(this.key);
+    this.entries.clear();
   }
 
   private keep(name: string, current: () => Draft | undefined, inputs: () => ComposerInput[]) {
@@ -100,7 +111,7 @@ export class ThreadDrafts {
       current,
       (draft, previous) => {
         // An emptied box does not take along what another window has written since.
-        const isOwn = () => JSON.stringify(this.read()[name]) === JSON.stringify(previous);
+        const isOwn = () => JSON.stringify(this.entries.get(name)) === JSON.stringify(previous);
         if (draft || isOwn()) this.put(name, draft);
         if (draft) this.keepFiles(inputs());
         this.releaseFiles(previous, draft);
@@ -111,7 +122,7 @@ export class ThreadDrafts {
 
   /** What is still being dictated for a box that has closed joins its stored draft. */
   private takeDictations(ownerId: string, name: string) {
-    const draft = () => this.read()[name] ?? { text: "", files: [] };
+    const draft = () => this.entries.get(name) ?? { text: "", files: [] };
     this.runtime.audio.redirectDictations(ownerId, {
       get text() {
         return draft().text;
@@ -149,6 +160,10 @@ export class ThreadDrafts {
     });
   }
 
+  private restoreBeside({ text, files }: Content, input: ComposerInput) {
+    input.restore(text, this.attachmentsOf(files), null);
+  }
+
   /** They need no URL: an upload looks for the kept bytes first. */
   private attachmentsOf(files: DraftFile[] = []): ComposerAttachment[] {
     return files.map(({ uploadResult, ...file }) => {
@@ -177,13 +192,9 @@ export class ThreadDrafts {
     }
   }
 
-  /** Reads them anew each time: other windows keep theirs in the same place. */
-  private put(threadId: string, draft: Draft | undefined) {
-    this.runtime.baseStorage.set(this.key, JSON.stringify({ ...this.read(), [threadId]: draft }));
-  }
-
-  private read() {
-    return (readJson(this.runtime.baseStorage, this.key) ?? {}) as Record<string, Draft>;
+  private put(name: string, draft: Draft | undefined) {
+    if (draft) this.entries.put(name, draft);
+    else this.entries.remove(name);
   }
 }
 

@@ -1,0 +1,47 @@
+import { parseRecord } from "../../json.ts";
+import type { Disposer } from "../disposers.ts";
+import type { UnsentStore } from "./unsent-store.ts";
+
+/** Entries of one kind that a user has not sent, each stored by itself. */
+export class UnsentEntries<Entry extends object> {
+  constructor(
+    private readonly store: UnsentStore,
+    private readonly prefix: string,
+  ) {}
+
+  ids(): string[] {
+    const keys = this.store.keys(this.prefix).filter((key) => this.store.read(key));
+    return keys.map((key) => key.slice(this.prefix.length));
+  }
+
+  get(id: string): Entry | undefined {
+    return this.parse(this.store.read(this.prefix + id));
+  }
+
+  put(id: string, entry: Entry) {
+    this.store.write(this.prefix + id, JSON.stringify(entry));
+  }
+
+  remove(id: string) {
+    this.store.write(this.prefix + id, "");
+  }
+
+  /** Leaves no trace in this page; the copies go with the user's database. */
+  clear() {
+    for (const key of this.store.keys(this.prefix)) this.store.forget(key);
+  }
+
+  /**
+   * Hears of an entry that has changed other than through this page. `recovered` was lost with the
+   * browser, and this page has written in its place since: the user wants both.
+   */
+  onChange(id: string, listener: (recovered?: Entry) => void): Disposer {
+    return this.store.changes.add(({ key, recovered }) => {
+      if (key === this.prefix + id) listener(recovered ? this.parse(recovered) : undefined);
+    });
+  }
+
+  private parse(json: string): Entry | undefined {
+    return (parseRecord(json) as Entry | null) ?? undefined;
+  }
+}

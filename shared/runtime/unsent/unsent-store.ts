@@ -1,0 +1,117 @@
+import { reaction } from "mobx";
+import { parseRecord } from "../../json.ts";
+import type { AppRuntime } from "../app-runtime.ts";
+import { Disposers } from "../disposers.ts";
+import { Listeners } from "../listeners.ts";
+import type { RuntimeModule } from "../runtime-module.ts";
+import { UnsentCopies } from "./unsent-copies.ts";
+import { UnsentEntries } from "./unsent-entries.ts";
+import { jsonOf, type UnsentState, unsentState, writtenAtOf } from "./unsent-state.ts";
+
+export interface UnsentChange {
+  key: string;
+  recovered?: string;
+}
+
+/**
+ * Keeps what users have written and not sent, whatever ends the page. Each entry is in local storage
+ * at once. Browsers bring that to the disk up to a minute later, so `UnsentCopies` has it too.
+ */
+export class UnsentStore implements RuntimeModule {
+  /** Changes that were not made through this page. */
+  readonly changes = new Listeners<UnsentChange>();
+  private readonly copies: UnsentCopies;
+  /** What did not fit into local storage. */
+  private readonly refused = new Map<string, UnsentState>();
+  private readonly disposers = new Disposers();
+
+  constructor(private readonly runtime: AppRuntime) {
+    this.copies = new UnsentCopies(runtime, this);
+  }
+
+  init() {
+    const userId = () => this.runtime.session.user?.id;
+    const changeUser = (id?: string) => {
+      this.copies.leave();
+      if (id) void this.readBack(id);
+    };
+    this.disposers.add(reaction(userId, changeUser, { fireImmediately: true }));
+  }
+
+  close() {
+    this.disposers.dispose();
+    this.copies.leave();
+  }
+
+  /** What is written while nobody is signed in lies under an empty id, and has no copy. */
+  entriesOf<Entry extends object>(userId: string, kind: "drafts" | "outbox") {
+    const entries = new UnsentEntries<Entry>(this, `${this.prefixOf(userId)}${kind}:`);
+    this.takeOver(`tovane:${this.runtime.env}:u:${userId}:${kind}`, entries);
+    return entries;
+  }
+
+  /** Resolves when the user's entries are as they were before the browser ended, however it did. */
+  readBack(userId: string): Promise<void> {
+    return this.copies.readBack(userId);
+  }
+
+  /** Copies now what would be copied soon. */
+  flush(): Promise<void> {
+    return this.copies.flush();
+  }
+
+  prefixOf(userId: string): string {
+    return `tovane:${this.runtime.env}:u:${userId}:unsent:`;
+  }
+
+  keys(prefix: string): string[] {
+    const keys = new Set([...this.runtime.baseStorage.keys(), ...this.refused.keys()]);
+    return [...keys].filter((key) => key.startsWith(prefix));
+  }
+
+  stateOf(key: string): UnsentState | null {
+    const stored = this.runtime.baseStorage.get(key);
+    const refused = this.refused.get(key);
+    return refused && writtenAtOf(refused) > writtenAtOf(stored) ? refused : stored;
+  }
+
+  /** Without JSON, the entry is removed. */
+  write(key: string, json: string) {
+    const previous = this.stateOf(key);
+    if (jsonOf(previous) === json) return;
+    // A clock that was put back must not make the older state the newer one.
+    const state = unsentState(Math.max(Date.now(), writtenAtOf(previous) + 1), json);
+    this.set(key, state);
+    this.copies.add(key, state, previous);
+  }
+
+  /** Empty when there is no such entry. */
+  read(key: string): string {
+    return jsonOf(this.stateOf(key));
+  }
+
+  set(key: string, state: UnsentState) {
+    const { baseStorage } = this.runtime;
+    baseStorage.set(key, state);
+    if (baseStorage.get(key) === state) this.refused.delete(key);
+    else this.refused.set(key, state);
+  }
+
+  forget(key: string) {
+    this.runtime.baseStorage.remove(key);
+    this.refused.delete(key);
+    this.copies.drop(key);
+  }
+
+  /** Earlier versions kept all entries of a kind as one text. */
+  private takeOver(key: string, entries: UnsentEntries<object>) {
+    const { baseStorage } = this.runtime;
+    const old = parseRecord(baseStorage.get(key));
+    if (!old) return;
+    // First, for there may be no room for both.
+    baseStorage.remove(key);
+    for (const [id, entry] of Object.entries(old)) {
+      if (entry && !entries.get(id)) entries.put(id, entry);
+    }
+  }
+}
