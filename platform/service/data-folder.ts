@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
-import { mkdirSync, readdirSync, renameSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from "node:fs";
 import { connect, createServer } from "node:net";
 import { dirname, join, relative, resolve } from "node:path";
 import { Database } from "./database.ts";
@@ -17,13 +17,30 @@ export async function openDataFolder(folder: string): Promise<Database> {
   // A killed service leaves the library's lock behind, and with it every statement fails.
   rmSync(`${file}.lock`, { recursive: true, force: true });
   try {
+    const letOthersWrite = keepOthersFromWriting(file);
     const database = new Database(file);
     // The claim must outlast the use of the file, so this goes before its own removal.
-    process.prependOnceListener("exit", () => database.close());
+    process.prependOnceListener("exit", () => {
+      database.close();
+      letOthersWrite();
+    });
     return database;
   } catch (error) {
     throw new Error(`The database ${file} cannot be opened: ${(error as Error).message}.`);
   }
+}
+
+/**
+ * The library's lock means nothing to other programs. One that only looks at the file would take it for
+ * unused, and on leaving delete the log with all that is written from then on. Where SQLite wants to keep the
+ * memory that it shares among processes there is a folder, so they can read the file and nothing else.
+ */
+function keepOthersFromWriting(file: string): () => void {
+  const sharedMemory = `${file}-shm`;
+  const clear = () => rmSync(sharedMemory, { recursive: true, force: true });
+  clear();
+  mkdirSync(sharedMemory);
+  return clear;
 }
 
 /**
@@ -34,7 +51,7 @@ export async function openDataFolder(folder: string): Promise<Database> {
 async function claim(folder: string) {
   const path = claimPath(folder);
   try {
-    mkdirSync(folder, { recursive: true });
+    makeFolder(resolve(folder));
     // A socket file exists a moment before it answers, and would pass for a dead one.
     const unfinishedPath = path.slice(0, -claimEnding.length);
     await once(createServer((socket) => socket.destroy()).listen(unfinishedPath), "listening");
@@ -55,6 +72,18 @@ async function claim(folder: string) {
     }
     // Names never come again, so this cannot be the claim of a service that has just started.
     rmSync(other, { force: true });
+  }
+}
+
+/** Node.js 20 tries for ever to make a folder and its parents where the system knows of none, as in /proc. */
+function makeFolder(folder: string) {
+  if (existsSync(folder)) return;
+  makeFolder(dirname(folder));
+  try {
+    mkdirSync(folder);
+  } catch (error) {
+    // Another service may start in the same place.
+    if (!existsSync(folder)) throw error;
   }
 }
 

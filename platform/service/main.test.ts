@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { type ChildProcess, execFileSync, spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { connect } from "node:net";
@@ -61,6 +61,7 @@ test.concurrent("says in one sentence why it cannot start", async () => {
     run({ SERVICE_PORT: "65536" }),
     run({ SERVICE_DATA: "used" }),
     run({ SERVICE_DATA: "built/service.mjs/data" }),
+    run({ SERVICE_DATA: "/proc/x" }),
     run({ SERVICE_DATA: tooLong }),
     run({}, "unbuilt"),
   ];
@@ -73,6 +74,7 @@ test.concurrent("says in one sentence why it cannot start", async () => {
     '1: SERVICE_PORT is "65536", which is no port.\n',
     "1: The data folder used is in use by another running service.\n",
     "1: The data folder built/service.mjs/data is not writable (ENOTDIR); SERVICE_DATA sets another.\n",
+    expect.stringMatching(/^1: The data folder \/proc\/x is not writable \(\w+\); .+ another\.\n$/),
     `1: The path of the data folder ${tooLong} is too long; SERVICE_DATA sets another.\n`,
     "1: The pages are not built; npm start builds them.\n",
   ]);
@@ -106,6 +108,7 @@ test.concurrent("goes on after it was killed, with all that it had answered", as
   };
   const follower = await anna.follow({ bookmarks: {}, space_info: {} });
   await write(anna, "First", "database:1");
+  if (hasSqlite) expect(lookInto("killed/service.db")).toBe("('First',)\n");
   await follower.caughtUp();
   follower.leave();
   await follower.closed;
@@ -123,6 +126,17 @@ test.concurrent("goes on after it was killed, with all that it had answered", as
   expect(returned.rowsOf("bookmarks")).toMatchObject([{ title: "Second" }]);
   expect(returned.sentRows).toBe(1);
 });
+
+/** Another program opens the file, reads it and closes it again. */
+function lookInto(file: string): string {
+  const script = `import sqlite3
+database = sqlite3.connect("${file}")
+print(*database.execute("SELECT title FROM bookmarks"))
+database.close()`;
+  return String(execFileSync("python3", ["-c", script], { cwd: folder }));
+}
+
+const hasSqlite = spawnSync("python3", ["-c", "import sqlite3"]).status === 0;
 
 const bookmarkId = "00000000-0000-4000-8000-000000000000";
 

@@ -25,3 +25,25 @@ export const refuseForeigners: MiddlewareHandler = (c, next) => {
   if (isLocal && (!origin || origin === `http://${host}`)) return next();
   throw new Refusal(403, "This is for pages of this machine only.");
 };
+
+/**
+ * A page of any web site can send a request here, though it may not read the answer. Signing in is for the
+ * client's own pages; programs name no origin.
+ */
+export function refuseForeignPages(origins: string[]): MiddlewareHandler {
+  return (c, next) => {
+    const origin = c.req.header("Origin");
+    if (c.req.method !== "POST" || !origin || origins.includes(origin)) return next();
+    throw new Refusal(403, "Only pages of this service can sign in.");
+  };
+}
+
+/** Inside a foreign page, the user would press what that wants. Only the samples are made to be shown there. */
+export const refuseForeignFrames: MiddlewareHandler = async (c, next) => {
+  await next();
+  const { headers } = c.res;
+  const isPage = headers.get("Content-Type")?.startsWith("text/html");
+  // A user's file has a rule of its own.
+  const isFree = headers.has("Content-Security-Policy") || c.req.path.startsWith("/samples/");
+  if (isPage && !isFree) c.header("Content-Security-Policy", "frame-ancestors 'self'");
+};

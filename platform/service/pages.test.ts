@@ -50,6 +50,18 @@ test.for([
   if (expected === missing) expect(JSON.parse(await text(answer))).toHaveProperty("error");
 });
 
+test("lets no foreign page frame its own, but for the samples", async () => {
+  const ruleOf = async (path: string) => {
+    const answer = await fetch(service.url + path, { headers: { Accept: "text/html" } });
+    return answer.headers.get("Content-Security-Policy");
+  };
+  expect(await Promise.all(["/", "/dev/inbox", "/samples/page"].map(ruleOf))).toEqual([
+    "frame-ancestors 'self'",
+    "frame-ancestors 'self'",
+    null,
+  ]);
+});
+
 test("compresses text for those who can read it", async () => {
   const address = `${service.url}/assets/main-1a2b.js`;
   for (const encoding of ["gzip", "identity"]) {

@@ -52,6 +52,16 @@ test.each(["anna", "anna@test", "a\nb@test.example"])("sends no code to %j", asy
   expect((await ask(service.url, "POST /auth/send-code", { email: address })).status).toBe(400);
 });
 
+test("lets only the client's own pages sign in", async () => {
+  const statusFor = async (origin: string) => {
+    const headers = { Origin: origin, "Content-Type": "text/plain" };
+    const body = JSON.stringify({ email });
+    return (await fetch(`${service.url}/auth/send-code`, { method: "POST", headers, body })).status;
+  };
+  const origins = [service.url, "https://app.example", "https://evil.example", "null"];
+  expect(await Promise.all(origins.map(statusFor))).toEqual([200, 200, 403, 403]);
+});
+
 test("gives short-lived API tokens for a session until that one is ended", async () => {
   const { user, session } = await signInByCode(service.url, email);
   const other = await signInByCode(service.url, email);

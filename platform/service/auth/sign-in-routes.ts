@@ -1,6 +1,7 @@
 import { type Context, Hono } from "hono";
 import { z } from "zod";
 import type { ServiceEnv } from "../env.ts";
+import { refuseForeignPages } from "../origins.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal, readBody } from "../refusal.ts";
 import { idTokenCheck, PROVIDER_NAMES } from "./providers.ts";
@@ -26,6 +27,8 @@ export function signInRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     apple: idTokenCheck(settings.providers.apple, clock),
   };
 
+  const ownPagesOnly = refuseForeignPages(settings.pageOrigins);
+
   const profileOf = (user: User) => ({ ...user, spaces: spaces.summariesOf(user.id) });
 
   const signIn = (email: string) =>
@@ -42,6 +45,8 @@ export function signInRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   };
 
   return new Hono<ServiceEnv>()
+    .use("/send-code", ownPagesOnly)
+    .use("/sign-in/*", ownPagesOnly)
     .post("/send-code", async (c) => {
       codes.send((await readBody(c, codeRequest, noAddress)).email);
       return c.json({});

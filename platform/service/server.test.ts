@@ -1,0 +1,41 @@
+import { once } from "node:events";
+import { type IncomingMessage, request } from "node:http";
+import { json } from "node:stream/consumers";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { TestService } from "./contract.ts";
+import { startTestService } from "./testing.ts";
+
+let service: TestService;
+
+beforeAll(async () => {
+  service = await startTestService();
+});
+afterAll(() => service.close());
+
+function post(headers: Record<string, string>) {
+  return request(`${service.url}/auth/send-code`, { method: "POST", headers });
+}
+
+async function answerTo(outgoing: ReturnType<typeof request>) {
+  const [answer] = (await once(outgoing, "response")) as [IncomingMessage];
+  return { status: answer.statusCode, body: await json(answer) };
+}
+
+test.each([
+  ["is too large", { "Content-Length": String(2 ** 40) }, 413],
+  ["may grow without end", { "Transfer-Encoding": "chunked" }, 411],
+])("refuses a request that %s before it has come", async (_name, headers, status) => {
+  const outgoing = post(headers);
+  outgoing.on("error", () => {});
+  outgoing.write("{");
+  expect((await answerTo(outgoing)).status).toBe(status);
+  outgoing.destroy();
+});
+
+test("answers a request that offers a protocol it does not speak", async () => {
+  const body = JSON.stringify({ email: "anna@test.example" });
+  const headers = { Connection: "Upgrade, HTTP2-Settings", Upgrade: "h2c", "HTTP2-Settings": "" };
+  const outgoing = post({ ...headers, "Content-Length": String(body.length) });
+  outgoing.end(body);
+  expect(await answerTo(outgoing)).toEqual({ status: 200, body: {} });
+});
