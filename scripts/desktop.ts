@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { findBrowser, findDisplay } from "#platform/desktop/chromium/browser-process.ts";
 import { appDataFolder } from "#platform/desktop/chromium/folders.ts";
 import { handOverToOwner } from "#platform/desktop/chromium/single-instance.ts";
+import { findPortOwner } from "#shared/device/server-proof.ts";
 import { readEnvironment, userDataFolder } from "../frontend/shell/start/environment.ts";
 
 // Builds the desktop program and runs it, with a service of its own unless one answers.
@@ -12,6 +13,8 @@ const isPackaged = form === "packaged";
 const servicePort = process.env.SERVICE_PORT || "4680";
 const serviceUrl = `http://127.0.0.1:${servicePort}`;
 const variables = { TOVANE_ENV: "local", DEV_SERVER_PORT: servicePort, ...process.env };
+
+const strangerMessage = `Port ${servicePort} belongs to another program, or to a service whose data folder SERVICE_DATA does not name; SERVICE_PORT sets another.`;
 
 const children = new Set<ChildProcess>();
 let isStopped = false;
@@ -29,7 +32,9 @@ async function launch(): Promise<number> {
   findBrowser();
   if (!environment.isHeadless && !isInstalling) findDisplay();
 
-  const needsService = !(await isAnswered(serviceUrl));
+  const owner = await findPortOwner(Number(servicePort), process.env.SERVICE_DATA || ".data");
+  if (owner === "stranger") throw new Error(strangerMessage);
+  const needsService = owner === "nobody";
   await Promise.all([
     needsService ? build("scripts/build.ts").then(startService) : buildShellAlone(),
     isPackaged &&
@@ -37,13 +42,6 @@ async function launch(): Promise<number> {
   ]);
   const script = `dist/${isPackaged ? "packaged" : "desktop"}/shell/main.js`;
   return exitCodeOf(run([script, ...argv], variables));
-}
-
-function isAnswered(url: string): Promise<boolean> {
-  return fetch(url, { method: "HEAD", signal: AbortSignal.timeout(2000) }).then(
-    () => true,
-    () => false,
-  );
 }
 
 async function build(script: string, settings = {}) {

@@ -1,5 +1,6 @@
 import { realpathSync } from "node:fs";
-import { createServer } from "vite";
+import { createServer, type Plugin } from "vite";
+import { PROOF_PATH, proofFor } from "#shared/device/server-proof.ts";
 import { pagesConfig } from "./pages.ts";
 
 const servicePort = Number(process.env.SERVICE_PORT || 4680);
@@ -10,8 +11,21 @@ const pageFiles = /^\/(@|src\/|node_modules\/|favicon\.svg|share\.png|gallery\.h
 /** The few pages that the service writes itself. */
 const servicePages = /^\/(auth|dev|fake-providers|samples)\//;
 
+/** The desktop program opens no page of a server that it does not know, and this one is not the service. */
+const ownServer: Plugin = {
+  name: "own-server",
+  configureServer({ middlewares }) {
+    middlewares.use(PROOF_PATH, ({ url = "", socket }, answer) => {
+      answer.end(proofFor(process.env.SERVICE_DATA || ".data", socket, url.slice(1)) ?? "");
+    });
+  },
+};
+
+const config = pagesConfig();
+
 const server = await createServer({
-  ...pagesConfig(),
+  ...config,
+  plugins: [config.plugins, ownServer],
   logLevel: "warn",
   server: {
     host: "localhost",

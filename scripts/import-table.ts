@@ -37,7 +37,10 @@ const rules: Rule[] = [
   })),
   { from: "frontend/src/", may: ground, never: /^node:/ },
   { from: "frontend/shell/", may: ["shared/", "frontend/shell/", "platform/[^/]+/contract.ts"] },
-  { from: "platform/*/", may: ["shared/types/", "shared/sync/", "shared/url/", "platform/*/"] },
+  {
+    from: "platform/*/",
+    may: ["shared/(types|sync|url|device)/", "platform/*/"],
+  },
 ];
 
 /** Tests may start the stand-ins that they need, whatever they test. */

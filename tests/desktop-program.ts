@@ -26,7 +26,11 @@ export class DesktopProgram {
   process: ChildProcess | null = null;
   private browser: Browser | null = null;
 
-  constructor(readonly serviceUrl: string) {
+  /** The folder holds the secret by which the program knows the service. */
+  constructor(
+    readonly serviceUrl: string,
+    serviceData: string,
+  ) {
     const programs = join(this.folder, "bin");
     mkdirSync(programs);
     const opener = `#!/bin/sh\necho "$1" >> "${this.folder}/opened"\n`;
@@ -35,6 +39,7 @@ export class DesktopProgram {
       ...process.env,
       TOVANE_ENV: "local",
       DEV_SERVER_PORT: new URL(serviceUrl).port,
+      SERVICE_DATA: serviceData,
       ELECTRON_HEADLESS: "1",
       ELECTRON_USER_DATA_DIR: this.userData,
       ELECTRON_DEBUG_PORT: "0",

@@ -4,6 +4,7 @@ import { text } from "node:stream/consumers";
 
 export interface ServiceProcess {
   url: string;
+  data: string;
   stop(signal?: NodeJS.Signals): Promise<void>;
 }
 
@@ -29,6 +30,7 @@ export async function startService(options: {
   child.stdout.resume();
   return {
     url,
+    data,
     async stop(signal = "SIGTERM") {
       child.kill(signal);
       if (child.exitCode === null && child.signalCode === null) await once(child, "exit");

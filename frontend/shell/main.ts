@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { dirname, join, resolve } from "node:path";
 import { startChromiumHost } from "#platform/desktop/index.ts";
+import { findPortOwner } from "#shared/device/server-proof.ts";
 import { toError } from "#shared/to-error.ts";
 import type { ShellFacts } from "./bridge/install-bridge.ts";
 import { systemClock } from "./clock.ts";
@@ -14,6 +15,7 @@ import {
   installWarningFilter,
 } from "./start/process-logs.ts";
 import { startShell } from "./start/start-shell.ts";
+import { PageServer } from "./windows/loading/page-server.ts";
 
 /** The checkout that an unpackaged build was made from; a packaged one has none. */
 declare const CHECKOUT: string | null;
@@ -51,7 +53,12 @@ async function main() {
   for (const end of ["SIGINT", "SIGTERM", "SIGHUP", "disconnect"])
     process.on(end, () => host.app.quit());
 
-  await startShell(new Shell(host, environment, systemClock, readBridgeScript(environment)));
+  const { DEV_SERVER_PORT, SERVICE_DATA } = environment.variables;
+  // Started by a link, the program does not run in the checkout.
+  const serviceData = resolve(host.app.appPath, SERVICE_DATA || ".data");
+  const pageServer = new PageServer(() => findPortOwner(Number(DEV_SERVER_PORT), serviceData));
+  const bridgeScript = readBridgeScript(environment);
+  await startShell(new Shell(host, environment, systemClock, bridgeScript, pageServer));
 }
 
 /** The build has made `pageBridge` of the folder `bridge/`; the host supplies the rest of the names. */
@@ -63,7 +70,7 @@ pageBridge.installBridge({ transport, expose }, ${JSON.stringify(facts)});`;
 
 /** The system starts the program for a link without the variables that it was started with now. */
 function launchCommand({ variables, argv }: ShellEnvironment): string[] {
-  const names = ["TOVANE_ENV", "DEV_SERVER_PORT"].filter((name) => variables[name]);
+  const names = ["TOVANE_ENV", "DEV_SERVER_PORT", "SERVICE_DATA"].filter((name) => variables[name]);
   return ["env", ...names.map((name) => `${name}=${variables[name]}`), ...argv.slice(0, 2)];
 }
 

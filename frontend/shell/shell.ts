@@ -9,6 +9,7 @@ import { ViewSuspensions } from "./ipc/view-suspensions.ts";
 import { IncomingLinks } from "./links/incoming-links.ts";
 import { AppData } from "./start/app-data.ts";
 import type { ShellEnvironment } from "./start/environment.ts";
+import type { PageServer } from "./windows/loading/page-server.ts";
 import { ShellEventLog } from "./windows/loading/shell-event-log.ts";
 import type { ShellWindow } from "./windows/shell-window.ts";
 import { WindowRegistry } from "./windows/window-registry.ts";
@@ -31,6 +32,7 @@ export class Shell {
     readonly clock: Clock,
     /** The text that runs in the program's own pages before their scripts. */
     readonly bridgeScript: string,
+    readonly pageServer: PageServer,
   ) {
     const userData = () => host.app.getPath("userData");
     this.appData = new AppData(userData, environment.variables);

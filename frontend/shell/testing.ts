@@ -13,6 +13,7 @@ import { registerQuitIpc, registerWindowIndependentIpc } from "./ipc/program-rou
 import { registerRoutes } from "./ipc/register-routes.ts";
 import { Shell } from "./shell.ts";
 import { readEnvironment, type Variables } from "./start/environment.ts";
+import { PageServer } from "./windows/loading/page-server.ts";
 import type { ShellWindowOptions } from "./windows/shell-window.ts";
 
 /** A shell on the host's twin, without windows or routes: a local, unpackaged one unless told. */
@@ -29,7 +30,8 @@ export function testShell({
     platform: "linux",
     variables: { TOVANE_ENV: "local", TOVANE_HOME: home, ...variables },
   });
-  return { host, shell: new Shell(host, environment, host.clock, "") };
+  const pageServer = new PageServer(async () => "own");
+  return { host, shell: new Shell(host, environment, host.clock, "", pageServer) };
 }
 
 /** Lets the loads that have begun on the twin come to their end. */

@@ -162,6 +162,10 @@ describe.each([
     await expect(broken).rejects.toMatchObject({ errno: -2, code: "ERR_FAILED" });
     expect(page.isErrorPage()).toBe(true);
     expect(page.getURL()).toBe("app://tovane/broken");
+    page.session.onBeforeDocument(["app://tovane/one"], async () => false);
+    const blocked = page.loadURL("app://tovane/one");
+    await expect(blocked).rejects.toMatchObject({ errno: -20, code: "ERR_BLOCKED_BY_CLIENT" });
+    page.session.onBeforeDocument([], async () => false);
     const foreign = page.loadURL("mailto:somebody@example.com");
     await expect(foreign).rejects.toMatchObject({ code: "ERR_UNKNOWN_URL_SCHEME" });
   });

@@ -523,6 +523,8 @@ export interface Session {
     urls: string[],
     change: (response: IncomingResponse) => HeaderMap | undefined,
   ): void;
+  /** Asked before a document comes from such an address, whoever has begun its load; false blocks it. */
+  onBeforeDocument(urls: string[], mayCome: (url: string) => Promise<boolean>): void;
   onPermissionRequest(decide: (request: PermissionRequest) => boolean): void;
   clearStorageData(): Promise<void>;
 

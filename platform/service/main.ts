@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { parseArgs } from "node:util";
+import { createSecret } from "#shared/device/server-proof.ts";
 import { createService } from "./app.ts";
 import { systemClock } from "./clock.ts";
 import { openDataFolder } from "./data-folder.ts";
@@ -17,13 +18,16 @@ async function start() {
   const SERVICE_SYNC_DELAY = options["sync-delay"] ?? process.env.SERVICE_SYNC_DELAY;
   const port = readPort(process.env.SERVICE_PORT || "4680");
   const pages = servePages(join(import.meta.dirname, "pages"));
+  const dataFolder = process.env.SERVICE_DATA || ".data";
   const { url } = await serve(port, async (takenPort) => {
     const settings = readSettings({ ...process.env, SERVICE_SYNC_DELAY }, takenPort);
-    const database = await openDataFolder(process.env.SERVICE_DATA || ".data");
+    const database = await openDataFolder(dataFolder);
+    createSecret(dataFolder);
     return createService({
       clock: systemClock,
       database,
       settings,
+      dataFolder,
       print: console.log,
       pages,
     });

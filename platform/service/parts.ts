@@ -19,6 +19,8 @@ export interface ServiceBasis {
   clock: TimerClock;
   database: Database;
   settings: ServiceSettings;
+  /** Holds the secret by which the service proves whose it is. */
+  dataFolder?: string;
   /** Tells whoever runs the service something. */
   print(line: string): void;
 }

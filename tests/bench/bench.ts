@@ -82,7 +82,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   scroller: () => measureScroller(service.url),
   "streaming-memory": () => measureStreamingMemory(service.url),
   "desktop-host": () => measureDesktopHost(),
-  "desktop-start": () => measureDesktopStart(service.url),
+  "desktop-start": () => measureDesktopStart(service),
   tests: () => measureTests(),
 };
 

@@ -3,7 +3,9 @@ import { createServer, request } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import { PROOF_PATH, proofFor } from "#shared/device/server-proof.ts";
 import { DesktopProgram } from "../desktop-program.ts";
+import type { ServiceProcess } from "../service-process.ts";
 import type { Figure } from "./bench.ts";
 import { startPlainWindow } from "./desktop-host.ts";
 
@@ -21,9 +23,9 @@ const probe = `<script>
 </script>`;
 
 /** From the start of the program's process to the first frame of its page, and to that of a second window. */
-export async function measureDesktopStart(serviceUrl: string): Promise<Figure[]> {
-  const pages = await serveProbedPage(serviceUrl);
-  const program = new DesktopProgram(pages.url);
+export async function measureDesktopStart(service: ServiceProcess): Promise<Figure[]> {
+  const pages = await serveProbedPage(service);
+  const program = new DesktopProgram(pages.url, service.data);
   const times = { plain: [] as number[], first: [] as number[], second: [] as number[] };
   try {
     for (let start = 0; start <= starts; start++) {
@@ -58,10 +60,12 @@ export async function measureDesktopStart(serviceUrl: string): Promise<Figure[]>
 }
 
 /** The service's own pages, of which the document tells when it has been painted. */
-async function serveProbedPage(serviceUrl: string) {
+async function serveProbedPage({ url: serviceUrl, data }: ServiceProcess) {
   const html = (await (await fetch(serviceUrl)).text()).replace("</body>", `${probe}</body>`);
   const events = new EventEmitter();
-  const server = createServer(({ url = "", headers }, response) => {
+  const server = createServer(({ url = "", headers, socket }, response) => {
+    if (url.startsWith(PROOF_PATH))
+      return response.end(proofFor(data, socket, url.slice(PROOF_PATH.length)));
     if (url === "/painted") return events.emit("painted", () => response.writeHead(201).end());
     if (url === "/index.html") return response.setHeader("Content-Type", "text/html").end(html);
     return request(serviceUrl + url, { headers }, (answer) => {

@@ -1,13 +1,14 @@
 import { execFile } from "node:child_process";
 import { once } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
-import { type AddressInfo, connect, createServer } from "node:net";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import { pipeline } from "node:stream/promises";
 import { promisify } from "node:util";
 import type { Page } from "playwright-core";
 import { attempt } from "#shared/attempt.ts";
 import type { DesktopProgram } from "../desktop-program.ts";
+import { startService } from "../service-process.ts";
 import { journey } from "./journey.ts";
 import { waitForSync } from "./local-database.ts";
 import { signIn } from "./sign-in.ts";
@@ -101,24 +102,34 @@ async function killAllRenderers(page: Page) {
   }
 }
 
-journey("a window whose page does not load offers to try again", async ({ desktop, expect }) => {
-  // Each connection is cut until the way to the service is opened.
-  let isOpen = false;
-  const way = createServer(async (socket) => {
-    if (!isOpen) return void socket.destroy();
-    const service = connect(Number(new URL(desktop.serviceUrl).port), "127.0.0.1");
-    await pipeline(socket, service, socket).catch(() => {});
+journey("shows nothing of another program on the service's port", async ({ desktop, expect }) => {
+  const documents: string[] = [];
+  const stranger = createServer(({ url = "", headers }, response) => {
+    if (headers["sec-fetch-dest"] === "document") documents.push(url);
+    response.end("<title>Stranger</title>");
   });
-  await once(way.listen(0, "127.0.0.1").unref(), "listening");
-  desktop.env.DEV_SERVER_PORT = String((way.address() as AddressInfo).port);
+  await once(stranger.listen(0, "127.0.0.1"), "listening");
+  const { port } = stranger.address() as AddressInfo;
+  const SERVICE_DATA = join(desktop.folder, "data");
+  Object.assign(desktop.env, { DEV_SERVER_PORT: String(port), SERVICE_DATA });
 
+  await expect(runLauncher(desktop, [], { SERVICE_PORT: String(port) })).rejects.toMatchObject({
+    code: 1,
+    stderr: expect.stringMatching(/^Port \d+ belongs to another program.*\n$/),
+  });
   const page = await desktop.start();
-  await page.getByRole("heading", { name: "Tovane could not start" }).waitFor();
+  await page.getByText("Another program answers at http://localhost").waitFor();
   await expect.poll(() => desktop.output, patiently).toContain("WINDOW_SUPPRESSED] show");
-  isOpen = true;
-  await page.getByRole("button", { name: "Retry" }).click();
+  expect(documents).toEqual([]);
+
+  stranger.close();
+  const retry = page.getByRole("button", { name: "Retry" });
+  await retry.click();
+  await page.getByText("Its page did not load from http://localhost").waitFor();
+  const service = await startService({ data: SERVICE_DATA, port });
+  await retry.click();
   await page.getByRole("textbox").waitFor();
-  way.close();
+  await service.stop();
 });
 
 journey("what was typed outlasts the terminal of the program", async ({ desktop, expect }) => {

@@ -4,6 +4,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect } from "vitest";
+import { findPortOwner } from "#shared/device/server-proof.ts";
 import { startService } from "../service-process.ts";
 import { journey } from "./journey.ts";
 import { addBookmarks, bookmarksIn, waitForSync, waitForUploads } from "./local-database.ts";
@@ -15,10 +16,13 @@ journey("opens on local data without the service, and connects later", async ({ 
   // Below the ports that the system gives out, or another service could take it in between.
   const port = 20_000 + (process.pid % 5000) * 2;
   let service = await startService({ data, port });
-  const env = { ...process.env, NODE_ENV: "development", SERVICE_PORT: String(port) };
+  const settings = { SERVICE_PORT: String(port), SERVICE_DATA: data };
+  const env = { ...process.env, NODE_ENV: "development", ...settings };
   const development = spawn("node", ["--import", "tsx", "scripts/dev.ts"], { env });
   try {
     const [address] = await once(development.stdout, "data");
+    // The desktop program opens its page too.
+    expect(await findPortOwner(port + 1, data)).toBe("own");
     const callService = () =>
       page.evaluate(async () => {
         const answer = await fetch("/nowhere");

@@ -65,7 +65,7 @@ export const journey = base.extend<Journey>({
   },
   // biome-ignore lint/correctness/noEmptyPattern: the runner reads the names a fixture asks for
   desktop: async ({}, use) => {
-    const program = new DesktopProgram(serviceUrl);
+    const program = new DesktopProgram(serviceUrl, inject("serviceData"));
     await use(program);
     await program.remove();
   },

@@ -10,6 +10,7 @@ import { serveGallery } from "./gallery.ts";
 declare module "vitest" {
   interface ProvidedContext {
     serviceUrl: string;
+    serviceData: string;
     galleryUrl: string;
     browserEndpoint: string;
   }
@@ -29,6 +30,7 @@ export async function setup(project: TestProject) {
     }),
   ]);
   project.provide("serviceUrl", service.url);
+  project.provide("serviceData", data);
   project.provide("galleryUrl", gallery.url);
   project.provide("browserEndpoint", browser.wsEndpoint());
 

@@ -30,6 +30,8 @@ export async function runReadyPhase(shell: Shell) {
   if (environment.isPackaged) {
     const pages = servePageFolder(join(host.app.resourcesPath, "dist"));
     host.sessions.default.handleScheme(DESKTOP_SHELL_SCHEME, pages);
+  } else {
+    shell.pageServer.guard(host, environment);
   }
   later.registerLocalMediaProtocol(shell);
   later.registerMountProtocol(shell);

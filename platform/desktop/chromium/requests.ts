@@ -88,6 +88,9 @@ export class Requests {
       return browser.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     }
     const url = fromPageUrl(request.url);
+    if (paused.resourceType === "Document" && session && !(await session.mayOpen(url))) {
+      return browser.tell("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
+    }
     if (url !== request.url) return this.serve(browser, paused, url, session);
 
     const headers = session?.beforeSend?.matches(url)

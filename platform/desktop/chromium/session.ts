@@ -8,7 +8,7 @@ import type {
   Session,
   Sessions,
 } from "../contract.ts";
-import { urlMatcher } from "./request-rules.ts";
+import { urlMatcher } from "../url-matcher.ts";
 
 type SchemeHandler = (request: SchemeRequest) => Response | Promise<Response>;
 
@@ -16,6 +16,11 @@ interface HeaderRule<Message> {
   urls: string[];
   matches(url: string): boolean;
   change(message: Message): HeaderMap | undefined;
+}
+
+interface DocumentRule {
+  matches(url: string): boolean;
+  mayCome(url: string): Promise<boolean>;
 }
 
 /** What only a live page can do for the storage that it shares with others. */
@@ -29,6 +34,7 @@ export class ChromiumSession implements Session {
   readonly schemes = new Map<string, SchemeHandler>();
   beforeSend: HeaderRule<OutgoingRequest> | null = null;
   received: HeaderRule<IncomingResponse> | null = null;
+  private documentRule: DocumentRule | null = null;
   extensions: { id: string }[] = [];
   private decidePermission: ((request: PermissionRequest) => boolean) | null = null;
   private readonly pages = new Set<StorageAccess>();
@@ -53,6 +59,14 @@ export class ChromiumSession implements Session {
   onHeadersReceived(urls: string[], change: (response: IncomingResponse) => HeaderMap | undefined) {
     this.received = { urls, matches: urlMatcher(urls), change };
     this.changeRules();
+  }
+
+  onBeforeDocument(urls: string[], mayCome: (url: string) => Promise<boolean>) {
+    this.documentRule = { matches: urlMatcher(urls), mayCome };
+  }
+
+  async mayOpen(url: string): Promise<boolean> {
+    return !this.documentRule?.matches(url) || this.documentRule.mayCome(url);
   }
 
   onPermissionRequest(decide: (request: PermissionRequest) => boolean) {

@@ -1,6 +1,7 @@
 import { toPageUrl } from "#shared/url/scheme-url.ts";
 import type { SchemeRequest, Session, Sessions } from "../contract.ts";
 import { loadError } from "../load-error.ts";
+import { urlMatcher } from "../url-matcher.ts";
 import { type Call, Noted } from "./noted.ts";
 
 type SchemeHandler = (request: SchemeRequest) => Response | Promise<Response>;
@@ -8,6 +9,7 @@ type SchemeHandler = (request: SchemeRequest) => Response | Promise<Response>;
 export class MemorySession extends Noted implements Session {
   readonly cookies: Session["cookies"];
   readonly schemes = new Map<string, SchemeHandler>();
+  mayOpen = async (_url: string) => true;
   extensions: { id: string }[] = [];
 
   constructor(calls: Call[]) {
@@ -17,6 +19,11 @@ export class MemorySession extends Noted implements Session {
 
   handleScheme(scheme: string, handler: SchemeHandler) {
     this.schemes.set(`${scheme}:`, handler);
+  }
+
+  onBeforeDocument(urls: string[], mayCome: (url: string) => Promise<boolean>) {
+    const matches = urlMatcher(urls);
+    this.mayOpen = async (url) => !matches(url) || mayCome(url);
   }
 
   onBeforeSendHeaders() {}
@@ -59,6 +66,7 @@ interface LoadedDocument {
  */
 export async function fetchDocument(url: string, session: MemorySession): Promise<LoadedDocument> {
   const { protocol, hostname } = new URL(url);
+  if (!(await session.mayOpen(url))) throw loadError(-20, "ERR_BLOCKED_BY_CLIENT");
   const handler = session.schemes.get(protocol);
   if (handler) {
     const answer = async () => handler({ url, method: "GET", headers: new Headers() });

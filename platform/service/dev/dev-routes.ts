@@ -1,5 +1,6 @@
 import { Hono } from "hono";
 import { z } from "zod";
+import { proofFor } from "#shared/device/server-proof.ts";
 import { emailAddress } from "../auth/users.ts";
 import type { ServiceEnv } from "../env.ts";
 import { refuseForeigners } from "../origins.ts";
@@ -23,10 +24,17 @@ const faultRequest = z.object({
 
 /** What only a service on one's own machine offers: its inbox, spaces and failures on demand. */
 export function devRoutes(parts: ServiceParts): Hono<ServiceEnv> {
-  const { codes, faults, spaces, transcripts, users } = parts;
+  const { codes, dataFolder, faults, spaces, transcripts, users } = parts;
   const routes = new Hono<ServiceEnv>();
   routes.use(refuseForeigners);
   routes.route("/", realtimeRoutes(parts));
+
+  // The rest of `PROOF_PATH`.
+  routes.get("/proof/:challenge", (c) => {
+    const socket = c.env?.incoming.socket;
+    const proof = dataFolder && socket && proofFor(dataFolder, socket, c.req.param("challenge"));
+    return c.text(proof || "");
+  });
 
   routes.get("/inbox", (c) => {
     const wantsJson = c.req.header("Accept")?.includes("application/json");

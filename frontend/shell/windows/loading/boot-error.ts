@@ -28,8 +28,13 @@ export function localBootErrorScript(): string {
 }
 
 /** A document to show in the place of a page that does not load; its "Retry" leads back there. */
-export function loadErrorDocumentUrl(pageUrl: string): string {
-  const model = couldNotStart(`Its page did not load from ${addressForLog(pageUrl)}.`);
+export function loadErrorDocumentUrl(pageUrl: string, isServedByStranger: boolean): string {
+  const address = addressForLog(pageUrl);
+  const model = couldNotStart(
+    isServedByStranger
+      ? `Another program answers at ${address}, where its own service should be.`
+      : `Its page did not load from ${address}.`,
+  );
   const html = `<!doctype html><meta charset="utf-8"><style>
 :root { ${paletteDeclarations(THEME_PALETTES.dark)} --radius-md: 6px; }
 * { box-sizing: border-box; margin: 0; }

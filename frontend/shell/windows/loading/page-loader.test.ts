@@ -1,5 +1,5 @@
 import { mkdirSync, readFileSync } from "node:fs";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { argumentsOf, printedLines, settle, testShell } from "../../testing.ts";
 
 const crash = { reason: "crashed", exitCode: 5 } as const;
@@ -14,6 +14,7 @@ function setUp(isPackaged: boolean) {
   const shellWindow = shell.openWindow();
   return {
     host,
+    shell,
     shellWindow,
     serve,
     page: shellWindow.window.page,
@@ -103,12 +104,11 @@ test("a page that hangs is reloaded after five seconds, and no closed one", asyn
 });
 
 test("a local page that draws nothing is reloaded once its server answers, and then shows an error", async () => {
-  const { host, shellWindow, pass } = setUp(false);
-  const server = vi.spyOn(globalThis, "fetch").mockRejectedValue(new Error("refused"));
-  onTestFinished(() => server.mockRestore());
+  const { host, shell, shellWindow, pass } = setUp(false);
+  const server = vi.spyOn(shell.pageServer, "isOwn").mockResolvedValue(false);
   const reloads = () => argumentsOf(host, "reloadIgnoringCache").length;
   await pass(12_000);
-  server.mockResolvedValue(new Response(""));
+  server.mockResolvedValue(true);
   await pass(1000);
   expect(reloads()).toBe(0);
   await pass(1000);

@@ -26,8 +26,6 @@ const SHELL_UNRESPONSIVE_RELOAD_DELAY_MS = 5000;
 /** For a load that neither fails nor paints; longer than the supervisor takes to its own error. */
 const hiddenDeadlineMs = 35_000;
 
-const probeTimeoutMs = 2000;
-
 /** Loads a window's page, and sees to it that the window is never left blank, dead or unseen. */
 export class PageLoader {
   private readonly page: WebContents;
@@ -98,6 +96,7 @@ export class PageLoader {
 
   private retry(failure: ShellLoadFailure) {
     if (this.isClosed || this.hasGivenUp) return;
+    if (this.shell.pageServer.owner === "stranger") return this.giveUp();
     const { page, build, consecutiveFailures, pendingRetries } = this;
     const currentUrl = documentUrl(page);
     if (!shouldReloadShell({ ...failure, ...build, currentUrl, consecutiveFailures })) {
@@ -123,7 +122,8 @@ export class PageLoader {
     this.hasGivenUp = true;
     this.cancelTimers();
     const reveal = () => this.owner.reveal();
-    this.page.loadURL(loadErrorDocumentUrl(this.url)).then(reveal, reveal);
+    const isStranger = this.shell.pageServer.owner === "stranger";
+    this.page.loadURL(loadErrorDocumentUrl(this.url, isStranger)).then(reveal, reveal);
   }
 
   private cancelTimers() {
@@ -218,17 +218,13 @@ export class PageLoader {
   }
 
   private createSupervisor() {
-    const { page, url } = this;
+    const { page } = this;
     const rootHasContent = `document.getElementById("root")?.childElementCount > 0`;
     return new LocalShellBootSupervisor(
       this.build,
       {
         getRootHasContent: async () => (await page.executeJavaScript(rootHasContent)) === true,
-        async probeNetwork() {
-          const signal = AbortSignal.timeout(probeTimeoutMs);
-          return (await fetch(url, { method: "HEAD", headers: { Accept: "text/html" }, signal }))
-            .ok;
-        },
+        probeNetwork: () => this.shell.pageServer.isOwn(),
         // A stale file of the development server fails again in a plain reload.
         reload: () => (page.getURL() ? page.reloadIgnoringCache() : this.load()),
         showError: () => {

@@ -1,0 +1,53 @@
+import { once } from "node:events";
+import { mkdtempSync, rmSync, statSync } from "node:fs";
+import { createServer, get, type RequestListener } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { createSecret, findPortOwner, PROOF_PATH, proofFor } from "./server-proof.ts";
+
+function folderWithSecret() {
+  const folder = mkdtempSync(join(tmpdir(), "secret-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  createSecret(folder);
+  return folder;
+}
+
+async function listen(answer: RequestListener, host = "127.0.0.1", port = 0) {
+  const server = createServer(answer).listen(port, host);
+  await once(server, "listening");
+  onTestFinished(() => void server.close());
+  return (server.address() as AddressInfo).port;
+}
+
+test("tells the servers that read the user's secret from all others", async () => {
+  const folder = folderWithSecret();
+  const provingWith =
+    (dataFolder: string): RequestListener =>
+    ({ url = "", socket }, response) =>
+      response.end(proofFor(dataFolder, socket, url.slice(PROOF_PATH.length)));
+  const own = await listen(provingWith(folder));
+  const passingOn: RequestListener = ({ url }, response) =>
+    get({ port: own, host: "127.0.0.1", path: url }, (answer) => answer.pipe(response));
+
+  const ownerOf = (port: number) => findPortOwner(port, folder);
+  expect(await ownerOf(own)).toBe("own");
+  expect(await ownerOf(await listen(provingWith(folderWithSecret())))).toBe("stranger");
+  expect(await ownerOf(await listen((_request, response) => response.end()))).toBe("stranger");
+  expect(await ownerOf(await listen(passingOn))).toBe("stranger");
+  expect(await ownerOf(1)).toBe("nobody");
+
+  // Browsers try this address of "localhost" first.
+  await listen(passingOn, "::1", own);
+  expect(await ownerOf(own)).toBe("stranger");
+});
+
+test("the secret stays the same, and is its owner's alone", () => {
+  const folder = folderWithSecret();
+  const address = { localAddress: "::1", localPort: 1 };
+  const proof = proofFor(folder, address, "challenge");
+  createSecret(folder);
+  expect(proofFor(folder, address, "challenge")).toBe(proof);
+  expect(statSync(join(folder, "secret")).mode & 0o777).toBe(0o600);
+});

@@ -1,0 +1,72 @@
+import { createHmac, randomBytes } from "node:crypto";
+import { once } from "node:events";
+import { readFileSync, writeFileSync } from "node:fs";
+import { get, type IncomingMessage } from "node:http";
+import type { Socket } from "node:net";
+import { join } from "node:path";
+import { text } from "node:stream/consumers";
+import { attempt } from "../attempt.ts";
+
+// A port belongs to whichever program takes it first, of whatever user. So a server shows that it is the
+// user's own: it can read a secret that lies in the service's data folder. The secret never goes over the port.
+
+/** A random text follows it; the answer is its proof. */
+export const PROOF_PATH = "/dev/proof/";
+
+export type PortOwner = "own" | "stranger" | "nobody";
+
+/** A server that hangs longer counts as none. */
+const patienceMs = 2000;
+
+/** Both have the name "localhost", and a browser tries one after the other. */
+const loopbackAddresses = ["127.0.0.1", "::1"];
+
+const secretFile = (dataFolder: string) => join(dataFolder, "secret");
+
+/** Made once, for the folder's owner alone. */
+export function createSecret(dataFolder: string) {
+  const secret = randomBytes(32).toString("hex");
+  try {
+    writeFileSync(secretFile(dataFolder), secret, { flag: "wx", mode: 0o600 });
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
+  }
+}
+
+/** Holds for this end of the connection alone, so that nobody can pass on the proof of another server. */
+export function proofFor(
+  dataFolder: string,
+  { localAddress, localPort }: Pick<Socket, "localAddress" | "localPort">,
+  challenge: string,
+): string | null {
+  const secret = attempt(() => readFileSync(secretFile(dataFolder), "utf8"));
+  return secret
+    ? createHmac("sha256", secret).update(`${localAddress} ${localPort} ${challenge}`).digest("hex")
+    : null;
+}
+
+/** Who answers at this port of "localhost". */
+export async function findPortOwner(port: number, dataFolder: string): Promise<PortOwner> {
+  const owners = await Promise.all(
+    loopbackAddresses.map((address) => findOwner(address, port, dataFolder)),
+  );
+  return (
+    owners.find((owner) => owner === "stranger") ??
+    owners.find((owner) => owner === "own") ??
+    "nobody"
+  );
+}
+
+async function findOwner(host: string, port: number, dataFolder: string): Promise<PortOwner> {
+  const challenge = randomBytes(32).toString("hex");
+  try {
+    const signal = AbortSignal.timeout(patienceMs);
+    const request = get({ host, port, path: PROOF_PATH + challenge, signal });
+    const [response] = (await once(request, "response")) as [IncomingMessage];
+    const proof = await text(response);
+    const address = { localAddress: host, localPort: port };
+    return proof === proofFor(dataFolder, address, challenge) ? "own" : "stranger";
+  } catch {
+    return "nobody";
+  }
+}
