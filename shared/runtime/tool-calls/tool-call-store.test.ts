@@ -75,14 +75,15 @@ test("a question's time runs out while it is watched, counted from when it was f
   const { operations, storeOf } = openThread();
   const store = storeOf(call({ status: "running" }));
   vi.advanceTimersByTime(60_000);
-  store.updateSegment(asking({ timeoutMs: 30_000 }));
+  // The service's clock may be behind this one.
+  store.updateSegment(asking({ timeoutMs: 30_000, expiresAt: Date.now() - 60_000 }));
   const stop = autorun(() => store.requiredActionRemainingMs);
   vi.advanceTimersByTime(10_000);
   expect(store.requiredActionRemainingMs).toBe(20_000);
   stop();
   operations.clearToolStores();
   expect(storeOf(store.tc).requiredActionRemainingMs).toBe(20_000);
-  store.updateSegment(asking({ timeoutMs: 30_000, expiresAt: Date.now() - 1 }));
+  vi.advanceTimersByTime(20_000);
   expect([store.requiredActionRemainingMs, store.requiredActionButtons]).toEqual([0, []]);
 });
 

@@ -158,21 +158,19 @@ export class ToolCallStore extends ToolCallImage {
     return this.question?.timeoutMs;
   }
 
-  get requiredActionExpiresAt(): number | undefined {
-    return this.question?.expiresAt;
-  }
-
   get requiredActionHasTimer(): boolean {
     return this.question !== null && hasActionTimer(this.question);
   }
 
-  /** Not computed: a cached value would never run out. */
+  /**
+   * Counted from the question's arrival: its `expiresAt` is by the service's clock, and this device's may
+   * be minutes off. Not computed, since a cached value would never run out.
+   */
   get requiredActionRemainingMs(): number {
-    const { requiredActionExpiresAt: expiresAt, requiredActionTimeoutMs: timeoutMs = 0 } = this;
-    const now = Date.now();
-    if (typeof expiresAt === "number") return Math.max(0, expiresAt - now);
     if (!this.requiredActionHasTimer) return 0;
-    return Math.max(0, (this.askedAt.get(this.tc.id) ?? now) + timeoutMs - now);
+    const now = Date.now();
+    const askedAt = this.askedAt.get(this.tc.id) ?? now;
+    return Math.max(0, askedAt + (this.requiredActionTimeoutMs ?? 0) - now);
   }
 
   @computed get requiredActionAssigneeView(): RequiredActionAssigneeView {

@@ -74,18 +74,17 @@ const RequiredActionCard = observer(function RequiredActionCard(props: {
   const { thread, call } = props;
   const { operations } = thread;
   const tool = useToolStore(thread, call);
-  const { requiredActionDisplay: asked, requiredActionExpiresAt: expiresAt } = tool;
+  const { requiredActionDisplay: asked } = tool;
   const isTimed = tool.requiredActionHasTimer && tool.isRequiredActionInteractive;
   // A thread that rests would not know that the question was answered elsewhere.
   const isRunningOut = isTimed && thread.isActiveTab;
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the remaining time follows `expiresAt`
   useEffect(() => {
     if (!isRunningOut) return;
     const expire = () => operations.expireRequiredAction(call.id);
     const timer = setTimeout(expire, Math.min(tool.requiredActionRemainingMs, 2 ** 31 - 1));
     return () => clearTimeout(timer);
-  }, [operations, tool, call.id, isRunningOut, expiresAt]);
+  }, [operations, tool, call.id, isRunningOut]);
 
   if (!asked) return null;
   const answer = ({ id, input }: RequiredActionButton) =>
@@ -99,7 +98,7 @@ const RequiredActionCard = observer(function RequiredActionCard(props: {
         <CardTitle>{asked.title}</CardTitle>
         {asked.subtitle && <CardDescription>{asked.subtitle}</CardDescription>}
       </Texts>
-      {isTimed && <TimerBar key={expiresAt} tool={tool} />}
+      {isTimed && <TimerBar tool={tool} />}
       <Footer>
         <SecondaryButton aria-label={refusal.label} subtitle="Esc" onClick={() => answer(refusal)}>
           {refusal.label}
