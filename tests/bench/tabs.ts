@@ -125,10 +125,10 @@ function storeTabs({ scope, ...panes }: { scope: string; chat: TabConfig[]; work
   for (const [paneId, tabs] of Object.entries(panes)) {
     const tabIds = tabs.map((_, index) => `${paneId}-${index}`);
     const list = { tabs, tabIds, activeTabId: tabIds.at(-1), selectionHistory: tabIds };
-    localStorage.setItem(`${scope}:${paneId}`, JSON.stringify(list));
+    sessionStorage.setItem(`${scope}:${paneId}`, JSON.stringify(list));
   }
-  localStorage.removeItem(`chat-pane:${scope}`);
-  localStorage.setItem(`work-pane:${scope}`, '{"visible":true}');
+  sessionStorage.setItem(`chat-pane:${scope}`, "");
+  sessionStorage.setItem(`work-pane:${scope}`, '{"visible":true}');
 }
 
 function noteReadable(text: string) {

@@ -1,8 +1,8 @@
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
-import { chatRow, switchSpace } from "./sidebar.ts";
-import { askForCode, enterCode, type SignInOptions, signIn } from "./sign-in.ts";
+import { chatRow, openSpace, switchSpace } from "./sidebar.ts";
+import { askForCode, enterCode, openSignedIn, type SignInOptions, signIn } from "./sign-in.ts";
 import { button, messageBox, send, shownThread, waitForSavedReply } from "./thread-pane.ts";
 
 const link = (page: Page, number: number) =>
@@ -58,13 +58,36 @@ journey("links open beside the chat, and their tabs come back", async ({ page, e
 
   await page.getByRole("tab", { name: "guide.md" }).click();
   await page.addInitScript((key) => {
-    const stored = JSON.parse(localStorage.getItem(key) ?? "");
+    const stored = JSON.parse(sessionStorage.getItem(key) ?? "");
     delete stored.tabs[1].spaceId;
-    localStorage.setItem(key, JSON.stringify(stored));
+    sessionStorage.setItem(key, JSON.stringify(stored));
   }, `tabs:user:${userId}:${spaceId}:work`);
   await page.reload();
   await activeTab(page, "vault").waitFor();
   expect(await tabTitles(page)).toEqual(["vault"]);
+});
+
+journey("each browser tab comes back as it was", async ({ context, page, expect }) => {
+  await showLinks(page, { spaces: ["Home", "Work"] });
+  await link(page, 2).dblclick();
+  await activeTab(page, "guide.md").waitFor();
+
+  const other = await context.newPage();
+  await openSignedIn(other);
+  await activeTab(other, "guide.md").waitFor();
+  await link(other, 7).dblclick();
+  await activeTab(other, "vault").waitFor();
+  await switchSpace(other, "Work");
+
+  await Promise.all([page.reload(), other.reload()]);
+  await openSpace(page, "Home").waitFor();
+  await activeTab(page, "guide.md").waitFor();
+  expect(await tabTitles(page)).toEqual(["guide.md"]);
+  await openSpace(other, "Work").waitFor();
+  await switchSpace(other, "Home");
+  await button(other, "Show work area").click();
+  await activeTab(other, "vault").waitFor();
+  expect(await tabTitles(other)).toEqual(["guide.md", "vault"]);
 });
 
 journey(

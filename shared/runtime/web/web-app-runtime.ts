@@ -2,6 +2,8 @@ import { reaction, when } from "mobx";
 import { type PageModules, PageRuntime } from "../page/page-runtime.ts";
 import type { CachedAsset, ConfirmOptions } from "../platform-hooks.ts";
 import type { StoreFactories } from "../runtime-stores.ts";
+import { safeLocalStorage, safeSessionStorage } from "../storage/page-storage.ts";
+import { storageOfTab } from "../storage/tab-storage.ts";
 import { forgetLaunchUrl, takeLaunchUrl } from "./launch-url.ts";
 import { applyDocumentTitle, readPublicSeo } from "./public-metadata.ts";
 import { setSignedInCookie } from "./signed-in-cookie.ts";
@@ -18,7 +20,11 @@ export class WebAppRuntime extends PageRuntime {
   override readonly hasSignedOutShell = false;
 
   constructor(modules: PageModules, stores: Partial<StoreFactories> = {}) {
-    super(modules, { updates: () => new WebUpdatesStore(), ...stores });
+    super(
+      modules,
+      { updates: () => new WebUpdatesStore(), ...stores },
+      { storage: storageOfTab(safeSessionStorage, safeLocalStorage) },
+    );
   }
 
   override canOpenTab(type: string): boolean {
