@@ -4,8 +4,9 @@ import { toError } from "../../to-error.ts";
 import type { ChangeScope } from "../../types/changes.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { writeAll } from "../db/sql-writer.ts";
+import type { ChangeIndex } from "./change-index.ts";
 import { overlappingRows } from "./restore-warning.ts";
-import type { RestoreResult, TurnChange } from "./turn-change.ts";
+import type { RestoreResult, TurnChange, TurnChangePath } from "./turn-change.ts";
 import type { TurnChangesStore } from "./turn-changes-store.ts";
 
 /** "Keep" and "Undo" where they concern more than one change. Lists of changes are oldest first. */
@@ -57,10 +58,15 @@ export class ChangeDecisions {
     return result;
   }
 
-  /** What later turns wrote into these files is gone, and "Undo" on it would bring the agent's text back. */
+  /**
+   * What later turns wrote into these files is gone, in whichever thread, and "Undo" on it would bring back
+   * the text that was just undone.
+   */
   private async settleLaterTurns(change: TurnChange, paths: readonly string[]): Promise<void> {
-    const statements = overlappingRows(this.store.index, change, paths)
-      .filter((row) => row.threadId === change.threadId && row.computerId === change.computerId)
+    const { index } = this.store;
+    const statements = overlappingRows(index, change, paths)
+      .filter((row) => row.computerId === change.computerId)
+      .filter((row) => row.threadId === change.threadId || isLaterThan(row, change, index))
       .map((row) => settleTurnChangePath(row.id, Date.now()));
     if (statements.length === 0) return;
     await writeAll(this.runtime.db, statements);
@@ -75,4 +81,10 @@ export class ChangeDecisions {
     const text = typeof error === "string" && error ? error : t`Couldn't undo the file changes`;
     this.runtime.toast.error(text);
   }
+}
+
+/** Whether another thread wrote the file after the change did, and not before. */
+function isLaterThan({ path, createdAt }: TurnChangePath, change: TurnChange, index: ChangeIndex) {
+  const own = index.pathsOfChange.get(change.id).find((row) => row.path === path);
+  return createdAt > (own ?? change).createdAt;
 }

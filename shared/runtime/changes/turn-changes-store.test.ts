@@ -1,5 +1,6 @@
 import { autorun } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { TestThread } from "#platform/service/chat/testing.ts";
 import { until } from "#platform/sync-engine/testing.ts";
 import { startConversation } from "../../../tests/thread-device.ts";
 import type { TurnChange } from "./turn-change.ts";
@@ -141,6 +142,28 @@ test("warns of later turns, whose rows go with the undo of a file", async () => 
   await changes.restorePath(change, path);
   expect(await read("f.txt")).toBeNull();
   await expect.poll(listed).toEqual(["g.txt", "h.txt"]);
+});
+
+test("an undo settles what another thread wrote on top, and leaves what lies below", async () => {
+  const { changes, device, remote, turn, read } = await startReview();
+  const other = new TestThread(remote.service, remote.user);
+  await remote.user.upload([other.put()]);
+  await device.open(other.id);
+  const writeElsewhere = (path: string) =>
+    other.finish(other.post(`/play ${JSON.stringify([write(path, "other")])}`));
+  await writeElsewhere("below.txt");
+  remote.service.clock.advance(1000);
+  await turn(write("below.txt", "one"), write("above.txt", "one"));
+  remote.service.clock.advance(1000);
+  await writeElsewhere("above.txt");
+  const pendingElsewhere = () =>
+    changes.pendingReviewRowsForThread(other.id).map(({ fileName }) => fileName);
+  await expect.poll(pendingElsewhere).toEqual(["below.txt", "above.txt"]);
+
+  await changes.restoreAllForThread(remote.id);
+  await expect.poll(pendingElsewhere).toEqual(["below.txt"]);
+  await changes.restoreAllForThread(other.id);
+  expect([await read("below.txt"), await read("above.txt")]).toEqual([null, null]);
 });
 
 test("a reply that was undone is redone on a new page", async () => {
