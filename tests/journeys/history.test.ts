@@ -203,6 +203,40 @@ journey(
 );
 
 journey(
+  "find, Home and End lead to any place of a long thread, and reading goes on from there",
+  async ({ page, expect }) => {
+    await openMainThread(page);
+    await send(page, "[mock:history,1200]");
+    await shownText(page, "answer 1200").waitFor();
+    await page.keyboard.press("Control+f");
+    for (const turn of [177, 903, 1200, 402]) {
+      await page.getByRole("textbox", { name: "Find in page" }).fill(`question ${turn}`);
+      const mark = transcript(page).locator("[data-find-active=true]");
+      await mark.and(shownText(page, `question ${turn}`)).waitFor();
+    }
+    await page.keyboard.press("Escape");
+
+    // Pages that are missing come before the reader gets to them, so no question is left out.
+    await recordFrames(page);
+    const seen = new Set<number>();
+    while (!seen.has(450)) {
+      const [frame] = (await framesOf(page, () => turnWheel(page, 400))).slice(-1);
+      for (const { text } of frame?.rows ?? []) {
+        const [, turn] = /^question (\d+)/.exec(text) ?? [];
+        if (turn) seen.add(Number(turn));
+      }
+    }
+    const [first, last] = [Math.min(...seen), Math.max(...seen)];
+    expect([seen.size, last < 500]).toEqual([last - first + 1, true]);
+
+    await transcript(page).press("Home");
+    await shownText(page, "[mock:history,1200]").waitFor();
+    await transcript(page).press("End");
+    await shownText(page, "answer 1200").waitFor();
+  },
+);
+
+journey(
   "the earlier steps of a long reply load as the reader goes up to them",
   async ({ page, otherPage, expect }) => {
     const { email } = await openMainThread(page);

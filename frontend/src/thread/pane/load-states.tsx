@@ -1,7 +1,9 @@
+import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import styled from "styled-components";
 import type { ThreadContentLoad } from "#shared/runtime/thread/display/content-load.ts";
+import type { Thread } from "#shared/runtime/thread/thread.ts";
 import { LoadingDots } from "../../components/form/loading-dots.tsx";
 import { SpinnerRing } from "../../components/spinner/spinner-ring.tsx";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
@@ -27,6 +29,9 @@ const Status = styled(Fading)`
     pointer-events: auto;
   }
 `;
+
+/** A message that is on the device is there before it is worth a word. */
+const SHORT_WAIT_MS = 250;
 
 const Pill = styled.div`
   position: absolute;
@@ -96,11 +101,27 @@ export const ContentLoadStatus = observer(function ContentLoadStatus({ contentLo
   );
 });
 
-export const CatchUpIndicator = observer(function CatchUpIndicator({ contentLoad }: LoadProps) {
+/** Over a transcript that is shown: it is behind, or a message is being looked for. */
+export const ProgressPill = observer(function ProgressPill({ thread }: { thread: Thread }) {
+  const { contentLoad } = thread.display;
+  const { isSeeking } = thread.history;
+  const ring = (
+    <SpinnerRing size={12} borderWidth={1.5} color="currentColor" spinDurationS={0.92} />
+  );
   return (
-    <Pill aria-live="polite" aria-hidden={!contentLoad.isCatchingUp}>
-      <SpinnerRing size={12} borderWidth={1.5} color="currentColor" spinDurationS={0.92} />
-      {contentLoad.catchUpText}
-    </Pill>
+    <>
+      <Pill aria-live="polite" aria-hidden={isSeeking || !contentLoad.isCatchingUp}>
+        {ring}
+        {contentLoad.catchUpText}
+      </Pill>
+      <Pill
+        aria-live="polite"
+        aria-hidden={!isSeeking}
+        style={{ transitionDelay: isSeeking ? `${SHORT_WAIT_MS}ms` : undefined }}
+      >
+        {ring}
+        {t`Looking for the message`}
+      </Pill>
+    </>
   );
 });

@@ -11,7 +11,7 @@ import type { ChatInputHandle } from "../../composer/chat-input.tsx";
 import { insertDriveMention } from "../../composer/insert-drive-mention.ts";
 import { IdleDeveloperAids } from "../developer/idle-developer-aids.tsx";
 import { ComposerDock } from "./composer-dock.tsx";
-import { CatchUpIndicator, ContentLoadStatus, Fading } from "./load-states.tsx";
+import { ContentLoadStatus, Fading, ProgressPill } from "./load-states.tsx";
 import { ThreadDialogs } from "./thread-dialogs.tsx";
 import { ThreadTranscript } from "./thread-transcript.tsx";
 import { usePaneKeys } from "./use-pane-keys.ts";
@@ -76,7 +76,7 @@ const Conversation = observer(function Conversation(props: { tab: ThreadTab; thr
       <Column data-allow-shell-tab-focus="true">
         <Fading $isVisible={contentLoad.threadSurfaceVisible}>
           <ThreadTranscript {...{ tab, thread, onSubmitEdit }} />
-          <CatchUpIndicator contentLoad={contentLoad} />
+          <ProgressPill thread={thread} />
           {contentLoad.composerVisible && (
             <ComposerDock {...{ tab, thread, chatInput, onSubmitEdit }} />
           )}

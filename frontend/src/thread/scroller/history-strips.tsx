@@ -2,6 +2,8 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
 import type { ThreadDisplay } from "#shared/runtime/thread/display/thread-display.ts";
+import type { HistoryGap } from "#shared/runtime/thread/history/thread-history.ts";
+import type { Thread } from "#shared/runtime/thread/thread.ts";
 import { Spinner } from "../../components/spinner/spinner.tsx";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { ErrorWithRetry } from "../../transcript/index.ts";
@@ -52,6 +54,27 @@ export const OlderTurnsStrip = observer(function OlderTurnsStrip({ display }: St
         <Label>{display.conversationBoundaryLabel}</Label>
       )}
       {demoLabel && <DemoFrame>{`${demoLabel} · ${STRIP_HEIGHT_PX}px reserved`}</DemoFrame>}
+    </Strip>
+  );
+});
+
+/** Between two turns, while those between them are on their way or have failed to come. */
+export const MissingTurnsStrip = observer(function MissingTurnsStrip(props: {
+  thread: Thread;
+  gap: HistoryGap;
+}) {
+  const { thread, gap } = props;
+  const { contentLoad } = thread.display;
+  return (
+    <Strip>
+      {thread.history.gapStatus(gap) === "error" ? (
+        <Retry
+          text={contentLoad.olderLoadFailedText}
+          onRetry={() => void thread.history.retryGap(gap)}
+        />
+      ) : (
+        <Spinner size={18} />
+      )}
     </Strip>
   );
 });

@@ -1,11 +1,26 @@
 import type { RenderBlock } from "#shared/runtime/thread/display/blocks/render-block.ts";
+import type { HistoryGap } from "#shared/runtime/thread/history/thread-history.ts";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
 import type { ScrollPosition } from "./scroll-position.ts";
 
 const LOAD_OLDER_NEAR_TOP_ROWS = 12;
 const FILL_VIEWPORT_SLACK_PX = 48;
 
-/** Asks for older turns, and for the older steps of a long reply, before the reader gets to them. */
+/** The turns that are missing between a row and the next one. */
+export function gapBelow(
+  { display, history }: Thread,
+  rows: readonly RenderBlock[],
+  index: number,
+): HistoryGap | undefined {
+  const [row, next] = [rows[index], rows[index + 1]];
+  if (history.gaps.length === 0 || !row || !next) return;
+  const turnOf = ({ messageId }: RenderBlock) =>
+    display.messageViewFor(messageId)?.message.turn_order ?? Infinity;
+  const [turn, nextTurn] = [turnOf(row), turnOf(next)];
+  return history.gaps.find(({ after, before }) => turn <= after && nextTurn >= before);
+}
+
+/** Asks for missing turns, and for the older steps of a long reply, before the reader gets to them. */
 export class OlderHistory {
   /** Each page of steps takes another move upwards, or a header in view would load them all. */
   private movesAtLastSteps = 0;
@@ -16,16 +31,34 @@ export class OlderHistory {
   ) {}
 
   loadWhatIsNear() {
-    const { display } = this.thread;
+    const { display, history } = this.thread;
     const { drawn, isFollowing, layout, viewport } = this.position;
     const firstDrawn = layout.rows[drawn.first];
-    if (!isFollowing) this.loadOlderSteps();
-    else if (firstDrawn && drawn.first > 0) display.scroll.releaseOlderPages(firstDrawn.messageId);
+    if (!isFollowing) {
+      this.loadOlderSteps();
+      this.narrowGaps();
+    } else if (history.gaps.length > 0) {
+      history.releaseBeforeGaps();
+    } else if (firstDrawn && drawn.first > 0) {
+      display.scroll.releaseOlderPages(firstDrawn.messageId);
+    }
 
     if (!display.hasMoreAbove || display.loadingOlder) return;
     if (!isFollowing && drawn.first <= LOAD_OLDER_NEAR_TOP_ROWS) void display.loadOlder();
     else if (isFollowing && viewport.scrollTop <= FILL_VIEWPORT_SLACK_PX) {
       void display.fillViewportIfNeeded();
+    }
+  }
+
+  private narrowGaps() {
+    const { history } = this.thread;
+    const { drawn, layout, place } = this.position;
+    if (history.gaps.length === 0 || !place) return;
+    const readIndex = layout.indexOf(place.key);
+    const last = drawn.last + LOAD_OLDER_NEAR_TOP_ROWS;
+    for (let index = drawn.first - LOAD_OLDER_NEAR_TOP_ROWS; index <= last; index++) {
+      const gap = gapBelow(this.thread, layout.rows, index);
+      if (gap) history.narrowGap(gap, index < readIndex);
     }
   }
 

@@ -17,6 +17,7 @@ export function watchReader<Row extends Keyed>(
   elements: ListElements,
   position: ScrollPosition<Row>,
   update: () => void,
+  showStart: () => void,
 ): Disposer {
   const listening = new AbortController();
   const options = { signal: listening.signal, passive: true, capture: true };
@@ -44,15 +45,14 @@ export function watchReader<Row extends Keyed>(
   const onKeyDown = (event: KeyboardEvent) => {
     const { key, shiftKey, metaKey, target } = event;
     if (event.defaultPrevented || (target as Element).closest(FIELDS)) return;
-    const top = position.layout.rows[0];
     // The browser would glide to where an end was when the key went down.
     if (key === "End" || (metaKey && key === "ArrowDown")) {
       event.preventDefault();
       position.follow();
-    } else if (top && (key === "Home" || (metaKey && key === "ArrowUp"))) {
+    } else if (key === "Home" || (metaKey && key === "ArrowUp")) {
       event.preventDefault();
       position.intendUpward();
-      if (position.viewport.scrollTop > 0) position.show(top.key, position.viewport.above);
+      showStart();
     } else if (key === "PageUp" || key === "ArrowUp" || (key === " " && shiftKey)) {
       position.intendUpward();
     }

@@ -15,7 +15,8 @@ import styled from "styled-components";
 import { type RenderBlock, rowGapPx } from "#shared/runtime/thread/display/blocks/render-block.ts";
 import type { OpenTarget } from "#shared/runtime/thread/history/open-target.ts";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
-import { OlderStepsStrip, OlderTurnsStrip } from "./history-strips.tsx";
+import { MissingTurnsStrip, OlderStepsStrip, OlderTurnsStrip } from "./history-strips.tsx";
+import { gapBelow } from "./older-history.ts";
 import { isAnsweredQuestion, sectionsOf } from "./sections.ts";
 import { EDGE_INSET_PX, TranscriptList } from "./transcript-list.ts";
 
@@ -158,6 +159,7 @@ const Transcript = observer(function Transcript(props: ThreadScrollerProps) {
               {indexes.map((index) => {
                 const block = blocks[index] as RenderBlock;
                 const isEdited = block.key === composer.editingMessageId;
+                const missing = gapBelow(store, blocks, index);
                 return (
                   <Row
                     key={block.key}
@@ -165,6 +167,7 @@ const Transcript = observer(function Transcript(props: ThreadScrollerProps) {
                     gap={rowGapPx(block, blocks[index + 1])}
                     isSticky={isAnsweredQuestion(blocks, index) && !isEdited}
                     strip={block.key === stripKey && <OlderStepsStrip display={display} />}
+                    lowerStrip={missing && <MissingTurnsStrip thread={store} gap={missing} />}
                   />
                 );
               })}
@@ -182,9 +185,11 @@ interface RowProps extends Pick<ThreadScrollerProps, "renderRow"> {
   gap: number;
   isSticky: boolean;
   strip: ReactNode;
+  lowerStrip: ReactNode;
 }
 
-const Row = memo(function Row({ block, list, renderRow, gap, isSticky, strip }: RowProps) {
+const Row = memo(function Row(props: RowProps) {
+  const { block, list, renderRow, gap, isSticky, strip, lowerStrip } = props;
   const { key, kind, messageId } = block;
   const watch = useCallback((row: HTMLDivElement) => list.watchRow(key, row), [list, key]);
   return (
@@ -197,6 +202,7 @@ const Row = memo(function Row({ block, list, renderRow, gap, isSticky, strip }: 
     >
       {strip}
       {renderRow(block)}
+      {lowerStrip}
     </RowBox>
   );
 });

@@ -73,7 +73,13 @@ export class TranscriptList {
     if (scroll.place) position.show(scroll.place.key, scroll.place.screenY);
     disposers.add(
       elements.watch(box),
-      watchReader(box, elements, position, () => this.updateNow()),
+      watchReader(
+        box,
+        elements,
+        position,
+        () => this.updateNow(),
+        () => void this.showStart(),
+      ),
       onPlainClick(box, `[data-message-id], form, ${FIELDS}`, () => {
         if (display.isInMode) composer.cancelAllEdits();
       }),
@@ -193,6 +199,22 @@ export class TranscriptList {
     show();
     const row = elements.rows.get(key);
     return isMatch && row ? whenMatchIsDrawn(row, show) : null;
+  }
+
+  /** The first message may have to be loaded. A reader who goes elsewhere meanwhile is let go. */
+  private async showStart() {
+    const { display, history } = this.thread;
+    const { position } = this;
+    const { upwardMoves } = position;
+    if (display.hasMoreAbove) {
+      await history.ensureStartLoaded();
+      if (!this.isAttached) return;
+      flushSync(this.redraw);
+    }
+    if (position.upwardMoves !== upwardMoves || position.isFollowing) return;
+    const [top] = position.layout.rows;
+    if (top && position.viewport.scrollTop > 0) position.show(top.key, position.viewport.above);
+    this.updateNow();
   }
 
   /** A question that stays on top is edited there: its row comes to it. */

@@ -85,9 +85,8 @@ export class ThreadScroll {
 
   /** Goes to the end, and follows it from then on. */
   @action requestPinToLatest() {
-    const history = this.thread?.history;
-    // Rows that leave would come back at once, when they fill the pane.
-    if (history && !history.hasNewestPage) history.resetToNewestWindow();
+    // Those that lead up to the end stay: they would come back at once, when they fill the pane.
+    this.thread?.history.releaseBeforeGaps();
     this.followUnpinned = false;
     this.place = null;
     this.pinToLatestNonce++;
@@ -116,14 +115,12 @@ export class ThreadScroll {
 
   /**
    * For a reader who is at the end, with the first message that is drawn there. Older pages take memory and
-   * make every change dearer, and too many of them leave no room for the newest, without which no new
-   * message shows.
+   * make every change dearer.
    */
   releaseOlderPages(firstDrawnId: string) {
     if (!this.thread) return;
     const { composer, history } = this.thread;
     if (composer.editingMessageId || !history.openTargetReady) return;
-    if (!history.hasNewestPage) return history.resetToNewestWindow();
     const turnOrder = this.display.messageViewFor(firstDrawnId)?.message.turn_order;
     if (typeof turnOrder === "number") history.releasePagesBefore(turnOrder);
   }

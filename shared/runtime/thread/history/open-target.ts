@@ -4,7 +4,8 @@ import { readJsonResponse } from "../../api/responses.ts";
 import { readRows } from "../../db/read-rows.ts";
 import { isToolCall } from "../records/segments.ts";
 import type { Thread } from "../thread.ts";
-import { MAX_ROOT_PAGE_KEYS } from "./page-keys.ts";
+import { MAX_PAGE_KEYS } from "./page-keys.ts";
+import type { ThreadHistory } from "./thread-history.ts";
 
 /** The place in a thread that a link or a search result leads to. */
 export interface OpenTarget {
@@ -17,7 +18,7 @@ export interface OpenTarget {
 const messageWaitMs = 8000;
 const activityPageWaitMs = 4000;
 
-/** Widens the window down to a message, and waits a while for it to come. */
+/** Loads a message and those around it, and waits a while for them to come. */
 export async function loadThroughMessage(
   thread: Thread,
   messageId: string,
@@ -27,8 +28,13 @@ export async function loadThroughMessage(
   if (!history.isWatching || view.hasMessage(messageId)) return;
   const turnOrder = knownTurnOrder ?? (await findTurnOrder(thread, messageId));
   if (turnOrder === null || thread.threadId !== threadId) return;
+  await loadAroundTurn(history, turnOrder);
+}
+
+export async function loadAroundTurn(history: ThreadHistory, turnOrder: number): Promise<void> {
   history.reachTurn(turnOrder);
-  await becomes(() => view.hasMessage(messageId) || !history.isWatching, messageWaitMs);
+  const hasSettled = () => history.hasServerContent && !history.isSeeking;
+  await becomes(() => hasSettled() || !history.isWatching, messageWaitMs);
 }
 
 /** Expands a reply, and loads its older pages until one has the segment. */
@@ -53,7 +59,7 @@ export async function loadThroughSegment(
     );
   const hasPagesArrived = () =>
     (segments()[0]?.order ?? 0) <= (history.activity.oldestOrder(messageId) ?? Infinity);
-  for (let page = 0; page < MAX_ROOT_PAGE_KEYS; page++) {
+  for (let page = 0; page < MAX_PAGE_KEYS; page++) {
     if (!(await becomes(() => isFound() || hasPagesArrived(), activityPageWaitMs))) return;
     if (isFound() || !history.hasMoreActivity(messageId)) return;
     await history.loadOlderActivity(messageId);

@@ -2,12 +2,10 @@ import { action, observable } from "mobx";
 
 type Bound = number | null;
 
-/** The pages of a range that a reader has open: the newest, and those that scrolling up has added. */
+/** The pages of a range that are open: the newest, and those that scrolling up has added. */
 export class RecencyScrollWindow {
   @observable accessor pageCount = 1;
   @observable accessor oldestScrolled: Bound = null;
-  /** Where the range ended before it grew. What was shown then stays in the window. */
-  @observable private accessor oldestKept: Bound = null;
 
   constructor(
     private readonly pageSize: number,
@@ -17,14 +15,10 @@ export class RecencyScrollWindow {
     if (pageSize < 1) throw new Error("RecencyScrollWindow pageSize must be >= 1");
   }
 
-  get hasScrolledOlder(): boolean {
-    return this.pageCount > 1 || this.oldestScrolled !== null;
-  }
-
   /** Newest first. */
   pageEnds(newest: Bound, oldest: Bound): number[] {
     if (newest === null || oldest === null || newest < oldest) return [];
-    const reached = Math.min(newest, this.oldestScrolled ?? newest, this.oldestKept ?? newest);
+    const reached = Math.min(newest, this.oldestScrolled ?? newest);
     const lastEnd = this.align(Math.max(oldest, reached));
     const ends: number[] = [];
     for (let end = this.align(newest); end >= lastEnd; end -= this.pageSize) ends.push(end);
@@ -38,32 +32,17 @@ export class RecencyScrollWindow {
     return Math.max(oldest, lastEnd - this.pageSize + 1);
   }
 
-  includes(newest: Bound, oldest: Bound, position: number): boolean {
-    const covered = this.coveredOldest(newest, oldest);
-    return covered !== null && position >= covered && position <= Number(newest);
-  }
-
   /** Adds one older page; false when there is none. */
   @action grow(newest: Bound, oldest: Bound): boolean {
     const covered = this.coveredOldest(newest, oldest);
     if (covered === null || oldest === null || covered <= oldest) return false;
-    this.reach(Math.max(oldest, covered - this.pageSize), this.pageCount + 1);
+    this.pageCount++;
+    this.oldestScrolled = Math.max(oldest, covered - this.pageSize);
     return true;
-  }
-
-  /** Never shrinks the window. */
-  @action reach(position: number, pageCount: number) {
-    this.pageCount = Math.max(this.pageCount, pageCount);
-    this.oldestScrolled = Math.min(this.oldestScrolled ?? position, position);
-  }
-
-  @action keep(position: number) {
-    this.oldestKept = Math.min(this.oldestKept ?? position, position);
   }
 
   @action reset() {
     this.pageCount = 1;
     this.oldestScrolled = null;
-    this.oldestKept = null;
   }
 }

@@ -105,16 +105,28 @@ test.each([2, 24, 35])("follows an edit of turn %i that only sync tells of", asy
   expect(turnsOf(thread)).toEqual(range(1, turn));
 });
 
-test("jumps to an old message, and holds no more pages than its budget", async () => {
+test("jumps to a message in either direction, and loads nothing on the way there", async () => {
   const { remote, thread, device } = await withHistory(600);
   const messageId = String(remote.messages[8]?.id);
   await thread.history.prepareOpenTarget({ messageId });
   expect([thread.view.hasMessage(messageId), thread.history.openTargetReady]).toEqual([true, true]);
-  await expect.poll(() => turnsOf(thread)).toEqual([...range(1, 480), 601]);
+  await expect.poll(() => turnsOf(thread)).toEqual([...range(1, 20), 601]);
   expect(device.countOf(`GET /threads/${remote.id}`)).toBe(1);
 
+  const { history } = thread;
+  await history.ensureLoadedThrough(String(remote.messages[600]?.id));
+  expect(turnsOf(thread)).toEqual([...range(1, 20), ...range(291, 320), 601]);
+  expect(history.gaps).toEqual([
+    { after: 20, before: 291 },
+    { after: 320, before: 601 },
+  ]);
+  for (const isReadFromBelow of [false, true]) {
+    history.narrowGap({ after: 320, before: 601 }, isReadFromBelow);
+  }
+  await expect.poll(() => history.gaps.at(-1)).toEqual({ after: 330, before: 591 });
+
   thread.display.scroll.requestPinToLatest();
-  expect(turnsOf(thread)).toEqual([601]);
+  expect(turnsOf(thread)).toEqual(range(591, 601));
 });
 
 test("brings the older steps of a long reply page by page", async () => {

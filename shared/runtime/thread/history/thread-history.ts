@@ -1,4 +1,12 @@
-import { action, compareStructural, computed, observable, observableRef, reaction } from "mobx";
+import {
+  action,
+  compareStructural,
+  computed,
+  computedStruct,
+  observable,
+  observableRef,
+  reaction,
+} from "mobx";
 import { ROOT_PAGE_SIZE } from "../../../sync/definitions/heads.ts";
 import type { Disposer } from "../../disposers.ts";
 import type { BucketPaginator } from "../../sync/bucket-paginator.ts";
@@ -6,28 +14,37 @@ import type { ThreadMessage } from "../records/messages.ts";
 import type { Thread } from "../thread.ts";
 import { ActivityPages } from "./activity-pages.ts";
 import { ThreadHistorySync } from "./history-sync.ts";
-import { loadThroughMessage, loadThroughSegment, type OpenTarget } from "./open-target.ts";
 import {
-  alignRootPage,
-  MAX_ROOT_PAGE_KEYS,
-  threadRootPageKey,
-  turnsOfRootPage,
-} from "./page-keys.ts";
+  loadAroundTurn,
+  loadThroughMessage,
+  loadThroughSegment,
+  type OpenTarget,
+} from "./open-target.ts";
+import { alignRootPage, MAX_PAGE_KEYS, threadRootPageKey, turnsOfRootPage } from "./page-keys.ts";
 import { PageReader, type PageResult } from "./page-reader.ts";
 import { type BoundaryStatus, createPaginator } from "./paginators.ts";
-import { RecencyScrollWindow } from "./recency-scroll-window.ts";
+import { RootWindow } from "./root-window.ts";
 
 export interface TurnBounds {
   oldest_turn_order?: unknown;
   newest_turn_order?: unknown;
 }
 
+/** Turns that are missing between two that are shown. */
+export interface HistoryGap {
+  /** The last turn before it. */
+  after: number;
+  /** The first turn behind it. */
+  before: number;
+}
+
 /**
  * Decides which pages of a thread are subscribed and read: the newest ten turns at first, and more as
- * the reader scrolls up. Each page is read by itself, so that none costs more for those before it.
+ * the reader scrolls, or around a message that is looked for. Each page is read by itself, so that none
+ * costs more for the others.
  */
 export class ThreadHistory {
-  readonly rootWindow = new RecencyScrollWindow(ROOT_PAGE_SIZE);
+  readonly rootWindow = new RootWindow();
   readonly activity: ActivityPages;
   readonly sync: ThreadHistorySync;
   @observable accessor oldestTurnOrder: number | null = null;
@@ -39,6 +56,8 @@ export class ThreadHistory {
   /** Until the thread's row has been looked for, nobody knows which page is the newest. */
   @observable private accessor hasBounds = false;
   @observable private accessor cutCount = 0;
+  /** The ends of the pages around the turn that is being looked for. */
+  @observableRef private accessor soughtPages: readonly number[] = [];
   /** The ends of the pages whose messages are in the view. */
   private readonly shownPages = observable.set<number>();
   private readonly readers = new Map<number, PageReader>();
@@ -57,11 +76,6 @@ export class ThreadHistory {
     return this.newestTurnOrder !== null;
   }
 
-  /** False once the reader has gone back by more pages than may be held. */
-  get hasNewestPage(): boolean {
-    return this.readPageEnds[0] === this.newestPageEnd;
-  }
-
   get newestPageStatus() {
     return this.statusOf(this.pageEnds[0]);
   }
@@ -72,13 +86,29 @@ export class ThreadHistory {
 
   @computed get loadingOlder(): boolean {
     const oldestEnd = this.pageEnds.at(-1);
-    if (oldestEnd === undefined || !this.rootWindow.hasScrolledOlder) return false;
+    if (oldestEnd === undefined || this.pageEnds.length === 1) return false;
     return this.oldestPageStatus !== "error" && !this.shownPages.has(oldestEnd);
   }
 
   @computed get hasMoreAbove(): boolean {
-    const covered = this.rootWindow.coveredOldest(this.newestTurnOrder, this.oldestTurnOrder);
-    return (covered !== null && covered > Number(this.oldestTurnOrder)) || this.loadingOlder;
+    return this.nextOlderPage !== null || this.loadingOlder;
+  }
+
+  /** Oldest first. */
+  @computedStruct get gaps(): HistoryGap[] {
+    const shown = [...this.shownPages].sort((a, b) => a - b);
+    return shown.flatMap((end, index) => {
+      const next = shown[index + 1] ?? 0;
+      return next - end > ROOT_PAGE_SIZE ? { after: end, before: next - ROOT_PAGE_SIZE + 1 } : [];
+    });
+  }
+
+  /** A turn is being looked for that was not there. */
+  @computed get isSeeking(): boolean {
+    return this.soughtPages.some(
+      (end) =>
+        this.pageEnds.includes(end) && !this.shownPages.has(end) && this.statusOf(end) !== "error",
+    );
   }
 
   get rootBoundaryStatus(): BoundaryStatus {
@@ -102,13 +132,13 @@ export class ThreadHistory {
         ({ subscribed, read }) => {
           paginator.setActive(
             subscribed.map((end) => this.keyOf(end)),
-            MAX_ROOT_PAGE_KEYS,
+            MAX_PAGE_KEYS,
           );
           this.readPages(read);
         },
         { fireImmediately: true, equals: compareStructural },
       ),
-      this.activity.watch(() => MAX_ROOT_PAGE_KEYS - this.pageEnds.length),
+      this.activity.watch(() => MAX_PAGE_KEYS - this.pageEnds.length),
       this.sync.setupLocalCopyRestore(),
       this.sync.setupServerDeleteReaction(),
     ];
@@ -121,7 +151,8 @@ export class ThreadHistory {
   }
 
   @action clear() {
-    this.rootWindow.reset();
+    this.rootWindow.releaseBefore(Infinity);
+    this.soughtPages = [];
     this.activity.clear();
     this.sync.clear();
     this.shownPages.clear();
@@ -150,20 +181,33 @@ export class ThreadHistory {
       this.cutCount++;
       const cut = this.thread.view.messages.filter(({ turn_order }) => Number(turn_order) > newest);
       this.sync.dropGone(cut.map(({ id }) => id));
-    } else if (hadPage && skipsPage && this.openTargetReady) {
-      // What is shown would be followed by a gap. A message sent from here may have got its turn in
-      // that gap; one that still has none comes back with the newest page.
-      this.showNewestPages(1);
-      this.thread.view.clearPendingUserMessages();
     } else if (hadPage) {
+      const isReadingAbove = this.thread.display.scroll.followUnpinned || !this.openTargetReady;
       // The reply to the last turn of a page may still be under way when the next page begins.
-      this.rootWindow.keep(previous ?? 1);
+      if (!skipsPage || isReadingAbove) this.holdPages(alignRootPage(previous ?? 1));
+      else this.resetToNewestWindow();
+      // A message sent from here may have got its turn in the gap; one that still has none comes back
+      // with the newest page.
+      if (skipsPage) this.thread.view.clearPendingUserMessages();
     }
   }
 
   async loadOlder(): Promise<void> {
-    if (this.rootBoundaryStatus !== "idle") return;
-    this.rootWindow.grow(this.newestTurnOrder, this.oldestTurnOrder);
+    const { nextOlderPage } = this;
+    if (this.rootBoundaryStatus === "idle" && nextOlderPage) this.holdPages(nextOlderPage);
+  }
+
+  /** Loads the page at one edge of a gap. */
+  narrowGap({ after, before }: HistoryGap, isReadFromBelow: boolean) {
+    this.holdPages(isReadFromBelow ? before - 1 : after + ROOT_PAGE_SIZE);
+  }
+
+  gapStatus({ after, before }: HistoryGap): BoundaryStatus {
+    return this.failedPageIn(after, before) === undefined ? "loading" : "error";
+  }
+
+  retryGap({ after, before }: HistoryGap): Promise<void> {
+    return this.retryPage(this.failedPageIn(after, before));
   }
 
   fillViewportIfNeeded(): Promise<void> {
@@ -178,19 +222,28 @@ export class ThreadHistory {
     return this.retryPage(this.pageEnds.at(-1));
   }
 
-  @action resetToNewestWindow() {
-    if (this.rootWindow.hasScrolledOlder) this.showNewestPages(1);
+  resetToNewestWindow() {
+    this.rootWindow.releaseBefore(Infinity);
+    this.trimView();
   }
 
   @action releasePagesBefore(turnOrder: number) {
-    const count = Math.max(1, this.pageEnds.filter((end) => end >= turnOrder).length);
-    if (this.pageEnds.length > count) this.showNewestPages(count);
+    const { length } = this.pageEnds;
+    this.rootWindow.releaseBefore(turnOrder);
+    if (this.pageEnds.length < length) this.trimView();
   }
 
-  reachTurn(turnOrder: number) {
-    const turnCount = (this.newestTurnOrder ?? turnOrder) - turnOrder + 1;
-    const pageCount = Math.min(Math.ceil(turnCount / ROOT_PAGE_SIZE), MAX_ROOT_PAGE_KEYS);
-    this.rootWindow.reach(turnOrder, pageCount);
+  /** Keeps only what leads up to the end without a gap. */
+  releaseBeforeGaps() {
+    this.releasePagesBefore(this.gaps.at(-1)?.before ?? 0);
+  }
+
+  /** Loads the page with a turn and those beside it, but none on the way there. */
+  @action reachTurn(turnOrder: number) {
+    const end = alignRootPage(turnOrder);
+    const around = [end, end - ROOT_PAGE_SIZE, end + ROOT_PAGE_SIZE];
+    this.soughtPages = around.filter((page) => page > 0);
+    this.holdPages(...this.soughtPages);
   }
 
   seedSavedMessages(messages: readonly ThreadMessage[]) {
@@ -249,14 +302,21 @@ export class ThreadHistory {
     return loadThroughMessage(this.thread, messageId, turnOrder);
   }
 
+  ensureStartLoaded(): Promise<void> {
+    return loadAroundTurn(this, this.oldestTurnOrder ?? 1);
+  }
+
   ensureSegmentLoaded(messageId: string, segmentId?: string | null, order?: number | null) {
     return loadThroughSegment(this.thread, messageId, segmentId, order);
   }
 
-  /** Newest first. Of too many pages the oldest stay, since that is where the reader is. */
-  @computed private get pageEnds(): number[] {
-    const ends = this.rootWindow.pageEnds(this.newestTurnOrder, this.oldestTurnOrder);
-    return ends.slice(-MAX_ROOT_PAGE_KEYS);
+  /** Newest first. */
+  @computedStruct private get pageEnds(): number[] {
+    return this.rootWindow.pageEnds(this.newestTurnOrder, this.oldestTurnOrder);
+  }
+
+  private get nextOlderPage(): number | null {
+    return this.rootWindow.nextOlder(this.newestTurnOrder, this.oldestTurnOrder);
   }
 
   /** A thread without turns has no page to subscribe, but may have messages that wait for one. */
@@ -308,8 +368,10 @@ export class ThreadHistory {
   }
 
   private applyPage(pageEnd: number, { messages, conditions }: PageResult) {
-    if (messages.length === 0 && conditions.status === "pending") return;
-    const goneIds = conditions.status === "ready" ? this.idsMissingFrom(pageEnd, messages) : [];
+    const { isNewest, status } = conditions;
+    const isMissing = status === "pending" || (status === "error" && !isNewest);
+    if (messages.length === 0 && isMissing) return;
+    const goneIds = status === "ready" ? this.idsMissingFrom(pageEnd, messages) : [];
     // An edit takes all later turns along, so a page that still follows the tables learns of it first.
     if (goneIds.length > 0) this.cutCount++;
     this.shownPages.add(pageEnd);
@@ -325,9 +387,18 @@ export class ThreadHistory {
       .filter((id) => !page.some((message) => message.id === id));
   }
 
-  private showNewestPages(count: number) {
-    this.rootWindow.reset();
-    this.rootWindow.keep(this.newestPageEnd - (count - 1) * ROOT_PAGE_SIZE);
+  private failedPageIn(after: number, before: number): number | undefined {
+    return this.pageEnds.find(
+      (end) => end > after && end < before && this.statusOf(end) === "error",
+    );
+  }
+
+  @action private holdPages(...ends: number[]) {
+    if (this.rootWindow.hold(...ends)) this.trimView();
+  }
+
+  /** The messages of a page that is no longer read would show between others, and grow old. */
+  private trimView() {
     this.thread.view.trimSavedToTurnOrders(new Set(this.readPageEnds.flatMap(turnsOfRootPage)));
   }
 
