@@ -128,6 +128,16 @@ export class DesktopProgram {
     await this.disconnect();
   }
 
+  /** As the system does when it lacks memory: the browser below the program has no time to store anything. */
+  async killBrowser() {
+    const session = await (await this.connect())?.newBrowserCDPSession();
+    const { processInfo } = (await session?.send("SystemInfo.getProcessInfo")) ?? {};
+    const browser = processInfo?.find(({ type }) => type === "browser");
+    if (!browser) throw new Error("The program has no browser");
+    process.kill(browser.id, "SIGKILL");
+    await this.quit();
+  }
+
   async remove() {
     await this.quit();
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 10 });

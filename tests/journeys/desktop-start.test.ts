@@ -194,3 +194,14 @@ journey(
     expect([desktop.output, desktop.process?.exitCode]).toEqual(["", 0]);
   },
 );
+
+journey("a text is there again after the browser was killed", async ({ desktop, expect }) => {
+  await desktop.storeAccount();
+  const page = await desktop.start();
+  await emptyThread(page).waitFor();
+  const text = "What is typed for seconds lies in the memory of the browser, and nowhere else.";
+  await messageBox(page).pressSequentially(text, { delay: 40 });
+  await page.waitForTimeout(1_000);
+  await desktop.killBrowser();
+  expect(await textIn(messageBox(await desktop.start()))).toBe(text);
+});
