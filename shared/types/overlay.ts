@@ -191,6 +191,8 @@ export type OverlayEvent =
   | { type: "overlay:ready" }
   | { type: "panel:opened"; panelId: string }
   | { type: "panel:close"; panelId: string; reason: PanelCloseReason }
+  /** It has closed because it could not be drawn; with a remedy when its code has not come. */
+  | { type: "panel:failed"; remedy: "connection" | "reload" | null }
   | { type: "panel:action"; panelId: string; action: PanelAction; value?: unknown }
   | ({ type: "panel:layout"; panelId: string } & PanelLayout)
   | { type: "panel:yield-focus"; panelId: string };

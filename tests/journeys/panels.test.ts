@@ -121,7 +121,8 @@ journey("goes on after panels that can't be drawn", async ({ gallery }) => {
   await gallery.getByRole("button", { name: "Content throws" }).click();
   await log.getByText("panel:close dismiss").waitFor();
   await gallery.getByRole("button", { name: "Unknown content" }).click();
-  expect(await log.innerText()).toBe("panel:close dismiss\npanel:close dismiss");
+  expect((await log.innerText()).match(/panel:close dismiss/g)).toHaveLength(2);
+  await gallery.getByText("Something went wrong").waitFor();
 
   await gallery.getByRole("button", { name: "Small", exact: true }).hover();
   await gallery.getByRole("tooltip").waitFor();

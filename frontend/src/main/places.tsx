@@ -23,13 +23,15 @@ export const UpdatesStatusCard = Empty;
 // The sidebar, and the workspace in a row beside it
 
 const loadPanes = () => import("./panes/workspace-views.ts");
+/** They come together, so the note in the chat column speaks for all. */
+const leaveNoteToChat = () => true;
 
-export const Sidebar = onDemand(async () => (await loadPanes()).Sidebar);
+export const Sidebar = onDemand(async () => (await loadPanes()).Sidebar, leaveNoteToChat);
 export const ComputerModeSidebar = Empty;
 export const ChatPaneView = onDemand(async () => (await loadPanes()).ChatPaneView);
-export const WorkPanes = onDemand(async () => (await loadPanes()).WorkPanes);
+export const WorkPanes = onDemand(async () => (await loadPanes()).WorkPanes, leaveNoteToChat);
 /** At the workspace's top right. */
-export const PaneControls = onDemand(async () => (await loadPanes()).PaneControls);
+export const PaneControls = onDemand(async () => (await loadPanes()).PaneControls, leaveNoteToChat);
 /** In place of the panes. */
 export const SettingsView = onDemand(
   async () => (await import("./settings/plain-settings-page.tsx")).PlainSettingsPage,
@@ -48,7 +50,10 @@ export const AnnouncementCards = onDemand(
 // Hosts, which bind keys or open panels and take no room
 
 /** The keys of the window and of the tab switcher, in both shells. */
-export const WindowShortcuts = onDemand(async () => (await loadPanes()).WindowShortcuts);
+export const WindowShortcuts = onDemand(
+  async () => (await loadPanes()).WindowShortcuts,
+  leaveNoteToChat,
+);
 export { CommandPaletteHost, ShortcutPanelHost } from "./dialogs/palette-hosts.tsx";
 export { ReportIssueHost } from "./dialogs/report-issue-host.tsx";
 export const AutomationModal = Empty;

@@ -1,5 +1,6 @@
 import { action, computed, observableRef } from "mobx";
 import { type Disposer, Disposers } from "#shared/runtime/disposers.ts";
+import { MissingCodeError } from "#shared/runtime/page/fetch-code.ts";
 import {
   type OverlayEvent,
   type OverlayHostBounds,
@@ -9,7 +10,7 @@ import {
   type PanelSpec,
 } from "#shared/types/overlay.ts";
 import type { OverlayHostBridge } from "#shared/types/overlay-host.ts";
-import { getPanelContent } from "./panel-content.ts";
+import { getPanelContent, renewPanelContent } from "./panel-content.ts";
 
 export interface OpenPanel {
   readonly spec: PanelSpec;
@@ -71,7 +72,13 @@ export class OpenPanels {
   /** Takes away a panel that can't be drawn, also when it is locked: nobody could see or close it. */
   fail(panelId: string, error: unknown, componentStack?: string | null) {
     console.error("[overlay] panel render failed", panelId, error, componentStack);
-    if (this.find(panelId)) this.remove(panelId, "dismiss");
+    const spec = this.find(panelId);
+    if (!spec) return;
+    renewPanelContent(spec.contentKey);
+    this.remove(panelId, "dismiss");
+    const remedy = error instanceof MissingCodeError ? error.remedy : null;
+    // Whoever can't be shown a toast can't be told in one.
+    if (spec.contentKey !== PanelContentKey.ToastHost) this.emit({ type: "panel:failed", remedy });
   }
 
   private open(spec: PanelSpec) {

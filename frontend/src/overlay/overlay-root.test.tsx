@@ -17,7 +17,11 @@ import type {
 import type { OverlayHostBridge } from "#shared/types/overlay-host.ts";
 import { Modal } from "../components/modal/modal.tsx";
 import { OverlayRoot } from "./overlay-root.tsx";
-import { type PanelContentProps, registerPanelContent } from "./panel-content.ts";
+import {
+  type PanelContentProps,
+  registerPanelCode,
+  registerPanelContent,
+} from "./panel-content.ts";
 
 const textKey = "test-text" as PanelContentKey;
 const throwingKey = "test-throwing" as PanelContentKey;
@@ -51,6 +55,7 @@ afterEach(async () => {
 });
 
 function describe(event: OverlayEvent): string {
+  if (event.type === "panel:failed") return `failed ${event.remedy}`;
   if (event.type === "panel:close") return `close ${event.panelId} ${event.reason}`;
   return "panelId" in event ? `${event.type.slice(6)} ${event.panelId}` : event.type;
 }
@@ -163,6 +168,24 @@ test("leaves Escape to the page while only passive panels are shown", async () =
   expect(await during(pressEscape)).toEqual(["close a escape"]);
 });
 
+test("says that a panel's code is missing, and asks for it again with the next press", async () => {
+  vi.spyOn(console, "error").mockReturnValue();
+  vi.stubGlobal("fetch", () => Promise.reject(new TypeError("Failed to fetch")));
+  const key = "test-late" as PanelContentKey;
+  const load = vi.fn().mockRejectedValueOnce(new TypeError("Failed to fetch"));
+  registerPanelCode(
+    key,
+    load.mockResolvedValue(() => <button type="button">late</button>),
+  );
+  await draw();
+  expect(await open(dialog("a", { contentKey: key }))).toEqual([
+    "close a dismiss",
+    "failed connection",
+  ]);
+  expect(await open(dialog("a", { contentKey: key }))).toEqual(["opened a"]);
+  expect(drawnTexts()).toEqual(["late"]);
+});
+
 test("removes a panel that can't be drawn, also when it is locked", async () => {
   vi.spyOn(console, "error").mockReturnValue();
   vi.spyOn(console, "warn").mockReturnValue();
@@ -170,6 +193,7 @@ test("removes a panel that can't be drawn, also when it is locked", async () => 
   await open(widget("a"));
   expect(await open(dialog("b", { contentKey: throwingKey, locked: true }))).toEqual([
     "close b dismiss",
+    "failed null",
   ]);
   const unknown = "test-unknown" as PanelContentKey;
   expect(await open(dialog("c", { contentKey: unknown, locked: true }))).toEqual([

@@ -1,24 +1,46 @@
 import { type ComponentType, useEffect, useState } from "react";
+import styled from "styled-components";
 import type { Disposer } from "#shared/runtime/disposers.ts";
 import {
   getInlineOverlayBridge,
   type InlineOverlayBridge,
 } from "#shared/runtime/overlay/inline-overlay-bridge.ts";
+import {
+  fetchCode,
+  type MissingCodeError,
+  type MissingCodeRemedy,
+} from "#shared/runtime/page/fetch-code.ts";
 import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import { MissingCodeNote } from "../components/missing-code-note.tsx";
+
+const noteMs = 5000;
+
+/** Toasts are panels too, and so can't tell that panels are missing. */
+const Notice = styled.div`
+  position: fixed;
+  right: 16px;
+  bottom: 16px;
+  z-index: 2147483000;
+  border: 1px solid var(--border);
+  border-radius: var(--radius-sm);
+  background: var(--bg-primary);
+`;
 
 /** Where no shell draws the panels of this page, draws them once the first one is opened. */
 export function PagePanels() {
   const [Host, setHost] = useState<ComponentType | null>(null);
+  const [remedy, setRemedy] = useState<MissingCodeRemedy | null>(null);
 
   useEffect(() => {
     if (Host || window.tovane?.overlay) return;
     const bridge = getInlineOverlayBridge();
     const stopWatching = closeMenusThatComeTooLate(bridge);
     const stopLoading = bridge.onNeedHost(() => {
-      import("./inline-overlay-host.tsx").then(
+      fetchCode(() => import("./inline-overlay-host.tsx")).then(
         ({ InlineOverlayHost }) => setHost(() => InlineOverlayHost),
-        (error) => {
+        (error: MissingCodeError) => {
           console.error("[overlay] panels failed to load", error);
+          if (bridge.isUserWaiting()) setRemedy(error.remedy);
           // Their openers would wait for ever.
           void bridge.shell.closeAll("dismiss");
         },
@@ -30,7 +52,20 @@ export function PagePanels() {
     };
   }, [Host]);
 
-  return Host && <Host />;
+  useEffect(() => {
+    if (!remedy) return;
+    const timer = setTimeout(() => setRemedy(null), noteMs);
+    return () => clearTimeout(timer);
+  }, [remedy]);
+
+  if (Host) return <Host />;
+  return (
+    remedy && (
+      <Notice>
+        <MissingCodeNote remedy={remedy} />
+      </Notice>
+    )
+  );
 }
 
 /**

@@ -1,4 +1,5 @@
-import type { ComponentType } from "react";
+import { type ComponentType, lazy } from "react";
+import { fetchCode } from "#shared/runtime/page/fetch-code.ts";
 import type { PanelAction, PanelContentKey, PanelLayout } from "#shared/types/overlay.ts";
 
 /**
@@ -23,6 +24,7 @@ export interface WidgetContentProps extends PanelContentProps {
 export type PanelContent = ComponentType<Record<string, unknown>>;
 
 const panelContentRegistry = new Map<string, PanelContent>();
+const lateContents = new Map<string, () => void>();
 
 /** The properties are what openers of the key send; they are not checked again here. */
 export function registerPanelContent<Properties>(
@@ -30,6 +32,25 @@ export function registerPanelContent<Properties>(
   content: ComponentType<Properties>,
 ) {
   panelContentRegistry.set(key, content as unknown as PanelContent);
+}
+
+/** For a content that is fetched when a panel first shows it. */
+export function registerPanelCode<Properties>(
+  key: PanelContentKey,
+  load: () => Promise<ComponentType<Properties>>,
+) {
+  const register = () =>
+    registerPanelContent(
+      key,
+      lazy(async () => ({ default: await fetchCode(load) })),
+    );
+  lateContents.set(key, register);
+  register();
+}
+
+/** React keeps the failure of a `lazy` view for good, so the next panel of this key gets a new one. */
+export function renewPanelContent(key: string | undefined) {
+  lateContents.get(key ?? "")?.();
 }
 
 export function getPanelContent(key: string | undefined): PanelContent | null {

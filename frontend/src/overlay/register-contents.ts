@@ -1,4 +1,3 @@
-import { lazy } from "react";
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import { SelectOptionList } from "../components/select/select-option-list.tsx";
 import { SignOut } from "./account/sign-out.tsx";
@@ -8,59 +7,54 @@ import { PickerDialog } from "./dialogs/picker-dialog.tsx";
 import { QuitDialog } from "./dialogs/quit-dialog.tsx";
 import { CommandPalette } from "./palette/command-palette.tsx";
 import { ShortcutPanel } from "./palette/shortcut-panel.tsx";
-import { registerPanelContent } from "./panel-content.ts";
+import { registerPanelCode, registerPanelContent } from "./panel-content.ts";
 import { SplitResizeHandle } from "./split-resize-handle.tsx";
 import { TabHoverCard } from "./tab-hover-card.tsx";
 import { ToastHost } from "./toasts/toast-host.tsx";
 
-// What panels can show. A large content comes by `lazy(() => import(…))`.
+// What panels can show. A large content comes by `import()`.
 
-registerPanelContent(
+registerPanelCode(
   PanelContentKey.AccountGate,
-  lazy(async () => ({ default: (await import("./account/account-gate.tsx")).AccountGate })),
+  async () => (await import("./account/account-gate.tsx")).AccountGate,
 );
-registerPanelContent(
+registerPanelCode(
   PanelContentKey.AgentProfile,
-  lazy(async () => ({ default: (await import("./dialogs/agent-profile.tsx")).AgentProfile })),
+  async () => (await import("./dialogs/agent-profile.tsx")).AgentProfile,
 );
-registerPanelContent(
+registerPanelCode(
   PanelContentKey.Announcement,
-  lazy(async () => ({ default: (await import("./dialogs/announcement.tsx")).Announcement })),
+  async () => (await import("./dialogs/announcement.tsx")).Announcement,
 );
-registerPanelContent(
+registerPanelCode(
   PanelContentKey.AuthLogin,
-  lazy(async () => ({ default: (await import("./account/auth-login.tsx")).AuthLogin })),
+  async () => (await import("./account/auth-login.tsx")).AuthLogin,
 );
 registerPanelContent(PanelContentKey.BrowserMenu, BrowserMenu);
 registerPanelContent(PanelContentKey.CommandPalette, CommandPalette);
 registerPanelContent(PanelContentKey.ConfirmDialog, ConfirmDialog);
-registerPanelContent(
+registerPanelCode(
   PanelContentKey.DevError,
-  lazy(async () => ({ default: (await import("./dialogs/dev-error.tsx")).DevError })),
+  async () => (await import("./dialogs/dev-error.tsx")).DevError,
 );
-registerPanelContent(
+registerPanelCode(
   PanelContentKey.DownloadApp,
-  lazy(async () => ({ default: (await import("./download/download-app.tsx")).DownloadApp })),
+  async () => (await import("./download/download-app.tsx")).DownloadApp,
 );
-registerPanelContent(
+registerPanelCode(
   PanelContentKey.ModelSelectPanel,
-  lazy(async () => ({
-    default: (await import("../components/model-picker/model-select-panel.tsx")).ModelSelectPanel,
-  })),
+  async () => (await import("../components/model-picker/model-select-panel.tsx")).ModelSelectPanel,
 );
-registerPanelContent(
+registerPanelCode(
   PanelContentKey.ImageLightbox,
-  lazy(async () => ({ default: (await import("./image-lightbox.tsx")).ImageLightbox })),
+  async () => (await import("./image-lightbox.tsx")).ImageLightbox,
 );
-registerPanelContent(
-  PanelContentKey.FindBar,
-  lazy(async () => ({ default: (await import("./find-bar.tsx")).FindBar })),
-);
+registerPanelCode(PanelContentKey.FindBar, async () => (await import("./find-bar.tsx")).FindBar);
 registerPanelContent(PanelContentKey.PickerDialog, PickerDialog);
 registerPanelContent(PanelContentKey.QuitDialog, QuitDialog);
-registerPanelContent(
+registerPanelCode(
   PanelContentKey.ReportIssue,
-  lazy(async () => ({ default: (await import("./report/report-issue.tsx")).ReportIssue })),
+  async () => (await import("./report/report-issue.tsx")).ReportIssue,
 );
 registerPanelContent(PanelContentKey.SelectPanel, SelectOptionList);
 registerPanelContent(PanelContentKey.ShortcutPanel, ShortcutPanel);
@@ -68,7 +62,7 @@ registerPanelContent(PanelContentKey.SignOut, SignOut);
 registerPanelContent(PanelContentKey.SplitResizeHandle, SplitResizeHandle);
 registerPanelContent(PanelContentKey.TabHoverCard, TabHoverCard);
 registerPanelContent(PanelContentKey.ToastHost, ToastHost);
-registerPanelContent(
+registerPanelCode(
   PanelContentKey.WhatsNew,
-  lazy(async () => ({ default: (await import("./dialogs/whats-new.tsx")).WhatsNew })),
+  async () => (await import("./dialogs/whats-new.tsx")).WhatsNew,
 );

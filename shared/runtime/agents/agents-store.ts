@@ -16,6 +16,7 @@ import { DEFAULT_THREAD_TITLE } from "../../types/chat.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { writeAll } from "../db/sql-writer.ts";
 import { Disposers } from "../disposers.ts";
+import { fetchCode } from "../page/fetch-code.ts";
 import type { OpenOptions } from "../panes/open-defaults.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
 import { SpaceRows } from "../sync/space-rows.ts";
@@ -37,7 +38,7 @@ import { type AgentView, toAgentView } from "./agent-view.ts";
 /** "choose" and "ai" both ask for a description; "ai" follows a request that has failed. */
 export type AgentEditorStage = "choose" | "ai" | "manual";
 
-const loadWrites = () => import("./agent-writes.ts");
+const loadWrites = () => fetchCode(() => import("./agent-writes.ts"));
 
 /** The agents of the open space, the editor that makes one, and the way into a conversation. */
 export class AgentsStore implements RuntimeModule {

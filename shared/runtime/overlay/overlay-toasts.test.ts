@@ -80,10 +80,17 @@ test("runs the button that was clicked, once", () => {
   expect(panel).toBeNull();
 });
 
-test("brings toasts back whose panel was closed under them", () => {
+test("brings a toast back once whose panel was closed under it, and then with the next one", async () => {
+  const closePanel = async () => {
+    panel = null;
+    bridge.host.emit({ type: "panel:close", panelId, reason: "dismiss" });
+    await Promise.resolve();
+  };
   toasts.present(toast("a"));
-  panel = null;
-  bridge.host.emit({ type: "panel:close", panelId, reason: "dismiss" });
+  await closePanel();
+  expect(shown()).toEqual(["a"]);
+  await closePanel();
+  expect(panel).toBeNull();
   toasts.present(toast("b"));
   expect(shown()).toEqual(["a", "b"]);
 });

@@ -1,4 +1,9 @@
-import { type OverlayEvent, PanelContentKey, type WidgetPanel } from "../../types/overlay.ts";
+import {
+  type OverlayEvent,
+  type PanelCloseReason,
+  PanelContentKey,
+  type WidgetPanel,
+} from "../../types/overlay.ts";
 import type { Disposer } from "../disposers.ts";
 import type { ToastMessage } from "../notices/toast-store.ts";
 import { type ToastHostAction, toToastView, undoActionId } from "../notices/toast-view.ts";
@@ -14,11 +19,14 @@ export class OverlayToasts {
   /** Oldest first. */
   private toasts: ToastMessage[] = [];
   private isPanelOpen = false;
+  /** Once for each toast: a panel that can't be drawn closes at every try. */
+  private mayReopen = false;
   private stopListening: Disposer | null = null;
 
   present(toast: ToastMessage) {
     this.stopListening ??= getOverlayClient()?.onEvent((event) => this.onEvent(event)) ?? null;
     this.toasts = [...this.toasts.filter(({ id }) => id !== toast.id), toast];
+    this.mayReopen = true;
     this.sync();
   }
 
@@ -36,12 +44,20 @@ export class OverlayToasts {
 
   private onEvent(event: OverlayEvent) {
     if (!("panelId" in event) || event.panelId !== panel.id) return;
-    // The toasts stay, and come back with the next one.
-    if (event.type === "panel:close") this.isPanelOpen = false;
+    if (event.type === "panel:close") this.onPanelClosed(event.reason);
     if (event.type !== "panel:action") return;
     const action = event.action as ToastHostAction;
     if (action.type === "dismiss") this.dismiss(action.id);
     else this.runAction(action.id, action.actionId);
+  }
+
+  /** Whoever closes all panels of the window does not mean a toast that has just come. */
+  private onPanelClosed(reason: PanelCloseReason) {
+    this.isPanelOpen = false;
+    if (reason === "escape") this.toasts = [];
+    if (!this.mayReopen) return;
+    this.mayReopen = false;
+    queueMicrotask(() => this.sync());
   }
 
   private runAction(toastId: string, actionId: string) {

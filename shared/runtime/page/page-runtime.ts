@@ -13,6 +13,7 @@ import { AppRuntime } from "../app-runtime.ts";
 import { MicrophoneAudioStore } from "../audio/microphone-audio-store.ts";
 import { AuthClient } from "../auth/auth-client.ts";
 import type { Disposer } from "../disposers.ts";
+import { getOverlayClient } from "../overlay/overlay-client.ts";
 import { OverlayToasts } from "../overlay/overlay-toasts.ts";
 import type { RuntimeOptions } from "../runtime-options.ts";
 import type { StoreFactories } from "../runtime-stores.ts";
@@ -20,6 +21,7 @@ import { safeLocalStorage } from "../storage/page-storage.ts";
 import { type DeviceLocation, readDeviceLocation } from "./device-location.ts";
 import { applyTheme, readSystemColorScheme, watchSystemColorScheme } from "./document-theme.ts";
 import { downloadPageFile } from "./download-page-file.ts";
+import { missingCodeText } from "./fetch-code.ts";
 
 declare global {
   interface Window {
@@ -134,10 +136,21 @@ export class PageRuntime extends AppRuntime {
   private drawToasts(): Disposer {
     const toasts = new OverlayToasts();
     this.toast.setRenderer((toast) => toasts.present(toast));
+    const stopListening = getOverlayClient()?.onEvent((event) => {
+      if (event.type === "panel:failed") this.tellOfMissingCode(event.remedy);
+    });
     return () => {
+      stopListening?.();
       this.toast.setRenderer(null);
       toasts.close();
     };
+  }
+
+  private tellOfMissingCode(remedy: "connection" | "reload" | null) {
+    const message = remedy ? missingCodeText(remedy) : t`Something went wrong`;
+    if (remedy !== "reload") return this.toast.error(message);
+    const reload = { id: "reload", label: t`Reload`, onClick: () => location.reload() };
+    return this.toast.custom({ message, type: "error", duration: 10_000, actions: [reload] });
   }
 
   /** A change that still waits for its write would go with the page. */

@@ -3,6 +3,7 @@ import { action, computed, observable, observableRef, reaction, when } from "mob
 import type { PaletteEvent, PaletteViewModel } from "../../types/palette.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { Disposers } from "../disposers.ts";
+import { fetchCode, type MissingCodeError } from "../page/fetch-code.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
 import { ShortcutStore } from "../shortcuts/shortcut-store.ts";
 import type { PaletteCommands } from "./palette-commands.ts";
@@ -171,14 +172,15 @@ export class ActionsStore implements RuntimeModule {
   /** Ahead of the first opening, or with it. */
   loadList() {
     if (this.list) return;
-    import("./palette-list.ts").then(
+    fetchCode(() => import("./palette-list.ts")).then(
       action(({ PaletteList }) => {
         if (this.list) return;
         this.list = new PaletteList(this.runtime);
         if (this.isOpen) this.list.search();
       }),
-      (error) => {
+      (error: MissingCodeError) => {
         console.error("[palette] the list failed to load", error);
+        if (this.isOpen) this.runtime.toast.error(error.message);
         this.closePalette();
       },
     );

@@ -1,6 +1,7 @@
 import { action, computed, observable, observableRef } from "mobx";
 import type { TabType } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { fetchCode, type MissingCodeError } from "../page/fetch-code.ts";
 import type { ThreadTab } from "../thread/tab/thread-tab.ts";
 import type { Thread } from "../thread/thread.ts";
 import { refreshFileTab } from "./file-tabs.ts";
@@ -21,7 +22,7 @@ export abstract class TabList {
   /** While it is set, tabs open in the background. */
   activationSuspended = false;
   /** Why the code of threads has not arrived. */
-  @observableRef accessor loadError: unknown = null;
+  @observableRef accessor loadError: MissingCodeError | null = null;
 
   private ThreadClass: typeof Thread | null = null;
   private loadingThreads: Promise<void> | null = null;
@@ -124,7 +125,7 @@ export abstract class TabList {
   /** Fetches the code of threads, which is no part of the first download. Never rejects. */
   async loadThreads(): Promise<void> {
     if (this.ThreadClass) return;
-    this.loadingThreads ??= import("../thread/thread.ts").then(
+    this.loadingThreads ??= fetchCode(() => import("../thread/thread.ts")).then(
       action(({ Thread }) => {
         this.ThreadClass = Thread;
         this.loadError = null;

@@ -1,6 +1,5 @@
 import type { Statement } from "../../sync/queries/sql.ts";
 import { insertThread, type NewThread } from "../../sync/queries/threads.ts";
-import { toError } from "../../to-error.ts";
 import { DEFAULT_THREAD_TITLE, type ThreadMode } from "../../types/chat.ts";
 import type { ThreadTabConfig } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
@@ -47,7 +46,7 @@ export async function createThread(
   }
   const row = { id: threadId, title, spaceId, userId, agentId, modelId, time: Date.now() };
   await Promise.all([writeAll(db, statements(row)), store.loadThreads()]);
-  if (store.loadError) throw toError(store.loadError);
+  if (store.loadError) throw store.loadError;
   if (scope !== store.storageScopeKey) throw new Error("The space changed before the message went");
 
   const tab = open({ type: "thread", threadId, title });

@@ -1,22 +1,21 @@
-import { lazy, Suspense } from "react";
 import styled from "styled-components";
+import { onDemand } from "../on-demand.tsx";
 
-const Placeholder = styled.span`
-  display: inline-block;
+const Place = styled.span`
+  display: inline-flex;
   flex: none;
 `;
 
-const FileTypePicture = lazy(async () => {
-  const { FileTypePicture } = await import("./file-type-pictures.tsx");
-  return { default: FileTypePicture };
-});
+const FileTypePicture = onDemand(
+  async () => (await import("./file-type-pictures.tsx")).FileTypePicture,
+  () => true,
+);
 
 /** The picture of a file type; it keeps its place while the pictures load. */
 export function FileTypeImage({ iconName, size }: { iconName: string; size: number }) {
-  const placeholder = <Placeholder style={{ width: size, height: size }} />;
   return (
-    <Suspense fallback={placeholder}>
+    <Place style={{ width: size, height: size }}>
       <FileTypePicture iconName={iconName} size={size} />
-    </Suspense>
+    </Place>
   );
 }

@@ -3,7 +3,8 @@ import { memo, useEffect, useRef } from "react";
 import styled from "styled-components";
 import type { OpenTab } from "#shared/runtime/tabs/open-tab.ts";
 import type { TabsStore } from "#shared/runtime/tabs/tabs-store.ts";
-import { toError } from "#shared/to-error.ts";
+import { MissingCodeNote } from "../../components/missing-code-note.tsx";
+import { useLoadUntilThere } from "../../components/use-load-until-there.ts";
 import { runtime } from "../../runtime.ts";
 import { TabView } from "./tab-view-registry.tsx";
 
@@ -40,7 +41,15 @@ interface TabLayersProps {
 
 /** Every tab keeps its view, one above the other. A restored one gets it when it is first shown. */
 export const TabLayers = observer(function TabLayers({ store, shownTab }: TabLayersProps) {
-  if (store.loadError && store.activeThreadTab) throw toError(store.loadError);
+  const threadFailure = store.activeThreadTab && store.loadError;
+  useLoadUntilThere(threadFailure !== null, () => store.loadThreads());
+  if (threadFailure) {
+    return (
+      <Layer>
+        <MissingCodeNote remedy={threadFailure.remedy} />
+      </Layer>
+    );
+  }
   const dormantIds = new Set(store.dormantTabIds);
   return store.tabs
     .filter(({ id }) => !dormantIds.has(id))

@@ -1,0 +1,50 @@
+import type { Page } from "playwright-core";
+import { journey } from "./journey.ts";
+import { accountButton, chooseInAccountMenu, sidebar } from "./sidebar.ts";
+import { signIn } from "./sign-in.ts";
+
+const needsNetwork = (page: Page) => page.getByText("This needs a network connection.");
+const openSettings = (page: Page) => chooseInAccountMenu(page, "Settings");
+const settings = (page: Page) => page.getByRole("heading", { name: "Settings" });
+
+async function openNewAgent(page: Page) {
+  await sidebar(page).getByRole("button", { name: "Create" }).click();
+  await page.getByRole("menuitem", { name: "New agent" }).click();
+}
+
+journey("says what needs a network, and opens it once there is one", async ({ context, page }) => {
+  await signIn(page);
+  // The first menu brings the code that draws toasts.
+  await accountButton(page).click();
+  await page.getByRole("menuitem", { name: "Settings" }).waitFor();
+  await page.keyboard.press("Escape");
+
+  await context.setOffline(true);
+  await openNewAgent(page);
+  await needsNetwork(page).waitFor();
+  await page.keyboard.press("Escape");
+  await openSettings(page);
+  await page
+    .locator("[data-app-surface]")
+    .filter({ has: needsNetwork(page) })
+    .waitFor();
+
+  await context.setOffline(false);
+  await settings(page).waitFor();
+  await page.keyboard.press("Escape");
+  await openNewAgent(page);
+  await page.getByRole("dialog", { name: "New agent" }).waitFor();
+});
+
+journey("offers a reload when the service has a newer release", async ({ context, page }) => {
+  await signIn(page);
+  const isOld = "**/assets/plain-settings-page*";
+  await context.route(isOld, (route) => route.fulfill({ status: 404 }));
+  await openSettings(page);
+  const reload = page.getByRole("button", { name: "Reload" });
+  await reload.waitFor();
+  await context.unroute(isOld);
+  await reload.click();
+  await openSettings(page);
+  await settings(page).waitFor();
+});
