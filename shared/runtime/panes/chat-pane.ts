@@ -1,13 +1,5 @@
 import { t } from "@lingui/core/macro";
-import {
-  action,
-  compareStructural,
-  computed,
-  observable,
-  observableRef,
-  reaction,
-  when,
-} from "mobx";
+import { action, compareStructural, computed, observable, observableRef, reaction } from "mobx";
 import { textOf } from "../../json.ts";
 import { insertSidebarThread, shiftSidebarSlots } from "../../sync/queries/threads.ts";
 import type { NewTabConfig, TabConfig } from "../../types/tab-config.ts";
@@ -201,7 +193,11 @@ export class ChatPane extends Pane {
       ),
       this.whileEmpty(() => this.showMainThread()),
     );
-    this.takeVisitorDraft();
+    if (!this.runtime.session.user) return;
+    this.scopeWatches.add(
+      this.visitorDraft.handOver(() => this.openNew()),
+      this.whileMainThreadIsMissing(() => this.makeMainThread(() => false)),
+    );
   }
 
   @action override reset() {
@@ -211,17 +207,13 @@ export class ChatPane extends Pane {
     this.scopeWatches.add(this.whileEmpty(() => this.startDraft({ type: "new" })));
   }
 
-  private takeVisitorDraft() {
-    const { agents, session, syncStatus, thread } = this.runtime;
-    if (!session.user) return;
-    this.scopeWatches.add(this.visitorDraft.handOver(() => this.openNew()));
-    if (!this.draft) return;
-    // The column of a new user is then never empty, and without a main thread no chat is listed.
-    this.scopeWatches.add(
-      when(
-        () => Boolean(agents.spaceAssistant) && syncStatus.hasSynced,
-        () => thread.main.id || this.makeMainThread(() => false),
-      ),
+  /** Without a main thread no chat is listed, whatever the column shows. */
+  private whileMainThreadIsMissing(make: () => void) {
+    const { agents, syncStatus, thread } = this.runtime;
+    return reaction(
+      () => agents.spaceAssistant !== null && syncStatus.hasSynced && !thread.main.id,
+      (isMissing) => isMissing && make(),
+      { fireImmediately: true },
     );
   }
 
@@ -240,7 +232,6 @@ export class ChatPane extends Pane {
   private showMainThread() {
     const { id } = this.runtime.thread.main;
     if (id) this.tabs.openTab(threadTabConfig(id, "Tovane"));
-    else this.makeMainThread(() => false);
   }
 
   private makeMainThread(isStillWanted: () => boolean) {

@@ -1,4 +1,5 @@
-import { expect, test } from "vitest";
+import { observable, runInAction } from "mobx";
+import { expect, test, vi } from "vitest";
 import { memoryStorage } from "../testing.ts";
 import { threadTabConfig } from "../thread/tab/thread-tab.ts";
 import { fileConfig, startPanes } from "./testing.ts";
@@ -24,6 +25,26 @@ test("a draft stays until a thread is shown, or a request brings a text of its o
   expect(chat.openNew({ type: "new", input: { text: "Hello" } }).input.text).toBe("Hello");
   navigation.openResource({ config: threadTabConfig("t") });
   expect([chat.draft, chat.sidebarActive]).toEqual([null, { threadId: "t" }]);
+});
+
+test("makes the main thread behind a conversation that began before the assistant was known", () => {
+  const showInChats = vi.fn(async () => "main");
+  const agents = observable({ spaceAssistant: null as { id: string } | null, showInChats });
+  const { panes } = startPanes(memoryStorage(), {
+    agents: agents as never,
+    session: {
+      activeSession: { type: "user", userId: "u", email: "" },
+      user: { id: "u", email: "" },
+    },
+    syncStatus: { hasSynced: true },
+  });
+  panes.chat.open(threadTabConfig("t"));
+  expect(showInChats).not.toHaveBeenCalled();
+  runInAction(() => {
+    agents.spaceAssistant = { id: "tovane" };
+  });
+  expect(showInChats.mock.calls).toEqual([["tovane", expect.any(Function)]]);
+  expect(panes.chat.threadId).toBe("t");
 });
 
 test("a maximized work area gives way to a conversation, and without a space all is closed", () => {
