@@ -140,6 +140,19 @@ test("a history is written behind the message that asks for it", async () => {
   expect(systemPrompt).toContain("[mock:history,12]");
 });
 
+test.each([
+  ["**qu**es\\_tion", "ques_TION"],
+  ["one\ntwo *three*", "two three"],
+  ["[li](https://x.example)nk", "link"],
+  ["caf&eacute;", "café"],
+])("a search in %j finds %j, as it is shown", async (text, query) => {
+  await thread.finish(thread.post(`/play ${JSON.stringify([{ text }])}`));
+  const found = await answerTo(
+    `GET /threads/${thread.id}/search?query=${encodeURIComponent(query)}`,
+  );
+  expect(found.results[0]).toMatchObject({ role: "assistant" });
+});
+
 test("the drive gets its items once, however often they are asked for", async () => {
   await thread.finish(thread.post("[mock:drive]"));
   await thread.finish(thread.post("[mock:drive]"));

@@ -36,7 +36,8 @@ class SegmentSearch {
 
   page(threadId: string, request: z.infer<typeof searchRequest>): SearchPage<ThreadSearchRow> {
     const results: ThreadSearchRow[] = [];
-    for (const row of this.rowsBehind(threadId, request.cursor)) {
+    const mayShow = quickLookFor(request.query);
+    for (const row of this.rowsBehind(threadId, mayShow, request.cursor)) {
       if (row.tier === "expanded" && request.includeExpanded !== "1") continue;
       if (findOccurrences(row.search_text, request.query).length === 0) continue;
       const last = results[request.limit - 1];
@@ -46,7 +47,11 @@ class SegmentSearch {
     return { results, nextCursor: null, exhausted: true };
   }
 
-  private *rowsBehind(threadId: string, cursor = ""): Generator<ThreadSearchRow> {
+  private *rowsBehind(
+    threadId: string,
+    mayShow: (content: string) => boolean,
+    cursor = "",
+  ): Generator<ThreadSearchRow> {
     const [time, order, lastTier, ...id] = cursor.split(":");
     const place = [Number(time), id.join(":"), Number(order)];
     const candidates = this.database.all(
@@ -59,6 +64,7 @@ class SegmentSearch {
       cursor ? [threadId, ...place] : [threadId],
     ) as unknown as Candidate[];
     for (const { type, content, ...columns } of candidates) {
+      if (!mayShow(content)) continue;
       const isAtCursor = columns.message_id === place[1] && columns.segment_order === place[2];
       for (const { tier, text } of this.textsOf(type, content, columns.role)) {
         if (isAtCursor && (tier === "always" || lastTier === "expanded")) continue;
@@ -74,6 +80,16 @@ class SegmentSearch {
     this.texts.set(key, texts);
     return texts;
   }
+}
+
+/**
+ * Spares most segments the parsing. Words are shown as they are stored, but for marks within them, and
+ * for links and named characters, of which only the parser knows what shows.
+ */
+function quickLookFor(query: string): (content: string) => boolean {
+  const words = query.match(/[\p{L}\p{N}]+/gu) ?? [];
+  const patterns = words.map((word) => new RegExp([...word].join("[*_~`\\\\]*"), "iu"));
+  return (content) => /[\]&]/.test(content) || patterns.every((pattern) => pattern.test(content));
 }
 
 const searches = new WeakMap<Database, SegmentSearch>();
