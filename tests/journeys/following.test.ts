@@ -112,6 +112,28 @@ journey(
   120_000,
 );
 
+journey(
+  "a reply is read while it is written, and no line moves when its work folds",
+  async ({ page, expect }) => {
+    await openRichThread(page, 4);
+    const text = Array.from({ length: 40 }, (_, line) => `line ${line}`).join("\n\n");
+    const endOf = async (messageCount: number, beforeEnd?: () => Promise<unknown>) => {
+      await play(page, { thinking: "Hm." }, { text, ms: 0 }, { wait: 4000 });
+      await transcript(page)
+        .getByText("line 39", { exact: true })
+        .nth(messageCount / 2 - 6)
+        .waitFor();
+      expect(await turnHeader(page).innerText()).toContain("Working");
+      await beforeEnd?.();
+      const frames = await framesOf(page, () => waitForSavedReply(page, messageCount));
+      expect(drift(frames, rowsInView(frames))).toBeLessThanOrEqual(1);
+      return (await lastFrame(page)).rows.slice(-3).map((row) => row.text.slice(0, 7));
+    };
+    expect(await endOf(12)).toEqual([expect.stringContaining("/play"), "Thought", "line 0l"]);
+    expect(await endOf(14, () => turnWheel(page, -200))).toEqual(["Worked ", "Thought", "line 0l"]);
+  },
+);
+
 journey("what is unfolded or folded stays under the pointer", async ({ page, expect }) => {
   await openRichThread(page, 4);
   const long = Array.from({ length: 12 }, (_, line) => `line ${line}`).join("\n\n");

@@ -29,6 +29,8 @@ async function openEverything(page: Page) {
 journey(
   "the work of a reply folds under one line, which opens to its steps",
   async ({ page, expect }) => {
+    // In a tall one, nothing is above the view into which the answer could sink as the work folds.
+    await page.setViewportSize({ width: 1280, height: 500 });
     await openMainThread(page);
     const reads = ["a.md", "b.md"].map((path) => ({ tool: "fs", input: { action: "read", path } }));
     const run = {

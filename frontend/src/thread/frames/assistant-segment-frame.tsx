@@ -1,6 +1,5 @@
 import { observer } from "mobx-react-lite";
 import { useMemo } from "react";
-import styled from "styled-components";
 import { linkViewsByKey } from "#shared/runtime/links/message-links.ts";
 import { narrowed } from "#shared/runtime/narrowed.ts";
 import { showRowStatusLabel } from "#shared/runtime/thread/display/message-chrome.ts";
@@ -8,16 +7,12 @@ import { MessageLinksProvider } from "../../components/links/link-context.ts";
 import {
   ActivityRow,
   AssistantRowShell,
+  MessageFooterRow,
   RowPlaceholder,
   TranscriptSegment,
 } from "../../transcript/index.ts";
 import type { FrameProps } from "./frame-props.ts";
 import { MessageFooter } from "./message-footer.tsx";
-
-const StatusLine = styled.div`
-  width: 100%;
-  margin-top: 8px;
-`;
 
 /** One segment of a reply. The last one also tells how the reply stands. */
 export const AssistantSegmentFrame = observer(function AssistantSegmentFrame(props: FrameProps) {
@@ -50,11 +45,12 @@ const ReplyEnd = observer(function ReplyEnd({ block, store, tab }: FrameProps) {
   const { blockingReason: reason, blockingStatusLabel: label, showFooter } = view;
   if (showFooter) return <MessageFooter view={view} thread={store} />;
   const wrapOwnsStatus = block.spacingRole === "turn" || block.spacingRole === "leaf";
+  // As tall as the footer that takes its place, which would push the text up.
   return (
-    showRowStatusLabel({ reason, label, showFooter, wrapOwnsStatus }) && (
-      <StatusLine>
+    <MessageFooterRow>
+      {showRowStatusLabel({ reason, label, showFooter, wrapOwnsStatus }) && (
         <ActivityRow title={label} isStreaming />
-      </StatusLine>
-    )
+      )}
+    </MessageFooterRow>
   );
 });

@@ -195,7 +195,7 @@ export class ScrollPosition<Row extends Keyed> {
     this.isMoving = false;
   }
 
-  private get goesWithEnd(): boolean {
+  get goesWithEnd(): boolean {
     return this.isFollowing && !this.isHeld;
   }
 

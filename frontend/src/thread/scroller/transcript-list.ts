@@ -58,7 +58,7 @@ export class TranscriptList {
   attach(box: HTMLElement): Disposer {
     const { elements, position } = this;
     const { composer, display } = this.thread;
-    const { scroll } = display;
+    const { blocks, scroll } = display;
     const disposers = new Disposers();
     const on = <Value>(read: () => Value, effect: (value: Value) => void = () => {}) => {
       const stop = reaction(read, (value) => {
@@ -86,7 +86,17 @@ export class TranscriptList {
     );
     on(
       () => scroll.pinToLatestNonce,
-      () => position.follow(),
+      () => {
+        position.follow();
+        blocks.heldOpenIds = blocks.streamingIds;
+      },
+    );
+    disposers.add(
+      reaction(
+        () => blocks.streamingIds,
+        () => this.foldFinishedWork(),
+        { fireImmediately: true },
+      ),
     );
     on(
       () => scroll.followUnpinned,
@@ -222,6 +232,25 @@ export class TranscriptList {
     const row = this.elements.rows.get(messageId);
     if (!row?.checkVisibility()) return;
     this.position.keep(messageId, Math.max(EDGE_INSET_PX, this.elements.screenYOf(row)));
+  }
+
+  /**
+   * The work of a reply folds when that ends, but not if it would move what is being read: for a reader
+   * who has left the end, or where there is less above than would go. It then waits for the next message.
+   */
+  private foldFinishedWork() {
+    const { blocks } = this.thread.display;
+    const { goesWithEnd, layout, viewport } = this.position;
+    const { heldOpenIds, streamingIds, visibleRenderBlocks: rows } = blocks;
+    const staysOpen = (id: string) => {
+      const start = rows.findIndex((row) => row.messageId === id && row.isActivityStart);
+      const end = rows.findIndex((row) => row.messageId === id && row.isActivityEnd);
+      const work = rows.slice(start + 1, end + 1);
+      const height = work.reduce((sum, { key }) => sum + layout.heightOf(layout.indexOf(key)), 0);
+      return !goesWithEnd || height > viewport.scrollTop;
+    };
+    const finished = heldOpenIds.filter((id) => !streamingIds.includes(id));
+    blocks.heldOpenIds = [...finished.filter(staysOpen), ...streamingIds];
   }
 
   /** Long work is read upwards from its end, since its older steps come as the reader nears them. */

@@ -72,8 +72,10 @@ test("rows stay the same objects as the reply grows, ends, and a container opens
   expect(rows.value.at(-1)).toMatchObject({ kind: "assistant-empty", isListEnd: true });
   expect(display.turnStatus.emptyAssistantStatus).toBe("thinking");
 
-  expect(changedKeys(() => show(...numbered(work)))).toEqual(["a4:turn"]);
-  expect(rows.value.at(-1)?.header?.streaming).toBe(true);
+  const openWork = ["a4:turn", "a4:run:a4:tool:call-0", "a4:order:2:text"];
+  expect(changedKeys(() => show(...numbered(work)))).toEqual(openWork);
+  const turn = () => rows.value.find(({ key }) => key === "a4:turn")?.header;
+  expect(turn()).toMatchObject({ streaming: true, expanded: true });
   expect(changedKeys(() => display.expandActivity("a2"))).toEqual([
     "a2:turn",
     "a2:run:a2:tool:call-0",

@@ -14,6 +14,8 @@ import {
 export interface BlockBuildContext {
   isStreamingTail: boolean;
   hasUnloadedAbove: boolean;
+  /** The reply has been read while it was written, and its work is not to fold yet. */
+  isHeldOpen?: boolean;
   isExpanded(key: string, defaultExpanded: boolean): boolean;
   durationMs: number;
 }
@@ -69,17 +71,18 @@ export function buildRenderBlocks(
 
   if (role !== "assistant") add(role, messageId, "chrome");
   else if (segments.length === 0) add("assistant-empty", `${messageId}:empty`, "chrome");
-  else addNodes(buildSegmentTree(message, context.isStreamingTail));
+  else addNodes(buildSegmentTree(message, context.isStreamingTail, context.isHeldOpen));
   last().isMessageEnd = true;
   return rows;
 }
 
 function activityHeaderFor(
   { key, containerType, segments }: SegmentContainer,
-  { isStreamingTail: streaming, hasUnloadedAbove, isExpanded, durationMs }: BlockBuildContext,
+  context: BlockBuildContext,
   position: Position,
   message: ThreadMessage,
 ): ActivityHeader {
+  const { isStreamingTail: streaming, hasUnloadedAbove, isExpanded, durationMs } = context;
   const hasCall = (status: ToolCallStatus) =>
     segments.some((segment) => isToolCall(segment) && segment.status === status);
   const newest = message.segments.at(-1);
@@ -91,7 +94,7 @@ function activityHeaderFor(
 
   const isTurn = containerType === "turn";
   const needsLook = isTurn
-    ? message.turn_outcome === "errored" || (!streaming && !isAnswerType(newest))
+    ? streaming || context.isHeldOpen || message.turn_outcome === "errored" || !isAnswerType(newest)
     : hasCall("error") || (streaming && position.isLastInParent);
   const label = (isTurn ? workedLabel(durationMs) : runContainerLabel(segments)) || workedLabel(0);
   return {

@@ -27,10 +27,12 @@ export function isAnswerType(segment: Segment | undefined): boolean {
 /**
  * Folds the work of a reply into containers. Its answer stays outside, and so does what the agent
  * shows to the user on purpose. While the reply streams, nobody knows which text is the answer.
+ * `isHeldOpen`: the containers are still those of the streaming reply.
  */
 export function buildSegmentTree(
   { id, segments }: ThreadMessage,
   isStreamingTail: boolean,
+  isHeldOpen = false,
 ): SegmentTreeNode[] {
   const answerIndex = isStreamingTail
     ? segments.length
@@ -41,7 +43,8 @@ export function buildSegmentTree(
     leaves[place].push({ key: segmentRowKey(id, segment, segmentIndex), segmentIndex, segment });
   });
   const { work, desktop, notify, answer } = leaves;
-  return [...(work.length > 1 ? [turnOf(id, work)] : work), ...desktop, ...notify, ...answer];
+  const isFolded = work.length > 1 || (isHeldOpen && work.length === 1 && answer.length > 0);
+  return [...(isFolded ? [turnOf(id, work)] : work), ...desktop, ...notify, ...answer];
 }
 
 type Place = "work" | "desktop" | "notify" | "answer";

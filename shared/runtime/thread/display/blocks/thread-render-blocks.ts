@@ -1,4 +1,4 @@
-import { action, compareShallow, computed, computedStruct } from "mobx";
+import { action, compareShallow, computed, computedStruct, observableRef } from "mobx";
 import type { OpenTarget } from "../../history/open-target.ts";
 import type { ThreadMessage } from "../../records/messages.ts";
 import type { MessageView } from "../messages/message-views.ts";
@@ -22,6 +22,7 @@ interface Slice {
 /** What is the same for all messages of a pass. */
 interface ListFacts {
   tailIds: readonly string[];
+  heldOpenIds: readonly string[];
   hasMoreAbove: boolean;
   lastIndex: number;
   locale: string | undefined;
@@ -36,6 +37,8 @@ const NO_ROWS: Rows = [];
  */
 export class ThreadRenderBlocks {
   readonly activityExpansion = new ActivityExpansion();
+  /** The replies whose work stays as open as it was while they streamed. The scroller folds it. */
+  @observableRef accessor heldOpenIds: readonly string[] = [];
   private readonly slices = new Map<string, Slice>();
   private list = NO_ROWS;
 
@@ -50,6 +53,11 @@ export class ThreadRenderBlocks {
 
   @computed get lastVisibleRenderBlockKey(): string | null {
     return this.visibleRenderBlocks.at(-1)?.key ?? null;
+  }
+
+  /** The messages that are being written. */
+  @computedStruct get streamingIds(): readonly string[] {
+    return [...new Set(this.listFacts.tailIds)];
   }
 
   @action toggleActivityContainer(key: string, isExpanded: boolean) {
@@ -103,6 +111,7 @@ export class ThreadRenderBlocks {
   @action clear() {
     this.slices.clear();
     this.activityExpansion.clear();
+    this.heldOpenIds = [];
   }
 
   @computedStruct private get listFacts(): ListFacts {
@@ -113,7 +122,13 @@ export class ThreadRenderBlocks {
       id && id !== floorId && turnStatus.assistantMessageChrome(id).isStreamingTail ? id : [],
     );
     const locale = thread?.runtime.locale.currentLocale;
-    return { tailIds, hasMoreAbove, lastIndex: messageViews.count - 1, locale };
+    return {
+      tailIds,
+      heldOpenIds: this.heldOpenIds,
+      hasMoreAbove,
+      lastIndex: messageViews.count - 1,
+      locale,
+    };
   }
 
   @computed private get settledRows(): { before: Rows; after: Rows } {
@@ -144,7 +159,8 @@ export class ThreadRenderBlocks {
     const hasUnloadedAbove = index === 0 && facts.hasMoreAbove;
     const isListEnd = index === facts.lastIndex;
     const durationMs = this.durationOf(message, isStreamingTail);
-    const contextKey = `${isStreamingTail}:${hasUnloadedAbove}:${isListEnd}:${durationMs}:${facts.locale}`;
+    const isHeldOpen = facts.heldOpenIds.includes(message.id);
+    const contextKey = `${isStreamingTail}:${isHeldOpen}:${hasUnloadedAbove}:${isListEnd}:${durationMs}:${facts.locale}`;
 
     const held = slices.get(message.id);
     const isCurrent =
@@ -158,7 +174,7 @@ export class ThreadRenderBlocks {
       overrides.push([key, expansion.overrideFor(key)]);
       return expansion.isExpanded(key, defaultExpanded);
     };
-    const context = { isStreamingTail, hasUnloadedAbove, isExpanded, durationMs };
+    const context = { isStreamingTail, isHeldOpen, hasUnloadedAbove, isExpanded, durationMs };
     const built = buildRenderBlocks(message, context);
     if (isListEnd) (built.at(-1) as RenderBlock).isListEnd = true;
     const rows = held ? keepingEqualRows(built, held.rows) : built;
