@@ -1,8 +1,15 @@
 /** The head of a table reads as a paragraph until the whole rule under it is there. */
 const tableHead = /^\|[^\n]*(?:\n[ |:-]*)?$/;
 
-/** A link or picture whose address has not ended yet. */
-const unfinishedLink = /(!?)\[([^[\]]*)(?:\](?:\((?:[^()]|\([^()]*\))*(?:\([^()]*)?)?)?$/y;
+/** A link or picture whose address, or its name, has not ended yet. */
+const unfinishedLink =
+  /(!?)\[([^[\]]*)(?:\](?:\((?:[^()]|\([^()]*\))*(?:\([^()]*)?|\[[^[\]]*)?)?$/y;
+
+/** A link in two parts, whose address stands elsewhere. */
+const namedLink = /\[[^[\]]*\]\[[^[\]]*\]/y;
+
+/** The first letters of a line break that is written as a tag. */
+const unfinishedBreak = /<br?\s*\/?$/i;
 
 /** An escaped sign, or a run of one sign that opens or closes something. */
 const signs = /\\.|`+|\*+|~~|!?\[/gs;
@@ -14,7 +21,7 @@ const signs = /\\.|`+|\*+|~~|!?\[/gs;
 export function closeOpenMarks(words: string): string {
   if (tableHead.test(words)) return "";
   const open: string[] = [];
-  let text = words;
+  let text = words.replace(unfinishedBreak, "");
   let closingTicks = "";
 
   signs.lastIndex = 0;
@@ -36,6 +43,8 @@ export function closeOpenMarks(words: string): string {
     if (run.endsWith("[")) {
       unfinishedLink.lastIndex = index;
       const link = unfinishedLink.exec(text);
+      namedLink.lastIndex = index;
+      if (namedLink.test(text)) signs.lastIndex = namedLink.lastIndex;
       if (!link) continue;
       text = text.slice(0, index) + (link[1] ? "" : link[2]);
       signs.lastIndex = index;

@@ -37,6 +37,7 @@ test("keeps finished blocks as they are, until the text is another", () => {
 test("shows no bare sign and no half address at any moment", () => {
   const text = [
     "## Head\n\nSome **bold *and* `code`** with a [link](https://a.example/x_(y)) ![pic](https://b.example)",
+    "One [named][home] and [another][away], in<br>lines.\n",
     "- one\n- [x] ***two***\n\n| a | b |\n|:--|---|\n| **1** | `2` |\n\n```js\nlet a\n```\n\nEnd",
   ].join("\n");
   const stream = new MarkdownStream();
@@ -65,6 +66,15 @@ test.each([
 ])("loses no word of %s nested beyond reason", (_, text) => {
   const { blocks } = parseMarkdown(`${text}\n\nafter`);
   expect(walkVisibleText(blocks).text).toMatch(/deep\nafter$/);
+});
+
+test("a link in two parts finds its address at the end, and without one is as written", () => {
+  const stream = new MarkdownStream();
+  const text = "See [our page][home] and m[0][1].\n\nMore.\n\n";
+  expect(walkVisibleText(stream.readGrowing(text)).text).toBe("See our page and m[0][1].\nMore.");
+  expect(stream.readFinished(text)).toEqual(parseMarkdown(text).blocks);
+  const defined = `${text}[home]: https://a.example`;
+  expect(JSON.stringify(stream.readFinished(defined))).toContain('"href":"https://a.example"');
 });
 
 test("links bare addresses, but no file names", () => {

@@ -1,5 +1,5 @@
 import { isElement, type MarkdownNode } from "./nodes.ts";
-import { type ParsedMarkdown, parseMarkdown, parseOpenMarkdown } from "./parse-markdown.ts";
+import { type ParsedMarkdown, parseGrowingMarkdown, parseMarkdown } from "./parse-markdown.ts";
 
 /** A last line that has only signs so far: it may become a rule, an item, a fence or bold text. */
 const signsOnly = /^[ \t>]*(?:[-=*_+`~#|]+ ?|\d{1,9}[.)]? ?)$/;
@@ -13,9 +13,11 @@ const lineEnd = /\r\n?|\n/g;
 export class MarkdownStream {
   private settledText = "";
   private settled: MarkdownNode[] = [];
+  private awaitsDefinitions = false;
 
   /** The blocks of the whole text, as `parseMarkdown` gives them. */
   readFinished(text: string): MarkdownNode[] {
+    if (this.awaitsDefinitions) this.forget();
     return this.read(text, parseMarkdown);
   }
 
@@ -23,13 +25,14 @@ export class MarkdownStream {
     const lastLine = text.lastIndexOf("\n") + 1;
     const shown = signsOnly.test(text.slice(lastLine)) ? text.slice(0, lastLine) : text;
     const hasOpenParagraph = !/\n[ \t\r]*\n[ \t]*$/.test(shown.slice(-80));
-    return this.read(shown, hasOpenParagraph ? parseOpenMarkdown : parseMarkdown);
+    return this.read(shown, (part) => parseGrowingMarkdown(part, hasOpenParagraph));
   }
 
   private read(text: string, parse: (text: string) => ParsedMarkdown): MarkdownNode[] {
     if (text.slice(0, this.settledText.length) !== this.settledText) this.forget();
     const tail = text.slice(this.settledText.length);
     const parsed = parse(tail);
+    this.awaitsDefinitions ||= parsed.awaitsDefinitions;
     if (parsed.hasDefinitions) {
       const whole = this.settledText ? parse(text) : parsed;
       this.forget();
@@ -48,6 +51,7 @@ export class MarkdownStream {
   private forget() {
     this.settledText = "";
     this.settled = [];
+    this.awaitsDefinitions = false;
   }
 }
 

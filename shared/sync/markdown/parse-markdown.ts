@@ -8,6 +8,8 @@ export interface ParsedMarkdown {
   startLines: number[];
   /** A definition (`[name]: address`) makes links in any block, also in those before it. */
   hasDefinitions: boolean;
+  /** Some text is drawn as a link's, whose definition is still to come. */
+  awaitsDefinitions: boolean;
 }
 
 const parser = new MarkdownIt({ linkify: true });
@@ -43,6 +45,36 @@ parser.block.ruler.before("table", "too-deep", (state, line) => {
   return true;
 });
 
+const breakTag = /<br\s*\/?>/iy;
+
+// In the cell of a table there is no other way to write one.
+parser.inline.ruler.before("autolink", "break-tag", (state, isSilent) => {
+  breakTag.lastIndex = state.pos;
+  if (!breakTag.test(state.src)) return false;
+  if (!isSilent) state.push("hardbreak", "br", 0);
+  state.pos = breakTag.lastIndex;
+  return true;
+});
+
+const namedLink = /(?<![\p{L}\p{N}\])])\[([^[\]]*\p{L}[^[\]]*)\]\[([^[\]]*)\]/uy;
+
+// The address of such a link often stands at the end of a text.
+parser.inline.ruler.after("link", "awaited-link", (state, isSilent) => {
+  const { env, pos, posMax } = state;
+  namedLink.lastIndex = pos;
+  const [whole, label] = env.isGrowing ? (namedLink.exec(state.src) ?? []) : [];
+  if (!whole || !label) return false;
+  if (!isSilent) {
+    env.awaitsDefinitions = true;
+    state.pos = pos + 1;
+    state.posMax = state.pos + label.length;
+    state.md.inline.tokenize(state);
+    state.posMax = posMax;
+  }
+  state.pos = pos + whole.length;
+  return true;
+});
+
 const taskBox = /^\[([ xX])\](?:\s+|$)/;
 
 parser.core.ruler.before("inline", "tasks", ({ tokens }) => {
@@ -68,9 +100,9 @@ export function parseMarkdown(text: string): ParsedMarkdown {
   return parse(text, {});
 }
 
-/** For a text that goes on: what is still open at its end is drawn as if it were closed. */
-export function parseOpenMarkdown(text: string): ParsedMarkdown {
-  return parse(text, { isOpenEnded: true });
+/** For a text that goes on: what is still open in its last paragraph is drawn as if it were closed. */
+export function parseGrowingMarkdown(text: string, isOpenEnded: boolean): ParsedMarkdown {
+  return parse(text, { isGrowing: true, isOpenEnded });
 }
 
 function parse(text: string, env: Env): ParsedMarkdown {
@@ -79,6 +111,7 @@ function parse(text: string, env: Env): ParsedMarkdown {
     blocks: toNodes(tokens),
     startLines: tokens.filter(startsBlock).map(({ map }) => map?.[0] ?? 0),
     hasDefinitions: env.references !== undefined,
+    awaitsDefinitions: env.awaitsDefinitions === true,
   };
 }
 
