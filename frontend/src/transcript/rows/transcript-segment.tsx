@@ -29,7 +29,10 @@ export const TranscriptSegment = memo(function TranscriptSegment({
       return (
         <AssistantProse data-segment="text">
           <MessageLinks display={context.display} messageId={segment.messageId}>
-            <MarkdownRenderer content={trimRepeatedTail(segment.content)} {...shown} />
+            <MarkdownRenderer
+              content={isStreaming ? trimRepeatedTail(segment.content) : segment.content}
+              {...shown}
+            />
           </MessageLinks>
         </AssistantProse>
       );
