@@ -1,6 +1,7 @@
 import { msg, t } from "@lingui/core/macro";
 import { ownValue } from "../json.ts";
 import { i18n, type MessageDescriptor, translate } from "../locale/i18n.ts";
+import type { CallState } from "./call-state.ts";
 import type { ToolNamespace } from "./tool-vocabulary.ts";
 
 export type ActivityKind =
@@ -64,6 +65,18 @@ export const ACTIVITY_PAST_LABELS: Record<ActivityKind, MessageDescriptor> = {
   other: msg`Used`,
 };
 
+/** For what has not happened: it waits for permission, or came to nothing. */
+const ACTIVITY_PLAIN_LABELS: Record<ActivityKind, MessageDescriptor> = {
+  thinking: msg`Think`,
+  reading: msg`Read`,
+  writing: msg`Write`,
+  deleting: msg`Delete`,
+  running: msg`Run`,
+  searching: msg`Search`,
+  waiting: msg`Wait`,
+  other: msg`Use`,
+};
+
 export function activityKindOf(name: string, action = ""): ActivityKind | null {
   const entry = ownValue(TOOL_ACTIVITY_MAP, name);
   return (typeof entry === "object" ? ownValue(entry, action) : entry) ?? null;
@@ -87,6 +100,17 @@ export function activityKindLabel(
   capitalized = true,
 ): string {
   return (inProgress ? activityPresentLabel : activityPastLabel)(kind, capitalized);
+}
+
+export function callActivityLabel(
+  kind: ActivityKind,
+  state: CallState,
+  capitalized = true,
+): string {
+  if (state === "running" || state === "done") {
+    return activityKindLabel(kind, state === "running", capitalized);
+  }
+  return cased(ACTIVITY_PLAIN_LABELS[kind], capitalized);
 }
 
 /** The tail of a shortened summary line. */

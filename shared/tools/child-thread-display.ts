@@ -6,6 +6,7 @@ import {
 } from "../runtime/thread/display/plan/plan-checklist.ts";
 import { isRunningToolCall, type ToolCallSegment } from "../runtime/thread/records/segments.ts";
 import type { ThreadStatus } from "../types/chat.ts";
+import { callStateOf } from "./call-state.ts";
 import { labelText, withEllipsis } from "./label-text.ts";
 import { normalizeToolInput } from "./tool-input.ts";
 
@@ -48,11 +49,13 @@ export function childThreadDisplay(
     withEllipsis(labelText(instructions), INSTRUCTIONS_CHARS) ||
     t`Thread`;
   const agent = child?.agent_name;
+  const isError = call.status === "error" || child?.status === "error";
   const [running, done] = agent ? [t`Working`, t`Done`] : [t`Running task`, t`Ran task`];
-  const state = isWaiting ? t`Waiting` : isRunning ? running : done;
+  const ended = callStateOf(call) === "done" && !isError ? done : t`Run task`;
+  const state = isWaiting ? t`Waiting` : isRunning ? running : ended;
   return {
     isRunning,
-    isError: call.status === "error" || child?.status === "error",
+    isError,
     isClickable: targetThreadId !== undefined,
     title: agent ? `${agent} · ${state}` : state,
     subtitle: agent ? threadName : `"${threadName}"`,

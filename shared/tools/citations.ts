@@ -2,6 +2,7 @@ import { plural, t } from "@lingui/core/macro";
 import { isRecord, listOf, parseJson, recordOf, textOf } from "../json.ts";
 import { isRunningToolCall, type ToolCallSegment } from "../runtime/thread/records/segments.ts";
 import type { JsonRecord } from "../types/chat.ts";
+import { callStateOf } from "./call-state.ts";
 import { labelText, withEllipsis } from "./label-text.ts";
 
 export interface WebCitation {
@@ -17,6 +18,10 @@ export function webSearchTitle(call: ToolCallSegment): string {
   const query = labelText(call.input.query);
   if (isRunningToolCall(call)) return query ? t`Searching "${query}"` : t`Searching the web`;
   const count = toolCallCitations(call).length;
+  // It has looked nowhere, so it can't say that there is nothing.
+  if (count === 0 && callStateOf(call) !== "done") {
+    return query ? t`Search "${query}"` : t`Search the web`;
+  }
   if (count === 0) return query ? t`Searching "${query}": no results` : t`Searching the web`;
   const results = plural(count, { one: "# result", other: "# results" });
   return query ? t`Searching "${query}": ${results}` : t`Found ${results}`;

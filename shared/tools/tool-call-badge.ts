@@ -1,6 +1,7 @@
 import { recordOf, textOf } from "../json.ts";
 import { isRunningToolCall, type ToolCallSegment } from "../runtime/thread/records/segments.ts";
-import { activityKindLabel, activityKindOf } from "./activity-kinds.ts";
+import { activityKindOf, callActivityLabel } from "./activity-kinds.ts";
+import { callStateOf } from "./call-state.ts";
 import {
   humanizeToolName,
   type ToolLabelContext,
@@ -86,7 +87,7 @@ function titleOf(call: ToolCallSegment, subtitle?: string, context?: ToolLabelCo
 function activityLabelOf(call: ToolCallSegment): string | undefined {
   const kind = activityKindOf(call.name, toolAction(call.name, call.input));
   if (!kind || call.status === "error" || call.status === "cancelled") return undefined;
-  return activityKindLabel(kind, isRunningToolCall(call));
+  return callActivityLabel(kind, callStateOf(call));
 }
 
 function contains(text: string, part: string): boolean {

@@ -13,6 +13,11 @@ test.each<[Partial<ToolCallSegment>, string, string?]>([
   [{ input: { run: { command: "ls", description: "Look around" } } }, "Look around", "ls"],
   [{ input: { run: { command: "make", description: "Run MAKE" } } }, "Ran", "make"],
   [{ name: "fs", input: { read: { path: "a.md" } }, status: "cancelled" }, "Cancelled: Read a.md"],
+  [
+    { name: "fs", input: { delete: { path: "a.md" } }, status: "awaiting_action" },
+    "Delete",
+    "a.md",
+  ],
   [{ name: "fs", input: { read: { path: "a".repeat(80) } } }, "Read", `${"a".repeat(67)}...`],
   [{ name: "mail__send-draft" }, "Send Draft"],
   [{ name: "mail__send", meta: { appToolDisplayName: "Post" } }, "Post"],
@@ -62,6 +67,7 @@ test.each<[Partial<ToolCallSegment>, string[], string]>([
     [],
     'Searching "x": no results',
   ],
+  [{ status: "error", errorText: "No network", input: { query: "x" } }, [], 'Search "x"'],
 ])("the search %j cites %j", (fields, urls, title) => {
   expect(toolCallCitations(call(fields)).map(({ url }) => url)).toEqual(urls);
   expect(webSearchTitle(call(fields))).toBe(title);

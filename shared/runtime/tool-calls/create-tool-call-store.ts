@@ -25,7 +25,9 @@ export class WebSearchToolCallStore extends ToolCallStore {
 
   /** What stands in the place of the citations when there are none. */
   get bodyContent(): string | undefined {
-    if (this.isRunning || this.citations.length > 0) return undefined;
+    const { body, citations, isRequiredAction, isRunning } = this;
+    if (isRunning || isRequiredAction || citations.length > 0) return undefined;
+    if (body.isError) return body.errorDetail;
     const result = labelText(this.tc.result).trim();
     if (isEmptyResult(result)) return t`No linkable sources were returned for this search.`;
     return withEllipsis(result, SEARCH_BODY_CHARS);

@@ -6,6 +6,7 @@ import {
   ActivityBox,
   Chevron,
   IconSlot,
+  Mark,
   ShimmerTitle,
   Subtitle,
   Title,
@@ -19,6 +20,8 @@ export interface ActivityRowProps {
   title: ReactNode;
   streamingTitle?: string;
   subtitle?: ReactNode;
+  /** Stands behind the title, and is never cut. */
+  mark?: string;
   /** The body. */
   children?: ReactNode;
   isStreaming?: boolean;
@@ -87,6 +90,7 @@ export function ActivityRow(props: ActivityRowProps) {
       >
         {icon && !props.hideIcon && <IconSlot aria-hidden>{icon}</IconSlot>}
         {liveKey === undefined ? title : <SlideSwap id={liveKey}>{title}</SlideSwap>}
+        {props.mark && <Mark>{props.mark}</Mark>}
         {canExpand && (
           <Chevron aria-hidden>
             <CaretRightIcon size={12} weight="bold" />

@@ -43,6 +43,12 @@ export const Subtitle = styled.span`
   color: var(--text-muted);
 `;
 
+export const Mark = styled.span`
+  flex: none;
+  margin-left: 0.4em;
+  color: var(--error);
+`;
+
 export const ShimmerTitle = styled.span`
   min-width: 0;
   white-space: pre-wrap;

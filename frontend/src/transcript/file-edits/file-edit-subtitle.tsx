@@ -18,7 +18,8 @@ const FileLink = styled.span`
 
 /** The file's name and line counts, for the row of a write or delete. */
 export function fileEditSubtitle(state: FileEditCardState, thread: Thread): ReactNode {
-  const { editType, isDelete, isRunning, lineStats, isTerminal, awaitingHunks } = state;
+  const { editType, isDelete, isRunning, lineStats, awaitingHunks } = state;
+  const isTerminal = state.isTerminal || state.isAsking;
   const badgeProps = { editType, isDelete, isRunning, lineStats, isTerminal };
   const name = state.displayPath.split("/").findLast(Boolean);
   const hasBadge =

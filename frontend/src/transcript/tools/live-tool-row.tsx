@@ -8,6 +8,7 @@ import { hasFileEditCardBody } from "#shared/runtime/tool-calls/cards/file-edit-
 import { ChildThreadToolCallStore } from "#shared/runtime/tool-calls/create-tool-call-store.ts";
 import { paintOfToolStore } from "#shared/runtime/tool-calls/tool-body-paint.ts";
 import type { ToolCallStore } from "#shared/runtime/tool-calls/tool-call-store.ts";
+import { callStateOf } from "#shared/tools/call-state.ts";
 import { deepLinkPath } from "#shared/url/build-deep-link.ts";
 import { ToolRow } from "../activity/tool-row.tsx";
 import { FileEditBody } from "../file-edits/file-edit-body.tsx";
@@ -84,14 +85,16 @@ function liveParts(store: ToolCallStore, props: LiveToolRowProps): ToolRowParts 
 
 /** The row's own click opens its body, when it has one. */
 function childThreadParts(store: ChildThreadToolCallStore): ToolRowParts {
-  const { isClickable, subtitle } = store.display;
-  if (!isClickable) return {};
+  const { isClickable, isError, subtitle } = store.display;
+  const state = isError && callStateOf(store.tc) === "done" ? "failed" : undefined;
+  if (!isClickable) return { state };
   const follow = (event: MouseEvent) => {
     event.preventDefault();
     event.stopPropagation();
     store.navigate();
   };
   return {
+    state,
     onClick: () => store.navigate(),
     subtitle: (
       <ThreadLink

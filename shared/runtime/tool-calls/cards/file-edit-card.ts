@@ -1,7 +1,8 @@
 import { isBinaryFilePath } from "../../../diff/binary-files.ts";
 import { textOf } from "../../../json.ts";
 import { lastPathSegment } from "../../../last-path-segment.ts";
-import { activityKindLabel } from "../../../tools/activity-kinds.ts";
+import { callActivityLabel } from "../../../tools/activity-kinds.ts";
+import { callStateOf } from "../../../tools/call-state.ts";
 import { displayFilePath, type NameLookup, nameOf } from "../../../tools/label-text.ts";
 import { inputContainerId, normalizeToolInput } from "../../../tools/tool-input.ts";
 import { fileTypeIconName } from "../../icons/file-type-icon.ts";
@@ -27,6 +28,8 @@ export interface FileEditCardState {
   isDelete: boolean;
   isBinary: boolean;
   isRunning: boolean;
+  /** The call waits for permission. */
+  isAsking: boolean;
   /** The call has failed, or was cancelled. */
   isTerminal: boolean;
   editType?: string;
@@ -82,13 +85,14 @@ export function buildFileEditCardState(
     isDelete,
     isBinary,
     isRunning,
+    isAsking: call.status === "awaiting_action",
     isTerminal,
     editType,
     containerLabel,
     hasRenderableContent: codeText !== "",
     awaitingHunks: isDone && saysNothing && !isDelete && !isBinary && Boolean(call.id && path),
     displayPath: shownPath(path, containerLabel),
-    title: activityKindLabel(isDelete ? "deleting" : "writing", isRunning),
+    title: callActivityLabel(isDelete ? "deleting" : "writing", callStateOf(call)),
     lineStats: fileEditLineStats(editType, content, fileEdit?.hunks) ?? { added: 0, removed: 0 },
     iconDef: fileTypeIconName(fileName),
     diffLines: diffLinesFromHunks(editType, fileEdit?.hunks) ?? undefined,

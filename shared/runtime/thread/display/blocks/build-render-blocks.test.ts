@@ -9,12 +9,14 @@ import { runContainerLabel } from "./run-summary.ts";
 
 interface Given extends Partial<ThreadMessage> {
   streams?: boolean;
+  isHeld?: boolean;
   allOpen?: boolean;
 }
 
-function rowsOf(segments: Segment[], { streams = false, allOpen, ...more }: Given = {}) {
+function rowsOf(segments: Segment[], { streams = false, isHeld, allOpen, ...more }: Given = {}) {
   return buildRenderBlocks(turnOf(1, segments, more)[1], {
     isStreamingTail: streams,
+    isHeldOpen: isHeld,
     hasUnloadedAbove: false,
     isExpanded: (_key, byDefault) => allOpen ?? byDefault,
     durationMs: 5000,
@@ -35,7 +37,9 @@ test.each<[string, Segment[], Given, string]>([
     { allOpen: true },
     "turn+ run+ (0) (1) run+ (2) 3",
   ],
-  ["a text that streams", [a, b, done], { streams: true }, "turn-"],
+  ["a text that streams", [a, b, done], { streams: true }, "turn+ run- (2)"],
+  ["a text that has just been read as it streamed", [a, b, done], { isHeld: true }, "turn+ run- 2"],
+  ["one step before it", [a, done], { isHeld: true }, "turn+ run- 1"],
   ["no answer", [a, b], {}, "turn+ run-"],
   [
     "a failed turn",
@@ -70,7 +74,7 @@ test("opens only the newest run of a streaming turn, and marks it as at work", (
   const atWork = { expanded: true, active: true, shimmer: true, openBottom: true };
   expect(turn).toMatchObject({ ...atWork, openTop: true, streamingLabel: "Working for 1m 0s" });
   expect(older).toMatchObject({ expanded: false, active: false, shimmer: false, openTop: false });
-  expect(newest).toMatchObject({ ...atWork, key: "a1:run:a1:tool:call-2", label: "Read b.md" });
+  expect(newest).toMatchObject({ ...atWork, key: "a1:run:a1:tool:call-2", label: "Reading b.md" });
 });
 
 test("marks the ends of the activity, and keeps steps closer together than other rows", () => {
@@ -103,7 +107,13 @@ test.each<[Segment[], string]>([
     "Thought, ran 2 commands, used my tool",
   ],
   [[write()], "Wrote x.ts +1 −1"],
-  [[write(), write(), write({ status: "error" })], "Wrote 3 files +2 −2"],
+  [[write(), write(), write({ status: "error" })], "Wrote 2 files +2 −2, write x.ts (failed)"],
+  [[a, { ...run("rm b"), status: "awaiting_action" }], "Read a.md, run rm"],
+  [
+    [write({ status: "error", errorText: "Rejected by user" }), a],
+    "Write x.ts (refused), read a.md",
+  ],
+  [[{ ...run("make"), status: "error", errorText: "Cancelled" }], "Run make (stopped)"],
   [[call("wait"), call("wait"), a, call("wait")], "Waited, read a.md, waited"],
   [[grep, a, grep, b, grep], "Searched a rather long pattern, read a.md, and 3 more"],
   [[read("x".repeat(80))], `Read ${"x".repeat(80)}`],

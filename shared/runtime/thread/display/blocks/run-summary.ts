@@ -7,9 +7,10 @@ import {
   ACTIVITY_HEADER_MAX_CHARS,
   type ActivityKind,
   activityKindOrOther,
-  activityPastLabel,
+  callActivityLabel,
   moreItemsLabel,
 } from "../../../../tools/activity-kinds.ts";
+import { type CallState, callStateOf, outcomeMark } from "../../../../tools/call-state.ts";
 import {
   commandNamesSummary,
   displayFilePath,
@@ -23,6 +24,7 @@ import { fileEditLineStats, type LineStats } from "../file-edit-lines.ts";
 /** One step of a run, as its summary names it. */
 export interface ActivityItem extends Partial<LineStats> {
   kind: ActivityKind;
+  state: CallState;
   detail?: string;
 }
 
@@ -44,21 +46,24 @@ export function runContainerLabel(run: readonly Segment[]): string {
 }
 
 export function activityItemOf(segment: Segment): ActivityItem | null {
-  if (!isToolCall(segment)) return segment.type === "text" ? null : { kind: "thinking" };
+  if (!isToolCall(segment))
+    return segment.type === "text" ? null : { kind: "thinking", state: "done" };
   if (segment.name === "notify") return null;
   const item = items.get(segment) ?? itemOfCall(segment);
   items.set(segment, item);
   return item;
 }
 
-function itemOfCall({ name, input: given, status, fileEdit }: ToolCallSegment): ActivityItem {
+function itemOfCall(call: ToolCallSegment): ActivityItem {
+  const { name, input: given, fileEdit } = call;
+  const state = callStateOf(call);
   const input = normalizeToolInput(given);
   const kind = activityKindOrOther(name, toolAction(name, given));
   const detail = detailOf(kind, name, input);
   const isEdit = kind === "writing" || kind === "deleting";
-  if (!isEdit || status === "error" || status === "cancelled") return { kind, detail };
+  if (!isEdit || (state !== "done" && state !== "running")) return { kind, state, detail };
   const stats = fileEditLineStats(fileEdit?.editType, textOf(input.content), fileEdit?.hunks);
-  return { kind, detail, ...stats };
+  return { kind, state, detail, ...stats };
 }
 
 function detailOf(kind: ActivityKind, name: string, input: JsonRecord): string | undefined {
@@ -93,17 +98,19 @@ function fittedSummary(steps: readonly ActivityItem[]): string {
 function summaryOf(steps: readonly ActivityItem[]): string {
   let text = "";
   for (let start = 0; start < steps.length && text.length <= ACTIVITY_HEADER_MAX_CHARS; ) {
-    const { kind } = steps[start] as ActivityItem;
+    const { kind, state } = steps[start] as ActivityItem;
     let end = start + 1;
-    while (steps[end]?.kind === kind) end++;
-    const title = activityPastLabel(kind, start === 0);
+    while (steps[end]?.kind === kind && steps[end]?.state === state) end++;
+    const title = callActivityLabel(kind, state, start === 0);
+    const mark = outcomeMark(state);
     text += `${start === 0 ? "" : ", "}${title}${objectOf(kind, steps.slice(start, end))}`;
+    if (mark) text += ` ${mark}`;
     start = end;
   }
   return text;
 }
 
-/** What follows the verb for steps of one kind. */
+/** What follows the verb for steps of one kind and state. */
 function objectOf(kind: ActivityKind, group: readonly ActivityItem[]): string {
   if (kind === "thinking" || kind === "waiting") return "";
   const sum = (side: keyof LineStats) => group.reduce((all, item) => all + (item[side] ?? 0), 0);
