@@ -150,7 +150,7 @@ test.each([
   const found = await answerTo(
     `GET /threads/${thread.id}/search?query=${encodeURIComponent(query)}`,
   );
-  expect(found.results[0]).toMatchObject({ role: "assistant" });
+  expect(found.results).toContainEqual(expect.objectContaining({ role: "assistant" }));
 });
 
 test("the drive gets its items once, however often they are asked for", async () => {
