@@ -23,6 +23,7 @@ import { allowPageOrigins, refuseForeignFrames } from "./origins.ts";
 import { createParts, type ServiceBasis } from "./parts.ts";
 import { broadcastRoutes } from "./realtime/broadcast-routes.ts";
 import { MuxSockets } from "./realtime/mux-sockets.ts";
+import { RequestChannel } from "./realtime/request-channel.ts";
 import { RowPushes } from "./realtime/row-pushes.ts";
 import { errorBody, Refusal } from "./refusal.ts";
 import { limitBodies } from "./request-size.ts";
@@ -56,7 +57,11 @@ export interface Service {
 export function createService({ pages, ...basis }: ServiceOptions): Service {
   const parts = createParts(basis);
   const { clock, faults, rows, settings, tokens } = parts;
-  const sockets = new WebSockets(faults, [new SyncConnections(parts), new MuxSockets(parts)]);
+  const requests = new RequestChannel((request) => app.fetch(request));
+  const sockets = new WebSockets(faults, [
+    new SyncConnections(parts),
+    new MuxSockets(parts, requests),
+  ]);
   new RowPushes(parts);
   const chat = startChat(parts);
   if (settings.syncDelayMs > 0) {

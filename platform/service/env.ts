@@ -2,7 +2,7 @@ import type { HttpBindings } from "@hono/node-server";
 
 /** What hono hands to the routes beside the request. */
 export interface ServiceEnv {
-  /** Missing when a test calls the app without a server. */
+  /** Missing for a request that came on a web socket, and when a test calls the app without a server. */
   Bindings: HttpBindings | undefined;
   Variables: {
     /** The user or computer that asks. */

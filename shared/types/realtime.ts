@@ -43,6 +43,25 @@ export type ToolChannelMessage =
   | { type: "exec"; request: ClientToolInvocation }
   | { type: "response"; toolCallId: string; response: ClientToolResult };
 
+export const REQUEST_CHANNEL = "request";
+
+/** Requests to the service's API, each with an `id` of the page's, and their answers piece by piece. */
+export type RequestChannelMessage =
+  | {
+      type: "ask";
+      id: string;
+      method: string;
+      path: string;
+      headers: Record<string, string>;
+      body?: string;
+    }
+  /** The page wants no more of the answer. */
+  | { type: "leave"; id: string }
+  | { type: "answer"; id: string; status: number }
+  | { type: "text"; id: string; text: string }
+  /** After a `cut` the answer is not whole. */
+  | { type: "end" | "cut"; id: string };
+
 const INFRA_EVENTS = [
   "infra:computer-online",
   "infra:computer-offline",

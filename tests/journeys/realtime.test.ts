@@ -151,3 +151,26 @@ journey(
   },
   45_000,
 );
+
+journey(
+  "however many replies run, in however many tabs, no other request waits for one",
+  async ({ context, page, expect }) => {
+    const { spaceId } = await signIn(page);
+    const second = await context.newPage();
+    await openSignedIn(second);
+    const startReplies = async (id: string) => {
+      const { signal } = new AbortController();
+      const headers = { Accept: "text/event-stream" };
+      for (let count = 0; count < 4; count++) {
+        const content = "[mock:text-only,60000]";
+        const json = { threadId: crypto.randomUUID(), spaceId: id, content };
+        const { api } = window.__TOVANE_RUNTIME__ ?? {};
+        const answer = await api?.rpc.post("/chat/stream", { json }, { headers, signal });
+        await answer?.body?.getReader().read();
+      }
+    };
+    for (const tab of [page, second]) await tab.evaluate(startReplies, spaceId);
+    expect(await page.evaluate(async () => (await fetch("/dev/inbox")).status)).toBe(200);
+    await openSignedIn(await context.newPage());
+  },
+);

@@ -1,9 +1,10 @@
 import type { WebSocket } from "ws";
 import { z } from "zod";
-import { AUTH_CHANNEL, MUX_PATH, TOOL_CHANNEL } from "#shared/types/realtime.ts";
+import { AUTH_CHANNEL, MUX_PATH, REQUEST_CHANNEL, TOOL_CHANNEL } from "#shared/types/realtime.ts";
 import { FaultyLine } from "../dev/faulty-line.ts";
 import type { ServiceParts } from "../parts.ts";
 import type { SocketRoute } from "../web-sockets.ts";
+import type { RequestChannel } from "./request-channel.ts";
 import type { MuxPage } from "./tool-channel.ts";
 
 const pingEveryMs = 15_000;
@@ -25,7 +26,10 @@ export class MuxSockets implements SocketRoute {
   private readonly sockets = new Map<WebSocket, number>();
   private readonly heartbeat = setInterval(() => this.ping(), pingEveryMs);
 
-  constructor(private readonly parts: ServiceParts) {
+  constructor(
+    private readonly parts: ServiceParts,
+    private readonly requests: RequestChannel,
+  ) {
     parts.faults.onSet(({ breaks }) => {
       if (breaks(MUX_PATH)) for (const socket of this.sockets.keys()) socket.terminate();
     });
@@ -48,6 +52,7 @@ export class MuxSockets implements SocketRoute {
       accepted ??= this.accept(socket, frame);
       const page = await accepted;
       if (page && frame?.ch === TOOL_CHANNEL) tools.receive(page, frame);
+      if (page && frame?.ch === REQUEST_CHANNEL) this.requests.receive(page, frame);
     });
   }
 
@@ -66,7 +71,10 @@ export class MuxSockets implements SocketRoute {
     const { spaceId, computerId } = hello;
     const page = { identity: claims.identity, spaceId, computerId, send };
     tools.add(page);
-    socket.once("close", () => tools.remove(page));
+    socket.once("close", () => {
+      tools.remove(page);
+      this.requests.remove(page);
+    });
     void send(AUTH_CHANNEL, { ok: true });
     return page;
   }

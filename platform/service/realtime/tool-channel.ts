@@ -22,7 +22,8 @@ export interface MuxPage {
   identity: string;
   spaceId: string;
   computerId?: string;
-  send(channel: string, message: object): void;
+  /** Resolves when the message has left, or the socket has ended. */
+  send(channel: string, message: object): Promise<void>;
 }
 
 /** Has the tools run that only a user's device has. */
@@ -83,7 +84,7 @@ export class ToolChannel {
         cancelTimer();
         resolve(result);
       });
-      page.send(TOOL_CHANNEL, { type: "exec", request } satisfies ToolChannelMessage);
+      void page.send(TOOL_CHANNEL, { type: "exec", request } satisfies ToolChannelMessage);
     }).finally(() => this.waiting.delete(key));
   }
 }

@@ -1,5 +1,7 @@
 import { isNetworkError } from "../../http/network-error.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { SocketRequests } from "../realtime/socket-requests.ts";
+import { takeReplySeat } from "../realtime/stream-seat.ts";
 import { EmptyModule } from "../runtime-module.ts";
 import { AppsApi } from "./apps-api.ts";
 import { DriveApi } from "./drive-api.ts";
@@ -18,6 +20,7 @@ export class ApiClient extends EmptyModule {
   readonly drive: DriveApi = new DriveApi(this);
   readonly apps = new AppsApi(this.rpc);
   readonly git = new GitApi(this.rpc);
+  private socketRequests: SocketRequests | undefined;
 
   constructor(
     private readonly runtime: AppRuntime,
@@ -65,12 +68,23 @@ export class ApiClient extends EmptyModule {
       for (const layer of layers(await this.getHeadersForRequest())) {
         for (const [name, value] of new Headers(layer)) headers.set(name, value);
       }
-      const response = await this.runtime.fetch(this.baseUrl + path, { ...init, headers });
+      const response = await this.carry(path, { ...init, headers });
       server.onNetworkRecovery();
       return response;
     } catch (error) {
       if (isNetworkError(error)) server.onNetworkError();
       throw error;
     }
+  }
+
+  /** A reply streams for minutes. The first one takes a connection, all others the web socket. */
+  private async carry(path: string, init: RequestInit & { headers: Headers }): Promise<Response> {
+    const { signal, headers } = init;
+    const isStream = headers.get("Accept") === "text/event-stream";
+    if (!isStream || !signal || (await takeReplySeat(signal))) {
+      return this.runtime.fetch(this.baseUrl + path, init);
+    }
+    this.socketRequests ??= new SocketRequests(this.runtime.mux);
+    return this.socketRequests.fetch(path, init);
   }
 }

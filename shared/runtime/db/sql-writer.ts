@@ -29,8 +29,12 @@ const tablesWithout: Record<"created_at" | "updated_at", TableName[]> = {
   ],
 };
 
-export async function executeAll(db: SqlExecutor, statements: readonly Statement[]): Promise<void> {
-  for (const statement of statements) await db.execute(...statement);
+/** For a transaction: none waits for the answer of the one before, as everybody else waits meanwhile. */
+export async function executeAll(
+  transaction: SqlExecutor,
+  statements: readonly Statement[],
+): Promise<void> {
+  await Promise.all(statements.map((statement) => transaction.execute(...statement)));
 }
 
 /** Writes all of the statements, or none. */

@@ -15,6 +15,8 @@ export interface MuxChannelHandler {
   onBinary?(payload: Uint8Array): void;
   /** The service has accepted a socket, and knows nothing of what was said on an earlier one. */
   onReconnect?(): void;
+  /** An accepted socket has ended. */
+  onDisconnect?(): void;
 }
 
 /**
@@ -62,7 +64,7 @@ export class MuxClient extends EmptyModule {
 
   /** What waits to be sent is dropped; the channels stay. */
   stop() {
-    const { ws } = this;
+    const { ws, authed: wasAuthed } = this;
     this.stopped = true;
     this.reconnect.cancel();
     this.pendingJson = [];
@@ -70,6 +72,7 @@ export class MuxClient extends EmptyModule {
     this.ws = null;
     this.authed = false;
     ws?.close();
+    if (wasAuthed) this.tellDisconnected();
   }
 
   resume() {
@@ -176,5 +179,10 @@ export class MuxClient extends EmptyModule {
     if (!wasAuthed) return;
     if (this.computerId) this.runtime.computer.setStatus("connecting");
     this.runtime.server.onWsDisconnected();
+    this.tellDisconnected();
+  }
+
+  private tellDisconnected() {
+    for (const handler of [...this.channels.values()]) handler.onDisconnect?.();
   }
 }

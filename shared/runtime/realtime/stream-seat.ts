@@ -4,6 +4,27 @@
  */
 const SEATS = [1, 2, 3].map((number) => `tovane-event-stream-${number}`);
 
+const REPLY_SEAT = "tovane-reply-stream";
+
+/**
+ * Takes the one connection that all pages together leave to event streams of replies, until `signal`
+ * aborts. Answers false when another reply has it.
+ */
+export function takeReplySeat(signal: AbortSignal): Promise<boolean> {
+  const { locks } = globalThis.navigator ?? {};
+  if (!locks) return Promise.resolve(true);
+  return new Promise((resolve, reject) => {
+    const hold = (lock: Lock | null) => {
+      resolve(lock !== null);
+      if (!lock || signal.aborted) return;
+      return new Promise<void>((release) =>
+        signal.addEventListener("abort", () => release(), { once: true }),
+      );
+    };
+    locks.request(REPLY_SEAT, { ifAvailable: true }, hold).catch(reject);
+  });
+}
+
 /**
  * One of the few places for an event stream that the pages of a browser share. A page that is seen takes
  * one from another; a hidden page waits until one is free, and learns of changes by sync meanwhile.

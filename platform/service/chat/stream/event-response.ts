@@ -31,8 +31,9 @@ export function eventResponse(
       if (!done) return controller.enqueue(encoder.encode(value));
       const socket = c.env?.outgoing.socket;
       // What was written before still arrives; the mark that ends a body never does.
-      if (line.isCut && socket) setImmediate(() => socket.end());
-      else controller.close();
+      if (!line.isCut) controller.close();
+      else if (socket) setImmediate(() => socket.end());
+      else controller.error(new Error("The line was cut"));
     },
     async cancel() {
       isCancelled = true;

@@ -17,6 +17,7 @@ export class StreamMirrorWriter {
   private spaceId: string | null = null;
   private timer: ReturnType<typeof setTimeout> | null = null;
   private isDue = false;
+  private isSaving = false;
   private readonly written = new WeakSet<Segment>();
   /** Segments that have left the live list before they were written. */
   private evicted: Segment[] = [];
@@ -31,10 +32,13 @@ export class StreamMirrorWriter {
     this.spaceId = spaceId;
   }
 
-  /** Writes at once, and again after each interval in which there was a call. */
+  /**
+   * Writes at once, and again after each interval in which there was a call. Where the database takes
+   * longer than that, replies do not pile up writes in front of everybody else's.
+   */
   schedule() {
     this.isDue = true;
-    if (this.timer !== null || !this.write()) return;
+    if (this.timer !== null || this.isSaving || !this.write()) return;
     this.timer = setTimeout(() => {
       this.timer = null;
       if (this.isDue) this.schedule();
@@ -85,7 +89,13 @@ export class StreamMirrorWriter {
       const mirror = new StreamMirror(runtime.db);
       if (await mirror.writeMirror(message, changed, state.cursor)) this.markWritten(changed);
     };
-    save().catch(() => {});
+    this.isSaving = true;
+    save()
+      .catch(() => {})
+      .finally(() => {
+        this.isSaving = false;
+        if (this.isDue) this.schedule();
+      });
     return true;
   }
 

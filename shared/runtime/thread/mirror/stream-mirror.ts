@@ -14,7 +14,7 @@ import {
   selectStreamCursor,
 } from "../../../sync/queries/stream-mirror.ts";
 import type { DbClient } from "../../db/db-client.ts";
-import { writeAll } from "../../db/sql-writer.ts";
+import { executeAll, writeAll } from "../../db/sql-writer.ts";
 import type { StreamCursorSnapshot } from "../protocol/stream-cursor.ts";
 import { type ThreadMessage, toLocalMessageRow, toThreadMessages } from "../records/messages.ts";
 import { type Segment, toStoredSegmentContent } from "../records/segments.ts";
@@ -50,15 +50,18 @@ export class StreamMirror {
     const rows = segments.map((segment, position) => toMirrorSegment(segment, id, position));
     const now = Date.now();
     return this.db.writeTransaction(async (transaction) => {
-      await transaction.execute(...createStreamStateTable);
-      if (cursor && isBehind(cursor, await readCursor(transaction, threadId))) return false;
-      await transaction.execute(...insertMirrorMessage(message, now));
-      await transaction.execute(...saveMirrorSegments(message, rows, now));
-      await transaction.execute(
-        ...(cursor
+      const [, saved] = await Promise.all([
+        transaction.execute(...createStreamStateTable),
+        readCursor(transaction, threadId),
+      ]);
+      if (cursor && isBehind(cursor, saved)) return false;
+      await executeAll(transaction, [
+        insertMirrorMessage(message, now),
+        saveMirrorSegments(message, rows, now),
+        cursor
           ? saveStreamCursor(threadId, JSON.stringify(cursor), now)
-          : deleteStreamCursor(threadId)),
-      );
+          : deleteStreamCursor(threadId),
+      ]);
       return true;
     });
   }
