@@ -20,10 +20,11 @@ const Slot = styled.div`
     grid-area: 1 / 1;
     align-items: center;
     justify-content: center;
-    animation: none 0.28s cubic-bezier(0.2, 0, 0, 1) both;
+    animation: 0.28s cubic-bezier(0.2, 0, 0, 1) both;
 
     @media (prefers-reduced-motion: reduce) {
-      animation-duration: 0s;
+      /* Without a duration its end is not always reported, and the old content would stay. */
+      animation-duration: 1ms;
     }
   }
 
