@@ -73,6 +73,17 @@ journey("leaves the page usable beside a toast", async ({ gallery, context }) =>
   expect(beside).toBe("root");
 });
 
+journey("a toast also goes where the pointer rests", async ({ gallery }) => {
+  await gallery.getByLabel("Duration").fill("1500");
+  await gallery.getByRole("button", { name: "Show", exact: true }).focus();
+  const { width, height } = gallery.viewportSize() ?? { width: 0, height: 0 };
+  await gallery.mouse.move(width - 100, height - 40);
+  await gallery.keyboard.press("Enter");
+  const shown = gallery.locator("[data-sonner-toast]");
+  await shown.and(gallery.locator(":hover")).waitFor();
+  await shown.waitFor({ state: "detached" });
+});
+
 journey(
   "a tooltip follows the pointer and the keyboard, one at a time",
   async ({ gallery, expect }) => {

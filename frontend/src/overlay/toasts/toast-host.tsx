@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useSyncExternalStore } from "react";
+import { type MouseEvent, useEffect, useEffectEvent, useRef, useSyncExternalStore } from "react";
 import { Toaster, toast } from "sonner";
 import type { ToastHostAction, ToastView } from "#shared/runtime/notices/toast-view.ts";
 import { writeToClipboard } from "#shared/runtime/page/clipboard.ts";
@@ -41,7 +41,7 @@ export function ToastHost({ toasts = [], onAction, onLayout }: ToastHostProps) {
   }, []);
 
   return (
-    <ToastStack ref={stack}>
+    <ToastStack ref={stack} onMouseOver={leaveAtRest}>
       <Toaster
         theme={theme}
         position="bottom-right"
@@ -55,6 +55,16 @@ export function ToastHost({ toasts = [], onAction, onLayout }: ToastHostProps) {
       />
     </ToastStack>
   );
+}
+
+/**
+ * The library stops the clock of its toasts while the pointer is on them, and begins anew at each move.
+ * One that opens where the pointer rests would never go, so coming under it does not count.
+ */
+function leaveAtRest({ currentTarget: stack, relatedTarget, target }: MouseEvent) {
+  const isFromOutside = !(relatedTarget instanceof Node && stack.contains(relatedTarget));
+  const leave = new window.MouseEvent("mouseout", { bubbles: true, relatedTarget: stack });
+  if (isFromOutside) target.dispatchEvent(leave);
 }
 
 type Button = ToastView["actions"][number];
