@@ -41,6 +41,26 @@ async function playThrough(page: Page, ...steps: object[]) {
 }
 
 journey(
+  "an answer by the mouse leaves the keyboard in the message box",
+  async ({ page, expect }) => {
+    await openMainThread(page);
+    const box = messageBox(page);
+    await editorOf(box).fill("[mock:approval]");
+    // The second click meets "Stop generating".
+    await button(page, "Send").dblclick();
+    await button(page, "Allow").waitFor();
+    await page.keyboard.type("Not yet");
+    await page.keyboard.press("Control+Enter");
+    for (let step = 0; step < 3; step++) await page.keyboard.press("ArrowLeft");
+    await button(page, "Allow").click();
+    await button(page, "Allow").waitFor({ state: "detached" });
+    await page.keyboard.type("now, ");
+    expect(await textIn(box)).toBe("Not now, yet");
+    await expect.poll(() => lastText(page), patiently).toContain("The decision was approve.");
+  },
+);
+
+journey(
   "the keys answer the question of the thread in front, and no other",
   async ({ page, expect }) => {
     const decisions: string[] = [];

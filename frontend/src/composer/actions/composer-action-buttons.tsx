@@ -4,6 +4,7 @@ import { ArrowUpIcon } from "@phosphor-icons/react/ArrowUp";
 import { CopyIcon } from "@phosphor-icons/react/Copy";
 import { StopIcon } from "@phosphor-icons/react/Stop";
 import { observer } from "mobx-react-lite";
+import { useState } from "react";
 import styled from "styled-components";
 import { translate } from "#shared/locale/i18n.ts";
 import { spacing } from "../../components/tokens/sizes.ts";
@@ -19,6 +20,9 @@ const Row = styled.div`
   justify-content: flex-end;
   gap: ${spacing.field}px;
 `;
+
+/** "Stop" comes under the pointer that has just pressed "Send", and takes no second click of that. */
+const doubleClickMs = 500;
 
 const submitButtons = {
   send: { label: msg`Send`, look: "primary", Icon: ArrowUpIcon },
@@ -56,14 +60,7 @@ export const ComposerActionButtons = observer(function ComposerActionButtons(
             isPrimary={!props.hasContent}
           />
         ) : action === "stop" ? (
-          <RoundButton
-            key={action}
-            label={t`Stop generating`}
-            look="primary"
-            onClick={() => onStopStreaming?.()}
-          >
-            <StopIcon weight="fill" size={14} />
-          </RoundButton>
+          <StopButton key={action} onStop={() => onStopStreaming?.()} />
         ) : (
           <SubmitButton key={action} action={action} disabled={props.disabled} />
         ),
@@ -71,6 +68,19 @@ export const ComposerActionButtons = observer(function ComposerActionButtons(
     </Row>
   );
 });
+
+function StopButton({ onStop }: { onStop(): void }) {
+  const [shownAt] = useState(() => performance.now());
+  return (
+    <RoundButton
+      label={t`Stop generating`}
+      look="primary"
+      onClick={({ timeStamp }) => timeStamp - shownAt > doubleClickMs && onStop()}
+    >
+      <StopIcon weight="fill" size={14} />
+    </RoundButton>
+  );
+}
 
 function SubmitButton({ action, disabled }: { action: SubmitAction; disabled?: boolean }) {
   const { label, look, Icon } = submitButtons[action];

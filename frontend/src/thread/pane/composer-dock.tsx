@@ -18,6 +18,7 @@ import { RequiredActionDock } from "../chips/required-action-dock.tsx";
 import { TurnErrorBanner } from "../chips/turn-error-banner.tsx";
 import { MessageEditForm } from "../frames/message-edit-form.tsx";
 import { DOCK_BOTTOM_INSET_PX, MainComposer } from "./main-composer.tsx";
+import { useKeyboardReturn } from "./use-keyboard-return.ts";
 
 const heroAvatarSize = 72;
 /** A dock that changes by no more than this moves nothing in the transcript. */
@@ -86,6 +87,7 @@ export const ComposerDock = observer(function ComposerDock(props: ComposerDockPr
   const { tab, thread, chatInput, onSubmitEdit } = props;
   const isEmpty = tab.isEmptyConversation;
   const column = useClearanceReport(thread);
+  useKeyboardReturn(column, chatInput, thread);
   return (
     <Dock $isCentred={isEmpty} data-empty-conversation={isEmpty || undefined}>
       <Column ref={column}>

@@ -7,9 +7,11 @@ const answerPriority = 3000;
 /** Every open thread has these keys; all but the one in front decline them. */
 export function usePaneKeys(thread: Thread) {
   const { composer, operations } = thread;
+  /** What is typed may be an objection to what the agent asks. */
+  const mayAgree = () => thread.takesKeys && !composer.input.hasContent && !composer.isAnyEditing;
   useShortcuts(
     {
-      "mod+Enter": () => thread.takesKeys && operations.pressRequiredActionPrimary(),
+      "mod+Enter": () => mayAgree() && operations.pressRequiredActionPrimary(),
       Escape: () => thread.takesKeys && operations.pressRequiredActionDefaultNegative(),
     },
     { global: true, priority: answerPriority },
