@@ -22,6 +22,18 @@ test.each<[Omit<ForwardedShortcut, "type">, string]>([
   [{ key: "{", code: "BracketLeft", meta: true, shift: true }, "meta+shift+["],
   [{ key: "?", code: "Slash", shift: true }, "shift+/"],
   [{ key: "†", code: "KeyT", alt: true }, "alt+t"],
+  // German: the place of "/" has "-", and zooms out.
+  [{ key: "-", code: "Slash", control: true }, "ctrl+-"],
+  [{ key: "_", code: "Slash", control: true, shift: true }, "ctrl+shift+_"],
+  [{ key: "/", code: "Digit7", control: true, shift: true }, "ctrl+shift+/"],
+  // Russian, Ukrainian and Greek.
+  [{ key: "л", code: "KeyK", control: true }, "ctrl+k"],
+  [{ key: "Т", code: "KeyN", control: true, shift: true }, "ctrl+shift+n"],
+  [{ key: "б", code: "Comma", control: true }, "ctrl+,"],
+  [{ key: "і", code: "KeyS", control: true }, "ctrl+s"],
+  [{ key: "κ", code: "KeyK", control: true }, "ctrl+k"],
+  // French: the letter counts, not its place.
+  [{ key: "a", code: "KeyQ", control: true }, "ctrl+a"],
   [{ key: " ", code: "Space", control: true }, "ctrl+space"],
   [{ key: "Tab", code: "Tab", control: true, shift: true }, "ctrl+shift+tab"],
   [{ key: "Escape", code: "Escape" }, "escape"],

@@ -32,16 +32,25 @@ const keyWords: Record<string, string> = {
   equals: "=",
 };
 
-/** Keys that type something else while Shift or Alt is held. */
+/** Keys that count by their place whatever they type. */
 const keysByCode: Record<string, string> = {
   BracketLeft: "[",
   BracketRight: "]",
-  Slash: "/",
   Space: "space",
   Tab: "tab",
 };
 
-const keysByCharacter: Record<string, string> = { "{": "[", "}": "]", " ": "space" };
+/** What stands there on an English keyboard; on others it may be a letter, or another sign. */
+const signsByCode: Record<string, string> = {
+  Backquote: "`",
+  Comma: ",",
+  Period: ".",
+  Quote: "'",
+  Semicolon: ";",
+  Slash: "/",
+};
+
+const keysByCharacter: Record<string, string> = { "{": "[", "}": "]", "?": "/", " ": "space" };
 
 /**
  * The chord that an author wrote as "mod+shift+[" or "Ctrl+Comma". A modifier named twice stays
@@ -84,6 +93,16 @@ function chord(key: string, code = "", held: (boolean | undefined)[]): string {
 
 function mainKey(key: string, code: string, isAltHeld: boolean): string {
   // With Alt, macOS types a character of its own: Option+T is "†".
-  const letter = isAltHeld ? /^Key([A-Z])$/.exec(code)?.[1] : undefined;
-  return (letter ?? keysByCode[code] ?? keysByCharacter[key] ?? key).toLowerCase();
+  const isByPlace = isAltHeld || isForeignLetter(key);
+  const placed = keysByCode[code] ?? (isByPlace ? englishKey(code) : undefined);
+  return (placed ?? keysByCharacter[key] ?? key).toLowerCase();
+}
+
+function englishKey(code: string): string | undefined {
+  return /^Key([A-Z])$/.exec(code)?.[1] ?? signsByCode[code];
+}
+
+/** One of another alphabet, in which no chord is written. */
+function isForeignLetter(key: string): boolean {
+  return /^\p{L}$/u.test(key) && !/\p{Script=Latin}/u.test(key);
 }

@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { CopyIcon } from "@phosphor-icons/react/Copy";
 import { useEffect, useEffectEvent, useState } from "react";
 import styled from "styled-components";
+import { shortcutKeyFromEvent } from "#shared/runtime/shortcuts/shortcut-keys.ts";
 import type { ShortcutListItem } from "#shared/runtime/shortcuts/shortcut-store.ts";
 import { Button } from "../../components/button/button.tsx";
 import { ModalHeader } from "../../components/modal/modal-header.tsx";
@@ -74,7 +75,7 @@ export function ShortcutPanel({ shortcuts, debugState, onAction }: ShortcutPanel
     shortcuts.filter((entry) => entry.scope === scope && shortcutMatchesQuery(entry, query));
 
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
-    if (!(event.metaKey || event.ctrlKey) || (event.key !== "/" && event.code !== "Slash")) return;
+    if (!["ctrl+/", "meta+/"].includes(shortcutKeyFromEvent(event))) return;
     event.preventDefault();
     event.stopPropagation();
     close();
