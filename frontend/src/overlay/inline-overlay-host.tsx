@@ -5,6 +5,7 @@ import { i18n } from "#shared/locale/i18n.ts";
 import { inlineLayerAttribute } from "#shared/runtime/overlay/inline-keyboard.ts";
 import { getInlineOverlayBridge } from "#shared/runtime/overlay/inline-overlay-bridge.ts";
 import { useShortcutLayer } from "../components/shortcut/use-shortcut.ts";
+import { documentLayers } from "../components/tokens/layers.ts";
 import { runtime } from "../runtime.ts";
 import { OverlayRoot } from "./overlay-root.tsx";
 
@@ -17,7 +18,7 @@ export const InlineOverlayHost = observer(function InlineOverlayHost() {
     <div
       {...{ [inlineLayerAttribute]: "1" }}
       data-allow-shell-tab-focus="true"
-      style={{ position: "fixed", inset: 0, zIndex: 2147483000, pointerEvents: "none" }}
+      style={{ position: "fixed", inset: 0, zIndex: documentLayers.panels, pointerEvents: "none" }}
     >
       {/* In another language the panels are drawn anew; their openers send them again. */}
       <I18nProvider key={runtime.locale.currentLocale} i18n={i18n}>

@@ -1,6 +1,7 @@
 import { useEffect, useRef } from "react";
 import styled from "styled-components";
 import type { OverlayHostBridge } from "#shared/types/overlay-host.ts";
+import { documentLayers } from "../components/tokens/layers.ts";
 import { windowControlsReserve } from "../components/tokens/sizes.ts";
 import { bindWindowControls } from "../components/window-controls/bind-window-controls.ts";
 import {
@@ -12,7 +13,7 @@ const Strip = styled.div`
   position: fixed;
   top: 0;
   left: 0;
-  z-index: 2147483647;
+  z-index: ${documentLayers.windowControls};
   width: ${windowControlsReserve("mac")}px;
   height: 40px;
   padding-left: 12px;

@@ -87,6 +87,12 @@ export class PaneStore implements RuntimeModule {
     return this.runtime.settings.isOpen || this.runtime.customize.isOpen;
   }
 
+  /** A page lies over the whole shell, which takes no keys, no pointer and no read marks meanwhile. */
+  get isCovered(): boolean {
+    const { accountGate, onboarding } = this.runtime;
+    return accountGate.fullscreenPickerVisible || onboarding.spaceStep !== null;
+  }
+
   @computed get scopeKey(): string | null {
     const { activeSession: session } = this.runtime.session;
     const { currentSpaceId: spaceId } = this.runtime.space;
@@ -149,12 +155,12 @@ export class PaneStore implements RuntimeModule {
     return this.activePane.focused && this.activePane.tabs.activeTabId === tabId;
   }
 
-  /** Whether the tab is in view. An active one may lie under a draft, the settings or a first step, or be folded away. */
+  /** Whether the tab is in view. An active one may lie under a draft or another page, or be folded away. */
   isTabShown(tabId: string | null): boolean {
     const { chat, work } = this;
     const shownTabs = [!work.maximized && chat.shownTab, work.visible && work.activeTab];
-    const isCovered = this.appSurfaceOpen || this.runtime.onboarding.spaceStep !== null;
-    return shownTabs.some((tab) => tab && tab.id === tabId) && !isCovered;
+    const isHidden = this.appSurfaceOpen || this.isCovered;
+    return shownTabs.some((tab) => tab && tab.id === tabId) && !isHidden;
   }
 
   listPanes() {

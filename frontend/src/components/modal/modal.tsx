@@ -15,6 +15,7 @@ import { usePortalContainer } from "../overlay/inside-panel.ts";
 import { KeyLayer } from "../shortcut/key-layer.ts";
 import { smoothCorners } from "../tokens/corners.ts";
 import { fadeIn } from "../tokens/fade-in.ts";
+import { documentLayers } from "../tokens/layers.ts";
 
 export type ModalPlacement = "center" | "top-right";
 export type ModalSurface = "default" | "glass";
@@ -127,7 +128,7 @@ export function Modal({
   onClose,
   maxWidth = 460,
   stageHeight,
-  zIndex = 1000,
+  zIndex = documentLayers.dialog,
   dimBackground = true,
   afterContent,
   overflow = "hidden",

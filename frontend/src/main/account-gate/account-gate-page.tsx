@@ -10,6 +10,7 @@ import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import { runtime } from "../../runtime.ts";
 import { GateMenu } from "../gates/gate-menu.tsx";
 import { listenForEscape } from "../gates/listen-for-escape.ts";
+import { tabRing } from "../tab-ring.ts";
 import { AccountGateCard } from "./account-gate-card.tsx";
 
 const Page = styled.div`
@@ -74,7 +75,7 @@ export const AccountGatePage = observer(function AccountGatePage() {
   useEffect(() => listenForEscape(() => session.hasActiveSession && accountGate.hide()), []);
 
   return (
-    <Page data-allow-shell-tab-focus="true">
+    <Page {...tabRing}>
       <Strip>
         {controlsOnRight ? deviceButton : hasWindowControls && controlsRoom}
         <DragRegion />

@@ -3,6 +3,7 @@ import { type CSSProperties, useState } from "react";
 import styled from "styled-components";
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import { OverlayModal } from "../../components/overlay/overlay-modal.tsx";
+import { shellLayers } from "../../components/tokens/layers.ts";
 import { runtime } from "../../runtime.ts";
 import { AnnouncementCard } from "./announcement-card.tsx";
 import { layOutStack } from "./stack-layout.ts";
@@ -13,7 +14,7 @@ const Stack = styled.div`
   position: fixed;
   bottom: 16px;
   left: 16px;
-  z-index: 900;
+  z-index: ${shellLayers.announcements};
   width: 340px;
   transition: height 0.32s;
 `;

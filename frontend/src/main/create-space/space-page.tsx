@@ -7,6 +7,7 @@ import { AuthFormHeader } from "../../components/forms/auth-form-header.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { runtime } from "../../runtime.ts";
 import { OnboardingUserBar } from "../onboarding/onboarding-user-bar.tsx";
+import { tabRing } from "../tab-ring.ts";
 
 const Page = styled.div`
   display: flex;
@@ -38,7 +39,7 @@ interface SpacePageProps {
 export const SpacePage = observer(function SpacePage({ title, text, children }: SpacePageProps) {
   const { shell, space } = runtime;
   return (
-    <Page data-allow-shell-tab-focus="true">
+    <Page {...tabRing}>
       <Column>
         <AuthFormHeader title={title} subtitle={text} />
         {children}

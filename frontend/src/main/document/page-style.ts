@@ -3,6 +3,7 @@ import { bootLogoStyle } from "../../components/boot-logo/boot-logo.tsx";
 import { textFields } from "../../components/field/text-fields.ts";
 import { GlobalThemeStyle } from "../../components/global-style/global-theme-style.ts";
 import { tint } from "../../components/tokens/colors.ts";
+import { documentLayers } from "../../components/tokens/layers.ts";
 
 /** What can be selected in a page that otherwise behaves like a native window. */
 const selectable = [
@@ -89,7 +90,7 @@ const bootOverlay = `
 #boot-overlay {
   position: fixed;
   inset: 0;
-  z-index: 100000;
+  z-index: ${documentLayers.bootOverlay};
   display: flex;
   align-items: center;
   justify-content: center;
@@ -106,7 +107,7 @@ const windowControls = `
   position: fixed;
   top: 0;
   left: 0;
-  z-index: 2147483647;
+  z-index: ${documentLayers.windowControls};
   width: 66px;
   height: 40px;
   padding-left: 12px;

@@ -1,6 +1,8 @@
 import { type ReactNode, useEffect, useState } from "react";
 import type { ViewSuspendSource } from "#shared/types/shell-bridge.ts";
 import { SIDEBAR_REVEAL_CHECK_EVENT } from "../../components/resizable/boot-cover.ts";
+import { useShortcutLayer } from "../../components/shortcut/use-shortcut.ts";
+import { coverLayers } from "../../components/tokens/layers.ts";
 import { useViewSuspension } from "../frame/use-view-suspension.ts";
 import { GateFade } from "./gate-fade.tsx";
 
@@ -14,7 +16,7 @@ interface BlockingGateProps {
   children: ReactNode;
 }
 
-/** Covers the screen at once, and stays for its fade when it is no longer wanted. */
+/** Covers the screen at once, takes its keys, and stays for its fade when it is no longer wanted. */
 export function BlockingGate(props: BlockingGateProps) {
   const { visible, fadeMs } = props;
   const [isMounted, setMounted] = useState(visible);
@@ -37,6 +39,9 @@ export function BlockingGate(props: BlockingGateProps) {
 
 function Cover({ source, ...layer }: BlockingGateProps) {
   useViewSuspension(source);
+  // Not those that open above it, whose layers come later.
+  useShortcutLayer(layer.visible ? source : null, {});
   const className = layer.visible ? "boot-gate-layer is-blocking" : "boot-gate-layer";
-  return <GateFade {...layer} interactive position="absolute" zIndex={10} className={className} />;
+  const shape = { interactive: true, position: "absolute", zIndex: coverLayers.gate } as const;
+  return <GateFade {...layer} {...shape} className={className} />;
 }

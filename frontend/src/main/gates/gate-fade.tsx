@@ -52,6 +52,7 @@ export function GateFade({
   return (
     <Layer
       className={className}
+      inert={!visible}
       style={{
         position,
         zIndex,

@@ -36,7 +36,7 @@ export function installKeyboardLayer(runtime: AppRuntime): Disposer {
     ...bindings.map(([key, name, handler, options]) =>
       runtime.shortcut.register(key, handler, { ...options, name, global: true }),
     ),
-    ...followApplicationMenu(commands),
+    ...followApplicationMenu(commands, runtime),
     holdTabSwitcher(runtime),
     followModifiers(modifierHoldState),
   );
@@ -99,28 +99,34 @@ function windowShortcuts(commands: WindowCommands, { frame }: AppRuntime): Bindi
   ];
 }
 
-function followApplicationMenu(commands: WindowCommands): (Disposer | undefined)[] {
+function followApplicationMenu(
+  commands: WindowCommands,
+  { panes }: AppRuntime,
+): (Disposer | undefined)[] {
   const menu = window.tovane?.menu;
+  // The menu knows nothing of what covers the page.
+  const unlessCovered = (act: () => unknown) => () => void (panes.isCovered || act());
   return [
-    menu?.onCloseTab?.(() => commands.closeCurrentTab()),
-    menu?.onNewTab?.(() => commands.openBlankPage()),
-    menu?.onNewIncognitoTab?.(() => commands.openBlankPage({ incognito: true })),
-    menu?.onReopenTab?.(() => commands.reopenTab()),
-    menu?.onPrevTab?.(() => commands.stepTab("prev")),
-    menu?.onNextTab?.(() => commands.stepTab("next")),
-    menu?.onToggleBookmark?.(() => commands.toggleBookmark()),
-    menu?.onToggleBookmarksBar?.(() => commands.toggleBookmarksBar()),
-    menu?.onImportBrowserData?.(() => commands.importBrowserData()),
+    menu?.onCloseTab?.(unlessCovered(() => commands.closeCurrentTab())),
+    menu?.onNewTab?.(unlessCovered(() => commands.openBlankPage())),
+    menu?.onNewIncognitoTab?.(unlessCovered(() => commands.openBlankPage({ incognito: true }))),
+    menu?.onReopenTab?.(unlessCovered(() => commands.reopenTab())),
+    menu?.onPrevTab?.(unlessCovered(() => commands.stepTab("prev"))),
+    menu?.onNextTab?.(unlessCovered(() => commands.stepTab("next"))),
+    menu?.onToggleBookmark?.(unlessCovered(() => commands.toggleBookmark())),
+    menu?.onToggleBookmarksBar?.(unlessCovered(() => commands.toggleBookmarksBar())),
+    menu?.onImportBrowserData?.(unlessCovered(() => commands.importBrowserData())),
   ];
 }
 
-function holdTabSwitcher({ shortcut, tabs }: AppRuntime): Disposer {
+function holdTabSwitcher({ panes, shortcut, tabs }: AppRuntime): Disposer {
   const isMac = isMacPlatform();
   return shortcut.registerHeldShortcut({
     id: "tab-switcher",
     triggerKeys: isMac ? ["alt+tab", "alt+shift+tab"] : ["ctrl+space", "ctrl+shift+space"],
     releaseKeys: [isMac ? "alt" : "control"],
-    onTrigger: ({ key }) => tabs.cycleSwitcherFocus(key.includes("shift") ? "prev" : "next"),
+    onTrigger: ({ key }) =>
+      panes.isCovered || tabs.cycleSwitcherFocus(key.includes("shift") ? "prev" : "next"),
     onRelease: () => tabs.commitSwitcherFocus(),
   });
 }

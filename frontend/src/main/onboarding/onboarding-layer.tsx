@@ -3,13 +3,15 @@ import styled from "styled-components";
 import { FieldError } from "../../components/form/field-parts.tsx";
 import { AuthFormHeader } from "../../components/forms/auth-form-header.tsx";
 import { KeyLayer } from "../../components/shortcut/key-layer.ts";
+import { coverLayers } from "../../components/tokens/layers.ts";
 import { spacing } from "../../components/tokens/sizes.ts";
+import { tabRing } from "../tab-ring.ts";
 import { OnboardingUserBar } from "./onboarding-user-bar.tsx";
 
 const Layer = styled.div`
   position: fixed;
   inset: 0;
-  z-index: 50;
+  z-index: ${coverLayers.firstSteps};
   display: flex;
   padding-block: 64px;
   overflow: auto;
@@ -44,7 +46,7 @@ interface OnboardingLayerProps {
 /** Covers the window with one step, and takes the keys from the shell under it. */
 export function OnboardingLayer({ title, subtitle, children }: OnboardingLayerProps) {
   return (
-    <Layer data-allow-shell-tab-focus="true">
+    <Layer {...tabRing}>
       <KeyLayer />
       <Card>
         <AuthFormHeader title={title} subtitle={subtitle} />

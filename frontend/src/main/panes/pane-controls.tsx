@@ -6,6 +6,7 @@ import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import styled from "styled-components";
 import { ChromeIconButton } from "../../components/button/chrome-icon-button.tsx";
+import { shellLayers } from "../../components/tokens/layers.ts";
 import { spacing, titleStripHeight } from "../../components/tokens/sizes.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import { runtime } from "../../runtime.ts";
@@ -19,7 +20,7 @@ const Corner = styled.div`
   position: absolute;
   top: ${(titleStripHeight - buttonSize) / 2}px;
   right: calc(${spacing.field}px + var(--window-controls-right));
-  z-index: 20;
+  z-index: ${shellLayers.paneControls};
   display: flex;
 `;
 

@@ -21,7 +21,7 @@ const searchThreshold = 6;
 export const PlainSettingsPage = observer(function PlainSettingsPage() {
   const section = runtime.settings.openSectionId;
   return (
-    <Page data-allow-shell-tab-focus="true">
+    <Page>
       <PageHeader>
         <PageTitle>{t`Settings`}</PageTitle>
         <PageDescription>{t`Your choices follow you to every device.`}</PageDescription>

@@ -7,6 +7,7 @@ import { useShortcut } from "../../components/shortcut/use-shortcut.ts";
 import { runtime } from "../../runtime.ts";
 import { useViewSuspension } from "../frame/use-view-suspension.ts";
 import { CustomizePanel, SettingsView } from "../places.tsx";
+import { tabRing } from "../tab-ring.ts";
 
 const Surface = styled.section`
   position: relative;
@@ -32,7 +33,7 @@ export const AppSurfaceHost = observer(function AppSurfaceHost() {
   useShortcut("escape", close, { name: t`Close` }, [surface]);
 
   return (
-    <Surface data-app-surface={surface}>
+    <Surface data-app-surface={surface} {...tabRing}>
       {surface === "settings" ? <SettingsView /> : <CustomizePanel />}
       <CloseButton $size={26} aria-label={t`Close`} onClick={close}>
         <XIcon />

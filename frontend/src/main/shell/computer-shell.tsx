@@ -9,7 +9,7 @@ export const ComputerShell = observer(function ComputerShell() {
   return (
     <ShellSession>
       <WindowShortcuts />
-      <ShellRow>
+      <ShellRow inert={runtime.panes.isCovered}>
         {hasChrome && <ComputerModeSidebar />}
         <WorkPanes />
         {hasChrome && <ShortcutPanelHost />}

@@ -2,8 +2,10 @@ import { type ReactNode, useEffect } from "react";
 import styled from "styled-components";
 import { runtime } from "../../runtime.ts";
 
+/** Nothing in it rises above what covers it. */
 export const ShellRow = styled.div`
   position: relative;
+  isolation: isolate;
   display: flex;
   flex: 1;
   min-height: 0;

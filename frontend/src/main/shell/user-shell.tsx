@@ -16,12 +16,12 @@ const WorkspaceRow = styled.main`
 
 /** The window of a user, and of nobody where the platform lets a visitor in. */
 export const UserShell = observer(function UserShell() {
-  const { announcements, frame, onboarding, terminal } = runtime;
+  const { announcements, frame, panes, terminal } = runtime;
   const hasChrome = !frame.isFullScreen;
   useUserShortcuts();
 
   return (
-    <ShellRow inert={onboarding.spaceStep !== null}>
+    <ShellRow inert={panes.isCovered}>
       {frame.showAppSidebar && <Place.WindowShortcuts />}
       {hasChrome && frame.showAppSidebar && <Place.Sidebar />}
       <WorkspaceRow data-workspace>

@@ -2,6 +2,7 @@ import { observer } from "mobx-react-lite";
 import { type ReactNode, useEffect } from "react";
 import styled from "styled-components";
 import { suspendNativeViews } from "#shared/runtime/frame/native-views.ts";
+import { shellLayers } from "../../components/tokens/layers.ts";
 import { titleStripHeight } from "../../components/tokens/sizes.ts";
 import { runtime } from "../../runtime.ts";
 
@@ -19,7 +20,7 @@ const Wrapper = styled.div`
   &[data-floating] {
     position: absolute;
     inset: 0 auto 0 0;
-    z-index: 50;
+    z-index: ${shellLayers.sidebar};
     border-radius: 0 var(--radius-lg) var(--radius-lg) 0;
     background: var(--shell-chrome-bg);
     box-shadow: 8px 0 28px rgb(0 0 0 / 34%);
@@ -29,7 +30,7 @@ const Wrapper = styled.div`
 const EdgeStrip = styled.div`
   position: absolute;
   inset: ${titleStripHeight}px auto 0 0;
-  z-index: 30;
+  z-index: ${shellLayers.sidebarEdge};
   width: ${edgePeekStripWidthPx}px;
   -webkit-app-region: no-drag;
 `;
@@ -37,7 +38,7 @@ const EdgeStrip = styled.div`
 const Backdrop = styled.div`
   position: absolute;
   inset: 0;
-  z-index: 40;
+  z-index: ${shellLayers.sidebarBackdrop};
   background: rgb(0 0 0 / 28%);
   transition: opacity 160ms, visibility 160ms;
 

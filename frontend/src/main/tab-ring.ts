@@ -1,0 +1,30 @@
+import { textFields } from "../components/field/text-fields.ts";
+
+/** For a page that covers others: Tab leads into it from anywhere else, and then goes round in it. */
+export const tabRing = { "data-allow-shell-tab-focus": "true", "data-tab-ring": "" } as const;
+
+const focusable = `a[href], button, select, ${textFields}, [tabindex]`;
+
+/** The page that covers all others, if one does. */
+export function topTabRing(page: Document): Element | undefined {
+  return [...page.querySelectorAll("[data-tab-ring]")].filter(isReachable).at(-1);
+}
+
+/** Moves the focus into the page, or from its one end to the other. Between them the browser does it. */
+export function stepIntoRing(ring: Element, from: Element | null, isBackward: boolean): boolean {
+  const stops = [...ring.querySelectorAll<HTMLElement>(focusable)].filter(isTabStop);
+  if (isBackward) stops.reverse();
+  const isWithin = from !== null && from !== ring && ring.contains(from);
+  if (isWithin && from !== stops.at(-1)) return false;
+  stops[0]?.focus();
+  return true;
+}
+
+function isTabStop(element: HTMLElement): boolean {
+  return element.tabIndex >= 0 && !element.matches(":disabled") && isReachable(element);
+}
+
+function isReachable(element: Element): boolean {
+  const isInView = element.checkVisibility({ visibilityProperty: true });
+  return isInView && !element.closest('[inert], [aria-hidden="true"]');
+}
