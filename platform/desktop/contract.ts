@@ -367,6 +367,8 @@ export interface LoadError extends Error {
 
 export interface WindowOpenRequest {
   url: string;
+  /** As in `FrameNavigation`. */
+  isPressed: boolean;
   disposition: WindowDisposition;
 }
 
@@ -423,6 +425,11 @@ export interface FrameNavigation {
   url: string;
   /** The frame that navigates, with the address that it still shows. */
   frame: { url: string };
+  /**
+   * Whether the user has just pressed something in that frame. Each press counts until something comes of it:
+   * a window, or a navigation that was prevented. The page's own document needs none.
+   */
+  isPressed: boolean;
 }
 
 export type ConsoleLevel = "debug" | "info" | "warning" | "error";

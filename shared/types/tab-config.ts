@@ -22,6 +22,8 @@ export interface NewTabConfig {
   incognito?: boolean;
   // The rest is never stored, and never taken from outside.
   input?: { text?: string };
+  /** What a link wants to have asked. The user decides whether it goes into the box. */
+  proposal?: string;
   allowIncognito?: boolean;
   conversationOnly?: boolean;
   computerLanding?: boolean;

@@ -28,14 +28,16 @@ test.for<[isPackaged: boolean, url: string, goesTo: "page" | "links" | "system" 
   expect(argumentsOf(host, "openExternal")).toEqual(goesTo === "system" ? [[url]] : []);
 });
 
-test("an embedded frame stays on its site", async () => {
+test("an embedded frame stays on its site, and opens a link only when the user has pressed it", async () => {
   const { host, page } = await openWindow();
   const from = { isMainFrame: false, isSameDocument: false, frame: { url: "https://a.example/" } };
   const prevent = vi.fn();
   for (const url of ["https://a.example/next", "https://b.example/"]) {
-    host.fire(page, "will-frame-navigate", { ...from, url }, prevent);
+    for (const isPressed of [false, true]) {
+      host.fire(page, "will-frame-navigate", { ...from, url, isPressed }, prevent);
+    }
   }
-  expect(prevent).toHaveBeenCalledOnce();
+  expect(prevent).toHaveBeenCalledTimes(2);
   expect(argumentsOf(host, "openExternal")).toEqual([["https://b.example/"]]);
 });
 

@@ -154,8 +154,8 @@ export class ShellWindow {
   /** Any document in this page gets the bridge, and with it the session tokens. */
   private guardNavigation() {
     const { page } = this.window;
-    page.setWindowOpenHandler(({ url }) => {
-      this._openUrl(url);
+    page.setWindowOpenHandler(({ url, isPressed }) => {
+      if (isPressed) this._openUrl(url);
       return "deny";
     });
     for (const event of ["will-navigate", "will-redirect"] as const) {
@@ -168,7 +168,8 @@ export class ShellWindow {
     page.on("will-frame-navigate", (navigation, prevent) => {
       if (!leavesEmbed(navigation)) return;
       prevent();
-      this._openUrl(navigation.url);
+      // Else a page in a reply could open whatever it likes, as often as it likes.
+      if (navigation.isPressed) this._openUrl(navigation.url);
     });
   }
 

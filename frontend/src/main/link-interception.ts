@@ -18,13 +18,28 @@ export function installLinkInterception(open: OpenLink) {
     const link = event.target instanceof Element && event.target.closest("a[href]");
     if (link && (event.metaKey || event.ctrlKey)) event.preventDefault();
   });
-  window.addEventListener("message", ({ data, source }) => {
+  let openedAt = Number.NEGATIVE_INFINITY;
+  window.addEventListener("message", (event: ActivationMessage) => {
+    const { data, timeStamp } = event;
     if (data?.type !== "tovane-preview-link" || typeof data.url !== "string") return;
-    if (isEmbeddedFrame(source)) open(data.url, { activate: !data.meta });
+    if (!isPressed(event) || timeStamp - openedAt < pressLastsMs) return;
+    openedAt = timeStamp;
+    open(data.url, { activate: !data.meta });
   });
 }
 
-function isEmbeddedFrame(source: MessageEventSource | null): boolean {
-  const frames = document.querySelectorAll("iframe");
-  return source !== null && Array.from(frames).some((frame) => frame.contentWindow === source);
+/** Says also what the sender knows of the user, if its page asks for that: `includeUserActivation`. */
+type ActivationMessage = MessageEvent & { userActivation?: { isActive: boolean } | null };
+
+/** So long a browser takes a press for the cause of what a page does. One press opens one link. */
+const pressLastsMs = 5_000;
+
+/** Whether the user has just pressed something in the embedded page that speaks. */
+function isPressed({ source, userActivation }: ActivationMessage): boolean {
+  const frames = Array.from(document.querySelectorAll("iframe"));
+  const frame = frames.find(({ contentWindow }) => contentWindow === source);
+  if (!source || !frame) return false;
+  if ("userActivation" in MessageEvent.prototype) return userActivation?.isActive === true;
+  // Other browsers know only of presses anywhere, and where the keyboard is.
+  return navigator.userActivation?.isActive === true && document.activeElement === frame;
 }

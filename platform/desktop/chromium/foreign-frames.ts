@@ -7,15 +7,16 @@ import type { DevTools, DevToolsSession } from "./devtools.ts";
 export async function followForeignFrames(
   devTools: DevTools,
   session: DevToolsSession,
-  prepare: (frame: DevToolsSession) => Promise<unknown>,
+  prepare: (frame: DevToolsSession, frameId: string) => Promise<unknown>,
 ): Promise<void> {
   session.on("Target.attachedToTarget", async ({ sessionId, targetInfo }) => {
     const target = devTools.session(sessionId);
     if (targetInfo.type === "iframe") {
       // A frame that goes meanwhile needs nothing more.
-      await Promise.all([prepare(target), followForeignFrames(devTools, target, prepare)]).catch(
-        () => {},
-      );
+      await Promise.all([
+        prepare(target, targetInfo.targetId),
+        followForeignFrames(devTools, target, prepare),
+      ]).catch(() => {});
     }
     target.tell("Runtime.runIfWaitingForDebugger");
   });

@@ -8,6 +8,8 @@ export type PageReport =
   | { type: "focus" }
   /** The place is one on the screen. */
   | { type: "mouse-down"; x: number; y: number }
+  /** A key that can open a link, in an embedded page. */
+  | { type: "press" }
   /** The page wants to open an address that is no web address. */
   | { type: "link"; url: string }
   | { type: "pointer"; event: PointerEventType; x: number; y: number }
@@ -35,6 +37,13 @@ export function runPageAgent() {
     true,
   );
   addEventListener("focus", () => report({ type: "focus" }));
+  if (!isTop) {
+    addEventListener(
+      "keydown",
+      ({ isTrusted, key }) => isTrusted && /^(Enter| )$/.test(key) && report({ type: "press" }),
+      true,
+    );
+  }
 
   // Such a click would replace the page by an error document, and no request is made for it.
   const { navigation } = window as unknown as { navigation?: EventTarget };

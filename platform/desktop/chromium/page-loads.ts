@@ -4,6 +4,7 @@ import { fromPageUrl, toPageUrl } from "#shared/url/scheme-url.ts";
 import type { LoadError, PageEvents } from "../contract.ts";
 import { abortedLoad, checkAddress, loadError } from "../load-error.ts";
 import type { DevToolsSession } from "./devtools.ts";
+import type { FramePresses } from "./frame-presses.ts";
 import { PageHistory } from "./page-history.ts";
 
 type NavigationStart = Protocol.Page.FrameStartedNavigatingEvent;
@@ -11,6 +12,7 @@ type NavigationStart = Protocol.Page.FrameStartedNavigatingEvent;
 interface LoadingPage {
   fire<Name extends keyof PageEvents>(name: Name, ...values: PageEvents[Name]): void;
   readonly target: { session: Promise<DevToolsSession> };
+  readonly presses: FramePresses;
 }
 
 /** A call of `loadURL` that has not been answered. */
@@ -139,10 +141,11 @@ export class PageLoads {
   }
 
   /** Asks whether a document may be opened, unless the program itself wants it. */
-  isPrevented(pageUrl: string, isMainFrame: boolean, frameUrl: string): boolean {
+  isPrevented(pageUrl: string, frame: string | null, frameUrl: string): boolean {
+    const isMainFrame = frame === null;
     const isWanted = isMainFrame && this.isExpected(pageUrl);
     const isPrevented =
-      !isWanted && this.asksToLeave(fromPageUrl(pageUrl), isMainFrame, fromPageUrl(frameUrl));
+      !isWanted && this.asksToLeave(fromPageUrl(pageUrl), frame, fromPageUrl(frameUrl));
     if (!isMainFrame) return isPrevented;
     this.isMoving = false;
     this.expectedUrl = null;
@@ -161,14 +164,23 @@ export class PageLoads {
     return isPrevented;
   }
 
-  asksToLeave(url: string, isMainFrame: boolean, frameUrl: string): boolean {
+  /** Without a `frame` it is the page's own document that wants to go. */
+  asksToLeave(url: string, frame: string | null, frameUrl: string): boolean {
     let isPrevented = false;
     const prevent = () => {
       isPrevented = true;
     };
-    const frame = { url: frameUrl };
-    const details = { isMainFrame, isSameDocument: false, url, frame };
+    const { presses } = this.page;
+    const isMainFrame = frame === null;
+    const details = {
+      isMainFrame,
+      isSameDocument: false,
+      url,
+      frame: { url: frameUrl },
+      isPressed: presses.isPressed(frame),
+    };
     this.page.fire("will-frame-navigate", details, prevent);
+    if (isPrevented) presses.spend(frame);
     if (isMainFrame) this.page.fire("will-navigate", url, prevent);
     return isPrevented;
   }

@@ -1,5 +1,5 @@
 import type { Protocol } from "devtools-protocol";
-import { fromPageUrl } from "#shared/url/scheme-url.ts";
+import { fromPageUrl, toPageUrl } from "#shared/url/scheme-url.ts";
 import type { ConsoleLevel, Point, WindowDisposition } from "../contract.ts";
 import type { ChromiumHost } from "./host.ts";
 import type { HostPageReport } from "./host-page.ts";
@@ -21,19 +21,26 @@ const consoleLevels: Record<string, ConsoleLevel> = {
   assert: "error",
 };
 
+function originOf(url: string): string {
+  return URL.canParse(url) ? new URL(url).origin : url;
+}
+
 /** Makes events and answers of what a page's documents and its window tell about it. */
 export class PageReports {
   title = "";
   isAudible = false;
+  /** The embedded frame that has the keyboard; null for the page's own document. */
+  private focusedFrame: string | null = null;
 
   constructor(
     private readonly host: ChromiumHost,
     private readonly page: ChromiumPage,
   ) {}
 
-  /** From the agent in one of the page's documents. */
-  receive(report: PageReport | KeyReport, isMainFrame: boolean) {
+  /** From the agent in the page's own document, or in that of an embedded frame. */
+  receive(report: PageReport | KeyReport, frame: string | null) {
     const { page, host } = this;
+    const isMainFrame = frame === null;
     switch (report.type) {
       case "document":
         this.title = "";
@@ -49,17 +56,22 @@ export class PageReports {
         page.fire("theme-color", report.color);
         break;
       case "focus":
+        this.focusedFrame = frame;
         host.focus.givePage(page.place.window, page);
         break;
       case "key":
         host.keys.receive(page, report);
         break;
+      case "press":
+        if (!isMainFrame) page.presses.note(frame);
+        break;
       case "mouse-down":
+        if (!isMainFrame) page.presses.note(frame);
         host.screen.notePointer({ x: report.x, y: report.y });
         page.fire("mouse-down");
         break;
       case "link":
-        page.loads.asksToLeave(report.url, isMainFrame, page.loads.url);
+        page.loads.asksToLeave(report.url, frame, page.loads.url);
         break;
       case "pointer":
         page.fire("input-event", report.event, report.x, report.y);
@@ -83,15 +95,20 @@ export class PageReports {
         break;
       case "window-open": {
         const disposition = dispositions[report.disposition] ?? "other";
-        const decision = page.decideWindowOpen({ url: fromPageUrl(report.url), disposition });
+        const opener = page.presses.takeOpener(report.url);
+        const isPressed = page.presses.isPressed(opener);
+        page.presses.spend(opener);
+        const url = fromPageUrl(report.url);
+        const decision = page.decideWindowOpen({ url, isPressed, disposition });
         if (decision === "allow") this.host.windows.openFor(page, report.url);
         break;
       }
       case "permission": {
-        const origin = URL.canParse(report.url) ? new URL(report.url).origin : report.url;
         const { permission, request } = report;
-        const hasBridge = page.options.bridge !== undefined;
-        const isAllowed = page.session.allows({ page, origin, permission }, hasBridge);
+        const origin = originOf(this.askingUrl(report));
+        const isOwnPage =
+          page.options.bridge !== undefined && origin === originOf(toPageUrl(page.loads.url));
+        const isAllowed = page.session.allows({ page, origin, permission }, isOwnPage);
         page.place.window.link.call("answerPermission", request, isAllowed);
         break;
       }
@@ -106,6 +123,12 @@ export class PageReports {
     const line = (frame?.lineNumber ?? -1) + 1;
     const level = consoleLevels[type] ?? "info";
     this.page.fire("console-message", level, text, fromPageUrl(frame?.url ?? ""), line);
+  }
+
+  /** Chromium names the page, whichever of its frames has asked. The clipboard is open to the focused one alone. */
+  private askingUrl({ permission, url }: { permission: string; url: string }): string {
+    if (this.focusedFrame === null || !permission.startsWith("clipboard")) return url;
+    return this.host.frames.find(this.focusedFrame)?.url ?? "";
   }
 
   /** An embedded page knows its own place in it only. */

@@ -27,6 +27,8 @@ export class PageTarget {
   hasCrashed = false;
   /** Where the agent of the page's own document runs. */
   agentContext = { id: 0, uniqueId: "" };
+  /** The embedded frames of the same site, by the context of their agent. */
+  private readonly frameContexts = new Map<number, string>();
   readonly keys: PageKeys;
   private storage: StorageAccess | null = null;
   private followsPointer = false;
@@ -142,19 +144,30 @@ export class PageTarget {
   }
 
   private follow(session: DevToolsSession) {
-    const { reports, calls } = this.page;
+    const { reports, calls, presses } = this.page;
     session.on("Runtime.executionContextCreated", ({ context }) => {
-      if (context.name !== agentWorld || context.auxData?.frameId !== this.id) return;
+      if (context.name !== agentWorld) return;
+      const frameId = context.auxData?.frameId;
+      if (frameId !== this.id) {
+        this.frameContexts.set(context.id, frameId);
+        return;
+      }
       this.agentContext = context;
       this.hasCrashed = false;
       // Another site's document can have another process.
       this.host.processes.forget(this.id);
     });
+    session.on("Runtime.executionContextDestroyed", ({ executionContextId }) =>
+      this.frameContexts.delete(executionContextId),
+    );
+    session.on("Runtime.executionContextsCleared", () => this.frameContexts.clear());
     session.on("Runtime.bindingCalled", ({ payload, executionContextId }) => {
       const isMainFrame = executionContextId === this.agentContext.id;
-      if (!payload.startsWith("[")) reports.receive(JSON.parse(payload), isMainFrame);
+      const frame = isMainFrame ? null : (this.frameContexts.get(executionContextId) ?? "");
+      if (!payload.startsWith("[")) reports.receive(JSON.parse(payload), frame);
       else if (isMainFrame) calls.receive(payload);
     });
+    session.on("Page.windowOpen", ({ url }) => presses.noteOpener(url, null));
     session.on("Runtime.consoleAPICalled", (message) => {
       reports.receiveConsole(message);
       // Otherwise what was logged could never be freed.
@@ -166,7 +179,7 @@ export class PageTarget {
 
   /** A page that loads before all this is done could run without its bridge. */
   private async prepare(session: DevToolsSession) {
-    const { options, calls, reports, tools } = this.page;
+    const { options, calls, presses, reports, tools } = this.page;
     const { bridge, mainWorldScripts = [] } = options;
     const scripts: [source: string, world?: string][] = [];
     if (bridge !== undefined) {
@@ -177,10 +190,11 @@ export class PageTarget {
     const { devTools } = await this.host.browser;
     await Promise.all([
       this.watchDocuments(session),
-      followForeignFrames(devTools, session, (frame) => {
+      followForeignFrames(devTools, session, (frame, id) => {
         frame.on("Runtime.bindingCalled", ({ payload }) =>
-          reports.receive(JSON.parse(payload), false),
+          reports.receive(JSON.parse(payload), id),
         );
+        frame.on("Page.windowOpen", ({ url }) => presses.noteOpener(url, id));
         return this.watchDocuments(frame);
       }),
       bridge?.includes(pathForFile) && answerFilePaths(session, () => tools.isOpen),

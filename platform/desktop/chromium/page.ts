@@ -11,6 +11,7 @@ import type {
 } from "../contract.ts";
 import { PngImage } from "../images.ts";
 import { Listeners } from "../listeners.ts";
+import { FramePresses } from "./frame-presses.ts";
 import type { ChromiumHost } from "./host.ts";
 import { PageCalls } from "./page-calls.ts";
 import { ChromiumDebugger } from "./page-debugger.ts";
@@ -45,6 +46,7 @@ export class ChromiumPage implements WebContents {
   readonly calls: PageCalls;
   readonly reports: PageReports;
   readonly tools: PageTools;
+  readonly presses = new FramePresses();
   readonly target: PageTarget;
   private readonly listeners = new Listeners<PageEvents>();
   private isGone = false;

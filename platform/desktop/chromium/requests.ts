@@ -107,10 +107,11 @@ export class Requests {
     });
   }
 
-  private isPrevented(paused: PausedRequest, { page, isMainFrame, url }: FrameOwner): boolean {
+  private isPrevented(paused: PausedRequest, owner: FrameOwner): boolean {
+    const { page, isMainFrame, url } = owner;
     const target = paused.request.url + (paused.request.urlFragment ?? "");
     if (paused.redirectedRequestId) return isMainFrame && page.loads.isRedirectPrevented(target);
-    return page.loads.isPrevented(target, isMainFrame, url);
+    return page.loads.isPrevented(target, isMainFrame ? null : paused.frameId, url);
   }
 
   private async serve(

@@ -73,9 +73,9 @@ export class ChromiumSession implements Session {
     this.decidePermission = decide;
   }
 
-  /** Sites that the program's own pages have opened share their session, but not their rights. */
-  allows(request: PermissionRequest, hasBridge: boolean): boolean {
-    return (this.isOwn && hasBridge) || !!this.decidePermission?.(request);
+  /** Sites that the program's own pages open or embed share their session, but not their rights. */
+  allows(request: PermissionRequest, isOwnPage: boolean): boolean {
+    return (this.isOwn && isOwnPage) || !!this.decidePermission?.(request);
   }
 
   clearStorageData(): Promise<void> {

@@ -78,6 +78,16 @@ test("a link that fills a new conversation keeps what was typed there before", a
   expect(input.text).toBe("unsent\n\nHello");
 });
 
+test("a link only proposes a message, which joins what was typed once the user takes it", async () => {
+  const { chat, runtime } = await startPage();
+  chat.openNew().input.setText("unsent");
+  await runtime.panes.navigation.smartOpenUrl("tovane://new?prompt=Hello");
+  const draft = chat.draft;
+  expect([draft?.input.text, draft?.proposal]).toEqual(["unsent", "Hello"]);
+  draft?.takeProposal();
+  expect([draft?.input.text, draft?.proposal]).toEqual(["unsent\n\nHello", null]);
+});
+
 test("a new conversation is kept while it is typed, and its first message makes the thread", async () => {
   const { answered, chat, runtime, storedDrafts, submit } = await startPage();
   chat.openNew().input.setText(HELLO);

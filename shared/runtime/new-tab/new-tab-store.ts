@@ -25,6 +25,8 @@ export class NewTabStore {
   readonly conversationOnly: boolean;
   readonly previewComputerLanding: boolean;
   @observable accessor incognitoOverride: boolean | null;
+  /** The message of a link. Whoever made that may want something else than the user. */
+  @observable accessor proposal: string | null;
   @observable accessor selectedStarterId: PromptCategory | null = null;
 
   private isSending = false;
@@ -43,6 +45,7 @@ export class NewTabStore {
     this.conversationOnly = options.conversationOnly === true;
     this.previewComputerLanding = options.computerLanding === true;
     this.incognitoOverride = this.allowIncognito ? (options.incognito ?? null) : null;
+    this.proposal = options.proposal || null;
     const texts = [this.input.submitText, options.input?.text];
     this.input.setText(texts.filter(Boolean).join("\n\n"));
   }
@@ -111,6 +114,19 @@ export class NewTabStore {
 
   toggleIncognito() {
     this.setIncognito(!this.incognito);
+  }
+
+  @action takeProposal() {
+    const { input, proposal } = this;
+    this.proposal = null;
+    if (!proposal) return;
+    input.setText([input.submitText, proposal].filter(Boolean).join("\n\n"));
+    input.requestFocusEnd();
+  }
+
+  @action dismissProposal() {
+    this.proposal = null;
+    this.input.requestFocusEnd();
   }
 
   cycleThreadMode() {

@@ -109,7 +109,8 @@ export class ChatPane extends Pane {
   /** A draft that is open stays, unless the request brings something of its own. */
   @action openNew(config: NewTabConfig = { type: "new" }): NewTabStore {
     const { panes } = this.runtime;
-    const isFresh = config.input || config.computerLanding || config.defaultMode === "browse";
+    const isFresh =
+      config.input || config.proposal || config.computerLanding || config.defaultMode === "browse";
     this.homeOpen = false;
     panes.closeAppSurfaces();
     if (this.draft && !isFresh) return this.draft;

@@ -16,6 +16,7 @@ import { IncognitoNotice } from "../../composer/landing/incognito-notice.tsx";
 import { LandingIntro } from "../../composer/landing/landing-intro.tsx";
 import { CentringSpacer } from "./centring-spacer.tsx";
 import { NewTabBox, NewTabSuggestionList } from "./new-tab-box.tsx";
+import { PromptProposal } from "./prompt-proposal.tsx";
 
 // The draft of the chat column shows none of these.
 const NewTabToolbar = onDemand(async () => (await import("./new-tab-toolbar.tsx")).NewTabToolbar);
@@ -107,6 +108,7 @@ export const NewTabView = observer(function NewTabView({ tab, engine }: NewTabVi
               <NewTabBox {...{ composer, chatInput }} />
             </Positioned>
           </Positioned>
+          <PromptProposal tab={tab} />
           <StarterSlot composer={composer} />
           {incognito && (
             <NoticeSlot>

@@ -35,7 +35,7 @@ export async function resolveOpenRoute(
       return open({ type: "thread", threadId, scrollToMessageId: route.messageId });
     }
     case "new":
-      return open({ type: "new", input: route.prompt ? { text: route.prompt } : undefined });
+      return open({ type: "new", proposal: route.prompt });
     case "settings":
       return settings.open(route.section);
     case "customize":
