@@ -96,10 +96,22 @@ test("a deleted thread takes its turn, messages and children along, for good", a
   }
 });
 
-test("the sidebar has the main thread and the five with the newest messages", async () => {
-  const others = Array.from({ length: 6 }, () => new TestThread(service, anna));
-  const slots = () => [thread, ...others].map(({ row }) => row?.sidebar_slot);
+/** An agent's main thread and others, which have got a message one after the other. */
+async function startChats(count: number) {
+  const others = Array.from({ length: count }, () => new TestThread(service, anna));
   await anna.upload([thread.put({ is_main: 1 }), ...others.map((other) => other.put())]);
+  return { others, slots: () => [thread, ...others].map(({ row }) => row?.sidebar_slot) };
+}
+
+const markRead = ({ id }: TestThread) => {
+  const values = { thread_id: id, space_id: anna.spaceId, user_id: anna.userId };
+  const data = { ...values, last_read_at: service.clock.time + 1e6 };
+  return anna.upload([{ table: "thread_user_state", op: "PUT", id: randomUUID(), data }]);
+};
+
+test("the sidebar has the main thread and the five with the newest messages", async () => {
+  const { others, slots } = await startChats(6);
+  await Promise.all(others.map(markRead));
   for (const each of [...others, thread]) await each.finish(each.post(short));
   expect(slots()).toEqual([0, null, 5, 4, 3, 2, 1]);
 
@@ -107,6 +119,30 @@ test("the sidebar has the main thread and the five with the newest messages", as
   expect(slots()).toEqual([0, 5, 4, 3, 2, null, 1]);
   await others[0]?.post(short);
   expect(slots()).toEqual([0, 1, 5, 4, 3, null, 2]);
+});
+
+test("a chat keeps its place while it is pinned, unread or waits for the user", async () => {
+  const { others, slots } = await startChats(9);
+  const [pinned, unread, waiting, read] = others as [
+    TestThread,
+    TestThread,
+    TestThread,
+    TestThread,
+  ];
+  const newer = others.slice(4);
+  await Promise.all([pinned, waiting, read, ...newer].map(markRead));
+  await anna.upload([pinned.patch({ sidebar_slot: 0 })]);
+  for (const each of [pinned, unread]) await each.finish(each.post(short));
+  await waiting.ask("Hello");
+  for (const each of [read, ...newer]) await each.finish(each.post(short));
+  expect(slots()).toEqual([0, 0, 5, 5, null, 5, 4, 3, 2, 1]);
+
+  // What has no message yet takes no place from the others.
+  const empty = new TestThread(service, anna);
+  await anna.upload([empty.put({ sidebar_slot: 1 })]);
+  await markRead(unread);
+  await newer.at(-1)?.post(short);
+  expect([...slots(), empty.row?.sidebar_slot]).toEqual([0, 0, null, 5, null, 5, 4, 3, 2, 1, 1]);
 });
 
 test("a history is written behind the message that asks for it", async () => {

@@ -9,7 +9,6 @@ import {
   insertSidebarThread,
   type NewThread,
   selectAgentMainThread,
-  shiftSidebarSlots,
 } from "../../sync/queries/threads.ts";
 import { toError } from "../../to-error.ts";
 import { DEFAULT_THREAD_TITLE } from "../../types/chat.ts";
@@ -208,11 +207,7 @@ export class AgentsStore implements RuntimeModule {
   async createConversation(agentId: string): Promise<string> {
     const main = await this.describeMainThread(agentId);
     const thread = { ...main, id: crypto.randomUUID(), title: DEFAULT_THREAD_TITLE };
-    await this.write(thread, [
-      ...ensureMainThread(main),
-      shiftSidebarSlots(main.spaceId, main.userId, agentId),
-      insertSidebarThread(thread),
-    ]);
+    await this.write(thread, [...ensureMainThread(main), insertSidebarThread(thread)]);
     return this.open(thread);
   }
 

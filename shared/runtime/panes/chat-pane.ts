@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { action, compareStructural, computed, observable, observableRef, reaction } from "mobx";
 import { textOf } from "../../json.ts";
-import { insertSidebarThread, shiftSidebarSlots } from "../../sync/queries/threads.ts";
+import { insertSidebarThread } from "../../sync/queries/threads.ts";
 import type { NewTabConfig, TabConfig } from "../../types/tab-config.ts";
 import type { PaneSnapshot } from "../../types/windows.ts";
 import type { AgentView } from "../agents/agent-view.ts";
@@ -147,7 +147,6 @@ export class ChatPane extends Pane {
     this.draft = null;
   }
 
-  /** The new thread takes the first of its agent's places in the sidebar. */
   async createThreadFromDraft(request: ThreadRequest): Promise<ThreadTab> {
     const assistant = this.runtime.agents.spaceAssistant;
     if (!assistant) throw new Error(t`Tovane is still syncing`);
@@ -157,10 +156,7 @@ export class ChatPane extends Pane {
       this.tabs,
       { ...request, modelId },
       {
-        statements: (thread) => [
-          shiftSidebarSlots(thread.spaceId, thread.userId, thread.agentId),
-          insertSidebarThread({ ...thread, modelId: assistant.modelId }),
-        ],
+        statements: (thread) => [insertSidebarThread({ ...thread, modelId: assistant.modelId })],
         open: (config) => this.open(config) as ThreadTab,
       },
     );

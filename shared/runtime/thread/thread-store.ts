@@ -7,6 +7,7 @@ import { Disposers } from "../disposers.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
 import { FileUrlCache } from "./list/file-url-cache.ts";
 import { MainThreadWatcher } from "./list/main-thread-watcher.ts";
+import { PinnedPlaces } from "./list/pinned-places.ts";
 import { ThreadList } from "./list/thread-list.ts";
 import type { ThreadListItem } from "./list/thread-list-item.ts";
 import { type ThreadMenuAction, type ThreadMenuItem, threadMenuItems } from "./list/thread-menu.ts";
@@ -33,9 +34,11 @@ export class ThreadStore implements RuntimeModule {
     ) => thread.stream.cancel(...options),
   };
 
+  private readonly pinnedPlaces: PinnedPlaces;
   private readonly disposers = new Disposers();
 
   constructor(private readonly runtime: AppRuntime) {
+    this.pinnedPlaces = new PinnedPlaces(runtime);
     this.list = new ThreadList(runtime);
     this.main = new MainThreadWatcher(runtime);
     this.localMessageCacheEvictor = new LocalMessageCacheEvictor(runtime);
@@ -44,6 +47,7 @@ export class ThreadStore implements RuntimeModule {
   init() {
     const { session, space } = this.runtime;
     this.list.init();
+    this.pinnedPlaces.init();
     this.main.init();
     this.localMessageCacheEvictor.init();
     this.disposers.add(
@@ -62,6 +66,7 @@ export class ThreadStore implements RuntimeModule {
     this.disposers.dispose();
     this.localMessageCacheEvictor.close();
     this.main.close();
+    this.pinnedPlaces.close();
     this.list.close();
   }
 

@@ -105,15 +105,17 @@ describe("the sidebar", () => {
   };
   const sidebar = () => idsOf(threads.selectSidebarThreads("s", "u"));
 
-  test("has an agent's main thread and its five newest others", () => {
+  test("has an agent's main thread and those with a place, of which a new one takes none", () => {
     threads.ensureMainThread(thread("main")).forEach(run);
     run(threads.insertSidebarThread(thread("of b", "b")));
-    for (const id of "123456") {
-      run(threads.shiftSidebarSlots("s", "u", "a"));
-      run(threads.insertSidebarThread(thread(id)));
+    for (const [id, sidebar_slot] of [
+      ["old", 5],
+      ["hidden", null],
+    ] as const) {
+      add("threads", { id, space_id: "s", user_id: "u", agent_id: "a", sidebar_slot });
     }
-    expect(sidebar()).toEqual(["main", "6", "5", "4", "3", "2", "of b"]);
-    expect(run(threads.selectThreadById("1"))).toMatchObject([{ sidebar_slot: null }]);
+    for (const id of "123456") run(threads.insertSidebarThread(thread(id)));
+    expect(sidebar().sort()).toEqual([..."123456", "main", "of b", "old"]);
   });
 
   test("gets an archived main thread back", () => {

@@ -133,14 +133,7 @@ export function ensureMainThread(thread: NewThread): Statement[] {
   ];
 }
 
-/** Frees slot 1 for `insertSidebarThread`, which follows in the same transaction. */
-export function shiftSidebarSlots(spaceId: string, userId: string, agentId: string): Statement {
-  return sql`
-    UPDATE threads SET sidebar_slot = CASE WHEN sidebar_slot = 5 THEN NULL ELSE sidebar_slot + 1 END
-    WHERE space_id = ${spaceId} AND user_id = ${userId} AND agent_id = ${agentId} AND is_main = 0
-      AND sidebar_slot BETWEEN 1 AND 5`;
-}
-
+/** It shares the first place; the service numbers them anew once it has a message. */
 export function insertSidebarThread(thread: NewThread): Statement {
   const { id, title, spaceId, userId, agentId, modelId, time } = thread;
   return sql`
