@@ -286,6 +286,8 @@ export class SessionTransitions {
     }
     if (db.hasEngine) {
       const what = this.userId ? "disconnect sync" : "disconnect computer sync";
+      // The line is given up on purpose; the user, who is still shown, is not to read "Offline".
+      syncStatus.close();
       await waitAtMost(disconnectTimeoutMs, db.disconnect()).catch(logFailure(what));
     }
     this.stored.writeLastActive(null);

@@ -227,6 +227,24 @@ const transitions: Record<string, Transition> = {
   },
 };
 
+test("a change of the account tells of no lost connection", async () => {
+  const tab = await tabOf(anna);
+  const { tabs: sidebar } = tab.panes.sidebarPins;
+  // As some time after the start, whose first seconds tell nothing of the line.
+  sidebar.close();
+  sidebar.init();
+  const labels: (string | null)[] = [];
+  onTestFinished(
+    reaction(
+      () => sidebar.connectionLabel,
+      (label) => labels.push(label),
+    ),
+  );
+  await tab.session.enter(ben.userId);
+  await until(() => tab.syncStatus.connected);
+  expect(labels).toEqual([]);
+});
+
 test.each(Object.entries(transitions))("from a user to %s", async (_, expected) => {
   const tab = await tabOf(anna);
   const { accounts, auth, db, session, storage } = tab;
