@@ -33,8 +33,8 @@ add(
 add(
   "threads",
   { ...home, user_id: "anna" },
-  { title: "Übersicht [alt]" },
-  { title: "Plan B" },
+  { title: "Übersicht [alt]", last_message_at: 1 },
+  { title: "Plan B", last_message_at: 2 },
   { title: "Child plan", root_thread_id: "threads-1" },
   { title: "Ben's plan", user_id: "ben" },
   { title: "Foreign plan", space_id: "other" },

@@ -13,8 +13,11 @@ test.each([
   ["beta alpha", "alpha beta", false, false],
   ["aa a", "aa", false, false],
   ["stg", "Settings", false, true],
-  ["francais", "Français", false, true],
-  [" Éspa ", "espanol", false, true],
+  ["francais", "Français", true, true],
+  [" Éspa ", "espanol", true, true],
+  ["한국", "한국어", true, true],
+  ["_", "a_b", true, true],
+  ["_", "ab", false, false],
   ["ÜBER", "Übersicht", true, true],
   ["  ", "", true, true],
   ["x", "", false, false],
@@ -24,7 +27,8 @@ test.each([
 });
 
 test("makes a pattern of the words", () => {
-  expect(["src/app Main", " - "].map(searchLikePattern)).toEqual(["%src%app%main%", "%"]);
+  const queries = ["src/app Main", " ", "_", "100% Café"];
+  expect(queries.map(searchLikePattern)).toEqual(["%src%app%main%", "%", "%\\_%", "%100\\%%cafe%"]);
 });
 
 test("ranks an equal label above a beginning, and early words above late ones", () => {

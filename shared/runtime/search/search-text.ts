@@ -1,22 +1,27 @@
-/** Lower case, with one blank for whatever parts the words of a name or a path. */
+import { foldLetters } from "../../fold-letters.ts";
+import { escapeLike } from "../../sync/queries/sql.ts";
+
+/** Folded, with one blank for whatever parts the words of a name or a path. */
 export function normalizeSearchText(text: string): string {
-  return text
-    .toLowerCase()
+  return foldLetters(text)
     .replace(/[\s._\-/\\]+/g, " ")
     .trim();
 }
 
+/** Signs that only part words elsewhere are what is looked for when nothing else is typed. */
 export function searchWords(text: string): string[] {
-  return normalizeSearchText(text).split(" ").filter(Boolean);
+  const words = normalizeSearchText(text).split(" ");
+  return (words[0] ? words : [text.trim()]).filter(Boolean);
 }
 
-/** Narrows what is read; a "%" among the words still needs `matchesWordsInOrder`. */
+/** Its statement needs `ESCAPE '\\'`. */
 export function searchLikePattern(query: string): string {
-  return `${["", ...searchWords(query)].join("%")}%`;
+  return `${["", ...searchWords(query).map(escapeLike)].join("%")}%`;
 }
 
 export function matchesWordsInOrder(text: string, query: string): boolean {
-  return holdsInOrder(normalizeSearchText(text), searchWords(query));
+  const words = searchWords(query);
+  return holdsInOrder(normalizeSearchText(text), words) || holdsInOrder(text, words);
 }
 
 /** For short lists of options: the letters of the query in their order, with or without accents. */
@@ -35,10 +40,10 @@ export function pickerOptionMatches(
 export function searchTextScore(label: string, text: string, query: string): number {
   const words = searchWords(query);
   if (words.length === 0) return 0;
-  const name = label.toLowerCase();
-  const wanted = query.trim().toLowerCase();
+  const name = foldLetters(label);
+  const wanted = foldLetters(query.trim());
   const labelScore = name === wanted ? 200 : name.startsWith(wanted) ? 100 : 0;
-  const positions = positionsInOrder(text.toLowerCase(), words);
+  const positions = positionsInOrder(foldLetters(text), words);
   if (!positions) return labelScore - 1000;
   return positions.reduce((sum, at) => sum + (at === 0 ? 120 : Math.max(10, 80 - at)), labelScore);
 }

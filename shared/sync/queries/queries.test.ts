@@ -229,6 +229,21 @@ describe("messages", () => {
   });
 });
 
+test("threads are found by any form of their letters and by signs, the last message first", () => {
+  const titles = ["Café 100%", "cafe 1000", "CAFÉ", "Tea_time", "Ünder Ёлка"];
+  for (const [age, title] of titles.entries()) {
+    const times = { last_message_at: 9 - age, created_at: 0, updated_at: age };
+    add("threads", { id: title, title, space_id: "s", user_id: "u", ...times });
+  }
+  const found = (pattern: string) => idsOf(threads.searchRootThreads("s", "u", pattern));
+  expect(found("%cafe%")).toEqual(["Café 100%", "cafe 1000", "CAFÉ"]);
+  expect(found("%é%100\\%%")).toEqual(["Café 100%"]);
+  expect(found("%\\_%")).toEqual(["Tea_time"]);
+  expect(found("%under%елк%")).toEqual(["Ünder Ёлка"]);
+  expect(found(`%${"x".repeat(9000)}%`)).toEqual([]);
+  expect(idsOf(threads.selectRecentRootThreads("s", "u"))).toEqual(titles);
+});
+
 test("signs of LIKE in a search or a path stand for themselves", () => {
   for (const url of ["100%_\\", "1000a\\", "100%_"]) {
     add("browser_history_urls", { id: url, url, space_id: "s", hidden: 0 });

@@ -1,3 +1,4 @@
+import { letterVariants } from "../../fold-letters.ts";
 import type { SqlValue } from "../engine.ts";
 
 /** A statement with its values. */
@@ -64,14 +65,21 @@ export function likeContains(text: string): string {
   return `%${escapeLike(text)}%`;
 }
 
-/** `LIKE` without an escape sign, which ignores the case of all letters and not only of ASCII's. */
+/** SQLite refuses patterns of more than 50,000 bytes, and a letter with its variants takes some 150. */
+const maxLetters = 200;
+
+/** `LIKE` with `\` for the escape sign, for which all letters with the same base are one, and not only ASCII's cases. */
 export function isLike(text: Fragment, pattern: Maybe): Fragment | null {
   if (!pattern) return null;
-  if (/^\p{ASCII}*$/u.test(pattern)) return fragment`${text} LIKE ${pattern}`;
-  const glob = pattern.replace(/[%_*?[\p{L}]/gu, (sign) => {
-    if (sign === "%" || sign === "_") return sign === "%" ? "*" : "?";
-    const cases = [sign, sign.toLowerCase(), sign.toUpperCase()];
-    return `[${cases.filter((other) => other.length === sign.length).join("")}]`;
+  let letters = 0;
+  const glob = pattern.replace(/\\(.)|./gsu, (sign, escaped?: string) => {
+    if (!escaped && sign === "%") return "*";
+    if (!escaped && sign === "_") return "?";
+    const letter = escaped ?? sign;
+    if (/\p{L}/u.test(letter)) {
+      return ++letters > maxLetters ? "?" : `[${letterVariants(letter)}]`;
+    }
+    return /[*?[]/.test(letter) ? `[${letter}]` : letter;
   });
   return fragment`${text} GLOB ${glob}`;
 }

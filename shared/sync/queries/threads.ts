@@ -74,11 +74,14 @@ export function selectThreadsLastMessageAt(threadIds: readonly string[]): Query 
   return sqlIfGiven`SELECT id, last_message_at FROM threads WHERE id IN (${threadIds})`;
 }
 
+/** The row also changes when a thread is renamed or read, which makes it no newer. */
+const lastActivity = fragment`COALESCE(last_message_at, created_at)`;
+
 export function selectRecentRootThreads(spaceId: Maybe, userId: Maybe): Query {
   return sqlIfGiven`
     SELECT id, title FROM threads
     WHERE space_id = ${spaceId} AND user_id = ${userId} AND root_thread_id IS NULL
-    ORDER BY updated_at DESC LIMIT 5`;
+    ORDER BY ${lastActivity} DESC LIMIT 5`;
 }
 
 export function searchRootThreads(spaceId: Maybe, userId: Maybe, titlePattern: Maybe): Query {
@@ -86,7 +89,7 @@ export function searchRootThreads(spaceId: Maybe, userId: Maybe, titlePattern: M
     SELECT id, title FROM threads
     WHERE space_id = ${spaceId} AND user_id = ${userId} AND root_thread_id IS NULL
       AND ${isLike(fragment`title`, titlePattern)}
-    ORDER BY updated_at DESC LIMIT 6`;
+    ORDER BY ${lastActivity} DESC LIMIT 6`;
 }
 
 export interface NewThread {
