@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { TestService } from "../contract.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
@@ -46,6 +47,15 @@ test("refuses a blank name, another user's name, and more spaces than there is r
   expect((await create("Fourth")).status).toBe(403);
   await deleteSpace(anna);
   expect(await capacity()).toEqual({ canCreate: true });
+});
+
+test("makes one space for a request that is repeated, also when there is room for no other", async () => {
+  const ben = await signIn(service.url, "ben");
+  const json = { name: "Third", requestId: randomUUID() };
+  const ask3 = ({ userId, token }: TestUser) =>
+    ask(service.url, "POST /spaces", { ...json, userId }, token);
+  const [first, again, bens] = [await ask3(anna), await ask3(anna), await ask3(ben)];
+  expect([first.status, again.body, bens.status]).toEqual([200, first.body, 403]);
 });
 
 test("lets only an admin delete a space, and tells its members", async () => {

@@ -14,6 +14,11 @@ interface Membership {
   role: Role;
 }
 
+interface NewSpace {
+  id: string;
+  identifier: string;
+}
+
 /** The spaces and who belongs to them. A deleted space keeps its row, so that clients learn of it. */
 export class Spaces {
   constructor(
@@ -26,6 +31,11 @@ export class Spaces {
   get count(): number {
     const [row] = this.database.all("SELECT count(*) AS n FROM spaces WHERE deleted_at IS NULL");
     return row?.n as number;
+  }
+
+  find(spaceId: string): NewSpace | null {
+    const row = this.rows.read("spaces", spaceId);
+    return row && { id: spaceId, identifier: String(row.identifier) };
   }
 
   exists(spaceId: string): boolean {
@@ -59,8 +69,12 @@ export class Spaces {
   }
 
   /** Makes a space with its first admin and its assistant. */
-  create(adminId: string, name: string, wishedIdentifier = ""): { id: string; identifier: string } {
-    const id = randomUUID();
+  create(
+    adminId: string,
+    name: string,
+    wishedIdentifier = "",
+    id: string = randomUUID(),
+  ): NewSpace {
     const identifier = this.freeIdentifier(slugOf(wishedIdentifier) || slugOf(name) || "space");
     const assistant = { space_id: id, kind: "space_assistant", name: "Tovane", enabled: 1 };
     this.database.transaction(() => {

@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable, reaction, runInAction } from "mobx";
+import { isNetworkError } from "../../http/network-error.ts";
 import { toError } from "../../to-error.ts";
 import { readJsonResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
@@ -17,6 +18,9 @@ export class ShellStore implements RuntimeModule {
   @observable accessor isSubmittingCreateSpace = false;
   /** Null until the service has said. */
   @observable accessor canCreateSpace: boolean | null = null;
+
+  /** No answer came to the last try, as when the page is reloaded meanwhile: the space may be there. */
+  isCreateSpaceUnanswered = false;
 
   private readonly disposers = new Disposers();
 
@@ -107,11 +111,13 @@ export class ShellStore implements RuntimeModule {
     if (!name || this.isSubmittingCreateSpace) return null;
     this.isSubmittingCreateSpace = true;
     this.createSpaceError = null;
+    this.isCreateSpaceUnanswered = false;
     try {
       const spaceId = await this.runtime.space.createSpace(name, this.createSpaceSlug(name));
       this.leaveForm();
       return spaceId;
     } catch (error) {
+      this.isCreateSpaceUnanswered = isNetworkError(error);
       runInAction(() => {
         this.createSpaceError = toError(error).message || t`Failed to create space`;
       });

@@ -67,6 +67,14 @@ test("a space that is not created takes its step back; a second press meanwhile 
   expect(captureException.mock.calls[0]?.[1]).toEqual({ where: "onboarding.signup-source" });
 });
 
+test("the steps go on when the space may be there, as after a reload while it is made", async () => {
+  const fakes = firstRun(async () => null);
+  Object.assign(fakes.shell, { isCreateSpaceUnanswered: true });
+  const { onboarding, row } = start(null, fakes);
+  await onboarding.pickHeardFrom("ai");
+  expect(row.onboarding_step).toBe("connect");
+});
+
 const touch = { landingUrl: "https://a.example/", referrer: null, utm: { source: "x" }, at: 1 };
 
 test.each([

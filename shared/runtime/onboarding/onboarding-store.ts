@@ -137,7 +137,8 @@ export class OnboardingStore implements RuntimeModule {
       if (userId !== session.user?.id) return;
       shell.setCreateSpaceName(t`My space`);
       const spaceId = await shell.submitCreateSpace();
-      if (!spaceId && userId === session.user?.id) await userPreferences.setOnboardingStep(null);
+      if (spaceId || shell.isCreateSpaceUnanswered || userId !== session.user?.id) return;
+      await userPreferences.setOnboardingStep(null);
     });
   }
 

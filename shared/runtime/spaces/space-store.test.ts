@@ -73,6 +73,11 @@ async function openPage(options: { cached?: string[]; stored?: Map<string, strin
       runInAction(() => onRows(rows));
       await settled();
     },
+    /** The bodies that were sent to a route. */
+    requests: (route: string): Record<string, unknown>[] =>
+      fetch.mock.calls.flatMap(([url, init]) =>
+        String(url).endsWith(route) && init?.body ? [JSON.parse(String(init.body))] : [],
+      ),
     /** Holds the next request back; answers what ends it. */
     holdAnswer() {
       let answer = (_response: Response) => {};
@@ -166,6 +171,23 @@ test("gives a new space to no account but its own", async () => {
   answer({ id: "a" });
   await creating;
   expect(shown()).toBe("");
+});
+
+test("asks for a space with the same id until it is answered, so that it is made once", async () => {
+  const { space, requests, holdAnswer } = await openPage();
+  for (const [status, name] of [
+    [500, "a"],
+    [200, "a"],
+    [200, "a"],
+  ] as const) {
+    const answer = holdAnswer();
+    const creating = space.createSpace(name).catch(() => {});
+    await settled();
+    answer({ id: name }, status);
+    await creating;
+  }
+  const [lost, again, next] = requests("/spaces").map(({ requestId }) => requestId);
+  expect([again, next === lost]).toEqual([lost, false]);
 });
 
 test("hides a deleted space at once, and for as long as its row is there", async () => {

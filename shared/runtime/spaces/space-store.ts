@@ -35,6 +35,8 @@ export class SpaceStore implements RuntimeModule {
   @observable accessor nameDraft = "";
   @observable accessor isRenaming = false;
 
+  /** A request for a new space that has not been granted. Sent again it has the same id, and makes no second one. */
+  private creation: { name: string; userId: string; requestId: string } | null = null;
   private readonly logos: SpaceLogos;
   private readonly disposers = new Disposers();
 
@@ -186,10 +188,15 @@ export class SpaceStore implements RuntimeModule {
     const userId = session.user?.id;
     if (!userId) throw new Error("Must be logged in to create a space");
     const deviceId = computer.deviceComputerId ?? undefined;
-    const json = { name, identifier, userId, locale: locale.currentLocale, deviceId };
+    if (this.creation?.name !== name || this.creation.userId !== userId) {
+      this.creation = { name, userId, requestId: crypto.randomUUID() };
+    }
+    const { requestId } = this.creation;
+    const json = { name, identifier, userId, locale: locale.currentLocale, deviceId, requestId };
     const created = await readJsonResponse<{ id: string; identifier?: string }>(
       api.rpc.post("/spaces", { json }),
     );
+    this.creation = null;
     // The window has gone over to another account meanwhile, whose space this is not.
     if (session.user?.id !== userId) return created.id;
 
