@@ -1,6 +1,6 @@
 import type { Messages } from "@lingui/core";
 import { i18n } from "./i18n.ts";
-import { DEFAULT_LOCALE, matchLocale } from "./supported-locales.ts";
+import { DEFAULT_LOCALE, localeOfDevice, matchLocale } from "./supported-locales.ts";
 
 /** The translated messages of a language by id. */
 export type MessageCatalog = Messages;
@@ -50,7 +50,7 @@ export async function bootstrapLocale(
   detectDevice: () => string | null,
 ): Promise<void> {
   try {
-    await activateLocale(readStored() ?? detectDevice());
+    await activateLocale(readStored() ?? localeOfDevice(detectDevice()));
   } catch (error) {
     console.error("[locale] loading the catalogue failed:", error);
     await activateLocale(DEFAULT_LOCALE);

@@ -61,7 +61,7 @@ test("loads a catalogue once and keeps the active locale when loading fails", as
   expect(load).toHaveBeenCalledTimes(2);
 });
 
-test("starts in the stored language, else the device's, and in English when it cannot load", async () => {
+test("starts in the stored language, and in English when it cannot load or is only the device's", async () => {
   await bootstrapLocale(
     () => "de",
     () => "fr",
@@ -71,7 +71,8 @@ test("starts in the stored language, else the device's, and in English when it c
     () => null,
     () => "fr-CH",
   );
-  expect(i18n.locale).toBe("fr");
+  // A catalogue with gaps is for those who ask for it.
+  expect(i18n.locale).toBe("en");
 
   CATALOG_LOADERS.nl = () => Promise.reject(new Error("offline"));
   const log = vi.spyOn(console, "error").mockImplementation(() => {});

@@ -3,6 +3,11 @@ export class RuntimeUtils {
 
   openUrl(_url: string) {}
 
+  /** Whether a new window would open now. Browsers allow one only for some seconds after a press. */
+  canOpenWindow(): boolean {
+    return true;
+  }
+
   openSystemBrowser(url: string) {
     this.openUrl(url);
   }

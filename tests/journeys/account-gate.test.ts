@@ -77,7 +77,9 @@ journey("signs a new address in by its code, after a wrong one", async ({ page }
 
   await enterCode(page, code === "000000" ? "111111" : "000000");
   expect(await page.getByRole("alert").textContent()).toBe("Wrong or expired code");
-  await enterCode(page, code);
+  // The wrong digits are selected, so that the next ones replace them.
+  await page.locator("input[inputmode=numeric]:focus").waitFor();
+  await page.keyboard.type(`${code}\n`);
   await page.getByRole("heading", { name: "How did you hear about Tovane?" }).waitFor();
 });
 

@@ -87,6 +87,19 @@ test("a browser keeps tokens apart from the list, and forgets a removed account'
   expect(await accounts.getUserForWindow()).toBeNull();
 });
 
+test.each(["accounts", "token_anna"])(
+  "a sign-in says so when the browser keeps no %s",
+  async (key) => {
+    const entries = new Map<string, string>();
+    const storage = memoryStorage(entries);
+    const { set } = storage;
+    storage.set = (name, value) => void (name.endsWith(key) || set(name, value));
+    const accounts = await started(new WebAccounts(storage, "local"));
+    await expect(accounts.save(anna, "secret")).rejects.toThrow("Your browser keeps nothing");
+    expect([...entries.values()].join()).not.toContain("secret");
+  },
+);
+
 test("the desktop follows other windows, and keeps its list without the bridge", async () => {
   const shell = installMemoryBridge({ accounts: new MemoryAccounts() });
   const accounts = await started(new DesktopAccounts());

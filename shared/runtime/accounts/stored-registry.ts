@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import type {
   AccountSummary,
   ComputerSpacesCache,
@@ -32,6 +33,14 @@ export class StoredRegistry implements AccountsRegistry {
     else accounts.push(account);
     this.storage.set(this.tokenKey(account.id), token);
     this.write(accounts);
+    const isKept =
+      this.storage.get(this.tokenKey(account.id)) === token &&
+      this.read().some(({ id }) => id === account.id);
+    if (isKept) return;
+    await this.remove(account.id);
+    throw new Error(
+      t`Your browser keeps nothing for this page: its storage is full, or switched off. Make room or allow it, and sign in again.`,
+    );
   }
 
   async remove(userId: string) {

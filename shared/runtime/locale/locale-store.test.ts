@@ -23,7 +23,8 @@ function start(stored: string | null, fakes: FakeStores = {}) {
 }
 
 test.each([
-  [null, "pt"],
+  // Of the device's Portuguese the catalogue is not whole.
+  [null, "en"],
   ["zh-TW", "zh-Hans"],
   ["", "en"],
 ])("starts with the stored language %j", async (stored, code) => {

@@ -4,6 +4,7 @@ import { activateLocale, resolveLocale } from "../../locale/catalogs.ts";
 import { i18n, translate } from "../../locale/i18n.ts";
 import {
   DEFAULT_LOCALE,
+  localeOfDevice,
   localeSearchTerms,
   localeStorageKey,
   PSEUDO_LOCALE,
@@ -30,7 +31,9 @@ export class LocaleStore implements RuntimeModule {
     const { baseStorage, userPreferences } = this.runtime;
     this.disposers.add(i18n.on("change", () => this.takeActiveLocale()));
     this.takeActiveLocale();
-    this.apply(baseStorage.get(this.storageKey) ?? this.runtime.detectDeviceLocale());
+    this.apply(
+      baseStorage.get(this.storageKey) ?? localeOfDevice(this.runtime.detectDeviceLocale()),
+    );
     this.disposers.add(
       reaction(
         () => userPreferences.row?.locale,

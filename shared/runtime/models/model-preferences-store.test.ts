@@ -97,6 +97,7 @@ test.each(["a/new", "a/x-preview"])(
   async (id) => {
     const { store, serve, openSpace, answer } = start();
     const listed = [model("a/x", "X"), model("a/x-preview", "Preview")];
+    answer({ default_model_id: null });
     await serve(listed);
     answer({ default_model_id: id });
     openSpace("s2");
@@ -106,6 +107,13 @@ test.each(["a/new", "a/x-preview"])(
     expect(store.getDefaultModelId()).toBe(id);
   },
 );
+
+test("replaces an unknown default also when the settings are read after the list", async () => {
+  const { runtime, serve, answer } = start();
+  await serve([model("a/x", "X")]);
+  answer({ default_model_id: "a/gone" });
+  expect(runtime.userPreferences.defaultModelId).toBe(DEFAULT_MODEL_ID);
+});
 
 test("keeps a list for each space, and drops one that arrives after its space was left", async () => {
   const { entries, store, serve, openSpace, shown } = start();

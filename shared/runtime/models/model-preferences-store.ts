@@ -1,5 +1,5 @@
 import { msg } from "@lingui/core/macro";
-import { action, computed, observable, observableRef, reaction } from "mobx";
+import { action, computed, observable, observableRef, reaction, when } from "mobx";
 import { translate } from "../../locale/i18n.ts";
 import { toError } from "../../to-error.ts";
 import type { AppRuntime } from "../app-runtime.ts";
@@ -37,6 +37,8 @@ export class ModelPreferencesStore implements RuntimeModule {
   readonly searchInput = new ComposerInput();
   private scopeGeneration = 0;
   private readonly disposers = new Disposers();
+  /** A fresh list may come before the user's settings have been read. */
+  private readonly settingsWait = new Disposers();
 
   constructor(private readonly runtime: AppRuntime) {}
 
@@ -165,6 +167,7 @@ export class ModelPreferencesStore implements RuntimeModule {
 
   @action private dropRunningFetch() {
     this.scopeGeneration++;
+    this.settingsWait.dispose();
     this.loading = false;
   }
 
@@ -187,6 +190,17 @@ export class ModelPreferencesStore implements RuntimeModule {
     if (key) this.runtime.storage.set(key, JSON.stringify(answer));
     // Only a fresh list shows that a default is gone. A cached one lacks the hidden models, and those
     // that are newer than it, which the user may have chosen on another device.
+    const { userPreferences } = this.runtime;
+    this.settingsWait.dispose();
+    this.settingsWait.add(
+      when(
+        () => userPreferences.row !== null,
+        () => this.dropUnknownDefault(),
+      ),
+    );
+  }
+
+  private dropUnknownDefault() {
     const stored = this.runtime.userPreferences.defaultModelId;
     if (stored && !this.modelForId(stored)) this.persistDefaultModelId();
   }

@@ -9,7 +9,8 @@ import type { AppRuntime } from "../app-runtime.ts";
 import type { Disposer } from "../disposers.ts";
 import { MESSAGING_PROVIDER_NAMES, type MessagingProvider } from "../thread/messaging-provider.ts";
 
-export type ChatAppButtonState = "open" | "add" | "opening";
+/** "blocked": the page of the app's setup waits for a press of its own. */
+export type ChatAppButtonState = "open" | "add" | "opening" | "blocked";
 
 export interface ChatAppButton {
   provider: MessagingProvider;
@@ -32,6 +33,7 @@ export class ChatAppChannels {
   @observableRef accessor accounts: readonly SqlRow[] = [];
   @observable accessor connecting: MessagingProvider | null = null;
   @observable accessor error: string | null = null;
+  @observableRef accessor blockedSetup: { provider: MessagingProvider; url: string } | null = null;
   private readonly stopWatch: Disposer | undefined;
 
   constructor(private readonly owner: Owner) {
@@ -58,12 +60,14 @@ export class ChatAppChannels {
   }
 
   link(provider: MessagingProvider): string | null {
+    if (this.blockedSetup?.provider === provider) return this.blockedSetup.url;
     const account = this.accounts.find((row) => row.provider === provider && row.open_url);
     return account ? String(account.open_url) : null;
   }
 
   state(provider: MessagingProvider): ChatAppButtonState {
     if (this.connecting === provider) return "opening";
+    if (this.blockedSetup?.provider === provider) return "blocked";
     return this.link(provider) ? "open" : "add";
   }
 
@@ -73,6 +77,7 @@ export class ChatAppChannels {
     if (!link) return void this.connect(provider);
     // It was another app's.
     this.error = null;
+    this.blockedSetup = null;
     this.owner.runtime.utils.openUrl(link);
   }
 
@@ -82,12 +87,15 @@ export class ChatAppChannels {
     const spaceId = space.currentSpaceId;
     this.connecting = provider;
     this.error = null;
+    this.blockedSetup = null;
     let failure: string | null = null;
     try {
       if (!spaceId) throw new Error("Cannot add an agent to a chat app without a space");
       const request = { param: { spaceId, provider }, json: {} };
       const started = api.rpc.post("/spaces/:spaceId/messaging/:provider/start", request);
-      utils.openUrl((await readJsonResponse<{ url: string }>(started)).url);
+      const { url } = await readJsonResponse<{ url: string }>(started);
+      if (utils.canOpenWindow()) utils.openUrl(url);
+      else failure = this.offer(provider, url);
     } catch (error) {
       failure = toError(error).message;
     }
@@ -95,6 +103,12 @@ export class ChatAppChannels {
       this.error = failure;
       this.connecting = null;
     });
+  }
+
+  @action private offer(provider: MessagingProvider, url: string): string {
+    this.blockedSetup = { provider, url };
+    const app = MESSAGING_PROVIDER_NAMES[provider];
+    return t`Your browser has blocked a new window. Press "Open ${app}" to go on there.`;
   }
 }
 
@@ -110,6 +124,12 @@ function textsOf(state: ChatAppButtonState, app: string, agentName: string) {
       return {
         shortLabel: app,
         label: t`Add to ${app}`,
+        hint: t`Add ${agentName} to ${app} so you can talk to it there`,
+      };
+    case "blocked":
+      return {
+        shortLabel: t`Open ${app}`,
+        label: t`Open ${app}`,
         hint: t`Add ${agentName} to ${app} so you can talk to it there`,
       };
     case "opening":

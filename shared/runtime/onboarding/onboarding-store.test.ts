@@ -129,7 +129,7 @@ test("skipping still grants what is connected; without an assistant the step sta
 });
 
 test("after a failed setup the step stays, and an app that is linked already ends it", async () => {
-  const { onboarding, accounts, agents, post, openUrl } = start("channel");
+  const { runtime, onboarding, accounts, agents, post, openUrl } = start("channel");
   accounts.push({ provider: "slack", open_url: "https://chat.example/" });
   await vi.waitFor(() => expect(onboarding.channelButtons).toHaveLength(3));
   expect(onboarding.channelButtons.map(({ label }) => label)).toEqual([
@@ -140,6 +140,12 @@ test("after a failed setup the step stays, and an app that is linked already end
   post.mockResolvedValueOnce(Response.json({ error: "Not now" }, { status: 503 }));
   await onboarding.pickChannel("telegram");
   expect([onboarding.spaceStep, onboarding.channels?.error]).toEqual(["channel", "Not now"]);
+
+  const canOpenWindow = vi.spyOn(runtime.utils, "canOpenWindow").mockReturnValue(false);
+  await onboarding.pickChannel("telegram");
+  expect([onboarding.spaceStep, openUrl.mock.calls]).toEqual(["channel", []]);
+  expect(onboarding.channelButtons[1]?.label).toBe("Open Telegram");
+  canOpenWindow.mockReturnValue(true);
 
   await onboarding.pickChannel("slack");
   expect(openUrl.mock.calls).toEqual([["https://chat.example/"]]);

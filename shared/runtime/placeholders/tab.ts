@@ -86,8 +86,8 @@ export class PlaceholderTab<Config extends TabConfig = TabConfig> {
     return this.field("sessionId");
   }
 
-  @action revealLines(line: number, endLine?: number) {
-    this.lines = { line, endLine };
+  @action revealLines(line?: number, endLine?: number) {
+    this.lines = line ? { line, endLine } : null;
   }
 
   @action setPendingClose(isPending: boolean) {

@@ -1,5 +1,7 @@
+// @vitest-environment happy-dom
 import { expect, test } from "vitest";
-import { buildPrintDocument } from "./print-document.ts";
+import { THEME_PALETTES } from "../../theme/palettes.ts";
+import { buildPrintDocument, readThemeVariables } from "./print-document.ts";
 
 const variables = { "--text-primary": "$&red", "--bg-main": "" };
 
@@ -20,4 +22,14 @@ test("prints a whole document that has no head", () => {
   const html = "<html><p>Hi</p></html>";
   expect(buildPrintDocument(html, variables)).toBe(html);
   expect(buildPrintDocument(html, variables, { autoPrint: true })).toContain("print()");
+});
+
+test("prints in light colours, whatever theme the page shows", () => {
+  document.documentElement.style.setProperty("--text-primary", "#ececec");
+  document.documentElement.style.setProperty("--radius-md", "7px");
+  expect(readThemeVariables()).toMatchObject({
+    "--text-primary": THEME_PALETTES.light["--text-primary"],
+    "--radius-md": "7px",
+  });
+  document.documentElement.removeAttribute("style");
 });

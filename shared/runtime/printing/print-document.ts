@@ -1,4 +1,4 @@
-import { THEME_TOKEN_VARIABLES } from "../../theme/palettes.ts";
+import { THEME_PALETTES, THEME_TOKEN_VARIABLES } from "../../theme/palettes.ts";
 
 export type ThemeVariables = Readonly<Record<string, string>>;
 
@@ -39,12 +39,11 @@ addEventListener("load", () => new Promise((ready) => {
 }).then(() => { focus(); print(); }));
 </script>`;
 
-/** The colours and measures of the theme that the page shows now. */
+/** The measures of the page, and the light colours whatever it shows: paper is white. */
 export function readThemeVariables(): ThemeVariables {
   const style = getComputedStyle(document.documentElement);
-  return Object.fromEntries(
-    variableNames.map((name) => [name, style.getPropertyValue(name).trim()]),
-  );
+  const shown = variableNames.map((name) => [name, style.getPropertyValue(name).trim()]);
+  return { ...Object.fromEntries(shown), ...THEME_PALETTES.light };
 }
 
 /** Makes a page that needs nothing else of a fragment, or of a whole document. */

@@ -53,7 +53,8 @@ export interface AsksBeforeClosing {
 
 export interface FileTab extends TabBase<"file">, AsksBeforeClosing {
   readonly content: FileContent;
-  revealLines(line: number, endLine?: number): void;
+  /** Without a line none is marked. */
+  revealLines(line?: number, endLine?: number): void;
 }
 
 export interface BrowserTabStore extends TabBase<"browser"> {

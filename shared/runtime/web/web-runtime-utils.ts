@@ -7,6 +7,10 @@ export class WebRuntimeUtils extends RuntimeUtils {
     return writeToClipboard(text);
   }
 
+  override canOpenWindow(): boolean {
+    return navigator.userActivation?.isActive ?? true;
+  }
+
   override openUrl(url: string) {
     const address = withScheme(url);
     if (isSafeForSystem(address)) window.open(address, "_blank", "noopener,noreferrer");

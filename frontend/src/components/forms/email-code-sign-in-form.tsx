@@ -151,6 +151,7 @@ function EmailStep(props: EmailCodeSignInFormProps) {
 function CodeStep(props: EmailCodeSignInFormProps) {
   const { code, isLoading, onSetCode, onOpenEmailApp } = props;
   const field = useFocusedField(isLoading);
+  const selectWrongCode = () => props.error && field.current?.select();
   const isBlank = !code.trim();
 
   return (
@@ -163,6 +164,7 @@ function CodeStep(props: EmailCodeSignInFormProps) {
         aria-label={t`Verification code`}
         value={code}
         disabled={isLoading}
+        onFocus={selectWrongCode}
         onChange={(event) => onSetCode(event.target.value)}
         onPaste={(event) => {
           event.preventDefault();

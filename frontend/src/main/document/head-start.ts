@@ -1,4 +1,4 @@
-import { localeStorageKey, matchLocale } from "#shared/locale/supported-locales.ts";
+import { localeOfDevice, localeStorageKey, matchLocale } from "#shared/locale/supported-locales.ts";
 import { StoredSession } from "#shared/runtime/session/stored-session.ts";
 import { safeLocalStorage } from "#shared/runtime/storage/page-storage.ts";
 import { keepSpareWorker } from "#shared/sync/spare-worker.ts";
@@ -23,7 +23,10 @@ function fetchAhead(files: StartFiles) {
 
 function firstLocale(): string {
   const env = document.querySelector<HTMLMetaElement>('meta[name="tovane-env"]')?.content ?? "";
-  return matchLocale(safeLocalStorage.get(localeStorageKey(env)) ?? navigator.language, true);
+  return matchLocale(
+    safeLocalStorage.get(localeStorageKey(env)) ?? localeOfDevice(navigator.language),
+    true,
+  );
 }
 
 function preload(href: string) {

@@ -68,13 +68,13 @@ export async function resolveOpenRoute(
     case "tab": {
       const { tabType, tabId } = route;
       const isOpen = tabs.switcherTabs.some(({ id, type }) => id === tabId && type === tabType);
-      if (!isOpen) throw new Error(`Tab ${tabType}/${tabId} is not open`);
+      if (!isOpen) throw new Error(t`This is no longer open.`);
       return tabs.activateTab(tabId);
     }
     case "desktop": {
       const { computerId, sessionId, focusTarget } = route;
       const computer = computerSettings.displayComputers.find(({ id }) => id === computerId);
-      if (!computer) throw new Error(`Computer ${computerId} not found`);
+      if (!computer) throw new Error(t`This computer is no longer there.`);
       const computerLabel = computer.label ?? computerId;
       return open({ type: "desktop", sessionId, computerId, computerLabel, focusTarget });
     }
@@ -88,12 +88,13 @@ export async function openDriveFile(
   options: OpenOptions,
 ): Promise<void> {
   const container = await findRow(runtime, selectDriveItemSpace(containerId));
-  const spaceId = spaceOf(container, `Container ${containerId}`);
+  const spaceId = textOf(container?.space_id);
+  if (!spaceId) throw new Error(t`This file is no longer there.`);
   if (!extension && (await runtime.drive.openFolderReference({ spaceId, containerId, path })))
     return;
   const config: FileTabConfig = { type: "file", filePath: path, containerId, spaceId };
   const tab = navigation.openResource({ ...options, config });
-  if (line) tab.revealLines(line, endLine);
+  tab.revealLines(line, endLine);
 }
 
 function openCustomize({ actions, customize }: AppRuntime, section: string | undefined) {
@@ -106,19 +107,16 @@ function openCustomize({ actions, customize }: AppRuntime, section: string | und
 
 async function skillFile(runtime: AppRuntime, skillId: string): Promise<FileTabConfig> {
   const skill = await findRow(runtime, selectSkillById(skillId));
-  const spaceId = spaceOf(skill, `Skill ${skillId}`);
-  const [containerId, filePath] = [skill?.container_drive_item_id, skill?.file_path].map(textOf);
-  if (!containerId || !filePath) throw new Error(`Skill ${skillId} has no file target`);
+  const [spaceId, containerId, filePath] = [
+    skill?.space_id,
+    skill?.container_drive_item_id,
+    skill?.file_path,
+  ].map(textOf);
+  if (!spaceId || !containerId || !filePath) throw new Error(t`This skill is no longer there.`);
   return { type: "file", filePath, containerId, spaceId };
 }
 
 async function findRow({ db }: AppRuntime, query: Query): Promise<SqlRow | undefined> {
   const [row] = await db.getAll(...(query as Statement));
   return row;
-}
-
-function spaceOf(row: SqlRow | undefined, name: string): string {
-  if (!row) throw new Error(`${name} did not resolve to one row`);
-  if (!row.space_id) throw new Error(`${name} has no space`);
-  return String(row.space_id);
 }

@@ -59,11 +59,18 @@ test.each<[string, SqlRow[], object]>([
   expect(panes.activePane.activeTab).toMatchObject(tab);
 });
 
+test("a link without a line marks none in a file that is open", async () => {
+  const { navigation, panes } = withRows([{ space_id: "a" }]);
+  await navigation.smartOpenUrl("tovane://file/c/docs/a.md#L2");
+  await navigation.smartOpenUrl("tovane://file/c/docs/a.md");
+  expect(panes.activePane.activeTab).toMatchObject({ title: "a.md", lines: null });
+});
+
 test.each([
-  ["tovane://file/c/a.md", "Container c did not resolve to one row"],
+  ["tovane://file/c/a.md", "This file is no longer there."],
   ["tovane://message/m", "This message was not found."],
   ["tovane://customize/nowhere", "Unknown Customize section: nowhere"],
-  ["tovane://tab/file/x", "Tab file/x is not open"],
+  ["tovane://tab/file/x", "This is no longer open."],
   ["tovane://terminal/x", "This is no longer open."],
   ["tovane://thread", "This link doesn't lead anywhere."],
   [`${WEB_ORIGIN}/ref/thread`, "This link doesn't lead anywhere."],
