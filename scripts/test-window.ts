@@ -9,7 +9,7 @@ const started: ChildProcess[] = [];
 
 try {
   ensureChromium();
-  ensurePrograms(["Xvfb", "openbox", "zenity", "xdotool"]);
+  ensurePrograms(["Xvfb", "openbox", "zenity", "xdotool", "weston", "Xwayland"]);
   const display = await startDisplay();
   const env = { ...process.env, DISPLAY: display, DESKTOP_TEST_WINDOW: "1" };
   started.push(spawn("openbox", { env, stdio: "ignore" }));

@@ -1,4 +1,15 @@
-import type { Display, Rect, WindowOptions } from "./contract.ts";
+import type { Display, Point, Rect, WindowOptions } from "./contract.ts";
+
+/** In whole pixels. */
+export function scalePoint({ x, y }: Point, factor: number): Point {
+  return { x: Math.round(x * factor), y: Math.round(y * factor) };
+}
+
+/** A window has the same size wherever it lies. */
+export function scaleRect({ width, height, ...corner }: Rect, factor: number): Rect {
+  const size = scalePoint({ x: width, y: height }, factor);
+  return { ...scalePoint(corner, factor), width: size.x, height: size.y };
+}
 
 export function isSameRect(a: Rect, b: Rect): boolean {
   return a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height;

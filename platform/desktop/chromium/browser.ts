@@ -6,6 +6,7 @@ import type { DevTools, DevToolsSession } from "./devtools.ts";
 import { type HostPageReport, runHostPage } from "./host-page.ts";
 import { type HostPageServer, serveHostPage } from "./host-page-server.ts";
 import { scriptOf } from "./injected.ts";
+import { muteBrowserKeys } from "./key-agent.ts";
 import { installPageDialogs } from "./page-dialog.ts";
 import type { LaunchedWindow } from "./system-window.ts";
 
@@ -83,7 +84,7 @@ export class Browser {
     session.tell("Page.enable");
     session.tell("Runtime.enable");
     session.tell("Runtime.addBinding", { name: "hostReport" });
-    const scripts = [scriptOf(runHostPage)];
+    const scripts = [scriptOf(muteBrowserKeys), scriptOf(runHostPage)];
     if (hasUser) scripts.unshift(scriptOf(installPageDialogs));
     const source = scripts.join(";");
     session.tell("Page.addScriptToEvaluateOnNewDocument", { source, runImmediately: true });

@@ -10,6 +10,7 @@ const screen: Rect = { x: 0, y: 0, width: 1920, height: 1080 };
 
 /** Windows without a display: Chromium lays them out, and all else is imagined. */
 export class HeadlessWindows implements WindowSystem {
+  readonly hasScale = Promise.resolve();
   private focused: HeadlessWindow | null = null;
 
   async adopt<Launched extends LaunchedWindow>(

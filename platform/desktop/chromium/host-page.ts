@@ -52,6 +52,7 @@ interface ControlledFrame extends HTMLElement {
   src: string;
   reload(): void;
   setAudioMuted(isMuted: boolean): void;
+  setZoomMode(mode: "disabled"): void;
   clearData(options: object, types: object): Promise<void>;
 }
 
@@ -87,6 +88,8 @@ export function runHostPage() {
   const listen = (id: number, frame: ControlledFrame) => {
     const on = (name: string, handle: (event: FrameEvent) => void) =>
       frame.addEventListener(name, (event) => handle(event as FrameEvent));
+    // No key of the program would take back what Control and the wheel do.
+    on("loadcommit", () => frame.setZoomMode("disabled"));
     on("loadabort", ({ url, isTopLevel, code, reason }) =>
       report({ type: "load-failed", id, url, isMainFrame: isTopLevel, errno: code, code: reason }),
     );

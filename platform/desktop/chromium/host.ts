@@ -17,6 +17,7 @@ import { ChromiumKeys } from "./keys.ts";
 import { ChromiumMenus } from "./menus.ts";
 import type { ChromiumPage } from "./page.ts";
 import { Processes } from "./processes.ts";
+import { programId } from "./protocol-client.ts";
 import { Requests } from "./requests.ts";
 import { ChromiumScreen } from "./screen.ts";
 import { ChromiumSessions } from "./session.ts";
@@ -92,6 +93,8 @@ export class ChromiumHost implements DesktopHost {
     const program = findBrowser();
     const display = this.options.headless ? null : findDisplay();
     if (!display) this.switches.set("headless", "new");
+    // In a Wayland session Chromium would not come to the X server by itself.
+    else this.switches.set("ozone-platform", "x11");
     const { x, y } = display ? hiddenPosition : { x: 0, y: 0 };
     this.switches.set("window-position", `${x},${y}`);
     this.switches.set("user-data-dir", join(userData, "Chromium"));
@@ -121,6 +124,7 @@ export class ChromiumHost implements DesktopHost {
       page?.target.crash(pageGone(event));
     });
     await this.requests.follow(session);
+    await Promise.race([this.windowSystem.hasScale, this.prepared.opened]);
     this.setBrowser(browser);
     return browser;
   }
@@ -154,7 +158,7 @@ export class ChromiumHost implements DesktopHost {
     try {
       const [screen, windows] = await Promise.all([XServer.connect(), XServer.connect()]);
       await this.screen.follow(screen);
-      return await XWindows.open(windows);
+      return await XWindows.open(windows, this.screen, programId(this.app.name));
     } catch {
       throw new Error(`No X server answers on the display ${display}, which DISPLAY names.`);
     }

@@ -55,25 +55,43 @@ export function runKeyAgent(...agent: KeyAgent) {
 }
 
 /**
- * Keeps Chromium's own commands from the program's users: its downloads, new windows and the like.
- * What the page itself does with a key stays.
+ * Keeps Chromium's own commands from the program's users: its settings, downloads, new windows and the
+ * like. Of the keys with Control or Alt only those pass that edit text or move in it.
  */
 export function muteBrowserKeys() {
-  const editing = /^([vz]|arrow.*|home|end|backspace|delete|insert|enter| )$/;
-  const editingWithoutShift = /^[abcixy]$/;
-  const mute = (event: KeyboardEvent) => {
+  const editing = /^(arrow.*|home|end|backspace|enter|[ vz])$/;
+  const editingWithoutShift = /^(delete|insert|[abcixy])$/;
+  const moving = /^(arrow(up|down)|backspace|enter|tab|alt|control|shift|meta)$/;
+  const browserKey = /^(f\d+|(browser|launch|zoom|mail).*|close|new|open|save|print|find|help)$/;
+
+  const isCommand = (event: KeyboardEvent) => {
     const key = event.key.toLowerCase();
+    // It writes the third sign of a key.
+    if (event.getModifierState("AltGraph")) return false;
+    if (browserKey.test(key) || (event.shiftKey && key === "escape")) return true;
+    if (event.altKey) return !moving.test(key);
+    if (!event.ctrlKey && !event.metaKey) return false;
     const isUnderline = key === "u" && (event.target as HTMLElement).isContentEditable;
-    const isEditing =
-      editing.test(key) || (!event.shiftKey && (editingWithoutShift.test(key) || isUnderline));
-    const isCommand =
-      /^f\d+$/.test(key) ||
-      ((event.ctrlKey || event.metaKey) && !isEditing) ||
-      (event.altKey && /^(arrow(left|right)|home|[ef])$/.test(key)) ||
-      (event.shiftKey && key === "escape");
-    if (isCommand) event.preventDefault();
+    return !(
+      editing.test(key) ||
+      (!event.shiftKey && (editingWithoutShift.test(key) || isUnderline))
+    );
   };
-  // Added while the key is on its way, the listener comes after those of the page.
-  const options = { once: true };
-  addEventListener("keydown", () => addEventListener("keydown", mute, options), true);
+
+  let lastPress = new AbortController();
+  const follow = (event: KeyboardEvent) => {
+    lastPress.abort();
+    if (!isCommand(event)) return;
+    lastPress = new AbortController();
+    const { signal } = lastPress;
+    // Added while the key is on its way, these listeners come after those of the page. One that stops the key
+    // on its way must not hand it to Chromium either.
+    for (const node of event.composedPath()) {
+      const mute = () => {
+        if (node === window || event.cancelBubble) event.preventDefault();
+      };
+      node.addEventListener("keydown", mute, { signal });
+    }
+  };
+  addEventListener("keydown", follow, true);
 }

@@ -2,6 +2,12 @@ import { execFileSync } from "node:child_process";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 
+/** By this name the desktop knows the program, its windows and its entry in the menu. */
+export function programId(name: string): string {
+  const words = name.toLowerCase().replace(/[^\w]+/g, "-");
+  return words.replace(/-$/, "");
+}
+
 /** Which program opens the addresses of a scheme, as the desktop's settings have it. */
 export class ProtocolClient {
   private readonly fileName: string;
@@ -12,10 +18,7 @@ export class ProtocolClient {
     private readonly dataFolder: string,
     private readonly command: string[],
   ) {
-    this.fileName = `${name
-      .toLowerCase()
-      .replace(/[^\w]+/g, "-")
-      .replace(/-$/, "")}.desktop`;
+    this.fileName = `${programId(name)}.desktop`;
   }
 
   isDefault(scheme: string): boolean {

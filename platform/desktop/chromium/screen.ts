@@ -2,7 +2,7 @@ import { setTimeout } from "node:timers/promises";
 import type { Display, Emitter, Point, Rect, Screen, Size } from "../contract.ts";
 import { Listeners } from "../listeners.ts";
 import { packages } from "../packages.ts";
-import { displayMatching, primaryDisplay } from "../rects.ts";
+import { displayMatching, primaryDisplay, scalePoint, scaleRect } from "../rects.ts";
 import type { XExtension, XServer } from "./x-server.ts";
 
 type ScreenEvents = { "display-metrics-changed": [] };
@@ -23,7 +23,10 @@ const imaginaryDisplay: Display = {
 
 /** Displays and pointer, kept fresh by the X server's events so that every question has an answer. */
 export class ChromiumScreen implements Screen {
+  /** How many of the display's pixels Chromium takes for one. All that leaves the host is in its pixels. */
+  scale = 1;
   private displays = [imaginaryDisplay];
+  /** In the display's pixels. */
   private cursor: Point = { x: 0, y: 0 };
   private isFollowing = false;
   private hasMoved = false;
@@ -31,20 +34,27 @@ export class ChromiumScreen implements Screen {
   readonly on: Emitter<ScreenEvents>["on"] = (name, listener) => this.listeners.add(name, listener);
 
   cursorPoint(): Point {
-    return this.cursor;
+    return scalePoint(this.cursor, 1 / this.scale);
   }
 
   primaryDisplay(): Display {
-    return primaryDisplay(this.displays);
+    return primaryDisplay(this.scaled);
   }
 
   displayMatching(rect: Rect): Display {
-    return displayMatching(this.displays, rect);
+    return displayMatching(this.scaled, rect);
+  }
+
+  private get scaled(): Display[] {
+    return this.displays.map(({ bounds, workArea }) => ({
+      bounds: scaleRect(bounds, 1 / this.scale),
+      workArea: scaleRect(workArea, 1 / this.scale),
+    }));
   }
 
   /** Where pages report the pointer; without an X server that is all there is. */
   notePointer(point: Point) {
-    this.cursor = point;
+    this.cursor = scalePoint(point, this.scale);
   }
 
   async follow(server: XServer) {

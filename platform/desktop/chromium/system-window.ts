@@ -36,6 +36,8 @@ export interface LaunchedWindow {
 }
 
 export interface WindowSystem {
+  /** Chromium tells by its first window how it scales what it shows; places on the screen hang on that. */
+  readonly hasScale: Promise<void>;
   /** Takes over the window that `launch` opens; it is hidden from then on. */
   adopt<Launched extends LaunchedWindow>(
     launch: () => Promise<Launched>,

@@ -1,6 +1,8 @@
 import type { XEvent } from "x11";
-import type { Image, Rect } from "../contract.ts";
+import type { Image, Point, Rect } from "../contract.ts";
 import { packages } from "../packages.ts";
+import { scaleRect } from "../rects.ts";
+import type { ChromiumScreen } from "./screen.ts";
 import type {
   LaunchedWindow,
   SystemWindow,
@@ -10,8 +12,13 @@ import type {
 import type { XServer } from "./x-server.ts";
 
 const atomNames = [
+  "CARDINAL",
+  "STRING",
   "WM_CHANGE_STATE",
+  "WM_CLASS",
   "WM_NAME",
+  "WM_NORMAL_HINTS",
+  "WM_SIZE_HINTS",
   "_NET_ACTIVE_WINDOW",
   "_NET_WM_ICON",
   "_NET_WM_NAME",
@@ -30,27 +37,48 @@ type Atoms = Record<(typeof atomNames)[number], number>;
 const isFocusChange = ({ mode, detail }: XEvent) =>
   (mode === 0 || mode === 3) && detail !== 2 && detail !== 5;
 
-/** No other program opens a window at this place, so it tells Chromium's new windows apart. */
-export const hiddenPosition = { x: -20_000 - (process.pid % 10_000), y: -20_000 };
+/**
+ * No other program opens a window at this place, so it tells Chromium's new windows apart. On a scaled
+ * display it lies up to four times as far out, and must not pass -32768 there.
+ */
+export const hiddenPosition = { x: -6000 - 4 * (process.pid % 500), y: -6000 };
+
+/** How much Chromium scales what it shows; null for a window that is not at its hidden place. */
+function scaleAt({ x, y }: Point): number | null {
+  const scale = y / hiddenPosition.y;
+  return scale > 0.5 && Math.abs(x - hiddenPosition.x * scale) <= 1 ? scale : null;
+}
+
+/** A busy machine takes its time. */
+const windowDeadlineMs = 30_000;
 
 /** Windows on an X server. It needs a connection of its own, for the events it selects. */
 export class XWindows implements WindowSystem {
+  readonly hasScale: Promise<void>;
+  private tellScale: () => void = () => {};
   private lastLaunch: Promise<unknown> = Promise.resolve();
 
   private constructor(
     private readonly server: XServer,
     private readonly atoms: Atoms,
+    private readonly screen: ChromiumScreen,
+    private readonly programId: string,
   ) {
+    this.hasScale = new Promise((resolve) => {
+      this.tellScale = resolve;
+    });
     server.tell("ChangeWindowAttributes", server.root, {
       eventMask: packages.x11.eventMask.SubstructureNotify,
     });
   }
 
-  static async open(server: XServer): Promise<XWindows> {
+  static async open(server: XServer, screen: ChromiumScreen, programId: string) {
     const atoms = await Promise.all(atomNames.map((name) => server.atom(name)));
     return new XWindows(
       server,
       Object.fromEntries(atomNames.map((name, index) => [name, atoms[index]])) as Atoms,
+      screen,
+      programId,
     );
   }
 
@@ -59,7 +87,9 @@ export class XWindows implements WindowSystem {
     const adopted = this.lastLaunch.then(async () => {
       const launching = launch();
       const [id, launched] = await Promise.all([this.nextWindow(launching), launching]);
-      return { launched, window: new XWindow(this.server, this.atoms, id, launched, tell) };
+      const window = new XWindow(this.server, this.atoms, this.screen, id, launched, tell);
+      window.setClass(this.programId);
+      return { launched, window };
     });
     this.lastLaunch = adopted.catch(() => {});
     return adopted;
@@ -71,11 +101,16 @@ export class XWindows implements WindowSystem {
    */
   private nextWindow(launching: Promise<unknown>): Promise<number> {
     const { server } = this;
-    return new Promise((resolve) => {
+    return new Promise((resolve, reject) => {
       let isTaken = false;
+      const deadline = setTimeout(() => {
+        stop();
+        reject(new Error("Chromium shows no window on this display."));
+      }, windowDeadlineMs);
       const take = (wid: number) => {
         if (isTaken) return;
         isTaken = true;
+        clearTimeout(deadline);
         stop();
         server.tell("UnmapWindow", wid);
         server.tell("ChangeWindowAttributes", wid, { overrideRedirect: 0 });
@@ -93,8 +128,11 @@ export class XWindows implements WindowSystem {
       };
       let created = 0;
       const stop = server.on(({ name, wid, x, y }) => {
-        if (name === "CreateNotify" && x === hiddenPosition.x && y === hiddenPosition.y) {
+        const scale = name === "CreateNotify" && scaleAt({ x, y });
+        if (scale) {
           created = wid;
+          this.screen.scale = scale;
+          this.tellScale();
           const eventMask = packages.x11.eventMask.StructureNotify;
           server.tell("ChangeWindowAttributes", wid, { overrideRedirect: 1, eventMask });
           // A launch that fails says so itself.
@@ -116,6 +154,7 @@ class XWindow implements SystemWindow {
   constructor(
     private readonly server: XServer,
     private readonly atoms: Atoms,
+    private readonly screen: ChromiumScreen,
     readonly nativeId: number,
     private readonly launched: LaunchedWindow,
     private readonly tell: TellWindowState,
@@ -136,11 +175,24 @@ class XWindow implements SystemWindow {
     // A window that has never been used by the time it appears does not get the keyboard.
     const userTime = isActive ? [] : [0];
     this.setProperty("_NET_WM_USER_TIME", "CARDINAL", 32, userTime);
-    this.setBounds(bounds);
+    this.placeUnasked(bounds);
     this.server.tell("MapWindow", this.nativeId);
-    // The window manager chooses the place of a new window.
+    // Many window managers choose the place of a new window all the same.
     this.setBounds(bounds);
     if (isActive) this.focus();
+  }
+
+  /** Some window managers move no window, but take one that is new to them as it lies, if it says so. */
+  private placeUnasked(bounds: Rect) {
+    this.server.tell("ChangeWindowAttributes", this.nativeId, { overrideRedirect: 1 });
+    this.setBounds(bounds);
+    this.server.tell("ChangeWindowAttributes", this.nativeId, { overrideRedirect: 0 });
+    const { x, y, width, height } = scaleRect(bounds, this.screen.scale);
+    const [userPosition, minimumSize, gravity, fromOwnCorner] = [1, 16, 512, 10];
+    const hints = Array(18).fill(0);
+    hints.splice(0, 7, userPosition | minimumSize | gravity, x, y, width, height, 1, 1);
+    hints[17] = fromOwnCorner;
+    this.setProperty("WM_NORMAL_HINTS", "WM_SIZE_HINTS", 32, hints);
   }
 
   hide() {
@@ -153,7 +205,8 @@ class XWindow implements SystemWindow {
     this.server.tell("SendEvent", root, 0, SubstructureNotify | SubstructureRedirect, event);
   }
 
-  setBounds({ x, y, width, height }: Rect) {
+  setBounds(bounds: Rect) {
+    const { x, y, width, height } = scaleRect(bounds, this.screen.scale);
     this.server.tell("MoveResizeWindow", this.nativeId, x, y, width, height);
   }
 
@@ -195,6 +248,11 @@ class XWindow implements SystemWindow {
     for (const name of ["WM_NAME", "_NET_WM_NAME"] as const) {
       this.setProperty(name, "UTF8_STRING", 8, Buffer.from(text));
     }
+  }
+
+  /** Desktops group windows by it; Chromium's own would be that of the user's browser. */
+  setClass(name: string) {
+    this.setProperty("WM_CLASS", "STRING", 8, Buffer.from(`${name}\0${name}\0`));
   }
 
   setIcon(image: Image) {
@@ -240,7 +298,7 @@ class XWindow implements SystemWindow {
         0,
         0,
       );
-      this.tell({ bounds: { x, y, width, height } });
+      this.tell({ bounds: scaleRect({ x, y, width, height }, 1 / this.screen.scale) });
     } catch {
       // The window is gone.
     }
@@ -259,10 +317,14 @@ class XWindow implements SystemWindow {
     }
   }
 
-  private setProperty(name: keyof Atoms, type: string, bits: number, value: Buffer | number[]) {
-    const cardinal = 6;
-    const typeAtom = type === "CARDINAL" ? cardinal : this.atoms.UTF8_STRING;
-    this.server.tell("ChangeProperty", 0, this.nativeId, this.atoms[name], typeAtom, bits, value);
+  private setProperty(
+    name: keyof Atoms,
+    type: keyof Atoms,
+    bits: number,
+    value: Buffer | number[],
+  ) {
+    const { atoms, nativeId } = this;
+    this.server.tell("ChangeProperty", 0, nativeId, atoms[name], atoms[type], bits, value);
   }
 
   private sendToManager(message: keyof Atoms, values: number[]) {
