@@ -148,7 +148,7 @@ journey(
     });
     for (const [index, device] of [page, otherPage].entries()) {
       await waitForSavedReply(device, 2);
-      expect((await shownTexts(device))[1]).toContain("That is all.");
+      expect((await shownTexts(device))[1]).toContain("in answer.md now.");
       expect(await button(device, "Allow").or(device.getByRole("alert")).count()).toBe(0);
       expect(await flickers[index]?.()).toEqual([]);
     }

@@ -49,7 +49,7 @@ test("a reader of both runs meets neither the question nor the end of the first"
   await thread.resume({ toolCallId, elementId: "approve" });
   const { names, text } = await thread.finish(thread.watch());
   expect(names.filter((name) => ["done", "tool_action_required"].includes(name))).toEqual(["done"]);
-  expect(text).toMatch(/4 5 6.*7 8 9$/);
+  expect(text).toMatch(/^I got your message\. I play a script.*in answer\.md now\.$/);
 });
 
 test.each([{ elementId: "reject" }, { elementId: "__cancel__", input: { decision: "cancel" } }])(

@@ -1,9 +1,9 @@
-import type { RequiredActionButton } from "#shared/types/chat.ts";
 import type { Reply } from "../turns/reply.ts";
 import { sampleDocuments } from "./documents.ts";
 import { links } from "./links.ts";
 import { longText, plainAnswer, richAnswer } from "./long-texts.ts";
-import { type MockTag, mockTagsOf, withoutMockTags } from "./mock-tags.ts";
+import { type MockTag, mockTagsOf } from "./mock-tags.ts";
+import { ordinaryScript, skipOrAllow } from "./ordinary-script.ts";
 import { playedScript } from "./played-steps.ts";
 import {
   deleteFile,
@@ -29,17 +29,6 @@ type MockScript = (
 
 const maxWords = 200_000;
 const maxHistoryTurns = 50_000;
-
-const skipOrAllow: RequiredActionButton[] = [
-  { type: "button", id: "reject", label: "Skip", input: { decision: "reject" } },
-  {
-    type: "button",
-    id: "approve",
-    label: "Allow",
-    input: { decision: "approve" },
-    variant: "primary",
-  },
-];
 
 const wordsBetweenCalls = 100;
 
@@ -189,36 +178,7 @@ export function scriptFor(prompt: Prompt): Script {
     const script = mockScripts.get(name);
     if (script) return script(writer, numbers, { ...prompt, words });
   }
-  return ordinaryScript(writer, prompt);
-}
-
-function ordinaryScript(writer: ScriptWriter, { text, files }: Prompt): Script {
-  const query = withoutMockTags(text);
-  const names = files.map(({ fileName, path }) => fileName ?? path).join(", ");
-  const thought = writer.think("Let me see what there is about this.");
-  const answer = writer.say(
-    `I got your message${names && ` with ${names}`}, and will look around.`,
-  );
-  return [
-    thought,
-    answer,
-    {
-      kind: "tool",
-      name: "space_search",
-      input: { query },
-      ms: TOOL_MS,
-      result: (around) => around.search(query),
-    },
-    writeFile("answer.md", answer.text, {
-      ms: TOOL_MS,
-      ask: {
-        title: "Save the answer as a file?",
-        description: "It would be written to answer.md.",
-        elements: skipOrAllow,
-      },
-    }),
-    writer.say("That is all."),
-  ];
+  return ordinaryScript(prompt);
 }
 
 function numberedFile(number: number, more?: Partial<ToolStep>): ToolStep {
