@@ -108,6 +108,24 @@ test("finds the row of a segment inside two closed containers", () => {
   expect(rows.value[display.blocks.renderBlockIndexForSegment("a2", "gone")]?.key).toBe("a2:turn");
 });
 
+test("an open list of steps stays open as earlier ones are loaded", () => {
+  const { thread, display, rows } = openThread();
+  const steps = numbered(Array.from({ length: 6 }, (_, step) => read(`${step}.md`)));
+  const runs = () => rows.value.filter((row) => row.messageId === "a9" && row.header);
+  const load = (count: number) =>
+    thread.view.setCanonicalRows(turnOf(9, [], { segments: steps.slice(-count) }));
+  load(2);
+  const [, run] = runs();
+  display.blocks.toggleActivityContainer(run?.key ?? "", false);
+  for (const count of [4, 6]) {
+    load(count);
+    expect(runs().map(({ key, header }) => [key, header?.expanded])).toEqual([
+      ["a9:turn", true],
+      [run?.key, true],
+    ]);
+  }
+});
+
 test("tells why a reply stands still", () => {
   const { thread, display, show } = openThread();
   const label = observe(() => display.rowViewFor("a4")?.blockingStatusLabel);

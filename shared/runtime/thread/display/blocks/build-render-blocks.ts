@@ -9,13 +9,11 @@ import {
   isAnswerType,
   type SegmentContainer,
   type SegmentTreeNode,
+  type TreeContext,
 } from "./segment-tree.ts";
 
-export interface BlockBuildContext {
-  isStreamingTail: boolean;
+export interface BlockBuildContext extends TreeContext {
   hasUnloadedAbove: boolean;
-  /** The reply has been read while it was written, and its work is not to fold yet. */
-  isHeldOpen?: boolean;
   isExpanded(key: string, defaultExpanded: boolean): boolean;
   durationMs: number;
 }
@@ -71,7 +69,7 @@ export function buildRenderBlocks(
 
   if (role !== "assistant") add(role, messageId, "chrome");
   else if (segments.length === 0) add("assistant-empty", `${messageId}:empty`, "chrome");
-  else addNodes(buildSegmentTree(message, context.isStreamingTail, context.isHeldOpen));
+  else addNodes(buildSegmentTree(message, context));
   last().isMessageEnd = true;
   return rows;
 }

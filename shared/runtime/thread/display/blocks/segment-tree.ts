@@ -20,6 +20,15 @@ export interface SegmentContainer {
 
 export type SegmentTreeNode = SegmentLeaf | SegmentContainer;
 
+/** What a tree depends on beside its message. */
+export interface TreeContext {
+  isStreamingTail: boolean;
+  /** The reply has been read while it was written, and its work is not to fold yet. */
+  isHeldOpen?: boolean;
+  /** Whether a segment was the first of its message until earlier ones were loaded. */
+  wasFirst?(segmentKey: string): boolean;
+}
+
 export function isAnswerType(segment: Segment | undefined): boolean {
   return segment?.type === "text" || segment?.type === "summary";
 }
@@ -27,12 +36,10 @@ export function isAnswerType(segment: Segment | undefined): boolean {
 /**
  * Folds the work of a reply into containers. Its answer stays outside, and so does what the agent
  * shows to the user on purpose. While the reply streams, nobody knows which text is the answer.
- * `isHeldOpen`: the containers are still those of the streaming reply.
  */
 export function buildSegmentTree(
   { id, segments }: ThreadMessage,
-  isStreamingTail: boolean,
-  isHeldOpen = false,
+  { isStreamingTail, isHeldOpen, wasFirst }: TreeContext,
 ): SegmentTreeNode[] {
   const answerIndex = isStreamingTail
     ? segments.length
@@ -43,8 +50,9 @@ export function buildSegmentTree(
     leaves[place].push({ key: segmentRowKey(id, segment, segmentIndex), segmentIndex, segment });
   });
   const { work, desktop, notify, answer } = leaves;
+  // While it is held open, its containers are still those of the streaming reply.
   const isFolded = work.length > 1 || (isHeldOpen && work.length === 1 && answer.length > 0);
-  return [...(isFolded ? [turnOf(id, work)] : work), ...desktop, ...notify, ...answer];
+  return [...(isFolded ? [turnOf(id, work, wasFirst)] : work), ...desktop, ...notify, ...answer];
 }
 
 type Place = "work" | "desktop" | "notify" | "answer";
@@ -56,7 +64,11 @@ function placeOf(segment: Segment): Place {
   return name === "notify" ? "notify" : "work";
 }
 
-function turnOf(messageId: string, work: readonly SegmentLeaf[]): SegmentContainer {
+function turnOf(
+  messageId: string,
+  work: readonly SegmentLeaf[],
+  wasFirst: TreeContext["wasFirst"],
+): SegmentContainer {
   const children: SegmentTreeNode[] = [];
   let run: SegmentContainer | undefined;
   for (const leaf of work) {
@@ -66,10 +78,11 @@ function turnOf(messageId: string, work: readonly SegmentLeaf[]): SegmentContain
       continue;
     }
     if (!run) {
-      const key = `${messageId}:run:${leaf.key}`;
-      run = { key, containerType: "run", children: [], segments: [] };
+      run = { key: "", containerType: "run", children: [], segments: [] };
       children.push(run);
     }
+    // A run that earlier steps have joined is still the one that the reader has opened.
+    if (!run.key || wasFirst?.(leaf.key)) run.key = `${messageId}:run:${leaf.key}`;
     run.children.push(leaf);
     run.segments.push(leaf.segment);
   }

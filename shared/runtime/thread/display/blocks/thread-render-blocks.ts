@@ -6,7 +6,7 @@ import type { ThreadDisplay } from "../thread-display.ts";
 import { ActivityExpansion } from "./activity-expansion.ts";
 import { buildRenderBlocks } from "./build-render-blocks.ts";
 import { turnDurationMs } from "./durations.ts";
-import { type RenderBlock, renderBlocksEqual } from "./render-block.ts";
+import { type RenderBlock, renderBlocksEqual, segmentRowKey } from "./render-block.ts";
 
 type Rows = readonly RenderBlock[];
 
@@ -40,6 +40,8 @@ export class ThreadRenderBlocks {
   /** The replies whose work stays as open as it was while they streamed. The scroller folds it. */
   @observableRef accessor heldOpenIds: readonly string[] = [];
   private readonly slices = new Map<string, Slice>();
+  /** The segments with which replies have begun whose earlier steps were not loaded. */
+  private readonly firstSegmentKeys = new Set<string>();
   private list = NO_ROWS;
 
   constructor(private readonly display: ThreadDisplay) {}
@@ -110,6 +112,7 @@ export class ThreadRenderBlocks {
 
   @action clear() {
     this.slices.clear();
+    this.firstSegmentKeys.clear();
     this.activityExpansion.clear();
     this.heldOpenIds = [];
   }
@@ -174,7 +177,11 @@ export class ThreadRenderBlocks {
       overrides.push([key, expansion.overrideFor(key)]);
       return expansion.isExpanded(key, defaultExpanded);
     };
-    const context = { isStreamingTail, isHeldOpen, hasUnloadedAbove, isExpanded, durationMs };
+    const [first] = message.segments;
+    if (first?.order) this.firstSegmentKeys.add(segmentRowKey(message.id, first, 0));
+    const wasFirst = (key: string) => this.firstSegmentKeys.has(key);
+    const state = { isStreamingTail, isHeldOpen, hasUnloadedAbove, durationMs };
+    const context = { ...state, isExpanded, wasFirst };
     const built = buildRenderBlocks(message, context);
     if (isListEnd) (built.at(-1) as RenderBlock).isListEnd = true;
     const rows = held ? keepingEqualRows(built, held.rows) : built;
