@@ -20,10 +20,11 @@ interface BubbleFacts {
   content: string;
   hasFiles: boolean;
   showStop: boolean;
+  hasMatch: boolean;
 }
 
 /** Whether a bubble cuts its content off, and where its stop button fits. */
-export function useBubbleMeasures({ content, hasFiles, showStop }: BubbleFacts) {
+export function useBubbleMeasures({ content, hasFiles, showStop, hasMatch }: BubbleFacts) {
   const bubble = useRef<HTMLDivElement>(null);
   const text = useRef<HTMLDivElement>(null);
   const [isCut, setCut] = useState(false);
@@ -43,6 +44,11 @@ export function useBubbleMeasures({ content, hasFiles, showStop }: BubbleFacts) 
     sizes.observe(words);
     return () => sizes.disconnect();
   }, [hasFiles, mayCenter]);
+
+  // A match that was cut off has been scrolled to.
+  useLayoutEffect(() => {
+    if (!hasMatch) bubble.current?.scrollTo({ top: 0 });
+  }, [hasMatch]);
 
   return { bubble, text, isTruncated: isCut, stopPlacement: mayCenter ? placement : "bottom" };
 }

@@ -95,6 +95,7 @@ const MessageBubble = observer(function MessageBubble(
     content: textContent,
     hasFiles,
     showStop,
+    hasMatch: view.findMatches.length > 0,
   });
 
   const edit = () => store.composer.startEditMessage(id, textContent, view.files);

@@ -55,7 +55,7 @@ export const UserMessageBubble = styled.div<BubbleProps>`
       USER_BUBBLE_COLLAPSED_HEIGHT,
       $hasFiles ? USER_BUBBLE_FILES_ALLOWANCE : 0,
     )}px;
-  padding: ${({ $hasFiles }) => ($hasFiles ? 0 : 10)}px 14px 10px;
+  padding: ${({ $hasFiles }) => ($hasFiles ? 8 : 10)}px 14px 10px;
   padding-right: ${({ $stopPlacement }) => ($stopPlacement === "center" ? USER_BUBBLE_INSET_BESIDE_STOP : 14)}px;
   overflow: hidden;
   border: 0.5px solid var(--border);
@@ -72,5 +72,9 @@ export const UserMessageBubble = styled.div<BubbleProps>`
 
   a {
     cursor: pointer;
+  }
+
+  > ul {
+    padding-bottom: 6px;
   }
 `;
