@@ -132,6 +132,7 @@ export class AppRuntime extends PlatformHooks {
     this.disposers.add(
       this.db.onSyncError((errors) => this.showSyncErrors(errors)),
       this.onBecameVisible(() => reconnect.onVisible()),
+      this.onFocused(() => reconnect.onFocused()),
       () => reconnect.close(),
     );
   }

@@ -79,6 +79,11 @@ export class PlatformHooks extends StoreHolder {
     return null;
   }
 
+  /** The window has come to the front. Null where the platform does not tell. */
+  onFocused(_listener: () => void): Disposer | null {
+    return null;
+  }
+
   addVisibilityListener(listener: () => void): Disposer | null {
     return this.onBecameVisible(listener);
   }

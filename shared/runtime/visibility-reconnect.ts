@@ -3,7 +3,8 @@ import type { Disposer } from "./disposers.ts";
 
 /**
  * Frees memory and brings sync back when the page becomes visible again: a page in the background
- * may have lost its connection, and the token that it needs for a new one.
+ * may have lost its connection, and the token that it needs for a new one. Whoever comes to a window
+ * that was in view all the time waits for no pause either.
  */
 export class VisibilityReconnect {
   private isRunning = false;
@@ -33,8 +34,14 @@ export class VisibilityReconnect {
       });
   }
 
+  onFocused() {
+    const { session, syncStatus } = this.runtime;
+    if (session.user && syncStatus.isPausing && !this.isRunning) syncStatus.retryConnection();
+  }
+
   private async reconnect(): Promise<void> {
     const { auth, session } = this.runtime;
+    auth.retryNow();
     const result = await auth.initTokenResult();
     if (result.ok || auth.getAuthToken()) return this.connect();
     if (result.reason === "unauthenticated") return session.signOutInvalidSession();

@@ -21,7 +21,7 @@ function setUp(
   const { api, auth, server } = testRuntime({ session }, { fetch, apiUrl });
   const nextToken = vi.spyOn(auth, "initTokenResult").mockResolvedValue({ ok: true, token: "t" });
   vi.spyOn(auth, "getAuthHeaders").mockReturnValue({ Authorization: "Bearer t" });
-  return { api, server, session, requests, nextToken };
+  return { api, auth, server, session, requests, nextToken };
 }
 
 test("a named route gets its values encoded, and always the page's token", async () => {
@@ -54,6 +54,13 @@ test("a session that the service has ended is left, and the service counts as re
   await expect(api.fetch("/a")).rejects.toThrow(AuthRequiredError);
   expect(session.signOutInvalidSession).toHaveBeenCalled();
   expect(server.consecutiveFailures).toBe(0);
+});
+
+test("an answer of 401 has the token of its request replaced", async () => {
+  const { api, auth } = setUp(() => new Response("", { status: 401 }));
+  const replaceToken = vi.spyOn(auth, "replaceToken");
+  await api.fetch("/a");
+  expect(replaceToken).toHaveBeenCalledWith("t");
 });
 
 test.each([

@@ -62,7 +62,7 @@ export class ApiClient extends EmptyModule {
     init: RequestInit,
     layers: (ours: HeadersInit) => (HeadersInit | undefined)[],
   ): Promise<Response> {
-    const { server } = this.runtime;
+    const { auth, server } = this.runtime;
     try {
       const headers = new Headers();
       for (const layer of layers(await this.getHeadersForRequest())) {
@@ -70,6 +70,9 @@ export class ApiClient extends EmptyModule {
       }
       const response = await this.carry(path, { ...init, headers });
       server.onNetworkRecovery();
+      if (response.status === 401) {
+        auth.replaceToken(headers.get("Authorization")?.replace("Bearer ", "") ?? "");
+      }
       return response;
     } catch (error) {
       if (isNetworkError(error)) server.onNetworkError();

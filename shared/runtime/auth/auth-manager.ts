@@ -81,7 +81,7 @@ export class AuthManager {
     return stop;
   }
 
-  /** The listener runs when no token is held and the source refuses one, also at a later retry. */
+  /** The listener runs whenever the source refuses a token; none is held then. */
   onRefused(listener: () => void): Disposer {
     return this.refusalListeners.add(listener);
   }
@@ -105,13 +105,24 @@ export class AuthManager {
     return { ok: false, reason: "offline" };
   }
 
-  /** Asks now, whatever is held or waited for. A failure leaves the held token alone. */
+  /** Asks now, whatever is held or waited for. Only a refusal takes the held token away. */
   async refreshToken(): Promise<string | null> {
     const { generation } = this;
     const result = await this.attempt();
-    if (generation !== this.generation || !result.ok) return null;
+    if (generation !== this.generation) return null;
+    if (!result.ok) {
+      if (result.reason === "unauthenticated") this.noteRefusal();
+      return null;
+    }
     if (result.token !== this.held?.token) this.hold(result.token);
     return result.token;
+  }
+
+  /** The service has refused this token. The next one shows whether the session is at fault. */
+  replaceToken(refused: string) {
+    if (refused !== this.held?.token) return;
+    this.dropToken();
+    void this.initToken();
   }
 
   /** Ends the wait after a failure, and asks again unless a token is held. */
@@ -135,9 +146,20 @@ export class AuthManager {
     if (generation !== this.generation) return TRANSIENT_ERROR;
     this.inFlight = null;
     if (result.ok) this.hold(result.token);
-    else if (result.reason !== "unauthenticated") this.scheduleRetry();
-    else if (!this.getAuthToken()) this.refusalListeners.send();
+    else if (result.reason === "unauthenticated") this.noteRefusal();
+    else this.scheduleRetry();
     return result;
+  }
+
+  private noteRefusal() {
+    if (this.held) this.dropToken();
+    this.refusalListeners.send();
+  }
+
+  private dropToken() {
+    this.held = null;
+    clearTimeout(this.refreshTimer);
+    this.listeners.send();
   }
 
   private async attempt(): Promise<AuthTokenResult> {
@@ -164,6 +186,7 @@ export class AuthManager {
       const result = await this.attempt();
       if (generation !== this.generation) return;
       if (result.ok) this.hold(result.token);
+      else if (result.reason === "unauthenticated") this.noteRefusal();
       else this.scheduleRefresh();
     }, REFRESH_PERIOD_MS);
   }

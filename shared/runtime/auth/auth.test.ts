@@ -33,6 +33,8 @@ test.each([
   ["ends in 29 s", { exp: 1029 }, false],
   ["ends in 31 s", { exp: 1031, name: "???>>>" }, true],
   ["has ended, and needs the URL alphabet", { exp: 1, name: "???>>>" }, false],
+  ["has 31 s left by the service's clock, which is behind", { iat: 1, exp: 32 }, true],
+  ["has 29 s left by the service's clock, which is ahead", { iat: 5000, exp: 5029 }, false],
   ["names no time", { exp: "1" }, true],
   ["is unreadable", undefined, true],
 ])("a token that %s is given out: %j, %s", async (_, payload, isGiven) => {
@@ -94,6 +96,22 @@ test("renews the token ahead of time, and keeps it when that fails", async () =>
 
   auth.clearToken();
   expect(vi.getTimerCount()).toBe(0);
+});
+
+test("a token that the service refuses is replaced once, and a refusal of that ends the session", async () => {
+  const { auth, fetcher } = manager(granted("first"));
+  const onRefused = vi.fn();
+  auth.onRefused(onRefused);
+  await auth.initToken();
+  fetcher.mockResolvedValue(granted("second"));
+  for (const late of ["first", "first", "other"]) auth.replaceToken(late);
+  expect(await auth.initTokenResult()).toEqual(granted("second"));
+  auth.replaceToken("first");
+  expect([fetcher.mock.calls.length, onRefused.mock.calls.length]).toEqual([2, 0]);
+
+  fetcher.mockResolvedValue(UNAUTHENTICATED);
+  expect(await auth.refreshToken()).toBeNull();
+  expect([auth.getAuthToken(), onRefused.mock.calls.length]).toEqual([null, 1]);
 });
 
 test("no token crosses a change of identity, in either direction", async () => {

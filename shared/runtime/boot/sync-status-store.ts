@@ -85,6 +85,11 @@ export class SyncStatusStore implements RuntimeModule {
     return this.connected || this.connecting;
   }
 
+  /** The line has failed, and its next try is still to come. */
+  get isPausing(): boolean {
+    return !this.transportUp && this.downloadError !== null;
+  }
+
   @computed get showOfflineBadge(): boolean {
     return !this.transportUp || this.downloadError !== null;
   }
@@ -96,6 +101,7 @@ export class SyncStatusStore implements RuntimeModule {
     return !this.connected && this.hasSynced ? "Offline" : null;
   }
 
+  /** For whoever waits: the next try would come by itself, though perhaps in half a minute. */
   @action retryConnection() {
     this.clearOutageGrace();
     const { auth, db } = this.runtime;
@@ -133,6 +139,7 @@ export class SyncStatusStore implements RuntimeModule {
   }
 
   private takeStatus(status: SyncEngineStatus) {
+    if (status.connected && !this.connected) this.runtime.mux.retryNow();
     this.connected = status.connected;
     this.connecting = status.connecting;
     this.hasSynced = status.hasSynced;

@@ -88,6 +88,11 @@ export class PageRuntime extends AppRuntime {
     return () => document.removeEventListener("visibilitychange", report);
   }
 
+  override onFocused(listener: () => void): Disposer {
+    window.addEventListener("focus", listener);
+    return () => window.removeEventListener("focus", listener);
+  }
+
   override addNetworkListener(onOffline: () => void, onOnline: () => void): Disposer {
     window.addEventListener("offline", onOffline);
     window.addEventListener("online", onOnline);

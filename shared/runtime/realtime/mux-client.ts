@@ -81,6 +81,13 @@ export class MuxClient extends EmptyModule {
     this.open();
   }
 
+  /** Ends the pause before the next try. */
+  retryNow() {
+    if (this.stopped || this.ws) return;
+    this.reconnect.reset();
+    this.open();
+  }
+
   disconnect() {
     this.stop();
     this.spaceId = null;

@@ -56,9 +56,9 @@ export class SessionStore implements RuntimeModule {
     const refreshProfile = () => void this.refreshProfile();
     this.disposers.add(
       this.followAccount(),
-      // A retry has no caller who would hear of it, and is the last one: the page would stay offline.
+      // Whoever asked for the token may not tell anybody, and the page would go on and save nothing.
       this.runtime.auth.onRefused(() => {
-        this.signOutInvalidSession().catch(logFailure("leave ended session"));
+        this.leaveEndedSession().catch(logFailure("leave ended session"));
       }),
       reaction(() => this.sessionToken, refreshProfile, { fireImmediately: true }),
       this.runtime.addNetworkListener?.(() => {}, refreshProfile) ?? null,
@@ -148,6 +148,16 @@ export class SessionStore implements RuntimeModule {
   /** For whoever learns that the service no longer accepts the user's session. */
   signOutInvalidSession(): Promise<void> {
     return this.transitions.signOutInvalidSession();
+  }
+
+  /** What is unsent stays for the next sign-in, so the same account is asked for it at once. */
+  private async leaveEndedSession(): Promise<void> {
+    const { accountGate } = this.runtime;
+    const userId = this.user?.id;
+    await this.signOutInvalidSession();
+    if (userId && !this.activeSession && accountGate.loginForUserId !== userId) {
+      accountGate.startLogin(userId);
+    }
   }
 
   async logOutComputer(): Promise<void> {

@@ -63,7 +63,13 @@ function newTab(options: Partial<RuntimeOptions> = {}): AppRuntime {
     // Without an assistant no main thread is made, and all uploads are the test's own.
     {
       agents: { agents: [] },
-      mux: { connect() {}, disconnect() {}, registerChannel() {}, unregisterChannel() {} },
+      mux: {
+        connect() {},
+        disconnect() {},
+        retryNow() {},
+        registerChannel() {},
+        unregisterChannel() {},
+      },
     },
     { ...device, ...urls, auth: new AuthClient(), fetch: send, ...options },
   );
@@ -326,6 +332,16 @@ test("a start without a token ends when a later try is refused", async () => {
   comeOnline();
   await until(() => !accounts.findById(anna.userId)?.isLoggedIn);
   expect(session.activeSession).toBeNull();
+});
+
+test("a session that was ended elsewhere leads to its sign-in at the first refusal", async () => {
+  const { accountGate, auth, session } = await start();
+  await session.enter(anna.userId);
+  await auth.initToken();
+  await endAtService(anna);
+  await auth.refreshToken();
+  await until(() => accountGate.view === "login");
+  expect([session.activeSession, accountGate.loginForUserId]).toEqual([null, anna.userId]);
 });
 
 test("requests made at once without a token ask for one, together with the start", async () => {

@@ -1,8 +1,8 @@
-import { action, observable, observableRef } from "mobx";
+import { action, observable, observableRef, reaction } from "mobx";
 import { selectThreadById } from "../../../sync/queries/threads.ts";
 import type { TurnFailure } from "../../../types/chat.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import type { Disposer } from "../../disposers.ts";
+import { Disposers } from "../../disposers.ts";
 import { StreamMirror } from "../mirror/stream-mirror.ts";
 import { isAuthFailureText, isWatchHandoffText } from "../protocol/failure-texts.ts";
 import { StreamCursor } from "../protocol/stream-cursor.ts";
@@ -65,16 +65,23 @@ export class StreamSession {
   private isHandoffDue = false;
   /** Nothing new has come since the last hand-off, or since the last gap. */
   private awaitsProgressAfter: "handoff" | "gap" | null = null;
-  private readonly stopListening: Disposer | undefined;
+  private readonly disposers = new Disposers();
 
   constructor(
     private readonly host: StreamHost,
     private readonly runtime: AppRuntime,
   ) {
     this.storage = preStreamErrorStorage(runtime.storage);
-    this.stopListening = runtime.addNetworkListener?.(
-      () => this.notifyOffline(),
-      () => this.notifyOnline(),
+    this.disposers.add(
+      runtime.addNetworkListener?.(
+        () => this.notifyOffline(),
+        () => this.notifyOnline(),
+      ) ?? null,
+      // The service answers again, so the rest of the pause would be lost time.
+      reaction(
+        () => runtime.syncStatus.connected,
+        (isConnected) => isConnected && this.notifyOnline(),
+      ),
     );
   }
 
@@ -117,7 +124,7 @@ export class StreamSession {
   }
 
   dispose() {
-    this.stopListening?.();
+    this.disposers.dispose();
     this.abort();
   }
 

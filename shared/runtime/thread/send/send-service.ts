@@ -38,6 +38,8 @@ export class SendService implements RuntimeModule {
    * when that fails, it throws, and the input has its content back.
    */
   async submit(threadId: string, spaceId: string, source?: ComposerInput): Promise<boolean> {
+    const { syncStatus } = this.runtime;
+    if (syncStatus.isPausing) syncStatus.retryConnection();
     return this.pipeline?.submit(threadId, spaceId, source) ?? false;
   }
 

@@ -49,6 +49,20 @@ const Status = styled.span`
   ${oneLine}
 `;
 
+const RetryButton = styled.button`
+  padding: 0;
+  border: 0;
+  background: none;
+  color: inherit;
+  font: inherit;
+  cursor: pointer;
+  -webkit-app-region: no-drag;
+
+  &:is(:hover, :focus-visible) {
+    color: var(--text-primary);
+  }
+`;
+
 const pulse = keyframes`
   40% { opacity: 1; }
 `;
@@ -94,7 +108,7 @@ export const SidebarHeader = observer(function SidebarHeader({
   title,
   action,
 }: SidebarHeaderProps) {
-  const { actions, frame, panes } = runtime;
+  const { actions, frame, panes, syncStatus } = runtime;
   const { connectionLabel, connectionBusy } = panes.sidebarPins.tabs;
   return (
     <Bar onDoubleClick={actAsTitleBar}>
@@ -102,8 +116,18 @@ export const SidebarHeader = observer(function SidebarHeader({
       <SlideSwap swapKey={connectionLabel ?? title}>
         {connectionLabel ? (
           <Status role="status">
-            {connectionLabel}
-            {connectionBusy && <Dots />}
+            {connectionBusy ? (
+              <>
+                {connectionLabel}
+                <Dots />
+              </>
+            ) : (
+              <OverlayTooltip text={t`Try again`} side="bottom">
+                <RetryButton onClick={() => syncStatus.retryConnection()}>
+                  {connectionLabel}
+                </RetryButton>
+              </OverlayTooltip>
+            )}
           </Status>
         ) : (
           <Title>{title}</Title>
