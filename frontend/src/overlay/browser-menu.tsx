@@ -14,7 +14,7 @@ import {
   GlassMenuSubTrigger,
 } from "../components/menu/glass-menu.tsx";
 import { smoothCorners } from "../components/tokens/corners.ts";
-import { oneLine } from "../components/tokens/one-line.ts";
+import { twoLines } from "../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../components/tokens/sizes.ts";
 import type { PanelContentProps } from "./panel-content.ts";
 
@@ -34,10 +34,12 @@ const List = styled.div`
     height: 14px;
   }
 
+  /* Long enough for an address. */
   [data-text] {
     flex: 1;
     min-width: 0;
-    ${oneLine}
+    overflow-wrap: anywhere;
+    ${twoLines}
   }
 
   [data-hint] {
@@ -189,6 +191,11 @@ const Identity = styled.div`
   gap: ${spacing.md}px;
   padding: ${spacing.field}px ${spacing.md}px;
   font-size: ${fontSizes.small}px;
+  overflow-wrap: anywhere;
+
+  > div {
+    min-width: 0;
+  }
 
   small {
     display: block;

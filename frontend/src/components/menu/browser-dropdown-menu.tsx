@@ -53,8 +53,8 @@ export function BrowserDropdownMenu({
   const declared = useDeclaredMenu(onOpenChange);
 
   const openBelow = (trigger: HTMLElement) => {
-    const anchor = roundedRect(anchorRef?.current ?? trigger);
-    const minWidth = width ?? Math.max(smallestWidth, anchor.width);
+    const anchor = anchorRef?.current ?? trigger;
+    const minWidth = width ?? Math.max(smallestWidth, roundedRect(anchor).width);
     declared.menu.open({
       trigger: "click",
       anchor,

@@ -59,10 +59,16 @@ const rows = css`
   }
 `;
 
+/** A menu stays within the window, and a long name makes it no wider than it can be read. */
+const bounds = css`
+  max-width: min(360px, var(--radix-dropdown-menu-content-available-width));
+  max-height: var(--radix-dropdown-menu-content-available-height);
+`;
+
 const surface = css`
   ${glassDropdownSurface}
+  ${bounds}
   min-width: 140px;
-  max-height: var(--radix-dropdown-menu-content-available-height);
   padding: ${spacing.sm}px;
   overflow: hidden auto;
   ${smoothCorners("var(--radius-md)")}
@@ -71,8 +77,8 @@ const surface = css`
 
 /** For a menu whose content paints its own surface. */
 export const BareMenuContent = styled(DropdownMenu.Content)`
+  ${bounds}
   z-index: 2001;
-  max-height: var(--radix-dropdown-menu-content-available-height);
   overflow: hidden auto;
   pointer-events: auto;
   transform-origin: var(--radix-dropdown-menu-content-transform-origin);

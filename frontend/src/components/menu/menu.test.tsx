@@ -202,6 +202,24 @@ test("follows one panel at a time, and runs what its user chose", () => {
   expect(menu.wasJustDismissed).toBe(false);
 });
 
+test("goes with its button when that is scrolled, and not when something else is", () => {
+  const client = new FakeClient();
+  const menu = new OverlayMenu();
+  menu.client = client as unknown as OverlayClient;
+  menu.readEntries = () => [{ type: "item", id: "a", label: "A" }];
+  const [list, other] = [document.createElement("div"), document.createElement("div")];
+  const button = list.appendChild(document.createElement("button"));
+  document.body.append(list, other);
+
+  menu.open({ anchor: button });
+  button.getBoundingClientRect = () => new DOMRect(10, 40, 80, 20);
+  for (const scrolled of [other, list]) {
+    scrolled.dispatchEvent(new Event("scroll"));
+    vi.advanceTimersByTime(20);
+  }
+  expect(client.updates).toMatchObject([{ anchor: { x: 10, y: 40, width: 80, height: 20 } }]);
+});
+
 const items: NativeMenuItem[] = [{ type: "item", id: "open", label: "Open" }];
 
 async function draw(element: ReactElement) {

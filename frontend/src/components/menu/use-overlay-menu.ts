@@ -1,22 +1,21 @@
 import { compareStructural } from "mobx";
 import { useEffect, useLayoutEffect, useState } from "react";
+import { Disposers } from "#shared/runtime/disposers.ts";
 import type { OverlayClient } from "#shared/runtime/overlay/overlay-client.ts";
 import { makePanelId } from "#shared/runtime/overlay/panel-id.ts";
 import type { MenuEntry } from "#shared/types/menu.ts";
-import {
-  type OverlayEvent,
-  type PanelAlign,
-  PanelContentKey,
-  type PanelRect,
-} from "#shared/types/overlay.ts";
+import { type OverlayEvent, type PanelAlign, PanelContentKey } from "#shared/types/overlay.ts";
 import { DismissGuard } from "../overlay/dismiss-guard.ts";
+import { followAnchor } from "../overlay/follow-anchor.ts";
 import { useOverlayClient } from "../overlay/inside-panel.ts";
+import { roundedRect } from "../overlay/rounded-rect.ts";
 import { invokeMenuControl, menuEntriesToWire, selectMenuItem } from "./menu-entries.ts";
 import type { MenuPoint } from "./native-menu.ts";
 
 export interface MenuOpenOptions {
   trigger?: "click" | "contextmenu";
-  anchor?: PanelRect;
+  /** What the menu hangs from, and goes with when that is scrolled. */
+  anchor?: Element;
   /** In place of an anchor. */
   point?: MenuPoint;
   align?: PanelAlign;
@@ -30,7 +29,7 @@ interface OpenMenu {
   id: string;
   options: MenuOpenOptions;
   items: MenuEntry[];
-  stopListening(): void;
+  disposers: Disposers;
 }
 
 /** The menu of one component: opens it above everything, keeps it up to date and runs the choice. */
@@ -52,8 +51,16 @@ export class OverlayMenu {
     this.close();
 
     const id = makePanelId("menu");
-    const stopListening = client.onEvent((event) => this.onEvent(event));
-    this.current = { id, options, items, stopListening };
+    const { anchor } = options;
+    const disposers = new Disposers();
+    disposers.add(
+      client.onEvent((event) => this.onEvent(event)),
+      anchor &&
+        followAnchor(anchor, (rect) => {
+          void client.updatePanel({ id, kind: "menu", anchor: rect });
+        }),
+    );
+    this.current = { id, options, items, disposers };
     this.onOpenChange(true);
     const { trigger, focusOnOpen, align = "start", minWidth, appearance } = options;
     void client.openPanel({
@@ -64,7 +71,7 @@ export class OverlayMenu {
       surface: appearance === "picker" ? "bare" : undefined,
       trigger,
       focusOnOpen,
-      anchor: options.anchor ?? { x: 0, y: 0, ...options.point, width: 0, height: 0 },
+      anchor: anchor ? roundedRect(anchor) : { x: 0, y: 0, ...options.point, width: 0, height: 0 },
       side: "bottom",
       align,
       minWidth,
@@ -106,7 +113,7 @@ export class OverlayMenu {
   }
 
   private forget() {
-    this.current?.stopListening();
+    this.current?.disposers.dispose();
     this.current = null;
     this.onOpenChange(false);
   }

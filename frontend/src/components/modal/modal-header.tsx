@@ -3,7 +3,6 @@ import { XIcon } from "@phosphor-icons/react/X";
 import { type ReactNode, useContext, useId, useLayoutEffect } from "react";
 import styled from "styled-components";
 import { IconButton } from "../button/icon-button.tsx";
-import { oneLine } from "../tokens/one-line.ts";
 import { spacing } from "../tokens/sizes.ts";
 import { DialogTitleId } from "./modal.tsx";
 
@@ -17,10 +16,12 @@ const Bar = styled.header`
   border-bottom: 1px solid var(--border);
 `;
 
+/** Whole, however long: it may name what is about to be deleted. */
 const Title = styled.h2`
+  min-width: 0;
   font-size: 15px;
   font-weight: 600;
-  ${oneLine}
+  overflow-wrap: anywhere;
 `;
 
 const Leading = styled.div`

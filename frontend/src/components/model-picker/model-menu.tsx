@@ -78,6 +78,7 @@ export function ModelMenu({
 
   useOwnPanel({
     open,
+    anchor,
     kind: "menu",
     describe: (id) =>
       anchor.current && {

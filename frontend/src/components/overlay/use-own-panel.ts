@@ -1,5 +1,5 @@
 import { compareStructural } from "mobx";
-import { useEffect, useEffectEvent, useRef } from "react";
+import { type RefObject, useEffect, useEffectEvent, useRef } from "react";
 import { makePanelId } from "#shared/runtime/overlay/panel-id.ts";
 import type {
   OverlayEvent,
@@ -8,10 +8,13 @@ import type {
   PanelPatch,
   PanelSpec,
 } from "#shared/types/overlay.ts";
+import { followAnchor } from "./follow-anchor.ts";
 import { useOverlayClient } from "./inside-panel.ts";
 
 interface OwnPanel {
   open: boolean;
+  /** What it hangs from, and goes with when that is scrolled. */
+  anchor?: RefObject<Element | null>;
   kind: "menu" | "modal" | "popover" | "tooltip";
   /** Read when the panel opens; null keeps it closed. */
   describe(id: string): PanelSpec | null;
@@ -25,7 +28,7 @@ interface OwnPanel {
 
 /** The panel of one component: it is there while `open`, and goes with the component. */
 export function useOwnPanel(panel: OwnPanel) {
-  const { open, kind, describe, liveFields, measure, onAction, onClose } = panel;
+  const { open, anchor, kind, describe, liveFields, measure, onAction, onClose } = panel;
   const client = useOverlayClient();
   const panelId = useRef<string | null>(null);
   const sentFields = useRef(liveFields);
@@ -48,13 +51,20 @@ export function useOwnPanel(panel: OwnPanel) {
   useEffect(() => {
     if (!client || !open) return;
     const stopListening = client.onEvent((event) => onEvent(event));
-    openPanel(makePanelId(kind));
+    const id = makePanelId(kind);
+    openPanel(id);
+    const stopFollowing =
+      anchor?.current &&
+      followAnchor(anchor.current, (rect) => {
+        void client.updatePanel({ id, kind, anchor: rect } as PanelPatch);
+      });
     return () => {
       stopListening();
+      stopFollowing?.();
       if (panelId.current) void client.closePanel(panelId.current);
       panelId.current = null;
     };
-  }, [client, open, kind]);
+  }, [client, open, kind, anchor]);
 
   useEffect(() => {
     if (!panelId.current || compareStructural(sentFields.current, liveFields)) return;

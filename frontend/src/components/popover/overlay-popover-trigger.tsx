@@ -41,6 +41,7 @@ export function OverlayPopoverTrigger({
 
   useOwnPanel({
     open,
+    anchor,
     kind: "popover",
     describe: (id) =>
       anchor.current && {

@@ -21,7 +21,8 @@ const PaneColumn = styled.section`
   display: flex;
   flex: 1;
   flex-direction: column;
-  min-width: ${workAreaMinWidth}px;
+  /* In a small window the chat column has half of the room, and no more. */
+  min-width: min(${workAreaMinWidth}px, 50%);
   overflow: clip;
 
   &[data-beside-chat="true"] {
