@@ -104,6 +104,27 @@ journey(
 );
 
 journey(
+  "messages written while the service is down are answered in their order, before a new one",
+  async ({ page, expect, onTestFinished }) => {
+    const data = mkdtempSync(join(tmpdir(), "sending-"));
+    let service = await startService({ data });
+    onTestFinished(async () => {
+      await service.stop();
+      rmSync(data, { recursive: true });
+    });
+    await signIn(page, { url: service.url });
+    await emptyThread(page).waitFor();
+    await service.stop("SIGKILL");
+    for (const words of ["one", "two", "three"]) await send(page, brief(words));
+    service = await startService({ data, port: Number(new URL(service.url).port) });
+    await send(page, brief("four"));
+    await waitForSavedReply(page, 8);
+    const answered = ["one", "two", "three", "four"].flatMap((words) => [words, "answer"]);
+    expect(await conversation(page)).toEqual(answered);
+  },
+);
+
+journey(
   "messages sent while the agent works are answered in their order, also one that is never posted",
   async ({ page, expect }) => {
     await openMainThread(page);

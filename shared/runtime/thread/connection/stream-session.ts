@@ -45,6 +45,8 @@ export class StreamSession {
   @observable accessor failReason: string | null = null;
   @observableRef accessor preStreamError: PreStreamError | null = null;
   @observableRef accessor generationError: GenerationError | null = null;
+  /** The service has taken the request of this attachment. */
+  @observable accessor isAccepted = false;
   /** The service has said something since the attachment. */
   @observable accessor hasFirstToken = false;
   @observableRef private accessor retryTimer: ReturnType<typeof setTimeout> | null = null;
@@ -168,7 +170,7 @@ export class StreamSession {
     this.threadId = threadId;
     this.mode = mode;
     this.reconnectAttempt = 0;
-    this.hasFirstToken = this.hasTurnFailed = false;
+    this.isAccepted = this.hasFirstToken = this.hasTurnFailed = false;
     this.failReason = this.preStreamError = this.awaitsProgressAfter = null;
     if (mode.type === "watch") this.record("watch-called");
     if (mode.type === "resume") {
@@ -208,8 +210,13 @@ export class StreamSession {
       onErrorText: (text) => this.onErrorText(text, mode),
       onDone: () => this.onDone(),
     });
+    const ask = async (signal: AbortSignal) => {
+      const response = await requestEvents(this.runtime, this.threadId, mode, this.cursor, signal);
+      if (response.ok && !signal.aborted) this.noteAccepted();
+      return response;
+    };
     const request = new StreamRequest(
-      (signal) => requestEvents(this.runtime, this.threadId, mode, this.cursor, signal),
+      ask,
       action((text) => {
         this.hasFirstToken = true;
         this.setPhase("streaming");
@@ -221,6 +228,10 @@ export class StreamSession {
       if (end.kind === "closed") reader.finish();
       if (this.line?.reader === reader) this.onRequestEnd(mode, end);
     });
+  }
+
+  @action private noteAccepted() {
+    this.isAccepted = true;
   }
 
   private onProgress() {

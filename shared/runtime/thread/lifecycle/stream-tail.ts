@@ -4,7 +4,7 @@ import type { StreamEndReason } from "../connection/stream-host.ts";
 import { tailDecision } from "../display/derive-turn.ts";
 import { isStarter, lastPromptHasOutcome } from "../records/last-turn.ts";
 import type { Thread } from "../thread.ts";
-import { isReply } from "../view/visible-messages.ts";
+import { isReply, replyTargetOf } from "../view/visible-messages.ts";
 
 /** A send that has not been answered for so long is left to sync. */
 const STALE_PRE_CONTENT_MS = 30_000;
@@ -145,7 +145,12 @@ export class StreamTail {
     const index = messages.findLastIndex((row) =>
       starterId ? row.id === starterId : isStarter(row),
     );
-    return index >= 0 && messages.slice(index).some((row) => isReply(row) && !row.isLocalHandoff);
+    const id = messages[index]?.id;
+    if (!id) return false;
+    // A message that is tried again may stand before others that were answered meanwhile.
+    return messages
+      .slice(index)
+      .some((row) => isReply(row) && !row.isLocalHandoff && (replyTargetOf(row) ?? id) === id);
   }
 
   /** What has streamed stays on the screen, until the saved reply takes its place. */

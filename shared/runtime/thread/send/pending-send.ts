@@ -58,12 +58,21 @@ export interface PendingSend {
    * by which its row would be known for an edit.
    */
   needsPost?: boolean;
+  /** The service has refused to open its turn. */
+  isTurnRefused?: boolean;
   /** Its post names the stored message instead of bringing it. */
   rerun?: RerunParams;
   /** The local database has its row. */
   isStored: boolean;
+  /** The service has it, while it waits here for its reply. */
+  hasArrived?: boolean;
   /** Left by an earlier page, or by another window: this page does nothing for it before a retry. */
   isRestored?: boolean;
+}
+
+/** Whether the service is about to get it. One that lacks files, or was refused, lets others go first. */
+export function isOnItsWay({ status, hasArrived, isRestored }: PendingSend): boolean {
+  return (status === null || status === "ready") && !hasArrived && !isRestored;
 }
 
 export function hasFilesToUpload(files: readonly PendingSendFile[]): boolean {

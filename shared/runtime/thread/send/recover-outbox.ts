@@ -1,9 +1,9 @@
 import { t } from "@lingui/core/macro";
 import { runInAction } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { postUnseenMessage } from "../connection/chat-requests.ts";
 import { Outbox } from "./outbox.ts";
-import { buildParams, type PendingSend, type PendingSendFile } from "./pending-send.ts";
+import type { PendingSend, PendingSendFile } from "./pending-send.ts";
+import { SendPipeline } from "./send-pipeline.ts";
 import { SentRows } from "./sent-rows.ts";
 
 /** A row that is missing may only have left the device, so its files are kept this long. */
@@ -11,8 +11,8 @@ const keepWithoutRowMs = 30 * 24 * 3_600_000;
 
 /**
  * Takes up what earlier pages have left unsent. A message that never reached the database is written
- * now, and sync brings it to the service; one that lacks files or was refused waits for "Retry",
- * and one that needs its post is posted again.
+ * now. One that lacks files or was refused waits for "Retry", and all others that the service does not
+ * have yet are posted in their order.
  */
 export async function recoverOutbox(runtime: AppRuntime, userId: string): Promise<void> {
   const { send, session } = runtime;
@@ -30,8 +30,9 @@ export async function recoverOutbox(runtime: AppRuntime, userId: string): Promis
     const current = outbox.get(messageId);
     if (!current || send.pendingSends.has(messageId)) continue;
 
-    if (row && current.needsPost && !waitsForRetry(current.status)) {
-      unposted.push(current);
+    const hasArrived = typeof row?.global_message_order === "number" && !current.needsPost;
+    if (!waitsForRetry(current.status) && !hasArrived) {
+      unposted.push({ ...current, isStored: true, isRestored: undefined });
       continue;
     }
     // The page may have ended between a refusal and its mark.
@@ -47,26 +48,10 @@ export async function recoverOutbox(runtime: AppRuntime, userId: string): Promis
     const restored: PendingSend = { ...left, files, isStored: true, isRestored: true };
     runInAction(() => send.pendingSends.set(messageId, restored));
   }
-  for (const pending of unposted) await postAgain(runtime, pending);
-}
-
-async function postAgain(runtime: AppRuntime, pending: PendingSend): Promise<void> {
-  const { auth, send, session } = runtime;
-  const hasLeft = () => session.user?.id !== pending.userId;
-  if (!auth.getAuthToken()) await auth.initTokenResult();
-  if (hasLeft()) return;
-  const { ok } = await postUnseenMessage(runtime, pending.threadId, buildParams(pending));
-  if (hasLeft()) return;
-  const rows = new SentRows(runtime);
-  if (ok) {
-    // The service has replaced only those that it had.
-    if (pending.edit) await rows.deleteReplaced(pending, pending.edit);
-    send.dropPending(pending);
-  } else if (!(await rows.read(pending.messageId))?.seen_at && !hasLeft()) {
-    const failed: PendingSend = { ...pending, status: "failed" };
-    send.setPending(failed);
-    await rows.updateStatus(failed);
-  }
+  // All of them first, since each waits for those before it.
+  for (const pending of unposted) send.setPending(pending);
+  send.adoptPipeline(SendPipeline);
+  for (const { messageId } of unposted) send.resume(messageId);
 }
 
 function waitsForRetry(status: unknown): boolean {

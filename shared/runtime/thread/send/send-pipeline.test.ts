@@ -1,5 +1,6 @@
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { attachment, SendingDevice } from "../../../../tests/sending-device.ts";
+import { ComposerInput } from "../../composer/composer-input.ts";
 
 async function open(turns = 0) {
   const device = new SendingDevice();
@@ -45,7 +46,7 @@ test("shows a message before anything is awaited, then stores and posts it", asy
     agentContextSnapshot: { spaceId: "s" },
   });
   expect(device.threadRow).toMatchObject({ desired_stream: "running", model_id: "auto" });
-  expect(device.unsentCount).toBe(0);
+  await until(() => device.unsentCount).toBe(0);
 });
 
 test("takes the same text for a bounce for two seconds", async () => {
@@ -84,6 +85,69 @@ test("a waiting message that is refused is marked, and the banner's retry sends 
   expect(statusesOf(device)).toContain("ready");
 });
 
+test("a refused message keeps its mark and its retry when another one follows", async () => {
+  const { device, runtime, send, thread } = await open();
+  device.answerPost.mockResolvedValueOnce(refusal());
+  await send("one");
+  await until(() => thread.stream.session.preStreamError).not.toBeNull();
+  await send("two");
+  await until(() => statusesOf(device)).toEqual(["failed", null]);
+  await until(() => device.requests).toEqual(["post", "post"]);
+  await runtime.send.retry(device.messages[0]?.id as string);
+  expect(device.posts.map(({ content }) => content)).toEqual(["one", "two", "one"]);
+});
+
+describe("while the service is out of reach", () => {
+  const offline = () => Promise.reject(new Error("offline"));
+
+  test("messages wait, and reach it in their order, also those of an earlier page", async () => {
+    const { device, send } = await open();
+    device.answerPost.mockImplementation(offline);
+    await send("one");
+    await send("two");
+    await until(() => device.requests).toContain("post");
+    const next = await device.openPage();
+    await until(() => next.runtime.send.pendingSends.size).toBe(2);
+    const taken = new Set<string | undefined>();
+    device.answerPost.mockImplementation(async () => {
+      taken.add(device.posts.at(-1)?.content);
+      return new Response(null, { status: 202 });
+    });
+    await next.send("three");
+    await until(() => device.unsentCount).toBe(0);
+    expect([...taken]).toEqual(["one", "two", "three"]);
+  });
+
+  test("a message whose row sync could not bring there stays, and is posted by the next page", async () => {
+    const { device, send, shown, thread } = await open();
+    device.answerPost.mockImplementation(offline);
+    await send("one");
+    thread.view.setCanonicalRows(device.messages);
+    device.sqlite.run("DELETE FROM messages");
+    thread.view.setCanonicalRows([]);
+    expect(shown()).toEqual(["one"]);
+
+    device.answerPost.mockImplementation(async () => new Response(null, { status: 202 }));
+    device.posts.length = 0;
+    await device.openPage();
+    await until(() => device.posts).toMatchObject([{ content: "one" }]);
+  });
+});
+
+test("the words of a message whose chat was deleted return to the box in view", async () => {
+  const { device, runtime, send } = await open();
+  const input = new ComposerInput();
+  input.setText("typed since");
+  const content = { threadId: "other", composer: { input } };
+  Object.assign(runtime.panes, { chat: { tab: { content } } });
+  const tell = vi.spyOn(runtime.toast, "info").mockReturnValue("");
+  device.answerPost.mockResolvedValueOnce(new Response("{}", { status: 404 }));
+  await send("one", "a.txt");
+  await until(() => input.text).toBe("one\n\ntyped since");
+  expect(input.pendingFiles).toMatchObject([{ name: "a.txt" }]);
+  expect([tell.mock.calls.length, device.unsentCount]).toEqual([1, 0]);
+});
+
 test("a retry that neither its page nor the next gets through is offered again", async () => {
   const { device, composer, send, thread } = await open();
   device.answerPost.mockResolvedValueOnce(refusal());
@@ -95,7 +159,7 @@ test("a retry that neither its page nor the next gets through is offered again",
   device.answerPost.mockRejectedValue(new Error("offline"));
   await device.openPage();
   await until(() => statusesOf(device)).toEqual(["failed"]);
-  expect(device.posts.at(-1)).toEqual(device.posts[1]);
+  expect(device.posts.at(-1)).toEqual(device.posts[0]);
 });
 
 test("Stop while the message is being stored keeps it from being posted", async () => {

@@ -1,14 +1,16 @@
 import { t } from "@lingui/core/macro";
-import { action, when } from "mobx";
+import { action, reaction, when } from "mobx";
 import type { SendStatus, ThreadMode } from "../../../types/chat.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { ComposerInput } from "../../composer/composer-input.ts";
-import { postUnseenMessage } from "../connection/chat-requests.ts";
+import type { Disposer } from "../../disposers.ts";
+import type { PreStreamError } from "../connection/pre-stream-error.ts";
 import type { AttachHandle, StreamSession } from "../connection/stream-session.ts";
 import { normalizeThreadMode } from "../thread-mode.ts";
 import type { ThreadView } from "../view/thread-view.ts";
 import { buildChatConfig, lastUserMessageConfig } from "./chat-config.ts";
 import { Outbox } from "./outbox.ts";
+import { PatientPost } from "./patient-post.ts";
 import {
   buildParams,
   chatFilesOf,
@@ -20,6 +22,7 @@ import {
   withFiles,
 } from "./pending-send.ts";
 import { Replacements } from "./replacements.ts";
+import { returnToBox } from "./return-to-box.ts";
 import { keepUnsentFiles, prepareFile, uploadMissingFiles } from "./send-files.ts";
 import type { SendingThread, StopRequest } from "./sending-thread.ts";
 import { SentRows } from "./sent-rows.ts";
@@ -43,13 +46,15 @@ interface Attempt {
 export class SendPipeline {
   private lastSend: Pick<PendingSend, "threadId" | "text" | "createdAt"> | null = null;
   /** Messages for which a try is under way. */
-  private readonly activeIds = new Set<string>();
+  private readonly attempts = new Map<string, () => Promise<void>>();
   private readonly rows: SentRows;
   private readonly replacements: Replacements;
+  private readonly patientPost: PatientPost;
 
   constructor(private readonly runtime: AppRuntime) {
     this.rows = new SentRows(runtime);
     this.replacements = new Replacements(runtime, this.rows);
+    this.patientPost = new PatientPost(runtime);
   }
 
   /** The message shows at once, unless a picture is being prepared or it edits one that is not loaded. */
@@ -79,7 +84,10 @@ export class SendPipeline {
       await this.rows.insert(pending);
     } catch (error) {
       // Where the input is gone, the outbox keeps the message for the next start.
-      if (this.openThreadOf(pending) !== thread) throw error;
+      if (this.openThreadOf(pending) !== thread) {
+        this.leaveToNextPage(pending.messageId);
+        throw error;
+      }
       this.takeBack(attempt, pending);
       input.restore(submitText, pendingFiles, editTargetMessageId);
       if (editedId) composer.setEditingMessageId(editedId);
@@ -101,7 +109,9 @@ export class SendPipeline {
       if (!userId) return;
       const known = send.hasPending(messageId) ? send.pendingSends.get(messageId) : undefined;
       const kept = known ?? new Outbox(this.runtime, userId).get(messageId);
-      const failed = kept ?? (await this.rows.rebuildPending(messageId, userId, rerun));
+      const failed = kept
+        ? { ...kept, rerun: kept.isTurnRefused ? rerun : undefined }
+        : await this.rows.rebuildPending(messageId, userId, rerun);
       const thread = failed && this.openThreadOf(failed);
       if (!failed || !thread) return;
       if (!kept && failed.config.lacksFiles) {
@@ -117,8 +127,18 @@ export class SendPipeline {
       const stop = this.replacements.hide(thread, failed);
       const status = hasFilesToUpload(files) ? "uploading" : "ready";
       const needsPost = failed.needsPost || status === "ready";
-      const pending = await this.mark({ ...failed, files, needsPost }, status);
+      const isRestored = undefined;
+      const pending = await this.mark({ ...failed, files, needsPost, isRestored }, status);
       await this.deliver({ thread, hasTurn: false, stops: [stop] }, pending);
+    });
+  }
+
+  /** Takes up a message that an earlier page has left without an answer. */
+  resume(pending: PendingSend): Promise<void> {
+    return this.alone(pending.messageId, async () => {
+      const isTaken = await this.postUnseen([], pending);
+      // The service has replaced only those that it had.
+      if (isTaken && pending.edit) await this.rows.deleteReplaced(pending, pending.edit);
     });
   }
 
@@ -190,15 +210,40 @@ export class SendPipeline {
   }
 
   private async alone(messageId: string, attempt: () => Promise<void>): Promise<void> {
-    if (this.activeIds.has(messageId)) return;
-    this.activeIds.add(messageId);
+    if (this.attempts.has(messageId)) return;
+    this.attempts.set(messageId, attempt);
+    const stopShowing = this.keepShown(messageId);
     try {
       await attempt();
     } catch (error) {
       console.warn(`[send] message ${messageId}:`, error);
+      this.leaveToNextPage(messageId);
     } finally {
-      this.activeIds.delete(messageId);
+      stopShowing();
+      if (this.attempts.get(messageId) === attempt) this.attempts.delete(messageId);
     }
+  }
+
+  /** Sync takes away the row of a message that it could not bring to the service. */
+  private keepShown(messageId: string): Disposer {
+    const pending = () => this.runtime.send.pendingSends.get(messageId);
+    const viewWithout = () => {
+      const sent = pending();
+      const view = sent?.isStored ? this.openThreadOf(sent)?.view : undefined;
+      return view?.hasMessage(messageId) ? undefined : view;
+    };
+    const show = (view: ThreadView | undefined) => {
+      const sent = pending();
+      if (view && sent) view.appendUserMessage(localUserMessage(sent));
+    };
+    return reaction(viewWithout, show, { fireImmediately: true });
+  }
+
+  /** Later messages no longer wait for it. */
+  private leaveToNextPage(messageId: string) {
+    const { send } = this.runtime;
+    const pending = send.pendingSends.get(messageId);
+    if (pending) send.setPending({ ...pending, isRestored: true });
   }
 
   private async deliver(attempt: Attempt, stored: PendingSend): Promise<void> {
@@ -216,28 +261,39 @@ export class SendPipeline {
 
     const thread = this.openThreadOf(pending);
     if (thread && attempt.hasTurn) return this.attachTurn({ ...attempt, thread }, pending);
-    if (!thread || (isBusy(thread) && !pending.edit)) return this.postUnseen(attempt, pending);
+    if (!thread || (isBusy(thread) && !pending.edit)) {
+      await this.postUnseen(attempt.stops, pending);
+      return;
+    }
     const stops = [...attempt.stops, thread.stream.start(pending.messageId)];
     return this.attachTurn({ ...attempt, thread, stops }, pending);
   }
 
-  private async attachTurn(attempt: Attempt, pending: PendingSend): Promise<void> {
+  private async attachTurn({ thread, stops }: Attempt, pending: PendingSend): Promise<void> {
     const { send } = this.runtime;
-    const { stream, view } = attempt.thread;
+    const { stream, view } = thread;
     const { messageId, threadId, edit } = pending;
-    await Promise.allSettled(attempt.stops);
-    if (this.openThreadOf(pending) !== attempt.thread) return this.postUnseen(attempt, pending);
+    await Promise.allSettled(stops);
+    await this.patientPost.earlierArrived(pending);
+    if (!send.pendingSends.has(messageId)) return;
+    const isTurnOpen = () =>
+      this.openThreadOf(pending) === thread && stream.state.activeTurn?.userMessageId === messageId;
     // Stop was pressed before the message had left.
-    if (stream.state.lastEndReason === "stopped") return this.endUnposted(pending);
+    if (stream.wasStopped(messageId)) return this.endUnposted(pending);
+    if (!isTurnOpen()) return void (await this.postUnseen([], pending));
 
     const handle = stream.session.attach(threadId, { type: "send", params: buildParams(pending) });
     stream.setAbort(handle.abort);
-    if (pending.needsPost && !(await isAnswered(stream.session, handle))) {
-      const isClosed = this.openThreadOf(pending) !== attempt.thread;
-      return isClosed ? this.postUnseen(attempt, pending) : this.fail(pending);
+    if (!(await isTaken(stream.session, handle, pending))) {
+      if (stream.wasStopped(messageId)) return this.endUnposted(pending);
+      const { preStreamError: error } = stream.session;
+      if (error?.userMessageId === messageId) return this.endRefused(thread, pending, error);
+      if (pending.needsPost && this.openThreadOf(pending) === thread) return this.fail(pending);
+      return void (await this.postUnseen([], pending));
     }
     if (!edit) return send.dropPending(pending);
 
+    send.setPending({ ...pending, hasArrived: true });
     let isRefused = false;
     const ended = handle.promise.then((outcome) => {
       isRefused = outcome === "pre_stream_error";
@@ -249,15 +305,21 @@ export class SendPipeline {
     await this.replacements.delete(pending, edit);
   }
 
-  private async postUnseen({ stops }: Attempt, pending: PendingSend): Promise<void> {
+  private async endRefused(thread: SendingThread, pending: PendingSend, error: PreStreamError) {
+    const isUnknown = error.code === "not_found" && pending.rerun !== undefined;
+    if (!isUnknown) return this.fail({ ...pending, isTurnRefused: true }, error);
+    // Sync has not brought the message yet that the rerun names.
+    thread.composer.dismissError();
+    await this.postUnseen([], pending);
+  }
+
+  /** Answers whether the service has taken it. */
+  private async postUnseen(stops: StopRequest[], pending: PendingSend): Promise<boolean> {
     await Promise.allSettled(stops);
-    if (!this.runtime.send.pendingSends.has(pending.messageId)) return;
-    const request = [pending.threadId, buildParams(pending)] as const;
-    const session = this.openThreadOf(pending)?.stream.session;
-    const result = await (session?.postUnseen(...request) ??
-      postUnseenMessage(this.runtime, ...request));
-    if (result.ok) this.leaveToService(pending);
-    else await (result.rejected ? this.fail(pending) : this.endUnposted(pending));
+    const result = await this.patientPost.post(pending);
+    if (result?.ok) this.leaveToService(pending);
+    else if (result) await this.fail(pending, result.rejected ? result.error : undefined);
+    return result?.ok ?? false;
   }
 
   private async endUnposted(pending: PendingSend): Promise<void> {
@@ -271,10 +333,15 @@ export class SendPipeline {
     this.runtime.send.dropPending(pending);
   }
 
-  private async fail(pending: PendingSend): Promise<void> {
+  private async fail(pending: PendingSend, error?: PreStreamError): Promise<void> {
     this.replacements.reveal(pending);
     // An edit may have replaced it, or a log-out emptied the outbox.
-    if (this.runtime.send.pendingSends.has(pending.messageId)) await this.mark(pending, "failed");
+    if (!this.runtime.send.pendingSends.has(pending.messageId)) return;
+    // "Retry" may be pressed while the row is being marked.
+    this.attempts.delete(pending.messageId);
+    if (error?.code !== "not_found") return void (await this.mark(pending, "failed"));
+    this.leaveToNextPage(pending.messageId);
+    await returnToBox(this.runtime, pending);
   }
 
   /** A row that cannot be written does not keep the message from being posted. */
@@ -295,12 +362,20 @@ export class SendPipeline {
   }
 }
 
-/** Waits for the service's first word; false when the request has ended without one. */
-async function isAnswered(session: StreamSession, { promise }: AttachHandle): Promise<boolean> {
-  const answered = when(() => session.hasFirstToken);
-  await Promise.race([answered, promise]);
-  answered.cancel();
-  return session.hasFirstToken;
+/**
+ * Waits until the service has taken the message; false when the request has ended before that. One that
+ * sync alone does not bring needs its first word too, since a line may answer by itself.
+ */
+async function isTaken(
+  session: StreamSession,
+  { promise }: AttachHandle,
+  { needsPost }: PendingSend,
+): Promise<boolean> {
+  const hasTaken = () => (needsPost ? session.hasFirstToken : session.isAccepted);
+  const taken = when(hasTaken);
+  await Promise.race([taken, promise]);
+  taken.cancel();
+  return hasTaken();
 }
 
 /** Also on a row that sync has brought back, which would say "uploading" until it is read again. */

@@ -48,6 +48,12 @@ export class SendService implements RuntimeModule {
     await this.pipeline?.retry(messageId, rerun);
   }
 
+  /** Goes on with a message that an earlier page has left. */
+  resume(messageId: string) {
+    const pending = this.pendingSends.get(messageId);
+    if (pending) void this.pipeline?.resume(pending);
+  }
+
   /** Whether this page has the message in hand. One that says "uploading" without that has failed. */
   hasPending(messageId: string): boolean {
     const pending = this.pendingSends.get(messageId);

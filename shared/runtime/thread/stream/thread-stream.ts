@@ -30,6 +30,7 @@ export class ThreadStream {
   /** How many pieces of text have come, for the developer's overlay. */
   @observable accessor debugUpdateCount = 0;
   private readonly reply: LiveReply;
+  private readonly stoppedMessageIds = new Set<string>();
   private currentAbort: (() => void) | null = null;
   private pendingServerStop: Promise<void> | null = null;
   /** A message that has been announced; the one before it shows until its first content. */
@@ -76,6 +77,7 @@ export class ThreadStream {
   @action start(userMessageId: string): Promise<void> | null {
     const { thread, state, session, reply } = this;
     if (this.isEarlierTurnOpen()) void this.cancel({ handoff: true });
+    this.stoppedMessageIds.delete(userMessageId);
     session.abort();
     reply.commit();
     this.clearLiveTurn();
@@ -127,6 +129,8 @@ export class ThreadStream {
   /** Stops the turn here and on the service. With `handoff`, another turn is about to follow. */
   @action cancel({ handoff = false, discardActiveTurn = false } = {}): Promise<void> {
     const { operations, view } = this.thread;
+    const startedBy = this.state.activeTurn?.userMessageId;
+    if (startedBy && !handoff) this.stoppedMessageIds.add(startedBy);
     this.session.abort();
     this.currentAbort?.();
     const stop = this.requestStop();
@@ -141,6 +145,11 @@ export class ThreadStream {
     if (handoff) this.markDesiredStreamRunningLocal({ persist: false });
     else this.markDesiredStreamStoppedLocal(true);
     return stop;
+  }
+
+  /** Whether the user has stopped the turn of that message, be it posted or not. */
+  wasStopped(userMessageId: string): boolean {
+    return this.stoppedMessageIds.has(userMessageId);
   }
 
   setAbort(abort: () => void) {

@@ -1,0 +1,81 @@
+import { action, observable, when } from "mobx";
+import { selectMessageById } from "../../../sync/queries/messages.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { type PostUnseenResult, postUnseenMessage } from "../connection/chat-requests.ts";
+import { retryDelayMs } from "../connection/next-step.ts";
+import { buildParams, isOnItsWay, type PendingSend } from "./pending-send.ts";
+
+/**
+ * Brings messages to the service in the order in which they were written, for as long as it takes. The
+ * service numbers them as they come, so one that overtakes another stands before it on every device.
+ */
+export class PatientPost {
+  /** Rises when a message begins to wait for others, whose next try then comes at once. */
+  @observable private accessor calls = 0;
+
+  constructor(private readonly runtime: AppRuntime) {}
+
+  /** Waits until the service has all that was written before in the thread. */
+  async earlierArrived(pending: PendingSend): Promise<void> {
+    const { send } = this.runtime;
+    const isFree = () => !this.earlierThan(pending) || !send.pendingSends.has(pending.messageId);
+    for (let tries = 1; !isFree(); tries++) {
+      if (tries === 1) this.hurry(pending.threadId);
+      await this.within(retryDelayMs(tries), isFree);
+      // Where only sync gets through, no post tells of it.
+      const earlier = this.earlierThan(pending);
+      if (earlier && (await this.isNumbered(earlier))) {
+        const current = send.pendingSends.get(earlier.messageId);
+        if (current) send.setPending({ ...current, hasArrived: true });
+      }
+    }
+  }
+
+  /** Null when the message is not to be sent any more. */
+  async post(given: PendingSend): Promise<PostUnseenResult | null> {
+    const { messageId, threadId } = given;
+    const { send, server } = this.runtime;
+    // Sync may not have brought the message that a rerun names, so it comes along.
+    const pending = { ...given, rerun: undefined };
+    for (let tries = 1; ; tries++) {
+      await this.earlierArrived(pending);
+      if (!send.pendingSends.has(messageId)) return null;
+      const request = [threadId, buildParams(pending)] as const;
+      const session = send.getThread(threadId)?.stream.session;
+      const result = await (session?.postUnseen(...request) ??
+        postUnseenMessage(this.runtime, ...request));
+      // A message that was refused before tells its user that it did not get through.
+      if (result.ok || result.rejected || pending.needsPost) return result;
+      const { calls } = this;
+      const wasReachable = server.reachable;
+      const isTimely = () => this.calls !== calls || (!wasReachable && server.reachable);
+      await this.within(retryDelayMs(tries), isTimely);
+      if (await this.isNumbered(pending)) return { ok: true };
+    }
+  }
+
+  /** Whoever waits for the line tries again now. */
+  @action private hurry(threadId: string) {
+    this.calls++;
+    this.runtime.send.getThread(threadId)?.stream.session.notifyOnline();
+  }
+
+  private async within(delayMs: number, condition: () => boolean): Promise<void> {
+    await when(condition, { timeout: delayMs }).catch(() => {});
+  }
+
+  /** The map has them in the order in which they were written. */
+  private earlierThan({ messageId, threadId }: PendingSend): PendingSend | undefined {
+    for (const other of this.runtime.send.pendingSends.values()) {
+      if (other.messageId === messageId) return undefined;
+      if (other.threadId === threadId && isOnItsWay(other)) return other;
+    }
+    return undefined;
+  }
+
+  /** Only the service numbers a message. */
+  private async isNumbered({ messageId }: PendingSend): Promise<boolean> {
+    const [row] = await this.runtime.db.getAll(...selectMessageById(messageId)).catch(() => []);
+    return typeof row?.global_message_order === "number";
+  }
+}
