@@ -169,4 +169,11 @@ export const schemaSteps: Record<string, string> = {
       id TEXT NOT NULL,
       PRIMARY KEY (space_id, id)
     ) STRICT, WITHOUT ROWID;`,
+
+  // Which numbers a bucket has given: the first of the last start, and the ranges of those before it.
+  // Positions from before this step are believed.
+  bucket_numbers: `
+    ALTER TABLE buckets ADD COLUMN first_number INTEGER;
+    ALTER TABLE buckets ADD COLUMN earlier_numbers TEXT NOT NULL DEFAULT '[]';
+    UPDATE buckets SET first_number = 0;`,
 };

@@ -1,10 +1,13 @@
 import { randomUUID } from "node:crypto";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { cpSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import { CLOSE_UNAUTHORIZED } from "#shared/sync/protocol.ts";
 import type { SyncUploadOp } from "#shared/sync/upload.ts";
 import type { TestService } from "../contract.ts";
 import { startTestService } from "../testing.ts";
-import { signIn, type TestUser } from "./testing.ts";
+import { signIn, type TestFollower, type TestUser } from "./testing.ts";
 
 let service: TestService;
 let anna: TestUser;
@@ -177,6 +180,43 @@ test("begins anew for a client that comes from another data folder", async () =>
   expect(moved.changes[0]?.streams).toMatchObject([{ reset: true, synced: true }]);
   expect(moved.rowsOf("bookmarks")).toHaveLength(1);
   await other.close();
+});
+
+test("goes on after a restart, and begins anew after a backup was restored", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "backup-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const [file, backup] = [join(folder, "service.db"), join(folder, "backup.db")];
+  const restart = async (port = 0, prepare = () => {}) => {
+    await service.close();
+    prepare();
+    service = await startTestService({ file, port });
+    service.clock.time = Date.now();
+    return Number(new URL(service.url).port);
+  };
+  const port = await restart();
+  anna = await signIn(service.url, "anna");
+  const follow = async (from?: TestFollower) => {
+    const follower = await anna.follow({ bookmarks: {} }, { from });
+    await follower.caughtUp();
+    return follower;
+  };
+  await anna.upload([bookmark(anna, "A")]);
+  const first = await follow();
+  // As whoever copies the files of a running service.
+  for (const end of ["", "-wal"]) cpSync(file + end, backup + end);
+  await anna.upload([bookmark(anna, "B")]);
+  await first.caughtUp();
+
+  await restart(port);
+  const second = await follow(first);
+  expect([second.sentRows, second.rowsOf("bookmarks").length]).toEqual([0, 2]);
+
+  await restart(port, () => {
+    for (const end of ["", "-wal"]) cpSync(backup + end, file + end);
+  });
+  for (const before of [first, second]) {
+    expect((await follow(before)).rowsOf("bookmarks").map(({ title }) => title)).toEqual(["A"]);
+  }
 });
 
 test("refuses a stream that there is not, or that lacks a parameter", async () => {

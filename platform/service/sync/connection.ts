@@ -161,7 +161,7 @@ export class SyncConnection {
   private numberOf(position: string | null, bucket: Bucket): number | null {
     const [database, id, number] = position?.split(".") ?? [];
     const isKnown = database === this.parts.database.identity && Number(id) === bucket.id;
-    return isKnown && Number(number) <= bucket.lastNumber ? Number(number) : null;
+    return isKnown && this.parts.streams.hasGiven(bucket, Number(number)) ? Number(number) : null;
   }
 
   /** Looks for news after each message, so that what is urgent overtakes a long first load. */

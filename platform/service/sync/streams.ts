@@ -17,6 +17,9 @@ const sliceSize = 2_000;
 /** A bucket that nobody has followed for so long is deleted; its followers begin anew. */
 const unusedAfterMs = 30 * 86_400_000;
 
+/** Who has missed more starts of the service begins anew. */
+const rememberedStarts = 100;
+
 /** What one stream with its parameters selects for one identity. All its clients share it. */
 export interface Bucket {
   id: number;
@@ -29,7 +32,13 @@ export interface Bucket {
   evaluatedTo: number;
   /** The number of its own last change. */
   lastNumber: number;
+  /** The first number since the service has started. */
+  firstNumber: number;
+  /** Those that it gave during each start before. */
+  earlierNumbers: NumberRange[];
 }
+
+type NumberRange = [first: number, last: number];
 
 interface Stream {
   name: string;
@@ -37,6 +46,16 @@ interface Stream {
   edition: string;
   paramNames: string[];
   tables: StreamTable[];
+}
+
+interface StoredBucket {
+  bucket: number;
+  spaces: string | null;
+  evaluated_to: number;
+  /** Null for a new one. */
+  first_number: number | null;
+  earlier_numbers: string;
+  last_number: number;
 }
 
 type BucketParam = [name: string, value: SqlValue];
@@ -72,6 +91,7 @@ export class SyncStreams {
   private readonly forgetUploadedRows;
   private readonly selectEntries;
   private readonly storeEntries;
+  private readonly storeNumbers;
 
   constructor(
     private readonly database: Database,
@@ -104,6 +124,9 @@ export class SyncStreams {
       SELECT ?, ? + key + 1, value ->> 0, value ->> 1, value ->> 2 FROM json_each(?) WHERE true
       ON CONFLICT DO UPDATE SET number = excluded.number, version = excluded.version,
         present = excluded.present`);
+    this.storeNumbers = database.statement(
+      "UPDATE buckets SET first_number = ?, earlier_numbers = ? WHERE bucket = ?",
+    );
     this.deleteUnusedBuckets();
     database.onRollback(() => this.doubtBuckets());
   }
@@ -120,6 +143,15 @@ export class SyncStreams {
     const bucket = this.buckets.get(key) ?? this.loadBucket(identity, stream, used);
     this.buckets.set(key, bucket);
     return bucket;
+  }
+
+  /**
+   * Whether the bucket has ever given this number. After the data was restored from a backup, it has not
+   * given those by which clients know of later changes.
+   */
+  hasGiven({ firstNumber, lastNumber, earlierNumbers }: Bucket, number: number): boolean {
+    const ranges = [...earlierNumbers, [firstNumber, lastNumber] as const];
+    return ranges.some(([first, last]) => first <= number && number <= last);
   }
 
   /**
@@ -211,11 +243,21 @@ export class SyncStreams {
     const [row] = this.database.all(
       `INSERT INTO buckets (identity, stream, params, used_at) VALUES (?, ?, ?, ?)
        ON CONFLICT DO UPDATE SET used_at = excluded.used_at
-       RETURNING bucket, spaces, evaluated_to,
+       RETURNING bucket, spaces, evaluated_to, first_number, earlier_numbers,
          (SELECT coalesce(max(number), 0) FROM bucket_rows b WHERE b.bucket = buckets.bucket)
            AS last_number`,
       [identity, stream.edition, JSON.stringify(params), this.clock.now()],
-    ) as [{ bucket: number; spaces: string | null; evaluated_to: number; last_number: number }];
+    ) as unknown as [StoredBucket];
+    // A loss of power may have taken back numbers that clients have seen; none is given twice.
+    const firstNumber = Math.max(row.last_number + 1, this.clock.now() * 1_000);
+    const earlierNumbers: NumberRange[] = JSON.parse(row.earlier_numbers);
+    if (row.first_number !== null) {
+      const isOld = row.first_number === 0;
+      const last = isOld ? firstNumber - 1 : Math.max(row.first_number, row.last_number);
+      earlierNumbers.push([row.first_number, last]);
+    }
+    const remembered = earlierNumbers.slice(-rememberedStarts);
+    this.storeNumbers.run([firstNumber, JSON.stringify(remembered), row.bucket]);
     return {
       id: row.bucket,
       stream,
@@ -223,8 +265,9 @@ export class SyncStreams {
       identity,
       spaces: row.spaces,
       evaluatedTo: row.evaluated_to,
-      // A loss of power may have taken back numbers that clients have seen; none is given twice.
-      lastNumber: Math.max(row.last_number, this.clock.now() * 1_000),
+      lastNumber: firstNumber,
+      firstNumber,
+      earlierNumbers: remembered,
     };
   }
 
