@@ -74,6 +74,27 @@ export function buildRenderBlocks(
   return rows;
 }
 
+/**
+ * Whether the rows of a message, as it was, are right for what it is now. No row depends on the words of
+ * a text or thought, and those are what changes in most frames of a reply.
+ */
+export function haveSameRows(was: ThreadMessage, is: ThreadMessage): boolean {
+  if (was === is) return true;
+  return (
+    was.role === is.role &&
+    was.turn_outcome === is.turn_outcome &&
+    was.segments.length === is.segments.length &&
+    was.segments.every((segment, index) => {
+      const next = is.segments[index];
+      if (segment === next) return true;
+      const { type, order, segmentId } = segment;
+      const isSamePlace =
+        next?.type === type && next.order === order && next.segmentId === segmentId;
+      return isSamePlace && !isToolCall(segment);
+    })
+  );
+}
+
 function activityHeaderFor(
   { key, containerType, segments }: SegmentContainer,
   context: BlockBuildContext,

@@ -4,7 +4,7 @@ import type { ThreadMessage } from "../../records/messages.ts";
 import type { MessageView } from "../messages/message-views.ts";
 import type { ThreadDisplay } from "../thread-display.ts";
 import { ActivityExpansion } from "./activity-expansion.ts";
-import { buildRenderBlocks } from "./build-render-blocks.ts";
+import { buildRenderBlocks, haveSameRows } from "./build-render-blocks.ts";
 import { turnDurationMs } from "./durations.ts";
 import { type RenderBlock, renderBlocksEqual, segmentRowKey } from "./render-block.ts";
 
@@ -167,10 +167,13 @@ export class ThreadRenderBlocks {
 
     const held = slices.get(message.id);
     const isCurrent =
-      held?.message === message &&
-      held.contextKey === contextKey &&
-      held.overrides.every(([key, override]) => expansion.overrideFor(key) === override);
-    if (isCurrent) return held.rows;
+      held?.contextKey === contextKey &&
+      held.overrides.every(([key, override]) => expansion.overrideFor(key) === override) &&
+      haveSameRows(held.message, message);
+    if (isCurrent) {
+      held.message = message;
+      return held.rows;
+    }
 
     const overrides: Slice["overrides"] = [];
     const isExpanded = (key: string, defaultExpanded: boolean) => {
