@@ -165,6 +165,27 @@ test("nothing follows while a pointer is down", () => {
   expect(list.toEnd).toBeLessThanOrEqual(1);
 });
 
+test.each([0, -3])(
+  "a picture that comes late after a move of %s leaves the text in place",
+  (move) => {
+    const list = new TestList();
+    if (move) list.scrollBy(move);
+    list.position.rest();
+    for (const [picture, isBelow] of [
+      [list.rowAt(130), false],
+      ["row 199", true],
+    ] as const) {
+      const read = list.rowAt(isBelow ? 200 : 300);
+      const screenY = list.screenYOf(read);
+      list.paint(() => list.position.keepMiddle());
+      list.paint(() => list.heights.set(picture, 400));
+      expect(list.screenYOf(read)).toBeCloseTo(screenY, 0);
+    }
+    list.paint(() => Object.assign(list, { rows: [...list.rows, { key: "last" }] }));
+    expect(list.toEnd <= 1).toBe(move === 0);
+  },
+);
+
 test("a last row that shrinks does not shake the view, and leaves no room once another follows", () => {
   const list = new TestList();
   list.paint(() => list.heights.set("row 199", 300));

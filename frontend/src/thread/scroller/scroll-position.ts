@@ -63,6 +63,10 @@ export class ScrollPosition<Row extends Keyed> {
   private listHeight = 0;
   /** The last few that the list has had, this one included. */
   private recentHeights: number[] = [];
+  /** A row in view is about to grow by itself. */
+  private awaitsGrowth = false;
+  /** How far a view that follows the end stays above it, as its last rows have grown by themselves. */
+  private slack = 0;
   /** Text that is redrawn while it streams is shorter for a moment, which would shake the view. */
   private tallestTail = { key: "", height: 0 };
 
@@ -123,14 +127,17 @@ export class ScrollPosition<Row extends Keyed> {
     this.ignoresScroll = false;
     this.setViewport(viewport);
     if (moved !== 0) this.takeMovement(moved);
-    this.measureRows();
+    const hasGrown = this.measureRows();
+    if (hasGrown && this.awaitsGrowth) this.takeGrowth();
     this.keepInBounds(moved !== 0);
 
     const wanted = this.wantedRange();
     const { lead, first, last } = this.drawn;
     this.write();
     if (wanted.lead !== lead || wanted.first !== first || wanted.last !== last) return "redraw";
-    if (this.goesWithEnd || this.needsAnchor || !this.anchor) this.anchorAtReadingLine();
+    if (!this.anchor || (!this.awaitsGrowth && (this.goesWithEnd || this.needsAnchor))) {
+      this.anchorAt(READING_LINE_PX);
+    }
     this.placing = null;
     return "settled";
   }
@@ -138,12 +145,14 @@ export class ScrollPosition<Row extends Keyed> {
   follow() {
     this.isFollowing = true;
     this.isHeld = this.isMoving = false;
+    this.slack = 0;
     this.placing = null;
   }
 
   stand() {
     if (!this.isFollowing) return;
     this.isFollowing = this.hasLeftEnd = false;
+    this.slack = 0;
     this.needsAnchor = true;
   }
 
@@ -165,6 +174,17 @@ export class ScrollPosition<Row extends Keyed> {
     this.anchor = { key, screenY, locate, inset: locate?.() ?? 0 };
     this.needsAnchor = false;
     this.ignoresScroll = true;
+  }
+
+  /**
+   * Due before something in view grows, as a picture that has come late: the reader's eyes are in the
+   * middle of what there is to read, so that stays, and the end goes.
+   */
+  keepMiddle() {
+    if (this.placing || this.isMoving) return;
+    this.awaitsGrowth = true;
+    const lastLine = Math.min(this.viewport.height, this.layout.totalHeight - this.viewTop);
+    this.anchorAt((READING_LINE_PX + lastLine) / 2);
   }
 
   /** Brings a point of a row to a place on the screen, as far as the ends of the list allow. */
@@ -207,7 +227,7 @@ export class ScrollPosition<Row extends Keyed> {
   }
 
   private get lastViewTop(): number {
-    const top = this.end - this.viewport.height;
+    const top = this.end - this.viewport.height - this.slack;
     return this.isOpenAbove ? top : Math.max(-this.viewport.above, top);
   }
 
@@ -225,7 +245,10 @@ export class ScrollPosition<Row extends Keyed> {
     const before = layout.rows;
     const neighbours = anchor && !this.goesWithEnd ? this.rowsOnScreenFrom(index) : [];
     layout.setRows(rows);
-    if (rows.at(-1)?.key !== this.tallestTail.key) this.tallestTail = { key: "", height: 0 };
+    if (rows.at(-1)?.key !== this.tallestTail.key) {
+      this.tallestTail = { key: "", height: 0 };
+      this.slack = 0;
+    }
     if (!anchor || layout.indexOf(anchor.key) >= 0) return;
 
     // The row that was being read is gone. What else was in view stays; failing that, the view goes
@@ -269,6 +292,8 @@ export class ScrollPosition<Row extends Keyed> {
       this.isFollowing = true;
     }
     this.isMoving = this.needsAnchor = true;
+    this.awaitsGrowth = false;
+    this.slack = Math.max(0, this.slack - Math.abs(moved));
     this.placing = null;
     if (!this.anchor) return;
     this.anchor.screenY -= moved;
@@ -280,10 +305,13 @@ export class ScrollPosition<Row extends Keyed> {
     this.anchor = { key, inset: 0, screenY: layout.offsetOf(index) - viewTop };
   }
 
-  private measureRows() {
+  /** Answers whether a row has another height than before. */
+  private measureRows(): boolean {
     const { anchor, layout } = this;
+    let hasNews = false;
     for (const [key, height] of this.surface.rowHeights()) {
       const hasChanged = layout.setHeight(key, height);
+      hasNews ||= hasChanged;
       if (key !== anchor?.key || !(hasChanged || this.placing)) continue;
       anchor.inset = anchor.locate?.() ?? Math.min(anchor.inset, height);
     }
@@ -293,6 +321,16 @@ export class ScrollPosition<Row extends Keyed> {
       key: layout.rows.at(-1)?.key ?? "",
       height: this.isFollowing && isDrawn ? Math.max(height, this.tallestTail.height) : 0,
     };
+    return hasNews;
+  }
+
+  private takeGrowth() {
+    const { anchor, layout } = this;
+    this.awaitsGrowth = false;
+    this.needsAnchor = true;
+    if (!anchor || !this.goesWithEnd) return;
+    const keptTop = layout.offsetOf(layout.indexOf(anchor.key)) + anchor.inset - anchor.screenY;
+    this.slack = Math.max(0, this.slack + this.lastViewTop - keptTop);
   }
 
   private keepInBounds(hasMoved: boolean) {
@@ -341,14 +379,15 @@ export class ScrollPosition<Row extends Keyed> {
     return this.viewport.above + this.listHeight - this.viewport.height - scrollTop;
   }
 
-  private anchorAtReadingLine() {
-    const { layout, viewTop } = this;
-    const line = viewTop + Math.min(READING_LINE_PX, this.viewport.height / 2);
+  private anchorAt(lineY: number) {
+    const { awaitsGrowth, layout, viewTop } = this;
+    const line = viewTop + Math.min(lineY, this.viewport.height / 2);
     const index = layout.indexAt(line);
     const key = layout.rows[index]?.key;
     if (key === undefined) return;
     const rowTop = layout.offsetOf(index);
-    const locate = this.goesWithEnd ? null : this.surface.markText(key, line - rowTop);
+    const isMarked = awaitsGrowth || !this.goesWithEnd;
+    const locate = isMarked ? this.surface.markText(key, line - rowTop) : null;
     const inset = locate?.() ?? 0;
     this.anchor = { key, inset, locate, screenY: rowTop + inset - viewTop };
     this.needsAnchor = false;

@@ -30,6 +30,9 @@ const HEIGHT_ESTIMATES: Record<RenderBlockKind, number> = {
 const FRESH_FOR_MS = 500;
 const FADE_MS = 280;
 
+/** Nobody reads sooner, so what is late until then moves the view to the end. */
+const READING_AFTER_MS = 1000;
+
 /** Ties the scroll position of a transcript to its elements and to its thread. */
 export class TranscriptList {
   readonly elements = new ListElements(() => this.updateNow());
@@ -70,6 +73,15 @@ export class TranscriptList {
 
     elements.box = box;
     this.isAttached = true;
+    const attachedAt = performance.now();
+    const keepMiddle = () => {
+      const goesOn = position.goesWithEnd && blocks.streamingIds.length > 0;
+      if (!goesOn && performance.now() - attachedAt > READING_AFTER_MS) position.keepMiddle();
+    };
+    const listening = new AbortController();
+    const options = { capture: true, signal: listening.signal };
+    for (const type of ["load", "loadedmetadata"]) box.addEventListener(type, keepMiddle, options);
+    disposers.add(() => listening.abort());
     if (scroll.place) position.show(scroll.place.key, scroll.place.screenY);
     disposers.add(
       elements.watch(box),
