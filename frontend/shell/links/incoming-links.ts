@@ -39,7 +39,8 @@ export class IncomingLinks {
       this.attachWindow(window);
       return;
     }
-    if (classifyLink(url, this.environment.protocolScheme) === "dropped") return;
+    const kind = classifyLink(url, this.environment.protocolScheme);
+    if (kind === "dropped" || kind === "mail") return;
     window.page.send("browser:openFromOS", { url });
     this.bringAppToForeground(window);
   }

@@ -3,12 +3,13 @@ import { isTovaneOpenUrl } from "#shared/url/deep-link.ts";
 import { decideGuestNavigation } from "#shared/url/guest-navigation.ts";
 import { parseUrl } from "#shared/url/own-addresses.ts";
 
-export type LinkKind = "in-app" | "web" | "dropped";
+export type LinkKind = "in-app" | "web" | "mail" | "dropped";
 
-/** Only web addresses and links of this environment's own scheme lead anywhere. */
+/** Nothing else leads anywhere but web and mail addresses and links of this environment's own scheme. */
 export function classifyLink(url: string, protocolScheme: string): LinkKind {
   const protocol = parseUrl(url)?.protocol;
   if (protocol === `${protocolScheme}:`) return "in-app";
+  if (protocol === "mailto:") return "mail";
   if (protocol !== "http:" && protocol !== "https:") return "dropped";
   return isTovaneOpenUrl(url) ? "in-app" : "web";
 }

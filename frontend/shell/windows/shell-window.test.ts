@@ -18,6 +18,7 @@ test.for<[isPackaged: boolean, url: string, goesTo: "page" | "links" | "system" 
   [false, "tovane-dev://settings", "nowhere"],
   [true, "app://tovane/index.html", "page"],
   [true, "app://other/", "nowhere"],
+  [true, "mailto:", "system"],
   [true, "http://localhost:5173/", "system"],
 ])("packaged: %s, a navigation to %s goes to: %s", async ([isPackaged, url, goesTo]) => {
   const { host, page } = await openWindow({ isPackaged });

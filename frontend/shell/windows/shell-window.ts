@@ -133,7 +133,7 @@ export class ShellWindow {
     const { host, links, environment } = this.shell;
     const kind = classifyLink(url, environment.protocolScheme);
     if (kind === "in-app") links.routeIncomingUrl(url, this.window);
-    if (kind === "web") host.system.openExternal(url).catch(() => {});
+    if (kind === "web" || kind === "mail") host.system.openExternal(url).catch(() => {});
   }
 
   /** Else they would float over a blank page, where the last one has put them. */

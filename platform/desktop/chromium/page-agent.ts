@@ -5,6 +5,7 @@ export type PageReport =
   | { type: "document"; status: number }
   | { type: "title"; title: string }
   | { type: "theme-color"; color: string | null }
+  | { type: "background"; color: string }
   | { type: "focus" }
   /** The place is one on the screen. */
   | { type: "mouse-down"; x: number; y: number }
@@ -111,6 +112,23 @@ export function runPageAgent() {
     readHead();
     const options = { childList: true, subtree: true, characterData: true, attributes: true };
     if (document.head) new MutationObserver(readHead).observe(document.head, options);
+  });
+
+  // Chromium draws a border around the page, which would keep the colour of another theme.
+  let background = "";
+  const readBackground = () => {
+    const colors = [document.documentElement, document.body].map(
+      (element) => element && getComputedStyle(element).backgroundColor,
+    );
+    const shown = colors.find((color) => color && !/^rgba.*, 0\)$/.test(color));
+    if (!shown || shown === background) return;
+    background = shown;
+    report({ type: "background", color: shown });
+  };
+  // Before the page's own callbacks of its first frame, of which one may have the window shown.
+  requestAnimationFrame(() => {
+    readBackground();
+    new MutationObserver(readBackground).observe(document.documentElement, { attributes: true });
   });
 
   // Regions by which the user moves the window have no effect of their own in a view.

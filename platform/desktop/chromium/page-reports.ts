@@ -55,6 +55,9 @@ export class PageReports {
       case "theme-color":
         page.fire("theme-color", report.color);
         break;
+      case "background":
+        page.place.window.matchPage(page, report.color);
+        break;
       case "focus":
         this.focusedFrame = frame;
         host.focus.givePage(page.place.window, page);

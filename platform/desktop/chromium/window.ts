@@ -29,6 +29,7 @@ export class ChromiumWindow implements Window {
   private readonly opened: Promise<{ launched: HostWindow; window: SystemWindow }>;
   private readonly state: WindowState;
   private title: string;
+  private background: string;
   private isGone = false;
   private dragStart = { x: 0, y: 0, bounds: { x: 0, y: 0 } };
 
@@ -39,6 +40,7 @@ export class ChromiumWindow implements Window {
     this.id = host.nextId();
     const { title = host.app.name } = options;
     this.title = title;
+    this.background = options.backgroundColor ?? "#ffffff";
     const bounds = placeWindow(options, host.screen.primaryDisplay());
     this.state = new WindowState(bounds, (event) => this.fire(event));
 
@@ -212,6 +214,14 @@ export class ChromiumWindow implements Window {
     this.host.focus.leavePage(this, page);
   }
 
+  /** The border and a page that loads anew have the colour of what was there before. */
+  matchPage(page: ChromiumPage, color: string) {
+    if (page !== this.page || color === this.background) return;
+    this.background = color;
+    this.link.call("setBackground", color);
+    this.layout.change();
+  }
+
   forget(view: ChromiumView) {
     this.content.remove(view);
     this.layout.forget(view.page.id);
@@ -255,7 +265,7 @@ export class ChromiumWindow implements Window {
   }
 
   #drawFrame() {
-    this.link.call("setBackground", this.options.backgroundColor ?? "#ffffff");
+    this.link.call("setBackground", this.background);
     if (this.options.frame) this.link.call("setBar", this.title);
   }
 
@@ -273,7 +283,7 @@ export class ChromiumWindow implements Window {
         rect: null,
         layer: 0,
         isShown: true,
-        background: this.options.backgroundColor ?? "#ffffff",
+        background: this.background,
         clip: "",
       },
       ...Array.from(this.views, (view) => view.placeIn(area, layerOf(view))),

@@ -120,5 +120,4 @@ export const bootLogoStyle = `
   .tovane-boot-sheen-layer { animation: none; transform: translate(28.2843px, -28.2843px); }
 }
 :root[data-theme="light"] .tovane-boot-logo-unit { filter: invert(1); }
-:root[data-shell="desktop"] #boot-overlay .tovane-boot-logo-unit { filter: none; }
 `;

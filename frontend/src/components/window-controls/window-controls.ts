@@ -1,4 +1,5 @@
 import type { EffectiveTheme } from "#shared/theme/theme-mode.ts";
+import { windowControlsReserve } from "../tokens/sizes.ts";
 import { type ControlsLayout, controlGlyphs, type WindowControl } from "./control-glyphs.ts";
 import { windowControlsStyle, windowControlsStyleId } from "./window-controls-style.ts";
 
@@ -39,6 +40,19 @@ export function renderWindowControls({
   });
   const id = contentId ? ` id="${contentId}"` : "";
   return `<div${id} class="tv-window-controls--${variant}">${buttons.join("")}</div>`;
+}
+
+/** Draws the buttons of a layout into the corner in which it has them. */
+export function placeWindowControls(box: HTMLElement, layout: ControlsLayout) {
+  box.innerHTML = renderWindowControls({ contentId: "window-controls-content", variant: layout });
+  const isOnLeft = layout === "mac";
+  Object.assign(box.style, {
+    width: `${windowControlsReserve(layout)}px`,
+    left: isOnLeft ? "0" : "auto",
+    right: isOnLeft ? "auto" : "0",
+    paddingLeft: isOnLeft ? "12px" : "0",
+    paddingRight: layout === "linux" ? "12px" : "0",
+  });
 }
 
 /** Adds the style of all three looks, once a document. */

@@ -2,22 +2,15 @@ import { attempt } from "#shared/attempt.ts";
 import { BOOT_CRASH_ATTRIBUTE } from "#shared/error-screen/error-screen.ts";
 import type {} from "#shared/types/shell-bridge.ts";
 import { SIDEBAR_REVEAL_CHECK_EVENT } from "../../components/resizable/boot-cover.ts";
-import { bindWindowControls } from "../../components/window-controls/bind-window-controls.ts";
 import { BOOT_OVERLAY_DISMISS_EVENT } from "../boot/boot-overlay.ts";
 import { startBootWatch } from "../boot/boot-watch.ts";
 
-// Runs at the end of the body, before any module: whatever fails from here on shows on the screen,
-// and the window can be closed or moved out of the way while the page still loads.
+// Runs at the end of the body, before any module: whatever fails from here on shows on the screen.
 
 startBootWatch();
 
 /** Longer than the fade; with transitions switched off, no event tells its end. */
 const fadeLimitMs = 1200;
-
-const controls = document.getElementById("window-controls") as HTMLElement;
-const bridge = window.tovane;
-if (!bridge) controls.dataset.shellHidden = "";
-bindWindowControls(controls, bridge?.window ?? {}, bridge?.platform === "darwin");
 
 window.addEventListener(
   BOOT_OVERLAY_DISMISS_EVENT,
@@ -42,4 +35,4 @@ window.addEventListener(
 );
 
 // The shell answers by showing the window and hiding native views that would lie above the overlay.
-requestAnimationFrame(() => attempt(() => bridge?.browser?.notifyBootOverlayShown?.()));
+requestAnimationFrame(() => attempt(() => window.tovane?.browser?.notifyBootOverlayShown?.()));

@@ -99,18 +99,14 @@ const bootOverlay = `
   transition: opacity 520ms cubic-bezier(0.22, 1, 0.36, 1);
 }
 #boot-overlay[data-dismissed] { opacity: 0; }
-:root[data-shell="desktop"] #boot-overlay:not([data-boot-crash]) { background: #181818; }
 `;
 
 const windowControls = `
 #window-controls {
   position: fixed;
   top: 0;
-  left: 0;
   z-index: ${documentLayers.windowControls};
-  width: 66px;
   height: 40px;
-  padding-left: 12px;
   -webkit-app-region: drag;
 }
 #window-controls[data-shell-hidden] { opacity: 0; pointer-events: none; }

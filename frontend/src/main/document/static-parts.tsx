@@ -1,6 +1,5 @@
 import { renderToStaticMarkup } from "react-dom/server";
 import { BootLogoMark } from "../../components/boot-logo/boot-logo.tsx";
-import { renderWindowControls } from "../../components/window-controls/window-controls.ts";
 import {
   windowControlsStyle,
   windowControlsStyleId,
@@ -10,7 +9,6 @@ import { mainPageStyle } from "./page-style.ts";
 /** What the comments of a document stand for; written in while it is built. */
 export const staticParts: Record<string, string> = {
   "page style": `<style>${mainPageStyle}</style><style id="${windowControlsStyleId}">${windowControlsStyle}</style>`,
-  "window controls": renderWindowControls({ contentId: "window-controls-content" }),
   "boot logo": renderToStaticMarkup(
     <BootLogoMark glassPrefix="html-glass-" facetPrefix="html-facet-" />,
   ),

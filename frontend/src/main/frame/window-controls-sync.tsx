@@ -1,11 +1,10 @@
 import { observer } from "mobx-react-lite";
 import { useEffect } from "react";
-import { windowControlsReserve } from "../../components/tokens/sizes.ts";
 import { labelMaximizeButton } from "../../components/window-controls/bind-window-controls.ts";
 import {
   injectWindowControlsStyle,
   needsBrightWindowGlyphs,
-  renderWindowControls,
+  placeWindowControls,
 } from "../../components/window-controls/window-controls.ts";
 import { runtime } from "../../runtime.ts";
 
@@ -20,20 +19,8 @@ export const WindowControlsSync = observer(function WindowControlsSync() {
   useEffect(() => {
     if (!box) return;
     injectWindowControlsStyle(document);
-    box.innerHTML = renderWindowControls({ contentId: "window-controls-content", variant: layout });
-  }, [box, layout]);
-
-  useEffect(() => {
-    if (!box) return;
-    const isOnLeft = layout === "mac";
+    placeWindowControls(box, layout);
     box.toggleAttribute("data-shell-hidden", isFullScreen);
-    Object.assign(box.style, {
-      width: `${windowControlsReserve(layout)}px`,
-      left: isOnLeft ? "0" : "auto",
-      right: isOnLeft ? "auto" : "0",
-      paddingLeft: isOnLeft ? "12px" : "0",
-      paddingRight: layout === "linux" ? "12px" : "0",
-    });
     box.style.setProperty("--tv-wc-glyph", isBright ? "var(--text-primary)" : "");
     labelMaximizeButton(box, { isFullScreen, isMac: window.tovane?.platform === "darwin" });
   }, [box, layout, isFullScreen, isBright]);
