@@ -6,6 +6,7 @@ import type { SignInResult } from "../../types/sign-in.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { Disposer } from "../disposers.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
+import { forgetUser } from "../session/forget-user.ts";
 import { lookUpDeviceSpaceLabels } from "./device-space-labels.ts";
 import { SpaceMenu } from "./space-menu.ts";
 
@@ -220,8 +221,8 @@ export class AccountGateStore implements RuntimeModule {
   }
 
   removeAccount(userId: string) {
-    void this.runtime.send.forgetUnsent(userId);
     void this.runtime.accounts.removeAndWipe(userId);
+    void forgetUser(this.runtime, userId);
   }
 
   @action setCoverVisible(isVisible: boolean) {

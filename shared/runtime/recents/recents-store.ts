@@ -87,7 +87,13 @@ export class RecentsStore extends EmptyModule {
     const spaceId = "spaceId" in tab.config ? tab.config.spaceId : space.currentSpaceId;
     if (!item || !userId || !spaceId) return;
     this.keep([{ ...item, userId, spaceId }, ...this.recorded]);
-    if (this.isLoaded) this.runtime.baseStorage.set(this.storageKey, JSON.stringify(this.recorded));
+    this.store();
+  }
+
+  /** The user has logged out. */
+  @action forget(userId: string) {
+    this.keep(this.recorded.filter((item) => item.userId !== userId));
+    this.store();
   }
 
   async open(item: RecentItem): Promise<void> {
@@ -99,6 +105,10 @@ export class RecentsStore extends EmptyModule {
     const stored = listOf(readJson(this.runtime.baseStorage, this.storageKey));
     this.keep([...this.recorded, ...stored.filter(isRecordedItem)]);
     this.isLoaded = true;
+  }
+
+  private store() {
+    if (this.isLoaded) this.runtime.baseStorage.set(this.storageKey, JSON.stringify(this.recorded));
   }
 
   private keep(items: RecordedItem[]) {

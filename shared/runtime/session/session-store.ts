@@ -25,6 +25,7 @@ import {
   SessionTransitions,
 } from "./session-transitions.ts";
 import { StoredSession } from "./stored-session.ts";
+import { sendWaitingWork, type WaitingWork } from "./waiting-work.ts";
 
 /** The texts with which a feature asks for a sign-in. */
 export interface AuthPrompt {
@@ -138,6 +139,12 @@ export class SessionStore implements RuntimeModule {
   /** The account stays signed in on this device. */
   exit(): Promise<void> {
     return this.transitions.exit();
+  }
+
+  /** To be done before a log-out. Answers how much would be lost with it. */
+  async sendWaitingWork(): Promise<WaitingWork> {
+    const userId = this.user?.id;
+    return userId ? sendWaitingWork(this.runtime, userId) : { messages: 0, changes: 0 };
   }
 
   /** Ends the session at the service too, and wipes its local database. */

@@ -4,6 +4,7 @@ import type { AppRuntime } from "../app-runtime.ts";
 import { waitAtMost } from "../db/time-limit.ts";
 import { Turns } from "../turns.ts";
 import type { ActiveSession } from "./active-session.ts";
+import { forgetUser } from "./forget-user.ts";
 import { bootStopwatch, logFailure } from "./session-reports.ts";
 import { SessionRun } from "./session-run.ts";
 import { StoredSession } from "./stored-session.ts";
@@ -104,7 +105,7 @@ export class SessionTransitions {
 
   logOut(revokeComputer: boolean): Promise<void> {
     return this.changes.take(async () => {
-      const { accountGate, accounts, auth, computer, db, files, send } = this.runtime;
+      const { accountGate, accounts, auth, computer, db, files } = this.runtime;
       const { userId, sessionToken } = this;
       // A second sign-in to the same account has left a session of its own.
       const tokens = new Set([sessionToken, userId && (await this.tryReadToken(userId))]);
@@ -119,7 +120,8 @@ export class SessionTransitions {
       // Before the service has answered: the window may be closed long before a slow one does.
       if (userId) {
         accounts.detachUserFromWindow(userId);
-        await Promise.all([send.forgetUnsent(userId), accounts.clearToken(userId)]);
+        await accounts.clearToken(userId);
+        await forgetUser(this.runtime, userId);
       }
       await signedOut;
       accountGate.reset();

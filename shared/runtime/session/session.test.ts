@@ -440,6 +440,14 @@ test("a log-out wipes a database that is still opening, without waiting for the 
   expect([filesOnDevice(), session.startupError]).toEqual([[], null]);
 });
 
+test("a log-out leaves no title of a conversation in the browser", async () => {
+  const { session, storage } = await tabOf(anna);
+  const key = `tabs:user:${anna.userId}:${anna.spaceId}:work`;
+  storage.set(key, '{"tabs":[{"title":"Secret plan"}]}');
+  await session.logOut();
+  expect(storage.get(key)).toBeNull();
+});
+
 test("a log-out leaves neither token nor unsent message while the service keeps silent", async () => {
   const { accounts, session, storage } = await tabOf(anna);
   const outboxKey = `tovane:local:u:${anna.userId}:outbox`;

@@ -120,3 +120,10 @@ test("disconnects the computer only where that is offered and checked", () => {
     [false, true, false].map((disconnectComputer) => ({ type: "sign-out", disconnectComputer })),
   );
 });
+
+test("says what would be lost with a log-out", () => {
+  draw(<SignOut messages={2} changes={1} onAction={onAction} />);
+  expect(document.body.textContent).toContain("2 messages and 1 change could not be sent");
+  click("Log out anyway");
+  expect(heard).toHaveLength(1);
+});

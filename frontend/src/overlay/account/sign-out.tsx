@@ -1,4 +1,4 @@
-import { t } from "@lingui/core/macro";
+import { plural, t } from "@lingui/core/macro";
 import { useState } from "react";
 import styled from "styled-components";
 import type { SignOutAction } from "#shared/types/account-panels.ts";
@@ -22,10 +22,21 @@ const Option = styled.label`
 
 interface SignOutProps {
   allowComputerDisconnect?: boolean;
+  /** What waits is being sent first. */
+  isSending?: boolean;
+  /** What could not be sent. */
+  messages?: number;
+  changes?: number;
   onAction(action: SignOutAction): void;
 }
 
-export function SignOut({ allowComputerDisconnect = false, onAction }: SignOutProps) {
+export function SignOut({
+  allowComputerDisconnect = false,
+  isSending = false,
+  messages = 0,
+  changes = 0,
+  onAction,
+}: SignOutProps) {
   const [isChecked, setChecked] = useState(false);
   const disconnectComputer = allowComputerDisconnect && isChecked;
   const close = () => onAction({ type: "close" });
@@ -34,7 +45,11 @@ export function SignOut({ allowComputerDisconnect = false, onAction }: SignOutPr
     <>
       <ModalHeader title={t`Log out`} onClose={close} />
       <ModalBody>
-        <DialogText>{t`Are you sure you want to sign out?`}</DialogText>
+        <DialogText role="status">
+          {isSending
+            ? t`Sending what has not been sent yet…`
+            : (lossText(messages, changes) ?? t`Are you sure you want to sign out?`)}
+        </DialogText>
         {allowComputerDisconnect && (
           <Option>
             <input type="checkbox" checked={isChecked} onChange={() => setChecked(!isChecked)} />
@@ -43,11 +58,25 @@ export function SignOut({ allowComputerDisconnect = false, onAction }: SignOutPr
         )}
         <DialogButtons>
           <Button onClick={close}>{t`Cancel`}</Button>
-          <DangerButton onClick={() => onAction({ type: "sign-out", disconnectComputer })}>
-            {t`Log out`}
+          <DangerButton
+            disabled={isSending}
+            onClick={() => onAction({ type: "sign-out", disconnectComputer })}
+          >
+            {messages + changes > 0 ? t`Log out anyway` : t`Log out`}
           </DangerButton>
         </DialogButtons>
       </ModalBody>
     </>
   );
+}
+
+function lossText(messages: number, changes: number): string | null {
+  const messagesText = plural(messages, { one: "# message", other: "# messages" });
+  const changesText = plural(changes, { one: "# change", other: "# changes" });
+  if (messages && changes) {
+    return t`${messagesText} and ${changesText} could not be sent, and would be lost.`;
+  }
+  if (!messages && !changes) return null;
+  const lostText = messages ? messagesText : changesText;
+  return t`${lostText} could not be sent, and would be lost.`;
 }
