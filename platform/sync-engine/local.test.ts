@@ -35,8 +35,8 @@ function follow(database: SyncDatabase, sql: string, params: SqlValue[] = []) {
 
 const queued = async (database: SyncDatabase) =>
   (await database.getAll("SELECT data FROM upload_queue ORDER BY id")).map(({ data }) => {
-    const { op, type, data: values } = JSON.parse(data as string);
-    return [op, type, values];
+    const { op, type, data: values, previous } = JSON.parse(data as string);
+    return [op, type, values, ...(previous ? [previous] : [])];
   });
 
 describe("queues", () => {
@@ -56,6 +56,15 @@ describe("queues", () => {
       "an update with the changed columns",
       "UPDATE bookmarks SET title = 'b', url = NULL, position = 1",
       [["PATCH", "bookmarks", { title: "b", url: null }]],
+    ],
+    [
+      "what a tracked column held before an update",
+      `INSERT INTO drive_items (id, path) VALUES ('i', 'a'), ('i', 'b')
+       ON CONFLICT DO UPDATE SET path = excluded.path`,
+      [
+        ["PUT", "drive_items", { path: "a" }],
+        ["PATCH", "drive_items", { path: "b" }, { path: "a" }],
+      ],
     ],
     ["no update that changes nothing", "UPDATE bookmarks SET title = 'a'", []],
     ["a deletion", "DELETE FROM bookmarks", [["DELETE", "bookmarks", undefined]]],

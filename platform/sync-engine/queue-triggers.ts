@@ -23,7 +23,8 @@ export class QueueTriggers {
       this.made.add(table);
       const definition = Object.hasOwn(this.schema, table) ? this.schema[table] : undefined;
       if (!definition || definition.localOnly || this.exist(table)) continue;
-      this.sqlite.exec(queueTriggers(table, Object.keys(definition.columns)));
+      const { columns, trackedColumns } = definition;
+      this.sqlite.exec(queueTriggers(table, Object.keys(columns), trackedColumns));
       wasMissing = true;
     }
     return wasMissing;
@@ -40,7 +41,7 @@ export class QueueTriggers {
   }
 }
 
-function queueTriggers(table: string, columns: string[]): string {
+function queueTriggers(table: string, columns: string[], tracked: readonly string[] = []): string {
   const local = "(SELECT applying FROM sync_state) = 0";
   const trigger = (
     event: string,
@@ -48,11 +49,13 @@ function queueTriggers(table: string, columns: string[]): string {
     row: "OLD" | "NEW",
     op: string,
     data?: string,
+    previous?: string,
   ) => `
     CREATE TRIGGER ${quoted(`sync_${table}_on_${event.toLowerCase()}`)} AFTER ${event} ON ${quoted(table)}
     WHEN ${condition} BEGIN
       INSERT INTO upload_queue (data) VALUES (
-        '{"op":"${op}","type":"${table}","id":' || json_quote(${row}.id) ${data ? `|| ',"data":' || ${data}` : ""} || '}'
+        '{"op":"${op}","type":"${table}","id":' || json_quote(${row}.id) ${data ? `|| ',"data":' || ${data}` : ""}
+        ${previous ? `|| ',"previous":' || ${previous}` : ""} || '}'
       );
       INSERT INTO sync_unconfirmed VALUES (
         '${table}', ${row}.id, ${event === "INSERT" ? "NULL" : filledColumns("OLD", columns)}, last_insert_rowid()
@@ -68,6 +71,7 @@ function queueTriggers(table: string, columns: string[]): string {
       "NEW",
       "PATCH",
       changedColumns(columns),
+      tracked.length > 0 ? filledColumns("OLD", tracked) : undefined,
     ),
     trigger("DELETE", local, "OLD", "DELETE"),
     `CREATE TRIGGER ${quoted(`sync_${table}_keep_id`)} BEFORE UPDATE OF id ON ${quoted(table)}
@@ -75,7 +79,7 @@ function queueTriggers(table: string, columns: string[]): string {
   ].join("\n");
 }
 
-const filledColumns = (row: "OLD" | "NEW", columns: string[]) =>
+const filledColumns = (row: "OLD" | "NEW", columns: readonly string[]) =>
   jsonObject(columns, (column) => `${row}.${column} IS NOT NULL`, row);
 
 const changedColumns = (columns: string[]) =>
@@ -83,7 +87,7 @@ const changedColumns = (columns: string[]) =>
 
 /** SQL for a JSON object of those columns for which the condition holds. */
 function jsonObject(
-  columns: string[],
+  columns: readonly string[],
   condition: (column: string) => string,
   row: "OLD" | "NEW",
 ): string {

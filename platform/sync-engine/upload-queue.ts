@@ -31,8 +31,9 @@ export class UploadQueue {
     );
     if (rows.length === 0) return null;
     const crud = rows.map((row): CrudEntry => {
-      const { op, type, id, data } = JSON.parse(row.data as string);
-      return { clientId: row.id as number, op, table: type, id, ...(data && { opData: data }) };
+      const { op, type, id, data: opData, previous } = JSON.parse(row.data as string);
+      const entry = { clientId: row.id as number, op, table: type, id };
+      return { ...entry, ...(opData && { opData }), ...(previous && { previous }) };
     });
     return { crud, idempotencyKey: idempotencyKey(this.databaseId, rows[0]?.id as number) };
   }

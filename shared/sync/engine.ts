@@ -102,6 +102,8 @@ export interface CrudEntry {
   table: string;
   id: string;
   opData?: SqlRow;
+  /** What the table's tracked columns held before an update. */
+  previous?: SqlRow;
 }
 
 export type StreamParams = Record<string, SqlValue>;

@@ -13,12 +13,7 @@ export async function dedupeCascadeOps(
   const deletions = patches.filter(({ opData }) => (opData?.deleted_at ?? null) !== null);
   const inner = new Set<CrudEntry>();
 
-  if (moves.length > 1) {
-    markInner(
-      moves.map((op) => ({ op, path: String(op.opData?.path) })),
-      inner,
-    );
-  }
+  if (moves.length > 1) markMovedAlong(moves, inner);
   if (deletions.length > 1) {
     const rows = await readRows(
       "SELECT id, path FROM drive_items WHERE id IN (SELECT value FROM json_each(?))",
@@ -36,6 +31,28 @@ export async function dedupeCascadeOps(
   if (inner.size === 0) return ops;
   console.log(`[sync] Deduplicated ${inner.size} cascade child ops`);
   return ops.filter((op) => !inner.has(op));
+}
+
+/**
+ * Marks the moves that a folder's own has caused. An item that was moved into the folder by itself does not
+ * lie below it at the service, where nothing would take it along.
+ */
+function markMovedAlong(moves: CrudEntry[], inner: Set<CrudEntry>) {
+  const movesFrom = new Map<unknown, CrudEntry[]>();
+  for (const op of moves) {
+    const from = op.previous?.path;
+    movesFrom.set(from, [...(movesFrom.get(from) ?? []), op]);
+  }
+  for (const op of moves) {
+    const from = String(op.previous?.path ?? "");
+    const hasTaken = (folder: CrudEntry, folderPath: string) =>
+      folder.id !== op.id &&
+      op.opData?.path === folder.opData?.path + from.slice(folderPath.length);
+    const hasComeAlong = foldersAbove(from).some((folderPath) =>
+      movesFrom.get(folderPath)?.some((folder) => hasTaken(folder, folderPath)),
+    );
+    if (hasComeAlong) inner.add(op);
+  }
 }
 
 interface PlacedOp {

@@ -85,11 +85,12 @@ test("gives up a transaction that the service calls wrong five times, and says s
   expect(errors).toHaveBeenCalledWith([{ message: expect.stringContaining("not be saved") }]);
 });
 
-const move = (id: string, path: string) => ({
+const move = (id: string, from: string, path: string) => ({
   op: "PATCH" as const,
   table: "drive_items",
   id,
   opData: { path },
+  previous: { path: from },
 });
 const removal = (id: string, old: string) => ({
   op: "PATCH" as const,
@@ -101,11 +102,26 @@ const removal = (id: string, old: string) => ({
 test.each([
   [
     "moved",
-    [move("1", "/a"), move("2", "/a/x"), move("3", "/a/x/y"), move("4", "/ab")],
+    [
+      move("1", "/old", "/a"),
+      move("2", "/old/x", "/a/x"),
+      move("3", "/old/x/y", "/a/x/y"),
+      move("4", "/older", "/ab"),
+    ],
     ["1", "4"],
   ],
+  [
+    "moved, and those that were put into a moved folder by themselves",
+    [
+      move("1", "/old", "/a"),
+      move("2", "/z", "/a/z"),
+      move("3", "/old/x", "/a/x"),
+      move("3", "/a/x", "/a/y"),
+    ],
+    ["1", "2", "3"],
+  ],
   ["deleted", [removal("1", "/a/x"), removal("2", "/a"), removal("3", "/ab")], ["2", "3"]],
-  ["moved and deleted", [move("1", "/a"), removal("2", "/a/x")], ["1", "2"]],
+  ["moved and deleted", [move("1", "/old", "/a"), removal("2", "/a/x")], ["1", "2"]],
 ])(
   "sends only the outermost of the items that were %s, before all else",
   async (_name, items, ids) => {

@@ -57,7 +57,7 @@ export const drive_items = syncedTable(
     // A search reads nothing but this, the newest first, and stops at its last hit.
     for_search: ["space_id", "updated_at", "deleted_at", "parent_drive_item_id", "path", "name"],
   },
-  { for_search: "deleted_at IS NULL" },
+  { indexConditions: { for_search: "deleted_at IS NULL" }, trackedColumns: ["path"] },
 );
 
 export const storages = syncedTable(

@@ -13,6 +13,8 @@ export interface TableDefinition<Defined extends Columns = Columns> {
   indexes: Record<string, readonly string[]>;
   /** On a device, an index named here holds only the rows that meet its SQL condition. */
   indexConditions?: Record<string, string>;
+  /** An update that is queued for the service also tells what these columns held before. */
+  trackedColumns?: readonly string[];
   /** Rows stay on this device: sync neither fills the table nor uploads it. */
   localOnly: boolean;
 }
@@ -22,9 +24,9 @@ type Indexes<Defined extends Columns> = Record<string, (keyof Defined & string)[
 export function syncedTable<const Defined extends Columns>(
   columns: Defined,
   indexes: Indexes<Defined> = {},
-  indexConditions?: Record<string, string>,
+  more: Pick<TableDefinition, "indexConditions" | "trackedColumns"> = {},
 ): TableDefinition<Defined> {
-  return { columns, indexes, indexConditions, localOnly: false };
+  return { columns, indexes, ...more, localOnly: false };
 }
 
 export function localOnlyTable<const Defined extends Columns>(

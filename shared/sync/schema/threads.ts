@@ -103,7 +103,7 @@ export const segments = syncedTable(
   },
   { by_message: ["message_id", "order"], by_thread_type: ["thread_id", "type"] },
   // These are looked for after every change of a segment, and are few among a long thread's calls.
-  { by_thread_type: isAutomationCallSql },
+  { indexConditions: { by_thread_type: isAutomationCallSql } },
 );
 
 export const tool_calls = syncedTable(
