@@ -1,15 +1,13 @@
 export class RuntimeUtils {
   async writeToClipboard(_text: string): Promise<void> {}
 
-  openUrl(_url: string) {}
-
-  /** Whether a new window would open now. Browsers allow one only for some seconds after a press. */
-  canOpenWindow(): boolean {
+  /** False when it was kept from opening. */
+  openUrl(_url: string): boolean {
     return true;
   }
 
-  openSystemBrowser(url: string) {
-    this.openUrl(url);
+  openSystemBrowser(url: string): boolean {
+    return this.openUrl(url);
   }
 
   isOnline(): boolean {

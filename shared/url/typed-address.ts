@@ -1,5 +1,10 @@
 const webAddress = /^https?:\/\//i;
 
+/** Top-level domains that far more often end the name of a file. */
+const fileEndings = new Set(
+  "cab cc java map md mk ml mm mov pl pm properties ps pub py rs sc sh so tf zip".split(" "),
+);
+
 /** Empty until the list has been loaded. */
 let topLevelDomains = new Set<string>();
 
@@ -30,7 +35,8 @@ export function classifyInput(text: string): "chat" | "browse" {
   const typed = text.trim();
   if (/^(https?|tovane):\/\//i.test(typed)) return "browse";
   if (/\s/.test(typed)) return "chat";
-  return isLocalAddress(typed) || isKnownTopLevelDomain(lastLabelOf(typed)) ? "browse" : "chat";
+  if (isLocalAddress(typed)) return "browse";
+  return isKnownTopLevelDomain(lastLabelOf(typed)) && !mayBeFileName(typed) ? "browse" : "chat";
 }
 
 export function browseUrlFor(text: string): string | null {
@@ -56,6 +62,12 @@ export function explicitUrlFor(text: string): string | null {
 function isLocalAddress(typed: string): boolean {
   const port = /^[^/\s:]+:(\d+)([/?#]|$)/.exec(typed)?.[1];
   return port ? Number(port) <= 65_535 : /^localhost([/?#]|$)/i.test(typed);
+}
+
+/** "main.py", but neither "www.main.py" nor "main.py/docs". */
+function mayBeFileName(typed: string): boolean {
+  const ending = typed.slice(typed.lastIndexOf(".") + 1).toLowerCase();
+  return fileEndings.has(ending) && !/^www\.|[/?#:]/i.test(typed);
 }
 
 function lastLabelOf(typed: string): string {

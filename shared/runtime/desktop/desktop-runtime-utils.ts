@@ -3,14 +3,14 @@ import { WebRuntimeUtils, withScheme } from "../web/web-runtime-utils.ts";
 
 /** The shell decides where a link opens; without one, the page does as in a browser. */
 export class DesktopRuntimeUtils extends WebRuntimeUtils {
-  override openUrl(url: string) {
+  override openUrl(url: string): boolean {
     const opening = window.tovane?.shell?.openExternal?.(withScheme(url));
-    if (!opening) super.openUrl(url);
+    return opening !== undefined || super.openUrl(url);
   }
 
-  override openSystemBrowser(url: string) {
+  override openSystemBrowser(url: string): boolean {
     const opening = window.tovane?.shell?.openSystemBrowser?.(withScheme(url));
-    if (!opening) super.openUrl(url);
+    return opening !== undefined || super.openUrl(url);
   }
 
   override isOnline(): boolean {

@@ -94,8 +94,7 @@ export class ChatAppChannels {
       const request = { param: { spaceId, provider }, json: {} };
       const started = api.rpc.post("/spaces/:spaceId/messaging/:provider/start", request);
       const { url } = await readJsonResponse<{ url: string }>(started);
-      if (utils.canOpenWindow()) utils.openUrl(url);
-      else failure = this.offer(provider, url);
+      if (!utils.openUrl(url)) failure = this.offer(provider, url);
     } catch (error) {
       failure = toError(error).message;
     }

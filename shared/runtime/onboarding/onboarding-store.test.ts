@@ -129,7 +129,7 @@ test("skipping still grants what is connected; without an assistant the step sta
 });
 
 test("after a failed setup the step stays, and an app that is linked already ends it", async () => {
-  const { runtime, onboarding, accounts, agents, post, openUrl } = start("channel");
+  const { onboarding, accounts, agents, post, openUrl } = start("channel");
   accounts.push({ provider: "slack", open_url: "https://chat.example/" });
   await vi.waitFor(() => expect(onboarding.channelButtons).toHaveLength(3));
   expect(onboarding.channelButtons.map(({ label }) => label)).toEqual([
@@ -141,14 +141,13 @@ test("after a failed setup the step stays, and an app that is linked already end
   await onboarding.pickChannel("telegram");
   expect([onboarding.spaceStep, onboarding.channels?.error]).toEqual(["channel", "Not now"]);
 
-  const canOpenWindow = vi.spyOn(runtime.utils, "canOpenWindow").mockReturnValue(false);
+  openUrl.mockReturnValueOnce(false);
   await onboarding.pickChannel("telegram");
-  expect([onboarding.spaceStep, openUrl.mock.calls]).toEqual(["channel", []]);
+  expect(onboarding.spaceStep).toBe("channel");
   expect(onboarding.channelButtons[1]?.label).toBe("Open Telegram");
-  canOpenWindow.mockReturnValue(true);
 
   await onboarding.pickChannel("slack");
-  expect(openUrl.mock.calls).toEqual([["https://chat.example/"]]);
+  expect(openUrl.mock.lastCall).toEqual(["https://chat.example/"]);
   expect(post.mock.lastCall).toEqual([
     "/automations/work-scan",
     { json: { spaceId: "s", runNow: false } },

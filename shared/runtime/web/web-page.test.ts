@@ -69,9 +69,10 @@ test("opens only what a browser can", () => {
   expect(
     ["thread", "browser", "terminal", "desktop"].map((type) => runtime.canOpenTab(type)),
   ).toEqual([true, false, false, false]);
-  const open = vi.spyOn(window, "open").mockReturnValue(null);
+  const opened = { opener: window } as Window;
+  const open = vi.spyOn(window, "open").mockReturnValueOnce(opened).mockReturnValue(null);
   const utils = new WebRuntimeUtils();
-  utils.openUrl("http://a.example");
-  utils.openUrl("b.example");
+  expect([utils.openUrl("http://a.example"), opened.opener]).toEqual([true, null]);
+  expect(utils.openUrl("b.example")).toBe(false);
   expect(open.mock.calls.map(([url]) => url)).toEqual(["http://a.example", "https://b.example"]);
 });

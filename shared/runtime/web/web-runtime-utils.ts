@@ -7,13 +7,12 @@ export class WebRuntimeUtils extends RuntimeUtils {
     return writeToClipboard(text);
   }
 
-  override canOpenWindow(): boolean {
-    return navigator.userActivation?.isActive ?? true;
-  }
-
-  override openUrl(url: string) {
+  /** With "noopener", a browser would not say whether it has blocked the page. */
+  override openUrl(url: string): boolean {
     const address = withScheme(url);
-    if (isSafeForSystem(address)) window.open(address, "_blank", "noopener,noreferrer");
+    const opened = isSafeForSystem(address) ? window.open(address, "_blank") : null;
+    if (opened) opened.opener = null;
+    return opened !== null;
   }
 }
 

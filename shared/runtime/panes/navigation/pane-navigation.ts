@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { action } from "mobx";
 import { selectAppDriveItem } from "../../../sync/queries/drive.ts";
 import type { Statement } from "../../../sync/queries/sql.ts";
@@ -120,7 +121,9 @@ export class PaneNavigation {
     const { browser, canBrowse } = this.runtime;
     const isPage = isWebUrl(url) || url.startsWith("chrome-extension://");
     if (canBrowse && isPage) await browser.openUrl({ url, openIntent, ...page });
-    else this.runtime.utils.openUrl(requireSafeForSystem(url));
+    else if (!this.runtime.utils.openUrl(requireSafeForSystem(url))) {
+      throw new Error(t`The browser has blocked the new page. Allow pop-ups, and try again.`);
+    }
   }
 
   /** An app that is not on this device opens as the web page that it is. */
