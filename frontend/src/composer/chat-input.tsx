@@ -61,7 +61,10 @@ export interface ChatInputProps extends EditorOptions, ComposerToolbarOptions {
 /** The one box in which a message is written. All that it shows lies in its store. */
 export function ChatInput({ ref, ...props }: ChatInputProps) {
   const { store, onTab, onKeyDown } = props;
-  const onFiles = props.onFilesSelected ?? ((files: File[]) => void addComposerFiles(store, files));
+  // The input's own error would say that the message can't be sent.
+  const onError = (message: string) => void runtime.toast.error(message);
+  const addFiles = (files: File[]) => void addComposerFiles(store, files, { onError });
+  const onFiles = props.onFilesSelected ?? addFiles;
   const box = useRef<HTMLDivElement>(null);
   const editor = useRef<RichTextInputHandle>(null);
   const dragOver = useDragOver<"drag">();
@@ -106,8 +109,7 @@ export function ChatInput({ ref, ...props }: ChatInputProps) {
       onDragLeave={dragOver.leave}
       onDragOver={takeFileDrag}
       onDrop={(event) =>
-        takeFileDrag(event) &&
-        takeDroppedFiles(event.dataTransfer, onFiles, (message) => store.setError(message))
+        takeFileDrag(event) && takeDroppedFiles(event.dataTransfer, onFiles, onError)
       }
     >
       <Content>

@@ -61,17 +61,18 @@ const Conversation = observer(function Conversation(props: { tab: ThreadTab; thr
     (messageId: string) => {
       thread.display.scroll.unpinFollow();
       // The edit itself shows what went wrong.
-      thread.composer.requestEditSubmit(messageId).catch(() => {});
+      thread.composer.finishEdit(messageId).catch(() => {});
     },
     [thread],
   );
 
+  const onError = (message: string) => void runtime.toast.error(message);
   return (
     <ComposerDropZone
       disabled={composer.editingMessageId !== null || thread.channel.isChannel}
-      onFilesDropped={(files) => void addComposerFiles(composer.input, files)}
+      onFilesDropped={(files) => void addComposerFiles(composer.input, files, { onError })}
       onDriveItemDropped={(key) => insertDriveMention(chatInput.current, key)}
-      onError={(message) => runtime.toast.error(message)}
+      onError={onError}
     >
       <Column data-allow-shell-tab-focus="true">
         <Fading $isVisible={contentLoad.threadSurfaceVisible}>
