@@ -209,6 +209,7 @@ journey(
     await waitForSavedReply(otherPage, 8);
 
     await edit(page, "two", "deux");
+    await button(page, "Submit").click();
     for (const device of [page, otherPage]) {
       await waitForSavedReply(device, 4);
       expect(await conversation(device)).toEqual(["one", "answer", "deux", "answer"]);
@@ -216,6 +217,7 @@ journey(
 
     await refuseNextPost(url);
     await edit(page, "one", "un");
+    await button(page, "Submit").click();
     await page.getByText("Didn't send").waitFor();
     const kept = ["one", "answer", "un", "deux", "answer"];
     await expect.poll(() => conversation(page), { timeout: 15_000 }).toEqual(kept);

@@ -122,13 +122,23 @@ export class MessageEditor implements Field {
     return !text || text.endsWith(" ");
   }
 
-  /** Not a step of the user's, so neither told back nor undone. */
+  /**
+   * Not a step of the user's, so neither told back nor undone. Only what differs is replaced, so a caret
+   * within the text stays where it is while another window writes; one at the end stays at the end.
+   */
   private load(value: string) {
     this.lastValue = value;
-    const { tr, doc } = this.editor.state;
-    tr.replaceWith(0, doc.content.size, this.parse(value));
-    tr.setSelection(Selection.atEnd(tr.doc)).setMeta("addToHistory", false);
-    this.editor.view.dispatch(tr.setMeta("preventUpdate", true).scrollIntoView());
+    const { tr, doc, selection } = this.editor.state;
+    const target = doc.type.create(null, this.parse(value));
+    const start = doc.content.findDiffStart(target.content);
+    const end = doc.content.findDiffEnd(target.content);
+    if (start === null || end === null) return;
+    // Text that repeats can be counted to both sides.
+    const overlap = Math.max(0, start - Math.min(end.a, end.b));
+    tr.replace(start, end.a + overlap, target.slice(start, end.b + overlap));
+    if (selection.eq(Selection.atEnd(doc))) tr.setSelection(Selection.atEnd(tr.doc));
+    tr.setMeta("addToHistory", false).setMeta("preventUpdate", true);
+    this.editor.view.dispatch(tr.scrollIntoView());
   }
 
   private parse(text: string): Fragment {

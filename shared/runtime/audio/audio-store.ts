@@ -1,10 +1,11 @@
 import { t } from "@lingui/core/macro";
-import { action, observable, observableRef } from "mobx";
+import { action, observable, observableRef, runInAction } from "mobx";
 import { isNetworkError } from "../../http/network-error.ts";
 import { readJsonResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { Disposer } from "../disposers.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
+import { KeptRecordings } from "./kept-recordings.ts";
 
 /** Where the text of an owner's dictation goes. */
 export interface TranscriptTarget {
@@ -22,10 +23,15 @@ export interface Dictation {
   ownerId: string | null;
   /** The owner's target at the start, for when its view has gone by the time the text comes. */
   target?: TranscriptTarget;
+  /** Under which its sound is kept, if the text belongs to a draft that is kept too. */
+  recordingId?: string;
 }
 
 /** The state of the page's dictation, and the way from a recording to its text. It records nothing itself. */
 export class AudioStore implements RuntimeModule {
+  /** Long enough to get back to it, though it may lie above the button for sending. */
+  static readonly retryOfferMs = 30_000;
+
   @observable accessor isRecording = false;
   /** The microphone is being opened. */
   @observable accessor isPending = false;
@@ -42,9 +48,14 @@ export class AudioStore implements RuntimeModule {
   private readonly transcribing = observable.set<Dictation>([], { deep: false });
   private readonly transcriptTargets = new Map<string, TranscriptTarget>();
   private readonly submitAfterTranscript = new Set<string>();
+  /** The name under which an owner's text is stored. */
+  private readonly drafts = new Map<string, string>();
+  private readonly recordings: KeptRecordings;
   private warmUp: Promise<void> | null = null;
 
-  constructor(protected readonly runtime: AppRuntime) {}
+  constructor(protected readonly runtime: AppRuntime) {
+    this.recordings = new KeptRecordings(runtime);
+  }
 
   init() {
     this.warm().catch(() => {});
@@ -107,6 +118,16 @@ export class AudioStore implements RuntimeModule {
     }
   }
 
+  /** Keeps what is said for a draft, and has transcribed what an earlier page has left. */
+  openDraft(ownerId: string, draft: string, input: NonNullable<TranscriptTarget["input"]>) {
+    this.drafts.set(ownerId, draft);
+    this.redirectDictations(ownerId, input);
+    for (const recordingId of this.recordings.idsOf(draft)) {
+      const dictation = { ownerId, target: { input }, recordingId };
+      void this.transcribe(dictation, this.recordings.read(recordingId));
+    }
+  }
+
   requestSubmitAfterTranscript(ownerId: string) {
     this.submitAfterTranscript.add(ownerId);
   }
@@ -150,15 +171,31 @@ export class AudioStore implements RuntimeModule {
     return ownerId === null ? undefined : this.transcriptTargets.get(ownerId);
   }
 
-  @action protected async transcribe(dictation: Dictation, sound: Promise<Blob>): Promise<void> {
+  @action protected async transcribe(
+    dictation: Dictation,
+    sound: Promise<Blob | null>,
+  ): Promise<void> {
     this.transcribing.add(dictation);
-    try {
-      const audio = await sound;
-      if (!this.transcribing.has(dictation)) return;
-      this.deliverTranscript(dictation, await this.callTranscribeApi(dictation, audio));
-    } catch (error) {
-      this.fail(dictation, error);
-    }
+    const draft = this.drafts.get(dictation.ownerId ?? "");
+    const isKept = dictation.recordingId !== undefined;
+    if (draft !== undefined) dictation.recordingId ??= crypto.randomUUID();
+    const { recordingId } = dictation;
+    const work = async () => {
+      try {
+        const audio = await sound;
+        if (!this.transcribing.has(dictation)) return;
+        if (audio && recordingId && draft !== undefined && !isKept) {
+          void this.recordings.keep(recordingId, draft, audio);
+        }
+        const text = audio && (await this.callTranscribeApi(dictation, audio));
+        this.deliverTranscript(dictation, text);
+      } catch (error) {
+        this.fail(dictation, sound, error);
+      }
+    };
+    if (!recordingId) return work();
+    const isAlone = await this.recordings.whileAlone(recordingId, work);
+    if (!isAlone) runInAction(() => this.transcribing.delete(dictation));
   }
 
   private async callTranscribeApi(dictation: Dictation, audio: Blob): Promise<string | null> {
@@ -176,7 +213,9 @@ export class AudioStore implements RuntimeModule {
   }
 
   @action private deliverTranscript(dictation: Dictation, text: string | null) {
-    if (!this.transcribing.delete(dictation) || !text) return;
+    if (!this.transcribing.delete(dictation)) return;
+    if (dictation.recordingId) this.recordings.remove(dictation.recordingId);
+    if (!text) return;
     if (!this.isRecordingSessionVisible && !this.isTranscribing) this.activeOwnerId = null;
     const { ownerId } = dictation;
     const target = this.targetOf(ownerId) ?? dictation.target;
@@ -188,8 +227,21 @@ export class AudioStore implements RuntimeModule {
     if (this.submitAfterTranscript.delete(ownerId)) target.onSubmit?.();
   }
 
-  @action private fail(dictation: Dictation, error: unknown) {
+  /** What is not tried again now is when its draft is next opened. */
+  @action private fail(dictation: Dictation, sound: Promise<Blob | null>, error: unknown) {
     if (!this.transcribing.delete(dictation)) return;
-    this.setError(isNetworkError(error) ? t`Couldn't reach the server` : t`Transcription failed`);
+    const { recordingId } = dictation;
+    const tryAgain = () => {
+      // Another window may have had more luck.
+      if (recordingId && !this.recordings.has(recordingId)) return;
+      void this.transcribe(dictation, sound);
+    };
+    this.error = isNetworkError(error) ? t`Couldn't reach the server` : t`Transcription failed`;
+    this.runtime.toast.custom({
+      message: this.error,
+      type: "error",
+      duration: AudioStore.retryOfferMs,
+      actions: [{ id: "retry", label: t`Try again`, primary: true, onClick: tryAgain }],
+    });
   }
 }

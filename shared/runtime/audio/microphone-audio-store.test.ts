@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { ComposerInput } from "../composer/composer-input.ts";
-import { testAuth, testRuntime } from "../testing.ts";
+import { memoryStorage, testAuth, testRuntime } from "../testing.ts";
 import { levelOf, type Microphone } from "./microphone.ts";
 import { MicrophoneAudioStore } from "./microphone-audio-store.ts";
 
@@ -22,21 +22,37 @@ function fakeMicrophone() {
   return microphone;
 }
 
-function setUp() {
+/** @param stored local storage, and the files that pages keep. */
+function setUp(stored = { storage: memoryStorage(), files: new Map<string, string>() }) {
   const microphones: ReturnType<typeof fakeMicrophone>[] = [];
   const requests: { body: FormData; answer(response: Response | Promise<Response>): void }[] = [];
   const toasts: string[] = [];
+  const offers: (() => void)[] = [];
   const runtime = testRuntime(
     {
       space: { currentSpaceId: "space" },
       locale: { currentLocale: "pt-BR" },
-      toast: { error: (message) => String(toasts.push(message)) },
+      toast: {
+        error: (message) => String(toasts.push(message)),
+        custom({ message, actions = [] }) {
+          offers.push(() => actions[0]?.onClick?.());
+          return String(toasts.push(`${message}: ${actions[0]?.label}`));
+        },
+      },
+      files: {
+        keepLocalFile: async (id, url) => Boolean(stored.files.set(id, url)),
+        loadLocalFile: async (id) => (stored.files.has(id) ? "data:,hum" : null),
+        deleteLocalFiles: async (id) => void stored.files.delete(id),
+      },
       server: { onNetworkError() {}, onNetworkRecovery() {} },
     },
     {
       auth: testAuth("token"),
-      fetch: (_, init) =>
-        new Promise((answer) => requests.push({ body: init?.body as FormData, answer })),
+      storage: stored.storage,
+      fetch: (url, init) =>
+        String(url).startsWith("data:")
+          ? fetch(url)
+          : new Promise((answer) => requests.push({ body: init?.body as FormData, answer })),
     },
   );
   runtime.scheduleFrame = () => {};
@@ -59,7 +75,19 @@ function setUp() {
     return vi.waitUntil(() => requests[earlier], { interval: 1 });
   };
   const untilIdle = () => vi.waitUntil(() => !audio.isTranscribing, { interval: 1 });
-  return { audio, dictate, input, microphones, open, requests, toasts, unregister, untilIdle };
+  return {
+    audio,
+    dictate,
+    input,
+    microphones,
+    offers,
+    open,
+    requests,
+    stored,
+    toasts,
+    unregister,
+    untilIdle,
+  };
 }
 
 const said = (text: string) => Response.json({ text });
@@ -146,6 +174,27 @@ test("after a sign-out a late text goes nowhere, and dictation works again", asy
   next.answer(said("next"));
   await untilIdle();
   expect(input.text).toBe("next");
+});
+
+test("what was said is kept until it has a text: for another try, and for the next page", async () => {
+  const { audio, dictate, input, offers, requests, stored, toasts, untilIdle } = setUp();
+  audio.openDraft("a", "draft", input);
+  (await dictate()).answer(Promise.reject(new TypeError("Failed to fetch")));
+  await untilIdle();
+  expect(toasts).toEqual(["Couldn't reach the server: Try again"]);
+  offers[0]?.();
+  (await vi.waitUntil(() => requests[1])).answer(said("first"));
+  await untilIdle();
+  expect([input.text, stored.files.size]).toEqual(["first", 0]);
+
+  await dictate();
+  await vi.waitUntil(() => stored.files.size === 1);
+  const next = setUp(stored);
+  next.audio.openDraft("b", "another draft", new ComposerInput());
+  next.audio.openDraft("a", "draft", next.input);
+  (await vi.waitUntil(() => next.requests[0])).answer(said("second"));
+  await next.untilIdle();
+  expect([next.input.text, stored.files.size, next.requests.length]).toEqual(["second", 0, 1]);
 });
 
 test("tells why there is no recording, and holds no microphone then", async () => {

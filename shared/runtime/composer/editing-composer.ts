@@ -1,12 +1,12 @@
 import { t } from "@lingui/core/macro";
-import { action, computed, observable, observableRef, runInAction } from "mobx";
+import { action, compareStructural, computed, observable, observableRef, runInAction } from "mobx";
 import type { ChatConfig, ChatFileRef, ThreadMode } from "../../types/chat.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { ThreadMessage } from "../thread/records/messages.ts";
+import { plainTextOf, type ThreadMessage } from "../thread/records/messages.ts";
 import { modelIdOfConfig } from "../thread/send/chat-config.ts";
 import { normalizeThreadMode } from "../thread/thread-mode.ts";
 import { AttachmentTracker } from "./attachment-tracker.ts";
-import { type ComposerAttachment, ComposerInput } from "./composer-input.ts";
+import { type ComposerAttachment, type ComposerFields, ComposerInput } from "./composer-input.ts";
 import type { ComposerThread } from "./composer-thread.ts";
 
 export type EditResendChoice = "cancel" | "keep" | "revert";
@@ -17,10 +17,15 @@ export class EditingComposer {
   readonly input = new ComposerInput();
   readonly editInputs = observable.map<string, ComposerInput>({}, { deep: false });
   readonly editAttachments = new Map<string, AttachmentTracker>();
+  /** Changed texts whose edit was closed, and neither sent nor given up. */
+  private readonly keptEdits = new Map<string, ComposerInput>();
   @observable accessor editingMessageId: string | null = null;
+  /** The edit that was only opened to read a long message, and leaves the keyboard where it is. */
+  @observable accessor readMessageId: string | null = null;
   @observable accessor editCutoffMessageId: string | null = null;
-  /** The edit that waits for the user to say what becomes of later changes to files. */
-  @observableRef accessor pendingEditChoice: { messageId: string } | null = null;
+  /** The edit that waits for the user to say what becomes of later questions, and of changes to files. */
+  @observableRef accessor pendingEditChoice: { messageId: string; hasChanges: boolean } | null =
+    null;
   @observable accessor editResendBusy = false;
 
   constructor(
@@ -41,10 +46,15 @@ export class EditingComposer {
   @computed get editResendPrompt() {
     if (!this.pendingEditChoice) return null;
     void this.runtime.locale.currentLocale;
+    const { hasChanges } = this.pendingEditChoice;
     return {
       title: t`Submit from previous message?`,
-      description: t`Submitting from previous message will revert file changes to before this message and clear the messages after this one.`,
+      description: hasChanges
+        ? t`Submitting from previous message will revert file changes to before this message and clear the messages after this one.`
+        : t`Submitting from previous message will clear the messages after this one.`,
+      hasChanges,
       cancelLabel: t`Cancel`,
+      submitLabel: t`Submit`,
       keepLabel: t`Don't revert`,
       revertLabel: t`Revert`,
       busy: this.editResendBusy,
@@ -57,6 +67,35 @@ export class EditingComposer {
 
   hasEditInput(messageId: string): boolean {
     return this.editInputs.has(messageId);
+  }
+
+  hasKeptEdit(messageId: string): boolean {
+    return this.keptEdits.has(messageId);
+  }
+
+  /** Has the next edit of a message begin with this, or without it with the message as it is. */
+  keepEdit(messageId: string, fields?: ComposerFields) {
+    if (!fields) return void this.keptEdits.delete(messageId);
+    const input = new ComposerInput();
+    input.setup({ ...fields, editTargetMessageId: messageId });
+    this.keptEdits.set(messageId, input);
+  }
+
+  /** One whose message is not loaded counts as changed. */
+  isEditChanged(messageId: string): boolean {
+    const input = this.getEditInput(messageId);
+    const message = this.thread.view.messages.findLast(({ id }) => id === messageId);
+    if (!input || !message) return Boolean(input?.hasContent);
+    const { files = [], send_status } = message;
+    const names = files.map(({ path, fileName }) => fileName ?? path.split("/").at(-1));
+    const isSame =
+      input.submitText.trim() === plainTextOf(message).trim() &&
+      compareStructural(
+        names,
+        input.pendingFiles.map(({ name }) => name),
+      ) &&
+      input.modelId === (modelIdOfConfig(this.configForMessage(messageId)) ?? input.modelId);
+    return input.hasContent && (!isSame || send_status === "failed");
   }
 
   isMessageFadedOut(index: number): boolean {
@@ -99,27 +138,44 @@ export class EditingComposer {
   }
 
   @action startEditMessage(messageId: string, text: string, files: readonly ChatFileRef[] = []) {
-    for (const id of [...this.editInputs.keys()]) if (id !== messageId) this.forgetEdit(id);
+    for (const id of [...this.editInputs.keys()]) if (id !== messageId) this.closeEdit(id);
     this.editingMessageId = messageId;
+    this.readMessageId = null;
     if (this.hasEditInput(messageId)) return;
 
-    const input = new ComposerInput();
+    const kept = this.keptEdits.get(messageId);
+    const input = kept ?? new ComposerInput();
     const tracker = new AttachmentTracker(this.runtime, input, () => this.thread.threadId);
     const config = this.configForMessage(messageId);
-    input.setup({
-      editTargetMessageId: messageId,
-      text,
-      serializedText: text,
-      files: [...tracker.rehydrate(files), ...this.unsentFilesOf(messageId, files)],
-      selectedModelId: modelIdOfConfig(config) ?? this.input.modelId,
+    const mode = {
       mode: config?.mode ?? this.input.mode,
       modeExplicit: Boolean(config?.mode) || this.input.modeExplicit,
-    });
+    };
+    if (kept) {
+      input.applyOverrides(mode);
+      this.keptEdits.delete(messageId);
+    } else {
+      input.setup({
+        editTargetMessageId: messageId,
+        text,
+        serializedText: text,
+        files: [...tracker.rehydrate(files), ...this.unsentFilesOf(messageId, files)],
+        selectedModelId: modelIdOfConfig(config) ?? this.input.modelId,
+        ...mode,
+      });
+    }
     this.editInputs.set(messageId, input);
     this.editAttachments.set(messageId, tracker);
     tracker.start();
   }
 
+  /** The same, but the keyboard comes only when the user clicks into the text. */
+  @action openToRead(...message: Parameters<EditingComposer["startEditMessage"]>) {
+    this.startEditMessage(...message);
+    this.readMessageId = message[0];
+  }
+
+  /** Gives up what was typed. */
   @action cancelEditMessage(messageId: string) {
     this.forgetEdit(messageId);
     if (this.editingMessageId === messageId) {
@@ -128,19 +184,27 @@ export class EditingComposer {
     if (!this.editingMessageId) this.setEditCutoffMessageId(null);
   }
 
-  @action cancelAllEdits() {
-    for (const id of [...this.editInputs.keys()]) this.forgetEdit(id);
+  @action cancelAnyActiveMode() {
+    for (const id of [...this.editInputs.keys()]) this.cancelEditMessage(id);
+  }
+
+  /** What was typed is there again when the message is next edited. */
+  @action closeEdits() {
+    for (const id of [...this.editInputs.keys()]) this.closeEdit(id);
     this.editingMessageId = null;
     this.setEditCutoffMessageId(null);
   }
 
-  cancelAnyActiveMode() {
-    if (this.isAnyEditing) this.cancelAllEdits();
+  /** Sends an edit that changes something; any other just ends. */
+  async finishEdit(messageId: string): Promise<void> {
+    if (this.isEditChanged(messageId)) await this.requestEditSubmit(messageId);
+    else if (this.getEditInput(messageId)?.hasContent) this.cancelEditMessage(messageId);
   }
 
   @action async requestEditSubmit(messageId: string): Promise<void> {
-    if (this.thread.operations.hasPendingChangesAfterMessage(messageId)) {
-      this.pendingEditChoice = { messageId };
+    const hasChanges = this.thread.operations.hasPendingChangesAfterMessage(messageId);
+    if (hasChanges || this.hasLaterQuestions(messageId)) {
+      this.pendingEditChoice = { messageId, hasChanges };
     } else {
       await this.submitEditAndSend(messageId);
     }
@@ -200,6 +264,19 @@ export class EditingComposer {
         this.editResendBusy = false;
       });
     }
+  }
+
+  /** A message that is not loaded may have any number of them. */
+  private hasLaterQuestions(messageId: string): boolean {
+    const { visibleMessages } = this.thread.view;
+    const index = visibleMessages.findLastIndex(({ id }) => id === messageId);
+    return index < 0 || visibleMessages.slice(index + 1).some(({ role }) => role === "user");
+  }
+
+  @action private closeEdit(messageId: string) {
+    const input = this.getEditInput(messageId);
+    if (input && this.isEditChanged(messageId)) this.keptEdits.set(messageId, input);
+    this.forgetEdit(messageId);
   }
 
   @action private forgetEdit(messageId: string) {

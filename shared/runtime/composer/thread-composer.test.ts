@@ -121,6 +121,26 @@ test("the edit of a message that failed has the file that was not uploaded", asy
   await expect.poll(() => device.posts[0]?.files).toMatchObject([{ path: "up/a.txt" }]);
 });
 
+test("an edit that changes nothing just ends, and one before later questions is asked about", async () => {
+  const { composer, device, shown } = await open(2);
+  composer.startEditMessage("q1", "q1");
+  await composer.finishEdit("q1");
+  expect([composer.isAnyEditing, composer.editResendPrompt, shown().length]).toEqual([
+    false,
+    null,
+    4,
+  ]);
+  composer.startEditMessage("q1", "new");
+  await composer.finishEdit("q1");
+  expect([composer.editResendPrompt, shown()]).toMatchObject([
+    { hasChanges: false },
+    { length: 4 },
+  ]);
+  await composer.resolveEditResend("keep");
+  await expect.poll(() => device.requests).toEqual(["post"]);
+  expect(shown()).toEqual(["new"]);
+});
+
 test("asks before an edit undoes changes to files, and again when they cannot be reverted", async () => {
   const { composer, shown, thread } = await open(2);
   const { hasPendingChangesAfterMessage, revertMessage } = thread.operations;

@@ -168,9 +168,10 @@ export class PageRuntime extends AppRuntime {
     return () => window.removeEventListener("pagehide", store);
   }
 
-  /** A theme chosen in one window is the choice of all, and so is a pin. */
+  /** A theme chosen in one window is the choice of all, and so are pins and drafts. */
   private followOtherWindows(): Disposer {
     const onStorage = ({ key, newValue }: StorageEvent) => {
+      this.unsent.followStorage(key);
       for (const pins of this.panes.pinLists) pins.followStorage(key);
       if (key === this.theme.storageKey && isThemeMode(newValue)) this.theme.applyMode(newValue);
     };

@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { until } from "#platform/sync-engine/testing.ts";
+import { attachment } from "../../../tests/sending-device.ts";
 import { startPages } from "../../../tests/thread-device.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { ThreadDrafts } from "./tab/thread-drafts.ts";
@@ -48,17 +49,68 @@ test("a suspended tab follows its row, and closes when another device deletes it
   expect(new ThreadDrafts(page).threadIds()).toEqual([]);
 });
 
-test("a box that is emptied leaves the draft that another window has written since", async () => {
+test("all boxes of a thread show one text, in both panes and in every window", async () => {
   const { openPage } = await startPages();
   const page = await openPage();
-  const openWindow = () =>
-    openPage((next) => Object.assign(next, { baseStorage: page.baseStorage }));
-  const inputOf = ({ panes }: AppRuntime) => panes.chat.tab?.content?.composer.input;
-  const other = await openWindow();
-  inputOf(page)?.setText("here");
-  inputOf(other)?.setText("there");
-  inputOf(page)?.reset();
-  expect(inputOf(await openWindow())?.text).toBe("there");
+  const { panes } = page;
+  const threadId = panes.chat.threadId ?? "";
+  panes.navigation.openResource({ config: threadTabConfig(threadId), target: "work" });
+  const left = panes.chat.tab?.content?.composer.input;
+  await until(() => Boolean(panes.work.tabs.activeThreadTab?.content));
+  const right = panes.work.tabs.activeThreadTab?.content?.composer.input;
+  const other = await openPage((next) => Object.assign(next, { baseStorage: page.baseStorage }));
+  const elsewhere = other.panes.chat.tab?.content?.composer.input;
+  // As the browser tells the other windows.
+  const tellOther = () => {
+    for (const key of page.baseStorage.keys()) other.unsent.followStorage(key);
+  };
+  left?.setText("here");
+  right?.addFile(attachment("notes"));
+  tellOther();
+  for (const input of [left, right, elsewhere]) {
+    expect([input?.text, input?.pendingFiles.map(({ id }) => id)]).toEqual(["here", ["notes"]]);
+  }
+
+  // The other window has not heard of it yet.
+  left?.setText("here and there");
+  elsewhere?.reset();
+  expect(new ThreadDrafts(page).threadIds()).toEqual([threadId]);
+  left?.reset();
+  tellOther();
+  expect([right?.hasContent, new ThreadDrafts(page).threadIds()]).toEqual([false, []]);
+});
+
+test("a changed text of a sent message outlasts its edit and its page, until it is given up", async () => {
+  const { openPage } = await startPages();
+  const page = await openPage();
+  const { tab } = page.panes.chat;
+  await tab?.content?.startTurn({ text: "first" });
+  const id = tab?.content?.view.messages[0]?.id ?? "";
+  const openWindow = async () => {
+    const next = await openPage((made) => Object.assign(made, { baseStorage: page.baseStorage }));
+    const composer = next.panes.chat.tab?.content?.composer;
+    if (!composer) throw new Error("No thread is open");
+    return composer;
+  };
+  const composer = tab?.content?.composer;
+  composer?.startEditMessage(id, "first");
+  composer?.closeEdits();
+  composer?.startEditMessage(id, "first");
+  composer?.getEditInput(id)?.setText("second");
+  const whileOpen = await openWindow();
+  expect(whileOpen.getEditInput(id)?.text).toBe("second");
+
+  composer?.closeEdits();
+  composer?.startEditMessage(id, "first");
+  expect(composer?.getEditInput(id)?.text).toBe("second");
+  composer?.closeEdits();
+  const afterwards = await openWindow();
+  expect(afterwards.isAnyEditing).toBe(false);
+  afterwards.startEditMessage(id, "first");
+  expect(afterwards.getEditInput(id)?.text).toBe("second");
+  afterwards.cancelEditMessage(id);
+  afterwards.startEditMessage(id, "first");
+  expect(afterwards.getEditInput(id)?.text).toBe("first");
 });
 
 test("restores the tabs that can be read, and closes those whose thread is gone", async () => {

@@ -106,7 +106,7 @@ export class Thread {
     this.stream.clear();
     this.operations.clear();
     this.subscriptions.rows = [];
-    this.composer.cancelAllEdits();
+    this.composer.closeEdits();
     this.lifecycle.reset();
     this.display.clear();
   }

@@ -119,16 +119,18 @@ export class UnsentCopies {
     const writtenAt = row.written_at as number;
     const json = row.json as string;
     if (this.replaced.has(key)) {
-      if (json) store.changes.send({ key, recovered: json });
+      if (json) store.changes.send({ kind: "lost", key, besideNewer: json });
       return false;
     }
     const known = store.stateOf(key);
     if (!json && !known) return writtenAt < Date.now() - keepRemovalsMs;
     if (writtenAt <= writtenAtOf(known)) return false;
     // A removal counts from now, since the disk has the old state for as long again.
-    if (json) store.set(key, unsentState(writtenAt, json));
-    else store.write(key, "");
-    store.changes.send({ key });
+    if (!json) store.write(key, "");
+    else {
+      store.set(key, unsentState(writtenAt, json));
+      store.changes.send({ kind: "lost", key });
+    }
     return false;
   }
 }

@@ -31,13 +31,21 @@ export class UnsentEntries<Entry extends object> {
     for (const key of this.store.keys(this.prefix)) this.store.forget(key);
   }
 
+  /** Hears of each change, whichever window makes it. */
+  onChange(listener: (id: string) => void): Disposer {
+    return this.store.changes.add(({ key }) => {
+      if (key.startsWith(this.prefix)) listener(key.slice(this.prefix.length));
+    });
+  }
+
   /**
-   * Hears of an entry that has changed other than through this page. `recovered` was lost with the
-   * browser, and this page has written in its place since: the user wants both.
+   * Hears of an entry that was lost with the browser and has been found. It is in its place, unless this
+   * page has written there since: then the listener gets it, for the user wants both.
    */
-  onChange(id: string, listener: (recovered?: Entry) => void): Disposer {
-    return this.store.changes.add(({ key, recovered }) => {
-      if (key === this.prefix + id) listener(recovered ? this.parse(recovered) : undefined);
+  onFound(id: string, listener: (besideNewer?: Entry) => void): Disposer {
+    return this.store.changes.add((change) => {
+      if (change.kind !== "lost" || change.key !== this.prefix + id) return;
+      listener(change.besideNewer ? this.parse(change.besideNewer) : undefined);
     });
   }
 

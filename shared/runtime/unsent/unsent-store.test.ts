@@ -62,7 +62,7 @@ test("what local storage had not on the disk when the browser died is there agai
 
   const next = browser.openPage(onDisk);
   const told: string[] = [];
-  next.drafts.onChange("continued", () => told.push(next.drafts.get("continued")?.text ?? ""));
+  next.drafts.onFound("continued", () => told.push(next.drafts.get("continued")?.text ?? ""));
   await next.unsent.readBack("anna");
   expect(textsOf(next)).toEqual({ continued: "one two", begun: "three" });
   expect(told).toEqual(["one two"]);
@@ -77,7 +77,7 @@ test("what is typed before the lost text is found stands beside it", async ({ br
 
   const next = browser.openPage(onDisk);
   const recovered: unknown[] = [];
-  next.drafts.onChange("t", (draft) => recovered.push(draft));
+  next.drafts.onFound("t", (draft) => recovered.push(draft));
   next.drafts.put("t", { text: "new" });
   await next.unsent.readBack("anna");
   expect([recovered, textsOf(next)]).toEqual([[{ text: "lost" }], { t: "new" }]);

@@ -8,17 +8,17 @@ import { UnsentCopies } from "./unsent-copies.ts";
 import { UnsentEntries } from "./unsent-entries.ts";
 import { jsonOf, type UnsentState, unsentState, writtenAtOf } from "./unsent-state.ts";
 
-export interface UnsentChange {
-  key: string;
-  recovered?: string;
-}
+export type UnsentKind = "agents" | "drafts" | "edits" | "outbox" | "recordings";
+
+/** "lost" is what the browser took along with it: back in its place, or beside what is there since. */
+export type UnsentChange =
+  { kind: "written"; key: string } | { kind: "lost"; key: string; besideNewer?: string };
 
 /**
  * Keeps what users have written and not sent, whatever ends the page. Each entry is in local storage
  * at once. Browsers bring that to the disk up to a minute later, so `UnsentCopies` has it too.
  */
 export class UnsentStore implements RuntimeModule {
-  /** Changes that were not made through this page. */
   readonly changes = new Listeners<UnsentChange>();
   private readonly copies: UnsentCopies;
   /** What did not fit into local storage. */
@@ -44,7 +44,7 @@ export class UnsentStore implements RuntimeModule {
   }
 
   /** What is written while nobody is signed in lies under an empty id, and has no copy. */
-  entriesOf<Entry extends object>(userId: string, kind: "drafts" | "outbox") {
+  entriesOf<Entry extends object>(userId: string, kind: UnsentKind) {
     const entries = new UnsentEntries<Entry>(this, `${this.prefixOf(userId)}${kind}:`);
     this.takeOver(`tovane:${this.runtime.env}:u:${userId}:${kind}`, entries);
     return entries;
@@ -53,6 +53,12 @@ export class UnsentStore implements RuntimeModule {
   /** Resolves when the user's entries are as they were before the browser ended, however it did. */
   readBack(userId: string): Promise<void> {
     return this.copies.readBack(userId);
+  }
+
+  /** For a change of local storage by another window. */
+  followStorage(key: string | null) {
+    const userId = this.runtime.session.user?.id ?? "";
+    if (key?.startsWith(this.prefixOf(userId))) this.changes.send({ kind: "written", key });
   }
 
   /** Copies now what would be copied soon. */
@@ -83,6 +89,7 @@ export class UnsentStore implements RuntimeModule {
     const state = unsentState(Math.max(Date.now(), writtenAtOf(previous) + 1), json);
     this.set(key, state);
     this.copies.add(key, state, previous);
+    this.changes.send({ kind: "written", key });
   }
 
   /** Empty when there is no such entry. */
@@ -101,6 +108,11 @@ export class UnsentStore implements RuntimeModule {
     this.runtime.baseStorage.remove(key);
     this.refused.delete(key);
     this.copies.drop(key);
+  }
+
+  /** At a log-out. The copies go with the database. */
+  forgetUser(userId: string) {
+    for (const key of this.keys(this.prefixOf(userId))) this.forget(key);
   }
 
   /** Earlier versions kept all entries of a kind as one text. */

@@ -98,12 +98,16 @@ const MessageBubble = observer(function MessageBubble(
     hasMatch: view.findMatches.length > 0,
   });
 
-  const edit = () => store.composer.startEditMessage(id, textContent, view.files);
+  const { composer } = store;
+  const edit = () => composer.startEditMessage(id, textContent, view.files);
+  const read = () => composer.openToRead(id, textContent, view.files);
   const editByClick = ({ currentTarget, target }: MouseEvent) => {
     // React also brings the clicks of menus and previews that a chip has opened.
     const isOwn =
       currentTarget.contains(target as Node) && !(target as Element).closest("a, button");
-    if (canEdit && isOwn && !getSelection()?.toString()) edit();
+    if (!canEdit || !isOwn || getSelection()?.toString()) return;
+    if (isTruncated) read();
+    else edit();
   };
   const editByKey = (event: KeyboardEvent) => {
     if (!canEdit || event.key !== "Enter" || event.target !== event.currentTarget) return;

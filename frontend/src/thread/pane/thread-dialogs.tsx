@@ -18,12 +18,12 @@ export const ThreadDialogs = observer(function ThreadDialogs({ thread }: { threa
           title={prompt.title}
           description={prompt.description}
           cancelLabel={prompt.cancelLabel}
-          secondaryLabel={prompt.keepLabel}
-          confirmLabel={prompt.revertLabel}
+          secondaryLabel={prompt.hasChanges ? prompt.keepLabel : undefined}
+          confirmLabel={prompt.hasChanges ? prompt.revertLabel : prompt.submitLabel}
           loading={prompt.busy}
           onCancel={() => void composer.resolveEditResend("cancel")}
           onSecondary={() => void composer.resolveEditResend("keep")}
-          onConfirm={() => void composer.resolveEditResend("revert")}
+          onConfirm={() => void composer.resolveEditResend(prompt.hasChanges ? "revert" : "keep")}
         />
       )}
     </>

@@ -93,7 +93,7 @@ export class TranscriptList {
         () => void this.showStart(),
       ),
       onPlainClick(box, `[data-message-id], form, ${FIELDS}`, () => {
-        if (display.isInMode) composer.cancelAllEdits();
+        if (display.isInMode) composer.closeEdits();
       }),
     );
     on(

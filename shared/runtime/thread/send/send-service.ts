@@ -3,7 +3,6 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import type { ComposerInput } from "../../composer/composer-input.ts";
 import { Disposers } from "../../disposers.ts";
 import type { RuntimeModule } from "../../runtime-module.ts";
-import { ThreadDrafts } from "../tab/thread-drafts.ts";
 import { Outbox } from "./outbox.ts";
 import type { PendingSend, PendingSendFile, RerunParams } from "./pending-send.ts";
 import type { SendPipeline } from "./send-pipeline.ts";
@@ -98,8 +97,7 @@ export class SendService implements RuntimeModule {
 
   /** Messages, drafts and their files go when the account's database does, and at no other time. */
   forgetUnsent(userId: string): Promise<void> {
-    new Outbox(this.runtime, userId).clear();
-    new ThreadDrafts(this.runtime, userId).clear();
+    this.runtime.unsent.forgetUser(userId);
     return this.runtime.files.forgetUnsent(userId);
   }
 

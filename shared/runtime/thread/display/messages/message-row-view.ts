@@ -91,7 +91,8 @@ export class MessageRowView {
   }
 
   @computed get isEditFocused(): boolean {
-    return this.thread?.composer.editingMessageId === this.id;
+    const { editingMessageId, readMessageId } = this.thread?.composer ?? {};
+    return editingMessageId === this.id && readMessageId !== this.id;
   }
 
   @computed get canEdit(): boolean {
