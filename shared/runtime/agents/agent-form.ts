@@ -34,6 +34,12 @@ export interface AgentForm extends AgentAccess {
   avatarConfig: AgentAvatarConfig;
 }
 
+/** What was typed for a new teammate, in words for the assistant and field by field. */
+export interface AgentDraft {
+  description: string;
+  form: AgentForm;
+}
+
 export const defaultAgentForm: AgentForm = {
   name: "",
   description: "",

@@ -86,12 +86,19 @@ test("the editor stays open and locked until the assistant has the request", asy
     return false;
   });
   agents.openCreate();
+  const draft = { description: "Checks bills", form: { ...defaultAgentForm, name: "Bill" } };
+  agents.keepDraft(draft);
+  agents.closeEditor();
+  agents.openCreate();
+  expect(agents.editorDraft).toEqual(draft);
   await agents.askTovane("Checks bills");
   expect(agents).toMatchObject({ editorOpen: true, saving: false, editorStage: "ai" });
   expect(agents.error).toBe("Could not send the request to Tovane");
 
   await agents.askTovane(" Checks bills ");
   expect(agents).toMatchObject({ editorOpen: false, error: null });
+  agents.openCreate();
+  expect(agents.editorDraft).toBeNull();
   const thread = panes.chat.tab?.content;
   expect(thread && textsOf(thread)[0]).toContain("description:\n\nChecks bills\n\nChoose a clear");
 });

@@ -21,6 +21,7 @@ import type { RuntimeModule } from "../runtime-module.ts";
 import { SpaceRows } from "../sync/space-rows.ts";
 import { watchUserRows } from "../sync/watch-user-rows.ts";
 import { threadTabConfig } from "../thread/tab/thread-tab.ts";
+import type { UnsentEntries } from "../unsent/unsent-entries.ts";
 import {
   type AccessOption,
   appOptions,
@@ -31,11 +32,14 @@ import {
 } from "./access-options.ts";
 import { AgentDeletion } from "./agent-deletion.ts";
 import { AgentExpansion } from "./agent-expansion.ts";
-import type { AgentProfileInput } from "./agent-form.ts";
+import type { AgentDraft, AgentProfileInput } from "./agent-form.ts";
 import { type AgentView, toAgentView } from "./agent-view.ts";
 
 /** "choose" and "ai" both ask for a description; "ai" follows a request that has failed. */
 export type AgentEditorStage = "choose" | "ai" | "manual";
+
+/** The one entry among the drafts of teammates. */
+const newAgent = "new";
 
 const loadWrites = () => fetchCode(() => import("./agent-writes.ts"));
 
@@ -44,6 +48,8 @@ export class AgentsStore implements RuntimeModule {
   @observableRef accessor rows: readonly SqlRow[] = [];
   @observable accessor editorOpen = false;
   @observable accessor editorStage: AgentEditorStage = "choose";
+  /** What the editor begins with. */
+  @observableRef accessor editorDraft: AgentDraft | null = null;
   /** A profile is being written, or a request handed to the assistant. */
   @observable accessor saving = false;
   @observable accessor error: string | null = null;
@@ -135,8 +141,10 @@ export class AgentsStore implements RuntimeModule {
     this.runtime.panes.setPaneMaximized("work", true, { animate: false });
   }
 
+  /** With what was typed when the editor was last closed. */
   @action openCreate() {
     this.editorStage = "choose";
+    this.editorDraft = this.drafts.get(newAgent) ?? null;
     this.error = null;
     this.editorOpen = true;
     // Now, so that saving needs no network. A failure shows when the code is needed.
@@ -147,6 +155,10 @@ export class AgentsStore implements RuntimeModule {
     if (!this.saving) this.editorStage = stage;
   }
 
+  keepDraft(draft: AgentDraft) {
+    this.drafts.put(newAgent, draft);
+  }
+
   @action closeEditor() {
     this.editorOpen = false;
     this.error = null;
@@ -155,6 +167,7 @@ export class AgentsStore implements RuntimeModule {
   /** `threadId` is the main thread of a new teammate, and null after an edit. */
   async save(profile: AgentProfileInput): Promise<{ agentId: string; threadId: string | null }> {
     const saved = await (await loadWrites()).saveAgent(this.runtime, profile);
+    if (!profile.id) this.drafts.remove(newAgent);
     this.closeEditor();
     return saved;
   }
@@ -172,6 +185,7 @@ export class AgentsStore implements RuntimeModule {
     await this.whileSaving(
       async () => {
         await (await loadWrites()).askForTeammate(this.runtime, description.trim());
+        this.drafts.remove(newAgent);
         this.closeEditor();
       },
       () => {
@@ -209,6 +223,10 @@ export class AgentsStore implements RuntimeModule {
     const thread = { ...main, id: crypto.randomUUID(), title: DEFAULT_THREAD_TITLE };
     await this.write(thread, [...ensureMainThread(main), insertSidebarThread(thread)]);
     return this.open(thread);
+  }
+
+  private get drafts(): UnsentEntries<AgentDraft> {
+    return this.runtime.unsent.entriesOf(`${this.runtime.session.user?.id}`, "agents");
   }
 
   @action private async whileSaving(work: () => Promise<void>, onFailure?: () => void) {

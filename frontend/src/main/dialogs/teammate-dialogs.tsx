@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import type { AgentProfileInput } from "#shared/runtime/agents/agent-form.ts";
+import type { AgentDraft, AgentProfileInput } from "#shared/runtime/agents/agent-form.ts";
 import type { AgentEditorStage } from "#shared/runtime/agents/agents-store.ts";
 import { type PanelAction, PanelContentKey } from "#shared/types/overlay.ts";
 import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";
@@ -19,9 +19,10 @@ export function TeammateDialogs() {
 
 const EditorHost = observer(function EditorHost() {
   const { agents } = runtime;
-  const { editorStage: stage, saving, error } = agents;
+  const { editorStage: stage, editorDraft: draft, saving, error } = agents;
   const onAction = (action: PanelAction) => {
     if (action.type === "close") agents.closeEditor();
+    else if (action.type === "type") agents.keepDraft(action.draft as AgentDraft);
     else if (action.type === "choose") agents.setEditorStage(action.stage as AgentEditorStage);
     else if (action.type === "back") agents.setEditorStage("choose");
     else if (action.type === "ask") void agents.askTovane(String(action.description));
@@ -31,7 +32,7 @@ const EditorHost = observer(function EditorHost() {
     <OverlayModal
       open={agents.editorOpen}
       contentKey={PanelContentKey.AgentProfile}
-      contentProps={{ stage, busy: saving, error }}
+      contentProps={{ stage, draft, busy: saving, error }}
       maxWidth={stage === "manual" ? 620 : 440}
       locked={saving}
       onAction={onAction}

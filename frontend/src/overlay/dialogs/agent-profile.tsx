@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { useState } from "react";
 import styled from "styled-components";
 import {
+  type AgentDraft,
   agentFormToProfile,
   defaultAgentForm,
   isAgentFormComplete,
@@ -35,14 +36,24 @@ const Footer = styled(DialogButtons)`
 
 interface AgentProfileProps extends PanelContentProps {
   stage: AgentEditorStage;
+  /** What was left here the last time. */
+  draft: AgentDraft | null;
   busy: boolean;
   error: string | null;
 }
 
 /** A new teammate, described to the assistant or filled in by hand. Each step keeps what was typed. */
-export function AgentProfile({ stage, busy, error, onAction }: AgentProfileProps) {
-  const [description, setDescription] = useState("");
-  const [form, setForm] = useState(defaultAgentForm);
+export function AgentProfile(props: AgentProfileProps) {
+  const { stage, busy, error, onAction } = props;
+  const [draft, setDraft] = useState(
+    () => props.draft ?? { description: "", form: defaultAgentForm },
+  );
+  const { description, form } = draft;
+  const change = (changes: Partial<AgentDraft>) => {
+    const next = { ...draft, ...changes };
+    setDraft(next);
+    onAction({ type: "type", draft: next });
+  };
   const failure = error && <FieldError role="alert">{error}</FieldError>;
 
   return (
@@ -55,7 +66,7 @@ export function AgentProfile({ stage, busy, error, onAction }: AgentProfileProps
               autoFocusName
               values={form}
               busy={busy}
-              onChange={(field, value) => setForm((before) => ({ ...before, [field]: value }))}
+              onChange={(field, value) => change({ form: { ...form, [field]: value } })}
             />
           </Body>
           <Footer key="manual">
@@ -82,7 +93,7 @@ export function AgentProfile({ stage, busy, error, onAction }: AgentProfileProps
               placeholder={t`Describe your agent`}
               aria-label={t`Describe your agent`}
               disabled={busy}
-              onChange={({ target }) => setDescription(target.value)}
+              onChange={({ target }) => change({ description: target.value })}
             />
           </Body>
           <Footer key="describe">
