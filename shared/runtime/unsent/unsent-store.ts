@@ -10,6 +10,9 @@ import { jsonOf, type UnsentState, unsentState, writtenAtOf } from "./unsent-sta
 
 export type UnsentKind = "agents" | "drafts" | "edits" | "outbox" | "recordings";
 
+/** Those that earlier versions had. */
+const oldKinds = ["drafts", "outbox"] as const;
+
 /** "lost" is what the browser took along with it: back in its place, or beside what is there since. */
 export type UnsentChange =
   { kind: "written"; key: string } | { kind: "lost"; key: string; besideNewer?: string };
@@ -46,7 +49,7 @@ export class UnsentStore implements RuntimeModule {
   /** What is written while nobody is signed in lies under an empty id, and has no copy. */
   entriesOf<Entry extends object>(userId: string, kind: UnsentKind) {
     const entries = new UnsentEntries<Entry>(this, `${this.prefixOf(userId)}${kind}:`);
-    this.takeOver(`tovane:${this.runtime.env}:u:${userId}:${kind}`, entries);
+    this.takeOver(this.oldKey(userId, kind), entries);
     return entries;
   }
 
@@ -113,6 +116,11 @@ export class UnsentStore implements RuntimeModule {
   /** At a log-out. The copies go with the database. */
   forgetUser(userId: string) {
     for (const key of this.keys(this.prefixOf(userId))) this.forget(key);
+    for (const kind of oldKinds) this.runtime.baseStorage.remove(this.oldKey(userId, kind));
+  }
+
+  private oldKey(userId: string, kind: UnsentKind): string {
+    return `tovane:${this.runtime.env}:u:${userId}:${kind}`;
   }
 
   /** Earlier versions kept all entries of a kind as one text. */
