@@ -49,7 +49,9 @@ const List = styled.div`
   }
 
   &[data-appearance="picker"] {
+    max-height: var(--radix-dropdown-menu-content-available-height);
     padding: ${spacing.field}px;
+    overflow: hidden auto;
     border: 1px solid var(--border);
     background: var(--bg-elevated);
     box-shadow: 0 10px 40px var(--scrim);

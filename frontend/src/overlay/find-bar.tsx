@@ -9,6 +9,7 @@ import styled from "styled-components";
 import { FIND_BAR_SIZE, type FindBarProps } from "#shared/types/find.ts";
 import type { PanelAction } from "#shared/types/overlay.ts";
 import { Spinner } from "../components/spinner/spinner.tsx";
+import { raised } from "../components/tokens/colors.ts";
 import { useTypedText } from "./account/use-typed-text.ts";
 import type { PanelContentProps } from "./panel-content.ts";
 
@@ -22,7 +23,7 @@ const Bar = styled.search`
   padding: 0 6px 0 10px;
   border: 1px solid var(--border-strong);
   border-radius: var(--radius-lg);
-  background: var(--popover-bg);
+  background: ${raised("--popover-bg")};
   color: var(--text-muted);
   font-size: 12px;
   white-space: nowrap;

@@ -1,5 +1,5 @@
 import { css } from "styled-components";
-import { tint } from "../tokens/colors.ts";
+import { dangerTextColor, tint } from "../tokens/colors.ts";
 import { smoothCorners } from "../tokens/corners.ts";
 import { spacing } from "../tokens/sizes.ts";
 
@@ -123,7 +123,7 @@ export const variantStyles = {
   danger: css`
     border-color: ${tint("--error", 0.25)};
     background: ${tint("--error", 0.1)};
-    color: var(--error);
+    color: ${dangerTextColor};
 
     ${activeStates} {
       border-color: ${tint("--error", 0.35)};

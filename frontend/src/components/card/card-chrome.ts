@@ -1,5 +1,6 @@
 import styled, { css } from "styled-components";
 import { selectableTextStyle } from "../prose/selectable-text.ts";
+import { raised } from "../tokens/colors.ts";
 import { smoothCorners } from "../tokens/corners.ts";
 import { clickablePosterStyle } from "./poster.ts";
 import { cardRiseIn } from "./rise-in.ts";
@@ -27,7 +28,7 @@ export const CardChrome = styled.div.attrs<Marked>({ "data-chrome": true })`
   padding: ${cardInset}px;
   overflow: hidden;
   border: 1px solid var(--border);
-  background: var(--card-bg);
+  background: ${raised("--card-bg")};
   ${smoothCorners(`${cardRadius}px`)}
 `;
 
@@ -70,7 +71,7 @@ export const CardInsetFrame = styled.div`
 
 export const CardInsetBody = styled.div`
   padding: 12px;
-  background: var(--card-bg);
+  background: ${raised("--card-bg")};
   ${framed}
 `;
 

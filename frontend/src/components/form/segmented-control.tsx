@@ -50,7 +50,7 @@ const Segment = styled.button<{ $size: SegmentedSize }>`
   border: 0;
   outline: none;
   background: transparent;
-  color: var(--text-muted);
+  color: var(--text-secondary);
   font-size: ${({ $size }) => sizes[$size].fontSize}px;
   font-weight: ${({ $size }) => sizes[$size].weight};
   white-space: nowrap;
@@ -62,7 +62,7 @@ const Segment = styled.button<{ $size: SegmentedSize }>`
 
   &:hover:not(:disabled),
   &:focus-visible {
-    color: var(--text-secondary);
+    color: var(--text-primary);
   }
 
   &:focus-visible {

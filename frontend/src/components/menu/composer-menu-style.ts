@@ -1,4 +1,5 @@
 import { css } from "styled-components";
+import { raised } from "../tokens/colors.ts";
 import { smoothCorners } from "../tokens/corners.ts";
 import { spacing } from "../tokens/sizes.ts";
 import { surfaceGrain } from "../tokens/surfaces.ts";
@@ -11,7 +12,7 @@ export const composerMenuSurface = css`
   padding: ${spacing.sm}px;
   overflow: clip;
   border: 1px solid var(--border-strong);
-  background: var(--bg-sidebar);
+  background: ${raised("--bg-sidebar")};
   box-shadow: 0 12px 40px var(--scrim);
   isolation: isolate;
   ${smoothCorners("26px")}

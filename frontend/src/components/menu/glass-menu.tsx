@@ -75,11 +75,10 @@ const surface = css`
   ${rows}
 `;
 
-/** For a menu whose content paints its own surface. */
+/** For a menu whose content paints its own surface, and scrolls in that: its shadow must not be cut. */
 export const BareMenuContent = styled(DropdownMenu.Content)`
   ${bounds}
   z-index: 2001;
-  overflow: hidden auto;
   pointer-events: auto;
   transform-origin: var(--radix-dropdown-menu-content-transform-origin);
   animation: ${glassIn} 0.14s ease-out;

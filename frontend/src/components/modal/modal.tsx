@@ -13,6 +13,7 @@ import { focusPlace, isFocusNowhere, returnFocusTo } from "#shared/runtime/page/
 import { textFields } from "../field/text-fields.ts";
 import { usePortalContainer } from "../overlay/inside-panel.ts";
 import { KeyLayer } from "../shortcut/key-layer.ts";
+import { raised } from "../tokens/colors.ts";
 import { smoothCorners } from "../tokens/corners.ts";
 import { fadeIn } from "../tokens/fade-in.ts";
 import { documentLayers } from "../tokens/layers.ts";
@@ -90,10 +91,10 @@ const Stage = styled.div`
 
 const surfaces = {
   default: css`
-    background: var(--modal-bg);
+    background: ${raised("--modal-bg")};
   `,
   glass: css`
-    background: var(--tovane-modal-surface-bg);
+    background: ${raised("--tovane-modal-surface-bg")};
     backdrop-filter: blur(28px) saturate(145%);
   `,
 };

@@ -4,6 +4,7 @@ import { flushSync } from "react-dom";
 import styled from "styled-components";
 import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
 import { composerMenuSurface } from "../menu/composer-menu-style.ts";
+import { raised } from "../tokens/colors.ts";
 import { fontSizes, spacing } from "../tokens/sizes.ts";
 import { drawnRows, layOutModelList, listMetrics, type PlacedRow } from "./model-list-layout.ts";
 import { findModelItem, ModelRowItem } from "./model-row-item.tsx";
@@ -70,7 +71,7 @@ const Section = styled.div`
     position: sticky;
     top: 0;
     padding: 0 ${spacing.lg}px;
-    background: var(--bg-sidebar);
+    background: ${raised("--bg-sidebar")};
     color: var(--text-muted);
     font-size: ${fontSizes.small}px;
     font-weight: 500;

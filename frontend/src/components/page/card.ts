@@ -1,4 +1,5 @@
 import styled, { css } from "styled-components";
+import { raised } from "../tokens/colors.ts";
 import { smoothCorners } from "../tokens/corners.ts";
 import { cardPadding, spacing } from "../tokens/sizes.ts";
 
@@ -10,7 +11,7 @@ interface CardProps {
 /** Controls in a filled card take a colour of their own, to stand out from it. */
 const filledCard = css`
   --control-bg: var(--card-bg-hover);
-  background: var(--card-bg);
+  background: ${raised("--card-bg")};
 `;
 
 export const Card = styled.div<CardProps>`

@@ -3,6 +3,7 @@ import type { ComponentProps } from "react";
 import styled from "styled-components";
 import { usePortalContainer } from "../overlay/inside-panel.ts";
 import { KeyLayer } from "../shortcut/key-layer.ts";
+import { raised } from "../tokens/colors.ts";
 import { smoothCorners } from "../tokens/corners.ts";
 import { glassIn } from "../tokens/surfaces.ts";
 
@@ -27,7 +28,7 @@ export const BarePopoverContent = styled(Popover.Content)`
 const Surface = styled(BarePopoverContent)`
   z-index: 2001;
   border: 1px solid var(--border-strong);
-  background: var(--popover-bg);
+  background: ${raised("--popover-bg")};
   color: var(--text-primary);
   box-shadow: 0 10px 40px var(--scrim);
   transform-origin: var(--radix-popover-content-transform-origin);

@@ -4,6 +4,7 @@ import styled, { keyframes } from "styled-components";
 import { OutlineButton, PrimaryButton } from "../button/button.tsx";
 import { LoadingDots } from "../form/loading-dots.tsx";
 import { Spinner } from "../spinner/spinner.tsx";
+import { raised } from "../tokens/colors.ts";
 import { smoothCorners } from "../tokens/corners.ts";
 import { spacing } from "../tokens/sizes.ts";
 
@@ -20,7 +21,7 @@ const Card = styled.div`
   max-width: calc(100vw - 32px);
   padding: 28px 24px 24px;
   border: 1px solid var(--border-strong);
-  background: var(--tovane-modal-surface-bg);
+  background: ${raised("--tovane-modal-surface-bg")};
   backdrop-filter: blur(28px) saturate(145%);
   animation: ${rise} 0.35s ease-out;
   ${smoothCorners("var(--radius-lg)")}

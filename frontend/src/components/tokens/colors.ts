@@ -3,12 +3,31 @@ export function tint(role: string, alpha: number): string {
   return `color-mix(in srgb, var(${role}) ${Math.round(alpha * 100)}%, transparent)`;
 }
 
+/** A colour that follows the theme without anything being drawn again. */
+export function themed({ light, dark }: { light: string; dark: string }): string {
+  return `light-dark(${light}, ${dark})`;
+}
+
+/**
+ * The ground of what lies above the page, which is lighter than the page in both themes. These roles
+ * are that only in the dark.
+ */
+export function raised(role: string): string {
+  return themed({ light: "var(--bg-elevated)", dark: `var(${role})` });
+}
+
+/** Readable on a light ground too, where the role alone is too bright. */
+export const dangerTextColor = themed({
+  light: "color-mix(in srgb, var(--error) 80%, black)",
+  dark: "var(--error)",
+});
+
 export const secondaryTextColor = "var(--text-secondary)";
 
 export const menuColors = {
   text: "var(--text-primary)",
   textMuted: "var(--text-muted)",
-  textDanger: "var(--error)",
+  textDanger: dangerTextColor,
   separator: "var(--fill-hover)",
   hover: "var(--fill-hover)",
 };
@@ -25,8 +44,3 @@ export const iconColors = {
   orangeBg: tint("--orange", 0.12),
   blueBg: tint("--blue", 0.15),
 };
-
-/** A colour that follows the theme without anything being drawn again. */
-export function themed({ light, dark }: { light: string; dark: string }): string {
-  return `light-dark(${light}, ${dark})`;
-}

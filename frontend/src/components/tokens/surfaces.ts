@@ -1,8 +1,9 @@
 import { css, keyframes } from "styled-components";
+import { raised } from "./colors.ts";
 
 /** Tooltips and other floating glass. */
 export const glassSurface = css`
-  background: var(--glass-bg);
+  background: ${raised("--glass-bg")};
   backdrop-filter: blur(20px) saturate(150%);
   border: 0.5px solid var(--fill-hover);
   border-top-color: var(--border-strong);

@@ -1,5 +1,5 @@
 import styled, { css } from "styled-components";
-import { tint } from "../../components/tokens/colors.ts";
+import { raised, tint } from "../../components/tokens/colors.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 
 export const composerRadius = 40;
@@ -7,7 +7,7 @@ export const composerRadius = 40;
 /** Shared with the list of suggestions, which forms one shape with the box. */
 export const composerSurface = css`
   border: 1px solid var(--border-strong);
-  background: var(--chat-input-bg);
+  background: ${raised("--chat-input-bg")};
 `;
 
 const rings = {

@@ -4,7 +4,7 @@ import styled, { keyframes } from "styled-components";
 import { EmailCodeSignInForm } from "../../components/forms/email-code-sign-in-form.tsx";
 import { signInFormProps } from "../../components/forms/sign-in-form-props.ts";
 import { onDemand } from "../../components/on-demand.tsx";
-import { tint } from "../../components/tokens/colors.ts";
+import { raised, tint } from "../../components/tokens/colors.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { runtime } from "../../runtime.ts";
 import { AccountPicker } from "./account-picker.tsx";
@@ -24,7 +24,7 @@ const Card = styled.div`
   max-width: 100%;
   padding: 32px 28px 28px;
   border: 1px solid var(--border);
-  background: var(--tovane-modal-surface-bg);
+  background: ${raised("--tovane-modal-surface-bg")};
   box-shadow: 0 12px 40px ${tint("--scrim", 0.2)};
   transition: opacity 0.18s, transform 0.18s;
   animation: ${enter} 0.22s ease-out;

@@ -1,4 +1,5 @@
 import styled from "styled-components";
+import { raised } from "../../components/tokens/colors.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
@@ -34,7 +35,7 @@ export const RowButton = styled.button.attrs({ type: "button" })`
   }
 
   &[aria-current="true"] {
-    background: var(--bg-active);
+    background: ${raised("--bg-active")};
   }
 `;
 

@@ -10,7 +10,7 @@ const Keys = styled.span`
     padding: 0 5px;
     border: 1px solid var(--border-strong);
     border-radius: 5px;
-    color: var(--text-muted);
+    color: var(--text-secondary);
     font: inherit;
     font-size: 11px;
     line-height: 18px;

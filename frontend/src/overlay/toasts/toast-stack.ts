@@ -1,5 +1,5 @@
 import styled from "styled-components";
-import { tint } from "../../components/tokens/colors.ts";
+import { raised, tint } from "../../components/tokens/colors.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 
 /** The look of the toasts, over that of their library. */
@@ -7,7 +7,7 @@ export const ToastStack = styled.div`
   && [data-sonner-toast][data-styled="true"] {
     overflow: visible;
     border: 1px solid var(--border-strong);
-    background: var(--modal-bg);
+    background: ${raised("--modal-bg")};
     backdrop-filter: blur(12px);
     color: var(--text-primary);
     font-size: 13px;

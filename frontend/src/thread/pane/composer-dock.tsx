@@ -7,6 +7,7 @@ import type { ThreadTab } from "#shared/runtime/thread/tab/thread-tab.ts";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
 import { AgentFace } from "../../components/avatar/agent-face.tsx";
 import { Avatar } from "../../components/avatar/avatar.tsx";
+import { raised } from "../../components/tokens/colors.ts";
 import { fadeIn } from "../../components/tokens/fade-in.ts";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
@@ -64,7 +65,7 @@ const ToBottom = styled.button`
   height: 36px;
   border: 0.5px solid var(--border-strong);
   border-radius: 50%;
-  background: var(--popover-bg);
+  background: ${raised("--popover-bg")};
   color: var(--text-secondary);
   box-shadow: 0 2px 8px rgb(0 0 0 / 12%);
   pointer-events: auto;

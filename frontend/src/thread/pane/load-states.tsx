@@ -6,6 +6,7 @@ import type { ThreadContentLoad } from "#shared/runtime/thread/display/content-l
 import type { Thread } from "#shared/runtime/thread/thread.ts";
 import { LoadingDots } from "../../components/form/loading-dots.tsx";
 import { SpinnerRing } from "../../components/spinner/spinner-ring.tsx";
+import { raised } from "../../components/tokens/colors.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { ErrorWithRetry } from "../../transcript/index.ts";
 
@@ -44,7 +45,7 @@ const Pill = styled.div`
   padding: ${spacing.sm}px 10px;
   border: 0.5px solid var(--border-visible);
   border-radius: 14px;
-  background: var(--popover-bg);
+  background: ${raised("--popover-bg")};
   color: var(--text-secondary);
   font-size: ${fontSizes.small}px;
   translate: -50%;

@@ -11,6 +11,7 @@ import {
   AnchoredPopover,
   AnchoredPopoverTrigger,
 } from "../../components/popover/anchored-popover.tsx";
+import { raised } from "../../components/tokens/colors.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import { FooterPopover } from "../rows/footer-popover.tsx";
 import { FileEditRow, FileEditRows, type OpenChangedFile } from "./file-edit-rows.tsx";
@@ -38,7 +39,7 @@ const Header = styled.header`
   min-height: 42px;
   padding: 0 8px 0 12px;
   border-bottom: 1px solid var(--border);
-  background: var(--popover-bg);
+  background: ${raised("--popover-bg")};
 
   h3 {
     flex: 1;
