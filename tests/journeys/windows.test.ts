@@ -10,6 +10,12 @@ import {
 } from "./local-database.ts";
 import { openSignedIn, signIn } from "./sign-in.ts";
 
+declare global {
+  interface Window {
+    workers: Worker[];
+  }
+}
+
 journey(
   "windows share a database, and the next one hosts it after a crash",
   async ({ context, page }) => {
@@ -42,6 +48,33 @@ journey(
     expect(await bookmarksIn(second)).toEqual([...written, ...more]);
     await waitForUploads(second);
     expect(new Set(sent)).toEqual(new Set([...written, ...more]));
+  },
+);
+
+journey(
+  "windows go on when the worker with their database ends alone",
+  async ({ context, page }) => {
+    await context.addInitScript(() => {
+      window.workers = [];
+      window.Worker = class extends Worker {
+        constructor(...given: ConstructorParameters<typeof Worker>) {
+          super(...given);
+          window.workers.push(this);
+        }
+      };
+    });
+    const second = await context.newPage();
+    await signIn(page);
+    await openSignedIn(second);
+    await addBookmarks(page, ["a"]);
+    for (const host of [page, second]) {
+      await host.evaluate(() => {
+        for (const worker of window.workers.splice(0)) worker.terminate();
+      });
+      await Promise.all([addBookmarks(page, ["b"]), addBookmarks(second, ["c"])]);
+    }
+    expect(await bookmarksIn(page)).toEqual(["a", "b", "b", "c", "c"]);
+    expect(await bookmarksIn(second)).toEqual(["a", "b", "b", "c", "c"]);
   },
 );
 

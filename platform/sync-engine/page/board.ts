@@ -9,6 +9,9 @@ export const fileName = (dbFilename: string) => `sync-engine ${dbFilename}`;
 
 export const windowLock = (windowId: string) => `sync-engine window ${windowId}`;
 
+/** Held by the worker itself, so that its window notices when only the worker ends. */
+export const workerLock = (hostId: string) => `sync-engine worker ${hostId}`;
+
 /** Which version of the program a window runs, as far as the file is concerned. */
 export interface Edition {
   /** The schema as JSON. */

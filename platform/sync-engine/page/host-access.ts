@@ -103,7 +103,13 @@ export class HostAccess implements EngineAccess {
       this.host = undefined;
       return;
     }
-    const newer = await Promise.race([this.closed, outdated]);
+    let hasEnded = false;
+    const ended = own.ended().then(() => {
+      hasEnded = true;
+    });
+    const newer = await Promise.race([this.closed, outdated, ended]);
+    // Nobody would answer a farewell. The file is free, and its next host tells all windows.
+    if (hasEnded) return own.end();
     await own.close();
     if (newer) this.newerWindowGone = navigator.locks.request(windowLock(newer), () => {});
   }

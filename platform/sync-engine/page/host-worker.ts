@@ -7,6 +7,7 @@ import {
   type HostMessage,
   type HostNews,
   windowLock,
+  workerLock,
 } from "./board.ts";
 import { CallLine, type Line } from "./calls.ts";
 import { sqliteLibrary } from "./load-sqlite.ts";
@@ -52,6 +53,12 @@ async function start({
   edition,
 }: HostMessage & { type: "start" }): Promise<SyncCore> {
   const { database, schema } = options;
+  const hasLock = new Promise<void>((held) => {
+    void navigator.locks.request(workerLock(hostId), () => {
+      held();
+      return new Promise(() => {});
+    });
+  });
   const { sqlite, deleteFile } = await openPoolFile(database.dbFilename, (empty) =>
     prepareTables(empty, schema),
   );
@@ -65,6 +72,7 @@ async function start({
     },
   });
 
+  await hasLock;
   const board = new BroadcastChannel(fileName(database.dbFilename));
   const tellHost = () =>
     board.postMessage({ type: "hosted", hostId, edition } satisfies BoardMessage);

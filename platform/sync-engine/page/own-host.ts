@@ -1,6 +1,6 @@
 import type { SyncDatabaseOptions } from "#shared/sync/engine.ts";
 import { takeSpareWorker } from "#shared/sync/spare-worker.ts";
-import type { Edition, HostMessage, HostNews } from "./board.ts";
+import { type Edition, type HostMessage, type HostNews, workerLock } from "./board.ts";
 import type { Line } from "./calls.ts";
 
 export function startHostWorker(): Worker {
@@ -25,6 +25,11 @@ export class OwnHost {
     addEventListener("online", this.tellOnline);
     const news = await Promise.race([this.nextNews(), this.loadingFailed]);
     if (news.type === "failed") throw news.error;
+  }
+
+  /** Resolves when the worker, which has started, is no more. */
+  async ended(): Promise<void> {
+    await navigator.locks.request(workerLock(this.id), () => {});
   }
 
   openLine(windowId: string): Line {
