@@ -14,6 +14,7 @@ import {
 import { docsUrl } from "../../settings/public-addresses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { Disposers } from "../disposers.ts";
+import { missingCodeText } from "../page/fetch-code.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
 
 /**
@@ -77,6 +78,7 @@ export class LocaleStore implements RuntimeModule {
     const resolved = resolveLocale(code);
     activateLocale(resolved).catch((error) => {
       console.error("[locale] loading the catalogue failed:", error);
+      this.runtime.toast.error(missingCodeText("connection"));
     });
     return resolved;
   }

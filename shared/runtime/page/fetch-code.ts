@@ -1,4 +1,5 @@
 import { t } from "@lingui/core/macro";
+import type { AppRuntime } from "../app-runtime.ts";
 
 /** "reload" when the service answers, but no longer has the file. */
 export type MissingCodeRemedy = "connection" | "reload";
@@ -24,6 +25,17 @@ export async function fetchCode<Code>(load: () => Promise<Code>): Promise<Code> 
   // this page, or a browser that remembers the first answer.
   return load().catch((error) => {
     throw new MissingCodeError("reload", error);
+  });
+}
+
+/** For what the user asks for: a toast tells when its code can't come, and the answer is null. */
+export async function fetchCommandCode<Code>(
+  { toast }: Pick<AppRuntime, "toast">,
+  load: () => Promise<Code>,
+): Promise<Code | null> {
+  return fetchCode(load).catch((error: MissingCodeError) => {
+    toast.error(error.message);
+    return null;
   });
 }
 

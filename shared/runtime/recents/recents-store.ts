@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { action, computed, observableRef } from "mobx";
 import { listOf } from "../../json.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { fetchCommandCode } from "../page/fetch-code.ts";
 import { EmptyModule } from "../runtime-module.ts";
 import { readJson } from "../storage/read-json.ts";
 import type { OpenTab } from "../tabs/open-tab.ts";
@@ -97,8 +98,8 @@ export class RecentsStore extends EmptyModule {
   }
 
   async open(item: RecentItem): Promise<void> {
-    const { openRecent } = await import("./open-recent.ts");
-    await openRecent(this.runtime, item);
+    const code = await fetchCommandCode(this.runtime, () => import("./open-recent.ts"));
+    await code?.openRecent(this.runtime, item);
   }
 
   @action private load() {

@@ -1,5 +1,6 @@
 import { action, computed, observable } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { fetchCommandCode } from "../../page/fetch-code.ts";
 import type { RuntimeModule } from "../../runtime-module.ts";
 import type { OpenTab } from "../open-tab.ts";
 import { tabSnapshotKey } from "../tab-snapshot-key.ts";
@@ -56,8 +57,8 @@ export class TabsService implements RuntimeModule {
   async discussTabWithAi(tab: OpenTab): Promise<void> {
     const { id } = tab;
     if (!canDiscussTab(tab)) throw new Error(`Tab ${id} cannot be discussed`);
-    const { discussTab } = await import("./discuss-tab.ts");
-    discussTab(this.runtime, tab);
+    const code = await fetchCommandCode(this.runtime, () => import("./discuss-tab.ts"));
+    code?.discussTab(this.runtime, tab);
   }
 
   async discussActiveTabWithAi(): Promise<void> {
