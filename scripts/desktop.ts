@@ -40,6 +40,7 @@ async function launch(): Promise<number> {
     isPackaged &&
       build("scripts/build-packaged.ts", { API_URL: serviceUrl, SYNC_SERVICE_URL: serviceUrl }),
   ]);
+  if (!isPackaged) console.log(serviceUrl);
   const script = `dist/${isPackaged ? "packaged" : "desktop"}/shell/main.js`;
   return exitCodeOf(run([script, ...argv], variables));
 }

@@ -243,11 +243,17 @@ describe.each([
     expect([opened.isDestroyed(), view.page.isDestroyed()]).toEqual([true, true]);
   });
 
-  test("a minimised window can be hidden, and comes back as it was before", async () => {
+  test("a window tells how it stands, and comes back as it was before it was minimised and hidden", async () => {
     const opened = openWindow(true);
     const events: string[] = [];
     await eventually(() => expect(opened.isFocused()).toBe(true));
-    for (const name of ["hide", "show"] as const) opened.on(name, () => events.push(name));
+    for (const name of ["maximize", "unmaximize", "hide", "show"] as const) {
+      opened.on(name, () => events.push(name));
+    }
+    opened.maximize();
+    await eventually(() => expect(events).toEqual(["maximize"]));
+    opened.unmaximize();
+    await eventually(() => expect(events.splice(0)).toEqual(["maximize", "unmaximize"]));
     opened.minimize();
     await eventually(() => expect(opened.isFocused()).toBe(false));
     opened.hide();

@@ -1,4 +1,7 @@
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import type { SqlRow, SyncConnector, SyncDatabase } from "#shared/sync/engine.ts";
 import type {
   ChangesMessage,
@@ -7,7 +10,7 @@ import type {
   StreamChanges,
 } from "#shared/sync/protocol.ts";
 import { SYNC_SCHEMA } from "#shared/sync/schema.ts";
-import { createSyncEngineTwin } from "./node/twin.ts";
+import { createSyncEngineTwin, type SyncEngineTwin } from "./node/twin.ts";
 import type { SocketEvents, SyncSocket } from "./surroundings.ts";
 import { settle, TestSurroundings } from "./testing.ts";
 
@@ -86,6 +89,7 @@ interface Extra {
 }
 
 let network: ScriptedNetwork;
+let twin: SyncEngineTwin;
 let database: SyncDatabase;
 let online = true;
 
@@ -98,16 +102,20 @@ const connector: SyncConnector = {
   uploadData: () => new Promise(() => {}),
 };
 
-beforeEach(async () => {
-  online = true;
-  network = new ScriptedNetwork();
-  const { SyncDatabase } = createSyncEngineTwin({ surroundings: network });
-  database = new SyncDatabase({
+async function open(folder?: string) {
+  twin = createSyncEngineTwin({ surroundings: network, folder });
+  database = new twin.SyncDatabase({
     schema: SYNC_SCHEMA,
     database: { dbFilename: "test.db" },
     flags: { enableMultiTabs: false },
   });
   await database.init();
+}
+
+beforeEach(async () => {
+  online = true;
+  network = new ScriptedNetwork();
+  await open();
 });
 afterEach(() => database.close());
 
@@ -260,7 +268,8 @@ test("sends one transaction at a time, however many ask for it while a window ho
   expect(uploads).toBe(1);
 });
 
-test("connecting shows until the first outcome, and a failure until a connection works", async () => {
+/** How the line was said to stand, one after the other. */
+function seenStates() {
   const seen: string[] = [];
   database.registerListener({
     statusChanged: ({ connected, connecting, dataFlowStatus: { downloadError } }) => {
@@ -269,6 +278,33 @@ test("connecting shows until the first outcome, and a failure until a connection
       if (seen.at(-1) !== entry) seen.push(entry);
     },
   });
+  return seen;
+}
+
+test("a line that moves with the core is lost only when the next core finds none", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "line-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  await database.close();
+  await open(folder);
+  const seen = seenStates();
+  await connect();
+  await network.say("alive");
+  const move = async () => {
+    twin.crash("test.db");
+    await settle();
+  };
+  await move();
+  await network.accept();
+  await network.say("alive");
+  expect(seen).toEqual(["connecting", "connected"]);
+
+  online = false;
+  await move();
+  expect(seen.slice(2)).toEqual(["off: Offline; retrying"]);
+});
+
+test("connecting shows until the first outcome, and a failure until a connection works", async () => {
+  const seen = seenStates();
   online = false;
   await database.connect(connector);
   await settle();

@@ -58,6 +58,8 @@ export class WindowDatabase implements SyncDatabase {
   private session: EngineSession | null = null;
   private opening: Promise<void> | null = null;
   private isClosed = false;
+  /** The last core was connected. The line is not lost before the first try of the next one has failed. */
+  private isMovingLine = false;
   private connector: SyncConnector | null = null;
   /** Numbers calls that write, live queries and holds. */
   private lastNumber = 0;
@@ -165,6 +167,7 @@ export class WindowDatabase implements SyncDatabase {
   async disconnect(): Promise<void> {
     if (this.isClosed) return;
     this.connector = null;
+    this.isMovingLine = false;
     await this.ask((session) => session.disconnect());
   }
 
@@ -216,6 +219,7 @@ export class WindowDatabase implements SyncDatabase {
     const session = await this.access.openSession(this.window, () => {
       this.session = null;
       this.opening = null;
+      this.isMovingLine = this.currentStatus.connected;
       if (!this.isClosed) this.init().catch(() => {});
     });
     if (this.isClosed) return session.close();
@@ -234,8 +238,10 @@ export class WindowDatabase implements SyncDatabase {
     queryResult: (number, result) => this.queries.get(number)?.handler.onResult(result),
     queryFailed: (number, error) => this.queries.get(number)?.handler.onError?.(error),
     statusChanged: (status) => {
-      this.currentStatus = status;
-      for (const listener of this.listeners) listener.statusChanged(status);
+      if (status.connected || status.dataFlowStatus.downloadError) this.isMovingLine = false;
+      const line = this.isMovingLine && { connected: true, connecting: false };
+      this.currentStatus = { ...status, ...line };
+      for (const listener of this.listeners) listener.statusChanged(this.currentStatus);
     },
     fetchCredentials: async () => this.connected().fetchCredentials(),
     uploadData: async () => this.connected().uploadData(this),

@@ -116,6 +116,7 @@ export interface HostWindow extends Partial<WindowsBridge> {
   /** Maximises or minimises the window, as the system is set to. */
   titleBarDoubleClick?(): void;
   onFullScreenChange?(listener: (isFullScreen: boolean) => void): () => void;
+  onMaximizedChange?(listener: (isMaximized: boolean) => void): () => void;
   /** The pointer enters or leaves the left edge of a native view, where the page cannot see it. */
   onEdgePeek?(listener: (isEntering: boolean) => void): () => void;
 }

@@ -36,6 +36,8 @@ journey(
     const { keyboard } = gallery;
     const box = field(gallery, "Upper composer");
     await box.pressSequentially("one");
+    const text = await box.boundingBox();
+    if (text) await gallery.mouse.click(text.x - 4, text.y + text.height / 2);
     for (const key of [
       "Shift+Enter",
       "t",

@@ -67,6 +67,7 @@ function windowFamily(transport: BridgeTransport, initial: InitialValues): Requi
     close: () => transport.message("quit:request"),
     titleBarDoubleClick: () => request(transport, "window:titleBarDoubleClick"),
     onFullScreenChange: (callback) => subscribe(transport, "window:fullscreen", callback),
+    onMaximizedChange: (callback) => subscribe(transport, "window:maximized", callback),
     onEdgePeek: (callback) =>
       subscribe(transport, "window:edgePeek", callback, (_, peek) => !!recordOf(peek).entering),
     notifySnapshot: (snapshot) => transport.message("window:notifySnapshot", snapshot),

@@ -181,6 +181,11 @@ export class ShellWindow {
     };
     window.on("enter-full-screen", () => tellFullScreen(true));
     window.on("leave-full-screen", () => tellFullScreen(false));
+    const tellMaximized = () => window.page.send("window:maximized", window.isMaximized());
+    window.on("maximize", tellMaximized);
+    window.on("unmaximize", tellMaximized);
+    // A page that loads anew takes its window for an ordinary one.
+    window.page.on("dom-ready", () => window.isMaximized() && tellMaximized());
     // The page hears of no key that is let go in another window.
     window.on("blur", () => window.page.send("shortcut:modifiers", noModifiers));
   }

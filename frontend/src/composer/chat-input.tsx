@@ -3,6 +3,7 @@ import { observer } from "mobx-react-lite";
 import {
   type DragEvent,
   type KeyboardEvent,
+  type MouseEvent,
   type Ref,
   type SyntheticEvent,
   useImperativeHandle,
@@ -58,6 +59,8 @@ export interface ChatInputProps extends EditorOptions, ComposerToolbarOptions {
   onFileClick?(file: ComposerAttachment): void;
 }
 
+const takesPress = "button, a, input, textarea, [contenteditable], [tabindex], [draggable=true]";
+
 /** The one box in which a message is written. All that it shows lies in its store. */
 export function ChatInput({ ref, ...props }: ChatInputProps) {
   const { store, onTab, onKeyDown } = props;
@@ -85,6 +88,14 @@ export function ChatInput({ ref, ...props }: ChatInputProps) {
     if (target instanceof Element && target.closest("[type=submit]")) editor.current?.syncValue();
   };
 
+  /** What lies beside the text and takes no press itself is part of the text field to the user. */
+  const keepKeyboard = (event: MouseEvent) => {
+    if (event.button !== 0 || !(event.target instanceof Element)) return;
+    if (event.target.closest(takesPress)) return;
+    event.preventDefault();
+    if (!box.current?.querySelector("[contenteditable]:focus")) editor.current?.focusEnd();
+  };
+
   const routeKey = (event: KeyboardEvent) => {
     if (event.key === "Enter" || event.key === " ") syncBeforeSubmit(event);
     // In an open "@" menu, Tab chooses.
@@ -102,6 +113,7 @@ export function ChatInput({ ref, ...props }: ChatInputProps) {
       $ring={props.highlight ?? dragOver.kind ?? undefined}
       data-allow-shell-tab-focus="true"
       onPointerDownCapture={syncBeforeSubmit}
+      onMouseDown={keepKeyboard}
       onKeyDownCapture={routeKey}
       // A Tab that nothing wants must not take the keyboard away.
       onKeyDown={(event) => isTab(event) && event.preventDefault()}

@@ -39,6 +39,9 @@ export class WindowState {
     this.told = next;
     this.want(change);
     if (next.isShown !== last.isShown) this.fire(next.isShown ? "show" : "hide");
+    if (next.isMaximized !== last.isMaximized) {
+      this.fire(next.isMaximized ? "maximize" : "unmaximize");
+    }
     if (next.isFullScreen !== last.isFullScreen) {
       this.fire(next.isFullScreen ? "enter-full-screen" : "leave-full-screen");
     }

@@ -17,6 +17,9 @@ import { WindowState } from "./window-state.ts";
 const border = 4;
 const barHeight = 32;
 
+/** A press, or a double click with an unsteady hand, moves nothing. */
+const takeDownDistance = 8;
+
 export class ChromiumWindow implements Window {
   readonly id: number;
   readonly page: ChromiumPage;
@@ -31,7 +34,9 @@ export class ChromiumWindow implements Window {
   private title: string;
   private background: string;
   private isGone = false;
-  private dragStart = { x: 0, y: 0, bounds: { x: 0, y: 0 } };
+  private dragStart = { x: 0, y: 0, bounds: { x: 0, y: 0, width: 0, height: 0 } };
+  /** Before the window was maximised. */
+  private normalBounds: Rect;
 
   constructor(
     private readonly host: ChromiumHost,
@@ -42,6 +47,7 @@ export class ChromiumWindow implements Window {
     this.title = title;
     this.background = options.backgroundColor ?? "#ffffff";
     const bounds = placeWindow(options, host.screen.primaryDisplay());
+    this.normalBounds = bounds;
     this.state = new WindowState(bounds, (event) => this.fire(event));
 
     this.opened = host.openWindow(
@@ -230,10 +236,27 @@ export class ChromiumWindow implements Window {
 
   /** The user moves the window by a region of one of its pages. */
   drag({ isStart, x, y }: { isStart: boolean; x: number; y: number }) {
-    if (this.state.fillsScreen) return;
-    if (isStart) this.dragStart = { x, y, bounds: this.state.current.bounds };
+    const { isFullScreen, isMaximized, bounds } = this.state.current;
+    if (isFullScreen) return;
+    if (isStart) this.dragStart = { x, y, bounds };
+    if (isMaximized && !this.#takeDown(y)) return;
     const { dragStart } = this;
-    this.setPosition(dragStart.bounds.x + x - dragStart.x, dragStart.bounds.y + y - dragStart.y);
+    this.setBounds({
+      ...dragStart.bounds,
+      x: dragStart.bounds.x + x - dragStart.x,
+      y: dragStart.bounds.y + y - dragStart.y,
+    });
+  }
+
+  /** A maximised window gets its own size back, below the pointer, once that has moved down a little. */
+  #takeDown(y: number): boolean {
+    const { x: startX, y: startY, bounds } = this.dragStart;
+    if (y - startY < takeDownDistance) return false;
+    const { width, height } = this.normalBounds;
+    const left = startX - Math.round(((startX - bounds.x) / bounds.width) * width);
+    this.dragStart = { x: startX, y: startY, bounds: { x: left, y: bounds.y, width, height } };
+    this.unmaximize();
+    return true;
   }
 
   /** Kept until the window is open, in order. */
@@ -260,6 +283,7 @@ export class ChromiumWindow implements Window {
 
   #maximize(on: boolean) {
     if (on === this.state.current.isMaximized) return;
+    if (on) this.normalBounds = this.state.current.bounds;
     this.state.want({ isMaximized: on });
     this.#do((window) => window.maximize(on));
   }

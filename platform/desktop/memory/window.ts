@@ -87,12 +87,14 @@ export class MemoryWindow extends NotedEmitter<WindowEvents> implements Window {
     if (this.isLarge) return;
     this.isLarge = true;
     this.#fill(displayMatching(this.memory.displays, this.bounds).workArea);
+    this.fire("maximize");
   }
 
   unmaximize() {
     if (!this.isLarge) return;
     this.isLarge = false;
     this.#unfill();
+    this.fire("unmaximize");
   }
 
   setFullScreen(on: boolean) {
@@ -211,6 +213,12 @@ export class MemoryWindow extends NotedEmitter<WindowEvents> implements Window {
     });
     this.follow("blur", () => {
       if (this.isFocused()) this.memory.focus.window = null;
+    });
+    this.follow("maximize", () => {
+      this.isLarge = true;
+    });
+    this.follow("unmaximize", () => {
+      this.isLarge = false;
     });
     this.follow("enter-full-screen", () => {
       this.fillsScreen = true;

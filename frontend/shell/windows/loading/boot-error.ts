@@ -27,6 +27,18 @@ export function localBootErrorScript(): string {
   return paintingScript(LOCAL_BOOT_ERROR_MODEL, null);
 }
 
+/** The page's own did not load either; any document in its place has the bridge. */
+const windowButtons = [
+  ["minimize", "Minimize window", "–"],
+  ["toggleMaximize", "Maximize window", "□"],
+  ["close", "Close window", "✕"],
+]
+  .map(
+    ([call, label, sign]) =>
+      `<button aria-label="${label}" onclick="tovane.window.${call}()">${sign}</button>`,
+  )
+  .join("");
+
 /** A document to show in the place of a page that does not load; its "Retry" leads back there. */
 export function loadErrorDocumentUrl(pageUrl: string, isServedByStranger: boolean): string {
   const address = addressForLog(pageUrl);
@@ -40,9 +52,12 @@ export function loadErrorDocumentUrl(pageUrl: string, isServedByStranger: boolea
 * { box-sizing: border-box; margin: 0; }
 body { background: var(--bg-deep); font-family: system-ui, sans-serif; app-region: drag; }
 button { cursor: pointer; app-region: no-drag; }
+nav { position: fixed; top: 0; right: 0; z-index: 1; }
+nav button { width: 40px; height: 40px; border: 0; color: var(--text-muted); background: none; font-size: 14px; }
+nav button:hover { color: var(--text-primary); }
 ${errorScreenStyle}
 .error-screen { justify-content: center; }
-</style><body><script>${paintingScript(model, toPageUrl(pageUrl))}</script>`;
+</style><body><nav>${windowButtons}</nav><script>${paintingScript(model, toPageUrl(pageUrl))}</script>`;
   return `data:text/html,${encodeURIComponent(html)}`;
 }
 

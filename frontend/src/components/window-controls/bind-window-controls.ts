@@ -28,9 +28,14 @@ export function bindWindowControls(
     isFullScreen = Boolean(value);
     refreshLabel();
   });
+  const stopFollowing = host.onMaximizedChange?.((value) => {
+    container.toggleAttribute("data-maximized", Boolean(value));
+    refreshLabel();
+  });
   return () => {
     container.removeEventListener("click", onClick);
     unsubscribe?.();
+    stopFollowing?.();
   };
 }
 
@@ -38,7 +43,8 @@ export function labelMaximizeButton(
   container: Element,
   { isFullScreen, isMac }: { isFullScreen: boolean; isMac: boolean },
 ) {
-  const enlarge = isMac ? "Enter full screen" : "Maximize window";
+  const toggle = container.hasAttribute("data-maximized") ? "Restore window" : "Maximize window";
+  const enlarge = isMac ? "Enter full screen" : toggle;
   const button = container.querySelector('[data-window-control="maximize"]');
   button?.setAttribute("aria-label", isFullScreen ? "Exit full screen" : enlarge);
 }

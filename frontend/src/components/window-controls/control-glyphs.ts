@@ -5,8 +5,8 @@ export type WindowControl = "close" | "minimize" | "maximize";
 
 type Glyphs = Record<WindowControl, string>;
 
-function glyph(size: number, viewBox: string, attributes: string, path: string): string {
-  return `<svg class="tv-window-controls-glyph" aria-hidden="true" width="${size}" height="${size}" viewBox="${viewBox}" ${attributes}><path d="${path}"/></svg>`;
+function glyph(size: number, viewBox: string, attributes: string, path: string, more = ""): string {
+  return `<svg class="tv-window-controls-glyph${more}" aria-hidden="true" width="${size}" height="${size}" viewBox="${viewBox}" ${attributes}><path d="${path}"/></svg>`;
 }
 
 const macLine = (color: string) =>
@@ -35,4 +35,23 @@ export const controlGlyphs: Record<ControlsLayout, Glyphs> = {
       "M3 2h5a1 1 0 0 1 1 1v5a1 1 0 0 1-1 1H3a1 1 0 0 1-1-1V3a1 1 0 0 1 1-1z",
     ),
   },
+};
+
+/** Takes the place of "maximize" in a maximised window. */
+export const restoreGlyphs: Record<ControlsLayout, string> = {
+  mac: "",
+  windows: glyph(
+    10,
+    "0 0 10 10",
+    windowsLine,
+    "M.5 2.5h7v7h-7zM2.5 2.5v-2h7v7h-2",
+    " tv-window-controls-restore",
+  ),
+  linux: glyph(
+    11,
+    "0 0 11 11",
+    linuxLine,
+    "M2 4h5v5H2zM4 4V2h5v5H7",
+    " tv-window-controls-restore",
+  ),
 };

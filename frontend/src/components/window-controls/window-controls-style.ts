@@ -21,6 +21,9 @@ export const windowControlsStyle = `
   outline: none;
   -webkit-app-region: no-drag;
 }
+[data-maximized] .tv-window-controls-restore { display: block; }
+.tv-window-controls-restore,
+[data-maximized] .tv-window-controls-glyph:has(+ .tv-window-controls-restore) { display: none; }
 
 .tv-window-controls--mac { align-items: center; gap: 6px; }
 .tv-window-controls--mac [data-window-control] { width: 14px; height: 16px; }

@@ -5,12 +5,17 @@ import { injectWindowControlsStyle, renderWindowControls } from "./window-contro
 
 let calls: string[];
 let setFullScreen: (isFullScreen: boolean) => void;
+let setMaximized: (isMaximized: boolean) => void;
 let isSubscribed: boolean;
 let container: HTMLElement;
 const host = {
   close: () => calls.push("close"),
   toggleFullScreen: () => calls.push("toggleFullScreen"),
   toggleMaximize: () => calls.push("toggleMaximize"),
+  onMaximizedChange: (listener: typeof setMaximized) => {
+    setMaximized = listener;
+    return () => {};
+  },
   onFullScreenChange: (listener: typeof setFullScreen) => {
     setFullScreen = listener;
     isSubscribed = true;
@@ -36,6 +41,8 @@ test.each([
 ])("maximises as %s does", (_, isMac, label, expected) => {
   bindWindowControls(container, host, isMac);
   expect(maximizeLabel()).toBe(label);
+  setMaximized(true);
+  expect(maximizeLabel()).toBe(isMac ? label : "Restore window");
   maximize().click();
   setFullScreen(true);
   expect(maximizeLabel()).toBe("Exit full screen");

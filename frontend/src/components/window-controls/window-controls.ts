@@ -1,6 +1,11 @@
 import type { EffectiveTheme } from "#shared/theme/theme-mode.ts";
 import { windowControlsReserve } from "../tokens/sizes.ts";
-import { type ControlsLayout, controlGlyphs, type WindowControl } from "./control-glyphs.ts";
+import {
+  type ControlsLayout,
+  controlGlyphs,
+  restoreGlyphs,
+  type WindowControl,
+} from "./control-glyphs.ts";
 import { windowControlsStyle, windowControlsStyleId } from "./window-controls-style.ts";
 
 // Plain functions on a document: the same markup stands in the main page before any view exists,
@@ -36,7 +41,7 @@ export function renderWindowControls({
     const disc = (place: string) =>
       `<span class="tv-window-controls-${place}" data-control-color="${control}"></span>`;
     const discs = variant === "mac" ? disc("outer") + disc("inner") : "";
-    return `<button type="button" id="${idPrefix}${control}" tabindex="-1" aria-label="${labels[control]}" data-window-control="${control}">${discs}${controlGlyphs[variant][control]}</button>`;
+    return `<button type="button" id="${idPrefix}${control}" tabindex="-1" aria-label="${labels[control]}" data-window-control="${control}">${discs}${controlGlyphs[variant][control]}${control === "maximize" ? restoreGlyphs[variant] : ""}</button>`;
   });
   const id = contentId ? ` id="${contentId}"` : "";
   return `<div${id} class="tv-window-controls--${variant}">${buttons.join("")}</div>`;
