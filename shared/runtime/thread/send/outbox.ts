@@ -33,8 +33,4 @@ export class Outbox {
   remove(messageId: string) {
     this.entries.remove(messageId);
   }
-
-  clear() {
-    this.entries.clear();
-  }
 }
