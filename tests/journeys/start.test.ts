@@ -133,18 +133,28 @@ journey("opens web links beside the program, never in its place", async ({ conte
     "http://localhost:9/link",
   );
 
-  // A preview frame reports its links; a script, or a message from anywhere else, opens nothing.
-  const openPreviewLink = () =>
-    page.evaluate(() => {
+  // A preview frame reports its links. Only a press in it opens one; a script, or a message from anywhere
+  // else, opens nothing.
+  const pressPreviewLink = async (pressed: string) => {
+    await page.evaluate((url) => {
       const message = (url: string) => ({ type: "tovane-preview-link", url, meta: false });
+      const say = (url: string) =>
+        `parent.postMessage(${JSON.stringify(message(url))}, { targetOrigin: "*", includeUserActivation: true });`;
       window.postMessage(message("http://localhost:9/forged"));
       const frame = document.createElement("iframe");
-      const calls = ["vbscript:x", "http://localhost:9/preview"].map(
-        (url) => `parent.postMessage(${JSON.stringify(message(url))}, "*")`,
-      );
-      frame.srcdoc = `<script>${calls.join(";")}</script>`;
+      frame.setAttribute("sandbox", "allow-scripts");
+      const twice = say(url) + say("http://localhost:9/second");
+      frame.srcdoc = `<button>press</button><script>
+        ${say("http://localhost:9/unasked")} onclick = () => { ${twice} }</script>`;
+      frame.style.cssText = "position: fixed; inset: 0; z-index: 1000";
       document.querySelector("main")?.append(frame);
-    });
-  expect(await openedBy(openPreviewLink)).toBe("http://localhost:9/preview");
+    }, pressed);
+    await page.frameLocator("main > iframe").getByRole("button").click();
+  };
+  await pressPreviewLink("vbscript:x");
+  await openSignedIn(page);
+  const preview = "http://localhost:9/preview";
+  expect(await openedBy(() => pressPreviewLink(preview))).toBe(preview);
+  expect(context.pages()).toHaveLength(3);
   expect(await page.locator("main").count()).toBe(1);
 });
