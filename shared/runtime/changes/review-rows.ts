@@ -117,7 +117,28 @@ export function reviewRowDirLabel({ containerId, containerLabel, dirPath }: Chan
   return containerId && containerLabel ? `${containerLabel}/${dirPath}` : dirPath;
 }
 
+/** While an agent writes, its files are listed anew with each further one. */
+const shownRows = new WeakMap<TurnChangePath, { facts: unknown[]; shown: ChangeReviewRow }>();
+
 function reviewRow(
+  row: TurnChangePath,
+  lookups: ChangeViewLookups,
+  lineStats: LineStats | null,
+): ChangeReviewRow {
+  const { containerId, computerId } = row;
+  const facts = [
+    containerId && lookups.containerName(containerId),
+    computerId && lookups.computerLabel(computerId),
+    lineStats,
+  ];
+  const known = shownRows.get(row);
+  if (known?.facts.every((fact, index) => fact === facts[index])) return known.shown;
+  const shown = newReviewRow(row, lookups, lineStats);
+  shownRows.set(row, { facts, shown });
+  return shown;
+}
+
+function newReviewRow(
   row: TurnChangePath,
   lookups: ChangeViewLookups,
   lineStats: LineStats | null,

@@ -11,6 +11,8 @@ import type { TurnChangesStore } from "./turn-changes-store.ts";
 /** Fills the store with the changes of whichever space is open, and the names of their containers. */
 export function watchTurnChanges(runtime: AppRuntime, store: TurnChangesStore): Disposer {
   const { index, containerNames, threadTitles, diffs } = store;
+  const changeOf = oncePerRow(turnChangeFromRow);
+  const pathOf = oncePerRow(turnChangePathFromRow);
   const selectContainerNames = () => {
     const ids = new Set(index.paths.map((row) => row.containerId ?? ""));
     return selectDriveItemNames([...ids].filter(Boolean).sort());
@@ -21,11 +23,11 @@ export function watchTurnChanges(runtime: AppRuntime, store: TurnChangesStore): 
   const disposers = new Disposers();
   disposers.add(
     watchUserRows(runtime, selectTurnChanges, {
-      onRows: (rows) => index.setChanges(rows.map(turnChangeFromRow)),
+      onRows: (rows) => index.setChanges(rows.map(changeOf)),
       forget: () => index.setChanges([]),
     }),
     watchUserRows(runtime, selectTurnChangePaths, {
-      onRows: (rows) => index.setPaths(rows.map(turnChangePathFromRow)),
+      onRows: (rows) => index.setPaths(rows.map(pathOf)),
       forget() {
         index.setPaths([]);
         containerNames.clear();
@@ -36,4 +38,14 @@ export function watchTurnChanges(runtime: AppRuntime, store: TurnChangesStore): 
     runtime.db.watchQuery(selectContainerNames, setContainerNames, runInAction),
   );
   return () => disposers.dispose();
+}
+
+/** A row that has not changed is delivered as the same object, and gives the same record. */
+function oncePerRow<Value>(read: (row: SqlRow) => Value): (row: SqlRow) => Value {
+  const known = new WeakMap<SqlRow, Value>();
+  return (row) => {
+    const value = known.get(row) ?? read(row);
+    known.set(row, value);
+    return value;
+  };
 }

@@ -28,6 +28,7 @@ import {
 } from "./review-rows.ts";
 import { groupRows } from "./row-groups.ts";
 import {
+  changeDisplayPath,
   type RestoreResult,
   type TurnChange,
   type TurnChangePath,
@@ -199,7 +200,8 @@ export class TurnChangesStore implements RuntimeModule {
 
   pendingChangeStatsForThread(threadId: string): LineStats | null {
     const sum = { added: 0, removed: 0 };
-    for (const { lineStats } of this.pendingReviewRowsForThread(threadId)) {
+    for (const { id } of firstOfEachFile(this.pendingPathsForThread(threadId), changeDisplayPath)) {
+      const lineStats = this.viewLookups.lineStats(id);
       sum.added += lineStats?.added ?? 0;
       sum.removed += lineStats?.removed ?? 0;
     }

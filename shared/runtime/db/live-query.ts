@@ -1,6 +1,6 @@
 import type { QueryResult, SqlRow, SqlValue, SyncDatabase } from "../../sync/engine.ts";
 import type { Disposer } from "../disposers.ts";
-import { type Apply, type OnRows, sameRows } from "./query.ts";
+import { type Apply, keepSameRows, type OnRows, sameRows } from "./query.ts";
 
 export interface LiveQuerySpec {
   sql: string;
@@ -67,7 +67,8 @@ export class LiveQuery {
 
   private deliver(rows: SqlRow[]) {
     if (this.isStopped || (this.delivered && sameRows(this.delivered, rows))) return;
-    this.delivered = rows;
-    this.spec.apply(() => this.spec.onRows(rows));
+    const delivered = keepSameRows(this.delivered ?? [], rows);
+    this.delivered = delivered;
+    this.spec.apply(() => this.spec.onRows(delivered));
   }
 }

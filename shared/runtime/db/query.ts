@@ -16,6 +16,28 @@ export function sameRows(a: readonly SqlRow[], b: readonly SqlRow[]): boolean {
   return a.length === b.length && a.every((row, index) => sameRow(row, b[index] as SqlRow));
 }
 
+/**
+ * The rows of a result, with the object of the result before in place of each that has not changed. A
+ * value that stands in the row above as well is held once: most columns of a long list repeat theirs.
+ */
+export function keepSameRows(before: readonly SqlRow[], now: readonly SqlRow[]): SqlRow[] {
+  let above: SqlRow | undefined;
+  return now.map((row, index) => {
+    const known = before[index];
+    above = known && sameRow(known, row) ? known : shareValues(row, above);
+    return above;
+  });
+}
+
+function shareValues(row: SqlRow, above: SqlRow | undefined): SqlRow {
+  if (!above) return row;
+  for (const column of Object.keys(row)) {
+    const value = above[column];
+    if (typeof value === "string" && row[column] === value) row[column] = value;
+  }
+  return row;
+}
+
 function sameRow(a: SqlRow, b: SqlRow): boolean {
   const columns = Object.keys(a);
   return (
