@@ -39,6 +39,7 @@ function shareValues(row: SqlRow, above: SqlRow | undefined): SqlRow {
 }
 
 function sameRow(a: SqlRow, b: SqlRow): boolean {
+  if (a === b) return true;
   const columns = Object.keys(a);
   return (
     columns.length === Object.keys(b).length &&
