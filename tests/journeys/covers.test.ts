@@ -22,7 +22,8 @@ journey("what lies behind the accounts takes no keys", async ({ expect, page }) 
   await chooseInAccountMenu(page, "Switch account", "Manage accounts");
   const heading = page.getByRole("heading", { name: "Welcome back" });
   await heading.waitFor();
-  for (const key of ["Control+Enter", "Control+k", "Control+p"]) await page.keyboard.press(key);
+  for (const key of ["Control+Enter", "Control+k", "Control+p", "Control+,"])
+    await page.keyboard.press(key);
   await tabTo(page, "Add user account");
   await tabTo(page, "More options");
   await button(page, "More options").click();
@@ -35,6 +36,7 @@ journey("what lies behind the accounts takes no keys", async ({ expect, page }) 
   await heading.waitFor({ state: "detached" });
   expect(await button(page, "Allow").isVisible()).toBe(true);
   expect(await button(page, "Show work area").isVisible()).toBe(true);
+  expect(await page.getByRole("heading", { name: "Settings" }).count()).toBe(0);
   await messageBox(page).and(page.locator(":focus")).waitFor();
 });
 

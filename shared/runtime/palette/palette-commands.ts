@@ -52,6 +52,7 @@ export class PaletteCommands {
   }
 
   private run(id: string): boolean {
+    if (this.runtime.panes.isCovered) return false;
     const command = this.actions.findLast((action) => action.id === id);
     if (!command || command.canExecute?.() === false) return false;
     // It would stay above what the command shows.
