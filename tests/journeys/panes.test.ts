@@ -194,6 +194,7 @@ journey(
 
     await link(page, 8).click();
     await shownThread(page, "New").waitFor();
+    await page.getByRole("button", { name: "Use this text" }).click();
     await messageBox(page).getByText("Hello").waitFor();
     await messageBox(page).press("Enter");
     await waitForSavedReply(page, 2);
