@@ -37,7 +37,10 @@ journey("the palette finds commands, items and chats of this space", async ({ pa
     updated_at: 2 * Date.now() + n,
   });
   const items = numbered(7).map((n) => ({ ...place(n), name: `Item ${n}`, path: `i${n}` }));
-  const chats = numbered(7).map((n) => ({ ...place(n), title: `Chat ${n}`, user_id: userId }));
+  const chats = numbered(7).map((n) => {
+    const row = place(n);
+    return { ...row, title: `Chat ${n}`, user_id: userId, last_message_at: row.updated_at };
+  });
   await addLocalRows(page, "drive_items", items);
   await addLocalRows(page, "threads", chats);
 
