@@ -253,7 +253,8 @@ describe.each([
     opened.maximize();
     await eventually(() => expect(events).toEqual(["maximize"]));
     opened.unmaximize();
-    await eventually(() => expect(events.splice(0)).toEqual(["maximize", "unmaximize"]));
+    await eventually(() => expect(events).toEqual(["maximize", "unmaximize"]));
+    events.length = 0;
     opened.minimize();
     await eventually(() => expect(opened.isFocused()).toBe(false));
     opened.hide();
