@@ -1,10 +1,12 @@
-import { computed } from "mobx";
+import { computed, observableRef, runInAction } from "mobx";
 import type { SqlRow } from "../../sync/engine.ts";
 import { selectDriveItems } from "../../sync/queries/drive.ts";
 import { selectSkills } from "../../sync/queries/skills.ts";
 import type { FsChanges } from "../../types/realtime.ts";
 import type { FileLocation } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import type { DriveTree } from "../drive/tree/drive-tree.ts";
+import { fetchCode } from "../page/fetch-code.ts";
 import { EmptyModule } from "../runtime-module.ts";
 import { namesById, SpaceRows } from "../sync/space-rows.ts";
 
@@ -69,14 +71,26 @@ export class DrivePlaceholder extends EmptyModule {
     file: { async invalidate(_location: FileLocation): Promise<void> {} },
   };
   readonly data: DriveData;
+  /** Null until it is opened: most starts never show it. */
+  @observableRef accessor tree: DriveTree | null = null;
 
-  constructor(runtime: AppRuntime) {
+  constructor(private readonly runtime: AppRuntime) {
     super();
     this.data = new DriveData(runtime);
   }
 
   override close() {
+    this.tree?.close();
+    this.tree = null;
     this.data.close();
+  }
+
+  /** Fails with a `MissingCodeError` when the tree's code can't come. */
+  async openTree(): Promise<void> {
+    const { DriveTree } = await fetchCode(() => import("../drive/tree/drive-tree.ts"));
+    runInAction(() => {
+      this.tree ??= new DriveTree(this.runtime);
+    });
   }
 
   toggleFolder(_folder: { spaceId: string; driveItemId: string; path: string }) {}

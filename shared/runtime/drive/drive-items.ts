@@ -1,0 +1,85 @@
+export type DriveItemType = "app" | "folder" | "mount" | "storage";
+/** "file" is an entry of a container, "skill" one that belongs to no app. */
+export type DriveNodeType = DriveItemType | "file" | "skill";
+
+type Maybe<Value> = Value | null | undefined;
+
+/** A row of the drive with its columns in camel case, or an entry of a container in the same form. */
+export interface DriveItem {
+  id: string;
+  type: DriveNodeType;
+  name: string;
+  path: string;
+  /** Ends with "/"; empty at the top. */
+  parentPath: string;
+  parentDriveItemId?: string | null;
+  /** Of the item that it lies in. */
+  containerType?: DriveItemType;
+  size?: number | null;
+  branch?: string | null;
+  repoUrl?: string | null;
+  mountPath?: string | null;
+  computerId?: string | null;
+  checkoutComputerId?: string | null;
+  checkoutPath?: string | null;
+  /** "present", or "missing" when the repository is gone. */
+  appRepoStatus?: string | null;
+  appPublishedAt?: number | null;
+  appIsPublic?: boolean;
+  /** Of an app. */
+  componentTypes?: readonly string[];
+  /** The storage is the service's own. */
+  isManaged?: boolean;
+  uncommittedCount?: number;
+  commitsAhead?: number;
+  commitsBehind?: number;
+}
+
+export function isRepoMissing(status: Maybe<string>): boolean {
+  return status === "missing";
+}
+
+export function isPublishedApp(item: Maybe<DriveItem>): boolean {
+  return item?.type === "app" && item.appRepoStatus === "present" && Boolean(item.appPublishedAt);
+}
+
+export function canOpenBuild(item: Maybe<DriveItem>): boolean {
+  return item?.type === "app" && !item.parentDriveItemId && item.appRepoStatus === "present";
+}
+
+/** Whether the tree shows its files; of apps only those that the user chose to browse, and pure skills. */
+export function isBrowsableContainer(
+  item: Maybe<DriveItem>,
+  browsingIds: ReadonlySet<string>,
+): boolean {
+  if (item?.type !== "app") return item?.type === "storage" || item?.type === "mount";
+  const { componentTypes = [] } = item;
+  const isPureSkill = componentTypes.length === 1 && componentTypes[0] === "skill";
+  return isPureSkill || browsingIds.has(item.id);
+}
+
+export function isContainerItem(item: Maybe<DriveItem>): boolean {
+  return item != null && item.type !== "file" && item.type !== "skill";
+}
+
+export function isGitBackedMount(item: Maybe<DriveItem>): boolean {
+  return item?.type === "mount" && Boolean(item.repoUrl || item.branch);
+}
+
+/** The branch of which a container's listings are. */
+export function driveItemBranch({ type, branch }: Pick<DriveItem, "type" | "branch">): string {
+  if (type === "storage") return "";
+  return branch || (type === "mount" ? "" : "main");
+}
+
+/** What "Couldn't reach …" names. */
+export function containerSourceKind(item: Maybe<DriveItem>): "storage" | "server" | "computer" {
+  const type = item?.containerType ?? item?.type;
+  if (type === "storage") return "storage";
+  return type === "mount" ? "server" : "computer";
+}
+
+/** What tools keep beside the user's work; it shows only when the user asks for hidden files. */
+export function isHiddenFsName(name: Maybe<string>): boolean {
+  return Boolean(name) && (name?.startsWith(".") || name === "node_modules");
+}
