@@ -4,6 +4,7 @@ import type { SqlRow } from "../../../sync/engine.ts";
 import type { SyncWatchOptions } from "../../sync/sync-watch-options.ts";
 import { testRuntime } from "../../testing.ts";
 import { FileUrlCache } from "./file-url-cache.ts";
+import { PinnedPlaces } from "./pinned-places.ts";
 import { relativeAgeLabel } from "./relative-age.ts";
 import { threadDateBucket } from "./thread-families.ts";
 
@@ -85,6 +86,24 @@ test("keeps 25 newest pages warm, the assistant's first, and none of a space tha
   ]);
   runInAction(() => (space.currentSpaceId = "work"));
   expect([warmPages(), list.threads, list.view]).toEqual([[], [], "loading"]);
+});
+
+test("has the service go on listing what is pinned, and moves it on once it is not", async () => {
+  const update = vi.fn(async () => ({}) as never);
+  const runtime = testRuntime({ db: { update } });
+  const places = new PinnedPlaces(runtime);
+  places.init();
+  onTestFinished(() => places.close());
+  const { thread } = runtime;
+  const deliver = (sidebar_slot: number) =>
+    thread.list.syncRows([row("ada", "ada", 1), row("old", "ada", 2, { sidebar_slot })]);
+  deliver(5);
+  for (const id of ["ada", "old", "not on this device"]) thread.pinThread(id, id);
+  expect(update.mock.calls).toEqual([["threads", { sidebar_slot: 0 }, "id = ?", ["old"]]]);
+  deliver(0);
+  thread.togglePinThread("old", "old");
+  expect(update.mock.lastCall).toEqual(["threads", { sidebar_slot: 1 }, "id = ?", ["old"]]);
+  expect(update).toHaveBeenCalledTimes(2);
 });
 
 test("suggests by where the query stands in the title, then by age", () => {
