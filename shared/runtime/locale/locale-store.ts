@@ -24,6 +24,8 @@ import type { RuntimeModule } from "../runtime-module.ts";
 export class LocaleStore implements RuntimeModule {
   /** Changes together with the catalogue, so that no screen mixes two languages. */
   @observable accessor currentLocale = DEFAULT_LOCALE;
+  /** What was asked for last, also while its catalogue can't come. */
+  private wantedLocale: string | null = null;
   private readonly disposers = new Disposers();
 
   constructor(private readonly runtime: AppRuntime) {}
@@ -38,7 +40,8 @@ export class LocaleStore implements RuntimeModule {
     this.disposers.add(
       reaction(
         () => userPreferences.row?.locale,
-        (code) => code && this.apply(code),
+        // This page's own choice comes back in the row.
+        (code) => code && resolveLocale(code) !== this.wantedLocale && this.apply(code),
         { fireImmediately: true },
       ),
     );
@@ -111,6 +114,7 @@ export class LocaleStore implements RuntimeModule {
 
   private apply(code: string | null): string {
     const resolved = this.activate(code);
+    this.wantedLocale = resolved;
     this.runtime.baseStorage.set(this.storageKey, resolved);
     return resolved;
   }

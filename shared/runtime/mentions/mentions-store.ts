@@ -12,6 +12,8 @@ import {
   MentionRowList,
 } from "./mention-rows.ts";
 
+const loadSearch = () => import("./mention-search.ts");
+
 type ActionHandler = (action: MentionAction) => void;
 type SelectHandler = (candidate: MentionCandidate) => unknown;
 
@@ -48,12 +50,17 @@ export class MentionsStore extends MentionRowList implements RuntimeModule {
     return this.openCategoryId && categoryLabel(this.openCategoryId);
   }
 
+  /** Ahead of the first search, which then needs no network. */
+  prepare() {
+    loadSearch().catch(() => {});
+  }
+
   async search(query: string): Promise<MentionCandidate[]> {
     if (this.suppression && Date.now() < this.suppression.until) return this.results;
     const version = this.begin(query);
     let findings: MentionFindings | undefined;
     try {
-      const { findMentions } = await import("./mention-search.ts");
+      const { findMentions } = await loadSearch();
       findings = await findMentions(this.runtime, query);
     } finally {
       if (version === this.searchVersion) this.finish(findings);

@@ -18,6 +18,7 @@ export const CommandPaletteHost = observer(function CommandPaletteHost() {
 
 function prepare() {
   runtime.actions.loadList();
+  runtime.mentions.prepare();
   getInlineOverlayBridge().prepareHost();
 }
 
