@@ -1,4 +1,7 @@
-import { expect, test, vi } from "vitest";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createService } from "./app.ts";
 import { createTestClock } from "./clock.ts";
 import { Database } from "./database.ts";
@@ -6,9 +9,12 @@ import { readSettings } from "./settings.ts";
 
 test("keeps the cause of an unexpected error in the log", async () => {
   const log = vi.spyOn(console, "error").mockReturnValue();
+  const dataFolder = mkdtempSync(join(tmpdir(), "app-"));
+  onTestFinished(() => rmSync(dataFolder, { recursive: true }));
   const { app, close } = createService({
     clock: createTestClock("manual"),
     database: new Database(":memory:"),
+    dataFolder,
     settings: readSettings({}, 0),
     print: () => {},
     pages: () => {

@@ -63,6 +63,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     new MuxSockets(parts, requests),
   ]);
   new RowPushes(parts);
+  parts.containers.addMissing();
   const chat = startChat(parts);
   if (settings.syncDelayMs > 0) {
     faults.set({ method: "GET", path: CONNECTION_PATH, delayMs: settings.syncDelayMs });

@@ -4,7 +4,9 @@ import { Users } from "./auth/users.ts";
 import type { TimerClock } from "./contract.ts";
 import type { Database } from "./database.ts";
 import { Faults } from "./dev/faults.ts";
+import { Containers } from "./files/containers.ts";
 import { SpaceFiles } from "./files/space-files.ts";
+import { StagedWrites } from "./files/staged-writes.ts";
 import { Broadcasts } from "./realtime/broadcasts.ts";
 import { ToolChannel } from "./realtime/tool-channel.ts";
 import type { ServiceSettings } from "./settings.ts";
@@ -19,8 +21,8 @@ export interface ServiceBasis {
   clock: TimerClock;
   database: Database;
   settings: ServiceSettings;
-  /** Holds the secret by which the service proves whose it is. */
-  dataFolder?: string;
+  /** Holds the files of the spaces, and the secret by which the service proves whose it is. */
+  dataFolder: string;
   /** Tells whoever runs the service something. */
   print(line: string): void;
 }
@@ -30,6 +32,7 @@ export interface ServiceParts extends ServiceBasis {
   broadcasts: Broadcasts;
   callers: Callers;
   codes: SignInCodes;
+  containers: Containers;
   faults: Faults;
   files: SpaceFiles;
   rows: SyncedRows;
@@ -42,19 +45,21 @@ export interface ServiceParts extends ServiceBasis {
 }
 
 export function createParts(basis: ServiceBasis): ServiceParts {
-  const { clock, database, settings, print } = basis;
+  const { clock, database, dataFolder, settings, print } = basis;
   const rows = new SyncedRows(database);
   const callers = new Callers(database, rows);
   const faults = new Faults();
-  const spaces = new Spaces(database, rows, callers, clock);
+  const containers = new Containers(database, rows, clock, dataFolder);
+  const spaces = new Spaces(database, rows, callers, containers, clock);
   const broadcasts = new Broadcasts(callers, faults, clock);
   return {
     ...basis,
     broadcasts,
     callers,
     codes: new SignInCodes(database, clock, print),
+    containers,
     faults,
-    files: new SpaceFiles(database, broadcasts),
+    files: new SpaceFiles(containers, new StagedWrites(database, dataFolder), broadcasts),
     rows,
     spaces,
     streams: new SyncStreams(database, rows, callers, clock),

@@ -176,4 +176,8 @@ export const schemaSteps: Record<string, string> = {
     ALTER TABLE buckets ADD COLUMN first_number INTEGER;
     ALTER TABLE buckets ADD COLUMN earlier_numbers TEXT NOT NULL DEFAULT '[]';
     UPDATE buckets SET first_number = 0;`,
+
+  // Changes of files that belong to a saved transaction and are not known to have happened.
+  staged_writes: `
+    CREATE TABLE staged_writes (target TEXT PRIMARY KEY, source TEXT) STRICT;`,
 };

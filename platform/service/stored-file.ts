@@ -10,11 +10,16 @@ export async function toStoredFile(file: File): Promise<StoredFile> {
   return { mimeType, content: new Uint8Array(await file.arrayBuffer()) };
 }
 
-/** Answers with what a user has uploaded. Opened as a page, it does not run as one of ours. */
+/** Answers with what a user has uploaded. */
 export function serveStoredFile(c: Context, { mimeType, content }: StoredFile): Response {
-  return c.body(content, 200, {
+  return c.body(content, 200, untrustedFileHeaders(mimeType));
+}
+
+/** Opened as a page, a file does not run as one of ours. */
+export function untrustedFileHeaders(mimeType: string): Record<string, string> {
+  return {
     "Content-Type": mimeType,
     "Content-Security-Policy": "sandbox",
     "X-Content-Type-Options": "nosniff",
-  });
+  };
 }

@@ -1,5 +1,8 @@
 import { once } from "node:events";
+import { mkdtempSync, rmSync } from "node:fs";
 import type { Socket } from "node:net";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { createService } from "./app.ts";
 import { createTestClock, type TestTimers } from "./clock.ts";
@@ -12,7 +15,7 @@ import { type Environment, readSettings } from "./settings.ts";
 export interface TestServiceOptions {
   /** The folder of built pages, if it shall serve any. */
   pages?: string;
-  /** Keeps the data in this file, so that another service can go on with it after this one. */
+  /** Keeps the data in this file, and beside it, so that another service can go on with it after this one. */
   file?: string;
   port?: number;
   /** Settings, by the names of their environment variables. */
@@ -26,11 +29,13 @@ export interface TestServiceOptions {
 export async function startTestService(options: TestServiceOptions = {}): Promise<TestService> {
   const { print = () => {} } = options;
   const clock = createTestClock(options.timers ?? "real");
+  const ownFolder = options.file ? null : mkdtempSync(join(tmpdir(), "service-"));
+  const dataFolder = ownFolder ?? dirname(options.file ?? "");
   const database = new Database(options.file ?? ":memory:");
   const pages = options.pages ? servePages(options.pages) : undefined;
   const { url, server, service } = await serve(options.port ?? 0, (port) => {
     const settings = readSettings(options.env ?? {}, port);
-    return createService({ clock, database, settings, print, pages });
+    return createService({ clock, database, settings, dataFolder, print, pages });
   });
 
   // Upgraded sockets leave the server's own list of connections.
@@ -45,6 +50,7 @@ export async function startTestService(options: TestServiceOptions = {}): Promis
     for (const socket of sockets) socket.destroy();
     await once(server, "close");
     database.close();
+    if (ownFolder) rmSync(ownFolder, { recursive: true });
   };
   const writeRow: TestService["writeRow"] = (table, id, values) =>
     service.rows.write(table, id, values);

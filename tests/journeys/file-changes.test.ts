@@ -1,5 +1,4 @@
 import type { Page } from "playwright-core";
-import { driveItemId } from "#platform/service/chat/rows/drive-items.ts";
 import { journey } from "./journey.ts";
 import {
   button,
@@ -43,9 +42,9 @@ journey(
   "changed files are kept and undone, one by one and with their reply",
   async ({ page, expect }) => {
     const [created, changed, deleted] = [
-      "main/new-1.txt+3",
-      "main/changed-2.txt+1-1",
-      "main/deleted-3.txt(deleted)-3",
+      "Files/new-1.txt+3",
+      "Files/changed-2.txt+1-1",
+      "Files/deleted-3.txt(deleted)-3",
     ];
     const inRow = (file: string, name: string) =>
       changesOf(page).getByRole("group", { name: file }).getByRole("button", { name, exact: true });
@@ -78,20 +77,15 @@ journey(
     await expect.poll(() => undecided(page), patiently).toEqual([]);
     expect(restores).toEqual([]);
 
-    // Only a file in a container of the drive keeps its tab.
     await page.keyboard.press("Escape");
-    const spaceId = await page.evaluate(() => window.__TOVANE_RUNTIME__?.space.currentSpaceId);
-    const containerId = driveItemId(String(spaceId), "old");
-    await send(page, "[mock:drive]");
-    await waitForSavedReply(page, 4);
-    await send(page, play(write("notes/a.txt", "a", { containerId }), { text: "Done." }));
+    await send(page, play(write("notes/a.txt", "a"), { text: "Done." }));
     await button(page, "Changed 1 file").click();
-    await changesOf(page).getByText("old/notes/").click();
+    await changesOf(page).getByText("Files/notes/").click();
     await changesOf(page).waitFor({ state: "detached" });
     const opened = await page.evaluate(
       () => window.__TOVANE_RUNTIME__?.panes.work.tabs.activeTab?.config,
     );
-    expect(opened).toMatchObject({ type: "file", containerId, filePath: "notes/a.txt" });
+    expect(opened).toMatchObject({ type: "file", filePath: "notes/a.txt" });
   },
 );
 

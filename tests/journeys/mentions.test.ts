@@ -35,13 +35,17 @@ journey(
         ...more,
       }));
     await addLocalRows(page, "drive_items", rows("name", { type: "app", path: "p" }));
-    await addLocalRows(page, "threads", rows("title", { user_id: userId }));
+    await addLocalRows(
+      page,
+      "threads",
+      rows("title", { user_id: userId, last_message_at: 2 * Date.now() }),
+    );
 
     await editorOf(messageBox(page)).pressSequentially("@");
     const browsing = [
       /^Tovane/,
       /Plan name/,
-      /^Plan title/,
+      /^Files$/,
       /^Attach files/,
       /^Tabs$/,
       /^Apps$/,
@@ -60,7 +64,7 @@ journey(
     await keyboard.type("plan");
     await expect
       .poll(() => offered(page), patiently)
-      .toEqual(browsing.slice(1, 3).map((row) => expect.stringMatching(row)));
+      .toEqual([/Plan name/, /^Plan title/].map((row) => expect.stringMatching(row)));
     await keyboard.press("Enter");
     await keyboard.type("and @");
     await selected(page, "Tovane").waitFor();

@@ -94,7 +94,7 @@ journey("the palette searches inside files", async ({ page, expect, ownService: 
   await field(page).fill("alpha");
   await expect
     .poll(() => listed(page), patiently)
-    .toEqual(["Inside files", "a.txtnotes2", "2Alpha beta", "3three alpha"]);
+    .toEqual(["Inside files", "a.txtFiles/notes2", "2Alpha beta", "3three alpha"]);
   expect(asked).toEqual(["alpha"]);
   await page.keyboard.press("Enter");
   await option(page, /three/).waitFor({ state: "detached" });

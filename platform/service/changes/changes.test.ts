@@ -38,11 +38,14 @@ function textsOf(...paths: string[]) {
 const changes = () => service.select("SELECT * FROM turn_changes ORDER BY created_at");
 const paths = () => service.select("SELECT * FROM turn_change_paths ORDER BY created_at");
 const statuses = () => paths().map(({ status }) => status);
-const stored = (path: string) => `${anna.spaceId}/main/${path}`;
+const filesId = () => String(service.select("SELECT id FROM storages")[0]?.id);
+const stored = (path: string) => `${anna.spaceId}/${filesId()}/${path}`;
 const lastChange = () => `changes/storage/${changes().at(-1)?.change_id}`;
 const base64 = (text: string) => Buffer.from(text).toString("base64");
 
 test("what a call has written is served with its type, and nothing lies outside a container", async () => {
+  const storage = { space_id: anna.spaceId, type: "storage", name: "C", path: "C" };
+  service.writeRow("drive_items", "c", storage);
   await thread.play(
     write("/my docs//a.ts", "ä", { containerId: "c" }),
     { tool: "fs", input: { write: { path: "b.png", content: "AP8=", encoding: "base64" } } },
@@ -59,7 +62,7 @@ test("what a call has written is served with its type, and nothing lies outside 
   expect([...new Uint8Array(await picture.arrayBuffer())]).toEqual([0, 255]);
   expect(await textsOf("empty.txt", "failed.txt", "..%2Fmain%2Fb.png")).toEqual(["", null, null]);
   expect(thread.segmentsOf(thread.replies[0]).slice(2)).toMatchObject([
-    { status: "success", _fileEdit: { editType: "create", containerDriveItemId: "main" } },
+    { status: "success", _fileEdit: { editType: "create", containerDriveItemId: filesId() } },
     ...Array(3).fill({ status: "error" }),
   ]);
   expect(paths()).toHaveLength(3);
@@ -82,7 +85,13 @@ test("a turn's change is there after each call, and keeps the text from before t
   expect(changes().slice(1)).toMatchObject([{ message_id, revision: 3, item_count: 2 }]);
   expect(changes()[1]?.manifest_hash).not.toBe(change?.manifest_hash);
   expect(paths().slice(2)).toMatchObject([
-    { id: path?.id, path: stored("a.txt"), kind: "write", status: "pending", container_id: "main" },
+    {
+      id: path?.id,
+      path: stored("a.txt"),
+      kind: "write",
+      status: "pending",
+      container_id: filesId(),
+    },
     { path: stored("b.txt"), kind: "unlink", change_id: change?.change_id },
   ]);
   expect(paths()[2]?.updated_at).toBeGreaterThan(Number(path?.updated_at));
@@ -146,7 +155,7 @@ test("the files of a computer are read and restored by its calls, while it is on
   expect((await restore()).status).toBe(503);
   await thread.finish(thread.post("[mock:computer,online]"));
   expect((await restore()).body.result.restoredPaths).toEqual(["/home/a.txt"]);
-  expect(service.select("SELECT path FROM space_files")).toEqual([{ path: "b.txt" }]);
+  expect(await textsOf("b.txt")).toEqual(["b"]);
   expect(service.select("SELECT label FROM computer_space_memberships")).toEqual([
     { label: "Office" },
   ]);

@@ -40,7 +40,7 @@ export class Snapshots {
   /** Why its file can't be put back; null when it can. */
   obstacleTo({ place }: Snapshot): string | null {
     const name = place.path.split(/[/\\]/).at(-1);
-    return name?.startsWith("locked") ? `${name} is locked` : null;
+    return name?.startsWith("locked") ? `${name} is locked` : this.parts.files.obstacleTo(place);
   }
 
   putBack(snapshot: Snapshot, version: SnapshotVersion): void {

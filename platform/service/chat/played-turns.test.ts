@@ -188,7 +188,6 @@ test.each([
     const answer = await thread.request(`GET /spaces/${thread.user.spaceId}/fs/${path}`);
     expect([path, answer.status]).toEqual([path, 200]);
   }
-  expect(service.select("SELECT id, name, type FROM drive_items")).toEqual([
-    { id: paths[0]?.split("/")[0], name: "Samples", type: "folder" },
-  ]);
+  const [, samples] = service.select("SELECT id, name, type FROM drive_items ORDER BY name");
+  expect([samples]).toEqual([{ id: paths[0]?.split("/")[0], name: "Samples", type: "storage" }]);
 });

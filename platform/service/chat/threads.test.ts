@@ -194,6 +194,7 @@ test("the drive gets its items once, however often they are asked for", async ()
   await thread.finish(thread.post("[mock:drive]"));
   const items = service.select("SELECT name, type, space_id FROM drive_items ORDER BY sort_key");
   expect(items).toEqual([
+    { name: "Files", type: "storage", space_id: anna.spaceId },
     { name: "old", type: "folder", space_id: anna.spaceId },
     { name: "a]b.txt", type: "file", space_id: anna.spaceId },
     { name: "report (1).pdf", type: "file", space_id: anna.spaceId },

@@ -22,9 +22,9 @@ const faultRequest = z.object({
   times: z.int().min(0).optional(),
 });
 
-/** What only a service on one's own machine offers: its inbox, spaces and failures on demand. */
+/** What only a service on one's own machine offers: its inbox, spaces, folders and failures on demand. */
 export function devRoutes(parts: ServiceParts): Hono<ServiceEnv> {
-  const { codes, dataFolder, faults, spaces, transcripts, users } = parts;
+  const { codes, containers, dataFolder, faults, rows, spaces, transcripts, users } = parts;
   const routes = new Hono<ServiceEnv>();
   routes.use(refuseForeigners);
   routes.route("/", realtimeRoutes(parts));
@@ -32,7 +32,7 @@ export function devRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   // The rest of `PROOF_PATH`.
   routes.get("/proof/:challenge", (c) => {
     const socket = c.env?.incoming.socket;
-    const proof = dataFolder && socket && proofFor(dataFolder, socket, c.req.param("challenge"));
+    const proof = socket && proofFor(dataFolder, socket, c.req.param("challenge"));
     return c.text(proof || "");
   });
 
@@ -54,6 +54,13 @@ export function devRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     const { email, spaceId } = await readBody(c, membership);
     spaces.leave(spaceId, users.ofAddress(email).id);
     return c.json({ ok: true });
+  });
+
+  routes.get("/drive", (c) => {
+    const listed = containers.all().map(({ id, spaceId, name, folder }) => {
+      return { spaceId, space: rows.read("spaces", spaceId)?.name, containerId: id, name, folder };
+    });
+    return c.json(listed);
   });
 
   routes.post("/transcript", async (c) => {

@@ -28,7 +28,7 @@ test.each<[string, string, [number, string][]]>([
   ["the middle of a long line", `${x(900)}äb${x(900)}`, [[1, `${x(249)}äb${x(249)}`]]],
   ["its end", `${x(900)}äb`, [[1, `${x(498)}äb`]]],
   ["nothing in what is no text", "\0äb", []],
-])("finds %s", (_, text, lines) => {
-  const matches = searchContents([file(text)], "äb", 2);
+])("finds %s", async (_, text, lines) => {
+  const matches = await searchContents([file(text)], "äb", 2);
   expect(matches.map(({ line, snippet }) => [line, snippet])).toEqual(lines);
 });

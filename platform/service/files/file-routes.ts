@@ -1,61 +1,83 @@
-import { isUtf8 } from "node:buffer";
 import { type Context, Hono } from "hono";
-import { getMimeType, mimes } from "hono/utils/mime";
+import { z } from "zod";
 import type { ContentSearchReply } from "#shared/types/content-search.ts";
 import { bearerOf } from "../auth/require-identity.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
 import { requireMember } from "../spaces/require-member.ts";
-import { type StoredFile, serveStoredFile } from "../stored-file.ts";
+import { serveStoredFile } from "../stored-file.ts";
 import { ThreadFiles } from "../thread-files/thread-files.ts";
 import { searchContents } from "./content-search.ts";
-import { type Bytes, type FilePlace, placeInContainer } from "./space-files.ts";
+import { entryAtCursor } from "./directory-listing.ts";
+import { namesInPath } from "./disk-paths.ts";
+import { serveFile } from "./serve-file.ts";
 
-const plainText = "text/plain; charset=utf-8";
+const count = z.coerce.number().int();
 
-/** An agent's ".ts" is source code, not a video. */
-const mimeTypes = {
-  ...mimes,
-  md: "text/markdown; charset=utf-8",
-  ts: plainText,
-  wav: "audio/wav",
-};
+const directoryQuery = z.object({ containerId: z.string(), path: z.string().default("") });
+
+const pageQuery = directoryQuery.extend({
+  limit: count.positive().optional(),
+  after: z
+    .string()
+    .transform((cursor, { addIssue }) => {
+      const entry = entryAtCursor(cursor);
+      if (!entry) addIssue("is no cursor");
+      return entry ?? undefined;
+    })
+    .optional(),
+});
+
+const treeQuery = directoryQuery.extend({
+  budget: count.nonnegative().default(5000),
+  minDepth: count.positive().default(2),
+});
 
 /** A player or a picture can send no header. */
 const tokenOf = (c: Context) => bearerOf(c) || (c.req.query("token") ?? "");
 
 /** The files in the containers of a space, for its members. */
 export function fileRoutes(parts: ServiceParts): Hono<ServiceEnv> {
+  const { files } = parts;
   const uploads = new ThreadFiles(parts.database, parts.clock);
+  const member = requireMember(parts);
+  const routes = new Hono<ServiceEnv>().basePath("/:spaceId/fs");
 
-  const fileAt = (place: FilePlace): StoredFile | null => {
-    const { spaceId, containerId, path } = place;
-    const content = parts.files.read(place);
-    if (content) return { mimeType: mimeTypeOf(path, content), content };
-    return containerId === spaceId ? uploads.read(spaceId, path) : null;
-  };
+  routes.get("/", member, async (c) => {
+    const { containerId, path, ...page } = readQuery(c, pageQuery);
+    return c.json(await files.list(c.req.param("spaceId"), containerId, path, page));
+  });
 
-  const routes = new Hono<ServiceEnv>();
-  routes.get("/:spaceId/fs/search", requireMember(parts), (c) => {
+  routes.get("/tree", member, async (c) => {
+    const { containerId, path, ...size } = readQuery(c, treeQuery);
+    return c.json(await files.listTree(c.req.param("spaceId"), containerId, path, size));
+  });
+
+  routes.get("/search", member, async (c) => {
     const { query, mode, maxResults = "500" } = c.req.query();
     if (mode !== "content") throw new Refusal(400, "Only the content of files can be searched.");
     if (!query) throw new Refusal(400, "There is no text to search for.");
     if (!/^[1-9]\d*$/.test(maxResults)) throw new Refusal(400, "maxResults is no count.");
-    const files = parts.files.inContainers(c.req.param("spaceId"));
-    const contentMatches = searchContents(files, query, Number(maxResults));
+    const searched = files.inContainers(c.req.param("spaceId"));
+    const contentMatches = await searchContents(searched, query, Number(maxResults));
     return c.json({ contentMatches } satisfies ContentSearchReply);
   });
-  return routes.get("/:spaceId/fs/:containerId/:path{.+}", requireMember(parts, tokenOf), (c) => {
+
+  return routes.get("/:containerId/:path{.+}", requireMember(parts, tokenOf), async (c) => {
     const { spaceId, containerId, path } = c.req.param();
-    const place = placeInContainer(spaceId, containerId, path);
-    const file = place && fileAt(place);
-    if (!file) throw new Refusal(404, "There is no such file.");
+    if (!namesInPath(path)) throw new Refusal(400, `"${path}" is no path of a file.`);
+    const found = files.find({ spaceId, containerId, computerId: null, path });
+    if (found) return serveFile(c, found);
+    const upload = containerId === spaceId ? uploads.read(spaceId, path) : null;
+    if (!upload) throw new Refusal(404, "There is no such file.");
     c.header("Cache-Control", "no-store");
-    return serveStoredFile(c, file);
+    return serveStoredFile(c, upload);
   });
 }
 
-function mimeTypeOf(path: string, content: Bytes): string {
-  return getMimeType(path, mimeTypes) ?? (isUtf8(content) ? plainText : "application/octet-stream");
+function readQuery<Query>(c: Context, shape: z.ZodType<Query>): Query {
+  const query = shape.safeParse(c.req.query());
+  if (!query.success) throw new Refusal(400, z.prettifyError(query.error));
+  return query.data;
 }

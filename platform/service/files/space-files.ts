@@ -1,6 +1,21 @@
+import { readFileSync, statSync } from "node:fs";
+import { dirname, posix } from "node:path";
+import type { DirectoryReply, DirectoryTreeReply } from "#shared/types/fs-listing.ts";
+import { COMPUTER_OFFLINE, DIRECTORY_NOT_FOUND } from "#shared/types/fs-listing.ts";
 import type { FileContentChange } from "#shared/types/realtime.ts";
-import type { Database } from "../database.ts";
 import type { Broadcasts } from "../realtime/broadcasts.ts";
+import { Refusal } from "../refusal.ts";
+import type { Container, Containers } from "./containers.ts";
+import { readSearched } from "./content-search.ts";
+import {
+  MAX_PAGE_SIZE,
+  type NamedEntry,
+  readEntries,
+  readPage,
+  readTree,
+} from "./directory-listing.ts";
+import { followPath, namesInPath } from "./disk-paths.ts";
+import type { StagedWrites } from "./staged-writes.ts";
 
 export type Bytes = Uint8Array<ArrayBuffer>;
 
@@ -12,17 +27,11 @@ export interface FilePlace {
   path: string;
 }
 
-const atPlace = "space_id = ? AND container_id = ? AND computer_id = ? AND path = ?";
-
 /** Null for a path that names no file inside the container. */
-export function placeInContainer(
-  spaceId: string,
-  containerId: string,
-  path: string,
-): FilePlace | null {
-  const names = path.split("/").filter(Boolean);
-  if (names.length === 0 || ![containerId, ...names].every(isName)) return null;
-  return { spaceId, containerId, computerId: null, path: names.join("/") };
+export function placeInContainer({ spaceId, id }: Container, path: string): FilePlace | null {
+  const names = namesInPath(path.split("/").filter(Boolean).join("/"));
+  if (!names?.length || /\p{Cc}/u.test(path)) return null;
+  return { spaceId, containerId: id, computerId: null, path: names.join("/") };
 }
 
 export function placeOnComputer(
@@ -30,53 +39,119 @@ export function placeOnComputer(
   computerId: string,
   path: string,
 ): FilePlace | null {
-  if (!isName(computerId) || !/^\P{Cc}+$/u.test(path)) return null;
+  if (!/^\P{Cc}+$/u.test(path)) return null;
   return { spaceId, containerId: null, computerId, path };
 }
 
-function isName(text: string): boolean {
-  return /^[^/\p{Cc}]+$/u.test(text) && text !== "." && text !== "..";
+/** A directory of a container, for one answer. */
+interface FoundDirectory {
+  branch: string;
+  root: string;
+  folder: string;
 }
 
-/** The files that the agent works on. They lie in the database, so no path reaches one of this machine. */
+/** Reads and changes the files of all spaces, and tells of what it changed. Nothing else goes to the disk. */
 export class SpaceFiles {
   constructor(
-    private readonly database: Database,
+    private readonly containers: Containers,
+    private readonly staged: StagedWrites,
     private readonly broadcasts: Broadcasts,
   ) {}
 
+  /** One page of a directory. */
+  async list(
+    spaceId: string,
+    containerId: string,
+    path: string,
+    { limit = MAX_PAGE_SIZE, after }: { limit?: number; after?: NamedEntry } = {},
+  ): Promise<DirectoryReply> {
+    const { branch, root, folder } = this.directoryAt(spaceId, containerId, path);
+    const entries = await readEntries(root, folder);
+    return { ...(await readPage(folder, entries, Math.min(limit, MAX_PAGE_SIZE), after)), branch };
+  }
+
+  /** `minDepth` levels of directories, and deeper ones until there are `budget` entries. */
+  async listTree(
+    spaceId: string,
+    containerId: string,
+    path: string,
+    size: { minDepth: number; budget: number },
+  ): Promise<DirectoryTreeReply> {
+    const { branch, root, folder } = this.directoryAt(spaceId, containerId, path);
+    return { branch, listings: await readTree(root, folder, size) };
+  }
+
+  /** Where a file lies on the disk; null for one that is not there. */
+  find(place: FilePlace): string | null {
+    const path = this.locate(place);
+    const isFile = path && statSync(path, { throwIfNoEntry: false })?.isFile();
+    return isFile ? path : null;
+  }
+
   read(place: FilePlace): Bytes | null {
-    const sql = `SELECT content FROM space_files WHERE ${atPlace}`;
-    return (this.database.all(sql, keyOf(place))[0]?.content as Bytes | undefined) ?? null;
+    const path = this.locate(place);
+    const staged = path ? this.staged.sourceOf(path) : undefined;
+    const source = staged === undefined ? this.find(place) : staged;
+    return source ? readFileSync(source) : null;
   }
 
-  /** Ordered by container and path; each is read when its turn comes. */
-  *inContainers(spaceId: string) {
-    const sql = `SELECT container_id, path FROM space_files
-      WHERE space_id = ? AND computer_id = '' ORDER BY container_id, path`;
-    for (const row of this.database.all(sql, [spaceId])) {
-      const [containerId, path] = [String(row.container_id), String(row.path)];
-      const content = this.read({ spaceId, containerId, computerId: null, path });
-      if (content) yield { containerId, path, content };
+  /** What a search looks through: container by container. */
+  async *inContainers(spaceId: string) {
+    for (const { id, folder } of this.containers.ofSpace(spaceId)) {
+      if (!folder) continue;
+      for await (const file of readSearched(folder)) yield { containerId: id, ...file };
     }
   }
 
-  /** Without content the file is deleted. */
+  /** Why no file can lie there; null when one can. */
+  obstacleTo(place: FilePlace): string | null {
+    let path = this.locate(place);
+    if (!path) return `There is no place for "${place.path}"`;
+    let stats = statSync(path, { throwIfNoEntry: false });
+    if (stats) return stats.isFile() ? null : `"${place.path}" is a folder`;
+    while (!stats) {
+      path = dirname(path);
+      stats = statSync(path, { throwIfNoEntry: false });
+    }
+    return stats.isDirectory() ? null : `"${place.path}" lies below a file`;
+  }
+
+  /** Without content the file is deleted. Within a transaction it changes as that is saved. */
   write(place: FilePlace, content: Bytes | null): void {
-    const key = keyOf(place);
-    if (content) {
-      const sql = "INSERT OR REPLACE INTO space_files VALUES (?, ?, ?, ?, ?)";
-      this.database.run(sql, [...key, content]);
-    } else {
-      this.database.run(`DELETE FROM space_files WHERE ${atPlace}`, key);
-    }
-    const { spaceId, containerId, path } = place;
-    if (!containerId) return;
-    const change: FileContentChange = { containerId, path };
-    this.broadcasts.push(spaceId, "file:content-changed", change);
+    const obstacle = this.obstacleTo(place);
+    const path = this.locate(place);
+    if (obstacle || !path) throw new Refusal(409, `${obstacle}.`);
+    this.staged.write(path, content, () => {
+      const { spaceId, containerId } = place;
+      if (!containerId) return;
+      const change: FileContentChange = { containerId, path: place.path };
+      this.broadcasts.push(spaceId, "file:content-changed", change);
+    });
   }
-}
 
-function keyOf({ spaceId, containerId, computerId, path }: FilePlace): string[] {
-  return [spaceId, containerId ?? "", computerId ?? "", path];
+  private directoryAt(spaceId: string, containerId: string, path: string): FoundDirectory {
+    const container = this.containerAt(spaceId, containerId);
+    const names = namesInPath(path);
+    if (!names) throw new Refusal(400, `"${path}" is no path of a directory.`);
+    if (!container.folder) throw new Refusal(503, COMPUTER_OFFLINE);
+    const root = followPath(container.folder, []);
+    const folder = followPath(container.folder, names);
+    if (!root || !folder) throw new Refusal(404, DIRECTORY_NOT_FOUND);
+    return { branch: container.branch, root, folder };
+  }
+
+  private containerAt(spaceId: string, containerId: string): Container {
+    const container = this.containers.find(spaceId, containerId);
+    if (!container) throw new Refusal(404, "There is no such container in this space.");
+    return container;
+  }
+
+  /** Null for a place that lies outside its container, or that can't be reached. */
+  private locate({ spaceId, containerId, computerId, path }: FilePlace): string | null {
+    const folder = computerId
+      ? this.containers.computerFolder(computerId, spaceId)
+      : this.containers.find(spaceId, containerId ?? "")?.folder;
+    const names = namesInPath(computerId ? posix.normalize(`/${path}`).slice(1) : path);
+    return folder && names?.length ? followPath(folder, names) : null;
+  }
 }

@@ -22,7 +22,7 @@ async function deleteSpace({ token }: TestUser) {
   return (await ask(service.url, `DELETE /spaces/${anna.spaceId}`, null, token)).status;
 }
 
-test("makes a space with its admin, its assistant and a free identifier", async () => {
+test("makes a space with its admin, its assistant, its storage and a free identifier", async () => {
   const { id, identifier } = (await create(" Team Alpha 2! ")).body;
   expect(identifier).toBe("team-alpha-2");
   expect((await create("team alpha 2")).body.identifier).toBe("team-alpha-2-2");
@@ -33,7 +33,7 @@ test("makes a space with its admin, its assistant and a free identifier", async 
     follower.rowsOf(stream).filter((row) => (row.space_id ?? row.id) === id);
   expect(rowsOf("space_info")).toMatchObject([{ name: "Team Alpha 2!", deleted_at: null }]);
   expect(rowsOf("user_spaces_stream")).toMatchObject([{ user_id: anna.userId, role: "admin" }]);
-  expect(rowsOf("space_data")).toMatchObject([{ kind: "space_assistant" }]);
+  expect(rowsOf("space_data")).toMatchObject([{ managed: 1 }, { kind: "space_assistant" }]);
 });
 
 test("refuses a blank name, another user's name, and more spaces than there is room for", async () => {

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { SpaceSummary } from "#shared/types/accounts.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
+import type { Containers } from "../files/containers.ts";
 import type { Callers } from "../sync/callers.ts";
 import type { SyncedRows } from "../sync/synced-rows.ts";
 
@@ -25,6 +26,7 @@ export class Spaces {
     private readonly database: Database,
     private readonly rows: SyncedRows,
     private readonly callers: Callers,
+    private readonly containers: Containers,
     private readonly clock: Clock,
   ) {}
 
@@ -68,7 +70,7 @@ export class Spaces {
     return found.map((row) => ({ ...row, logoPath: row.logoPath ?? undefined }) as SpaceSummary);
   }
 
-  /** Makes a space with its first admin and its assistant. */
+  /** Makes a space with its first admin, its assistant and its storage. */
   create(
     adminId: string,
     name: string,
@@ -81,6 +83,7 @@ export class Spaces {
       this.rows.write("spaces", id, { name, identifier, ...this.newTimes() });
       this.join(id, adminId, "admin");
       this.rows.write("agents", randomUUID(), { ...assistant, ...this.newTimes() });
+      this.containers.main(id);
     });
     return { id, identifier };
   }

@@ -279,12 +279,14 @@ test("moves and deletes what lies below a folder with it", async () => {
   const patch = (path: string, data: SqlRow): SyncUploadOp => {
     return { table: "drive_items", op: "PATCH", id: ids.get(path) as string, data };
   };
+  const itemsOf = async (user: TestUser) =>
+    (await rowsOf(user, "drive_index")).filter(({ type }) => type !== "storage");
   await ben.upload([item("a/other's", "folder", ben)]);
   await anna.upload([item("a"), item("a/b"), item("a/b/App C", "app"), item("ab"), item("a/old")]);
   await anna.upload([patch("a/old", { deleted_at: 5 })]);
   await anna.upload([patch("a", { path: "x/y", parent_path: "x/", updated_at: 7 })]);
 
-  const moved = await rowsOf(anna, "drive_index");
+  const moved = await itemsOf(anna);
   expect(Object.fromEntries(moved.map(({ path, parent_path }) => [path, parent_path]))).toEqual({
     "x/y": "x/",
     "x/y/b": "x/y/",
@@ -296,10 +298,10 @@ test("moves and deletes what lies below a folder with it", async () => {
     sort_key: "0_x/y/b/app c",
     updated_at: 7,
   });
-  expect(await rowsOf(ben, "drive_index")).toMatchObject([{ path: "a/other's" }]);
+  expect(await itemsOf(ben)).toMatchObject([{ path: "a/other's" }]);
 
   await anna.upload([patch("a", { deleted_at: 9 })]);
-  const deleted = await rowsOf(anna, "drive_index");
+  const deleted = await itemsOf(anna);
   expect(Object.fromEntries(deleted.map(({ path, deleted_at }) => [path, deleted_at]))).toEqual({
     "x/y": 9,
     "x/y/b": 9,

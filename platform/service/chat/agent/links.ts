@@ -3,15 +3,15 @@ import { driveItemId } from "../rows/drive-items.ts";
 import { type Prompt, writeFile } from "./script-writer.ts";
 import type { ArrangeStep, Script } from "./steps.ts";
 
-const folderName = "Samples";
+const storageName = "Samples";
 
 export function samplesFolderId(spaceId: string): string {
-  return driveItemId(spaceId, folderName);
+  return driveItemId(spaceId, storageName);
 }
 
 export const makeSamplesFolder: ArrangeStep = {
   kind: "arrange",
-  arrange: (around) => around.putDriveItem(folderName, "folder"),
+  arrange: (around) => around.putDriveItem(storageName, "storage"),
 };
 
 /** A link of each kind that leads somewhere, and some that must not. */
@@ -39,7 +39,7 @@ export function links({ id, threadId, spaceId }: Prompt): Script {
     const step = writeFile(`docs/${title.toLowerCase()}.md`, `# ${title}\n\n${lines.join("")}`);
     return { ...step, input: { ...step.input, container_drive_item_id: folderId } };
   };
-  const text = `The folder "${folderName}" is ${folderId}.\n\n${list.join("\n")}`;
+  const text = `The storage "${storageName}" is ${folderId}.\n\n${list.join("\n")}`;
   return [
     makeSamplesFolder,
     document("Readme"),

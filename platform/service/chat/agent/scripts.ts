@@ -18,7 +18,6 @@ import {
 } from "./script-writer.ts";
 import { showcase } from "./showcase.ts";
 import type { ArrangeStep, Script, ToolStep } from "./steps.ts";
-import { MAIN_CONTAINER } from "./surroundings.ts";
 import { teammateScript } from "./teammate.ts";
 
 type MockScript = (
@@ -196,7 +195,7 @@ function changeOfFile(number: number): Script {
   const kind = ["deleted", "new", "changed"][number % 3];
   const path = `${kind}-${number}.txt`;
   return [
-    arrange((around) => around.putFile(MAIN_CONTAINER, path, kind === "new" ? null : before)),
+    arrange((around) => around.putFile(null, path, kind === "new" ? null : before)),
     kind === "deleted" ? deleteFile(path) : writeFile(path, before.replace("Old", "New")),
   ];
 }

@@ -29,9 +29,6 @@ export interface CallEffect {
   fileEdit?: FileEditInfo;
 }
 
-/** Where a file lies when the call does not say. */
-export const MAIN_CONTAINER = "main";
-
 /** All that the steps of one turn can find out and change outside their reply. */
 export class Surroundings {
   constructor(
@@ -78,13 +75,13 @@ export class Surroundings {
   }
 
   /** A file that was there before the turn; without content, one that was not. */
-  putFile(containerId: string, path: string, content: string | Bytes | null): void {
-    const place = placeInContainer(this.message.spaceId, containerId, path);
+  putFile(containerId: string | null, path: string, content: string | Bytes | null): void {
+    const place = this.placeInContainer(containerId, path);
     const bytes = typeof content === "string" ? Buffer.from(content) : content;
     if (place) this.parts.service.files.write(place, bytes);
   }
 
-  putDriveItem(name: string, type: "file" | "folder"): void {
+  putDriveItem(name: string, type: "file" | "folder" | "storage"): void {
     const { rows, clock } = this.parts.service;
     writeDriveItem(rows, this.message, { name, type }, clock.now());
   }
@@ -131,6 +128,16 @@ export class Surroundings {
     if (action === "unset") bind(null, null);
   }
 
+  /** A file lies in "Files" when the call does not say. */
+  private placeInContainer(containerId: string | null, path: string) {
+    const { containers } = this.parts.service;
+    const { spaceId } = this.message;
+    const container = containerId
+      ? containers.find(spaceId, containerId)
+      : containers.main(spaceId);
+    return container && placeInContainer(container, path);
+  }
+
   private changeFile(id: string, input: JsonRecord): CallEffect {
     const { changes, service } = this.parts;
     const { spaceId } = this.message;
@@ -141,8 +148,10 @@ export class Surroundings {
     );
     const place = computerId
       ? placeOnComputer(spaceId, computerId, path)
-      : placeInContainer(spaceId, containerId ?? MAIN_CONTAINER, path);
+      : this.placeInContainer(containerId, path);
     if (!place) return { error: `"${path}" is no path of a file.` };
+    const obstacle = service.files.obstacleTo(place);
+    if (obstacle) return { error: `${obstacle}.` };
 
     let content: Bytes | null = null;
     let editType = "delete";

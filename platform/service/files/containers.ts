@@ -1,0 +1,157 @@
+import { mkdirSync } from "node:fs";
+import { isAbsolute, join, relative, resolve } from "node:path";
+import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
+import { driveSortKey } from "#shared/sync/drive-item-paths.ts";
+import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Clock } from "../contract.ts";
+import type { Database } from "../database.ts";
+import type { SyncedRows } from "../sync/synced-rows.ts";
+import { folderName, followPath, namesInPath } from "./disk-paths.ts";
+
+/** The agent writes here when a call names no container. Older links and changes call it so too. */
+const MAIN_CONTAINER = "main";
+
+const STORAGE_NAME = "Files";
+
+/** A drive item that holds files. */
+export interface Container {
+  id: string;
+  spaceId: string;
+  name: string;
+  branch: string;
+  /** Null while its computer is offline. */
+  folder: string | null;
+}
+
+/** Knows the containers of each space, and where on the disk they lie. */
+export class Containers {
+  private readonly dataFolder: string;
+
+  constructor(
+    private readonly database: Database,
+    private readonly rows: SyncedRows,
+    private readonly clock: Clock,
+    dataFolder: string,
+  ) {
+    this.dataFolder = resolve(dataFolder);
+  }
+
+  /** Null for one that is not of the space. */
+  find(spaceId: string, containerId: string): Container | null {
+    return (
+      this.read(spaceId, containerId) ?? this.read(spaceId, idOfEarlierName(spaceId, containerId))
+    );
+  }
+
+  ofSpace(spaceId: string): Container[] {
+    const sql = "SELECT id FROM drive_items WHERE space_id = ? AND deleted_at IS NULL ORDER BY id";
+    const ids = this.database.all(sql, [spaceId]).map(({ id }) => String(id));
+    return ids.flatMap((id) => this.read(spaceId, id) ?? []);
+  }
+
+  /** Those of all spaces. */
+  all(): Container[] {
+    const spaces = this.database.all("SELECT id FROM spaces WHERE deleted_at IS NULL ORDER BY id");
+    return spaces.flatMap(({ id }) => this.ofSpace(String(id)));
+  }
+
+  /** The storage that every space has. */
+  main(spaceId: string): Container {
+    const id = idOfEarlierName(spaceId, MAIN_CONTAINER);
+    if (!this.rows.read("drive_items", id)) this.addMain(spaceId, id);
+    return this.read(spaceId, id) as Container;
+  }
+
+  /** Spaces from before there was a main storage get theirs. */
+  addMissing(): void {
+    const spaces = this.database.all("SELECT id FROM spaces WHERE deleted_at IS NULL");
+    this.database.transaction(() => {
+      for (const { id } of spaces) this.main(String(id));
+    });
+  }
+
+  /** The part of a space of the disk of a computer that the service plays. */
+  computerFolder(computerId: string, spaceId: string): string {
+    return made(this.diskOf(computerId, spaceId));
+  }
+
+  private addMain(spaceId: string, id: string) {
+    const now = this.clock.now();
+    const times = { created_at: now, updated_at: now };
+    this.database.transaction(() => {
+      this.rows.write("storages", id, {
+        space_id: spaceId,
+        provider: "tigris",
+        managed: 1,
+        ...times,
+      });
+      this.addStorage(spaceId, id, STORAGE_NAME, { storage_id: id });
+    });
+  }
+
+  private addStorage(spaceId: string, id: string, wishedName: string, values: SqlRow = {}) {
+    const now = this.clock.now();
+    const name = this.freeName(spaceId, wishedName);
+    this.rows.write("drive_items", id, {
+      space_id: spaceId,
+      name,
+      type: "storage",
+      path: name,
+      parent_path: "",
+      sort_key: driveSortKey("storage", name),
+      created_at: now,
+      updated_at: now,
+      ...values,
+    });
+  }
+
+  private freeName(spaceId: string, wished: string): string {
+    const sql = "SELECT path FROM drive_items WHERE space_id = ? AND deleted_at IS NULL";
+    const taken = new Set(this.database.all(sql, [spaceId]).map(({ path }) => path));
+    let name = wished;
+    for (let number = 2; taken.has(name); number++) name = `${wished} ${number}`;
+    return name;
+  }
+
+  private read(spaceId: string, id: string): Container | null {
+    const item = this.rows.read("drive_items", id);
+    const type = String(item?.type);
+    if (!item || item.space_id !== spaceId || !["app", "mount", "storage"].includes(type)) {
+      return null;
+    }
+    const ownBranch = type === "storage" ? "" : String(item.branch ?? "");
+    const branch = ownBranch || (type === "app" ? "main" : "");
+    return { id, spaceId, name: String(item.name ?? ""), branch, folder: this.folderOf(item) };
+  }
+
+  private folderOf(item: SqlRow): string | null {
+    const isMount = item.type === "mount";
+    const computer = this.rows.read("computers", String(item.checkout_computer_id));
+    if (isMount && (item.mount_path || computer?.connection_state === "offline")) return null;
+    const checkout = this.checkoutOf(item);
+    if (checkout || isMount) return checkout;
+    return made(join(this.dataFolder, "files", folderName(String(item.id))));
+  }
+
+  /** Any member can write its columns, so they lead to nothing but their space's part of the disk. */
+  private checkoutOf({ checkout_computer_id, checkout_path, space_id }: SqlRow): string | null {
+    if (!checkout_computer_id || !isAbsolute(String(checkout_path))) return null;
+    const disk = this.diskOf(String(checkout_computer_id), String(space_id));
+    const names = namesInPath(relative(disk, String(checkout_path)));
+    return names?.length ? followPath(disk, names) : null;
+  }
+
+  private diskOf(computerId: string, spaceId: string): string {
+    return join(this.dataFolder, "computers", folderName(computerId), folderName(spaceId));
+  }
+}
+
+function made(folder: string): string {
+  mkdirSync(folder, { recursive: true });
+  return folder;
+}
+
+/** Containers once had any name. The storage that took the place of one is found by it still. */
+function idOfEarlierName(spaceId: string, name: string): string {
+  return deterministicUuid(spaceId, `container ${name}`);
+}

@@ -1,0 +1,121 @@
+import type { Dirent } from "node:fs";
+import { readdir, stat } from "node:fs/promises";
+import { join, relative, sep } from "node:path";
+import {
+  DIRECTORY_NOT_FOUND,
+  type ListedEntry,
+  type ListedPage,
+} from "#shared/types/fs-listing.ts";
+import { Refusal } from "../refusal.ts";
+import { followPath } from "./disk-paths.ts";
+
+/** A page has no more entries than this. */
+export const MAX_PAGE_SIZE = 1000;
+
+export type NamedEntry = Pick<ListedEntry, "name" | "type">;
+
+const cursorOf = ({ name, type }: NamedEntry) => `${type === "dir" ? "d" : "f"}:${name}`;
+
+/** Null for a text that is no cursor. */
+export function entryAtCursor(cursor: string): NamedEntry | null {
+  const [, type, name] = /^([df]):(.+)$/s.exec(cursor) ?? [];
+  return name ? { name, type: type === "d" ? "dir" : "file" } : null;
+}
+
+/** What a directory holds, in the order of its pages. A link counts as what it leads to inside `root`. */
+export async function readEntries(root: string, folder: string): Promise<NamedEntry[]> {
+  const found = await readdir(folder, { withFileTypes: true }).catch(() => {
+    throw new Refusal(404, DIRECTORY_NOT_FOUND);
+  });
+  const entries = await Promise.all(
+    found.map(async (entry): Promise<NamedEntry | null> => {
+      const type = await typeOf(root, folder, entry);
+      return type && { name: entry.name, type };
+    }),
+  );
+  return entries.filter((entry) => entry !== null).sort(compareEntries);
+}
+
+/** The page of a directory that begins behind the place of an entry, or with its first one. */
+export async function readPage(
+  folder: string,
+  entries: NamedEntry[],
+  limit: number,
+  after: NamedEntry | null = null,
+): Promise<ListedPage> {
+  const first = after ? entries.findIndex((entry) => compareEntries(entry, after) > 0) : 0;
+  const page = first < 0 ? [] : entries.slice(first, first + limit);
+  const last = page.at(-1);
+  const listed = await Promise.all(page.map((entry) => withDetails(folder, entry)));
+  return {
+    entries: listed.filter((entry) => entry !== null),
+    hasMore: last !== undefined && last !== entries.at(-1),
+    cursor: last ? cursorOf(last) : null,
+  };
+}
+
+/** The listings of a directory and of those below it, level by level. Linked directories are left out. */
+export async function readTree(
+  root: string,
+  folder: string,
+  { minDepth, budget }: { minDepth: number; budget: number },
+): Promise<Record<string, ListedPage>> {
+  const listings: Record<string, ListedPage> = {};
+  let level = [folder];
+  let count = 0;
+  for (let depth = 0; level.length > 0; depth++) {
+    const next: string[] = [];
+    for (const directory of level) {
+      if (depth >= minDepth && count >= budget) return listings;
+      const entries = await readEntries(root, directory).catch(() => null);
+      // It has gone meanwhile.
+      if (!entries && depth > 0) continue;
+      if (!entries) throw new Refusal(404, DIRECTORY_NOT_FOUND);
+      const page = await readPage(directory, entries, MAX_PAGE_SIZE);
+      listings[relative(root, directory).split(sep).join("/")] = page;
+      count += page.entries.length;
+      for (const { name, type } of page.entries) {
+        const isLink = type === "dir" && followPath(directory, [name]) !== join(directory, name);
+        if (type === "dir" && !isLink) next.push(join(directory, name));
+      }
+    }
+    level = next;
+  }
+  return listings;
+}
+
+/** Null for an entry that has gone meanwhile. */
+export async function withDetails(folder: string, entry: NamedEntry): Promise<ListedEntry | null> {
+  const stats = await stat(join(folder, entry.name)).catch(() => null);
+  const size = entry.type === "dir" ? 0 : stats?.size;
+  return stats && { ...entry, size: size ?? 0, modifiedAt: Math.floor(stats.mtimeMs) };
+}
+
+/** Null for what is neither file nor directory, such as a socket or a link that leads nowhere. */
+async function typeOf(root: string, folder: string, entry: Dirent) {
+  let found: Pick<Dirent, "isFile" | "isDirectory"> | null = entry;
+  if (entry.isSymbolicLink()) {
+    const target = followPath(root, relative(root, join(folder, entry.name)).split(sep));
+    found = target ? await stat(target).catch(() => null) : null;
+  }
+  if (found?.isDirectory()) return "dir";
+  return found?.isFile() ? "file" : null;
+}
+
+export function compareEntries(a: NamedEntry, b: NamedEntry): number {
+  if (a.type !== b.type) return a.type === "dir" ? -1 : 1;
+  return compareCodePoints(a.name, b.name);
+}
+
+function compareCodePoints(a: string, b: string): number {
+  for (let at = 0; at < a.length && at < b.length; at++) {
+    const [left, right] = [a.charCodeAt(at), b.charCodeAt(at)];
+    if (left !== right) return unitRank(left) - unitRank(right);
+  }
+  return a.length - b.length;
+}
+
+/** Halves of characters beyond U+FFFF would otherwise come before some that lie below it. */
+function unitRank(unit: number): number {
+  return unit >= 0xd800 && unit < 0xe000 ? unit + 0x10000 : unit;
+}

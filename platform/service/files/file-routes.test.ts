@@ -1,0 +1,147 @@
+import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import type { ListedPage } from "#shared/types/fs-listing.ts";
+import type { TestService } from "../contract.ts";
+import { signIn, type TestUser } from "../sync/testing.ts";
+import { ask } from "../test-requests.ts";
+import { startTestService } from "../testing.ts";
+
+let service: TestService;
+let anna: TestUser;
+let containerId: string;
+let folder: string;
+
+beforeEach(async () => {
+  service = await startTestService({ timers: "manual" });
+  anna = await signIn(service.url, "anna");
+  const listed = (await ask(service.url, "GET /dev/drive")).body;
+  expect(listed).toMatchObject([{ spaceId: anna.spaceId, name: "Files" }]);
+  ({ containerId, folder } = listed[0]);
+});
+afterEach(() => service.close());
+
+/** A path that ends in a slash makes a folder. */
+function make(...paths: string[]) {
+  for (const path of paths) {
+    const place = join(folder, path);
+    mkdirSync(path.endsWith("/") ? place : dirname(place), { recursive: true });
+    if (!path.endsWith("/")) writeFileSync(place, path);
+  }
+}
+
+function askFs(route: string, query: Record<string, string> = {}, user = anna) {
+  const parameters = new URLSearchParams({ containerId, ...query });
+  return ask(service.url, `GET /spaces/${anna.spaceId}/${route}?${parameters}`, null, user.token);
+}
+
+const fetchFile = (path: string, headers = {}) =>
+  fetch(`${service.url}/spaces/${anna.spaceId}/fs/${containerId}/${path}?token=${anna.token}`, {
+    headers,
+  });
+
+const namesOf = ({ entries }: ListedPage) => entries.map(({ name }) => name);
+
+test("a directory comes in pages that have one order, whatever came or went between them", async () => {
+  make("b/", "ä/", "B.txt", "a.txt", "z.txt", "\u{1f600}", "\uffee");
+  const order = ["b", "ä", "B.txt", "a.txt", "z.txt", "\uffee", "\u{1f600}"];
+  const whole = (await askFs("fs")).body;
+  expect(namesOf(whole)).toEqual(order);
+  expect(whole).toMatchObject({ hasMore: false, cursor: "f:\u{1f600}", branch: "" });
+  expect(whole.entries[2]).toEqual({
+    name: "B.txt",
+    type: "file",
+    size: 5,
+    modifiedAt: expect.any(Number),
+  });
+
+  const { body: first } = await askFs("fs", { limit: "3" });
+  expect(first).toMatchObject({ hasMore: true, cursor: "f:B.txt" });
+  const next = async (after: string) => (await askFs("fs", { limit: "3", after })).body;
+  expect(namesOf(await next(first.cursor))).toEqual(order.slice(3, 6));
+  expect(namesOf(await next("f:C, which is gone"))).toEqual(order.slice(3, 6));
+  expect(await next("f:\u{1f600}")).toMatchObject({ entries: [], hasMore: false, cursor: null });
+});
+
+test("a tree has some levels always, and deeper ones as long as there is room", async () => {
+  make("a/b/c/d/e.txt", "x/y.txt");
+  const listings = async (query: Record<string, string>) =>
+    Object.keys((await askFs("fs/tree", query)).body.listings);
+  expect(await listings({ minDepth: "2", budget: "0" })).toEqual(["", "a", "x"]);
+  expect(await listings({ minDepth: "1", budget: "5" })).toEqual(["", "a", "x", "a/b"]);
+  expect(await listings({ path: "a/b" })).toEqual(["a/b", "a/b/c", "a/b/c/d"]);
+});
+
+test("links and dots never lead out of a container", async () => {
+  make("in/a.txt");
+  writeFileSync(join(dirname(folder), "secret.txt"), "secret");
+  symlinkSync("..", join(folder, "out"));
+  symlinkSync("../secret.txt", join(folder, "out.txt"));
+  symlinkSync("nowhere", join(folder, "broken"));
+  symlinkSync("in", join(folder, "link"));
+  expect(namesOf((await askFs("fs")).body)).toEqual(["in", "link"]);
+  expect(await (await fetchFile("link/a.txt")).text()).toBe("in/a.txt");
+
+  const directories = {
+    out: 404,
+    "in/a.txt": 404,
+    none: 404,
+    "in/..": 400,
+    "in//b": 400,
+    "./in": 400,
+  };
+  for (const [path, status] of Object.entries(directories)) {
+    for (const route of ["fs", "fs/tree"]) {
+      const { status: answered, body } = await askFs(route, { path });
+      expect([path, answered]).toEqual([path, status]);
+      if (status === 404) expect(body.error).toBe("directory_not_found");
+    }
+  }
+  const files = { "out%2Fsecret.txt": 404, "out.txt": 404, "..%2Fsecret.txt": 400, in: 404 };
+  for (const [path, status] of Object.entries(files)) {
+    expect([path, (await fetchFile(path)).status]).toEqual([path, status]);
+  }
+});
+
+test("a file is found by its very name, and read in part", async () => {
+  for (const name of ["100%.txt", "a#b?.txt", "a:b.txt", "é.txt", "a%41.txt", "tree"]) {
+    make(name);
+    expect(await (await fetchFile(encodeURIComponent(name))).text()).toBe(name);
+  }
+  const read = async (range: string) => {
+    const answer = await fetchFile("a%3Ab.txt", { Range: range });
+    return [answer.status, await answer.text(), answer.headers.get("Content-Range")];
+  };
+  expect(await read("bytes=2-3")).toEqual([206, "b.", "bytes 2-3/7"]);
+  expect(await read("bytes=5-")).toEqual([206, "xt", "bytes 5-6/7"]);
+  expect(await read("bytes=-3")).toEqual([206, "txt", "bytes 4-6/7"]);
+  expect(await read("bytes=7-")).toEqual([416, "", "bytes */7"]);
+  expect(await read("lines=1-2")).toEqual([200, "a:b.txt", null]);
+});
+
+test("containers belong to one space, and one on a device that is away says so", async () => {
+  const ben = await signIn(service.url, "ben");
+  expect((await askFs("fs", {}, ben)).status).toBe(404);
+  const ofBen = `GET /spaces/${ben.spaceId}/fs?containerId=${containerId}`;
+  expect(await ask(service.url, ofBen, null, ben.token)).toMatchObject({
+    status: 404,
+    body: { error: expect.stringContaining(" ") },
+  });
+
+  const item = { space_id: anna.spaceId, name: "Notes", path: "Notes" };
+  service.writeRow("drive_items", "notes", { ...item, type: "mount", mount_path: "/home/anna" });
+  expect(await askFs("fs", { containerId: "notes" })).toMatchObject({
+    status: 503,
+    body: { error: "computer_offline" },
+  });
+  const checkout = join(dirname(dirname(folder)), "computers", "office", anna.spaceId, "repo");
+  mkdirSync(checkout, { recursive: true });
+  writeFileSync(join(checkout, "a.txt"), "");
+  const places = { [checkout]: ["a.txt"], [dirname(folder)]: [], [`${checkout}/../..`]: [] };
+  for (const [checkout_path, names] of Object.entries(places)) {
+    const values = { type: "app", checkout_computer_id: "office", checkout_path };
+    service.writeRow("drive_items", "app", { ...item, ...values });
+    const { body } = await askFs("fs", { containerId: "app" });
+    expect([checkout_path, namesOf(body), body.branch]).toEqual([checkout_path, names, "main"]);
+  }
+});
