@@ -5,6 +5,7 @@ import type { TimerClock } from "./contract.ts";
 import type { Database } from "./database.ts";
 import { Faults } from "./dev/faults.ts";
 import { Containers } from "./files/containers.ts";
+import { FolderWatches } from "./files/folder-watches.ts";
 import { SpaceFiles } from "./files/space-files.ts";
 import { StagedWrites } from "./files/staged-writes.ts";
 import { Broadcasts } from "./realtime/broadcasts.ts";
@@ -35,6 +36,7 @@ export interface ServiceParts extends ServiceBasis {
   containers: Containers;
   faults: Faults;
   files: SpaceFiles;
+  folderWatches: FolderWatches;
   rows: SyncedRows;
   spaces: Spaces;
   streams: SyncStreams;
@@ -52,6 +54,8 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   const containers = new Containers(database, rows, clock, dataFolder);
   const spaces = new Spaces(database, rows, callers, containers, clock);
   const broadcasts = new Broadcasts(callers, faults, clock);
+  const staged = new StagedWrites(database, dataFolder);
+  const folderWatches = new FolderWatches(broadcasts, clock);
   return {
     ...basis,
     broadcasts,
@@ -59,7 +63,8 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     codes: new SignInCodes(database, clock, print),
     containers,
     faults,
-    files: new SpaceFiles(containers, new StagedWrites(database, dataFolder), broadcasts),
+    files: new SpaceFiles(containers, staged, folderWatches, broadcasts),
+    folderWatches,
     rows,
     spaces,
     streams: new SyncStreams(database, rows, callers, clock),

@@ -1,6 +1,6 @@
 import type { Dirent } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
-import { join, relative, sep } from "node:path";
+import { join, posix, relative, sep } from "node:path";
 import {
   DIRECTORY_NOT_FOUND,
   type ListedEntry,
@@ -56,27 +56,30 @@ export async function readPage(
 
 /** The listings of a directory and of those below it, level by level. Linked directories are left out. */
 export async function readTree(
-  root: string,
+  path: string,
   folder: string,
   { minDepth, budget }: { minDepth: number; budget: number },
+  read: (path: string, folder: string) => Promise<NamedEntry[]>,
 ): Promise<Record<string, ListedPage>> {
   const listings: Record<string, ListedPage> = {};
-  let level = [folder];
+  let level = [{ path, folder }];
   let count = 0;
   for (let depth = 0; level.length > 0; depth++) {
-    const next: string[] = [];
-    for (const directory of level) {
+    const next: typeof level = [];
+    for (const { path, folder } of level) {
       if (depth >= minDepth && count >= budget) return listings;
-      const entries = await readEntries(root, directory).catch(() => null);
+      const entries = await read(path, folder).catch((error) => {
+        if (depth === 0) throw error;
+      });
       // It has gone meanwhile.
-      if (!entries && depth > 0) continue;
-      if (!entries) throw new Refusal(404, DIRECTORY_NOT_FOUND);
-      const page = await readPage(directory, entries, MAX_PAGE_SIZE);
-      listings[relative(root, directory).split(sep).join("/")] = page;
+      if (!entries) continue;
+      const page = await readPage(folder, entries, MAX_PAGE_SIZE);
+      listings[path] = page;
       count += page.entries.length;
       for (const { name, type } of page.entries) {
-        const isLink = type === "dir" && followPath(directory, [name]) !== join(directory, name);
-        if (type === "dir" && !isLink) next.push(join(directory, name));
+        const place = join(folder, name);
+        const isOwn = type === "dir" && followPath(folder, [name]) === place;
+        if (isOwn) next.push({ path: posix.join(path, name), folder: place });
       }
     }
     level = next;

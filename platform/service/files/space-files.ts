@@ -7,14 +7,9 @@ import type { Broadcasts } from "../realtime/broadcasts.ts";
 import { Refusal } from "../refusal.ts";
 import type { Container, Containers } from "./containers.ts";
 import { readSearched } from "./content-search.ts";
-import {
-  MAX_PAGE_SIZE,
-  type NamedEntry,
-  readEntries,
-  readPage,
-  readTree,
-} from "./directory-listing.ts";
+import { MAX_PAGE_SIZE, type NamedEntry, readPage, readTree } from "./directory-listing.ts";
 import { followPath, namesInPath } from "./disk-paths.ts";
+import type { FolderWatches } from "./folder-watches.ts";
 import type { StagedWrites } from "./staged-writes.ts";
 
 export type Bytes = Uint8Array<ArrayBuffer>;
@@ -45,7 +40,8 @@ export function placeOnComputer(
 
 /** A directory of a container, for one answer. */
 interface FoundDirectory {
-  branch: string;
+  container: Container;
+  /** The folder of its container, links followed. */
   root: string;
   folder: string;
 }
@@ -55,6 +51,7 @@ export class SpaceFiles {
   constructor(
     private readonly containers: Containers,
     private readonly staged: StagedWrites,
+    private readonly watches: FolderWatches,
     private readonly broadcasts: Broadcasts,
   ) {}
 
@@ -65,9 +62,10 @@ export class SpaceFiles {
     path: string,
     { limit = MAX_PAGE_SIZE, after }: { limit?: number; after?: NamedEntry } = {},
   ): Promise<DirectoryReply> {
-    const { branch, root, folder } = this.directoryAt(spaceId, containerId, path);
-    const entries = await readEntries(root, folder);
-    return { ...(await readPage(folder, entries, Math.min(limit, MAX_PAGE_SIZE), after)), branch };
+    const found = this.directoryAt(spaceId, containerId, path);
+    const entries = await this.watches.read(found.container, path, found);
+    const page = await readPage(found.folder, entries, Math.min(limit, MAX_PAGE_SIZE), after);
+    return { ...page, branch: found.container.branch };
   }
 
   /** `minDepth` levels of directories, and deeper ones until there are `budget` entries. */
@@ -77,8 +75,11 @@ export class SpaceFiles {
     path: string,
     size: { minDepth: number; budget: number },
   ): Promise<DirectoryTreeReply> {
-    const { branch, root, folder } = this.directoryAt(spaceId, containerId, path);
-    return { branch, listings: await readTree(root, folder, size) };
+    const { container, root, folder } = this.directoryAt(spaceId, containerId, path);
+    const listings = await readTree(path, folder, size, (path, folder) =>
+      this.watches.read(container, path, { root, folder }),
+    );
+    return { branch: container.branch, listings };
   }
 
   /** Where a file lies on the disk; null for one that is not there. */
@@ -124,6 +125,7 @@ export class SpaceFiles {
     this.staged.write(path, content, () => {
       const { spaceId, containerId } = place;
       if (!containerId) return;
+      this.watches.noteChange(containerId, place.path);
       const change: FileContentChange = { containerId, path: place.path };
       this.broadcasts.push(spaceId, "file:content-changed", change);
     });
@@ -137,7 +139,7 @@ export class SpaceFiles {
     const root = followPath(container.folder, []);
     const folder = followPath(container.folder, names);
     if (!root || !folder) throw new Refusal(404, DIRECTORY_NOT_FOUND);
-    return { branch: container.branch, root, folder };
+    return { container, root, folder };
   }
 
   private containerAt(spaceId: string, containerId: string): Container {

@@ -22,6 +22,7 @@ interface OpenStream extends BroadcastListener {
 /** The event streams on which pages learn at once what happens in a space. Nothing is sent twice. */
 export class Broadcasts {
   private readonly streams = new Set<OpenStream>();
+  private readonly openListeners = new Set<() => void>();
 
   constructor(
     private readonly callers: Callers,
@@ -35,6 +36,15 @@ export class Broadcasts {
 
   get hasListeners(): boolean {
     return this.streams.size > 0;
+  }
+
+  isHeardIn(spaceId: string): boolean {
+    return this.listeners().some((listener) => listener.spaceId === spaceId);
+  }
+
+  /** Calls back when a page has begun to listen. */
+  onOpen(listener: () => void): void {
+    this.openListeners.add(listener);
   }
 
   /** Those who may still listen; who has left the space, or whose token has run out, is sent away. */
@@ -79,6 +89,7 @@ export class Broadcasts {
     this.streams.add(stream);
     // It is a part of the answer to the request, which has met the faults already.
     write(frameOf("connected", {}));
+    for (const listener of this.openListeners) listener();
     return { body, end };
   }
 }

@@ -1,0 +1,133 @@
+import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { EventSourceParserStream } from "eventsource-parser/stream";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { FsChanges } from "#shared/types/realtime.ts";
+import { TestThread } from "../chat/testing.ts";
+import type { TestService } from "../contract.ts";
+import { signIn, type TestUser } from "../sync/testing.ts";
+import { ask } from "../test-requests.ts";
+import { startTestService } from "../testing.ts";
+
+let service: TestService;
+let anna: TestUser;
+let containerId: string;
+let folder: string;
+/** Names of events and what they are about, in the order of their coming. */
+let heard: string[];
+
+beforeEach(async () => {
+  service = await startTestService();
+  anna = await signIn(service.url, "anna");
+  [{ containerId, folder }] = (await ask(service.url, "GET /dev/drive")).body;
+  heard = [];
+});
+afterEach(() => service.close());
+
+const list = (path = "") =>
+  ask(
+    service.url,
+    `GET /spaces/${anna.spaceId}/fs?${new URLSearchParams({ containerId, path })}`,
+    null,
+    anna.token,
+  );
+
+async function listen() {
+  const address = `${service.url}/spaces/${anna.spaceId}/broadcast/subscribe?token=${anna.token}`;
+  const events = (await fetch(address)).body
+    ?.pipeThrough(new TextDecoderStream())
+    .pipeThrough(new EventSourceParserStream());
+  void (async () => {
+    for await (const { event, data } of events ?? []) {
+      if (event?.startsWith("f")) heard.push(textOf(event, JSON.parse(JSON.parse(data))));
+    }
+  })().catch(() => {});
+}
+
+function textOf(event: string, { path, added = [], deleted = [], ...rest }: FsChanges): string {
+  const names = [...added.map(({ name }) => `+${name}`), ...deleted.map((name) => `-${name}`)];
+  return [event, ...(rest.containerId === containerId ? [] : ["elsewhere"]), path, ...names]
+    .join(" ")
+    .trim();
+}
+
+/** Waits for just these events, in whatever order. */
+async function expectHeard(...events: string[]) {
+  await vi.waitFor(() => expect(heard.toSorted()).toEqual(events.toSorted()), 5_000);
+  heard.length = 0;
+}
+
+const put = (path: string, text = "") => writeFileSync(join(folder, path), text);
+
+test("what other programs do in a listed directory is told once for a burst", async () => {
+  await listen();
+  put("old.txt", "a");
+  await list();
+  const names = Array.from({ length: 50 }, (_, index) => `${index + 10}.txt`);
+  for (const name of names) put(name);
+  rmSync(join(folder, "old.txt"));
+  mkdirSync(join(folder, "in"));
+  put("in/unlisted.txt");
+  await vi.waitFor(() => expect(heard.length).toBeGreaterThan(50), 5_000);
+  expect(heard.filter((event) => event.startsWith("fs:"))).toEqual([
+    `fs:changes  +in ${names.map((name) => `+${name}`).join(" ")} -old.txt`,
+  ]);
+  heard.length = 0;
+
+  put("10.txt", "changed");
+  await expectHeard("file:content-changed 10.txt");
+  renameSync(join(folder, "10.txt"), join(folder, "ten.txt"));
+  await expectHeard(
+    "fs:changes  +ten.txt -10.txt",
+    "file:content-changed 10.txt",
+    "file:content-changed ten.txt",
+  );
+});
+
+test("a directory is followed through moves, and when it comes anew", async () => {
+  mkdirSync(join(folder, "a/b"), { recursive: true });
+  put("a/b/old.txt");
+  await listen();
+  for (const path of ["", "a", "a/b"]) await list(path);
+  renameSync(join(folder, "a"), join(folder, "z"));
+  await expectHeard(
+    "fs:changes  +z -a",
+    "fs:changes a -b",
+    "fs:changes a/b -old.txt",
+    "file:content-changed a/b/old.txt",
+  );
+  mkdirSync(join(folder, "a/b"), { recursive: true });
+  put("a/b/new.txt");
+  await expectHeard(
+    "fs:changes  +a",
+    "fs:changes a +b",
+    "fs:changes a/b +new.txt",
+    "file:content-changed a/b/new.txt",
+  );
+  put("a/b/newer.txt");
+  await expectHeard("fs:changes a/b +newer.txt", "file:content-changed a/b/newer.txt");
+
+  rmSync(folder, { recursive: true });
+  await vi.waitFor(() => expect(heard).toContain("fs:invalidate"), 5_000);
+});
+
+test("what changes before somebody listens is told then", async () => {
+  await list();
+  put("a.txt");
+  await list();
+  await listen();
+  await expectHeard("fs:changes  +a.txt", "file:content-changed a.txt");
+});
+
+test("the content of the agent's files is told of at once, and no second time", async () => {
+  await listen();
+  await list();
+  const thread = new TestThread(service, anna);
+  const write = (path: string) => {
+    return { tool: "fs", input: { action: "write", path, content: "a" } };
+  };
+  await thread.play(write("new/a.txt"));
+  await expectHeard("file:content-changed new/a.txt", "fs:changes  +new");
+  await thread.play(write("b.txt"));
+  await expectHeard("file:content-changed b.txt", "fs:changes  +b.txt");
+});

@@ -1,0 +1,128 @@
+import { posix } from "node:path";
+import type { FileContentChange, FsChanges } from "#shared/types/realtime.ts";
+import type { TimerClock } from "../contract.ts";
+import type { Broadcasts } from "../realtime/broadcasts.ts";
+import type { Container } from "./containers.ts";
+import type { NamedEntry } from "./directory-listing.ts";
+import { type DirectoryNews, WatchedDirectory } from "./watched-directory.ts";
+
+interface WatchedContainer {
+  root: string;
+  /** By their paths. */
+  directories: Map<string, WatchedDirectory>;
+}
+
+/** Tells each space what changes in the directories that its members have listed, whoever changes it. */
+export class FolderWatches {
+  private readonly containers = new Map<string, WatchedContainer>();
+
+  constructor(
+    private readonly broadcasts: Broadcasts,
+    private readonly clock: TimerClock,
+  ) {
+    broadcasts.onOpen(() => {
+      for (const { directories } of this.containers.values()) {
+        for (const directory of directories.values()) directory.lookIfDue();
+      }
+    });
+  }
+
+  close(): void {
+    for (const containerId of this.containers.keys()) this.forget(containerId);
+  }
+
+  /** Reads a directory, and follows it from now on. */
+  async read(
+    container: Container,
+    path: string,
+    { root, folder }: { root: string; folder: string },
+  ): Promise<NamedEntry[]> {
+    const known = this.containers.get(container.id);
+    if (known && known.root !== root) this.invalidate(container);
+    const { directories } = this.containers.get(container.id) ?? this.add(container, root);
+    // It is watched before it is read, so that nothing is missed in between.
+    const directory =
+      directories.get(path) ??
+      new WatchedDirectory(root, folder, this.clock, {
+        isThere: () => this.broadcasts.isHeardIn(container.spaceId),
+        tell: (news) => this.tell(container, path, news),
+      });
+    directories.set(path, directory);
+    try {
+      return await directory.read();
+    } catch (error) {
+      if (!directory.wasRead) {
+        directory.close();
+        directories.delete(path);
+      }
+      throw error;
+    }
+  }
+
+  /** For a change of a file that the service has made, and told of. */
+  noteChange(containerId: string, path: string): void {
+    const directories = this.containers.get(containerId)?.directories;
+    if (!directories) return;
+    directories.get(parentOf(path))?.noteTold(posix.basename(path));
+    // Directories may have come with it.
+    for (let above = path; above !== ""; ) {
+      above = parentOf(above);
+      directories.get(above)?.lookSoon();
+    }
+  }
+
+  private tell(container: Container, path: string, news: DirectoryNews) {
+    if (news.isReplaced && path === "") return this.invalidate(container);
+    const { id: containerId, spaceId, branch } = container;
+    const { added } = news;
+    const deleted = news.deleted.map(({ name }) => name);
+    if (added.length > 0 || deleted.length > 0) {
+      const changes: FsChanges = { containerId, path, branch, added, deleted };
+      this.broadcasts.push(spaceId, "fs:changes", changes);
+    }
+    for (const name of news.changed) {
+      const change: FileContentChange = { containerId, path: posix.join(path, name) };
+      this.broadcasts.push(spaceId, "file:content-changed", change);
+    }
+
+    // A directory that was moved tells nothing of those below it. Their burst is over too.
+    const moved = news.isReplaced
+      ? [path]
+      : [...added, ...news.deleted].map(({ name }) => posix.join(path, name));
+    if (moved.length === 0) return;
+    const isMoved = new Set(moved);
+    for (const [below, directory] of this.containers.get(containerId)?.directories ?? []) {
+      if (below !== path && ancestorsOf(below).some((place) => isMoved.has(place))) {
+        directory.lookSoon(0);
+      }
+    }
+  }
+
+  private add({ id }: Container, root: string): WatchedContainer {
+    const container = { root, directories: new Map() };
+    this.containers.set(id, container);
+    return container;
+  }
+
+  /** All that was listed of a container is out of date. */
+  private invalidate({ id: containerId, spaceId }: Container) {
+    this.forget(containerId);
+    this.broadcasts.push(spaceId, "fs:invalidate", { containerId });
+  }
+
+  private forget(containerId: string) {
+    const { directories } = this.containers.get(containerId) ?? {};
+    for (const directory of directories?.values() ?? []) directory.close();
+    this.containers.delete(containerId);
+  }
+}
+
+function parentOf(path: string): string {
+  const parent = posix.dirname(path);
+  return parent === "." ? "" : parent;
+}
+
+/** A path with all that lie above it, but for the root. */
+function ancestorsOf(path: string): string[] {
+  return path === "" ? [] : [path, ...ancestorsOf(parentOf(path))];
+}

@@ -1,0 +1,156 @@
+import { type FSWatcher, statSync, watch } from "node:fs";
+import { join } from "node:path";
+import type { ListedEntry } from "#shared/types/fs-listing.ts";
+import type { TimerClock } from "../contract.ts";
+import { type NamedEntry, readEntries, withDetails } from "./directory-listing.ts";
+
+/** What changes within this time is told at once; a client hears of it half a second later at most. */
+const BURST_MS = 300;
+
+/** What a space has not been told of yet. */
+export interface DirectoryNews {
+  /** Another directory lies here now, or none. */
+  isReplaced: boolean;
+  added: ListedEntry[];
+  deleted: NamedEntry[];
+  /** The names of files with another content, of new and deleted ones too. */
+  changed: string[];
+}
+
+interface Listener {
+  isThere(): boolean;
+  tell(news: DirectoryNews): void;
+}
+
+/**
+ * Follows one directory and compares it with what was told last. The system's own events are only a reason
+ * to look: it may miss some and repeat others.
+ */
+export class WatchedDirectory {
+  /** What has been told; null until the first listing has been read. */
+  private entries: NamedEntry[] | null = null;
+  private readonly touched = new Set<string>();
+  private readonly toldStates = new Map<string, string>();
+  private watcher: FSWatcher | null = null;
+  private inode: number | null = null;
+  /** A look waits for its time, for the end of another one, or for somebody who listens. */
+  private isDue = false;
+  private isLooking = false;
+  private isClosed = false;
+  private cancelTimer: (() => void) | null = null;
+
+  constructor(
+    /** Links lead no further than to what lies in here. */
+    private readonly root: string,
+    private readonly folder: string,
+    private readonly clock: TimerClock,
+    private readonly listener: Listener,
+  ) {
+    this.followInode();
+  }
+
+  get wasRead(): boolean {
+    return this.entries !== null;
+  }
+
+  close(): void {
+    this.isClosed = true;
+    this.watcher?.close();
+    this.cancelTimer?.();
+  }
+
+  async read(): Promise<NamedEntry[]> {
+    const entries = await readEntries(this.root, this.folder);
+    this.entries ??= entries;
+    return entries;
+  }
+
+  /** The space knows the content of a file as it is now. */
+  noteTold(name: string): void {
+    this.toldStates.set(name, this.stateOf(name));
+  }
+
+  lookSoon(delayMs = BURST_MS): void {
+    this.isDue = true;
+    if (this.isClosed || this.isLooking || !this.listener.isThere()) return;
+    if (this.cancelTimer && delayMs > 0) return;
+    this.cancelTimer?.();
+    this.cancelTimer = this.clock.after(delayMs, () => {
+      this.cancelTimer = null;
+      void this.look();
+    });
+  }
+
+  /** For whoever begins to listen. */
+  lookIfDue(): void {
+    if (this.isDue) this.lookSoon();
+  }
+
+  private async look() {
+    if (!this.entries || !this.listener.isThere()) return this.lookSoon();
+    this.isDue = false;
+    this.isLooking = true;
+    const touched = new Set(this.touched);
+    this.touched.clear();
+    const isReplaced = this.followInode();
+    const found = await readEntries(this.root, this.folder).catch(() => []);
+    const added = without(found, this.entries);
+    const deleted = without(this.entries, found);
+    const details = await Promise.all(added.map((entry) => withDetails(this.folder, entry)));
+    this.isLooking = false;
+    if (this.isClosed) return;
+
+    const files = [...found, ...deleted].filter(({ type }) => type === "file");
+    const suspects = new Set([...(isReplaced ? found : added), ...deleted].map(({ name }) => name));
+    for (const name of touched) suspects.add(name);
+    const changed = [...new Set(files.map(({ name }) => name))].filter((name) => {
+      return suspects.has(name) && this.toldStates.get(name) !== this.stateOf(name);
+    });
+    for (const name of changed) this.noteTold(name);
+    for (const { name } of deleted) this.toldStates.delete(name);
+    this.entries = found;
+    this.listener.tell({
+      isReplaced,
+      added: details.filter((entry) => entry !== null),
+      deleted,
+      changed,
+    });
+    this.lookIfDue();
+  }
+
+  /** Watches what lies at the path now. Answers whether that is another directory than before. */
+  private followInode(): boolean {
+    const stats = statSync(this.folder, { throwIfNoEntry: false });
+    const inode = stats?.isDirectory() ? stats.ino : null;
+    if (inode === this.inode) return false;
+    this.inode = inode;
+    this.watcher?.close();
+    this.watcher = inode === null ? null : this.watch();
+    return true;
+  }
+
+  private watch(): FSWatcher | null {
+    try {
+      const watcher = watch(this.folder, { persistent: false }, (_, name) => {
+        if (name) this.touched.add(name);
+        this.lookSoon();
+      });
+      return watcher.on("error", () => this.lookSoon());
+    } catch (error) {
+      // Most systems have a limit. What the service changes itself is still told.
+      console.error(`${this.folder} can't be watched: ${(error as Error).message}`);
+      return null;
+    }
+  }
+
+  /** Another one for each content; empty for a file that is not there. */
+  private stateOf(name: string): string {
+    const stats = statSync(join(this.folder, name), { throwIfNoEntry: false });
+    return stats ? `${stats.ino} ${stats.size} ${stats.mtimeMs}` : "";
+  }
+}
+
+function without(entries: NamedEntry[], others: NamedEntry[]): NamedEntry[] {
+  const types = new Map(others.map(({ name, type }) => [name, type]));
+  return entries.filter(({ name, type }) => types.get(name) !== type);
+}
