@@ -17,6 +17,7 @@ import { LocationStore } from "./device-data/location-store.ts";
 import { FileClient } from "./files/file-client.ts";
 import { FindOverlayStore } from "./find/find-overlay-store.ts";
 import { FrameStore } from "./frame/frame-store.ts";
+import { FsStore } from "./fs/fs-store.ts";
 import { AssetRenderCache } from "./images/asset-render-cache.ts";
 import { LocaleStore } from "./locale/locale-store.ts";
 import { MentionsStore } from "./mentions/mentions-store.ts";
@@ -90,7 +91,7 @@ export const storeFactories = {
   toolMux: (runtime) => new ToolMuxClient(runtime),
   debug: () => new DebugStore(),
   drive: (runtime) => new DrivePlaceholder(runtime),
-  fs: () => new EmptyModule(),
+  fs: (runtime) => new FsStore(runtime),
   thread: (runtime) => new ThreadStore(runtime),
   broadcast: (runtime) => new SpaceBroadcast(runtime),
   search: (runtime) => new SearchStore(runtime),

@@ -1,3 +1,4 @@
+import type { FsEntry } from "../sync/fs-entry.ts";
 import type { RequiredAction } from "./chat.ts";
 
 export const MUX_PATH = "/ws/mux";
@@ -95,7 +96,7 @@ export interface FsChanges {
   /** The empty text for the root. */
   path: string;
   branch: string;
-  added?: { name: string; type: "file" | "dir"; size?: number; modifiedAt?: string | number }[];
+  added?: FsEntry[];
   deleted?: string[];
 }
 

@@ -2,8 +2,36 @@
 export const LOAD_MORE_KEY_PREFIX = "__load-more:";
 export const TRASH_NODE_KEY = "__trash__";
 
-/** Reads the key of a file or folder inside a drive item: "fs:", that item's id, ":" and the path. */
+/** Relative, with "/" between its names. The empty text is the root. */
+export function normalizeFsPath(path: string): string {
+  return path
+    .replaceAll("\\", "/")
+    .split("/")
+    .filter((name) => name && name !== ".")
+    .join("/");
+}
+
+/** Whether a path may lead out of its container. */
+export function leavesContainer(path: string): boolean {
+  return path.split(/[/\\]/).includes("..");
+}
+
+export function joinFsPath(dirPath: string, name: string): string {
+  return dirPath ? `${dirPath}/${name}` : name;
+}
+
+export function splitFsPath(path: string): { dirPath: string; entryName: string } {
+  const normal = normalizeFsPath(path);
+  const end = normal.lastIndexOf("/");
+  return { dirPath: normal.slice(0, Math.max(0, end)), entryName: normal.slice(end + 1) };
+}
+
+/** The key of a file or folder inside a drive item: "fs:", that item's id, ":" and the path. */
+export function fsNodeKey(containerId: string, path: string): string {
+  return `fs:${containerId}:${normalizeFsPath(path)}`;
+}
+
 export function parseFsNodeKey(key: string): { containerId: string; path: string } | null {
   const [, containerId, path = ""] = /^fs:([^:]+):(.*)$/s.exec(key) ?? [];
-  return containerId ? { containerId, path } : null;
+  return containerId ? { containerId, path: normalizeFsPath(path) } : null;
 }

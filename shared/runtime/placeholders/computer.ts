@@ -1,6 +1,7 @@
 import type { SpaceSummary } from "../../types/accounts.ts";
 import { readJsonResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import type { DeviceFiles } from "../fs/device-files.ts";
 import { EmptyModule } from "../runtime-module.ts";
 
 export class ComputerPlaceholder extends EmptyModule {
@@ -8,6 +9,8 @@ export class ComputerPlaceholder extends EmptyModule {
   readonly hasMachineToken: boolean = false;
   readonly hasSignedOutLinkedComputer: boolean = false;
   readonly currentDeviceComputer: { label: string | null } | null = null;
+  /** Null where no daemon reaches the files of this device. */
+  readonly fs: DeviceFiles | null = null;
   readonly computerSpaces: { id: string; name: string }[] = [];
 
   constructor(private readonly runtime: AppRuntime) {

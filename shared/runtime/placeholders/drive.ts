@@ -2,9 +2,8 @@ import { computed, observableRef, runInAction } from "mobx";
 import type { SqlRow } from "../../sync/engine.ts";
 import { selectDriveItems } from "../../sync/queries/drive.ts";
 import { selectSkills } from "../../sync/queries/skills.ts";
-import type { FsChanges } from "../../types/realtime.ts";
-import type { FileLocation } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { DriveCache } from "../drive/cache/drive-cache.ts";
 import type { DriveTree } from "../drive/tree/drive-tree.ts";
 import { fetchCode } from "../page/fetch-code.ts";
 import { EmptyModule } from "../runtime-module.ts";
@@ -61,21 +60,14 @@ export class DrivePlaceholder extends EmptyModule {
   readonly flatItems: DriveFlatRow[] = [];
   /** The ids of the items that the tree has open. */
   readonly browsingFiles: readonly string[] = [];
-  readonly cache = {
-    eviction: { async evictAll(): Promise<void> {} },
-    fs: {
-      applyDelta: async (_delta: Required<FsChanges>): Promise<boolean> => false,
-      async invalidateContainer(_containerId: string): Promise<void> {},
-      async clearAllLocalCaches(): Promise<void> {},
-    },
-    file: { async invalidate(_location: FileLocation): Promise<void> {} },
-  };
+  readonly cache: DriveCache;
   readonly data: DriveData;
   /** Null until it is opened: most starts never show it. */
   @observableRef accessor tree: DriveTree | null = null;
 
   constructor(private readonly runtime: AppRuntime) {
     super();
+    this.cache = new DriveCache(runtime);
     this.data = new DriveData(runtime);
   }
 

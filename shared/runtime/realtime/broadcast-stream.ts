@@ -70,9 +70,9 @@ export class BroadcastStream {
   }
 
   private decode(event: BroadcastEvent, data: string) {
-    if (event === "connected") return this.backoff.reset();
+    if (event === "connected") this.backoff.reset();
     try {
-      this.receive(event, JSON.parse(JSON.parse(data)));
+      this.receive(event, event === "connected" ? null : JSON.parse(JSON.parse(data)));
     } catch {
       // Nothing is lost with a malformed event: sync and the caches' own requests bring the same.
     }

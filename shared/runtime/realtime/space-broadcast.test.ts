@@ -32,9 +32,9 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-async function subscribed(onInvalidate?: (containerId: string) => void) {
+async function subscribed() {
   const runtime = testRuntime({}, { auth: testAuth("a+b") });
-  const cancel = runtime.broadcast.subscribe("s/1", onInvalidate);
+  const cancel = runtime.broadcast.subscribe("s/1");
   await vi.advanceTimersByTimeAsync(0);
   return Object.assign(runtime, { cancel });
 }
@@ -75,11 +75,14 @@ test("waits longer after each error, until it is connected again", async () => {
 
 test("hands each event to whom it concerns, and drops malformed ones", async () => {
   const heard = vi.fn();
-  const { broadcast, drive, instant } = await subscribed(heard);
-  const applyDelta = vi.spyOn(drive.cache.fs, "applyDelta");
-  const invalidateContainer = vi.spyOn(drive.cache.fs, "invalidateContainer");
-  const invalidate = vi.spyOn(drive.cache.file, "invalidate").mockRejectedValue(new Error());
+  const { broadcast, drive, instant } = await subscribed();
+  const applyDelta = vi.fn(async () => true);
+  const invalidateContainer = vi.fn(async () => {});
+  const invalidate = vi.fn().mockRejectedValue(new Error());
+  Object.assign(drive.cache.fs, { applyDelta, invalidateContainer });
+  Object.assign(drive.cache.file, { invalidate });
   broadcast.onFsChanges(heard);
+  broadcast.onFsInvalidated(heard);
   broadcast.onFileContentChanged(heard);
   const stopHearing = broadcast.onInfraEvent(heard);
   const file = { containerId: "c", path: "a" };

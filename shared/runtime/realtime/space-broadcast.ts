@@ -13,11 +13,6 @@ import { BroadcastStream } from "./broadcast-stream.ts";
 
 type Listener<Event> = (event: Event) => void;
 
-interface Subscription {
-  spaceId: string;
-  onInvalidate?: (containerId: string) => void;
-}
-
 /**
  * Hands on what the service pushes for the open space: changes of rows to the instant overlay, changes of
  * files to the drive's caches, and the rest to listeners, which outlast a change of the space.
@@ -27,17 +22,19 @@ export class SpaceBroadcast extends EmptyModule {
   private readonly infraListeners = new Set<Listener<InfraEvent>>();
   private readonly contentListeners = new Set<Listener<FileContentChange>>();
   private readonly fsListeners = new Set<Listener<FsChanges>>();
+  private readonly invalidationListeners = new Set<Listener<string>>();
+  private readonly connectionListeners = new Set<Listener<void>>();
 
   constructor(private readonly runtime: AppRuntime) {
     super();
   }
 
   /** Ends the subscription before this one. */
-  subscribe(spaceId: string, onInvalidate?: Subscription["onInvalidate"]): Disposer {
+  subscribe(spaceId: string): Disposer {
     this.unsubscribe();
     if (typeof EventSource === "undefined") return () => {};
     const stream = new BroadcastStream(this.runtime, spaceId, (event, payload) =>
-      this.receive({ spaceId, onInvalidate }, event, payload),
+      this.receive(spaceId, event, payload),
     );
     this.stream = stream;
     return () => {
@@ -62,8 +59,21 @@ export class SpaceBroadcast extends EmptyModule {
     return listen(this.fsListeners, listener);
   }
 
-  private receive(subscription: Subscription, event: BroadcastEvent, payload: unknown) {
+  /** Tells the id of a container whose files have all been replaced. */
+  onFsInvalidated(listener: Listener<string>): Disposer {
+    return listen(this.invalidationListeners, listener);
+  }
+
+  /** What happened before, while no stream was open, is told by nobody. */
+  onConnected(listener: Listener<void>): Disposer {
+    return listen(this.connectionListeners, listener);
+  }
+
+  private receive(spaceId: string, event: BroadcastEvent, payload: unknown) {
     switch (event) {
+      case "connected":
+        for (const listener of this.connectionListeners) listener();
+        return;
       case "db:update":
         return this.runtime.instant.handleEvent(payload as RowUpdate);
       case "db:changes":
@@ -71,9 +81,9 @@ export class SpaceBroadcast extends EmptyModule {
       case "fs:changes":
         return this.changeListing(payload as FsChanges);
       case "fs:invalidate":
-        return this.invalidateListings(subscription, payload as { containerId: string });
+        return this.invalidateListings(payload as { containerId: string });
       case "file:content-changed":
-        return this.dropContent(subscription, payload as FileContentChange);
+        return this.dropContent(spaceId, payload as FileContentChange);
       default: {
         const members = payload as Partial<InfraEvent>;
         const infraEvent = { ...members, type: event, ts: members.ts ?? Date.now() } as InfraEvent;
@@ -89,12 +99,12 @@ export class SpaceBroadcast extends EmptyModule {
     for (const listener of this.fsListeners) listener(changes);
   }
 
-  private invalidateListings(subscription: Subscription, { containerId }: { containerId: string }) {
+  private invalidateListings({ containerId }: { containerId: string }) {
     this.runtime.drive.cache.fs.invalidateContainer(containerId).catch(() => {});
-    subscription.onInvalidate?.(containerId);
+    for (const listener of this.invalidationListeners) listener(containerId);
   }
 
-  private dropContent({ spaceId }: Subscription, change: FileContentChange) {
+  private dropContent(spaceId: string, change: FileContentChange) {
     const { containerId, path } = change;
     const location = { type: "container", spaceId, containerId, path } as const;
     this.runtime.drive.cache.file.invalidate(location).catch(() => {});

@@ -319,6 +319,8 @@ export class SessionTransitions {
     analytics.reset();
     panes.reset();
     audio.close();
-    await drive.cache.fs.clearAllLocalCaches();
+    // Another window may have wiped the database already, or it did not even open.
+    const clearing = drive.cache.fs.clearAllLocalCaches();
+    await waitAtMost(disconnectTimeoutMs, clearing).catch(() => {});
   }
 }

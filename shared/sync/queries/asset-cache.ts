@@ -31,3 +31,9 @@ export function deleteAssetRenderCacheEntries(ids: readonly string[]): Statement
   if (ids.length === 0) return sql`SELECT 1 WHERE 0`;
   return sql`DELETE FROM asset_render_cache WHERE id IN (${ids})`;
 }
+
+/** All but those seen last. */
+export function selectSurplusAssets(kept: number): Statement {
+  return sql`
+    SELECT id FROM asset_render_cache ORDER BY last_seen_at DESC, id LIMIT -1 OFFSET ${kept}`;
+}

@@ -43,15 +43,20 @@ describe("every builder", () => {
     eager: true,
   });
 
+  const file = { type: "container", spaceId: "s", containerId: "c", path: "p" };
   const directories = [[{ containerId: "c", parentPath: "" }]];
   /** For those that do not make do with texts. */
   const inputs: Record<string, unknown[]> = {
     deleteMirrorMessages: [isReplacedMirror],
     reviseAgent: ["a", { name: "Ada" }],
+    addDirectoryEntries: ["c", "", []],
+    replaceDirectoryEntries: ["c", "", []],
+    selectCachedText: [file],
     selectDeployJobs: ["app", 5],
     selectFsDirMeta: directories,
     selectFsEntries: directories,
     selectSessionSpaces: [{ type: "user", userId: "u" }],
+    writeCachedText: ["i", file, "", 1],
     selectThreadWindowMessages: ["t", [1, 2], [{ messageId: "m", orders: [0, 1] }], ["n"]],
   };
 

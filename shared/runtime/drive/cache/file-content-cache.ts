@@ -1,0 +1,36 @@
+import {
+  deleteCachedText,
+  selectCachedText,
+  touchCachedText,
+  writeCachedText,
+} from "../../../sync/queries/drive-cache.ts";
+import type { FileLocation } from "../../../types/tab-config.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { fileLocationKey } from "../../files/file-location.ts";
+import type { CacheEviction } from "./cache-eviction.ts";
+
+/** Texts of files that were opened. */
+export class FileContentCache {
+  constructor(
+    private readonly runtime: AppRuntime,
+    private readonly eviction: CacheEviction,
+  ) {}
+
+  async cacheTextContent(location: FileLocation, text: string): Promise<void> {
+    const id = fileLocationKey(location);
+    await this.runtime.db.execute(...writeCachedText(id, location, text, Date.now()));
+    this.eviction.tickFileCacheWrite();
+  }
+
+  async getCachedContent(location: FileLocation): Promise<string | null> {
+    const { db } = this.runtime;
+    const [row] = await db.getAll(...selectCachedText(location));
+    if (!row) return null;
+    db.execute(...touchCachedText(String(row.id), Date.now())).catch(() => {});
+    return String(row.content_text ?? "");
+  }
+
+  async invalidate(location: FileLocation): Promise<void> {
+    await this.runtime.db.execute(...deleteCachedText(fileLocationKey(location)));
+  }
+}

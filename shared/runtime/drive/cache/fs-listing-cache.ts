@@ -1,0 +1,238 @@
+import { type FsEntry, type FsEntryType, isWithinCursor } from "../../../sync/fs-entry.ts";
+import * as queries from "../../../sync/queries/fs-cache.ts";
+import type { Statement } from "../../../sync/queries/sql.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { writeAll } from "../../db/sql-writer.ts";
+import { joinFsPath } from "../node-keys.ts";
+import type { CacheEviction } from "./cache-eviction.ts";
+
+/** Entries of a directory from its first one on, and where the rest begins. */
+export interface FsPage {
+  entries: readonly FsEntry[];
+  hasMore: boolean;
+  cursor: string | null;
+}
+
+export interface CachedState extends Omit<FsPage, "entries"> {
+  cachedAt: number;
+  /** It may have changed; whoever shows it has it loaded again. */
+  stale: boolean;
+}
+
+export type CachedListing = CachedState & FsPage;
+
+/** What has come and gone in one directory. */
+export interface FsDelta {
+  containerId: string;
+  path: string;
+  branch: string;
+  added: readonly FsEntry[];
+  deleted: readonly string[];
+}
+
+/**
+ * Listings of directories. Paths are relative to their container, and the root is the empty text. What is
+ * written here shows by itself: the drive watches these tables.
+ */
+export class FsListingCache {
+  private hasRetiredLegacyRows = false;
+
+  constructor(
+    private readonly runtime: AppRuntime,
+    private readonly eviction: CacheEviction,
+  ) {}
+
+  /** Null for a directory that is not cached. */
+  async readCachedEntries(containerId: string, path: string): Promise<FsEntry[] | null> {
+    this.retireLegacyRowsOnce();
+    const listing = await this.readCachedListing(containerId, path);
+    return listing && [...listing.entries];
+  }
+
+  async readCachedListing(containerId: string, path: string): Promise<CachedListing | null> {
+    const { db } = this.runtime;
+    const [state, rows] = await Promise.all([
+      this.readCachedState(containerId, path),
+      db.getAll(...queries.selectDirectoryEntries(containerId, path)),
+    ]);
+    if (!state) return null;
+    return {
+      ...state,
+      entries: rows.map(({ name, is_dir, size, modified_at }) => ({
+        name: String(name ?? ""),
+        type: is_dir ? "dir" : "file",
+        size: numberOf(size),
+        modifiedAt: numberOf(modified_at),
+      })),
+    };
+  }
+
+  /** What there is to know without the entries. Asking keeps the directory from being evicted. */
+  async readCachedState(containerId: string, path: string): Promise<CachedState | null> {
+    const { db } = this.runtime;
+    const [meta] = await db.getAll(...queries.selectDirectoryMeta(containerId, path));
+    if (!meta) return null;
+    db.execute(...queries.touchDirectory(containerId, path, Date.now())).catch(() => {});
+    return {
+      cachedAt: Number(meta.cached_at),
+      hasMore: Boolean(meta.has_more),
+      cursor: meta.cursor?.toString() ?? null,
+      stale: meta.status !== "ready",
+    };
+  }
+
+  /** How far the directory is known: its last entry in the order of the pages. Null without any. */
+  async readLastEntry(containerId: string, path: string): Promise<FsEntry | null> {
+    const statement = queries.selectLastDirectoryEntry(containerId, path);
+    const [row] = await this.runtime.db.getAll(...statement);
+    return row ? { name: String(row.name), type: row.is_dir ? "dir" : "file" } : null;
+  }
+
+  /** Takes the place of what is cached of these directories. */
+  async replaceCacheEntries(
+    containerId: string,
+    branch: string,
+    pages: Readonly<Record<string, FsPage>>,
+  ): Promise<void> {
+    this.retireLegacyRowsOnce();
+    const time = Date.now();
+    const statements = Object.entries(pages).flatMap(([path, { entries, hasMore, cursor }]) => [
+      ...queries.replaceDirectoryEntries(containerId, path, entries, time),
+      ...queries.writeDirectoryMeta(containerId, path, { branch, hasMore, cursor, time }),
+      ...queries.deleteLostDirectories(containerId, path),
+    ]);
+    await this.write(statements);
+    this.eviction.tickFsWrite();
+  }
+
+  /** Adds the next page. */
+  async appendCacheEntries(
+    containerId: string,
+    branch: string,
+    path: string,
+    { entries, hasMore, cursor }: FsPage,
+  ): Promise<void> {
+    const time = Date.now();
+    await this.write([
+      queries.addDirectoryEntries(containerId, path, entries, time),
+      ...queries.writeDirectoryMeta(containerId, path, { branch, hasMore, cursor, time }),
+    ]);
+    this.eviction.tickFsWrite();
+  }
+
+  /** Answers whether that has changed what is cached. A directory that never was listed stays unknown. */
+  async applyDelta({ containerId, path, added, deleted }: FsDelta): Promise<boolean> {
+    const { db } = this.runtime;
+    const [meta] = await db.getAll(...queries.selectDirectoryMeta(containerId, path));
+    if (!meta) return false;
+    const end = meta.has_more ? meta.cursor?.toString() : null;
+    // What lies behind the loaded pages comes with its own page.
+    const known = end ? added.filter((entry) => isWithinCursor(entry, end)) : added;
+    const statements = [
+      queries.deleteDirectoryEntries(containerId, path, deleted),
+      queries.addDirectoryEntries(containerId, path, known, Date.now()),
+      ...queries.deleteLostDirectories(containerId, path),
+    ];
+    return db.writeTransaction(async (transaction) => {
+      const results = await Promise.all(statements.map((one) => transaction.execute(...one)));
+      return results.some(({ rowsAffected }) => rowsAffected > 0);
+    });
+  }
+
+  /** The directory and all below it are gone. */
+  async forgetDirectory(containerId: string, path: string): Promise<void> {
+    await this.write(queries.deleteDirectories(containerId, path));
+  }
+
+  /** The directory and all below it may have changed. */
+  async invalidateDirectory(containerId: string, path: string): Promise<void> {
+    await this.write([queries.invalidateDirectories(containerId, path)]);
+  }
+
+  invalidateContainer(containerId: string): Promise<void> {
+    return this.invalidateDirectory(containerId, "");
+  }
+
+  /** Any directory may have changed: for a while nobody has told of changes. */
+  async invalidateAll(): Promise<void> {
+    await this.write([queries.invalidateAllDirectories()]);
+  }
+
+  /** After a rename or a move of a directory; what lies in it stays known. */
+  async rekeyDirectory(containerId: string, oldPath: string, newPath: string): Promise<void> {
+    await this.write(queries.rekeyDirectories(containerId, oldPath, newPath));
+  }
+
+  /** A row without a name, for an entry that the user is about to name. */
+  async insertFsPlaceholder(
+    containerId: string,
+    parentPath: string,
+    type: FsEntryType,
+  ): Promise<void> {
+    await this.write([queries.insertFsPlaceholder(containerId, parentPath, type, Date.now())]);
+  }
+
+  async removeFsPlaceholder(
+    containerId: string,
+    parentPath: string,
+    type: FsEntryType,
+  ): Promise<void> {
+    await this.write([queries.deleteFsPlaceholders(containerId, parentPath, type)]);
+  }
+
+  /** A new folder is known to be empty. */
+  async renameFsPlaceholder(
+    containerId: string,
+    parentPath: string,
+    branch: string,
+    type: FsEntryType,
+    name: string,
+  ): Promise<void> {
+    const meta = { branch, hasMore: false, cursor: null, time: Date.now() };
+    const path = joinFsPath(parentPath, name);
+    await this.write([
+      queries.nameFsPlaceholders(containerId, parentPath, type, name),
+      ...(type === "dir" ? queries.writeDirectoryMeta(containerId, path, meta) : []),
+    ]);
+  }
+
+  async renameFsEntry(
+    containerId: string,
+    parentPath: string,
+    oldName: string,
+    newName: string,
+  ): Promise<void> {
+    await this.write([queries.renameFsEntry(containerId, parentPath, oldName, newName)]);
+  }
+
+  async moveFsEntry(
+    containerId: string,
+    fromPath: string,
+    toPath: string,
+    name: string,
+  ): Promise<void> {
+    await this.write([queries.moveFsEntry(containerId, fromPath, toPath, name)]);
+  }
+
+  async deleteFsEntry(containerId: string, parentPath: string, name: string): Promise<void> {
+    await this.write([queries.deleteDirectoryEntries(containerId, parentPath, [name])]);
+  }
+
+  async insertFsNamedEntry(containerId: string, parentPath: string, entry: FsEntry): Promise<void> {
+    await this.write([queries.addDirectoryEntries(containerId, parentPath, [entry], Date.now())]);
+  }
+
+  private write(statements: readonly Statement[]): Promise<void> {
+    return writeAll(this.runtime.db, statements);
+  }
+
+  private retireLegacyRowsOnce() {
+    if (this.hasRetiredLegacyRows || !this.runtime.db.hasEngine) return;
+    this.hasRetiredLegacyRows = true;
+    this.write(queries.deleteLegacyFsRows).catch(() => {});
+  }
+}
+
+function numberOf(value: unknown): number | undefined {
+  return value === null || value === undefined ? undefined : Number(value);
+}
