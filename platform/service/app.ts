@@ -16,6 +16,7 @@ import { withFaults } from "./dev/faults.ts";
 import type { ServiceEnv } from "./env.ts";
 import { fakeProviderRoutes } from "./fake-providers/routes.ts";
 import { fileRoutes } from "./files/file-routes.ts";
+import { moveOldFiles } from "./files/move-old-files.ts";
 import { chatAppRoutes } from "./messaging/chat-app-routes.ts";
 import { messagingRoutes } from "./messaging/setup-routes.ts";
 import { modelRoutes } from "./models/model-routes.ts";
@@ -64,6 +65,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   ]);
   new RowPushes(parts);
   parts.containers.addMissing();
+  moveOldFiles(parts);
   const chat = startChat(parts);
   if (settings.syncDelayMs > 0) {
     faults.set({ method: "GET", path: CONNECTION_PATH, delayMs: settings.syncDelayMs });

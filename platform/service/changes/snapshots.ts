@@ -44,6 +44,8 @@ export class Snapshots {
   }
 
   putBack(snapshot: Snapshot, version: SnapshotVersion): void {
-    this.parts.files.write(snapshot.place, this.read(snapshot, version));
+    const content = this.read(snapshot, version);
+    if (content) this.parts.files.write(snapshot.place, content);
+    else this.parts.files.takeBack(snapshot.place);
   }
 }

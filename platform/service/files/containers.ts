@@ -62,6 +62,19 @@ export class Containers {
     return this.read(spaceId, id) as Container;
   }
 
+  /** For files of earlier versions, whose containers could have any name, or be folders of the drive. */
+  adopt(spaceId: string, earlierName: string): Container {
+    const folder = this.rows.read("drive_items", earlierName);
+    if (folder?.space_id === spaceId && folder.type === "folder") {
+      this.rows.write("drive_items", earlierName, { type: "storage" });
+    }
+    const known = this.find(spaceId, earlierName);
+    if (known?.folder) return known;
+    const id = idOfEarlierName(spaceId, earlierName);
+    if (!this.read(spaceId, id)) this.addStorage(spaceId, id, earlierName);
+    return this.read(spaceId, id) as Container;
+  }
+
   /** Spaces from before there was a main storage get theirs. */
   addMissing(): void {
     const spaces = this.database.all("SELECT id FROM spaces WHERE deleted_at IS NULL");

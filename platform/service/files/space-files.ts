@@ -1,4 +1,4 @@
-import { readFileSync, statSync } from "node:fs";
+import { readFileSync, rmdirSync, statSync } from "node:fs";
 import { dirname, posix } from "node:path";
 import type { DirectoryReply, DirectoryTreeReply } from "#shared/types/fs-listing.ts";
 import { COMPUTER_OFFLINE, DIRECTORY_NOT_FOUND } from "#shared/types/fs-listing.ts";
@@ -36,6 +36,15 @@ export function placeOnComputer(
 ): FilePlace | null {
   if (!/^\P{Cc}+$/u.test(path)) return null;
   return { spaceId, containerId: null, computerId, path };
+}
+
+function removeIfEmpty(folder: string): boolean {
+  try {
+    rmdirSync(folder);
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 /** A directory of a container, for one answer. */
@@ -119,14 +128,32 @@ export class SpaceFiles {
 
   /** Without content the file is deleted. Within a transaction it changes as that is saved. */
   write(place: FilePlace, content: Bytes | null): void {
+    this.change(place, content, () => {});
+  }
+
+  /** Deletes a file that should never have been: folders that are left empty go with it. */
+  takeBack(place: FilePlace): void {
+    this.change(place, null, (file) => {
+      const folderCount = place.path.split("/").length - 1;
+      for (let folder = dirname(file), count = folderCount; count > 0; count--) {
+        if (!removeIfEmpty(folder)) return;
+        folder = dirname(folder);
+      }
+    });
+  }
+
+  private change(place: FilePlace, content: Bytes | null, afterwards: (file: string) => void) {
     const obstacle = this.obstacleTo(place);
-    const path = this.locate(place);
-    if (obstacle || !path) throw new Refusal(409, `${obstacle}.`);
-    this.staged.write(path, content, () => {
-      const { spaceId, containerId } = place;
+    const file = this.locate(place);
+    if (obstacle || !file) throw new Refusal(409, `${obstacle}.`);
+    const { spaceId, containerId: name, path } = place;
+    // An earlier change may call its container by another name.
+    const containerId = name && this.containers.find(spaceId, name)?.id;
+    this.staged.write(file, content, () => {
+      afterwards(file);
       if (!containerId) return;
-      this.watches.noteChange(containerId, place.path);
-      const change: FileContentChange = { containerId, path: place.path };
+      this.watches.noteChange(containerId, path);
+      const change: FileContentChange = { containerId, path };
       this.broadcasts.push(spaceId, "file:content-changed", change);
     });
   }

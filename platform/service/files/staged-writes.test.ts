@@ -1,0 +1,69 @@
+import { cpSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { Database } from "../database.ts";
+import { StagedWrites } from "./staged-writes.ts";
+
+let folder: string;
+let database: Database;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "staged-"));
+  database = new Database(join(folder, "service.db"));
+  writeFileSync(join(folder, "changed"), "old");
+  writeFileSync(join(folder, "deleted"), "old");
+});
+afterEach(() => {
+  database.close();
+  for (const place of [folder, `${folder}-killed`]) rmSync(place, { recursive: true, force: true });
+});
+
+const textsIn = (place: string) =>
+  ["changed", "deleted", "in/new"].map((name) => {
+    const file = join(place, name);
+    return existsSync(file) ? readFileSync(file, "utf8") : null;
+  });
+
+function changeAll(staged: StagedWrites) {
+  const write = (name: string, text: string | null) =>
+    staged.write(join(folder, name), text === null ? null : Buffer.from(text), () => {});
+  write("changed", "first");
+  write("changed", "new");
+  write("deleted", null);
+  write("in/new", "new");
+}
+
+test("files change with their transaction, or not at all", () => {
+  const staged = new StagedWrites(database, folder);
+  const failing = () =>
+    database.transaction(() => {
+      changeAll(staged);
+      throw new Error("failed");
+    });
+  expect(failing).toThrow("failed");
+  expect(textsIn(folder)).toEqual(["old", "old", null]);
+  database.transaction(() => {
+    changeAll(staged);
+    expect(textsIn(folder)).toEqual(["old", "old", null]);
+  });
+  expect(textsIn(folder)).toEqual(["new", null, "new"]);
+});
+
+test("a service that is killed as a transaction is saved goes on with its files", () => {
+  const killed = `${folder}-killed`;
+  // It runs before the files are touched.
+  database.onCommit(() => {
+    if (existsSync(killed)) return;
+    const filter = (path: string) => !path.endsWith(".lock") && !path.endsWith("-shm");
+    cpSync(folder, killed, { recursive: true, filter });
+  });
+  const staged = new StagedWrites(database, folder);
+  database.transaction(() => changeAll(staged));
+  expect(textsIn(killed)).toEqual(["old", "old", null]);
+
+  const next = new Database(join(killed, "service.db"));
+  new StagedWrites(next, killed);
+  expect(textsIn(killed)).toEqual(["new", null, "new"]);
+  next.close();
+});
