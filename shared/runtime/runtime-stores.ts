@@ -14,6 +14,7 @@ import { DebugStore } from "./dev-tools/debug-store.ts";
 import { DevToolsRegistry } from "./dev-tools/dev-tools-registry.ts";
 import { HealthBridge } from "./device-data/health-bridge.ts";
 import { LocationStore } from "./device-data/location-store.ts";
+import { DriveStore } from "./drive/drive-store.ts";
 import { FileClient } from "./files/file-client.ts";
 import { FindOverlayStore } from "./find/find-overlay-store.ts";
 import { FrameStore } from "./frame/frame-store.ts";
@@ -39,7 +40,7 @@ import { CurrentDeviceStatePlaceholder } from "./placeholders/current-device-sta
 import { CustomizePlaceholder } from "./placeholders/customize.ts";
 import { DatabasesPlaceholder } from "./placeholders/databases.ts";
 import { DefaultBrowserPlaceholder } from "./placeholders/default-browser.ts";
-import { DrivePlaceholder } from "./placeholders/drive.ts";
+
 import { LiveSessionPlaceholder } from "./placeholders/live-session.ts";
 import { SettingsPlaceholder } from "./placeholders/settings.ts";
 import { TerminalPlaceholder } from "./placeholders/terminal.ts";
@@ -90,7 +91,7 @@ export const storeFactories = {
   mux: (runtime) => new MuxClient(runtime),
   toolMux: (runtime) => new ToolMuxClient(runtime),
   debug: () => new DebugStore(),
-  drive: (runtime) => new DrivePlaceholder(runtime),
+  drive: (runtime) => new DriveStore(runtime),
   fs: (runtime) => new FsStore(runtime),
   thread: (runtime) => new ThreadStore(runtime),
   broadcast: (runtime) => new SpaceBroadcast(runtime),

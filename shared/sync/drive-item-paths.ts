@@ -1,3 +1,5 @@
+import { ownValue } from "../json.ts";
+
 /** Where items of each type stand among those of their folder; others come last. */
 const typePriorities: Record<string, number> = {
   app: 0,
@@ -10,9 +12,13 @@ const typePriorities: Record<string, number> = {
 
 const lastPriority = 9;
 
+export function driveTypePriority(type: string): number {
+  return ownValue(typePriorities, type) ?? lastPriority;
+}
+
 /** The text by which the items of a drive are sorted. */
 export function driveSortKey(type: string, path: string): string {
-  return `${typePriorities[type] ?? lastPriority}_${path.toLowerCase()}`;
+  return `${driveTypePriority(type)}_${path.toLowerCase()}`;
 }
 
 /** The folder of a path with its last slash; empty at the top. */

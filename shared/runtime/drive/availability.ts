@@ -1,22 +1,26 @@
-type UnavailableReason = "no-computer" | "unlinked" | "offline" | "unreachable" | "not-synced";
+import type { DriveItem } from "./drive-items.ts";
 
-/** How the files of a container stand. */
-export type DriveAvailability =
-  { status: "ready" | "loading" | "waking" } | { status: "unavailable"; reason: UnavailableReason };
-
-/** What a row of the tree says of it. */
+/** What a row says of the files below it; nothing when there is nothing to say. */
 export interface FsNodeState {
   fsStatus?: "loading" | "waking" | "unavailable";
-  fsUnavailableReason?: UnavailableReason;
+  fsUnavailableReason?: "no-computer" | "unlinked" | "offline" | "unreachable" | "not-synced";
 }
 
-export function availabilityNodeFields(availability: DriveAvailability): FsNodeState {
-  if (availability.status === "ready") return {};
-  if (availability.status !== "unavailable") return { fsStatus: availability.status };
-  return { fsStatus: "unavailable", fsUnavailableReason: availability.reason };
+/** What the state of its computer says of a container; nothing when its files can be asked for. */
+export function obstacleOf(item: DriveItem, computerState: string | undefined): FsNodeState {
+  // The service has the files of storages, and answers for an app whose computer is off.
+  if (item.type === "storage") return {};
+  if (computerState === "waking") return { fsStatus: "waking" };
+  if (item.type !== "mount") return {};
+  if (!item.computerId) return { fsStatus: "unavailable", fsUnavailableReason: "no-computer" };
+  if (computerState === "unlinked") {
+    return { fsStatus: "unavailable", fsUnavailableReason: "unlinked" };
+  }
+  const isOff = computerState === "offline" || computerState === "stopped";
+  return isOff ? { fsStatus: "unavailable", fsUnavailableReason: "offline" } : {};
 }
 
-/** Trying again would not help. */
-export function isLastingUnavailability(availability: DriveAvailability): boolean {
-  return availability.status === "unavailable" && availability.reason !== "unreachable";
+/** Nothing is asked of such a container: trying would not help. */
+export function isBlocked({ fsStatus }: FsNodeState): boolean {
+  return fsStatus === "unavailable";
 }

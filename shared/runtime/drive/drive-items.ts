@@ -30,6 +30,8 @@ export interface DriveItem {
   componentTypes?: readonly string[];
   /** The storage is the service's own. */
   isManaged?: boolean;
+  /** Why the last sync of a mount has failed. */
+  syncError?: string | null;
   uncommittedCount?: number;
   commitsAhead?: number;
   commitsBehind?: number;

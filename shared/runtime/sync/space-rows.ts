@@ -28,13 +28,17 @@ export class SpaceRows {
     return this.delivered;
   }
 
+  get isRead(): boolean {
+    return this.rows !== NOT_READ;
+  }
+
   @computed get names(): ReadonlyMap<string, string> {
     return namesById(this.rows);
   }
 
   /** For who reads only once, and would find nothing the first time. */
   async whenRead(): Promise<void> {
-    await when(() => this.rows !== NOT_READ, { timeout: FIRST_READ_LIMIT_MS }).catch(() => {});
+    await when(() => this.isRead, { timeout: FIRST_READ_LIMIT_MS }).catch(() => {});
   }
 
   /** Not at once: the reader may be a computed value, which must change nothing. */

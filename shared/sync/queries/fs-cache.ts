@@ -1,48 +1,19 @@
 import type { FsEntry, FsEntryType } from "../fs-entry.ts";
 import {
-  type Fragment,
   fragment,
   isLike,
   type Maybe,
-  NO_QUERY,
   type Query,
   type Statement,
   sql,
   sqlIfGiven,
 } from "./sql.ts";
 
-export interface FsDirectory {
-  containerId: string;
-  parentPath: string;
-}
-
 export interface FsDirMeta {
   branch: string;
   hasMore: boolean;
   cursor: string | null;
   time: number;
-}
-
-export function selectFsEntries(directories: readonly FsDirectory[]): Query {
-  if (directories.length === 0) return NO_QUERY;
-  return sql`
-    SELECT container_drive_item_id, parent_path, name, is_dir, size, modified_at FROM fs_entries
-    WHERE ${isOneOf(directories)} ORDER BY is_dir DESC, name ASC`;
-}
-
-/** Whoever shows a directory whose status is not "ready" has it loaded again. */
-export function selectFsDirMeta(directories: readonly FsDirectory[]): Query {
-  if (directories.length === 0) return NO_QUERY;
-  return sql`
-    SELECT container_drive_item_id, parent_path, has_more, status FROM fs_dir_meta
-    WHERE ${isOneOf(directories)}`;
-}
-
-/** As one value: a condition for each directory would be too many for SQLite when hundreds are open. */
-function isOneOf(directories: readonly FsDirectory[]): Fragment {
-  const pairs = directories.map(({ containerId, parentPath }) => [containerId, parentPath]);
-  return fragment`(container_drive_item_id, parent_path) IN
-    (SELECT value ->> 0, value ->> 1 FROM json_each(${JSON.stringify(pairs)}))`;
 }
 
 /** The cache holds the files of all spaces; only their containers say whose they are. */

@@ -7,7 +7,7 @@ import { SYNC_SCHEMA, type TableName } from "../schema.ts";
 import { deriveSegmentId } from "../segment-id.ts";
 import { selectDeployJobs } from "./apps.ts";
 import { selectHistoryUrlsPage } from "./browser-history.ts";
-import { selectFsEntries } from "./fs-cache.ts";
+import { selectListings } from "./fs-listings.ts";
 import * as messages from "./messages.ts";
 import * as segments from "./segments.ts";
 import { selectSessionSpaces } from "./spaces.ts";
@@ -44,7 +44,6 @@ describe("every builder", () => {
   });
 
   const file = { type: "container", spaceId: "s", containerId: "c", path: "p" };
-  const directories = [[{ containerId: "c", parentPath: "" }]];
   /** For those that do not make do with texts. */
   const inputs: Record<string, unknown[]> = {
     deleteMirrorMessages: [isReplacedMirror],
@@ -53,8 +52,7 @@ describe("every builder", () => {
     replaceDirectoryEntries: ["c", "", []],
     selectCachedText: [file],
     selectDeployJobs: ["app", 5],
-    selectFsDirMeta: directories,
-    selectFsEntries: directories,
+    selectListings: [[{ containerId: "c", path: "" }]],
     selectSessionSpaces: [{ type: "user", userId: "u" }],
     writeCachedText: ["i", file, "", 1],
     selectThreadWindowMessages: ["t", [1, 2], [{ messageId: "m", orders: [0, 1] }], ["n"]],
@@ -93,7 +91,7 @@ test.each<[string, Query]>([
   ["an empty id", threads.selectThreadById("")],
   ["an empty list", threads.selectThreadsLastMessageAt([])],
   ["no turns", messages.selectThreadWindowMessages("t", [])],
-  ["no directories", selectFsEntries([])],
+  ["no directories", selectListings([])],
   ["no session", selectSessionSpaces(null)],
   ["no app, whatever the limit", selectDeployJobs(null, 0)],
 ])("there is no query for %s", (_, query) => {

@@ -10,7 +10,6 @@ export interface DriveTreeNode extends FsNodeState {
   fullPath: string;
   type: DriveNodeType;
   item: DriveItem;
-  hasChildren: boolean;
 }
 
 export interface DriveNodeFlags {

@@ -1,37 +1,128 @@
-import { action, computed, observable } from "mobx";
+import { action, computed, computedStruct, observable } from "mobx";
+import { textOf } from "../../../json.ts";
+import type { Directory } from "../../../sync/queries/fs-listings.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { type FsNodeState, isBlocked, obstacleOf } from "../availability.ts";
+import { type DriveItem, isBrowsableContainer } from "../drive-items.ts";
+import { fsNodeKey, parseFsNodeKey } from "../node-keys.ts";
+import { DirectoryListings } from "./directory-listings.ts";
+import { DirectoryLoader } from "./directory-loader.ts";
 import type { DriveFlatRow } from "./drive-row.ts";
+import { ItemIndex } from "./item-index.ts";
+import { ItemLevel } from "./item-level.ts";
+import { OfflineWarning } from "./offline-warning.ts";
+import { TreeExpansion } from "./tree-expansion.ts";
 
-/** The files of the open space as rows, in the order in which they stand. Comes with the Drive tab. */
+/**
+ * The items and files of the open space as rows, in the order in which they stand. While there is a tree, its
+ * open directories are kept up to date.
+ */
 export class DriveTree {
   @observable accessor showHiddenFiles = false;
-  private readonly expandedKeys = observable.set<string>();
+  readonly expansion: TreeExpansion;
+  readonly items: ItemIndex;
+  readonly listings: DirectoryListings;
+  readonly loader: DirectoryLoader;
+  readonly warning: OfflineWarning;
+  private readonly top = new ItemLevel(this);
 
-  constructor(protected readonly runtime: AppRuntime) {}
+  constructor(private readonly runtime: AppRuntime) {
+    this.expansion = new TreeExpansion(runtime);
+    this.items = new ItemIndex(runtime);
+    this.warning = new OfflineWarning(runtime);
+    this.listings = new DirectoryListings(runtime, () => this.directories);
+    this.loader = new DirectoryLoader(
+      runtime,
+      this.listings,
+      () => this.directories,
+      (key) => this.expansion.collapse(key),
+    );
+    this.loader.init();
+  }
 
-  close() {}
+  close() {
+    this.loader.close();
+    this.listings.close();
+    this.items.close();
+    this.expansion.close();
+    this.warning.dismiss();
+  }
 
   /** Nothing is known of the space yet: an empty tree would be wrong. */
   @computed get isLoading(): boolean {
-    return false;
+    const { drive, syncStatus } = this.runtime;
+    const hasItems = drive.data.activeRawRows.length > 0;
+    return !drive.data.isRead || (!hasItems && !syncStatus.hasSynced);
   }
 
   @computed get rows(): readonly DriveFlatRow[] {
-    return [];
+    return this.top.rows;
   }
 
   isExpanded(key: string): boolean {
-    return this.expandedKeys.has(key);
+    return this.expansion.isExpanded(key);
   }
 
-  @action toggleExpanded(key: string) {
-    if (!this.expandedKeys.delete(key)) this.expandedKeys.add(key);
+  toggleExpanded(key: string) {
+    this.expansion.toggle(key);
+    const place = parseFsNodeKey(key);
+    if (!place || !this.isExpanded(key)) return;
+    // Whoever looks into a directory wants it kept in the cache.
+    const { fs } = this.runtime.drive.cache;
+    fs.readCachedState(place.containerId, place.path).catch(() => {});
   }
 
   @action toggleHiddenFiles() {
     this.showHiddenFiles = !this.showHiddenFiles;
   }
 
-  /** Loads the next page of a directory, given the key of its "Load more…". Never fails. */
-  async loadMore(_key: string): Promise<void> {}
+  /** Loads the next page of a directory, given the row "Load more…" at its end. Never fails. */
+  async loadMore({ key, parentKey = "" }: DriveFlatRow): Promise<void> {
+    if (!this.warning.guard(key)) return;
+    const { containerId, path } = parseFsNodeKey(parentKey) ?? { containerId: parentKey, path: "" };
+    await this.runtime.fs.loadNextPage(containerId, path).catch(() => {});
+  }
+
+  /** Whether files show below the item. Those of an app do when the user asked for them, or when it is a skill. */
+  showsFiles(item: DriveItem): boolean {
+    const hasDrafts = item.type === "app" && this.items.hasItemsInside(item);
+    return !hasDrafts && isBrowsableContainer(item, this.expansion.browsingFiles);
+  }
+
+  /** How the files of a container stand. */
+  stateOf(item: DriveItem): FsNodeState {
+    const obstacle = this.obstacleTo(item);
+    return obstacle.fsStatus ? obstacle : this.loader.nodeStateOf(fsNodeKey(item.id, ""));
+  }
+
+  /** What keeps the files of a container from being asked for. */
+  obstacleTo(item: DriveItem): FsNodeState {
+    const { computer, computerSettings } = this.runtime;
+    const computerId = item.checkoutComputerId || item.computerId;
+    // This device reads its own folders.
+    if (computer.fs && item.mountPath && computerId === computer.deviceComputerId) return {};
+    const row = computerSettings.displayComputers.find(({ id }) => id === computerId);
+    return obstacleOf(item, textOf(row?.connection_state));
+  }
+
+  computerLabel({ computerId }: DriveItem): string | undefined {
+    return this.runtime.computerSettings.computerLabelMap.get(computerId ?? "");
+  }
+
+  /** Pinned items stand above the tree. */
+  isPinned(itemId: string): boolean {
+    return this.runtime.panes.sidebarPins.isDriveItemPromoted(itemId);
+  }
+
+  /** The roots of all containers that can be reached, and the open directories in them. */
+  @computedStruct private get directories(): readonly Directory[] {
+    const opened = [...this.expansion.expandedKeys].map(parseFsNodeKey);
+    const reachable = this.items.items.filter(
+      (item) => this.showsFiles(item) && !isBlocked(this.obstacleTo(item)),
+    );
+    return reachable.flatMap(({ id }) => [
+      { containerId: id, path: "" },
+      ...opened.filter((place) => place !== null).filter(({ containerId }) => containerId === id),
+    ]);
+  }
 }

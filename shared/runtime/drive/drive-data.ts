@@ -1,0 +1,52 @@
+import { computed } from "mobx";
+import type { SqlRow } from "../../sync/engine.ts";
+import { selectDriveItems } from "../../sync/queries/drive.ts";
+import { selectSkills } from "../../sync/queries/skills.ts";
+import type { AppRuntime } from "../app-runtime.ts";
+import { namesById, SpaceRows } from "../sync/space-rows.ts";
+
+/** The items and skills of the open space, as their rows are. */
+export class DriveData {
+  private readonly items: SpaceRows;
+  private readonly skills: SpaceRows;
+
+  constructor(runtime: AppRuntime) {
+    this.items = new SpaceRows(runtime, selectDriveItems);
+    this.skills = new SpaceRows(runtime, selectSkills);
+  }
+
+  close() {
+    this.items.close();
+    this.skills.close();
+  }
+
+  /** Whether the items have been read once. */
+  get isRead(): boolean {
+    return this.items.isRead;
+  }
+
+  whenRead(): Promise<void> {
+    return this.items.whenRead();
+  }
+
+  @computed get activeRawRows(): readonly SqlRow[] {
+    return this.items.rows.filter((row) => !row.deleted_at);
+  }
+
+  @computed get driveItemNameMap(): ReadonlyMap<string, string> {
+    return namesById(this.activeRawRows);
+  }
+
+  /** The icons of apps, by the id of their item. */
+  @computed get driveItemIconMap(): ReadonlyMap<string, string> {
+    return namesById(this.activeRawRows, "app_icon_url");
+  }
+
+  get skillRows(): readonly SqlRow[] {
+    return this.skills.rows;
+  }
+
+  get skillNameMap(): ReadonlyMap<string, string> {
+    return this.skills.names;
+  }
+}

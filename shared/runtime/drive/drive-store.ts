@@ -1,0 +1,56 @@
+import { observableRef, runInAction } from "mobx";
+import type { AppRuntime } from "../app-runtime.ts";
+import { fetchCode } from "../page/fetch-code.ts";
+import type { RuntimeModule } from "../runtime-module.ts";
+import { DriveCache } from "./cache/drive-cache.ts";
+import { DriveData } from "./drive-data.ts";
+import type { DriveFlatRow } from "./tree/drive-row.ts";
+import type { DriveTree } from "./tree/drive-tree.ts";
+
+/** The files of a space. What only their tree needs comes when that is opened. */
+export class DriveStore implements RuntimeModule {
+  readonly cache: DriveCache;
+  readonly data: DriveData;
+  /** Null until it is opened. */
+  @observableRef accessor tree: DriveTree | null = null;
+
+  constructor(private readonly runtime: AppRuntime) {
+    this.cache = new DriveCache(runtime);
+    this.data = new DriveData(runtime);
+  }
+
+  init() {}
+
+  close() {
+    this.tree?.close();
+    this.tree = null;
+    this.data.close();
+  }
+
+  /** From here on the folders of the tree are loaded. Fails with a `MissingCodeError` when its code can't come. */
+  async openTree(): Promise<void> {
+    const { DriveTree } = await fetchCode(() => import("./tree/drive-tree.ts"));
+    runInAction(() => {
+      this.tree ??= new DriveTree(this.runtime);
+    });
+  }
+
+  /** The rows of the tree that show. */
+  get flatItems(): readonly DriveFlatRow[] {
+    return this.tree?.rows ?? [];
+  }
+
+  /** The ids of the apps whose files the tree shows. */
+  get browsingFiles(): readonly string[] {
+    return [...(this.tree?.expansion.browsingFiles ?? [])];
+  }
+
+  toggleFolder({ driveItemId }: { driveItemId: string }) {
+    this.tree?.toggleExpanded(driveItemId);
+  }
+
+  /** Answers whether the tree has revealed the folder; it can't do that yet. */
+  async openFolderReference(_folder: { spaceId: string; containerId: string; path: string }) {
+    return false;
+  }
+}

@@ -1,0 +1,94 @@
+export interface ListedEntry {
+  name: string;
+  isDir: boolean;
+  size: number | null;
+}
+
+type Order = (a: ListedEntry, b: ListedEntry) => number;
+
+/** Up to so many are put into their places one by one; more are sorted with all others. */
+const MAX_INSERTED = 100;
+
+/** As the user's language sorts. */
+const { compare: compareTexts } = new Intl.Collator();
+
+/** The pages of a storage hold its names in their order, whichever are folders. */
+export function compareNames(a: ListedEntry, b: ListedEntry): number {
+  return compareTexts(a.name, b.name);
+}
+
+/** Directories first, and names with a dot before the others. */
+export function compareEntries(a: ListedEntry, b: ListedEntry): number {
+  return rankOf(a) - rankOf(b) || compareNames(a, b);
+}
+
+/**
+ * The entries of a directory in their order. A change of one among thousands reads and places that one alone,
+ * and all others stay the same objects.
+ */
+export class ListedEntries {
+  private text = "";
+  private order: Order = compareEntries;
+  private sorted: readonly ListedEntry[] = [];
+
+  /** The text has an entry a line, as `selectListings` writes it. */
+  read(text: string, order: Order): readonly ListedEntry[] {
+    const [gone, added] = differentLines(this.text, text);
+    if (gone.length > 0) {
+      const names = new Set(gone.map((line) => entryOf(line).name));
+      this.sorted = this.sorted.filter(({ name }) => !names.has(name));
+    }
+    if (added.length > 0) this.sorted = this.withAdded(added.map(entryOf));
+    if (order !== this.order) this.sorted = this.sorted.toSorted(order);
+    this.text = text;
+    this.order = order;
+    return this.sorted;
+  }
+
+  private withAdded(added: readonly ListedEntry[]): readonly ListedEntry[] {
+    const all = [...this.sorted];
+    if (added.length > MAX_INSERTED) return [...all, ...added].sort(this.order);
+    for (const entry of added) all.splice(placeOf(entry, all, this.order), 0, entry);
+    return all;
+  }
+}
+
+export function entriesIn(text: string): ListedEntry[] {
+  return linesOf(text).map(entryOf);
+}
+
+function rankOf({ isDir, name }: ListedEntry): number {
+  return (isDir ? 0 : 2) + (name.startsWith(".") ? 0 : 1);
+}
+
+function placeOf(entry: ListedEntry, sorted: readonly ListedEntry[], order: Order): number {
+  let [from, to] = [0, sorted.length];
+  while (from < to) {
+    const middle = (from + to) >> 1;
+    if (order(sorted[middle] as ListedEntry, entry) <= 0) from = middle + 1;
+    else to = middle;
+  }
+  return from;
+}
+
+/** Those of each text that the other lacks. */
+function differentLines(before: string, now: string): [gone: string[], added: string[]] {
+  const shorter = Math.min(before.length, now.length);
+  let start = 0;
+  while (start < shorter && before.charCodeAt(start) === now.charCodeAt(start)) start++;
+  if (start === before.length && start === now.length) return [[], []];
+  // The line that differs begins further up.
+  start = now.lastIndexOf("\n", start - 1) + 1;
+  const [gone, added] = [linesOf(before.slice(start)), linesOf(now.slice(start))];
+  const [known, present] = [new Set(gone), new Set(added)];
+  return [gone.filter((line) => !present.has(line)), added.filter((line) => !known.has(line))];
+}
+
+function linesOf(text: string): string[] {
+  return text ? text.split("\n") : [];
+}
+
+function entryOf(line: string): ListedEntry {
+  const [name, isDir, size] = JSON.parse(line);
+  return { name, isDir: isDir === 1, size };
+}

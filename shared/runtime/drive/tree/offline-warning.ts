@@ -1,0 +1,33 @@
+import { t } from "@lingui/core/macro";
+import { action, observable } from "mobx";
+import type { AppRuntime } from "../../app-runtime.ts";
+
+const SHOWN_MS = 3000;
+
+/** Tells below a row why what the user wants there can't be done. */
+export class OfflineWarning {
+  @observable accessor rowKey: string | null = null;
+  @observable accessor message = "";
+  private timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(private readonly runtime: AppRuntime) {}
+
+  @action show(rowKey: string, message: string, shownMs = SHOWN_MS) {
+    clearTimeout(this.timer);
+    this.rowKey = rowKey;
+    this.message = message;
+    this.timer = setTimeout(() => this.dismiss(), shownMs);
+  }
+
+  /** Answers whether there is a network, and warns when there is none. */
+  guard(rowKey: string): boolean {
+    const isOnline = this.runtime.utils.isOnline();
+    if (!isOnline) this.show(rowKey, t`No internet connection`);
+    return isOnline;
+  }
+
+  @action dismiss() {
+    clearTimeout(this.timer);
+    this.rowKey = null;
+  }
+}
