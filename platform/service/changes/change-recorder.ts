@@ -1,7 +1,7 @@
 import { createHash, randomUUID } from "node:crypto";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { TurnChangePathKind, TurnChangeType } from "#shared/types/changes.ts";
-import type { Bytes, FilePlace } from "../files/space-files.ts";
+import type { Bytes, FilePlace } from "../files/file-place.ts";
 import type { ServiceParts } from "../parts.ts";
 
 export interface ChangingTurn {

@@ -1,5 +1,5 @@
 import type { SnapshotVersion } from "#shared/types/changes.ts";
-import type { Bytes, FilePlace } from "../files/space-files.ts";
+import type { Bytes, FilePlace } from "../files/file-place.ts";
 import type { ServiceParts } from "../parts.ts";
 
 /** One file of a change. Clients can write into the rows of a change, so where it lies is told by this alone. */

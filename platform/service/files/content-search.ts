@@ -2,7 +2,7 @@ import { isUtf8 } from "node:buffer";
 import { readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { ContentMatch } from "#shared/types/content-search.ts";
-import type { Bytes } from "./space-files.ts";
+import type { Bytes } from "./file-place.ts";
 
 const MAX_SNIPPET_LENGTH = 500;
 

@@ -1,31 +1,30 @@
 import type { Dirent } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import { join, posix, relative, sep } from "node:path";
-import {
-  DIRECTORY_NOT_FOUND,
-  type ListedEntry,
-  type ListedPage,
-} from "#shared/types/fs-listing.ts";
+import { compareFsEntries, type FsEntry, fsCursorOf } from "#shared/sync/fs-entry.ts";
 import { Refusal } from "../refusal.ts";
 import { followPath } from "./disk-paths.ts";
 
 /** A page has no more entries than this. */
 export const MAX_PAGE_SIZE = 1000;
 
-export type NamedEntry = Pick<ListedEntry, "name" | "type">;
+export type NamedEntry = Pick<FsEntry, "name" | "type">;
 
-const cursorOf = ({ name, type }: NamedEntry) => `${type === "dir" ? "d" : "f"}:${name}`;
+export interface ListedPage {
+  entries: FsEntry[];
+  hasMore: boolean;
+  cursor: string | null;
+}
 
-/** Null for a text that is no cursor. */
-export function entryAtCursor(cursor: string): NamedEntry | null {
-  const [, type, name] = /^([df]):(.+)$/s.exec(cursor) ?? [];
-  return name ? { name, type: type === "d" ? "dir" : "file" } : null;
+/** Clients read this text. */
+export function directoryNotFound(): Refusal {
+  return new Refusal(404, "directory_not_found");
 }
 
 /** What a directory holds, in the order of its pages. A link counts as what it leads to inside `root`. */
 export async function readEntries(root: string, folder: string): Promise<NamedEntry[]> {
   const found = await readdir(folder, { withFileTypes: true }).catch(() => {
-    throw new Refusal(404, DIRECTORY_NOT_FOUND);
+    throw directoryNotFound();
   });
   const entries = await Promise.all(
     found.map(async (entry): Promise<NamedEntry | null> => {
@@ -33,7 +32,7 @@ export async function readEntries(root: string, folder: string): Promise<NamedEn
       return type && { name: entry.name, type };
     }),
   );
-  return entries.filter((entry) => entry !== null).sort(compareEntries);
+  return entries.filter((entry) => entry !== null).sort(compareFsEntries);
 }
 
 /** The page of a directory that begins behind the place of an entry, or with its first one. */
@@ -43,14 +42,14 @@ export async function readPage(
   limit: number,
   after: NamedEntry | null = null,
 ): Promise<ListedPage> {
-  const first = after ? entries.findIndex((entry) => compareEntries(entry, after) > 0) : 0;
+  const first = after ? entries.findIndex((entry) => compareFsEntries(entry, after) > 0) : 0;
   const page = first < 0 ? [] : entries.slice(first, first + limit);
   const last = page.at(-1);
   const listed = await Promise.all(page.map((entry) => withDetails(folder, entry)));
   return {
     entries: listed.filter((entry) => entry !== null),
     hasMore: last !== undefined && last !== entries.at(-1),
-    cursor: last ? cursorOf(last) : null,
+    cursor: last ? fsCursorOf(last) : null,
   };
 }
 
@@ -88,7 +87,7 @@ export async function readTree(
 }
 
 /** Null for an entry that has gone meanwhile. */
-export async function withDetails(folder: string, entry: NamedEntry): Promise<ListedEntry | null> {
+export async function withDetails(folder: string, entry: NamedEntry): Promise<FsEntry | null> {
   const stats = await stat(join(folder, entry.name)).catch(() => null);
   const size = entry.type === "dir" ? 0 : stats?.size;
   return stats && { ...entry, size: size ?? 0, modifiedAt: Math.floor(stats.mtimeMs) };
@@ -103,22 +102,4 @@ async function typeOf(root: string, folder: string, entry: Dirent) {
   }
   if (found?.isDirectory()) return "dir";
   return found?.isFile() ? "file" : null;
-}
-
-export function compareEntries(a: NamedEntry, b: NamedEntry): number {
-  if (a.type !== b.type) return a.type === "dir" ? -1 : 1;
-  return compareCodePoints(a.name, b.name);
-}
-
-function compareCodePoints(a: string, b: string): number {
-  for (let at = 0; at < a.length && at < b.length; at++) {
-    const [left, right] = [a.charCodeAt(at), b.charCodeAt(at)];
-    if (left !== right) return unitRank(left) - unitRank(right);
-  }
-  return a.length - b.length;
-}
-
-/** Halves of characters beyond U+FFFF would otherwise come before some that lie below it. */
-function unitRank(unit: number): number {
-  return unit >= 0xd800 && unit < 0xe000 ? unit + 0x10000 : unit;
 }

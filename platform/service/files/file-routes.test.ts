@@ -1,11 +1,11 @@
 import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import type { ListedPage } from "#shared/types/fs-listing.ts";
 import type { TestService } from "../contract.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
 import { startTestService } from "../testing.ts";
+import type { ListedPage } from "./directory-listing.ts";
 
 let service: TestService;
 let anna: TestUser;

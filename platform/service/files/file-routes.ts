@@ -1,5 +1,6 @@
 import { type Context, Hono } from "hono";
 import { z } from "zod";
+import { parseFsCursor } from "#shared/sync/fs-entry.ts";
 import type { ContentSearchReply } from "#shared/types/content-search.ts";
 import { bearerOf } from "../auth/require-identity.ts";
 import type { ServiceEnv } from "../env.ts";
@@ -9,7 +10,6 @@ import { requireMember } from "../spaces/require-member.ts";
 import { serveStoredFile } from "../stored-file.ts";
 import { ThreadFiles } from "../thread-files/thread-files.ts";
 import { searchContents } from "./content-search.ts";
-import { entryAtCursor } from "./directory-listing.ts";
 import { namesInPath } from "./disk-paths.ts";
 import { serveFile } from "./serve-file.ts";
 
@@ -21,11 +21,8 @@ const pageQuery = directoryQuery.extend({
   limit: count.positive().optional(),
   after: z
     .string()
-    .transform((cursor, { addIssue }) => {
-      const entry = entryAtCursor(cursor);
-      if (!entry) addIssue("is no cursor");
-      return entry ?? undefined;
-    })
+    .regex(/^[df]:./s, "is no cursor")
+    .transform(parseFsCursor)
     .optional(),
 });
 

@@ -1,6 +1,6 @@
 import { closeSync, fsyncSync, openSync } from "node:fs";
 import type { ServiceParts } from "../parts.ts";
-import type { Bytes, FilePlace } from "./space-files.ts";
+import type { Bytes, FilePlace } from "./file-place.ts";
 
 /** Characters of a name that any disk takes. */
 const MAX_NAME_LENGTH = 60;

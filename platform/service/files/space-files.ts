@@ -1,50 +1,27 @@
 import { readFileSync, rmdirSync, statSync } from "node:fs";
 import { dirname, posix } from "node:path";
-import type { DirectoryReply, DirectoryTreeReply } from "#shared/types/fs-listing.ts";
-import { COMPUTER_OFFLINE, DIRECTORY_NOT_FOUND } from "#shared/types/fs-listing.ts";
 import type { FileContentChange } from "#shared/types/realtime.ts";
 import type { Broadcasts } from "../realtime/broadcasts.ts";
 import { Refusal } from "../refusal.ts";
 import type { Container, Containers } from "./containers.ts";
 import { readSearched } from "./content-search.ts";
-import { MAX_PAGE_SIZE, type NamedEntry, readPage, readTree } from "./directory-listing.ts";
+import {
+  directoryNotFound,
+  type ListedPage,
+  MAX_PAGE_SIZE,
+  type NamedEntry,
+  readPage,
+  readTree,
+} from "./directory-listing.ts";
 import { followPath, namesInPath } from "./disk-paths.ts";
+import type { Bytes, FilePlace } from "./file-place.ts";
 import type { FolderWatches } from "./folder-watches.ts";
 import type { StagedWrites } from "./staged-writes.ts";
 
-export type Bytes = Uint8Array<ArrayBuffer>;
-
-/** A file lies in a container or on a computer; the other id is null. */
-export interface FilePlace {
-  spaceId: string;
-  containerId: string | null;
-  computerId: string | null;
-  path: string;
-}
-
-/** Null for a path that names no file inside the container. */
-export function placeInContainer({ spaceId, id }: Container, path: string): FilePlace | null {
-  const names = namesInPath(path.split("/").filter(Boolean).join("/"));
-  if (!names?.length || /\p{Cc}/u.test(path)) return null;
-  return { spaceId, containerId: id, computerId: null, path: names.join("/") };
-}
-
-export function placeOnComputer(
-  spaceId: string,
-  computerId: string,
-  path: string,
-): FilePlace | null {
-  if (!/^\P{Cc}+$/u.test(path)) return null;
-  return { spaceId, containerId: null, computerId, path };
-}
-
-function removeIfEmpty(folder: string): boolean {
-  try {
-    rmdirSync(folder);
-    return true;
-  } catch {
-    return false;
-  }
+/** Of listings. */
+interface Branched {
+  /** The empty text where there is none. */
+  branch: string;
 }
 
 /** A directory of a container, for one answer. */
@@ -70,7 +47,7 @@ export class SpaceFiles {
     containerId: string,
     path: string,
     { limit = MAX_PAGE_SIZE, after }: { limit?: number; after?: NamedEntry } = {},
-  ): Promise<DirectoryReply> {
+  ): Promise<ListedPage & Branched> {
     const found = this.directoryAt(spaceId, containerId, path);
     const entries = await this.watches.read(found.container, path, found);
     const page = await readPage(found.folder, entries, Math.min(limit, MAX_PAGE_SIZE), after);
@@ -83,7 +60,7 @@ export class SpaceFiles {
     containerId: string,
     path: string,
     size: { minDepth: number; budget: number },
-  ): Promise<DirectoryTreeReply> {
+  ): Promise<{ listings: Record<string, ListedPage> } & Branched> {
     const { container, root, folder } = this.directoryAt(spaceId, containerId, path);
     const listings = await readTree(path, folder, size, (path, folder) =>
       this.watches.read(container, path, { root, folder }),
@@ -162,10 +139,10 @@ export class SpaceFiles {
     const container = this.containerAt(spaceId, containerId);
     const names = namesInPath(path);
     if (!names) throw new Refusal(400, `"${path}" is no path of a directory.`);
-    if (!container.folder) throw new Refusal(503, COMPUTER_OFFLINE);
+    if (!container.folder) throw new Refusal(503, "computer_offline");
     const root = followPath(container.folder, []);
     const folder = followPath(container.folder, names);
-    if (!root || !folder) throw new Refusal(404, DIRECTORY_NOT_FOUND);
+    if (!root || !folder) throw directoryNotFound();
     return { container, root, folder };
   }
 
@@ -182,5 +159,14 @@ export class SpaceFiles {
       : this.containers.find(spaceId, containerId ?? "")?.folder;
     const names = namesInPath(computerId ? posix.normalize(`/${path}`).slice(1) : path);
     return folder && names?.length ? followPath(folder, names) : null;
+  }
+}
+
+function removeIfEmpty(folder: string): boolean {
+  try {
+    rmdirSync(folder);
+    return true;
+  } catch {
+    return false;
   }
 }

@@ -1,6 +1,6 @@
 import { type FSWatcher, statSync, watch } from "node:fs";
 import { join } from "node:path";
-import type { ListedEntry } from "#shared/types/fs-listing.ts";
+import type { FsEntry } from "#shared/sync/fs-entry.ts";
 import type { TimerClock } from "../contract.ts";
 import { type NamedEntry, readEntries, withDetails } from "./directory-listing.ts";
 
@@ -11,7 +11,7 @@ const BURST_MS = 300;
 export interface DirectoryNews {
   /** Another directory lies here now, or none. */
   isReplaced: boolean;
-  added: ListedEntry[];
+  added: FsEntry[];
   deleted: NamedEntry[];
   /** The names of files with another content, of new and deleted ones too. */
   changed: string[];

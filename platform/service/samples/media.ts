@@ -1,6 +1,6 @@
 import jpeg from "jpeg-js";
 import { PNG } from "pngjs";
-import type { Bytes } from "../files/space-files.ts";
+import type { Bytes } from "../files/file-place.ts";
 
 /** A sun over hills, with room to zoom. */
 function landscape(width: number, height: number) {

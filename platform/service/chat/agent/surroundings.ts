@@ -4,7 +4,7 @@ import type { FileEditInfo, JsonRecord, ToolOutput } from "#shared/types/chat.ts
 import type { ClientToolResult } from "#shared/types/realtime.ts";
 import type { ChangeRecorder } from "../../changes/change-recorder.ts";
 import { type ConnectionState, joinOffice, OFFICE_ID } from "../../computers/office.ts";
-import { type Bytes, placeInContainer, placeOnComputer } from "../../files/space-files.ts";
+import { type Bytes, placeInContainer, placeOnComputer } from "../../files/file-place.ts";
 import type { ServiceParts } from "../../parts.ts";
 import type { ChatRows } from "../rows/chat-rows.ts";
 import { writeDriveItem } from "../rows/drive-items.ts";
