@@ -191,8 +191,10 @@ test("a site that the program's page opens or embeds has none of its rights", as
   expect(await opened()?.executeJavaScript(ask)).toBe(refused);
 
   const answer = await embed(page, "/curious", 'allow="clipboard-read *"');
-  await press(page, 100, 300);
+  // A press can come before Chromium knows that a frame with a process of its own lies there.
+  const pressing = setInterval(() => press(page, 100, 300), 500);
   expect(await answer()).toBe("refused");
+  clearInterval(pressing);
 });
 
 test("an embedded page opens one thing for each press in it, however often it tries", async () => {
