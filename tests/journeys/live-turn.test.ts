@@ -6,6 +6,7 @@ import {
   openActivity,
   openMainThread,
   patiently,
+  pressStop,
   send,
   shownTexts,
   stopButton,
@@ -80,7 +81,7 @@ journey(
     release();
     await paragraph.filter({ hasText: counted(restored + 20) }).waitFor();
     expect([await paragraph.count(), await flickers()]).toEqual([1, []]);
-    await stopButton(page).click();
+    await pressStop(page);
   },
 );
 
@@ -90,7 +91,7 @@ journey("Stop cancels the open call, and a reload shows the same", async ({ page
   await send(page, "[mock:many-tools,30,30000]");
   const calls = page.locator("[data-segment=tool_call]");
   await calls.and(page.locator("[data-status=running]")).waitFor();
-  await stopButton(page).click();
+  await pressStop(page);
   const failed = calls.and(page.locator("[data-status=error]"));
   const readOpened = async () => {
     await failed.getByRole("button").click();
@@ -121,7 +122,7 @@ journey(
       counted(30),
       "then [mock:text-only,60000]",
     ]);
-    await stopButton(page).click();
+    await pressStop(page);
   },
 );
 

@@ -19,6 +19,13 @@ export const button = (page: Page, name: string) => page.getByRole("button", { n
 /** That of the composer; the question that is being answered has one too. */
 export const stopButton = (page: Page) => button(page, "Stop generating").last();
 
+/** Right after it has come the button takes no press, which may be the second one on "Send". */
+export async function pressStop(page: Page) {
+  await stopButton(page).waitFor();
+  await page.waitForTimeout(600);
+  await stopButton(page).click();
+}
+
 /** Signs in and waits for the main thread; further pages show the same one on other devices. */
 export async function openMainThread(page: Page, ...otherPages: Page[]) {
   const account = await signIn(page);

@@ -6,8 +6,8 @@ import {
   openMainThread,
   patiently,
   play,
+  pressStop,
   send,
-  stopButton,
   transcript,
   turnHeader,
   waitForSavedReply,
@@ -65,7 +65,7 @@ journey(
     await turnHeader(page)
       .getByText(/^Working for \d+s$/)
       .waitFor();
-    await stopButton(page).click();
+    await pressStop(page);
   },
 );
 
@@ -129,7 +129,7 @@ journey(
     await expect.poll(async () => (await place()).end, patiently).toBeGreaterThan(end + 30);
     expect((await place()).top).toBe(5);
 
-    await stopButton(page).click();
+    await pressStop(page);
     await title.getByText("Thought").waitFor();
     expect(await body.count()).toBe(0);
   },
