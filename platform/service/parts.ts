@@ -63,7 +63,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     codes: new SignInCodes(database, clock, print),
     containers,
     faults,
-    files: new SpaceFiles(containers, staged, folderWatches, broadcasts),
+    files: new SpaceFiles(containers, staged, folderWatches),
     folderWatches,
     rows,
     spaces,

@@ -21,6 +21,8 @@ export interface Container {
   branch: string;
   /** Null while its computer is offline. */
   folder: string | null;
+  /** What links call it: its id, and an earlier name if it had one. */
+  names: string[];
 }
 
 /** Knows the containers of each space, and where on the disk they lie. */
@@ -134,7 +136,15 @@ export class Containers {
     }
     const ownBranch = type === "storage" ? "" : String(item.branch ?? "");
     const branch = ownBranch || (type === "app" ? "main" : "");
-    return { id, spaceId, name: String(item.name ?? ""), branch, folder: this.folderOf(item) };
+    const isMain = id === idOfEarlierName(spaceId, MAIN_CONTAINER);
+    return {
+      id,
+      spaceId,
+      name: String(item.name ?? ""),
+      branch,
+      folder: this.folderOf(item),
+      names: isMain ? [id, MAIN_CONTAINER] : [id],
+    };
   }
 
   private folderOf(item: SqlRow): string | null {

@@ -1,4 +1,4 @@
-import { lstatSync, realpathSync } from "node:fs";
+import { lstatSync, realpathSync, type Stats, statSync } from "node:fs";
 import { join, sep } from "node:path";
 
 /** The names in a path below a container; null when one of them is no name. */
@@ -17,6 +17,15 @@ export function folderName(id: string): string {
   });
 }
 
+/** Null where nothing lies, or nothing that may be looked at. */
+export function statsAt(path: string): Stats | null {
+  try {
+    return statSync(path);
+  } catch {
+    return null;
+  }
+}
+
 /** Where the names lead from a folder, by way of any links; null when that is not in the folder. */
 export function followPath(folder: string, names: readonly string[]): string | null {
   try {
@@ -31,7 +40,7 @@ export function followPath(folder: string, names: readonly string[]): string | n
     }
     return path;
   } catch {
-    // A link that leads nowhere or to itself, or a name that is too long for this disk.
+    // A link that leads nowhere, a file that has nothing below it, or a name too long for this disk.
     return null;
   }
 }

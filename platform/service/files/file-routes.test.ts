@@ -134,6 +134,8 @@ test("containers belong to one space, and one on a device that is away says so",
     status: 503,
     body: { error: "computer_offline" },
   });
+  const file = `GET /spaces/${anna.spaceId}/fs/notes/a.txt`;
+  expect((await ask(service.url, file, null, anna.token)).status).toBe(503);
   const checkout = join(dirname(dirname(folder)), "computers", "office", anna.spaceId, "repo");
   mkdirSync(checkout, { recursive: true });
   writeFileSync(join(checkout, "a.txt"), "");

@@ -10,7 +10,6 @@ import { requireMember } from "../spaces/require-member.ts";
 import { serveStoredFile } from "../stored-file.ts";
 import { ThreadFiles } from "../thread-files/thread-files.ts";
 import { searchContents } from "./content-search.ts";
-import { namesInPath } from "./disk-paths.ts";
 import { serveFile } from "./serve-file.ts";
 
 const count = z.coerce.number().int();
@@ -63,11 +62,8 @@ export function fileRoutes(parts: ServiceParts): Hono<ServiceEnv> {
 
   return routes.get("/:containerId/:path{.+}", requireMember(parts, tokenOf), async (c) => {
     const { spaceId, containerId, path } = c.req.param();
-    if (!namesInPath(path)) throw new Refusal(400, `"${path}" is no path of a file.`);
-    const found = files.find({ spaceId, containerId, computerId: null, path });
-    if (found) return serveFile(c, found);
     const upload = containerId === spaceId ? uploads.read(spaceId, path) : null;
-    if (!upload) throw new Refusal(404, "There is no such file.");
+    if (!upload) return serveFile(c, files.fileAt(spaceId, containerId, path));
     c.header("Cache-Control", "no-store");
     return serveStoredFile(c, upload);
   });

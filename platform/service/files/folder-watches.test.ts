@@ -15,12 +15,14 @@ let containerId: string;
 let folder: string;
 /** Names of events and what they are about, in the order of their coming. */
 let heard: string[];
+/** The same of the container under the name that older links have for it. */
+let heardOfMain: string[];
 
 beforeEach(async () => {
   service = await startTestService();
   anna = await signIn(service.url, "anna");
   [{ containerId, folder }] = (await ask(service.url, "GET /dev/drive")).body;
-  heard = [];
+  [heard, heardOfMain] = [[], []];
 });
 afterEach(() => service.close());
 
@@ -39,16 +41,16 @@ async function listen() {
     .pipeThrough(new EventSourceParserStream());
   void (async () => {
     for await (const { event, data } of events ?? []) {
-      if (event?.startsWith("f")) heard.push(textOf(event, JSON.parse(JSON.parse(data))));
+      const payload = JSON.parse(JSON.parse(data));
+      const isByOldName = payload.containerId === "main";
+      if (event?.startsWith("f")) (isByOldName ? heardOfMain : heard).push(textOf(event, payload));
     }
   })().catch(() => {});
 }
 
-function textOf(event: string, { path, added = [], deleted = [], ...rest }: FsChanges): string {
+function textOf(event: string, { path, added = [], deleted = [] }: FsChanges): string {
   const names = [...added.map(({ name }) => `+${name}`), ...deleted.map((name) => `-${name}`)];
-  return [event, ...(rest.containerId === containerId ? [] : ["elsewhere"]), path, ...names]
-    .join(" ")
-    .trim();
+  return [event, path, ...names].join(" ").trim();
 }
 
 /** Waits for just these events, in whatever order. */
@@ -130,4 +132,5 @@ test("the content of the agent's files is told of at once, and no second time", 
   await expectHeard("file:content-changed new/a.txt", "fs:changes  +new");
   await thread.play(write("b.txt"));
   await expectHeard("file:content-changed b.txt", "fs:changes  +b.txt");
+  expect(heardOfMain).toEqual(["file:content-changed new/a.txt", "file:content-changed b.txt"]);
 });

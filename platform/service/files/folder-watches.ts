@@ -59,12 +59,10 @@ export class FolderWatches {
     }
   }
 
-  /** For a change of a file that the service has made, and told of. */
-  noteChange(containerId: string, path: string): void {
-    const directories = this.containers.get(containerId)?.directories;
+  /** The system may tell nothing of what the service has changed there, and folders may have come with it. */
+  lookAt(container: Container, path: string): void {
+    const { directories } = this.containers.get(container.id) ?? {};
     if (!directories) return;
-    directories.get(parentOf(path))?.noteTold(posix.basename(path));
-    // Directories may have come with it.
     for (let above = path; above !== ""; ) {
       above = parentOf(above);
       directories.get(above)?.lookSoon();
@@ -80,10 +78,7 @@ export class FolderWatches {
       const changes: FsChanges = { containerId, path, branch, added, deleted };
       this.broadcasts.push(spaceId, "fs:changes", changes);
     }
-    for (const name of news.changed) {
-      const change: FileContentChange = { containerId, path: posix.join(path, name) };
-      this.broadcasts.push(spaceId, "file:content-changed", change);
-    }
+    for (const name of news.changed) this.tellContent(container, posix.join(path, name));
 
     // A directory that was moved tells nothing of those below it. Their burst is over too.
     const moved = news.isReplaced
@@ -95,6 +90,17 @@ export class FolderWatches {
       if (below !== path && ancestorsOf(below).some((place) => isMoved.has(place))) {
         directory.lookSoon(0);
       }
+    }
+  }
+
+  /** A file has another content now, or none. */
+  tellContent({ id, names, spaceId }: Container, path: string): void {
+    const directory = this.containers.get(id)?.directories.get(parentOf(path));
+    directory?.noteTold(posix.basename(path));
+    // A tab knows its file by the name that its link had for the container.
+    for (const containerId of names) {
+      const change: FileContentChange = { containerId, path };
+      this.broadcasts.push(spaceId, "file:content-changed", change);
     }
   }
 

@@ -51,7 +51,7 @@ function putDown({ files }: ServiceParts, place: FilePlace, content: Bytes): str
     // It may have been put there by a start that was cut off.
     if (there && Buffer.compare(there, content) !== 0) continue;
     if (!there) files.write(candidate, content);
-    waitForDisk(files.find(candidate));
+    waitForDisk(files.pathOf(candidate));
     return path;
   }
 }

@@ -1,7 +1,5 @@
-import { readFileSync, rmdirSync, statSync } from "node:fs";
-import { dirname, posix } from "node:path";
-import type { FileContentChange } from "#shared/types/realtime.ts";
-import type { Broadcasts } from "../realtime/broadcasts.ts";
+import { mkdirSync, readFileSync, renameSync, rmdirSync } from "node:fs";
+import { dirname, posix, sep } from "node:path";
 import { Refusal } from "../refusal.ts";
 import type { Container, Containers } from "./containers.ts";
 import { readSearched } from "./content-search.ts";
@@ -13,7 +11,7 @@ import {
   readPage,
   readTree,
 } from "./directory-listing.ts";
-import { followPath, namesInPath } from "./disk-paths.ts";
+import { followPath, namesInPath, statsAt } from "./disk-paths.ts";
 import type { Bytes, FilePlace } from "./file-place.ts";
 import type { FolderWatches } from "./folder-watches.ts";
 import type { StagedWrites } from "./staged-writes.ts";
@@ -38,7 +36,6 @@ export class SpaceFiles {
     private readonly containers: Containers,
     private readonly staged: StagedWrites,
     private readonly watches: FolderWatches,
-    private readonly broadcasts: Broadcasts,
   ) {}
 
   /** One page of a directory. */
@@ -68,18 +65,30 @@ export class SpaceFiles {
     return { branch: container.branch, listings };
   }
 
-  /** Where a file lies on the disk; null for one that is not there. */
-  find(place: FilePlace): string | null {
-    const path = this.locate(place);
-    const isFile = path && statSync(path, { throwIfNoEntry: false })?.isFile();
-    return isFile ? path : null;
+  /** Where a file of a container lies on the disk, for whoever reads it piece by piece. */
+  fileAt(spaceId: string, containerId: string, path: string): string {
+    const names = namesInPath(path);
+    if (!names) throw new Refusal(400, `"${path}" is no path of a file.`);
+    const { folder } = this.containerAt(spaceId, containerId);
+    const file = followPath(folder, names);
+    if (!file || !statsAt(file)?.isFile()) throw new Refusal(404, "There is no such file.");
+    return file;
+  }
+
+  /** Where a place lies on the disk; null when that is outside its container, or can't be reached. */
+  pathOf({ spaceId, containerId, computerId, path }: FilePlace): string | null {
+    const folder = computerId
+      ? this.containers.computerFolder(computerId, spaceId)
+      : this.containers.find(spaceId, containerId ?? "")?.folder;
+    const names = namesInPath(computerId ? posix.normalize(`/${path}`).slice(1) : path);
+    return folder && names?.length ? followPath(folder, names) : null;
   }
 
   read(place: FilePlace): Bytes | null {
-    const path = this.locate(place);
-    const staged = path ? this.staged.sourceOf(path) : undefined;
-    const source = staged === undefined ? this.find(place) : staged;
-    return source ? readFileSync(source) : null;
+    const path = this.pathOf(place);
+    const staged = path ? this.staged.sourceOf(path) : null;
+    const source = staged === undefined ? path : staged;
+    return source && statsAt(source)?.isFile() ? readFileSync(source) : null;
   }
 
   /** What a search looks through: container by container. */
@@ -92,15 +101,10 @@ export class SpaceFiles {
 
   /** Why no file can lie there; null when one can. */
   obstacleTo(place: FilePlace): string | null {
-    let path = this.locate(place);
+    const path = this.pathOf(place);
     if (!path) return `There is no place for "${place.path}"`;
-    let stats = statSync(path, { throwIfNoEntry: false });
-    if (stats) return stats.isFile() ? null : `"${place.path}" is a folder`;
-    while (!stats) {
-      path = dirname(path);
-      stats = statSync(path, { throwIfNoEntry: false });
-    }
-    return stats.isDirectory() ? null : `"${place.path}" lies below a file`;
+    const stats = statsAt(path);
+    return stats && !stats.isFile() ? `"${place.path}" is a folder` : null;
   }
 
   /** Without content the file is deleted. Within a transaction it changes as that is saved. */
@@ -119,46 +123,76 @@ export class SpaceFiles {
     });
   }
 
+  /** Makes a folder, and those above it that are missing. */
+  makeFolder(place: FilePlace): void {
+    mkdirSync(this.freePath(place), { recursive: true });
+    this.tell(place, "folder");
+  }
+
+  /** Renames or moves a file, or a folder with all below it. It replaces nothing. */
+  move(from: FilePlace, to: FilePlace): void {
+    const [source, target] = [this.takenPath(from), this.freePath(to)];
+    if (target.startsWith(source + sep)) throw new Refusal(409, "A folder can't lie in itself.");
+    mkdirSync(dirname(target), { recursive: true });
+    renameSync(source, target);
+    const kind = statsAt(target)?.isFile() ? "file" : "folder";
+    for (const place of [from, to]) this.tell(place, kind);
+  }
+
+  /** Deletes a file, or a folder with all below it. */
+  delete(place: FilePlace): void {
+    const path = this.takenPath(place);
+    const kind = statsAt(path)?.isFile() ? "file" : "folder";
+    this.staged.removeAll(path);
+    this.tell(place, kind);
+  }
+
   private change(place: FilePlace, content: Bytes | null, afterwards: (file: string) => void) {
     const obstacle = this.obstacleTo(place);
-    const file = this.locate(place);
+    const file = this.pathOf(place);
     if (obstacle || !file) throw new Refusal(409, `${obstacle}.`);
-    const { spaceId, containerId: name, path } = place;
-    // An earlier change may call its container by another name.
-    const containerId = name && this.containers.find(spaceId, name)?.id;
     this.staged.write(file, content, () => {
       afterwards(file);
-      if (!containerId) return;
-      this.watches.noteChange(containerId, path);
-      const change: FileContentChange = { containerId, path };
-      this.broadcasts.push(spaceId, "file:content-changed", change);
+      this.tell(place, "file");
     });
   }
 
+  private tell({ spaceId, containerId, path }: FilePlace, kind: "file" | "folder") {
+    const container = containerId && this.containers.find(spaceId, containerId);
+    if (!container) return;
+    if (kind === "file") this.watches.tellContent(container, path);
+    this.watches.lookAt(container, path);
+  }
+
+  private takenPath(place: FilePlace): string {
+    const path = this.pathOf(place);
+    if (!path || !statsAt(path)) throw new Refusal(404, `There is no "${place.path}".`);
+    return path;
+  }
+
+  private freePath(place: FilePlace): string {
+    const path = this.pathOf(place);
+    if (!path) throw new Refusal(409, `${this.obstacleTo(place)}.`);
+    if (statsAt(path)) throw new Refusal(409, "An item with that name already exists");
+    return path;
+  }
+
   private directoryAt(spaceId: string, containerId: string, path: string): FoundDirectory {
-    const container = this.containerAt(spaceId, containerId);
     const names = namesInPath(path);
     if (!names) throw new Refusal(400, `"${path}" is no path of a directory.`);
-    if (!container.folder) throw new Refusal(503, "computer_offline");
+    const container = this.containerAt(spaceId, containerId);
     const root = followPath(container.folder, []);
     const folder = followPath(container.folder, names);
     if (!root || !folder) throw directoryNotFound();
     return { container, root, folder };
   }
 
-  private containerAt(spaceId: string, containerId: string): Container {
+  private containerAt(spaceId: string, containerId: string): Container & { folder: string } {
     const container = this.containers.find(spaceId, containerId);
     if (!container) throw new Refusal(404, "There is no such container in this space.");
-    return container;
-  }
-
-  /** Null for a place that lies outside its container, or that can't be reached. */
-  private locate({ spaceId, containerId, computerId, path }: FilePlace): string | null {
-    const folder = computerId
-      ? this.containers.computerFolder(computerId, spaceId)
-      : this.containers.find(spaceId, containerId ?? "")?.folder;
-    const names = namesInPath(computerId ? posix.normalize(`/${path}`).slice(1) : path);
-    return folder && names?.length ? followPath(folder, names) : null;
+    const { folder } = container;
+    if (!folder) throw new Refusal(503, "computer_offline");
+    return { ...container, folder };
   }
 }
 

@@ -61,6 +61,13 @@ export class StagedWrites {
     ]);
   }
 
+  /** Deletes a file or folder at once, also when the service is killed while it goes through all below it. */
+  removeAll(target: string): void {
+    const doomed = join(this.folder, randomUUID());
+    renameSync(target, doomed);
+    rmSync(doomed, { recursive: true });
+  }
+
   /** Where the running transaction has put the content of a file; undefined when it has not changed it. */
   sourceOf(target: string): string | null | undefined {
     return this.staged.get(target)?.source;

@@ -1,8 +1,9 @@
-import { type FSWatcher, statSync, watch } from "node:fs";
+import { type FSWatcher, watch } from "node:fs";
 import { join } from "node:path";
 import type { FsEntry } from "#shared/sync/fs-entry.ts";
 import type { TimerClock } from "../contract.ts";
 import { type NamedEntry, readEntries, withDetails } from "./directory-listing.ts";
+import { statsAt } from "./disk-paths.ts";
 
 /** What changes within this time is told at once; a client hears of it half a second later at most. */
 const BURST_MS = 300;
@@ -106,8 +107,6 @@ export class WatchedDirectory {
     const changed = [...new Set(files.map(({ name }) => name))].filter((name) => {
       return suspects.has(name) && this.toldStates.get(name) !== this.stateOf(name);
     });
-    for (const name of changed) this.noteTold(name);
-    for (const { name } of deleted) this.toldStates.delete(name);
     this.entries = found;
     this.listener.tell({
       isReplaced,
@@ -115,12 +114,13 @@ export class WatchedDirectory {
       deleted,
       changed,
     });
+    for (const { name } of deleted) this.toldStates.delete(name);
     this.lookIfDue();
   }
 
   /** Watches what lies at the path now. Answers whether that is another directory than before. */
   private followInode(): boolean {
-    const stats = statSync(this.folder, { throwIfNoEntry: false });
+    const stats = statsAt(this.folder);
     const inode = stats?.isDirectory() ? stats.ino : null;
     if (inode === this.inode) return false;
     this.inode = inode;
@@ -145,7 +145,7 @@ export class WatchedDirectory {
 
   /** Another one for each content; empty for a file that is not there. */
   private stateOf(name: string): string {
-    const stats = statSync(join(this.folder, name), { throwIfNoEntry: false });
+    const stats = statsAt(join(this.folder, name));
     return stats ? `${stats.ino} ${stats.size} ${stats.mtimeMs}` : "";
   }
 }
