@@ -80,7 +80,8 @@ function makeFolder(folder: string) {
   if (existsSync(folder)) return;
   makeFolder(dirname(folder));
   try {
-    mkdirSync(folder);
+    // The database holds what signs its users in.
+    mkdirSync(folder, 0o700);
   } catch (error) {
     // Another service may start in the same place.
     if (!existsSync(folder)) throw error;
