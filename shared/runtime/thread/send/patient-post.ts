@@ -38,6 +38,7 @@ export class PatientPost {
     // Sync may not have brought the message that a rerun names, so it comes along.
     const pending = { ...given, rerun: undefined };
     for (let tries = 1; ; tries++) {
+      await when(() => !this.isReplaced(pending));
       await this.earlierArrived(pending);
       if (!send.pendingSends.has(messageId)) return null;
       const request = [threadId, buildParams(pending)] as const;
@@ -68,9 +69,18 @@ export class PatientPost {
   private earlierThan({ messageId, threadId }: PendingSend): PendingSend | undefined {
     for (const other of this.runtime.send.pendingSends.values()) {
       if (other.messageId === messageId) return undefined;
-      if (other.threadId === threadId && isOnItsWay(other)) return other;
+      if (other.threadId === threadId && isOnItsWay(other) && !this.isReplaced(other)) return other;
     }
     return undefined;
+  }
+
+  /** An edit is under way that takes its place. Should that be refused, the message goes on. */
+  private isReplaced({ messageId }: PendingSend): boolean {
+    const sends = [...this.runtime.send.pendingSends.values()];
+    return sends.some(
+      (other) =>
+        other.edit?.cleanupIds.includes(messageId) && (isOnItsWay(other) || other.hasArrived),
+    );
   }
 
   /** Only the service numbers a message. */

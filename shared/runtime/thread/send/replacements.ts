@@ -92,14 +92,20 @@ export class Replacements {
     return hasStarted();
   }
 
-  async delete(pending: PendingSend, edit: PendingEdit): Promise<void> {
-    const { instant, send } = this.runtime;
-    this.hidden.delete(pending.messageId);
-    instant.handleBatch(edit.cleanupIds.map((id) => ({ op: "delete", table: "messages", id })));
-    for (const id of edit.cleanupIds) {
+  /** What an edit has replaced is not sent any more. */
+  @action dropSends({ cleanupIds }: PendingEdit) {
+    const { send } = this.runtime;
+    for (const id of cleanupIds) {
       const replaced = send.pendingSends.get(id);
       if (replaced) send.dropPending(replaced);
     }
+  }
+
+  async delete(pending: PendingSend, edit: PendingEdit): Promise<void> {
+    const { instant } = this.runtime;
+    this.hidden.delete(pending.messageId);
+    instant.handleBatch(edit.cleanupIds.map((id) => ({ op: "delete", table: "messages", id })));
+    this.dropSends(edit);
     await this.rows.truncate(pending, edit);
   }
 }

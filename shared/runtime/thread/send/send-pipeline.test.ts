@@ -118,6 +118,22 @@ describe("while the service is out of reach", () => {
     expect([...taken]).toEqual(["one", "two", "three"]);
   });
 
+  test("a message that is edited meanwhile is not sent beside its edit", async () => {
+    const { device, composer, send } = await open();
+    device.answerPost.mockImplementation(offline);
+    await send("typo");
+    await until(() => device.requests).toContain("post");
+    const id = device.messages[0]?.id as string;
+    const sentBefore = device.posts.length;
+    device.answerPost.mockImplementation(async () => new Response(":\n\n"));
+    composer.startEditMessage(id, "new");
+    await composer.submitEditAndSend(id);
+    await until(() => device.posts.length).toBeGreaterThan(sentBefore);
+    await send("next");
+    await until(() => device.posts.at(-1)?.content).toBe("next");
+    expect(device.posts.slice(sentBefore).map(({ content }) => content)).not.toContain("typo");
+  });
+
   test("a message whose row sync could not bring there stays, and is posted by the next page", async () => {
     const { device, send, shown, thread } = await open();
     device.answerPost.mockImplementation(offline);

@@ -330,6 +330,7 @@ export class SendPipeline {
   /** Sync has the message. Should the service take it as an edit, it deletes the old ones itself. */
   private leaveToService(pending: PendingSend) {
     this.replacements.reveal(pending);
+    if (pending.edit) this.replacements.dropSends(pending.edit);
     this.runtime.send.dropPending(pending);
   }
 
