@@ -15,7 +15,7 @@ const ground = ["shared/", "frontend/src/(components/|overlay/|runtime.ts)", "fr
 
 /** A feature that is made of other features names them. None of these names one above it. */
 const madeOf: Record<string, string[]> = {
-  tabs: ["thread/", "composer/"],
+  tabs: ["thread/", "composer/", "drive/"],
   thread: ["transcript/index.ts", "composer/"],
   composer: ["editor/"],
   overlay: ["editor/"],

@@ -1,6 +1,5 @@
 import styled from "styled-components";
 import { tint } from "../../components/tokens/colors.ts";
-import { sidebarPillGutter } from "../../components/tokens/sidebar-metrics.ts";
 import { surfaceGrain } from "../../components/tokens/surfaces.ts";
 
 /** The surface of a sidebar. What stands on it takes its colours by the usual names. */
@@ -29,30 +28,5 @@ export const SidebarAside = styled.aside`
   button,
   input {
     -webkit-app-region: no-drag;
-  }
-`;
-
-/** The list of a tab. Its scrollbar shows under the pointer, in the gutter. */
-export const SidebarScroller = styled.div`
-  flex: 1;
-  min-height: 0;
-  padding: 0 0 8px ${sidebarPillGutter}px;
-  overflow: hidden auto;
-  overscroll-behavior: contain;
-  contain: strict;
-  will-change: scroll-position;
-  -webkit-app-region: no-drag;
-
-  /* The same whether or not the system's scrollbars take room. */
-  && > * {
-    width: calc(100cqw - ${2 * sidebarPillGutter}px);
-  }
-
-  &::-webkit-scrollbar {
-    width: ${sidebarPillGutter}px;
-  }
-
-  &:not(:hover)::-webkit-scrollbar-thumb {
-    background: transparent;
   }
 `;

@@ -5,13 +5,13 @@ import type { SidebarTab } from "#shared/runtime/sidebar/sidebar-tabs.ts";
 import { ResizableContainer } from "../../components/resizable/resizable-container.tsx";
 import { useShortcut } from "../../components/shortcut/use-shortcut.ts";
 import { prefersStillness } from "../../components/tokens/motion.ts";
-import { fontSizes, spacing, titleStripHeight } from "../../components/tokens/sizes.ts";
+import { titleStripHeight } from "../../components/tokens/sizes.ts";
 import { runtime } from "../../runtime.ts";
 import { ChatsTab } from "./chats/chats-tab.tsx";
 import { DownloadAppDialogHost } from "./download-app-dialog-host.tsx";
+import { DriveTab } from "./drive/drive-tab.tsx";
 import { SidebarNav } from "./foot/sidebar-nav.tsx";
 import { SidebarSignInFooter } from "./foot/sidebar-sign-in-footer.tsx";
-import { SidebarHeader } from "./header/sidebar-header.tsx";
 import { HomeTab } from "./home/home-tab.tsx";
 import { PinnedSection } from "./pins/pinned-section.tsx";
 import { SidebarAside } from "./sidebar-aside.ts";
@@ -20,13 +20,6 @@ import { SidebarContainer } from "./sidebar-container.tsx";
 const TitleBarSpacer = styled.div`
   flex: none;
   height: ${titleStripHeight}px;
-`;
-
-const Note = styled.p`
-  margin: auto;
-  padding: ${spacing.xl}px;
-  color: var(--text-muted);
-  font-size: ${fontSizes.body}px;
 `;
 
 /** The left column of a user's window. */
@@ -87,19 +80,10 @@ const Content = observer(function Content() {
   );
 });
 
-const tabViews = { home: HomeTab, chats: ChatsTab, drive: DriveTabPlaceholder };
+const tabViews = { home: HomeTab, chats: ChatsTab, drive: DriveTab };
 
 function selectTab(tab: SidebarTab) {
   const { chat, sidebarPins } = runtime.panes;
   sidebarPins.tabs.select(tab);
   if (chat.homeOpen) chat.closeHome();
-}
-
-function DriveTabPlaceholder() {
-  return (
-    <>
-      <SidebarHeader title={t`Drive`} />
-      <Note>{t`This is not there yet.`}</Note>
-    </>
-  );
 }

@@ -2,12 +2,12 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useEffect, useRef } from "react";
 import styled from "styled-components";
+import { SidebarScroller } from "../../../components/list/sidebar-scroller.ts";
+import { useRowsInView } from "../../../components/list/use-rows-in-view.ts";
 import { runtime } from "../../../runtime.ts";
-import { SidebarScroller } from "../sidebar-aside.ts";
 import { rowHeight } from "../two-line-row.ts";
 import { ChatRow } from "./chat-row.tsx";
 import { commitRename } from "./thread-rename-input.tsx";
-import { useRowsInView } from "./use-rows-in-view.ts";
 
 /** The browser would follow a row that moves to the top, and take the reader along. */
 const Rows = styled.ul`

@@ -5,12 +5,12 @@ import { observer } from "mobx-react-lite";
 import styled from "styled-components";
 import { ChromeIconButton } from "../../../components/button/chrome-icon-button.tsx";
 import { PlugIcon } from "../../../components/icon/plug-icon.tsx";
+import { SidebarScroller } from "../../../components/list/sidebar-scroller.ts";
 import { tint } from "../../../components/tokens/colors.ts";
 import { fontSizes, spacing } from "../../../components/tokens/sizes.ts";
 import { OverlayTooltip } from "../../../components/tooltip/overlay-tooltip.tsx";
 import { runtime } from "../../../runtime.ts";
 import { HeaderButton, SidebarHeader } from "../header/sidebar-header.tsx";
-import { SidebarScroller } from "../sidebar-aside.ts";
 import { leadingSize, RowButton, RowSubtitle, RowText, RowTitle } from "../two-line-row.ts";
 import { AgentRow, ConnectionButton, ConnectionRow } from "./home-rows.tsx";
 

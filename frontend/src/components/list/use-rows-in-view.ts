@@ -1,11 +1,15 @@
 import { type RefObject, useLayoutEffect, useState } from "react";
 import { flushSync } from "react-dom";
 
-/** Drawn on each side of those in view, so that a quick scroll meets no gap. */
-const spareRows = 8;
-
-/** Which rows of a list, all of one height, are to be drawn: from `start` up to before `end`. */
-export function useRowsInView(scroller: RefObject<HTMLElement | null>, rowHeight: number) {
+/**
+ * Which rows of a list, all of one height, are to be drawn: from `start` up to before `end`. The spare ones
+ * on each side keep a quick scroll from meeting a gap.
+ */
+export function useRowsInView(
+  scroller: RefObject<HTMLElement | null>,
+  rowHeight: number,
+  spareRows = 8,
+) {
   const [first, setFirst] = useState(0);
   const [count, setCount] = useState(0);
 

@@ -1,0 +1,87 @@
+import { observer } from "mobx-react-lite";
+import type { MouseEvent } from "react";
+import type { DriveFlatRow } from "#shared/runtime/drive/tree/drive-row.ts";
+import { driveItemIcon } from "#shared/runtime/icons/drive-item-icon.ts";
+import { narrowed } from "#shared/runtime/narrowed.ts";
+import { DriveTypeIcon } from "../components/icon/drive-type-icon.tsx";
+import { OverlayTooltip } from "../components/tooltip/overlay-tooltip.tsx";
+import {
+  TreeChevronDown,
+  TreeChevronRight,
+  TreeRowGlyph,
+  TreeRowIcon,
+  TreeRowLabel,
+  TreeRowLabelText,
+  TreeRowSecondaryText,
+  TreeSubRow,
+} from "../components/tree/tree-row.tsx";
+import { TreeRowContainer } from "../components/tree/tree-row-container.tsx";
+import { runtime } from "../runtime.ts";
+import { canExpand, type DriveList } from "./drive-list.ts";
+import { GuideLines } from "./guide-lines.tsx";
+import { RowStatus } from "./row-status.tsx";
+import { filesStateText, rowTooltip } from "./row-texts.ts";
+
+export interface DriveRowProps {
+  row: DriveFlatRow;
+  list: DriveList;
+}
+
+/** A row of the drive's tree: an item, or a file or folder in one. */
+export const DriveRow = observer(function DriveRow({ row, list }: DriveRowProps) {
+  const { flags, hasChildren, isExpanded, isHidden, key, node, subtitle } = row;
+  const isSelected = narrowed(() => list.selection.isSelected(key));
+  const { item, name } = node;
+  const isExpandable = canExpand(row);
+  const icon = driveItemIcon({
+    ...flags,
+    name,
+    type: item.type,
+    appId: item.id,
+    appName: name,
+    iconUrl: item.type === "app" ? runtime.drive.data.driveItemIconMap.get(item.id) : null,
+    hasChildren,
+    isExpanded,
+  });
+  const toggle = (event: MouseEvent) => {
+    event.stopPropagation();
+    list.toggle(row);
+  };
+  const Chevron = isExpanded ? TreeChevronDown : TreeChevronRight;
+  const secondary = (node.fsStatus === "unavailable" && filesStateText(node)) || subtitle;
+  return (
+    <OverlayTooltip text={rowTooltip(node)} side="right" delayMs={400}>
+      <TreeRowContainer
+        id={isSelected ? list.selectedElementId : undefined}
+        role="treeitem"
+        aria-level={row.depth + 1}
+        aria-expanded={isExpandable ? isExpanded : undefined}
+        aria-selected={isSelected}
+        selected={isSelected}
+        hidden={isHidden}
+        onClick={(event) => list.click(row, event)}
+      >
+        <TreeSubRow>
+          <GuideLines row={row} />
+          <TreeRowIcon onClick={isExpandable ? toggle : undefined}>
+            {isExpandable ? (
+              <>
+                <TreeRowGlyph>
+                  <DriveTypeIcon icon={icon} size={16} />
+                </TreeRowGlyph>
+                <Chevron />
+              </>
+            ) : (
+              <DriveTypeIcon icon={icon} size={16} />
+            )}
+          </TreeRowIcon>
+          <TreeRowLabel>
+            <TreeRowLabelText>{name}</TreeRowLabelText>
+            {secondary && <TreeRowSecondaryText>{secondary}</TreeRowSecondaryText>}
+          </TreeRowLabel>
+          <RowStatus node={node} />
+        </TreeSubRow>
+      </TreeRowContainer>
+    </OverlayTooltip>
+  );
+});

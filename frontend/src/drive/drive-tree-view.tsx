@@ -1,0 +1,104 @@
+import { t } from "@lingui/core/macro";
+import { observer } from "mobx-react-lite";
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
+import styled from "styled-components";
+import { LOAD_MORE_KEY_PREFIX } from "#shared/runtime/drive/node-keys.ts";
+import { SidebarScroller } from "../components/list/sidebar-scroller.ts";
+import { useRowsInView } from "../components/list/use-rows-in-view.ts";
+import {
+  sidebarListBottomPadding,
+  sidebarRowHeight,
+} from "../components/tokens/sidebar-metrics.ts";
+import { TreeStickyRow, TreeVirtualSizer } from "../components/tree/tree-panel.tsx";
+import type { DriveList } from "./drive-list.ts";
+import { DriveRow } from "./drive-row.tsx";
+import { LoadMoreRow } from "./load-more-row.tsx";
+import { RowWarning } from "./row-warning.tsx";
+import { rowsToDraw } from "./rows-to-draw.ts";
+import { useSteadyScroll } from "./use-steady-scroll.ts";
+
+/** On each side of those in view. */
+const spareRows = 5;
+
+/** Open folders stay at the top while their files pass below. More of them would leave no room for these. */
+const stickyLevels = 7;
+
+const Scroller = styled(SidebarScroller)`
+  padding: 0 0 ${sidebarListBottomPadding}px;
+  outline: none;
+  overflow-anchor: none;
+
+  && > * {
+    width: 100cqw;
+  }
+
+  &:focus-visible [aria-selected="true"] {
+    box-shadow: inset 0 0 0 1px var(--accent);
+  }
+`;
+
+/** As high as the row and all below it, so that the row can stay in sight for so long. */
+const Place = styled.div`
+  position: absolute;
+  width: 100%;
+  pointer-events: none;
+`;
+
+/** The rows of a drive. Only those in view are drawn. */
+export const DriveTreeView = observer(function DriveTreeView({ list }: { list: DriveList }) {
+  const { rows } = list.drive;
+  const scroller = useRef<HTMLDivElement>(null);
+  const [rowHeight, setRowHeight] = useState(() => sidebarRowHeight());
+  list.keepInPlace = useSteadyScroll(scroller, rows, rowHeight);
+  const { start, end } = useRowsInView(scroller, rowHeight, spareRows);
+
+  useLayoutEffect(() => setRowHeight(sidebarRowHeight(scroller.current)), []);
+
+  list.scrollTo = (index) => {
+    const element = scroller.current;
+    const row = list.drive.rows[index];
+    if (!element || !row) return;
+    const above = (index - Math.min(row.depth, stickyLevels)) * rowHeight;
+    const below = (index + 1) * rowHeight - element.clientHeight;
+    element.scrollTop = Math.max(below, Math.min(above, element.scrollTop));
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.altKey || event.shiftKey) return;
+    if (list.press(event.key, event.ctrlKey || event.metaKey)) event.preventDefault();
+  };
+
+  return (
+    <Scroller
+      ref={scroller}
+      role="tree"
+      aria-label={t`Drive`}
+      aria-activedescendant={list.selectedElementId}
+      tabIndex={0}
+      onKeyDown={onKeyDown}
+    >
+      <TreeVirtualSizer role="presentation" style={{ height: rows.length * rowHeight }}>
+        {rowsToDraw(rows, start, end).map(({ row, index, end }) => {
+          const isSticky = end > index + 1 && row.depth < stickyLevels;
+          const Row = row.key.startsWith(LOAD_MORE_KEY_PREFIX) ? LoadMoreRow : DriveRow;
+          return (
+            <Place
+              key={row.key}
+              role="presentation"
+              style={{ top: index * rowHeight, height: (end - index) * rowHeight }}
+            >
+              <TreeStickyRow
+                role="presentation"
+                stickyTop={row.depth * rowHeight}
+                rowHeight={rowHeight}
+                style={isSticky ? undefined : { position: "static" }}
+              >
+                <Row row={row} list={list} />
+              </TreeStickyRow>
+            </Place>
+          );
+        })}
+      </TreeVirtualSizer>
+      <RowWarning list={list} scroller={scroller} rowHeight={rowHeight} />
+    </Scroller>
+  );
+});

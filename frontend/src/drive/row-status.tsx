@@ -1,0 +1,33 @@
+import { CloudSlashIcon } from "@phosphor-icons/react/CloudSlash";
+import { SpinnerGapIcon } from "@phosphor-icons/react/SpinnerGap";
+import { WarningIcon } from "@phosphor-icons/react/Warning";
+import styled, { keyframes } from "styled-components";
+import type { DriveTreeNode } from "#shared/runtime/drive/tree/drive-row.ts";
+import { TreeRowSpinner, TreeRowTrailing } from "../components/tree/tree-row.tsx";
+
+const appear = keyframes`
+  from { opacity: 0; }
+`;
+
+/** Most folders are there sooner, and a spinner would only flicker. */
+const LateSpinner = styled(TreeRowSpinner)`
+  animation: ${appear} 150ms 300ms backwards;
+`;
+
+/** How the files behind a row stand, at its end. The row says the same in words. */
+export function RowStatus({ node: { fsStatus, fsUnavailableReason } }: { node: DriveTreeNode }) {
+  if (!fsStatus) return null;
+  return <TreeRowTrailing aria-hidden>{iconOf(fsStatus, fsUnavailableReason)}</TreeRowTrailing>;
+}
+
+function iconOf(status: DriveTreeNode["fsStatus"], reason: DriveTreeNode["fsUnavailableReason"]) {
+  if (status !== "unavailable") {
+    return (
+      <LateSpinner>
+        <SpinnerGapIcon size={14} />
+      </LateSpinner>
+    );
+  }
+  if (reason === "offline" || reason === "unreachable") return <CloudSlashIcon size={14} />;
+  return <WarningIcon size={14} weight="fill" color="var(--orange)" />;
+}
