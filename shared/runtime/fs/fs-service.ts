@@ -36,7 +36,7 @@ export class FsService {
   private readonly local: FsSource;
   private readonly gitStatus: GitStatusPoller;
   private readonly reloads = new DirectoryReloadQueue((containerId, path) =>
-    this.loadDirectory(containerId, path),
+    this.reload(containerId, path),
   );
   /** What ends the watch of each open container. */
   private readonly watches = new Map<string, Disposer>();
@@ -91,7 +91,7 @@ export class FsService {
         const { branch, ...page } = await this.list(containerId, directory, (source) =>
           listUpTo(source, containerId, directory, last),
         );
-        await fs.replaceCacheEntries(containerId, branch, { [directory]: page });
+        await fs.replaceCacheEntries(containerId, branch, new Map([[directory, page]]));
       } catch (error) {
         if (error instanceof FsCacheDirectoryNotFoundError) {
           await fs.forgetDirectory(containerId, directory);
@@ -122,13 +122,13 @@ export class FsService {
     if (!source.loadTree) return;
     const { request, answer } = await this.send(containerId, source.loadTree(containerId, ""));
     if (request.isVoid) return;
-    const pages: Record<string, FsPage> = {};
+    const pages = new Map<string, FsPage>();
     for (const [path, page] of Object.entries(answer.listings)) {
       // The root was listed just now.
       if (path === "" || request.changedPaths.has(path)) continue;
       const last = page.hasMore ? await fs.readLastEntry(containerId, path) : null;
       const isCachedFurther = last && page.cursor && !isWithinCursor(last, page.cursor);
-      if (!isCachedFurther) pages[path] = page;
+      if (!isCachedFurther) pages.set(path, page);
     }
     await fs.replaceCacheEntries(containerId, answer.branch, pages);
   }
@@ -152,6 +152,17 @@ export class FsService {
     }
     this.reloads.schedule(containerId, parentDirPath);
     this.gitStatus.schedule(containerId);
+  }
+
+  /**
+   * The cache already has what the stream tells of a directory, and a listing only confirms it. For a long one
+   * that would take many requests after each change.
+   */
+  private async reload(containerId: string, path: string): Promise<void> {
+    const { fs } = this.runtime.drive.cache;
+    const isTold = this.sourceOf(containerId) === this.server;
+    if (isTold && (await fs.countEntries(containerId, path)) > PAGE_SIZE) return;
+    await this.loadDirectory(containerId, path);
   }
 
   private voidRequests(containerId: string) {

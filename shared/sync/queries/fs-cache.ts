@@ -1,5 +1,6 @@
 import type { FsEntry, FsEntryType } from "../fs-entry.ts";
 import {
+  type Fragment,
   fragment,
   isLike,
   type Maybe,
@@ -9,11 +10,9 @@ import {
   sqlIfGiven,
 } from "./sql.ts";
 
-export interface FsDirMeta {
-  branch: string;
+export interface FsDirState {
   hasMore: boolean;
   cursor: string | null;
-  time: number;
 }
 
 /** The cache holds the files of all spaces; only their containers say whose they are. */
@@ -61,46 +60,67 @@ export function selectLastDirectoryEntry(containerId: string, path: string): Sta
     ORDER BY is_dir ASC, name DESC LIMIT 1`;
 }
 
-/** Only what differs is written, so that nobody who shows the rest has to read it again. */
-export function replaceDirectoryEntries(
+export function countFsEntries(containerId: string, path: string): Statement {
+  return sql`SELECT count(*) AS count FROM fs_entries WHERE ${isIn(containerId, path)}`;
+}
+
+/** What is listed of directories, by their paths. */
+export type FsEntriesByPath = ReadonlyMap<string, readonly FsEntry[]>;
+
+/**
+ * Only what differs is written, so that nobody who shows the rest has to read it again. Rows are compared as
+ * one text: SQLite would go through the whole list for each one that differs in several columns.
+ */
+export function replaceFsEntries(
   containerId: string,
-  path: string,
-  entries: readonly FsEntry[],
+  directories: FsEntriesByPath,
   time: number,
 ): Statement[] {
-  const deleteOthers = sql`
-    DELETE FROM fs_entries WHERE ${isIn(containerId, path)} AND name IS NOT NULL
-      AND (name, is_dir, ifnull(size, -1), ifnull(modified_at, -1)) NOT IN (
-        SELECT value ->> 0, value ->> 1, ifnull(value ->> 2, -1), ifnull(value ->> 3, -1)
-        FROM json_each(${entriesAsJson(entries)}))`;
-  return [deleteOthers, addDirectoryEntries(containerId, path, entries, time)];
+  return [
+    sql`
+      DELETE FROM fs_entries WHERE ${isInOneOf(containerId, directories.keys())}
+        AND parent_path || '/' || name || '/' || is_dir || '/' || ifnull(CAST(size AS INTEGER), '')
+          || '/' || ifnull(CAST(modified_at AS INTEGER), '') NOT IN (
+          SELECT (value ->> 0) || '/' || (value ->> 1) || '/' || (value ->> 2)
+            || '/' || ifnull(CAST(value ->> 3 AS INTEGER), '')
+            || '/' || ifnull(CAST(value ->> 4 AS INTEGER), '')
+          FROM json_each(${entriesAsJson(directories)}))`,
+    addFsEntries(containerId, directories, time),
+  ];
 }
 
 /** Leaves out the names that are there already. */
-export function addDirectoryEntries(
+export function addFsEntries(
   containerId: string,
-  path: string,
-  entries: readonly FsEntry[],
+  directories: FsEntriesByPath,
   time: number,
 ): Statement {
   return sql`
     INSERT INTO fs_entries
       (id, container_drive_item_id, parent_path, name, is_dir, size, modified_at, cached_at)
-    SELECT ${newId}, ${containerId}, ${path},
-      value ->> 0, value ->> 1, value ->> 2, value ->> 3, ${time}
-    FROM json_each(${entriesAsJson(entries)})
-    WHERE value ->> 0 NOT IN (
-      SELECT name FROM fs_entries WHERE ${isIn(containerId, path)} AND name IS NOT NULL)`;
+    SELECT ${newId}, ${containerId},
+      value ->> 0, value ->> 1, value ->> 2, value ->> 3, value ->> 4, ${time}
+    FROM json_each(${entriesAsJson(directories)})
+    WHERE (value ->> 0) || '/' || (value ->> 1) NOT IN (
+      SELECT parent_path || '/' || name FROM fs_entries WHERE ${isInOneOf(containerId, directories.keys())})`;
 }
 
-function entriesAsJson(entries: readonly FsEntry[]): string {
-  const rows = entries.map(({ name, type, size, modifiedAt }) => {
-    return [name, Number(type === "dir"), size ?? null, modifiedAt ?? null];
-  });
+/** Without the rows that have no name yet. */
+function isInOneOf(containerId: string, paths: Iterable<string>): Fragment {
+  return fragment`container_drive_item_id = ${containerId} AND name IS NOT NULL
+    AND parent_path IN (SELECT value FROM json_each(${JSON.stringify([...paths])}))`;
+}
+
+function entriesAsJson(directories: FsEntriesByPath): string {
+  const rows = [...directories].flatMap(([path, entries]) =>
+    entries.map(({ name, type, size, modifiedAt }) => {
+      return [path, name, Number(type === "dir"), size ?? null, modifiedAt ?? null];
+    }),
+  );
   return JSON.stringify(rows);
 }
 
-export function deleteDirectoryEntries(
+export function deleteFsEntries(
   containerId: string,
   path: string,
   names: readonly string[],
@@ -110,22 +130,29 @@ export function deleteDirectoryEntries(
       AND name IN (SELECT value FROM json_each(${JSON.stringify(names)}))`;
 }
 
-/** Counts the directory as cached. */
-export function writeDirectoryMeta(
+/** Counts the directories as cached. */
+export function writeFsDirMeta(
   containerId: string,
-  path: string,
-  { branch, hasMore, cursor, time }: FsDirMeta,
+  branch: string,
+  directories: ReadonlyMap<string, FsDirState>,
+  time: number,
 ): Statement[] {
+  const rows = [...directories].map(([path, { hasMore, cursor }]) => {
+    return [path, Number(hasMore), cursor];
+  });
+  const listed = fragment`json_each(${JSON.stringify(rows)})`;
   return [
     sql`
-      UPDATE fs_dir_meta SET branch = ${branch}, cached_at = ${time}, has_more = ${hasMore},
-        cursor = ${cursor}, status = 'ready'
-      WHERE ${isIn(containerId, path)}`,
+      UPDATE fs_dir_meta SET branch = ${branch}, cached_at = ${time}, has_more = value ->> 1,
+        cursor = value ->> 2, status = 'ready'
+      FROM ${listed} WHERE container_drive_item_id = ${containerId} AND parent_path = value ->> 0`,
     sql`
       INSERT INTO fs_dir_meta
         (id, container_drive_item_id, parent_path, branch, cached_at, has_more, cursor, status)
-      SELECT ${newId}, ${containerId}, ${path}, ${branch}, ${time}, ${hasMore}, ${cursor}, 'ready'
-      WHERE NOT EXISTS (SELECT 1 FROM fs_dir_meta WHERE ${isIn(containerId, path)})`,
+      SELECT ${newId}, ${containerId}, value ->> 0, ${branch}, ${time}, value ->> 1, value ->> 2,
+        'ready'
+      FROM ${listed} WHERE value ->> 0 NOT IN (
+        SELECT parent_path FROM fs_dir_meta WHERE container_drive_item_id = ${containerId})`,
   ];
 }
 
@@ -144,28 +171,13 @@ export function invalidateAllDirectories(): Statement {
   return sql`UPDATE fs_dir_meta SET status = 'stale' WHERE status = 'ready'`;
 }
 
-/** Drops what is cached of directories below `path` that have gone from there. */
-export function deleteLostDirectories(containerId: string, path: string): Statement[] {
-  const prefix = path && `${path}/`;
-  const name = fragment`substr(parent_path, length(${prefix}) + 1,
-    instr(substr(parent_path, length(${prefix}) + 1) || '/', '/') - 1)`;
-  // Directories stand before files, so all of them are listed once the pages have come to a file.
-  const isLost = fragment`${isAtOrBelow(containerId, path)} AND parent_path != ${path}
-    AND ${name} NOT IN (
-      SELECT name FROM fs_entries WHERE ${isIn(containerId, path)} AND is_dir AND name IS NOT NULL)
-    AND EXISTS (
-      SELECT 1 FROM fs_dir_meta WHERE ${isIn(containerId, path)}
-        AND (NOT has_more OR cursor LIKE 'f:%'))`;
-  return [
-    sql`
-      DELETE FROM fs_entries WHERE container_drive_item_id = ${containerId}
-        AND parent_path IN (SELECT parent_path FROM fs_dir_meta WHERE ${isLost})`,
-    sql`DELETE FROM fs_dir_meta WHERE ${isLost}`,
-  ];
+export function selectCachedPaths(containerId: string): Statement {
+  return sql`SELECT parent_path FROM fs_dir_meta WHERE container_drive_item_id = ${containerId}`;
 }
 
-export function deleteDirectories(containerId: string, path: string): Statement[] {
-  const isConcerned = isAtOrBelow(containerId, path);
+export function deleteDirectories(containerId: string, paths: readonly string[]): Statement[] {
+  const isConcerned = fragment`container_drive_item_id = ${containerId}
+    AND parent_path IN (SELECT value FROM json_each(${JSON.stringify(paths)}))`;
   return [
     sql`DELETE FROM fs_entries WHERE ${isConcerned}`,
     sql`DELETE FROM fs_dir_meta WHERE ${isConcerned}`,

@@ -48,13 +48,14 @@ describe("every builder", () => {
   const inputs: Record<string, unknown[]> = {
     deleteMirrorMessages: [isReplacedMirror],
     reviseAgent: ["a", { name: "Ada" }],
-    addDirectoryEntries: ["c", "", []],
-    replaceDirectoryEntries: ["c", "", []],
+    addFsEntries: ["c", new Map(), 1],
+    replaceFsEntries: ["c", new Map(), 1],
     selectCachedText: [file],
     selectDeployJobs: ["app", 5],
     selectListings: [[{ containerId: "c", path: "" }]],
     selectSessionSpaces: [{ type: "user", userId: "u" }],
     writeCachedText: ["i", file, "", 1],
+    writeFsDirMeta: ["c", "", new Map(), 1],
     selectThreadWindowMessages: ["t", [1, 2], [{ messageId: "m", orders: [0, 1] }], ["n"]],
   };
 

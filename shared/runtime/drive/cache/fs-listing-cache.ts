@@ -88,20 +88,30 @@ export class FsListingCache {
     return row ? { name: String(row.name), type: row.is_dir ? "dir" : "file" } : null;
   }
 
-  /** Takes the place of what is cached of these directories. */
+  async countEntries(containerId: string, path: string): Promise<number> {
+    const [row] = await this.runtime.db.getAll(...queries.countFsEntries(containerId, path));
+    return Number(row?.count ?? 0);
+  }
+
+  /** Takes the place of what is cached of these directories, by their paths. */
   async replaceCacheEntries(
     containerId: string,
     branch: string,
-    pages: Readonly<Record<string, FsPage>>,
+    pages: ReadonlyMap<string, FsPage>,
   ): Promise<void> {
     this.retireLegacyRowsOnce();
     const time = Date.now();
-    const statements = Object.entries(pages).flatMap(([path, { entries, hasMore, cursor }]) => [
-      ...queries.replaceDirectoryEntries(containerId, path, entries, time),
-      ...queries.writeDirectoryMeta(containerId, path, { branch, hasMore, cursor, time }),
-      ...queries.deleteLostDirectories(containerId, path),
+    const lost = await this.findCached(containerId, (parentPath, name) => {
+      const page = pages.get(parentPath);
+      // Directories stand before files, so all of them are listed once the pages have come to a file.
+      if (!page || (page.hasMore && !page.cursor?.startsWith("f:"))) return false;
+      return !page.entries.some((entry) => entry.name === name && entry.type === "dir");
+    });
+    await this.write([
+      ...queries.replaceFsEntries(containerId, entriesOf(pages), time),
+      ...queries.writeFsDirMeta(containerId, branch, pages, time),
+      ...(lost.length > 0 ? queries.deleteDirectories(containerId, lost) : []),
     ]);
-    await this.write(statements);
     this.eviction.tickFsWrite();
   }
 
@@ -110,12 +120,13 @@ export class FsListingCache {
     containerId: string,
     branch: string,
     path: string,
-    { entries, hasMore, cursor }: FsPage,
+    page: FsPage,
   ): Promise<void> {
     const time = Date.now();
+    const pages = new Map([[path, page]]);
     await this.write([
-      queries.addDirectoryEntries(containerId, path, entries, time),
-      ...queries.writeDirectoryMeta(containerId, path, { branch, hasMore, cursor, time }),
+      queries.addFsEntries(containerId, entriesOf(pages), time),
+      ...queries.writeFsDirMeta(containerId, branch, pages, time),
     ]);
     this.eviction.tickFsWrite();
   }
@@ -128,10 +139,15 @@ export class FsListingCache {
     const end = meta.has_more ? meta.cursor?.toString() : null;
     // What lies behind the loaded pages comes with its own page.
     const known = end ? added.filter((entry) => isWithinCursor(entry, end)) : added;
+    const names = new Set(deleted);
+    const lost = await this.findCached(
+      containerId,
+      (parentPath, name) => parentPath === path && names.has(name),
+    );
     const statements = [
-      queries.deleteDirectoryEntries(containerId, path, deleted),
-      queries.addDirectoryEntries(containerId, path, known, Date.now()),
-      ...queries.deleteLostDirectories(containerId, path),
+      queries.deleteFsEntries(containerId, path, deleted),
+      queries.addFsEntries(containerId, new Map([[path, known]]), Date.now()),
+      ...(lost.length > 0 ? queries.deleteDirectories(containerId, lost) : []),
     ];
     return db.writeTransaction(async (transaction) => {
       const results = await Promise.all(statements.map((one) => transaction.execute(...one)));
@@ -141,7 +157,10 @@ export class FsListingCache {
 
   /** The directory and all below it are gone. */
   async forgetDirectory(containerId: string, path: string): Promise<void> {
-    await this.write(queries.deleteDirectories(containerId, path));
+    const below = await this.findCached(containerId, (parentPath, name) => {
+      return path === "" || joinFsPath(parentPath, name) === path;
+    });
+    await this.write(queries.deleteDirectories(containerId, [path, ...below]));
   }
 
   /** The directory and all below it may have changed. */
@@ -188,11 +207,10 @@ export class FsListingCache {
     type: FsEntryType,
     name: string,
   ): Promise<void> {
-    const meta = { branch, hasMore: false, cursor: null, time: Date.now() };
-    const path = joinFsPath(parentPath, name);
+    const state = new Map([[joinFsPath(parentPath, name), { hasMore: false, cursor: null }]]);
     await this.write([
       queries.nameFsPlaceholders(containerId, parentPath, type, name),
-      ...(type === "dir" ? queries.writeDirectoryMeta(containerId, path, meta) : []),
+      ...(type === "dir" ? queries.writeFsDirMeta(containerId, branch, state, Date.now()) : []),
     ]);
   }
 
@@ -215,11 +233,33 @@ export class FsListingCache {
   }
 
   async deleteFsEntry(containerId: string, parentPath: string, name: string): Promise<void> {
-    await this.write([queries.deleteDirectoryEntries(containerId, parentPath, [name])]);
+    await this.write([queries.deleteFsEntries(containerId, parentPath, [name])]);
   }
 
   async insertFsNamedEntry(containerId: string, parentPath: string, entry: FsEntry): Promise<void> {
-    await this.write([queries.addDirectoryEntries(containerId, parentPath, [entry], Date.now())]);
+    await this.write([
+      queries.addFsEntries(containerId, new Map([[parentPath, [entry]]]), Date.now()),
+    ]);
+  }
+
+  /**
+   * The cached directories of which `isLost` holds, or for a directory above them. Left in the cache, a
+   * search would still find what lay in them.
+   */
+  private async findCached(
+    containerId: string,
+    isLost: (parentPath: string, name: string) => boolean,
+  ): Promise<string[]> {
+    const rows = await this.runtime.db.getAll(...queries.selectCachedPaths(containerId));
+    const paths = rows.map((row) => String(row.parent_path)).filter(Boolean);
+    return paths.filter((path) => {
+      let parentPath = "";
+      return path.split("/").some((name) => {
+        const above = parentPath;
+        parentPath = joinFsPath(above, name);
+        return isLost(above, name);
+      });
+    });
   }
 
   private write(statements: readonly Statement[]): Promise<void> {
@@ -231,6 +271,10 @@ export class FsListingCache {
     this.hasRetiredLegacyRows = true;
     this.write(queries.deleteLegacyFsRows).catch(() => {});
   }
+}
+
+function entriesOf(pages: ReadonlyMap<string, FsPage>): queries.FsEntriesByPath {
+  return new Map([...pages].map(([path, { entries }]) => [path, entries]));
 }
 
 function numberOf(value: unknown): number | undefined {

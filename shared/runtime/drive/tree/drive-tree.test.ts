@@ -31,7 +31,7 @@ async function openDrive({ storage = memoryStorage(), computer = {} as SqlRow } 
       hasMore,
       cursor: null,
     };
-    await runtime.drive.cache.fs.replaceCacheEntries(containerId, "", { [path]: page });
+    await runtime.drive.cache.fs.replaceCacheEntries(containerId, "", new Map([[path, page]]));
   };
   const runtime = testRuntime(
     {
