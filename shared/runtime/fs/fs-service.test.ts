@@ -1,8 +1,8 @@
 import { mkdirSync, renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
+import { openFiles } from "../../../tests/drive-files.ts";
 import { ServerFsSource } from "./server-fs-source.ts";
-import { openFiles } from "./testing.ts";
 
 const numbered = (count: number) =>
   Array.from({ length: count }, (_, index) => `${index + 10_000}.txt`);
@@ -76,9 +76,9 @@ test("without the service the cached listings stay, and are checked once it can 
 
   request.mockRejectedValueOnce(new TypeError("Failed to fetch"));
   const failure = { name: "FsCacheNetworkError", message: "Network error: fs resource listing" };
-  await expect(fs.expand(containerId, "docs")).rejects.toMatchObject(failure);
+  await expect(fs.loadDirectory(containerId, "docs")).rejects.toMatchObject(failure);
   request.mockResolvedValueOnce(Response.json({ error: "computer_offline" }, { status: 503 }));
-  await expect(fs.expand(containerId, "docs")).rejects.toThrow("computer_offline");
+  await expect(fs.loadDirectory(containerId, "docs")).rejects.toThrow("computer_offline");
   expect(await shown("docs")).toEqual(["drafts", "plan.txt"]);
 
   const isStale = async () => (await drive.cache.fs.readCachedState(containerId, "docs"))?.stale;
@@ -87,14 +87,14 @@ test("without the service the cached listings stay, and are checked once it can 
   renameSync(join(folder, "docs/drafts"), join(folder, "docs/final"));
   broadcast.subscribe(space.currentSpaceId as string);
   await vi.waitFor(async () => expect(await isStale()).toBe(true));
-  await fs.expand(containerId, "./docs/");
+  await fs.loadDirectory(containerId, "./docs/");
   expect([await shown("docs"), await isStale()]).toEqual([["final", "plan.txt"], false]);
   // Else a search would still find what lay in it.
   expect(await shown("docs/drafts")).toEqual([]);
 
   rmSync(join(folder, "docs"), { recursive: true });
   const gone = { name: "FsCacheDirectoryNotFoundError" };
-  await expect(fs.expand(containerId, "docs")).rejects.toMatchObject(gone);
+  await expect(fs.loadDirectory(containerId, "docs")).rejects.toMatchObject(gone);
   expect(await drive.cache.fs.readCachedState(containerId, "docs")).toBeNull();
 });
 

@@ -28,10 +28,6 @@ export class FsStore implements RuntimeModule {
     (await this.service)?.closeContainer(containerId);
   }
 
-  async expand(containerId: string, path: string): Promise<void> {
-    await this.loadDirectory(containerId, path);
-  }
-
   async loadDirectory(containerId: string, path: string): Promise<void> {
     await (await this.load()).loadDirectory(containerId, path);
   }

@@ -6,8 +6,8 @@ import { signIn } from "#platform/service/sync/testing.ts";
 import { ask } from "#platform/service/test-requests.ts";
 import { startTestService } from "#platform/service/testing.ts";
 import { createSyncEngineTwin } from "#platform/sync-engine/node/twin.ts";
-import { selectDirectoryEntries } from "../../sync/queries/fs-cache.ts";
-import { type FakeStores, testAuth, testRuntime } from "../testing.ts";
+import { type FakeStores, testAuth, testRuntime } from "#shared/runtime/testing.ts";
+import { selectDirectoryEntries } from "#shared/sync/queries/fs-cache.ts";
 
 /** The one of browsers, as far as the stream of a space needs it. */
 class NodeEventSource extends EventTarget {
