@@ -440,12 +440,14 @@ test("a log-out wipes a database that is still opening, without waiting for the 
   expect([filesOnDevice(), session.startupError]).toEqual([[], null]);
 });
 
-test("a log-out leaves no title of a conversation in the browser", async () => {
+test("a log-out leaves no title of a conversation and no name of a folder in the browser", async () => {
   const { session, storage } = await tabOf(anna);
-  const key = `tabs:user:${anna.userId}:${anna.spaceId}:work`;
-  storage.set(key, '{"tabs":[{"title":"Secret plan"}]}');
+  const tabs = `tabs:user:${anna.userId}:${anna.spaceId}:work`;
+  const folders = `tovane:local:drive-tree:${anna.spaceId}`;
+  storage.set(tabs, '{"tabs":[{"title":"Secret plan"}]}');
+  storage.set(folders, '{"expandedKeys":["fs:files:Secret plans"]}');
   await session.logOut();
-  expect(storage.get(key)).toBeNull();
+  expect([storage.get(tabs), storage.get(folders)]).toEqual([null, null]);
 });
 
 test("a log-out leaves neither token nor unsent message while the service keeps silent", async () => {

@@ -20,6 +20,8 @@ function prepare() {
   runtime.actions.loadList();
   runtime.mentions.prepare();
   getInlineOverlayBridge().prepareHost();
+  // The search for file names knows what the tree has listed.
+  runtime.drive.openTree().catch(() => {});
 }
 
 const OpenPalette = observer(function OpenPalette() {

@@ -15,13 +15,20 @@ import { compareEntries, compareNames, ListedEntries, type ListedEntry } from ".
 import { driveNodeFlags } from "./node-flags.ts";
 import { type RowContent, type Sibling, TreeLevel } from "./tree-level.ts";
 
-/** What a row says of the directory that it opens. */
-interface DirectoryState extends FsNodeState {
+/** What can change in a row while its entry stays the same. */
+interface EntryState {
   hasChildren: boolean;
+  isSkill: boolean;
+  below?: FsNodeState;
 }
 
-const FILE: DirectoryState = { hasChildren: false };
-const CLOSED: DirectoryState = { hasChildren: true };
+const FILE: EntryState = { hasChildren: false, isSkill: false };
+const CLOSED: EntryState = { hasChildren: true, isSkill: false };
+const CLOSED_SKILL: EntryState = { hasChildren: true, isSkill: true };
+
+interface Entry extends Sibling {
+  state: EntryState;
+}
 
 /** What makes a folder a skill. The row of the folder, or of the app, stands for it. */
 export const SKILL_FILE = "SKILL.md";
@@ -30,7 +37,7 @@ export const SKILL_FILE = "SKILL.md";
 export class DirectoryLevel extends TreeLevel {
   private readonly key: string;
   private readonly listed = new ListedEntries();
-  private readonly known = new WeakMap<ListedEntry, Sibling>();
+  private readonly known = new WeakMap<ListedEntry, Entry>();
 
   constructor(
     private readonly tree: DriveTree,
@@ -80,40 +87,44 @@ export class DirectoryLevel extends TreeLevel {
   }
 
   /** The same object as before unless something in it has changed. */
-  private siblingOf(entry: ListedEntry): Sibling {
+  private siblingOf(entry: ListedEntry): Entry {
     const known = this.known.get(entry);
-    if (known && !entry.isDir) return known;
-    const content = this.contentOf(entry);
-    if (known && compareStructural(known.content, content)) return known;
-    const sibling = { content };
+    const path = joinFsPath(this.path, entry.name);
+    const key = known?.content.key ?? fsNodeKey(this.container.id, path);
+    const state = entry.isDir ? this.stateOf(key) : FILE;
+    if (known && compareStructural(known.state, state)) return known;
+    const sibling = { state, content: this.contentOf(entry, key, path, state) };
     this.known.set(entry, sibling);
     return sibling;
   }
 
-  private contentOf({ name, isDir, size }: ListedEntry): RowContent {
-    const { container, path, tree } = this;
-    const fullPath = joinFsPath(path, name);
-    const key = fsNodeKey(container.id, fullPath);
+  private stateOf(key: string): EntryState {
+    const isSkill = this.tree.items.skillFolders.has(key);
+    if (!this.openKeys.has(key)) return isSkill ? CLOSED_SKILL : CLOSED;
+    return narrowed(() => {
+      const hasChildren = this.tree.listings.get(key)?.entries !== "";
+      return { isSkill, hasChildren, below: this.tree.loader.nodeStateOf(key) };
+    }, compareStructural);
+  }
+
+  private contentOf(
+    { name, isDir, size }: ListedEntry,
+    key: string,
+    path: string,
+    { below, hasChildren }: EntryState,
+  ): RowContent {
+    const { expansion, items } = this.tree;
     const type = isDir ? "folder" : "file";
-    const parentPath = path && `${path}/`;
-    const containerType = container.type as DriveItemType;
-    const item = { id: key, path: fullPath, parentPath, type, name, size, containerType } as const;
-    const { hasChildren, ...state } = isDir ? this.stateBelow(key) : FILE;
+    const parentPath = this.path && `${this.path}/`;
+    const containerType = this.container.type as DriveItemType;
+    const item = { id: key, path, parentPath, type, name, size, containerType } as const;
     return {
       key,
-      node: { key, name, fullPath, type, item, ...state },
-      flags: driveNodeFlags(item, key, tree.expansion.browsingFiles, tree.items.skillFolders),
+      node: { key, name, fullPath: path, type, item, ...below },
+      flags: driveNodeFlags(item, key, expansion.browsingFiles, items.skillFolders),
       hasChildren,
       isHidden: isHiddenFsName(name),
     };
-  }
-
-  private stateBelow(key: string): DirectoryState {
-    if (!this.openKeys.has(key)) return CLOSED;
-    return narrowed(() => {
-      const isEmpty = this.tree.listings.get(key)?.entries === "";
-      return { hasChildren: !isEmpty, ...this.tree.loader.nodeStateOf(key) };
-    }, compareStructural);
   }
 
   @computed private get loadMore(): Sibling {

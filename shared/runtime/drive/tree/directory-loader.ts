@@ -10,11 +10,12 @@ import type { DirectoryListings, Listing } from "./directory-listings.ts";
 /** The user's own requests need connections too. */
 const MAX_RUNNING = 4;
 
+/** "offline" is the computer that has the files. */
 type Failure = "offline" | "unreachable";
 
 /**
  * Has the directories of the tree listed, each when it is not cached or may have changed. One that fails
- * waits for the next connection, or until it is opened again.
+ * waits for the next connection, or until the user opens something.
  */
 export class DirectoryLoader {
   private readonly states = observable.map<string, "running" | Failure>();
@@ -64,7 +65,7 @@ export class DirectoryLoader {
     const state = this.states.get(directoryKey);
     if (!state || (listing && !listing.isStale)) return {};
     if (state !== "running") return { fsStatus: "unavailable", fsUnavailableReason: state };
-    return listing?.entries ? {} : { fsStatus: "loading" };
+    return listing?.entries === null ? { fsStatus: "loading" } : {};
   }
 
   @action retryFailed() {
@@ -101,7 +102,8 @@ export class DirectoryLoader {
       this.setState(key, undefined);
     } catch (error) {
       if (!this.keys.has(key)) return this.setState(key, undefined);
-      this.setState(key, this.failureOf(error));
+      const isComputerOff = String(error).includes("computer_offline");
+      this.setState(key, isComputerOff ? "offline" : "unreachable");
       if (error instanceof FsCacheDirectoryNotFoundError && directory.path) this.onGone(key);
     }
   }
@@ -118,17 +120,11 @@ export class DirectoryLoader {
     return state?.stale ?? false;
   }
 
-  private failureOf(error: unknown): Failure {
-    const isOffline = !this.runtime.utils.isOnline() || String(error).includes("computer_offline");
-    return isOffline ? "offline" : "unreachable";
-  }
-
   @action private setState(key: string, state: "running" | Failure | undefined) {
     if (state) this.states.set(key, state);
     else this.states.delete(key);
   }
 
-  /** What is opened again gets another chance. */
   @action private forgetAllBut(keys: ReadonlySet<string>) {
     for (const [key, state] of this.states) {
       if (state !== "running" && !keys.has(key)) this.states.delete(key);

@@ -56,7 +56,13 @@ export class DriveTree {
   }
 
   @computed get rows(): readonly DriveFlatRow[] {
-    return this.top.rows;
+    try {
+      return this.top.rows;
+    } catch (error) {
+      // One odd row must not take the sidebar with it.
+      this.runtime.logger.error("drive", "The tree can't be built:", error);
+      return [];
+    }
   }
 
   isExpanded(key: string): boolean {
@@ -65,9 +71,11 @@ export class DriveTree {
 
   toggleExpanded(key: string) {
     this.expansion.toggle(key);
+    if (!this.isExpanded(key)) return;
+    this.loader.retryFailed();
     const place = parseFsNodeKey(key);
-    if (!place || !this.isExpanded(key)) return;
-    // Whoever looks into a directory wants it kept in the cache.
+    if (!place) return;
+    // What the user looks into stays in the cache.
     const { fs } = this.runtime.drive.cache;
     fs.readCachedState(place.containerId, place.path).catch(() => {});
   }

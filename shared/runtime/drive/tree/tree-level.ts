@@ -48,7 +48,8 @@ export abstract class TreeLevel {
       end = index + 1;
     }
     for (const [key, level] of this.levels) if (!shown.has(level)) this.levels.delete(key);
-    return parts.length > 0 ? ownRows.slice(0, 0).concat(...parts, ownRows.slice(end)) : ownRows;
+    const none: DriveFlatRow[] = [];
+    return parts.length > 0 ? none.concat(...parts, ownRows.slice(end)) : ownRows;
   }
 
   /** A row stays the same object until something in it changes, so that only those are drawn again. */
