@@ -82,8 +82,8 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     return c.json(errorBody("The service failed; its log says why."), 500);
   });
   app.use(refuseForeignFrames);
-  app.use(limitBodies);
   app.use(allowPageOrigins(settings.pageOrigins));
+  app.use(limitBodies(tokens));
   app.use("/chat/*", watchRefusals(tokens, chat.admission));
   app.use(withFaults(faults));
   app.route("/dev", devRoutes(parts));

@@ -23,6 +23,11 @@ async function answerTo(outgoing: ReturnType<typeof request>) {
 
 test.each([
   ["is too large", { "Content-Length": String(2 ** 40) }, 413],
+  [
+    "is large, for a token that does not hold",
+    { Authorization: "Bearer x", "Content-Length": String(2 ** 27) },
+    401,
+  ],
   ["may grow without end", { "Transfer-Encoding": "chunked" }, 411],
 ])("refuses a request that %s before it has come", async (_name, headers, status) => {
   const outgoing = post(headers);
