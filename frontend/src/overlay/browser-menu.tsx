@@ -34,12 +34,13 @@ const List = styled.div`
     height: 14px;
   }
 
-  /* Long enough for an address. */
+  /* Long enough for an address, also in a narrow window. */
   [data-text] {
     flex: 1;
     min-width: 0;
     overflow-wrap: anywhere;
     ${twoLines}
+    -webkit-line-clamp: 4;
   }
 
   [data-hint] {
