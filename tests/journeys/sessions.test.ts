@@ -1,8 +1,9 @@
 import { expect } from "vitest";
 import { journey } from "./journey.ts";
 import { addBookmarks, bookmarksIn, waitForUploads } from "./local-database.ts";
-import { openSpace } from "./sidebar.ts";
+import { chooseInAccountMenu, openSpace } from "./sidebar.ts";
 import { openSignedIn, signIn } from "./sign-in.ts";
+import { button, openMainThread, send } from "./thread-pane.ts";
 
 journey("a log-out reaches every tab of its account, and no other", async ({ context, page }) => {
   const [second, other] = [await context.newPage(), await context.newPage()];
@@ -24,3 +25,32 @@ journey("a log-out reaches every tab of its account, and no other", async ({ con
   await openSpace(page, "Work").waitFor();
   expect(await bookmarksIn(page)).toEqual(["still here"]);
 });
+
+journey(
+  "no log-out loses a message unasked, also that of another account",
+  async ({ context, expect, page }) => {
+    const first = await openMainThread(page);
+    await context.route(/\/(sync|chat\/stream)$/, (route) => route.abort());
+    await send(page, "Still to be sent");
+    await page.getByText("Still to be sent").waitFor();
+    const second = await signIn(page, { spaces: ["Work"] });
+    await openSpace(page, "Work").waitFor();
+
+    await chooseInAccountMenu(page, "Switch account", "Manage accounts");
+    await button(page, `Options for ${first.email}`).click();
+    await page.getByRole("menuitem", { name: "Log out" }).click();
+    await button(page, "Log out").click();
+    const question = page.getByText(/^1 message .*would be lost/);
+    await question.waitFor();
+    await button(page, "Cancel").click();
+    const user = () => page.evaluate(() => window.__TOVANE_RUNTIME__?.session.user?.id);
+    await expect.poll(user).toBe(second.userId);
+
+    await page.getByRole("region", { name: first.email }).getByText("Home").click();
+    await openSpace(page, "Home").waitFor();
+    await chooseInAccountMenu(page, "Switch account", "Manage accounts");
+    await button(page, "More options").click();
+    await page.getByRole("menuitem", { name: "Log out" }).click();
+    await question.waitFor();
+  },
+);

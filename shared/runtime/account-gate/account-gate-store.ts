@@ -204,16 +204,21 @@ export class AccountGateStore implements RuntimeModule {
     }
   }
 
-  /** Only the session in use can be logged out and its data wiped, so another is entered first. */
   async logOutAccount(userId: string, options?: { revokeComputer?: boolean }): Promise<void> {
+    if (await this.enterToLogOut(userId)) await this.runtime.session.logOut(options);
+  }
+
+  /**
+   * Only the session in use can send what waits, be logged out and have its data wiped, so another is entered
+   * before. False when it has already ended.
+   */
+  async enterToLogOut(userId: string): Promise<boolean> {
     const { session } = this.runtime;
-    if (session.user?.id !== userId) {
-      // Keeps that account's screen covered meanwhile.
-      this.show();
-      // Its data must go whatever the service says of its session, and however late.
-      if ((await session.enter(userId, { awaitStart: false })) === "logged-out") return;
-    }
-    await session.logOut(options);
+    if (session.user?.id === userId) return true;
+    // Keeps that account's screen covered meanwhile.
+    this.show();
+    // Its data must go whatever the service says of its session, and however late.
+    return (await session.enter(userId, { awaitStart: false })) !== "logged-out";
   }
 
   disconnectComputer() {

@@ -1,5 +1,6 @@
 import { selectWaitingRows } from "../../sync/queries/upload-queue.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { waitAtMost } from "../db/time-limit.ts";
 import { Outbox } from "../thread/send/outbox.ts";
 
 /** What a user has done that the service does not know yet. */
@@ -37,7 +38,9 @@ async function countWaitingWork(runtime: AppRuntime, userId: string): Promise<Wa
     .filter(({ isStored, needsPost, status }) => !isStored || needsPost || status);
   const messageIds = new Set<unknown>(unsent.map(({ messageId }) => messageId));
   const threadIds = new Set<unknown>(unsent.map(({ threadId }) => threadId));
-  const rows = await runtime.db.getAll(...selectWaitingRows());
+  // A database that hangs must not keep anybody from leaving.
+  const read = await waitAtMost(patienceMs, runtime.db.getAll(...selectWaitingRows()));
+  const rows = read.isLate ? [] : read.value;
   for (const { name, id, thread_id } of rows) {
     if (name !== "messages" || thread_id === null) continue;
     messageIds.add(id);

@@ -1,15 +1,20 @@
 import { observer } from "mobx-react-lite";
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { SignOutAction } from "#shared/types/account-panels.ts";
 import { type ModalPanel, PanelContentKey } from "#shared/types/overlay.ts";
 import { OverlayModal } from "../../components/overlay/overlay-modal.tsx";
 import { runtime } from "../../runtime.ts";
+
+/** Most have nothing to send; a word about it would only flash. */
+const sendingShownAfterMs = 300;
 
 interface SignOutConfirmProps {
   /** Whom to log out, when that may be another than the user of this window. */
   userId?: string;
   surface?: ModalPanel["surface"];
   allowComputerDisconnect?: boolean;
+  /** The press that led here has agreed to a log-out that loses nothing; only a loss is asked about. */
+  hasAgreed?: boolean;
   onClose(): void;
   onSignedOut?(): void;
 }
@@ -22,6 +27,7 @@ export const SignOutConfirm = observer(function SignOutConfirm({
   userId,
   surface = "default",
   allowComputerDisconnect = false,
+  hasAgreed = false,
   onClose,
   onSignedOut,
 }: SignOutConfirmProps) {
@@ -30,17 +36,20 @@ export const SignOutConfirm = observer(function SignOutConfirm({
   const isCancelled = useRef(false);
   const [isSending, setSending] = useState(false);
   const [left, setLeft] = useState({ messages: 0, changes: 0 });
+  const isLossy = left.messages + left.changes > 0;
+  const previousUserId = useRef(session.user?.id).current;
 
   const close = () => {
     isCancelled.current = true;
+    if (previousUserId && previousUserId !== session.user?.id) void session.enter(previousUserId);
     onClose();
   };
 
-  /** Another account's work can only be sent once that is entered, which its log-out does. */
   const mayLoseWork = async () => {
-    if ((userId ?? session.user?.id) !== session.user?.id) return false;
-    setSending(true);
-    const waiting = await session.sendWaitingWork();
+    const showSending = setTimeout(() => setSending(true), sendingShownAfterMs);
+    const canSend = !userId || (await accountGate.enterToLogOut(userId));
+    const waiting = canSend ? await session.sendWaitingWork() : left;
+    clearTimeout(showSending);
     setSending(false);
     setLeft(waiting);
     return waiting.messages + waiting.changes > 0;
@@ -50,8 +59,7 @@ export const SignOutConfirm = observer(function SignOutConfirm({
     if (action.type !== "sign-out") return close();
     if (isLoggingOut.current) return;
     isLoggingOut.current = true;
-    const hasBeenTold = left.messages + left.changes > 0;
-    if (!hasBeenTold && (await mayLoseWork())) {
+    if (!isLossy && (await mayLoseWork())) {
       isLoggingOut.current = false;
       return;
     }
@@ -65,9 +73,14 @@ export const SignOutConfirm = observer(function SignOutConfirm({
     onSignedOut?.();
   };
 
+  const applyFirst = useRef(apply);
+  useEffect(() => {
+    if (hasAgreed) void applyFirst.current({ type: "sign-out", disconnectComputer: false });
+  }, [hasAgreed]);
+
   return (
     <OverlayModal
-      open
+      open={!hasAgreed || isSending || isLossy}
       contentKey={PanelContentKey.SignOut}
       contentProps={{
         allowComputerDisconnect: allowComputerDisconnect && computer.hasMachineToken,

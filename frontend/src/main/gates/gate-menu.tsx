@@ -11,6 +11,7 @@ import {
 import { BrowserMenuItem } from "../../components/menu/menu-elements.tsx";
 import { onDemand } from "../../components/on-demand.tsx";
 import { runtime } from "../../runtime.ts";
+import { SignOutConfirm } from "../account-gate/sign-out-confirm.tsx";
 
 const AppUpdatesDialog = onDemand(
   async () => (await import("./app-updates-dialog.tsx")).AppUpdatesDialog,
@@ -37,7 +38,8 @@ interface GateMenuProps {
 /** The ways out for whoever cannot get past a gate. */
 export function GateMenu({ showLogout, placement = "fixed" }: GateMenuProps) {
   const [showsUpdates, setShowsUpdates] = useState(false);
-  const { platform, session, updates } = runtime;
+  const [isLoggingOut, setLoggingOut] = useState(false);
+  const { platform, updates } = runtime;
   const canUpdate = platform === "desktop";
   if (!canUpdate && !showLogout) return null;
 
@@ -60,10 +62,13 @@ export function GateMenu({ showLogout, placement = "fixed" }: GateMenuProps) {
             <BrowserMenuItem onSelect={checkForUpdates}>{t`Check for updates`}</BrowserMenuItem>
           )}
           {showLogout && (
-            <BrowserMenuItem onSelect={() => void session.logOut()}>{t`Log out`}</BrowserMenuItem>
+            <BrowserMenuItem onSelect={() => setLoggingOut(true)}>{t`Log out`}</BrowserMenuItem>
           )}
         </BrowserDropdownMenuContent>
       </BrowserDropdownMenu>
+      {isLoggingOut && (
+        <SignOutConfirm hasAgreed surface="glass" onClose={() => setLoggingOut(false)} />
+      )}
       {showsUpdates && <AppUpdatesDialog onClose={() => setShowsUpdates(false)} />}
     </Place>
   );

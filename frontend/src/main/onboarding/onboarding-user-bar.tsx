@@ -1,10 +1,12 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
+import { useState } from "react";
 import styled from "styled-components";
 import { OutlineButton } from "../../components/button/button.tsx";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { runtime } from "../../runtime.ts";
+import { SignOutConfirm } from "../account-gate/sign-out-confirm.tsx";
 
 const Bar = styled.div`
   position: fixed;
@@ -27,10 +29,12 @@ const Address = styled.span`
 /** Who is signed in, and the way out, on the pages that have no sidebar. */
 export const OnboardingUserBar = observer(function OnboardingUserBar() {
   const { session } = runtime;
+  const [isLoggingOut, setLoggingOut] = useState(false);
   return (
     <Bar>
       <Address>{session.user?.email}</Address>
-      <OutlineButton onClick={() => void session.logOut()}>{t`Log out`}</OutlineButton>
+      <OutlineButton onClick={() => setLoggingOut(true)}>{t`Log out`}</OutlineButton>
+      {isLoggingOut && <SignOutConfirm hasAgreed onClose={() => setLoggingOut(false)} />}
     </Bar>
   );
 });
