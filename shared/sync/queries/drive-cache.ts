@@ -135,10 +135,3 @@ export function deleteContainerTexts(containerId: string): Statement {
   return sql`
     DELETE FROM file_cache WHERE location_type = 'container' AND owner_id = ${containerId}`;
 }
-
-/** For a user who leaves; results of git stay. */
-export const deleteFileCaches: readonly Statement[] = [
-  sql`DELETE FROM fs_entries`,
-  sql`DELETE FROM fs_dir_meta`,
-  sql`DELETE FROM file_cache`,
-];

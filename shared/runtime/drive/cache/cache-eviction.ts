@@ -37,7 +37,10 @@ const writesBetween = { fs: 200, file: 50, git: 50, asset: 50 };
 export class CacheEviction {
   private readonly writes = { fs: 0, file: 0, git: 0, asset: 0 };
 
-  constructor(private readonly runtime: AppRuntime) {}
+  constructor(
+    private readonly runtime: AppRuntime,
+    private readonly budget = BUDGET,
+  ) {}
 
   tickFsWrite() {
     this.tick("fs", () => this.evictFsEntries());
@@ -139,6 +142,6 @@ export class CacheEviction {
 
   private async isOver(size: Statement): Promise<boolean> {
     const [row] = await this.runtime.db.getAll(...size);
-    return Number(row?.size ?? 0) > BUDGET;
+    return Number(row?.size ?? 0) > this.budget;
   }
 }

@@ -1,4 +1,4 @@
-import { deleteFileCaches } from "../../../sync/queries/drive-cache.ts";
+import { deleteFileCaches } from "../../../sync/queries/file-caches.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { writeAll } from "../../db/sql-writer.ts";
 import { fetchCode } from "../../page/fetch-code.ts";

@@ -61,6 +61,7 @@ export class GitResultCache {
   }
 }
 
+/** As JSON, since any sign that could part them may stand in a key, and SQLite ends a text at a NUL. */
 function rowId(...parts: string[]): string {
-  return parts.join("\0");
+  return JSON.stringify(parts);
 }
