@@ -30,6 +30,8 @@ interface Listener {
 export class WatchedDirectory {
   /** What has been told; null until the first listing has been read. */
   private entries: NamedEntry[] | null = null;
+  /** Where a later listing differed from that. Who has got it must hear how it ended. */
+  private readonly disputed = new Map<string, NamedEntry>();
   private readonly touched = new Set<string>();
   private readonly toldStates = new Map<string, string>();
   private watcher: FSWatcher | null = null;
@@ -63,6 +65,9 @@ export class WatchedDirectory {
   async read(): Promise<NamedEntry[]> {
     const entries = await readEntries(this.root, this.folder);
     this.entries ??= entries;
+    const disputed = [...without(entries, this.entries), ...without(this.entries, entries)];
+    for (const entry of disputed) this.disputed.set(entry.name, entry);
+    if (disputed.length > 0) this.lookSoon();
     return entries;
   }
 
@@ -93,10 +98,13 @@ export class WatchedDirectory {
     this.isLooking = true;
     const touched = new Set(this.touched);
     this.touched.clear();
+    const disputed = new Map(this.disputed);
+    this.disputed.clear();
+    const agreed = this.entries.filter(({ name }) => !disputed.has(name));
     const isReplaced = this.followInode();
     const found = await readEntries(this.root, this.folder).catch(() => []);
-    const added = without(found, this.entries);
-    const deleted = without(this.entries, found);
+    const added = without(found, agreed);
+    const deleted = without([...agreed, ...disputed.values()], found);
     const details = await Promise.all(added.map((entry) => withDetails(this.folder, entry)));
     this.isLooking = false;
     if (this.isClosed) return;

@@ -1,0 +1,31 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { createTestClock } from "../clock.ts";
+import { type DirectoryNews, WatchedDirectory } from "./watched-directory.ts";
+
+test("who has listed a directory in the middle of a burst hears how it ended", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "watched-"));
+  const [kept, passing] = [join(folder, "kept"), join(folder, "passing")];
+  const clock = createTestClock("manual");
+  const tell = vi.fn<(news: DirectoryNews) => void>();
+  const directory = new WatchedDirectory(folder, folder, clock, { isThere: () => true, tell });
+  onTestFinished(() => {
+    directory.close();
+    rmSync(folder, { recursive: true });
+  });
+
+  writeFileSync(kept, "");
+  await directory.read();
+  rmSync(kept);
+  writeFileSync(passing, "");
+  expect(await directory.read()).toEqual([{ name: "passing", type: "file" }]);
+  rmSync(passing);
+  writeFileSync(kept, "");
+  clock.advance(300);
+  await vi.waitFor(() => expect(tell).toHaveBeenCalled());
+  expect(tell.mock.lastCall).toMatchObject([
+    { added: [{ name: "kept" }], deleted: [{ name: "passing" }] },
+  ]);
+});
