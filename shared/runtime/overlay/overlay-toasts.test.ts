@@ -64,6 +64,14 @@ test("holds all toasts in one panel that grows with them", () => {
   expect(panel).toBeNull();
 });
 
+test("shows a sentence once, however often it comes, but each offer to undo", () => {
+  for (const id of ["a", "b"]) {
+    toasts.present(toast(id, { message: "This needs a network connection." }));
+    toasts.present(toast(`${id}-undo`, { message: "Deleted", onUndo: () => {} }));
+  }
+  expect(shown()).toEqual(["a-undo", "b", "b-undo"]);
+});
+
 test("runs the button that was clicked, once", () => {
   const onUndo = vi.fn();
   const onClick = vi.fn();

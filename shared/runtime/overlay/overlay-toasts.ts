@@ -25,7 +25,7 @@ export class OverlayToasts {
 
   present(toast: ToastMessage) {
     this.stopListening ??= getOverlayClient()?.onEvent((event) => this.onEvent(event)) ?? null;
-    this.toasts = [...this.toasts.filter(({ id }) => id !== toast.id), toast];
+    this.toasts = [...this.toasts.filter((other) => !isReplacedBy(other, toast)), toast];
     this.mayReopen = true;
     this.sync();
   }
@@ -95,4 +95,13 @@ export class OverlayToasts {
       preserveFocusOnInteraction: true,
     });
   }
+}
+
+/** Who presses in vain once more shall not read the same sentence twice. An undo is an offer of its own. */
+function isReplacedBy(other: ToastMessage, toast: ToastMessage): boolean {
+  if (other.id === toast.id) return true;
+  const saysSame = (["message", "title", "description"] as const).every(
+    (text) => other[text] === toast[text],
+  );
+  return saysSame && !other.onUndo && !toast.onUndo;
 }
