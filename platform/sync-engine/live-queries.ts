@@ -5,6 +5,8 @@ import type { Surroundings } from "./surroundings.ts";
 export interface LiveQuery {
   sql: string;
   params: readonly SqlValue[];
+  /** Its window has read it at this `position`, and needs a result only when there is a newer one. */
+  readAt?: number;
   onResult(result: QueryResult): void;
   onError(error: Error): void;
 }
@@ -16,6 +18,9 @@ export class LiveQueries {
 
   private readonly reads = new Map<LiveQuery, ReadonlySet<string>>();
   private readonly stale = new Set<LiveQuery>();
+  /** Counts the transactions that have changed something. */
+  position = 0;
+  private readonly lastChanges = new Map<string, number>();
   private isScheduled = false;
 
   constructor(
@@ -34,6 +39,8 @@ export class LiveQueries {
   }
 
   noteChanges(tables: ReadonlySet<string>) {
+    this.position++;
+    for (const table of tables) this.lastChanges.set(table, this.position);
     const concerned: LiveQuery[] = [];
     for (const [query, reads] of this.reads) {
       // A query whose table was missing has no list of tables yet.
@@ -64,10 +71,18 @@ export class LiveQueries {
 
   private read(query: LiveQuery) {
     try {
-      this.reads.set(query, this.file.reads(query.sql));
+      const tables = this.file.reads(query.sql);
+      this.reads.set(query, tables);
+      const { readAt } = query;
+      query.readAt = undefined;
+      if (readAt !== undefined && !this.hasChangedSince(readAt, tables)) return;
       query.onResult(this.file.run(query.sql, query.params));
     } catch (error) {
       query.onError(error as Error);
     }
+  }
+
+  private hasChangedSince(position: number, tables: ReadonlySet<string>): boolean {
+    return [...tables].some((table) => (this.lastChanges.get(table) ?? 0) > position);
   }
 }

@@ -25,11 +25,11 @@ function openTwo() {
 }
 
 /** Collects what a live query gives. */
-function follow(database: SyncDatabase, sql: string, params: SqlValue[] = []) {
+function follow(database: SyncDatabase, sql: string, params: SqlValue[] = [], known?: SqlRow[]) {
   const results: SqlRow[][] = [];
   const stop = new AbortController();
   const onResult = ({ rows }: { rows: SqlRow[] }) => results.push(rows);
-  database.watch(sql, params, { onResult }, { signal: stop.signal });
+  database.watch(sql, params, { onResult }, { signal: stop.signal, known });
   return { results, stop: () => stop.abort() };
 }
 
@@ -177,6 +177,19 @@ test("a live query is read again once for each transaction that changes one of i
   await first.execute("DELETE FROM bookmarks");
   await settle();
   expect(titles.results).toHaveLength(2);
+});
+
+test("a live query that begins with known rows hears only of what came after them", async () => {
+  const [first, second] = openTwo();
+  const sql = "SELECT title FROM bookmarks";
+  const known = await first.getAll(sql);
+  const early = follow(first, sql, [], known);
+  await settle();
+  expect(early.results).toEqual([]);
+  await second.execute("INSERT INTO bookmarks (id, title) VALUES ('a', 'a')");
+  const late = follow(first, sql, [], known);
+  await settle();
+  expect([early.results, late.results]).toEqual([[[{ title: "a" }]], [[{ title: "a" }]]]);
 });
 
 test("live queries follow stores' own tables, through triggers and full-text search too", async () => {

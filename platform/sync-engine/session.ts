@@ -16,7 +16,7 @@ export interface EngineSession {
    * Runs one statement in a transaction of its own, in which the result is kept as well: the same call
    * again, to the next core perhaps, gets that result and changes nothing.
    */
-  execute(call: WriteCall, sql: string, params: readonly SqlValue[]): Promise<QueryResult>;
+  execute(call: WriteCall, sql: string, params: readonly SqlValue[]): Promise<ReadResult>;
   executeIn(transaction: number, sql: string, params: readonly SqlValue[]): Promise<QueryResult>;
 
   /** Waits until no other transaction is open; answers the number of the new one. */
@@ -26,8 +26,11 @@ export interface EngineSession {
   hasCommitted(call: WriteCall): Promise<boolean>;
   rollback(transaction: number): Promise<void>;
 
-  /** The window chooses the number; results come through `queryResult`, the first one at once. */
-  watch(watch: number, sql: string, params: readonly SqlValue[]): Promise<void>;
+  /**
+   * The window chooses the number; results come through `queryResult`, the first one at once. A window
+   * that has just read the query says when, and hears only of what has changed since.
+   */
+  watch(watch: number, sql: string, params: readonly SqlValue[], readAt?: number): Promise<void>;
   unwatch(watch: number): Promise<void>;
 
   /** Holds a subscription; the window chooses the number of the hold. */
@@ -52,6 +55,16 @@ export interface EngineSession {
   close(): Promise<void>;
 }
 
+/** The calls whose answers nobody waits for. */
+export const NOTICES: readonly (keyof EngineSession | keyof EngineWindow)[] = [
+  "watch",
+  "unwatch",
+  "unsubscribe",
+  "queryResult",
+  "queryFailed",
+  "statusChanged",
+];
+
 /** A window as the core sees it. */
 export interface EngineWindow {
   queryResult(watch: number, result: QueryResult): void;
@@ -62,6 +75,11 @@ export interface EngineWindow {
   uploadData(): Promise<void>;
   /** Another window has cleared the database: every further call rejects. */
   databaseCleared(): void;
+}
+
+export interface ReadResult extends QueryResult {
+  /** For a later `watch` of the same query; a statement that writes has none. */
+  readAt?: number;
 }
 
 export interface WriteCall {

@@ -11,6 +11,7 @@ import type {
   SyncEngineStatus,
   SyncStream,
   WatchHandler,
+  WatchOptions,
 } from "#shared/sync/engine.ts";
 import type {
   EngineAccess,
@@ -26,6 +27,12 @@ interface LiveQuery {
   handler: WatchHandler;
   /** The database has been closed. */
   onEnd?(): void;
+}
+
+/** When rows were read, as that core counts. */
+interface ReadMark {
+  session: EngineSession;
+  readAt: number;
 }
 
 interface HeldStream {
@@ -66,6 +73,7 @@ export class WindowDatabase implements SyncDatabase {
   private readonly pending = new Set<PendingCall>();
   private readonly unansweredWrites = new Set<number>();
   private readonly queries = new Map<number, LiveQuery>();
+  private readonly readMarks = new WeakMap<readonly SqlRow[], ReadMark>();
   private readonly holds = new Map<number, HeldStream>();
   private readonly listeners = new Set<{ statusChanged(status: SyncEngineStatus): void }>();
 
@@ -93,7 +101,11 @@ export class WindowDatabase implements SyncDatabase {
   async execute(sql: string, params: readonly SqlValue[] = []): Promise<QueryResult> {
     const call = this.writeCall();
     try {
-      return await this.ask((session) => session.execute(call, sql, params));
+      return await this.ask(async (session) => {
+        const { readAt, ...result } = await session.execute(call, sql, params);
+        if (readAt !== undefined) this.readMarks.set(result.rows, { session, readAt });
+        return result;
+      });
     } finally {
       this.unansweredWrites.delete(call.id);
     }
@@ -143,18 +155,18 @@ export class WindowDatabase implements SyncDatabase {
     sql: string,
     params: readonly SqlValue[],
     handler: WatchHandler,
-    options?: { signal?: AbortSignal },
+    options?: WatchOptions,
   ): void;
   watch(sql: string, params?: readonly SqlValue[]): AsyncIterable<QueryResult>;
   watch(
     sql: string,
     params: readonly SqlValue[] = [],
     handler?: WatchHandler,
-    { signal }: { signal?: AbortSignal } = {},
+    { signal, known }: WatchOptions = {},
   ): AsyncIterable<QueryResult> | undefined {
     if (!handler) return this.results(sql, params);
     if (signal?.aborted) return;
-    const stop = this.startWatch({ sql, params, handler });
+    const stop = this.startWatch({ sql, params, handler }, known);
     signal?.addEventListener("abort", stop, { once: true });
     return;
   }
@@ -283,10 +295,13 @@ export class WindowDatabase implements SyncDatabase {
     return { id, answered: oldest - 1 };
   }
 
-  private startWatch(query: LiveQuery): Stop {
+  private startWatch(query: LiveQuery, known?: readonly SqlRow[]): Stop {
     const number = ++this.lastNumber;
     this.queries.set(number, query);
-    if (this.session) this.tell((session) => session.watch(number, query.sql, query.params));
+    const { sql, params } = query;
+    const mark = known && this.readMarks.get(known);
+    const readAt = mark?.session === this.session ? mark?.readAt : undefined;
+    if (this.session) this.tell((session) => session.watch(number, sql, params, readAt));
     else this.init().catch((error) => query.handler.onError?.(error));
     return () => {
       if (this.queries.delete(number)) this.tell((session) => session.unwatch(number));

@@ -6,6 +6,7 @@ import type {
   EngineWindow,
   HoldOptions,
   QueuedTransaction,
+  ReadResult,
   StreamName,
   WriteCall,
 } from "./session.ts";
@@ -41,9 +42,11 @@ export class WindowSession implements EngineSession {
     private readonly core: SyncCore,
   ) {}
 
-  async execute(call: WriteCall, sql: string, params: readonly SqlValue[]): Promise<QueryResult> {
-    const { file } = this.core;
-    if (!file.writes(sql)) return file.read(() => file.run(sql, params));
+  async execute(call: WriteCall, sql: string, params: readonly SqlValue[]): Promise<ReadResult> {
+    const { file, liveQueries } = this.core;
+    if (!file.writes(sql)) {
+      return file.read(() => ({ ...file.run(sql, params), readAt: liveQueries.position }));
+    }
     return file.write(() => {
       const before = this.resultOf(call);
       if (before) return before;
@@ -87,11 +90,17 @@ export class WindowSession implements EngineSession {
     this.core.file.release();
   }
 
-  async watch(watch: number, sql: string, params: readonly SqlValue[]): Promise<void> {
+  async watch(
+    watch: number,
+    sql: string,
+    params: readonly SqlValue[],
+    readAt?: number,
+  ): Promise<void> {
     this.checkOpen();
     const query: LiveQuery = {
       sql,
       params,
+      readAt,
       onResult: (result) => this.window.queryResult(watch, result),
       onError: (error) => this.window.queryFailed(watch, error),
     };

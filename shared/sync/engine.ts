@@ -15,6 +15,12 @@ export interface QueryResult {
 /** Stops what it was handed out for; a second call does nothing. */
 export type Stop = () => void;
 
+export interface WatchOptions {
+  signal?: AbortSignal;
+  /** The rows that `getAll` has answered for the same query: no result comes while they are right. */
+  known?: readonly SqlRow[];
+}
+
 export interface SqlExecutor {
   /** Rejects with SQLite's own text. */
   execute(sql: string, params?: readonly SqlValue[]): Promise<QueryResult>;
@@ -42,7 +48,7 @@ export interface SyncDatabase extends SqlExecutor {
     sql: string,
     params: readonly SqlValue[],
     handler: WatchHandler,
-    options?: { signal?: AbortSignal },
+    options?: WatchOptions,
   ): void;
   watch(sql: string, params?: readonly SqlValue[]): AsyncIterable<QueryResult>;
 

@@ -1,8 +1,17 @@
 /** Where messages go to and come from: one end of a message channel, or a broadcast channel of just two. */
 export type Line = MessagePort | BroadcastChannel;
 
+interface Call {
+  type: "call";
+  id: number;
+  name: string;
+  args: unknown[];
+  /** Nobody waits for the answer. */
+  isNotice: boolean;
+}
+
 type Message =
-  | { type: "call"; id: number; name: string; args: unknown[] }
+  | Call
   | { type: "result"; id: number; value: unknown }
   | { type: "failure"; id: number; error: unknown };
 
@@ -13,7 +22,7 @@ interface WaitingCall {
 
 /**
  * One end of a line over which two objects call each other's methods. Every call gives a promise, which
- * never settles when the other end is gone.
+ * never settles when the other end is gone. That of a notice settles at once, as it has no answer.
  */
 export class CallLine<Remote extends object> {
   /** Stands for the object that the other end serves. */
@@ -22,7 +31,10 @@ export class CallLine<Remote extends object> {
   private lastId = 0;
   private isClosed = false;
 
-  constructor(private readonly line: Line) {
+  constructor(
+    private readonly line: Line,
+    private readonly notices: readonly string[] = [],
+  ) {
     this.remote = new Proxy({} as Remote, {
       // A promise that is resolved with this object asks whether it is a promise too.
       get: (_, name) =>
@@ -33,7 +45,7 @@ export class CallLine<Remote extends object> {
   /** Takes calls and results from now on. */
   serve(local: object) {
     this.line.onmessage = ({ data }: MessageEvent<Message>) => {
-      if (data.type === "call") return void this.answer(local, data.id, data.name, data.args);
+      if (data.type === "call") return void this.answer(local, data);
       const call = this.waiting.get(data.id);
       this.waiting.delete(data.id);
       if (data.type === "result") call?.resolve(data.value);
@@ -48,19 +60,22 @@ export class CallLine<Remote extends object> {
   }
 
   private call(name: string, args: unknown[]) {
+    const id = ++this.lastId;
+    const isNotice = this.notices.includes(name);
+    this.say({ type: "call", id, name, args, isNotice });
+    if (isNotice) return Promise.resolve();
     return new Promise((resolve, reject) => {
-      const id = ++this.lastId;
-      this.say({ type: "call", id, name, args });
       this.waiting.set(id, { resolve, reject });
     });
   }
 
-  private async answer(local: object, id: number, name: string, args: unknown[]) {
+  private async answer(local: object, { id, name, args, isNotice }: Call) {
     try {
       const method: (...args: unknown[]) => unknown = Reflect.get(local, name);
-      this.say({ type: "result", id, value: await method.apply(local, args) });
+      const value = await method.apply(local, args);
+      if (!isNotice) this.say({ type: "result", id, value });
     } catch (error) {
-      this.say({ type: "failure", id, error });
+      if (!isNotice) this.say({ type: "failure", id, error });
     }
   }
 

@@ -47,13 +47,13 @@ export class LiveQuery {
     this.hasRead = true;
     this.stopListening?.();
     this.deliver(rows);
-    this.follow();
+    this.follow(rows);
   }
 
-  private follow() {
+  private follow(known: SqlRow[]) {
     const { sql, params } = this.spec;
     const handler = { onResult: (result: QueryResult) => void this.onResult(result) };
-    this.engine.watch(sql, params, handler, { signal: this.aborter.signal });
+    this.engine.watch(sql, params, handler, { signal: this.aborter.signal, known });
   }
 
   private async onResult({ rows }: QueryResult): Promise<void> {

@@ -40,7 +40,9 @@ export class BucketPaginator {
   statusFor(key: string): Exclude<RemoteSyncState, "none"> | null {
     const watch = this.held.get(key);
     if (!watch) return null;
-    return watch.remote === "none" ? "pending" : watch.remote;
+    if (watch.remote === "ready" || watch.remote === "error") return watch.remote;
+    // Its rows are here, though the engine has yet to say so for this hold.
+    return watch.wasSynced ? "ready" : "pending";
   }
 
   async retry(key: string): Promise<void> {

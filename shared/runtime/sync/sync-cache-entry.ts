@@ -42,6 +42,13 @@ export class SyncCacheEntry {
     return this.definition.streams.map(({ name }) => streamOwnershipKey(name, this.params));
   }
 
+  /** Whether the device has all its streams, by the engine's last status. */
+  hasSynced(): boolean {
+    const synced = this.runtime.db.streamSubscriptionStats().filter((stat) => stat.hasSynced);
+    const keys = synced.map(({ name, params }) => streamOwnershipKey(name, params ?? {}));
+    return this.ownershipKeys.every((key) => keys.includes(key));
+  }
+
   acquire(holder: SyncHolder) {
     this.protected ||= holder.protectWhile?.() ?? false;
     this.holders.add(holder);

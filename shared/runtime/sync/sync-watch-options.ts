@@ -26,6 +26,8 @@ export interface SyncWatchHandle {
   readonly local: LocalAvailability;
   /** Whether the service has sent what it has. */
   readonly remote: RemoteSyncState;
+  /** It had done so before this watch began. */
+  readonly wasSynced: boolean;
   /** There is nothing to show, and nothing comes. */
   readonly showRemoteError: boolean;
   waitForLocal(): Promise<void>;

@@ -11,6 +11,7 @@ const firstSyncAttempts = 8;
 /** One holder of synced data: its local query and, on demand, its share in a cache entry. */
 export class SyncWatch implements SyncWatchHandle {
   @observable accessor remote: RemoteSyncState = "none";
+  readonly wasSynced: boolean;
 
   private readonly availability = new AvailabilityState();
   private readonly holder: SyncHolder;
@@ -38,6 +39,7 @@ export class SyncWatch implements SyncWatchHandle {
         runInAction,
         { priority, onRestart: () => this.availability.reset() },
       );
+    this.wasSynced = entry?.hasSynced() ?? false;
     entry?.acquire(this.holder);
     this.firstSync = entry ? this.awaitLatestFirstSync(entry) : Promise.resolve();
   }
