@@ -31,8 +31,9 @@ export function touchCachedText(id: string, time: number): Statement {
   return sql`UPDATE file_cache SET cached_at = ${time} WHERE id = ${id}`;
 }
 
-export function deleteCachedText(id: string): Statement {
-  return sql`DELETE FROM file_cache WHERE id = ${id}`;
+export function deleteCachedTexts(ids: readonly string[]): Statement {
+  return sql`
+    DELETE FROM file_cache WHERE id IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`;
 }
 
 // ---- results of git

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createSyncEngineTwin } from "#platform/sync-engine/node/twin.ts";
 import { compareFsEntries, type FsEntry } from "../../../sync/fs-entry.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
@@ -89,7 +89,11 @@ test("texts and results of git hold until they are invalidated; listings go with
   const location = { type: "container", spaceId: "s", containerId: "c", path: "a.txt" } as const;
   await cache.file.cacheTextContent(location, "text");
   expect(await cache.file.getCachedContent({ ...location, driveItemId: "d" })).toBe("text");
-  await cache.file.invalidate(location);
+  const execute = vi.spyOn(runtime.db, "execute");
+  // A build tells of hundreds of files at once, and whatever the page shows waits for the same database.
+  const others = Array.from({ length: 300 }, (_, index) => ({ ...location, path: `${index}` }));
+  await Promise.all([...others, location].map((one) => cache.file.invalidate(one)));
+  expect(execute.mock.calls.length).toBeLessThanOrEqual(2);
   expect(await cache.file.getCachedContent(location)).toBeNull();
 
   await cache.git.write("c", "files", "main", "commit 1", ["a"]);

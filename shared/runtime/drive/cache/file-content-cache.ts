@@ -1,5 +1,5 @@
 import {
-  deleteCachedText,
+  deleteCachedTexts,
   selectCachedText,
   touchCachedText,
   writeCachedText,
@@ -11,6 +11,10 @@ import type { CacheEviction } from "./cache-eviction.ts";
 
 /** Texts of files that were opened. */
 export class FileContentCache {
+  /** The ids of texts that are to go with the next deletion. */
+  private outdated = new Set<string>();
+  private deleting: Promise<void> = Promise.resolve();
+
   constructor(
     private readonly runtime: AppRuntime,
     private readonly eviction: CacheEviction,
@@ -30,7 +34,18 @@ export class FileContentCache {
     return String(row.content_text ?? "");
   }
 
-  async invalidate(location: FileLocation): Promise<void> {
-    await this.runtime.db.execute(...deleteCachedText(fileLocationKey(location)));
+  /** Hundreds come at once when a program writes many files. What comes during one deletion shares the next. */
+  invalidate(location: FileLocation): Promise<void> {
+    if (this.outdated.size === 0) {
+      this.deleting = this.deleting.catch(() => {}).then(() => this.deleteOutdated());
+    }
+    this.outdated.add(fileLocationKey(location));
+    return this.deleting;
+  }
+
+  private async deleteOutdated(): Promise<void> {
+    const ids = [...this.outdated];
+    this.outdated = new Set();
+    await this.runtime.db.execute(...deleteCachedTexts(ids));
   }
 }
