@@ -65,7 +65,8 @@ journey(
   "a reload shows the paragraph so far without the service, and it goes on",
   async ({ page, expect }) => {
     await openMainThread(page);
-    await send(page, "[mock:text-only,60000]");
+    // Its first paragraph lasts a minute; colours that come late to code would count as flicker.
+    await send(page, "[mock:text-only,600000]");
     const paragraph = page.locator("[data-row=assistant-segment] [data-segment=text]");
     await paragraph.filter({ hasText: counted(30) }).waitFor();
 

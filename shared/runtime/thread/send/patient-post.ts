@@ -18,6 +18,7 @@ export class PatientPost {
   /** Waits until the service has all that was written before in the thread. */
   async earlierArrived(pending: PendingSend): Promise<void> {
     const { send } = this.runtime;
+    await send.recovery;
     const isFree = () => !this.earlierThan(pending) || !send.pendingSends.has(pending.messageId);
     for (let tries = 1; !isFree(); tries++) {
       if (tries === 1) this.hurry(pending.threadId);
@@ -65,9 +66,10 @@ export class PatientPost {
     await when(condition, { timeout: delayMs }).catch(() => {});
   }
 
-  /** The map has them in the order in which they were written. */
+  /** The map may have got those of an earlier page behind a new one. */
   private earlierThan({ messageId, threadId }: PendingSend): PendingSend | undefined {
-    for (const other of this.runtime.send.pendingSends.values()) {
+    const sends = [...this.runtime.send.pendingSends.values()];
+    for (const other of sends.sort((a, b) => a.createdAt - b.createdAt)) {
       if (other.messageId === messageId) return undefined;
       if (other.threadId === threadId && isOnItsWay(other) && !this.isReplaced(other)) return other;
     }

@@ -107,7 +107,6 @@ describe("while the service is out of reach", () => {
     await send("two");
     await until(() => device.requests).toContain("post");
     const next = await device.openPage();
-    await until(() => next.runtime.send.pendingSends.size).toBe(2);
     const taken = new Set<string | undefined>();
     device.answerPost.mockImplementation(async () => {
       taken.add(device.posts.at(-1)?.content);

@@ -12,6 +12,8 @@ import type { SendingTab, SendingThread } from "./sending-thread.ts";
 export class SendService implements RuntimeModule {
   /** By message id; only those of the user who is signed in. */
   readonly pendingSends = observable.map<string, PendingSend>({}, { deep: false });
+  /** Resolves when this page knows what earlier ones have left unsent. */
+  recovery: Promise<void> = Promise.resolve();
   private pipeline: SendPipeline | null = null;
   private readonly disposers = new Disposers();
 
@@ -104,7 +106,7 @@ export class SendService implements RuntimeModule {
   @action private changeUser(userId: string | undefined) {
     this.pendingSends.clear();
     if (!userId) return;
-    this.recover(userId).catch((error) => {
+    this.recovery = this.recover(userId).catch((error) => {
       console.warn("[send] unsent messages wait for the next start:", error);
     });
   }
@@ -112,7 +114,9 @@ export class SendService implements RuntimeModule {
   private async recover(userId: string): Promise<void> {
     const { session, unsent } = this.runtime;
     await unsent.readBack(userId);
-    if (session.user?.id !== userId || new Outbox(this.runtime, userId).all().length === 0) return;
+    if (session.user?.id !== userId) return;
+    const left = new Outbox(this.runtime, userId).all();
+    if (left.every(({ messageId }) => this.pendingSends.has(messageId))) return;
     const { recoverOutbox } = await import("./recover-outbox.ts");
     await recoverOutbox(this.runtime, userId);
   }
