@@ -1,0 +1,128 @@
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
+import type { Page } from "playwright-core";
+import { ask } from "#platform/service/test-requests.ts";
+import { startService } from "../service-process.ts";
+import { journey } from "./journey.ts";
+import { sidebar, switchSpace } from "./sidebar.ts";
+import { signIn, type TestAccount } from "./sign-in.ts";
+import { tabNamed } from "./tab-strip.ts";
+import { openMainThread, patiently, send } from "./thread-pane.ts";
+
+const tree = (page: Page) => page.getByRole("tree", { name: "Drive" });
+const row = (page: Page, name: string) => tree(page).getByRole("treeitem", { name });
+/** Those that are drawn. */
+const names = (page: Page) => tree(page).getByRole("treeitem").allTextContents();
+
+/** The folder in which the service keeps the storage "Files" of a space. */
+async function filesFolder({ url, spaceId }: TestAccount): Promise<string> {
+  const { body } = await ask(url, "GET /dev/drive");
+  return body.find((one: { spaceId: string }) => one.spaceId === spaceId).folder;
+}
+
+const openDrive = (page: Page) => sidebar(page).getByRole("button", { name: "Drive" }).click();
+
+async function openFiles(page: Page) {
+  await openDrive(page);
+  await row(page, "Files").click();
+}
+
+journey("the agent's files come and go in every browser", async ({ page, otherPage, expect }) => {
+  await openMainThread(page, otherPage);
+  await openFiles(page);
+  await openFiles(otherPage);
+  await send(page, "[mock:changes,3]");
+  for (const one of [page, otherPage]) {
+    const shown = ["Files", "changed-2.txt", "new-1.txt"];
+    await expect.poll(() => names(one), patiently).toEqual(shown);
+  }
+  for (const name of ["new-1.txt", "changed-2.txt"]) {
+    await row(otherPage, name).click();
+    await tabNamed(otherPage, name).waitFor();
+  }
+});
+
+journey(
+  "a long folder comes in pages, and what is read stays in its place",
+  async ({ page, expect }) => {
+    const folder = await filesFolder(await signIn(page));
+    const file = (number: number) => `file-${String(number).padStart(4, "0")}.txt`;
+    mkdirSync(`${folder}/long`);
+    for (let number = 0; number < 2500; number++)
+      writeFileSync(`${folder}/long/${file(number)}`, "");
+    const height = () => tree(page).evaluate((list) => list.scrollHeight);
+    const top = async (name: string) => (await row(page, name).boundingBox())?.y;
+
+    await openFiles(page);
+    await row(page, "long").click();
+    for (const last of [999, 1999]) {
+      await row(page, file(0)).waitFor();
+      await tree(page).press("End");
+      const before = await top(file(last));
+      const heightBefore = await height();
+      await row(page, "Load more…").click();
+      await expect.poll(height, patiently).toBeGreaterThan(heightBefore + 10_000);
+      expect(await top(file(last))).toBe(before);
+      await tree(page).press("Home");
+    }
+    expect(await row(page, "Load more…").count()).toBe(0);
+
+    await tree(page).press("End");
+    await row(page, file(2499)).waitFor();
+    const before = [await top(file(2499)), await height()] as const;
+    writeFileSync(`${folder}/long/file-0001-and-a-half.txt`, "");
+    await expect.poll(height, patiently).toBeGreaterThan(before[1]);
+    expect(await top(file(2499))).toBe(before[0]);
+  },
+);
+
+journey(
+  "folders open without the service, and catch up with it",
+  async ({ page, expect, ownService }) => {
+    const { url, data } = ownService;
+    const folder = await filesFolder(await signIn(page, { url }));
+    mkdirSync(`${folder}/known`);
+    writeFileSync(`${folder}/known/old.txt`, "");
+    await openFiles(page);
+    await row(page, "known").click();
+    await row(page, "old.txt").waitFor();
+    mkdirSync(`${folder}/unknown/below`, { recursive: true });
+    await row(page, "unknown").waitFor();
+
+    await ownService.stop();
+    await row(page, "unknown").click();
+    await row(page, "unknown Couldn't reach storage").waitFor();
+    await row(page, "known").first().click();
+    await row(page, "old.txt").waitFor({ state: "detached" });
+    await row(page, "known").first().click();
+    await row(page, "old.txt").waitFor();
+
+    rmSync(`${folder}/known/old.txt`);
+    writeFileSync(`${folder}/known/new.txt`, "");
+    const service = await startService({ data, port: Number(new URL(url).port) });
+    const shown = ["Files", "known", "new.txt", "unknown", "below"];
+    await expect.poll(() => names(page), { timeout: 40_000 }).toEqual(shown);
+    await service.stop();
+  },
+);
+
+journey("each space keeps its own open folders", async ({ page, expect }) => {
+  const account = await signIn(page, { spaces: ["Alpha", "Beta"] });
+  for (const [index, { id }] of account.spaces.entries()) {
+    const folder = await filesFolder({ ...account, spaceId: id });
+    mkdirSync(`${folder}/folder-${index}/inner-${index}`, { recursive: true });
+  }
+  const [first, second] = [0, 1].map((index) => ["Files", `folder-${index}`, `inner-${index}`]);
+  await openFiles(page);
+  await row(page, "folder-0").click();
+  await expect.poll(() => names(page), patiently).toEqual(first);
+  await switchSpace(page, "Beta");
+  await expect.poll(() => names(page), patiently).toEqual(["Files"]);
+  await row(page, "Files").click();
+  await row(page, "folder-1").click();
+  await expect.poll(() => names(page), patiently).toEqual(second);
+  await switchSpace(page, "Alpha");
+  await expect.poll(() => names(page), patiently).toEqual(first);
+  await page.reload();
+  await openDrive(page);
+  await expect.poll(() => names(page), patiently).toEqual(first);
+});
