@@ -119,6 +119,14 @@ test("a file is found by its very name, and read in part", async () => {
   expect(await read("lines=1-2")).toEqual([200, "a:b.txt", null]);
 });
 
+test("a search leaves out what programs keep, and what is large", async () => {
+  make("a.txt", "in/a.txt", ".git/a.txt", "in/node_modules/a.txt");
+  writeFileSync(join(folder, "large.txt"), `a.txt${" ".repeat(1_000_000)}`);
+  const { contentMatches } = (await askFs("fs/search", { mode: "content", query: "a.txt" })).body;
+  expect(contentMatches).toMatchObject([{ path: "a.txt" }, { path: "in/a.txt" }]);
+  expect(contentMatches).toHaveLength(2);
+});
+
 test("containers belong to one space, and one on a device that is away says so", async () => {
   const ben = await signIn(service.url, "ben");
   expect((await askFs("fs", {}, ben)).status).toBe(404);
