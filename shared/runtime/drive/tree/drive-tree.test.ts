@@ -240,3 +240,15 @@ test("items lie in their folders, and those that are pinned above the tree", asy
   );
   await shows("- Docs", "  Inner", "+ Files");
 });
+
+test("an app shows its files while the user browses them", async () => {
+  const { add, shows, tree } = await openDrive();
+  await add({ id: "shop", name: "Shop", type: "app" });
+  await shows("Shop", "+ Files");
+  tree.expansion.toggleBrowseFiles("shop");
+  await shows("- Shop", "  + docs", "  a.txt", "  b.txt", "+ Files");
+  tree.toggleExpanded("fs:shop:docs");
+  tree.expansion.toggleBrowseFiles("shop");
+  await shows("Shop", "+ Files");
+  expect(tree.expansion.expandedKeys).toEqual(new Set());
+});

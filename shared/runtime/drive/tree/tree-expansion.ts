@@ -67,9 +67,12 @@ export class TreeExpansion {
 
   @action toggleBrowseFiles(appItemId: string) {
     const browsing = new Set(this.browsingFiles);
-    if (browsing.delete(appItemId)) this.collapse(appItemId);
-    else this.expand(appItemId);
-    if (!this.browsingFiles.has(appItemId)) browsing.add(appItemId);
+    if (browsing.delete(appItemId)) {
+      this.collapse(appItemId);
+    } else {
+      browsing.add(appItemId);
+      this.expand(appItemId);
+    }
     this.browsingFiles = browsing;
   }
 
