@@ -37,10 +37,6 @@ export interface DriveItem {
   commitsBehind?: number;
 }
 
-export function isRepoMissing(status: Maybe<string>): boolean {
-  return status === "missing";
-}
-
 export function isPublishedApp(item: Maybe<DriveItem>): boolean {
   return item?.type === "app" && item.appRepoStatus === "present" && Boolean(item.appPublishedAt);
 }
