@@ -64,6 +64,11 @@ describe("refuses with one sentence, and carries out the rest,", () => {
       "A space needs a name",
     ],
     [
+      "an agent that would lose its name",
+      () => ({ table: "agents", op: "PATCH", id: known, data: { name: " " } }),
+      "An agent needs a name",
+    ],
+    [
       "an id that is no UUID",
       (user) => bookmark(user, {}, "b1"),
       "These bookmarks have no valid id",

@@ -162,8 +162,10 @@ function refusalOf({ table, op, id, data }: SyncUploadOp, spec: SyncedTableWrite
   if (!spec?.supportedOps.includes(op)) return `You can't ${verbs[op]} ${noun}`;
   if (!isUuid(id)) return `These ${noun} have no valid id`;
   // Every member's window draws it, at every start.
-  const spaceName = table === "spaces" ? data?.name : undefined;
-  if (spaceName !== undefined && !String(spaceName ?? "").trim()) return "A space needs a name";
+  const bearer = { spaces: "A space", agents: "An agent" }[table];
+  if (bearer && data?.name !== undefined && !String(data.name ?? "").trim()) {
+    return `${bearer} needs a name`;
+  }
   if (op !== "PUT") return null;
   const missing = spec.requiredPutFields
     .filter((name) => (data?.[name] ?? "") === "")
