@@ -156,7 +156,7 @@ export function SelectOptionList({
         />
       )}
       {shown.length === 0 && <Empty>{t`No matches`}</Empty>}
-      <Options ref={list} role="listbox" style={{ maxHeight }}>
+      <Options ref={list} role="listbox" style={{ maxHeight: withinWindow(maxHeight) }}>
         {shown.map((option, index) => (
           <Option
             key={option.value}
@@ -196,4 +196,9 @@ function useHighlight(shown: readonly SelectPanelOption[]) {
     setHighlighted(nextEnabled(shown, -1, 1));
   }
   return [highlighted, setHighlighted] as const;
+}
+
+/** A low window has less room beside the control; the search above the options takes its part of it. */
+function withinWindow(maxHeight: number): string {
+  return `min(${maxHeight}px, calc(var(--radix-popover-content-available-height, 100vh) - 40px))`;
 }
