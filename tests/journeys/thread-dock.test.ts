@@ -60,6 +60,20 @@ journey(
   },
 );
 
+journey("what is typed right after a press on Send is kept", async ({ page, expect }) => {
+  await openMainThread(page);
+  const box = messageBox(page);
+  await editorOf(box).fill("First");
+  await page.getByRole("log").focus();
+  // In one step of the page: keys can come before the message has been stored.
+  const send = await button(page, "Send").elementHandle();
+  const hasKeyboard = await send?.evaluate((element) => {
+    (element as HTMLButtonElement).click();
+    return document.activeElement?.getAttribute("role") === "textbox";
+  });
+  expect(hasKeyboard).toBe(true);
+});
+
 journey(
   "the keys answer the question of the thread in front, and no other",
   async ({ page, expect }) => {

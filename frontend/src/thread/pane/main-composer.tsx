@@ -49,7 +49,10 @@ export const MainComposer = observer(function MainComposer(props: MainComposerPr
   const submit = async (event?: SyntheticEvent) => {
     event?.preventDefault();
     chatInput.current?.syncValue();
-    if (isBlocked(thread) || !(await composer.submitComposer())) return;
+    if (isBlocked(thread)) return;
+    // What is typed right after a press on "Send" belongs to the next message.
+    chatInput.current?.focus();
+    if (!(await composer.submitComposer())) return;
     display.scroll.requestPinToLatest();
     // A web address opens elsewhere, and takes the keyboard there.
     requestAnimationFrame(() => thread.takesKeys && chatInput.current?.focus());
