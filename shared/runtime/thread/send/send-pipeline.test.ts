@@ -371,8 +371,9 @@ describe("an edit", () => {
     await edit(page, id);
     await until(() => device.requests).toEqual(["post", "stop", "post"]);
 
-    await device.openPage();
+    const next = await device.openPage();
     await until(() => device.messages).toMatchObject([{ segments: [{ content: "new" }] }]);
+    expect(next.shown()).toEqual(["new"]);
     expect(device.posts[2]?.truncateFromMessageId).toBe(id);
   });
 

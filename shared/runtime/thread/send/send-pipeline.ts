@@ -136,9 +136,11 @@ export class SendPipeline {
   /** Takes up a message that an earlier page has left without an answer. */
   resume(pending: PendingSend): Promise<void> {
     return this.alone(pending.messageId, async () => {
-      const isTaken = await this.postUnseen([], pending);
+      const { edit } = pending;
+      if (!(await this.postUnseen([], pending)) || !edit) return;
       // The service has replaced only those that it had.
-      if (isTaken && pending.edit) await this.rows.deleteReplaced(pending, pending.edit);
+      this.openThreadOf(pending)?.view.removeByIds(edit.cleanupIds);
+      await this.rows.deleteReplaced(pending, edit);
     });
   }
 
