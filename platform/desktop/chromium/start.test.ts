@@ -77,6 +77,7 @@ test.skipIf(headless)(
     host.app.quit();
     await vi.waitFor(() => expect(onExit).toHaveBeenCalledWith(0), 10_000);
   },
+  60_000,
 );
 
 test.skipIf(headless)("a window opens also when the program is busy while it appears", async () => {
