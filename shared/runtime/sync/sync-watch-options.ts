@@ -26,7 +26,7 @@ export interface SyncWatchHandle {
   readonly local: LocalAvailability;
   /** Whether the service has sent what it has. */
   readonly remote: RemoteSyncState;
-  /** It had done so before this watch began. */
+  /** It had done so before this watch was first asked. */
   readonly wasSynced: boolean;
   /** There is nothing to show, and nothing comes. */
   readonly showRemoteError: boolean;

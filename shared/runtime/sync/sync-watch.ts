@@ -11,13 +11,13 @@ const firstSyncAttempts = 8;
 /** One holder of synced data: its local query and, on demand, its share in a cache entry. */
 export class SyncWatch implements SyncWatchHandle {
   @observable accessor remote: RemoteSyncState = "none";
-  readonly wasSynced: boolean;
 
   private readonly availability = new AvailabilityState();
   private readonly holder: SyncHolder;
   private readonly firstSync: Promise<void>;
   private readonly stopLocal: Disposer | undefined;
   private isDisposed = false;
+  private hadSynced: boolean | undefined;
 
   constructor(
     private readonly runtime: AppRuntime,
@@ -39,13 +39,18 @@ export class SyncWatch implements SyncWatchHandle {
         runInAction,
         { priority, onRestart: () => this.availability.reset() },
       );
-    this.wasSynced = entry?.hasSynced() ?? false;
     entry?.acquire(this.holder);
     this.firstSync = entry ? this.awaitLatestFirstSync(entry) : Promise.resolve();
   }
 
   get local(): LocalAvailability {
     return this.availability.state;
+  }
+
+  /** Looked up for whoever asks, since a start has many watches. */
+  get wasSynced(): boolean {
+    this.hadSynced ??= this.entry?.hasSynced() ?? false;
+    return this.hadSynced;
   }
 
   @computed get showRemoteError(): boolean {

@@ -27,9 +27,13 @@ export const Layer = styled.div`
 
   &[aria-hidden="true"] {
     z-index: 0;
-    visibility: hidden;
     /* Nothing in it is laid out again while the divider is dragged. */
     content-visibility: hidden;
+
+    /* This is inherited, so each switch would style all that both tabs hold anew. */
+    @supports not (content-visibility: hidden) {
+      visibility: hidden;
+    }
   }
 `;
 
