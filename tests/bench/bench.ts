@@ -13,6 +13,7 @@ import { measureControls } from "./controls.ts";
 import { measureDesktopHost } from "./desktop-host.ts";
 import { measureDesktopStart } from "./desktop-start.ts";
 import { measureDrawnReply } from "./drawn-reply.ts";
+import { measureDrive } from "./drive.ts";
 import { measureFind } from "./find.ts";
 import { measureFirstRows } from "./first-rows.ts";
 import { measureFirstView } from "./first-view.ts";
@@ -79,6 +80,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   tabs: () => measureTabs(service.url),
   "tab-strip": () => measureTabStrip(service.url),
   sidebar: () => measureSidebar(service.url),
+  drive: () => measureDrive(service.url),
   scroller: () => measureScroller(service.url),
   "streaming-memory": () => measureStreamingMemory(service.url),
   "desktop-host": () => measureDesktopHost(),

@@ -50,7 +50,7 @@ export const DriveTreeView = observer(function DriveTreeView({ list }: { list: D
   const scroller = useRef<HTMLDivElement>(null);
   const [rowHeight, setRowHeight] = useState(() => sidebarRowHeight());
   list.keepInPlace = useSteadyScroll(scroller, rows, rowHeight);
-  const { start, end } = useRowsInView(scroller, rowHeight, spareRows);
+  const { start, end } = useRowsInView(scroller, rowHeight, spareRows, 4);
 
   useLayoutEffect(() => setRowHeight(sidebarRowHeight(scroller.current)), []);
 

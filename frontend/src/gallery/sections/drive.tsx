@@ -37,11 +37,6 @@ const folder = (name: string, below?: SampleEntry[], state: FsNodeState = {}): S
 });
 
 const files = [
-  folder("Notes", [
-    folder("Drafts", [file("engine.md"), file("looms.md")]),
-    ...Array.from({ length: 20 }, (_, index) => file(`note-${index + 1}.txt`)),
-    { name: "Load more…", type: "file" } as const,
-  ]),
   folder("Loading", undefined, { fsStatus: "loading" }),
   folder("Out of reach", undefined, {
     fsStatus: "unavailable",
@@ -49,6 +44,11 @@ const files = [
   }),
   folder("Empty", []),
   file(".hidden"),
+  folder("Notes", [
+    folder("Drafts", [file("engine.md"), file("looms.md")]),
+    ...Array.from({ length: 20 }, (_, index) => file(`note-${index + 1}.txt`)),
+    { name: "Load more…", type: "file" } as const,
+  ]),
   file("figures.csv"),
 ];
 const mount = { type: "mount", subtitle: "Engine" } as const;
