@@ -1,4 +1,4 @@
-import { observable, runInAction } from "mobx";
+import { observable, runInAction, when } from "mobx";
 import { LOAD_MORE_KEY_PREFIX } from "#shared/runtime/drive/node-keys.ts";
 import type { DriveFlatRow } from "#shared/runtime/drive/tree/drive-row.ts";
 import type { DriveTree } from "#shared/runtime/drive/tree/drive-tree.ts";
@@ -9,6 +9,9 @@ import { SelectionModel } from "#shared/runtime/selection/selection-model.ts";
 export type RowsOfDrive = Pick<DriveTree, "rows" | "toggleExpanded" | "loadMore" | "warning">;
 
 type OpenRow = (row: DriveFlatRow, options: OpenOptions) => void;
+
+/** A page that was loaded comes to the rows by way of the cache; one that failed never does. */
+const PAGE_ARRIVAL_MS = 5000;
 
 /** What the rows of one list share: which of them the keys act on, and how each opens. */
 export class DriveList {
@@ -75,9 +78,24 @@ export class DriveList {
 
   private async loadMore(row: DriveFlatRow) {
     if (this.loading.has(row.key)) return;
+    const above = this.drive.rows[this.drive.rows.indexOf(row) - 1];
     runInAction(() => this.loading.add(row.key));
     await this.drive.loadMore(row);
     runInAction(() => this.loading.delete(row.key));
+
+    const keyBelow = () => {
+      const { rows } = this.drive;
+      return rows[rows.findIndex(({ key }) => key === above?.key) + 1]?.key;
+    };
+    const hasArrived = when(() => keyBelow() !== row.key, { timeout: PAGE_ARRIVAL_MS });
+    // The keys go on where the reader was, not at the end of the page or at the top of the tree.
+    await hasArrived.then(
+      () => {
+        const next = keyBelow();
+        if (next && this.selection.isSelected(row.key)) this.selection.select(next);
+      },
+      () => {},
+    );
   }
 
   private select(index: number): true {

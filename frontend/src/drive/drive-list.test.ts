@@ -1,0 +1,26 @@
+import { observable, runInAction } from "mobx";
+import { expect, test } from "vitest";
+import { LOAD_MORE_KEY_PREFIX } from "#shared/runtime/drive/node-keys.ts";
+import type { DriveFlatRow } from "#shared/runtime/drive/tree/drive-row.ts";
+import { DriveList, type RowsOfDrive } from "./drive-list.ts";
+
+const more = `${LOAD_MORE_KEY_PREFIX}files::`;
+const rowsOf = (...keys: string[]) => keys.map((key) => ({ key }) as DriveFlatRow);
+
+test.each([
+  ["the last", ["a", "b", "c", "d"]],
+  ["one of several", ["a", "b", "c", "d", more]],
+])("the keys go on with the first new row once %s page is there", async (_, keys) => {
+  const drive = observable({ rows: rowsOf("a", "b", more) }, {}, { deep: false });
+  const list = new DriveList(
+    Object.assign(drive, { loadMore: async () => {} }) as unknown as RowsOfDrive,
+    () => {},
+  );
+  list.press("End", false);
+  list.press("Enter", false);
+  await expect.poll(() => list.loading.size).toBe(0);
+  runInAction(() => {
+    drive.rows = rowsOf(...keys);
+  });
+  await expect.poll(() => list.selection.selectedIdsArray).toEqual(["c"]);
+});
