@@ -1,9 +1,10 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { type ChildProcess, execFile, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import { promisify } from "node:util";
 import type { Browser, Page } from "playwright-core";
 import { ask, signInByCode } from "#platform/service/test-requests.ts";
 import { attempt } from "#shared/attempt.ts";
@@ -70,6 +71,18 @@ export class DesktopProgram {
     const store = upsertIdentity(emptyStore(), { type: "user", addedAt: Date.now(), ...account });
     writeStore(authFilePath({ home: this.home, env: "local" }), store);
     return email;
+  }
+
+  /** From now on it starts in the packaged form. Answers what removes that. */
+  async package(): Promise<() => void> {
+    // In the checkout, where the program finds its packages.
+    const folder = mkdtempSync("dist/packaged-");
+    const addresses = { API_URL: this.serviceUrl, SYNC_SERVICE_URL: this.serviceUrl };
+    const env = { ...process.env, NODE_ENV: "production", ...addresses };
+    const script = ["--import", "tsx", "scripts/build-packaged.ts", folder];
+    await promisify(execFile)(process.execPath, script, { env });
+    this.script = join(folder, "shell/main.js");
+    return () => rmSync(folder, { recursive: true });
   }
 
   /** Starts the program, and answers the page of its window. */

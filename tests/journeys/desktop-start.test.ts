@@ -1,6 +1,5 @@
 import { execFile } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -169,21 +168,12 @@ journey(
   "the packaged program shows the conversation, and prints nothing",
   { timeout: 120_000 },
   async ({ desktop, page, expect, onTestFinished }) => {
-    // In the checkout, where the program finds its packages.
-    const folder = mkdtempSync("dist/packaged-");
-    onTestFinished(() => rmSync(folder, { recursive: true }));
-    const { serviceUrl } = desktop;
-    const env = { ...process.env, NODE_ENV: "production" };
-    await run(process.execPath, ["--import", "tsx", "scripts/build-packaged.ts", folder], {
-      env: { ...env, API_URL: serviceUrl, SYNC_SERVICE_URL: serviceUrl },
-    });
-
+    onTestFinished(await desktop.package());
     await signIn(page, { email: await desktop.storeAccount() });
     await emptyThread(page).waitFor();
     await play(page, { text: "For the browser" });
     await waitForSavedReply(page);
 
-    desktop.script = join(folder, "shell/main.js");
     const packaged = await desktop.start();
     await waitForSync(packaged);
     expect(packaged.url()).toBe("https://tovane.shell.invalid/index.html");

@@ -1,6 +1,7 @@
 import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
+import { DesktopProgram } from "../desktop-program.ts";
 import { startService } from "../service-process.ts";
 import { journey } from "./journey.ts";
 import { sidebar, switchSpace } from "./sidebar.ts";
@@ -126,3 +127,29 @@ journey("each space keeps its own open folders", async ({ page, expect }) => {
   await openDrive(page);
   await expect.poll(() => names(page), patiently).toEqual(first);
 });
+
+journey(
+  "a new window of the desktop program shows the drive without the service",
+  { timeout: 120_000 },
+  async ({ ownService, expect, onTestFinished }) => {
+    const desktop = new DesktopProgram(ownService.url, ownService.data);
+    onTestFinished(() => desktop.remove());
+    onTestFinished(await desktop.package());
+    await desktop.storeAccount();
+    const { body } = await ask(ownService.url, "GET /dev/drive");
+    mkdirSync(`${body[0].folder}/docs/deep`, { recursive: true });
+    const shown = ["Files", "docs", "deep"];
+
+    const page = await desktop.start();
+    await openFiles(page);
+    await row(page, "docs").click();
+    await expect.poll(() => names(page), patiently).toEqual(shown);
+    // Until the open folders are stored.
+    await page.waitForTimeout(1000);
+    await ownService.stop();
+    await page.keyboard.press("ControlOrMeta+n");
+    const other = (await desktop.windows(2)).find((one) => one !== page) as Page;
+    await openDrive(other);
+    await expect.poll(() => names(other), patiently).toEqual(shown);
+  },
+);
