@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { journey } from "./journey.ts";
+import { waitForUploads } from "./local-database.ts";
 import {
   button,
   openActivity,
@@ -54,9 +55,15 @@ journey(
     await button(page, "Changed 3 files").click();
     await expect.poll(() => undecided(page), patiently).toEqual([created, changed, deleted]);
 
+    await page.route("**/sync", async (route) => {
+      await new Promise((r) => setTimeout(r, 3000));
+      await route.continue();
+    });
     await inRow("new-1.txt", "Keep").click();
     await expect.poll(() => undecided(page), patiently).toEqual([changed, deleted]);
 
+    // "Undo" asks the service, which has to know by then what was kept.
+    await waitForUploads(page);
     await button(page, "Undo").first().click();
     await button(page, "Redo").waitFor();
     await page.reload();
