@@ -11,7 +11,5 @@ export default defineConfig({
     // Only a journey that hangs gets this far; on a busy machine a sound one takes four times as long.
     testTimeout: 60_000,
     hookTimeout: 60_000,
-    // Two hundred journeys in real time: one in a thousand runs into a pause of the machine. A fault fails twice.
-    retry: process.env.CI ? 1 : 0,
   },
 });
