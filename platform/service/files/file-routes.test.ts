@@ -1,4 +1,4 @@
-import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { TestService } from "../contract.ts";
@@ -154,4 +154,33 @@ test("containers belong to one space, and one on a device that is away says so",
     const { body } = await askFs("fs", { containerId: "app" });
     expect([checkout_path, namesOf(body), body.branch]).toEqual([checkout_path, names, "main"]);
   }
+});
+
+test("a text is written where it lies, and read by members alone", async () => {
+  const ben = await signIn(service.url, "ben");
+  const write = (path: string, content = "", user = anna, container = containerId) => {
+    const route = `POST /spaces/${anna.spaceId}/containers/${container}/write`;
+    return ask(service.url, route, { path, content }, user.token);
+  };
+  const text = "\ufeffä\r\nb \u{1f600}";
+  expect(await write("new/in/a.txt", "old")).toEqual({ status: 200, body: { ok: true } });
+  await write("new/in/a.txt", text);
+  expect(readFileSync(join(folder, "new/in/a.txt"), "utf8")).toBe(text);
+
+  symlinkSync("..", join(folder, "out"));
+  const refused = { new: 409, "new/in/a.txt/b": 409, "out/a.txt": 409, "../a.txt": 400, "": 400 };
+  for (const [path, status] of Object.entries(refused)) {
+    expect([path, (await write(path)).status]).toEqual([path, status]);
+  }
+  expect((await write("a.txt", "", ben)).status).toBe(404);
+  expect((await write("a.txt", "", anna, "none")).status).toBe(404);
+
+  const errorOf = async (container: string, path: string, user = anna) => {
+    const route = `GET /spaces/${anna.spaceId}/fs/${container}/${path}`;
+    return (await ask(service.url, route, null, user.token)).body.error;
+  };
+  expect(await errorOf(containerId, "none.txt")).toBe("file_not_found");
+  expect(await errorOf(anna.spaceId, "none.txt")).toBe("file_not_found");
+  expect(await errorOf("none", "a.txt")).toBe("container_not_found");
+  expect(await errorOf(containerId, "new/in/a.txt", ben)).toBe("container_not_found");
 });

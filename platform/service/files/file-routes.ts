@@ -5,11 +5,12 @@ import type { ContentSearchReply } from "#shared/types/content-search.ts";
 import { bearerOf } from "../auth/require-identity.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal, readBody } from "../refusal.ts";
 import { requireMember } from "../spaces/require-member.ts";
 import { serveStoredFile } from "../stored-file.ts";
 import { ThreadFiles } from "../thread-files/thread-files.ts";
 import { searchContents } from "./content-search.ts";
+import { containerNotFound, fileNotFound } from "./not-found.ts";
 import { serveFile } from "./serve-file.ts";
 
 const count = z.coerce.number().int();
@@ -30,6 +31,8 @@ const treeQuery = directoryQuery.extend({
   minDepth: count.positive().default(2),
 });
 
+const textFile = z.object({ path: z.string(), content: z.string() });
+
 /** A player or a picture can send no header. */
 const tokenOf = (c: Context) => bearerOf(c) || (c.req.query("token") ?? "");
 
@@ -38,19 +41,19 @@ export function fileRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   const { files } = parts;
   const uploads = new ThreadFiles(parts.database, parts.clock);
   const member = requireMember(parts);
-  const routes = new Hono<ServiceEnv>().basePath("/:spaceId/fs");
+  const routes = new Hono<ServiceEnv>().basePath("/:spaceId");
 
-  routes.get("/", member, async (c) => {
+  routes.get("/fs", member, async (c) => {
     const { containerId, path, ...page } = readQuery(c, pageQuery);
     return c.json(await files.list(c.req.param("spaceId"), containerId, path, page));
   });
 
-  routes.get("/tree", member, async (c) => {
+  routes.get("/fs/tree", member, async (c) => {
     const { containerId, path, ...size } = readQuery(c, treeQuery);
     return c.json(await files.listTree(c.req.param("spaceId"), containerId, path, size));
   });
 
-  routes.get("/search", member, async (c) => {
+  routes.get("/fs/search", member, async (c) => {
     const { query, mode, maxResults = "500" } = c.req.query();
     if (mode !== "content") throw new Refusal(400, "Only the content of files can be searched.");
     if (!query) throw new Refusal(400, "There is no text to search for.");
@@ -60,12 +63,21 @@ export function fileRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     return c.json({ contentMatches } satisfies ContentSearchReply);
   });
 
-  return routes.get("/:containerId/:path{.+}", requireMember(parts, tokenOf), async (c) => {
+  const reader = requireMember(parts, tokenOf, containerNotFound);
+  routes.get("/fs/:containerId/:path{.+}", reader, async (c) => {
     const { spaceId, containerId, path } = c.req.param();
-    const upload = containerId === spaceId ? uploads.read(spaceId, path) : null;
-    if (!upload) return serveFile(c, files.fileAt(spaceId, containerId, path));
+    if (containerId !== spaceId) return serveFile(c, files.fileAt(spaceId, containerId, path));
+    const upload = uploads.read(spaceId, path);
+    if (!upload) throw new Refusal(404, fileNotFound);
     c.header("Cache-Control", "no-store");
     return serveStoredFile(c, upload);
+  });
+
+  return routes.post("/containers/:containerId/write", member, async (c) => {
+    const { path, content } = await readBody(c, textFile);
+    const { spaceId, containerId } = c.req.param();
+    files.writeText(spaceId, containerId, path, content);
+    return c.json({ ok: true });
   });
 }
 

@@ -4,6 +4,7 @@ import type { Context } from "hono";
 import { getMimeType, mimes } from "hono/utils/mime";
 import { Refusal } from "../refusal.ts";
 import { untrustedFileHeaders } from "../stored-file.ts";
+import { fileNotFound } from "./not-found.ts";
 
 const plainText = "text/plain; charset=utf-8";
 
@@ -21,7 +22,7 @@ const sampleLength = 65_536;
 /** Answers with a file of the disk, or with the range of it that a player asks for. */
 export async function serveFile(c: Context, path: string): Promise<Response> {
   const file = await open(path).catch(() => {
-    throw new Refusal(404, "There is no such file.");
+    throw new Refusal(404, fileNotFound);
   });
   let isStreaming = false;
   try {

@@ -14,6 +14,7 @@ import {
 import { followPath, namesInPath, statsAt } from "./disk-paths.ts";
 import type { Bytes, FilePlace } from "./file-place.ts";
 import type { FolderWatches } from "./folder-watches.ts";
+import { containerNotFound, fileNotFound } from "./not-found.ts";
 import type { StagedWrites } from "./staged-writes.ts";
 
 /** Of listings. */
@@ -69,9 +70,9 @@ export class SpaceFiles {
   fileAt(spaceId: string, containerId: string, path: string): string {
     const names = namesInPath(path);
     if (!names) throw new Refusal(400, `"${path}" is no path of a file.`);
-    const { folder } = this.containerAt(spaceId, containerId);
+    const { folder } = this.containerAt(spaceId, containerId, containerNotFound);
     const file = followPath(folder, names);
-    if (!file || !statsAt(file)?.isFile()) throw new Refusal(404, "There is no such file.");
+    if (!file || !statsAt(file)?.isFile()) throw new Refusal(404, fileNotFound);
     return file;
   }
 
@@ -105,6 +106,13 @@ export class SpaceFiles {
     if (!path) return `There is no place for "${place.path}"`;
     const stats = statsAt(path);
     return stats && !stats.isFile() ? `"${place.path}" is a folder` : null;
+  }
+
+  /** Replaces the text of a file, or makes the file with the folders above it. */
+  writeText(spaceId: string, containerId: string, path: string, text: string): void {
+    if (!namesInPath(path)?.length) throw new Refusal(400, `"${path}" is no path of a file.`);
+    const { id } = this.containerAt(spaceId, containerId);
+    this.write({ spaceId, containerId: id, computerId: null, path }, Buffer.from(text));
   }
 
   /** Without content the file is deleted. Within a transaction it changes as that is saved. */
@@ -187,9 +195,13 @@ export class SpaceFiles {
     return { container, root, folder };
   }
 
-  private containerAt(spaceId: string, containerId: string): Container & { folder: string } {
+  private containerAt(
+    spaceId: string,
+    containerId: string,
+    refusal = "There is no such container in this space.",
+  ): Container & { folder: string } {
     const container = this.containers.find(spaceId, containerId);
-    if (!container) throw new Refusal(404, "There is no such container in this space.");
+    if (!container) throw new Refusal(404, refusal);
     const { folder } = container;
     if (!folder) throw new Refusal(503, "computer_offline");
     return { ...container, folder };

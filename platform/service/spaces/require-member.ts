@@ -11,11 +11,12 @@ import { Refusal } from "../refusal.ts";
 export function requireMember(
   { spaces, tokens }: Pick<ServiceParts, "spaces" | "tokens">,
   tokenOf = bearerOf,
+  refusal = "There is no such space.",
 ): MiddlewareHandler<ServiceEnv> {
   return async (c, next) => {
     await identify(c, tokens, tokenOf(c));
     if (!spaces.hasMember(c.req.param("spaceId") ?? "", c.get("identity"))) {
-      throw new Refusal(404, "There is no such space.");
+      throw new Refusal(404, refusal);
     }
     return next();
   };
