@@ -1,0 +1,55 @@
+import type { PostToHost } from "./preview-messages.ts";
+
+/** Hands the host what the user does in the document but means for what stands around it. */
+export function forwardInput(
+  post: PostToHost,
+  pages: () => { count: number; isScrolledByHost: boolean },
+) {
+  document.addEventListener(
+    "wheel",
+    (event) => {
+      const { deltaX, deltaY, clientX, clientY } = event;
+      if (event.ctrlKey || event.metaKey) {
+        post({ type: "tovane-preview-zoom", deltaY, clientX, clientY });
+      } else if (pages().isScrolledByHost) {
+        post({ type: "tovane-preview-wheel", deltaX, deltaY });
+      } else return;
+      event.preventDefault();
+    },
+    { passive: false },
+  );
+
+  document.addEventListener(
+    "keydown",
+    (event) => {
+      const { key, metaKey, ctrlKey, altKey, target } = event;
+      const isTyped =
+        target instanceof HTMLElement &&
+        (target.isContentEditable || target.matches("input, textarea"));
+      if (key === "Escape" && !metaKey && !ctrlKey && !altKey) {
+        post({ type: "tovane-preview-escape" });
+      } else if ((metaKey || ctrlKey) && ["=", "+", "-", "_", "0"].includes(key)) {
+        post({ type: "tovane-preview-zoom-key", key });
+      } else if (metaKey || ctrlKey || altKey || isTyped || pages().count < 2) {
+        return;
+      } else if (key === "ArrowLeft" || key === "ArrowRight") {
+        post({ type: "tovane-preview-page", dir: key === "ArrowRight" ? 1 : -1 });
+      } else return;
+      event.preventDefault();
+    },
+    true,
+  );
+
+  document.addEventListener("dblclick", ({ clientX, clientY }) =>
+    post({ type: "tovane-preview-zoom-dblclick", clientX, clientY }),
+  );
+
+  // Followed in here, a link to another site would lead into a frame that most sites refuse.
+  document.addEventListener("click", (event) => {
+    const link = event.target instanceof Element && event.target.closest("a[href]");
+    if (event.defaultPrevented || !(link instanceof HTMLAnchorElement)) return;
+    if (!/^https?:$/.test(link.protocol) || link.origin === location.origin) return;
+    event.preventDefault();
+    post({ type: "tovane-preview-link", url: link.href, meta: event.metaKey || event.ctrlKey });
+  });
+}

@@ -1,0 +1,36 @@
+/** The gap between the pages of a document on the screen, in pixels, and what they begin with. */
+export const PREVIEW_PAGE_GAP = 20;
+
+/** Where a page of a document lies in it, in whole pixels of the document. */
+export interface PreviewPageBox {
+  top: number;
+  height: number;
+  width: number;
+}
+
+export interface PreviewSizeReport {
+  type?: undefined;
+  __tovane_height: number;
+  __tovane_pages: readonly PreviewPageBox[] | null;
+}
+
+/** What a previewed document tells the page that shows it. */
+export type PreviewDocumentMessage =
+  | PreviewSizeReport
+  | { type: "tovane-vault"; id: number; secrets: Record<string, string> }
+  | { type: "tovane-preview-wheel"; deltaX: number; deltaY: number }
+  | { type: "tovane-preview-page"; dir: 1 | -1 }
+  | { type: "tovane-preview-escape" }
+  | { type: "tovane-preview-zoom"; deltaY: number; clientX: number; clientY: number }
+  | { type: "tovane-preview-zoom-key"; key: string }
+  | { type: "tovane-preview-zoom-dblclick"; clientX: number; clientY: number }
+  | { type: "tovane-preview-link"; url: string; meta: boolean };
+
+/** What it hears from that page. */
+export type PreviewHostMessage =
+  | { type: "tovane-vault-response"; id: number; refs: Record<string, unknown>; error?: string }
+  | { type: "tovane-preview-gutter"; gap: number };
+
+export type PreviewFrameMessage = PreviewDocumentMessage | PreviewHostMessage;
+
+export type PostToHost = (message: PreviewDocumentMessage) => void;
