@@ -15,6 +15,9 @@ import { devRoutes } from "./dev/dev-routes.ts";
 import { withFaults } from "./dev/faults.ts";
 import type { ServiceEnv } from "./env.ts";
 import { fakeProviderRoutes } from "./fake-providers/routes.ts";
+import { fileHostApp } from "./file-host/file-host-app.ts";
+import { fileHostName } from "./file-host/file-hosts.ts";
+import { fileHostTokenRoute } from "./file-host/token-route.ts";
 import { fileRoutes } from "./files/file-routes.ts";
 import { moveOldFiles } from "./files/move-old-files.ts";
 import { chatAppRoutes } from "./messaging/chat-app-routes.ts";
@@ -73,13 +76,19 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   }
 
   const app = new Hono<ServiceEnv>();
-  app.notFound((c) => c.json(errorBody(`There is no ${c.req.method} ${c.req.path}.`), 404));
-  app.onError((error, c) => {
-    if (error instanceof Refusal) return c.json(errorBody(error.message), error.status);
-    const time = new Date(clock.now()).toISOString();
-    // Never the query: it may hold a token.
-    console.error(`${time} ${c.req.method} ${c.req.path} failed: ${error.stack}`);
-    return c.json(errorBody("The service failed; its log says why."), 500);
+  const fileHosts = fileHostApp(parts);
+  for (const answering of [app, fileHosts]) {
+    answering.notFound((c) => c.json(errorBody(`There is no ${c.req.method} ${c.req.path}.`), 404));
+    answering.onError((error, c) => {
+      if (error instanceof Refusal) return c.json(errorBody(error.message), error.status);
+      const time = new Date(clock.now()).toISOString();
+      // Never the query: it may hold a token.
+      console.error(`${time} ${c.req.method} ${c.req.path} failed: ${error.stack}`);
+      return c.json(errorBody("The service failed; its log says why."), 500);
+    });
+  }
+  app.use(async (c, next) => {
+    return fileHostName(c.req.header("Host")) ? fileHosts.fetch(c.req.raw, c.env) : next();
   });
   app.use(refuseForeignFrames);
   app.use(allowPageOrigins(settings.pageOrigins));
@@ -98,6 +107,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   app.route("/spaces", threadFileRoutes(parts));
   app.route("/spaces", broadcastRoutes(parts));
   app.route("/spaces", fileRoutes(parts));
+  app.route("/spaces", fileHostTokenRoute(parts));
   app.route("/spaces", changeRoutes(parts));
   app.route("/spaces", liveSessionRoutes(parts));
   app.route("/messaging", messagingRoutes(parts));

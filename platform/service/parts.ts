@@ -4,6 +4,7 @@ import { Users } from "./auth/users.ts";
 import type { TimerClock } from "./contract.ts";
 import type { Database } from "./database.ts";
 import { Faults } from "./dev/faults.ts";
+import { FileHosts } from "./file-host/file-hosts.ts";
 import { Containers } from "./files/containers.ts";
 import { FolderWatches } from "./files/folder-watches.ts";
 import { SpaceFiles } from "./files/space-files.ts";
@@ -35,6 +36,7 @@ export interface ServiceParts extends ServiceBasis {
   codes: SignInCodes;
   containers: Containers;
   faults: Faults;
+  fileHosts: FileHosts;
   files: SpaceFiles;
   folderWatches: FolderWatches;
   rows: SyncedRows;
@@ -63,6 +65,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     codes: new SignInCodes(database, clock, print),
     containers,
     faults,
+    fileHosts: new FileHosts(database, spaces),
     files: new SpaceFiles(containers, staged, folderWatches),
     folderWatches,
     rows,

@@ -180,4 +180,14 @@ export const schemaSteps: Record<string, string> = {
   // Changes of files that belong to a saved transaction and are not known to have happened.
   staged_writes: `
     CREATE TABLE staged_writes (target TEXT PRIMARY KEY, source TEXT) STRICT;`,
+
+  // The name below which a member's documents of a container are served.
+  file_hosts: `
+    CREATE TABLE file_hosts (
+      name TEXT PRIMARY KEY,
+      identity TEXT NOT NULL,
+      space_id TEXT NOT NULL,
+      container_id TEXT NOT NULL,
+      UNIQUE (identity, space_id, container_id)
+    ) STRICT, WITHOUT ROWID;`,
 };

@@ -11,7 +11,9 @@ export interface ServiceSettings {
   /** How many spaces there may be, of all users together. */
   maxSpaces: number;
   providers: IdentityProviders;
-  /** Where replies find the samples: an origin that no page of the client has, so frames may show them. */
+  /** An origin of this service that no page of the client has, so frames may show what lies there. */
+  originOf(name: string): string;
+  /** Where replies find the samples. */
   samplesUrl: string;
   /** How long every answer of sync is held back. */
   syncDelayMs: number;
@@ -29,12 +31,14 @@ export function readSettings(env: Environment, port: number): ServiceSettings {
     `http://127.0.0.1:${number}`,
     `http://localhost:${number}`,
   ]);
+  const originOf = (name: string) => `http://${name}.localhost:${port}`;
   return {
     pageOrigins: [...ownOrigins, desktopOrigin, ...readOrigins(env, "SERVICE_PAGE_ORIGINS")],
     tokenSeconds: readCount(env, "SERVICE_TOKEN_SECONDS") ?? 15 * 60,
     maxSpaces: readCount(env, "SERVICE_MAX_SPACES") ?? Number.POSITIVE_INFINITY,
     providers: standInProviders(`http://127.0.0.1:${port}`),
-    samplesUrl: `http://samples.localhost:${port}/samples`,
+    originOf,
+    samplesUrl: `${originOf("samples")}/samples`,
     syncDelayMs: readCount(env, "SERVICE_SYNC_DELAY") ?? 0,
   };
 }

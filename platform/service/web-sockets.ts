@@ -2,6 +2,7 @@ import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";
 import { type WebSocket, WebSocketServer } from "ws";
 import type { Faults } from "./dev/faults.ts";
+import { fileHostName } from "./file-host/file-hosts.ts";
 
 /** Serves the web sockets of one path. */
 export interface SocketRoute {
@@ -36,7 +37,7 @@ export class WebSockets {
   async upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
     socket.on("error", () => socket.destroy());
     const served = this.served.find(({ route }) => route.path === request.url?.split("?")[0]);
-    if (!served) return refuse(socket, 404);
+    if (!served || fileHostName(request.headers.host)) return refuse(socket, 404);
 
     const { route, server } = served;
     const fault = this.faults.take("GET", route.path);

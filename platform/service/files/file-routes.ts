@@ -7,10 +7,10 @@ import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal, readBody } from "../refusal.ts";
 import { requireMember } from "../spaces/require-member.ts";
-import { serveStoredFile } from "../stored-file.ts";
-import { ThreadFiles } from "../thread-files/thread-files.ts";
+import { untrustedFileHeaders } from "../stored-file.ts";
 import { searchContents } from "./content-search.ts";
-import { containerNotFound, fileNotFound } from "./not-found.ts";
+import { containerNotFound } from "./not-found.ts";
+import { openSpaceFile } from "./open-space-file.ts";
 import { serveFile } from "./serve-file.ts";
 
 const count = z.coerce.number().int();
@@ -39,7 +39,6 @@ const tokenOf = (c: Context) => bearerOf(c) || (c.req.query("token") ?? "");
 /** The files in the containers of a space, for its members. */
 export function fileRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   const { files } = parts;
-  const uploads = new ThreadFiles(parts.database, parts.clock);
   const member = requireMember(parts);
   const routes = new Hono<ServiceEnv>().basePath("/:spaceId");
 
@@ -66,11 +65,8 @@ export function fileRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   const reader = requireMember(parts, tokenOf, containerNotFound);
   routes.get("/fs/:containerId/:path{.+}", reader, async (c) => {
     const { spaceId, containerId, path } = c.req.param();
-    if (containerId !== spaceId) return serveFile(c, files.fileAt(spaceId, containerId, path));
-    const upload = uploads.read(spaceId, path);
-    if (!upload) throw new Refusal(404, fileNotFound);
-    c.header("Cache-Control", "no-store");
-    return serveStoredFile(c, upload);
+    const file = await openSpaceFile(parts, spaceId, containerId, path);
+    return serveFile(c, file, untrustedFileHeaders(file.mimeType));
   });
 
   return routes.post("/containers/:containerId/write", member, async (c) => {

@@ -1,0 +1,35 @@
+import { Hono } from "hono";
+import { withFaults } from "../dev/faults.ts";
+import type { ServiceEnv } from "../env.ts";
+import { fileNotFound } from "../files/not-found.ts";
+import { openSpaceFile } from "../files/open-space-file.ts";
+import { serveFile } from "../files/serve-file.ts";
+import type { ServiceParts } from "../parts.ts";
+import { Refusal } from "../refusal.ts";
+import { fileHostName } from "./file-hosts.ts";
+
+/** All that answers under the origins of file hosts: the files of one container each, as documents see them. */
+export function fileHostApp(parts: ServiceParts): Hono<ServiceEnv> {
+  const app = new Hono<ServiceEnv>();
+  return app.use(withFaults(parts.faults)).get("/:path{.+}", async (c) => {
+    const host = parts.fileHosts.find(fileHostName(c.req.header("Host")) ?? "");
+    // A worker of a previewed site would go on answering with what it has kept, whatever is saved since.
+    if (!host || c.req.header("Service-Worker")) throw new Refusal(404, fileNotFound);
+    const path = c.req.param("path");
+    const file = await openSpaceFile(parts, host.spaceId, host.containerId, path);
+    // The origin's name is a secret.
+    const headers = { "Referrer-Policy": "same-origin" };
+    if (c.req.query("download") === "1") {
+      return serveFile(c, file, { ...headers, "Content-Disposition": attachmentNamed(path) });
+    }
+    return serveFile(c, file, headers);
+  });
+}
+
+function attachmentNamed(path: string): string {
+  const name = path.slice(path.lastIndexOf("/") + 1);
+  const escaped = encodeURIComponent(name).replace(/['()*]/g, (sign) => {
+    return `%${sign.charCodeAt(0).toString(16)}`;
+  });
+  return `attachment; filename*=UTF-8''${escaped}`;
+}

@@ -1,0 +1,94 @@
+import { once } from "node:events";
+import { writeFileSync } from "node:fs";
+import { type IncomingMessage, request } from "node:http";
+import { join } from "node:path";
+import { buffer } from "node:stream/consumers";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import type { TestService } from "../contract.ts";
+import { signIn, type TestUser } from "../sync/testing.ts";
+import { ask } from "../test-requests.ts";
+import { startTestService } from "../testing.ts";
+
+let service: TestService;
+let anna: TestUser;
+let containerId: string;
+let folder: string;
+
+beforeEach(async () => {
+  service = await startTestService();
+  anna = await signIn(service.url, "anna");
+  [{ containerId, folder }] = (await ask(service.url, "GET /dev/drive")).body;
+});
+afterEach(() => service.close());
+
+async function hostOf(user = anna, container = containerId) {
+  const route = `GET /spaces/${anna.spaceId}/file-host/token?containerId=${container}`;
+  return (await ask(service.url, route, null, user.token)).body;
+}
+
+/** Names below `localhost` lead to this machine in browsers only. */
+async function read(address: string, headers: Record<string, string> = {}, method = "GET") {
+  const { host, port, pathname, search } = new URL(address);
+  const options = { host: "127.0.0.1", port, path: pathname + search, method };
+  const outgoing = request({ ...options, headers: { ...headers, Host: host } }).end();
+  const [answer] = (await once(outgoing, "response")) as [IncomingMessage];
+  const content = await buffer(answer);
+  return { status: answer.statusCode, headers: answer.headers, content, text: String(content) };
+}
+
+test("a member reads a container under an origin of their own, until they leave the space", async () => {
+  writeFileSync(join(folder, "a b.css"), "b {}");
+  const [first, second] = [await hostOf(), await hostOf()];
+  expect(first.origin).toMatch(/^http:\/\/[0-9a-f]{32}\.localhost:\d+$/);
+  expect(second.origin).toBe(first.origin);
+  expect(second.token).not.toBe(first.token);
+  const address = `${first.origin}/a%20b.css`;
+  expect(await read(address)).toMatchObject({ status: 200, text: "b {}" });
+
+  const ben = await signIn(service.url, "ben");
+  expect(await hostOf(ben)).toMatchObject({ error: "container_not_found" });
+  expect(await hostOf(anna, "none")).toMatchObject({ error: "container_not_found" });
+  const membership = { email: "ben@test.example", spaceId: anna.spaceId };
+  await ask(service.url, "POST /dev/spaces", membership);
+  const ofBen = `${(await hostOf(ben)).origin}/a%20b.css`;
+  expect([ofBen === address, (await read(ofBen)).status]).toEqual([false, 200]);
+  await ask(service.url, "DELETE /dev/spaces", membership);
+  expect([(await read(ofBen)).status, (await read(address)).status]).toEqual([404, 200]);
+});
+
+test("nothing but the files of its container answers at a file host", async () => {
+  const { origin } = await hostOf();
+  for (const path of [
+    "/",
+    "/dev/inbox",
+    "/chat/models",
+    "/samples/photo.jpg",
+    "/..%2Fa",
+    "/none",
+  ]) {
+    const { status, headers } = await read(origin + path, { Origin: service.url });
+    expect([path, status]).toEqual([path, path.includes("..") ? 400 : 404]);
+    expect(headers).not.toHaveProperty("access-control-allow-origin");
+  }
+  expect((await read(`${origin}/auth/send-code`, {}, "POST")).status).toBe(404);
+  writeFileSync(join(folder, "sw.js"), "");
+  expect((await read(`${origin}/sw.js`, { "Service-Worker": "script" })).status).toBe(404);
+  const upgrade = { Connection: "Upgrade", Upgrade: "websocket" };
+  expect((await read(`${origin}/ws/mux`, upgrade)).status).toBe(404);
+  const unknown = origin.replace(/\w+\./, `${"0".repeat(32)}.`);
+  expect((await read(`${unknown}/sw.js`)).status).toBe(404);
+});
+
+test("an upload of a message is played in parts", async () => {
+  const form = new FormData();
+  form.append("file", new File(["0123456789"], "a.webm", { type: "video/webm" }));
+  const upload = `POST /spaces/${anna.spaceId}/thread-files/upload`;
+  const { path, containerId } = (await ask(service.url, upload, form, anna.token)).body;
+  const { origin } = await hostOf(anna, containerId);
+  const part = await read(`${origin}/${path}`, { Range: "bytes=2-4" });
+  expect(part).toMatchObject({ status: 206, text: "234" });
+  expect(part.headers).toMatchObject({
+    "content-type": "video/webm",
+    "content-range": "bytes 2-4/10",
+  });
+});

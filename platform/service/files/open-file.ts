@@ -1,0 +1,75 @@
+import { open } from "node:fs/promises";
+import { Readable } from "node:stream";
+import { getMimeType, mimes } from "hono/utils/mime";
+import { Refusal } from "../refusal.ts";
+import type { StoredFile } from "../stored-file.ts";
+import { fileNotFound } from "./not-found.ts";
+
+/** A file for one answer. Whoever has it closes it, or reads a stream of it to the end. */
+export interface OpenFile {
+  readonly mimeType: string;
+  readonly size: number;
+  /** The bytes from `start` up to `end`, which is not among them. */
+  read(start: number, end: number): Promise<Buffer>;
+  /** The same bit by bit. The file is closed after it. */
+  stream(start: number, end: number): Readable;
+  close(): Promise<void>;
+}
+
+const plainText = "text/plain; charset=utf-8";
+
+/** An agent's ".ts" is source code, not a video. */
+const mimeTypes = {
+  ...mimes,
+  flac: "audio/flac",
+  m4a: "audio/mp4",
+  m4v: "video/x-m4v",
+  md: "text/markdown; charset=utf-8",
+  mov: "video/quicktime",
+  ogg: "audio/ogg",
+  opus: "audio/ogg",
+  ts: plainText,
+  wav: "audio/wav",
+};
+
+/** So much of a file without a known ending tells whether it is text. */
+const sampleLength = 65_536;
+
+export async function openDiskFile(path: string): Promise<OpenFile> {
+  const file = await open(path).catch(() => {
+    throw new Refusal(404, fileNotFound);
+  });
+  const read = async (start: number, end: number) => {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(end - start), 0, end - start, start);
+    return buffer.subarray(0, bytesRead);
+  };
+  const { size } = await file.stat();
+  return {
+    mimeType: getMimeType(path, mimeTypes) ?? sniffedType(await read(0, sampleLength)),
+    size,
+    read,
+    stream: (start, end) => file.createReadStream({ start, end: end - 1 }),
+    close: () => file.close(),
+  };
+}
+
+export function openStoredFile({ mimeType, content }: StoredFile): OpenFile {
+  const bytes = Buffer.from(content.buffer, content.byteOffset, content.length);
+  return {
+    mimeType,
+    size: bytes.length,
+    read: async (start, end) => bytes.subarray(start, end),
+    stream: (start, end) => Readable.from(bytes.subarray(start, end)),
+    close: async () => {},
+  };
+}
+
+function sniffedType(sample: Buffer): string {
+  try {
+    // The sample may end within a character.
+    new TextDecoder("utf-8", { fatal: true }).decode(sample, { stream: true });
+    return plainText;
+  } catch {
+    return "application/octet-stream";
+  }
+}
