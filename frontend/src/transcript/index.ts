@@ -1,7 +1,6 @@
 /** The rows of a transcript, for the thread pane and the ambient window. They import nothing else from here. */
 
 export { ActivityRow } from "./activity/activity-row.tsx";
-export { SlideSwap } from "./activity/slide-swap.tsx";
 export { useCopyFeedback } from "./copy-feedback.ts";
 export { ImageLightboxModal } from "./embeds/image-lightbox-modal.tsx";
 export { ErrorWithRetry } from "./error-with-retry.tsx";

@@ -1,5 +1,6 @@
 import { CaretRightIcon } from "@phosphor-icons/react/CaretRight";
 import { Children, type KeyboardEvent, type ReactNode, useState } from "react";
+import { SlideSwap } from "../../components/slide-swap.tsx";
 import { textIn } from "../../components/text-in.ts";
 import { BodyContent, ScrollingBody } from "./activity-body.tsx";
 import {
@@ -12,7 +13,6 @@ import {
   Title,
   TitleLine,
 } from "./activity-style.ts";
-import { SlideSwap } from "./slide-swap.tsx";
 
 export interface ActivityRowProps {
   icon?: ReactNode;

@@ -7,22 +7,23 @@ import { observer } from "mobx-react-lite";
 import type { ComponentProps, ReactNode } from "react";
 import styled, { keyframes } from "styled-components";
 import { ChromeIconButton } from "../../../components/button/chrome-icon-button.tsx";
+import { SlideSwap } from "../../../components/slide-swap.tsx";
 import { oneLine } from "../../../components/tokens/one-line.ts";
 import { sidebarPillGutter } from "../../../components/tokens/sidebar-metrics.ts";
 import { titleStripHeight } from "../../../components/tokens/sizes.ts";
 import { OverlayTooltip } from "../../../components/tooltip/overlay-tooltip.tsx";
 import { actAsTitleBar } from "../../../components/window-controls/title-bar.ts";
 import { runtime } from "../../../runtime.ts";
-import { SlideSwap } from "./slide-swap.tsx";
 
 const buttonSize = 32;
+const barHeight = titleStripHeight - 2;
 
 /** Both sides have room for two buttons, so that the title stays in the middle whatever they hold. */
 const Bar = styled.header`
   display: grid;
   flex: none;
   grid-template: 100% / ${2 * buttonSize}px minmax(0, 1fr) ${2 * buttonSize}px;
-  height: ${titleStripHeight - 2}px;
+  height: ${barHeight}px;
   margin-bottom: 4px;
   padding: 0 ${sidebarPillGutter}px;
   font-size: 14px;
@@ -35,6 +36,14 @@ const Side = styled.div`
   &:last-child {
     justify-content: flex-end;
   }
+`;
+
+const Middle = styled.span`
+  display: flex;
+  flex: 1;
+  align-items: center;
+  justify-content: center;
+  min-width: 0;
 `;
 
 const Title = styled.h2`
@@ -113,25 +122,27 @@ export const SidebarHeader = observer(function SidebarHeader({
   return (
     <Bar onDoubleClick={actAsTitleBar}>
       <Side>{!frame.windowControlsInSidebarHeader && <SidebarToggleButton />}</Side>
-      <SlideSwap swapKey={connectionLabel ?? title}>
-        {connectionLabel ? (
-          <Status role="status">
-            {connectionBusy ? (
-              <>
-                {connectionLabel}
-                <Dots />
-              </>
-            ) : (
-              <OverlayTooltip text={t`Try again`} side="bottom">
-                <RetryButton onClick={() => syncStatus.retryConnection()}>
+      <SlideSwap id={connectionLabel ?? title} height={barHeight}>
+        <Middle>
+          {connectionLabel ? (
+            <Status role="status">
+              {connectionBusy ? (
+                <>
                   {connectionLabel}
-                </RetryButton>
-              </OverlayTooltip>
-            )}
-          </Status>
-        ) : (
-          <Title>{title}</Title>
-        )}
+                  <Dots />
+                </>
+              ) : (
+                <OverlayTooltip text={t`Try again`} side="bottom">
+                  <RetryButton onClick={() => syncStatus.retryConnection()}>
+                    {connectionLabel}
+                  </RetryButton>
+                </OverlayTooltip>
+              )}
+            </Status>
+          ) : (
+            <Title>{title}</Title>
+          )}
+        </Middle>
       </SlideSwap>
       <Side>
         <HeaderButton label={t`Search`} shortcut="mod+k" onClick={() => actions.toggle()}>

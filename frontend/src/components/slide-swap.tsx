@@ -1,6 +1,5 @@
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import styled, { css, keyframes } from "styled-components";
-import { ACTIVITY_LINE_PX } from "./activity-style.ts";
 
 const leave = keyframes`
   to { translate: 0 -100%; opacity: 0; }
@@ -12,8 +11,10 @@ const arrive = keyframes`
 
 const Box = styled.span`
   display: grid;
+  grid-template-columns: minmax(0, 1fr);
+  flex: 0 1 auto;
   min-width: 0;
-  overflow: hidden;
+  overflow: clip;
   white-space: nowrap;
 `;
 
@@ -28,6 +29,7 @@ const Slide = styled.span<{ $motion: typeof leave | null }>`
   }
 
   @media (prefers-reduced-motion: reduce) {
+    /* Without a duration its end is not always reported, and the old content would stay. */
     animation-duration: 1ms;
   }
 `;
@@ -39,11 +41,11 @@ interface SlideSwapProps {
 }
 
 /** One line, whose content slides up and away when another with a new id takes its place. */
-export function SlideSwap({ id, height = ACTIVITY_LINE_PX, children }: SlideSwapProps) {
+export function SlideSwap({ id, height = 26, children }: SlideSwapProps) {
   const shown = useRef(children);
   const [swap, setSwap] = useState<{ id: string; leaving?: ReactNode }>({ id });
   if (swap.id !== id) setSwap({ id, leaving: shown.current });
-  useEffect(() => {
+  useLayoutEffect(() => {
     shown.current = children;
   });
 
@@ -55,7 +57,9 @@ export function SlideSwap({ id, height = ACTIVITY_LINE_PX, children }: SlideSwap
           key={`before ${id}`}
           $motion={leave}
           aria-hidden
-          onAnimationEnd={() => setSwap({ id })}
+          onAnimationEnd={({ target, currentTarget }) =>
+            target === currentTarget && setSwap({ id })
+          }
         >
           {swap.leaving}
         </Slide>
