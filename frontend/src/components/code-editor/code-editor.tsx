@@ -1,25 +1,23 @@
 import { defaultKeymap, history, historyKeymap, indentWithTab } from "@codemirror/commands";
 import { bracketMatching, foldGutter } from "@codemirror/language";
-import { EditorState, type Extension, Transaction } from "@codemirror/state";
+import { Compartment, EditorState, type Extension } from "@codemirror/state";
 import {
   EditorView,
   highlightActiveLine,
   highlightActiveLineGutter,
   keymap,
   lineNumbers as lineNumberGutter,
-  type ViewUpdate,
 } from "@codemirror/view";
-import { useEffectEvent, useLayoutEffect, useRef } from "react";
+import { useEffectEvent, useLayoutEffect, useMemo, useRef } from "react";
 import { CodeEditorFrame } from "./code-editor-frame.ts";
 import { editorAppearance } from "./editor-appearance.ts";
 import { type EditorLanguage, languageForFileName } from "./editor-languages.ts";
+import { EditorText, type TextOwner } from "./editor-text.ts";
 import { editorLanguageSupport } from "./language-support.ts";
-import { type LineEnd, lineEndOf, withLineFeeds } from "./line-ends.ts";
+import { restingSelection } from "./resting-selection.ts";
 
-export interface CodeEditorProps {
+export interface CodeEditorProps extends Partial<TextOwner> {
   value: string;
-  /** Gets the whole text, with the line end that most lines of `value` have. */
-  onChange?: (text: string, isUserEdit: boolean) => void;
   /** Wins over `filename`. */
   language?: EditorLanguage;
   filename?: string;
@@ -28,17 +26,18 @@ export interface CodeEditorProps {
   lineWrapping?: boolean;
   height?: string;
   onSave?: () => void;
-  /** A new list builds the editor anew, and its history is lost. */
+  /** A new list takes the place of the old one, and begins with the state that it had at first. */
   extraExtensions?: readonly Extension[];
   onViewReady?: (view: EditorView | null) => void;
   /** Lines count from 1. Each new record selects them and brings them into view. */
-  lineTarget?: { startLine: number; endLine: number };
+  lineTarget?: { startLine: number; endLine: number } | null;
 }
 
 const editing: Extension = [
   editorAppearance,
   history(),
   keymap.of([...defaultKeymap, ...historyKeymap, indentWithTab]),
+  restingSelection,
   highlightActiveLine(),
   highlightActiveLineGutter(),
   bracketMatching(),
@@ -46,75 +45,97 @@ const editing: Extension = [
 
 const folding = foldGutter({ openText: "▾", closedText: "▸" });
 
-/** Shows and edits source text. It is large: whoever is in the first download takes it by `import()`. */
+/** It can have the keyboard, so that its text can be selected and copied without a mouse. */
+const reading: Extension = [
+  EditorState.readOnly.of(true),
+  EditorView.editable.of(false),
+  EditorView.contentAttributes.of({ tabindex: "0" }),
+];
+
+/** What may change while an editor runs. */
+const options = new Compartment();
+
+/**
+ * Shows and edits source text. Tab indents; after Escape it leaves the editor. The code is large: whoever
+ * is in the first download takes it by `import()`.
+ */
 export function CodeEditor(props: CodeEditorProps) {
   const { value, readOnly = false, lineNumbers = true, lineWrapping = false } = props;
   const { filename = "", language = languageForFileName(filename) } = props;
   const { extraExtensions, lineTarget, height } = props;
   const frame = useRef<HTMLDivElement>(null);
-  const view = useRef<EditorView | null>(null);
-  /** The text as its owner knows it. While `value` is that, no key press has to compare documents. */
-  const known = useRef<{ text: string; lineEnd: LineEnd }>({ text: "", lineEnd: "\n" });
+  const editor = useRef<{ view: EditorView; text: EditorText } | null>(null);
 
-  const report = useEffectEvent(({ docChanged, state: { doc }, transactions }: ViewUpdate) => {
-    if (!docChanged) return;
-    known.current.text = doc.sliceString(0, doc.length, known.current.lineEnd);
-    const isUserEdit = transactions.some((change) => change.annotation(Transaction.userEvent));
-    props.onChange?.(known.current.text, isUserEdit);
-  });
-  const save = useEffectEvent(() => {
-    props.onSave?.();
-    return true;
-  });
-  const takeValue = useEffectEvent(() => {
-    known.current = { text: value, lineEnd: lineEndOf(value) };
-    return withLineFeeds(value);
-  });
-  const setView = useEffectEvent((next: EditorView | null) => {
-    view.current = next;
-    props.onViewReady?.(next);
-  });
-
-  useLayoutEffect(() => {
-    const extensions = [
-      editing,
-      EditorView.updateListener.of((update) => report(update)),
-      keymap.of([{ key: "Mod-s", run: () => save() }]),
+  const chosen = useMemo<Extension>(
+    () => [
       editorLanguageSupport(language),
       lineNumbers ? lineNumberGutter() : [],
-      folding,
       lineWrapping ? EditorView.lineWrapping : [],
-      readOnly ? [EditorState.readOnly.of(true), EditorView.editable.of(false)] : [],
+      readOnly ? reading : [],
       extraExtensions ?? [],
-    ];
-    const made = new EditorView({
-      doc: takeValue(),
-      extensions,
+    ],
+    [language, lineNumbers, lineWrapping, readOnly, extraExtensions],
+  );
+
+  const open = useEffectEvent((owner: TextOwner, save: () => boolean) => {
+    const text = new EditorText(value, owner);
+    const view = new EditorView({
+      doc: value,
+      extensions: [
+        editing,
+        EditorView.updateListener.of(text.follow),
+        keymap.of([{ key: "Mod-s", run: save }]),
+        options.of(chosen),
+        folding,
+      ],
       parent: frame.current ?? undefined,
     });
-    setView(made);
-    return () => {
-      made.destroy();
-      setView(null);
-    };
-  }, [language, lineNumbers, lineWrapping, readOnly, extraExtensions]);
+    editor.current = { view, text };
+    props.onViewReady?.(view);
+  });
+  const close = useEffectEvent(() => {
+    editor.current?.text.report();
+    editor.current?.view.destroy();
+    editor.current = null;
+    props.onViewReady?.(null);
+  });
+  const changed = useEffectEvent<TextOwner["onChange"]>((...change) => props.onChange?.(...change));
+  const changeWaits = useEffectEvent<TextOwner["onChangeWaiting"]>((...change) =>
+    props.onChangeWaiting?.(...change),
+  );
+  const save = useEffectEvent(() => props.onSave?.());
 
   useLayoutEffect(() => {
-    if (!view.current || value === known.current.text) return;
-    const { doc } = view.current.state;
-    const insert = takeValue();
-    if (insert === doc.toString()) return;
-    view.current.dispatch({ changes: { from: 0, to: doc.length, insert } });
+    const owner: TextOwner = {
+      onChange: (text, isUserEdit) => changed(text, isUserEdit),
+      onChangeWaiting: (report, isUserEdit) => changeWaits(report, isUserEdit),
+    };
+    open(owner, () => {
+      save();
+      return true;
+    });
+    return () => close();
+  }, []);
+
+  useLayoutEffect(() => {
+    const { view } = editor.current ?? {};
+    if (view && options.get(view.state) !== chosen) {
+      view.dispatch({ effects: options.reconfigure(chosen) });
+    }
+  }, [chosen]);
+
+  useLayoutEffect(() => {
+    editor.current?.text.take(editor.current.view, value);
   }, [value]);
 
   useLayoutEffect(() => {
-    if (view.current && lineTarget) selectLines(view.current, lineTarget);
+    if (editor.current && lineTarget) selectLines(editor.current.view, lineTarget);
   }, [lineTarget]);
 
-  return <CodeEditorFrame ref={frame} style={{ height }} />;
+  return <CodeEditorFrame ref={frame} style={{ height }} data-allow-shell-tab-focus="true" />;
 }
 
-function selectLines(view: EditorView, lines: NonNullable<CodeEditorProps["lineTarget"]>) {
+function selectLines(view: EditorView, lines: { startLine: number; endLine: number }) {
   const { doc } = view.state;
   const lineAt = (number: number) => doc.line(Math.max(1, Math.min(number, doc.lines)));
   const anchor = lineAt(lines.startLine).from;

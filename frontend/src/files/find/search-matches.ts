@@ -1,0 +1,149 @@
+import {
+  type EditorState,
+  type Extension,
+  StateEffect,
+  StateField,
+  type Text,
+} from "@codemirror/state";
+import {
+  Decoration,
+  type DecorationSet,
+  EditorView,
+  ViewPlugin,
+  type ViewUpdate,
+} from "@codemirror/view";
+
+export const SearchMatchColors = {
+  MATCH_BACKGROUND: "rgba(250, 204, 21, 0.36)",
+  MATCH_OUTLINE: "rgba(250, 204, 21, 0.78)",
+  ACTIVE_BACKGROUND: "rgba(56, 189, 248, 0.82)",
+  ACTIVE_OUTLINE: "rgba(125, 211, 252, 1)",
+};
+
+/** Plain text, whose case does not count. */
+export class SearchQuery {
+  private readonly pattern: RegExp | null;
+  /** All matches of one document, since a search goes through them step by step. */
+  private found: { doc: Text; starts: readonly number[] } | null = null;
+
+  constructor(readonly text: string) {
+    // A pattern goes through a large text many times quicker than a copy of it in lower case is made.
+    this.pattern = text ? new RegExp(text.replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&"), "giu") : null;
+  }
+
+  /** Where each match starts, in their order. */
+  startsIn(doc: Text): readonly number[] {
+    if (this.found?.doc !== doc) this.found = { doc, starts: this.search(textOf(doc)) };
+    return this.found.starts;
+  }
+
+  /** Those of one part alone. */
+  startsWithin(doc: Text, from: number, to: number): number[] {
+    return this.search(doc.sliceString(from, to)).map((start) => from + start);
+  }
+
+  private search(text: string): number[] {
+    const { pattern } = this;
+    const starts: number[] = [];
+    if (!pattern) return starts;
+    pattern.lastIndex = 0;
+    // Letters that differ only in case are of the same length here.
+    while (pattern.test(text)) starts.push(pattern.lastIndex - this.text.length);
+    return starts;
+  }
+}
+
+const texts = new WeakMap<Text, string>();
+
+function textOf(doc: Text): string {
+  const text = texts.get(doc) ?? doc.toString();
+  texts.set(doc, text);
+  return text;
+}
+
+export const setSearchQuery = StateEffect.define<SearchQuery>();
+
+const searchQueryField = StateField.define<SearchQuery>({
+  create: () => new SearchQuery(""),
+  update: (query, { effects }) =>
+    effects.reduce((last, effect) => (effect.is(setSearchQuery) ? effect.value : last), query),
+});
+
+export function searchQueryOf(state: EditorState): SearchQuery {
+  return state.field(searchQueryField);
+}
+
+/** The number of the match that is selected or follows the selection, counted from 1, and of all. */
+export function countSearchMatches({ state }: EditorView, query: SearchQuery) {
+  const starts = query.startsIn(state.doc);
+  if (starts.length === 0) return { active: 0, total: 0 };
+  const next = firstFrom(starts, state.selection.main.from);
+  return { active: next < starts.length ? next + 1 : 1, total: starts.length };
+}
+
+/** The place in an ascending list of the first number that is not below `least`. */
+export function firstFrom(numbers: readonly number[], least: number): number {
+  let low = 0;
+  let high = numbers.length;
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if ((numbers[middle] as number) < least) low = middle + 1;
+    else high = middle;
+  }
+  return low;
+}
+
+const match = Decoration.mark({ class: "cm-searchMatch" });
+const selectedMatch = Decoration.mark({ class: "cm-searchMatch cm-searchMatch-selected" });
+
+/** Marks the matches in the visible part of the text. */
+const SearchMatchHighlighter = ViewPlugin.fromClass(
+  class {
+    decorations: DecorationSet;
+
+    constructor(view: EditorView) {
+      this.decorations = markMatches(view);
+    }
+
+    update({ view, docChanged, selectionSet, viewportChanged, transactions }: ViewUpdate) {
+      const isNewQuery = transactions.some(({ effects }) =>
+        effects.some((effect) => effect.is(setSearchQuery)),
+      );
+      if (docChanged || selectionSet || viewportChanged || isNewQuery) {
+        this.decorations = markMatches(view);
+      }
+    }
+  },
+  { decorations: ({ decorations }) => decorations },
+);
+
+function markMatches({ state, visibleRanges }: EditorView): DecorationSet {
+  const query = searchQueryOf(state);
+  const { length } = query.text;
+  if (length === 0) return Decoration.none;
+  const isSelected = (start: number) =>
+    state.selection.ranges.some(({ from, to }) => from === start && to === start + length);
+  return Decoration.set(
+    visibleRanges
+      .flatMap(({ from, to }) => query.startsWithin(state.doc, from, to))
+      .map((start) => (isSelected(start) ? selectedMatch : match).range(start, start + length)),
+  );
+}
+
+const matchTheme = EditorView.theme({
+  ".cm-searchMatch": {
+    backgroundColor: SearchMatchColors.MATCH_BACKGROUND,
+    outline: `1px solid ${SearchMatchColors.MATCH_OUTLINE}`,
+    borderRadius: "2px",
+  },
+  ".cm-searchMatch-selected": {
+    backgroundColor: SearchMatchColors.ACTIVE_BACKGROUND,
+    outline: `1px solid ${SearchMatchColors.ACTIVE_OUTLINE}`,
+  },
+});
+
+export const fileSearchExtensions: readonly Extension[] = [
+  searchQueryField,
+  SearchMatchHighlighter,
+  matchTheme,
+];
