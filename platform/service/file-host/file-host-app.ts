@@ -2,11 +2,13 @@ import { Hono } from "hono";
 import { withFaults } from "../dev/faults.ts";
 import type { ServiceEnv } from "../env.ts";
 import { fileNotFound } from "../files/not-found.ts";
+import type { OpenFile } from "../files/open-file.ts";
 import { openSpaceFile } from "../files/open-space-file.ts";
 import { serveFile } from "../files/serve-file.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
 import { fileHostName } from "./file-hosts.ts";
+import { pictureDocument, withBridge } from "./previewed-document.ts";
 
 /** All that answers under the origins of file hosts: the files of one container each, as documents see them. */
 export function fileHostApp(parts: ServiceParts): Hono<ServiceEnv> {
@@ -22,8 +24,18 @@ export function fileHostApp(parts: ServiceParts): Hono<ServiceEnv> {
     if (c.req.query("download") === "1") {
       return serveFile(c, file, { ...headers, "Content-Disposition": attachmentNamed(path) });
     }
-    return serveFile(c, file, headers);
+    return serveFile(c, await asRead(file, c.req.header("Sec-Fetch-Dest")), headers);
   });
+}
+
+/** What a script of a document fetches, and what is no document, is served as it lies. */
+async function asRead(file: OpenFile, destination: string | undefined): Promise<OpenFile> {
+  if (destination === "iframe" && file.mimeType.startsWith("image/svg+xml")) {
+    await file.close();
+    return withBridge(pictureDocument());
+  }
+  const isDocument = file.mimeType.startsWith("text/html") && destination !== "empty";
+  return isDocument ? withBridge(file) : file;
 }
 
 function attachmentNamed(path: string): string {

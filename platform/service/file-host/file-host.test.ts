@@ -4,6 +4,7 @@ import { type IncomingMessage, request } from "node:http";
 import { join } from "node:path";
 import { buffer } from "node:stream/consumers";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { FILE_HOST_BRIDGE } from "#shared/file-host-bridge/file-host-bridge.ts";
 import type { TestService } from "../contract.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
@@ -77,6 +78,38 @@ test("nothing but the files of its container answers at a file host", async () =
   expect((await read(`${origin}/ws/mux`, upgrade)).status).toBe(404);
   const unknown = origin.replace(/\w+\./, `${"0".repeat(32)}.`);
   expect((await read(`${unknown}/sw.js`)).status).toBe(404);
+});
+
+test("a document of any length and encoding gets the script of its frame, and is downloaded without", async () => {
+  const { origin } = await hostOf();
+  const [start, end] = [`<body>\xe4${"x".repeat(200_000)}`, "\xe4</body>\n"];
+  writeFileSync(join(folder, "ä (1).html"), start + end, "latin1");
+  const address = `${origin}/${encodeURIComponent("ä (1).html")}`;
+  const withScript = `${start}\xe4${FILE_HOST_BRIDGE}</body>\n`;
+
+  const page = await read(address, { "Sec-Fetch-Dest": "iframe" });
+  expect(page.content.toString("latin1") === withScript).toBe(true);
+  expect(page.headers["content-security-policy"]).toBeUndefined();
+  const part = await read(address, { Range: "bytes=199990-200020" });
+  expect(part.content.toString("latin1")).toBe(withScript.slice(199_990, 200_021));
+  const fetched = await read(address, { "Sec-Fetch-Dest": "empty" });
+  expect(fetched.content.toString("latin1") === start + end).toBe(true);
+  const download = await read(`${address}?t=1&download=1`);
+  expect(download.content.toString("latin1") === start + end).toBe(true);
+  expect(download.headers["content-disposition"]).toBe(
+    "attachment; filename*=UTF-8''%C3%A4%20%281%29.html",
+  );
+});
+
+test("a drawing comes within a document where a frame asks for it", async () => {
+  const { origin } = await hostOf();
+  writeFileSync(join(folder, "a.svg"), "<svg/>");
+  const framed = await read(`${origin}/a.svg?t=1`, { "Sec-Fetch-Dest": "iframe" });
+  expect(framed.headers["content-type"]).toContain("text/html");
+  expect(framed.text).toContain(FILE_HOST_BRIDGE);
+  const drawn = await read(`${origin}/a.svg?picture`, { "Sec-Fetch-Dest": "image" });
+  expect(drawn).toMatchObject({ text: "<svg/>" });
+  expect(drawn.headers["content-type"]).toContain("image/svg+xml");
 });
 
 test("an upload of a message is played in parts", async () => {
