@@ -1,150 +1,477 @@
 import { t } from "@lingui/core/macro";
-import { action, observable } from "mobx";
-import { isNetworkError } from "../../http/network-error.ts";
+import { action, computed, observable, observableRef } from "mobx";
 import { lastPathSegment } from "../../last-path-segment.ts";
 import { toError } from "../../to-error.ts";
 import type { FileLocation, FileTabConfig } from "../../types/tab-config.ts";
-import { expectOkResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { Disposer } from "../disposers.ts";
+import { fetchCode } from "../page/fetch-code.ts";
+import { editorText } from "./editor-text.ts";
+import { extensionOf } from "./file-kinds.ts";
+import { fileLocationFromTarget, fileTabStateFromLocation } from "./file-location.ts";
+import {
+  type FileBreadcrumb,
+  fileBreadcrumbs,
+  type HtmlPreviewMode,
+  htmlPreviewModeFor,
+  isPreviewableExtension,
+  type MediaKind,
+  mediaKindFromPath,
+} from "./file-paths.ts";
 
 export type FileLoadState = "loading" | "loaded" | "error";
 
-/** One file of a container, which follows the changes that the service reports. It cannot be edited yet. */
+/** "binary" has the address of its bytes in place of a text, or nothing. Of a "huge" one nothing is held. */
+export type FileTier = NonNullable<FileTabConfig["fileTier"]>;
+
+export type EditorMode = "preview" | "source";
+
+/** A text as an editor holds it; the documents of CodeMirror are such. It is put together only when it is read. */
+export interface TextSource {
+  readonly length: number;
+  toString(): string;
+}
+
+export interface FileMenuAction {
+  id: string;
+  label: string;
+}
+
+const loadContentCode = () => fetchCode(() => import("./content/content-code.ts"));
+
+/**
+ * One file that is shown or edited: where it lies, its text, and what the user has made of that. What reads,
+ * saves and follows it comes with the first load, since every tab of a file has one of these.
+ */
 export class FileContent {
-  readonly spaceId: string;
-  filePath: string;
-  containerId: string | undefined;
-  computerId: string | undefined;
-  driveItemId: string | undefined;
-  readonly fileTier: FileTabConfig["fileTier"];
-  readonly readOnly: boolean = true;
-  readonly isSaving: boolean = false;
-  /** Of a picture: the address of its bytes. */
-  @observable accessor text: string;
-  @observable accessor savedText: string;
+  @observable accessor spaceId: string;
+  /** Inside its container, or on its computer. */
+  @observable accessor filePath: string;
+  @observable accessor driveItemId: string | undefined;
+  @observable accessor containerId: string | undefined;
+  @observable accessor computerId: string | undefined;
+  /** The literal "binary" for a file of which nothing is read. */
   @observable accessor contentType: string | undefined;
+  readonly sandboxPath: string | undefined;
+  @observableRef accessor location: FileLocation | null;
+  /** Where a frame gets the document. */
+  @observable accessor previewSrc: string | null = null;
+  @observable accessor previewSrcResolved = false;
+  /** Whether the file can take a text back as it was read. */
+  @observable accessor isWritable = true;
+  @observable accessor fileTier: FileTier;
+  @observable accessor isSaving = false;
+  /** What the text is compared with, in the form of the editor: without a BOM, lines end with "\n". */
+  @observableRef accessor savedText = "";
   @observable accessor loadState: FileLoadState = "loading";
   @observable accessor loadError: string | undefined;
+  @observable accessor mediaDecodeError = false;
+  /** What a load is waiting for. */
+  @observable accessor statusDetail: string | undefined;
+  @observable accessor lastErrorAt: number | null = null;
+  /** The file may have changed since it was read. */
+  @observable accessor isOutdated = false;
+  /** The text of the file, exactly as it was last read or written; null while there is no such file. */
+  fileText: string | null = null;
 
-  private reading: { done: Promise<void>; aborter: AbortController } | null = null;
+  @observableRef private accessor source: TextSource = "";
+  /** While it is written, the text counts as saved. */
+  @observableRef private accessor textBeingSaved: string | null = null;
+  private readText: { source: TextSource; text: string } = { source: "", text: "" };
+  @observableRef private accessor loading: Promise<void> | null = null;
+  private aborter: AbortController | null = null;
   private objectUrl: string | null = null;
   private stopFollowing: Disposer | null = null;
+  private isDisposed = false;
+  readonly isGivenReadOnly: boolean;
 
   constructor(
-    config: FileTabConfig,
-    private readonly runtime?: AppRuntime,
+    config: Partial<FileTabConfig>,
+    public runtime: AppRuntime | null = null,
   ) {
-    this.spaceId = config.spaceId;
-    this.filePath = config.filePath;
-    this.containerId = config.containerId;
-    this.contentType = config.contentType;
-    this.computerId = config.computerId;
-    this.driveItemId = config.driveItemId;
-    this.fileTier = config.fileTier;
-    this.text = config.text ?? "";
-    this.savedText = config.savedText ?? this.text;
+    const state = fileTabStateFromLocation(config);
+    this.spaceId = state.spaceId;
+    this.filePath = state.filePath;
+    this.driveItemId = state.driveItemId;
+    this.containerId = state.containerId;
+    this.computerId = state.computerId;
+    this.contentType = state.contentType;
+    this.sandboxPath = state.sandboxPath;
+    this.location = state.location ?? null;
+    this.isGivenReadOnly = state.readOnly ?? false;
+    this.fileTier = state.fileTier ?? "text";
+    const { text = "", savedText = text } = state;
+    if ((!text && !savedText) || this.fileTier !== "text") return;
+    this.setLoaded(savedText);
+    this.source = text;
   }
 
   dispose() {
-    this.reading?.aborter.abort();
+    this.isDisposed = true;
+    this.abortLoad();
     this.stopFollowing?.();
+    this.stopFollowing = null;
     this.holdObjectUrl(null);
+  }
+
+  /** Of a file of tier "binary" the address of its bytes; empty while nothing is loaded. */
+  get text(): string {
+    const { source } = this;
+    if (typeof source === "string") return source;
+    if (this.readText.source !== source) this.readText = { source, text: source.toString() };
+    return this.readText.text;
+  }
+
+  get textLength(): number {
+    return this.source.length;
+  }
+
+  /** A text of another length is another text, so a long one is seldom put together for this. */
+  @computed get isDirty(): boolean {
+    return this.differsFrom(this.textBeingSaved ?? this.savedText);
+  }
+
+  /** Whether the file lacks anything of the text, also while that is on its way. */
+  get hasUnsavedText(): boolean {
+    return this.differsFrom(this.savedText);
+  }
+
+  get readOnly(): boolean {
+    return this.isGivenReadOnly || !this.isWritable || this.fileTier !== "text";
+  }
+
+  get isReading(): boolean {
+    return this.loading !== null;
+  }
+
+  get target() {
+    const { spaceId, filePath, containerId, driveItemId, computerId } = this;
+    return { spaceId, filePath, containerId, driveItemId, computerId };
+  }
+
+  get containerName(): string | null {
+    const names = this.runtime?.drive.data.driveItemNameMap;
+    return (this.containerId && names?.get(this.containerId)) || null;
   }
 
   get fileName(): string {
     return lastPathSegment(this.filePath) || t`File`;
   }
 
-  get isDirty(): boolean {
-    return this.text !== this.savedText;
+  get fileExtension(): string {
+    return extensionOf(this.filePath);
   }
 
-  get mediaKind(): "image" | null {
-    return isPicture(this.contentType) ? "image" : null;
+  get isSkillMd(): boolean {
+    return /(^|\/)SKILL\.md$/.test(this.filePath);
+  }
+
+  get isMarkdown(): boolean {
+    return this.filePath.endsWith(".md");
+  }
+
+  get isPreviewable(): boolean {
+    return isPreviewableExtension(this.fileExtension);
+  }
+
+  get htmlPreviewMode(): HtmlPreviewMode | null {
+    return htmlPreviewModeFor(this.fileExtension, this.previewSrc, this.previewSrcResolved);
+  }
+
+  @computed get isStandaloneSvg(): boolean {
+    if (this.fileExtension !== "svg") return false;
+    return this.mimeType === "image/svg+xml" || /^\s*<svg/.test(this.text);
+  }
+
+  /** Only what is no text counts by its first characters: a note may begin with any. */
+  @computed get mediaKind(): MediaKind | null {
+    const [, ofType] = /^(image|video|audio)\//.exec(this.mimeType) ?? [];
+    const isText = this.fileTier !== "binary";
+    const [, ofData] = (!isText && /^data:(image|video|audio)\//.exec(this.text)) || [];
+    return ((ofType ?? ofData) as MediaKind | undefined) ?? mediaKindFromPath(this.filePath);
+  }
+
+  @computed get mediaPreviewUri(): string | null {
+    if (!this.mediaKind || this.textLength === 0) return null;
+    if (this.isStandaloneSvg) {
+      return `data:image/svg+xml;charset=utf-8,${encodeURIComponent(this.text)}`;
+    }
+    return /^(file|blob|data|https?|tovane-[a-z]+):/i.test(this.text) ? this.text : null;
   }
 
   get canOpenInFileTab(): boolean {
-    return Boolean(this.spaceId && this.filePath && this.containerId);
+    const { spaceId, filePath, containerId, driveItemId, computerId } = this;
+    return Boolean(spaceId && filePath && (containerId || driveItemId || computerId));
   }
 
-  /** Never fails: a failure ends in `loadError`. */
-  async load(runtime: AppRuntime, { force = false } = {}): Promise<void> {
-    if (this.isDirty) return;
-    if (!force && this.reading) return this.reading.done;
-    if (!force && this.loadState === "loaded" && this.text) return;
-    this.stopFollowing ??= runtime.broadcast.onFileContentChanged(({ containerId, path }) => {
-      if (containerId !== this.containerId || path !== this.filePath) return;
-      void this.load(runtime, { force: true });
-    });
-    this.reading?.aborter.abort();
-    const aborter = new AbortController();
-    const done = this.read(runtime, aborter.signal)
-      .catch((error) => {
-        if (aborter.signal.aborted) return;
-        this.setLoadError(isNetworkError(error) ? t`Connection failed` : toError(error).message);
-      })
-      .finally(() => {
-        if (this.reading?.aborter === aborter) this.reading = null;
-      });
-    this.reading = { done, aborter };
-    return done;
+  get canExportPdf(): boolean {
+    return this.textLength > 0 && /^html?$/.test(this.fileExtension);
   }
 
-  @action setLoaded(text: string, contentType = this.contentType) {
-    this.text = this.savedText = text;
-    this.contentType = contentType;
-    this.loadState = "loaded";
+  /** A file that is not shown as text can be downloaded all the same. */
+  @computed get canDownload(): boolean {
+    return this.textLength > 0 || (this.loadState === "loaded" && this.fileTier !== "text");
+  }
+
+  @computed get menuActions(): FileMenuAction[] {
+    if (!this.canDownload) return [];
+    if (!this.canExportPdf) return [{ id: "download", label: t`Download` }];
+    return [
+      { id: "download", label: t`Download as HTML` },
+      { id: "export-pdf", label: t`Download as PDF` },
+    ];
+  }
+
+  get defaultEditorMode(): EditorMode {
+    return this.isMarkdown || this.isPreviewable ? "preview" : "source";
+  }
+
+  get breadcrumbSegments(): FileBreadcrumb[] {
+    return fileBreadcrumbs(this);
+  }
+
+  /**
+   * Reads the file. A text that shows already stays until there is a newer one, or for good when the user has
+   * changed it. Never fails: a failure ends in `loadError`.
+   */
+  @action load(runtime: AppRuntime, { force = false } = {}): Promise<void> {
+    if (this.loading) return this.loading;
+    if (this.isDisposed || (!force && !this.isOutdated && this.isRead)) return Promise.resolve();
+    if (this.loadState === "error") this.setLoading();
+    this.runtime = runtime;
+    const loading = this.read(runtime, this.getAbortSignal(), force);
+    this.loading = loading;
+    return loading;
+  }
+
+  /** Has the file read again behind what shows, once nothing stands against it. */
+  @action refetch() {
+    this.isOutdated = true;
+  }
+
+  /** Ends the running load without a word, and begins anew with an empty view. */
+  @action setLoading() {
+    this.abortLoad();
+    this.loadState = "loading";
     this.loadError = undefined;
+    this.mediaDecodeError = false;
+  }
+
+  getAbortSignal(): AbortSignal {
+    this.aborter ??= new AbortController();
+    return this.aborter.signal;
+  }
+
+  /** Takes the text of the file as it is there; of a binary one, the address of its bytes. */
+  @action setLoaded(text: string, contentType?: string, isBinary = false) {
+    this.holdObjectUrl(isBinary && text.startsWith("blob:") ? text : null);
+    this.fileTier = isBinary ? "binary" : "text";
+    this.fileText = text;
+    this.source = this.savedText = isBinary ? text : editorText(text);
+    if (contentType) this.contentType = contentType;
+    this.loadState = "loaded";
+    this.loadError = this.statusDetail = undefined;
+    this.mediaDecodeError = false;
+    if (this.isPreviewable) {
+      this.previewSrcResolved = false;
+      void this.resolvePreviewSrc();
+    } else {
+      this.previewSrc = null;
+      this.previewSrcResolved = true;
+    }
+  }
+
+  /** The file is begun here, and there once it is saved. */
+  @action setNew() {
+    this.setLoaded("");
+    this.fileText = null;
+  }
+
+  /** The file is there, and nothing of it is held. */
+  @action setUnread(fileTier: "binary" | "huge") {
+    this.setLoaded("", fileTier === "binary" ? "binary" : undefined, true);
+    this.fileTier = fileTier;
   }
 
   @action setLoadError(message: string) {
     this.loadState = "error";
     this.loadError = message;
+    this.lastErrorAt = Date.now();
   }
 
-  applyLocation(location: FileLocation) {
+  @action setStatusDetail(text?: string) {
+    this.statusDetail = text;
+  }
+
+  @action setMediaDecodeError(isBroken: boolean) {
+    this.mediaDecodeError = isBroken;
+  }
+
+  /** What the user types. Without `markDirty` an editor has only put the text into its own form. */
+  @action setText(text: TextSource, markDirty = true) {
+    if (!markDirty && !this.hasUnsavedText) this.savedText = text.toString();
+    this.source = text;
+  }
+
+  /** Goes back to what the file has. */
+  @action discardChanges() {
+    this.source = this.savedText;
+  }
+
+  /** Answers whether the file has the text now. A toast tells why not. */
+  async save(runtime: AppRuntime): Promise<boolean> {
+    const { containerId, computerId, filePath, readOnly, isSaving, text } = this;
+    if (!(containerId || computerId) || !filePath || readOnly || isSaving) return false;
+    this.markSaving();
+    try {
+      return await (await loadContentCode()).saveFileContent(this, runtime, text);
+    } catch (error) {
+      runtime.toast.error(toError(error).message);
+      return false;
+    } finally {
+      if (this.isSaving) this.markSaveFailed();
+    }
+  }
+
+  @action markSaving() {
+    // What is being read may be older than the text, and would come after it.
+    if (this.loading) this.isOutdated = true;
+    this.abortLoad();
+    this.isSaving = true;
+    this.textBeingSaved = this.text;
+  }
+
+  @action markSaved(fileText: string, text: string) {
+    this.fileText = fileText;
+    this.savedText = text;
+    this.isSaving = false;
+    this.textBeingSaved = null;
+    // A frame shows what its address had when it was loaded.
+    if (this.isPreviewable) void this.resolvePreviewSrc();
+  }
+
+  @action markSaveFailed() {
+    this.isSaving = false;
+    this.textBeingSaved = null;
+  }
+
+  @action applyLocation(location: FileLocation) {
+    this.location = location;
+    this.spaceId = location.spaceId;
     this.filePath = location.path;
-    this.containerId = location.type === "container" ? location.containerId : undefined;
-    this.computerId = location.type === "computer" ? location.computerId : undefined;
+    const isInContainer = location.type === "container";
+    this.containerId = isInContainer ? location.containerId : undefined;
+    this.driveItemId = isInContainer ? location.driveItemId : undefined;
+    this.computerId = isInContainer ? undefined : location.computerId;
   }
 
-  /** A placeholder, as the next: there are no previews and no editor yet. */
-  ensureHtmlPreviewSrc() {}
+  @action resyncLocation() {
+    this.location = fileLocationFromTarget(this.target) ?? null;
+  }
 
-  async save(_runtime: AppRuntime): Promise<void> {
-    throw new Error(t`Saving files is not there yet.`);
+  /** The open file was renamed or moved. */
+  @action setPath(path: string) {
+    this.filePath = path;
+    this.resyncLocation();
+  }
+
+  ensureHtmlPreviewSrc() {
+    if (this.isPreviewable && !this.previewSrc && !this.previewSrcResolved) {
+      void this.resolvePreviewSrc();
+    }
+  }
+
+  @action retryPreviewSrc() {
+    this.previewSrc = null;
+    this.previewSrcResolved = false;
+    void this.resolvePreviewSrc();
+  }
+
+  /** The earlier address stays in use until there is a new one. */
+  async resolvePreviewSrc(): Promise<void> {
+    const { location, runtime } = this;
+    const src =
+      location &&
+      runtime &&
+      (await loadContentCode()
+        .then((code) => code.resolveFilePreviewSrc(runtime, location))
+        .catch(() => null));
+    this.setPreviewSrc(src ?? this.previewSrc);
   }
 
   openInFileTab(runtime = this.runtime): boolean {
     if (!runtime || !this.canOpenInFileTab) return false;
-    const { spaceId, filePath, containerId } = this;
+    const { spaceId, filePath, containerId, driveItemId, computerId, location } = this;
+    const place = { containerId, driveItemId, computerId, location: location ?? undefined };
     runtime.panes.navigation.openResource({
-      config: { type: "file", spaceId, filePath, containerId, text: "" },
+      config: { type: "file", spaceId, filePath, text: "", ...place },
     });
     return true;
   }
 
-  private async read({ api }: AppRuntime, signal: AbortSignal): Promise<void> {
-    if (!this.containerId) throw new Error(t`File not found. Missing file location.`);
-    const response = await api.drive.driveReadFile(this.spaceId, this.containerId, this.filePath);
-    if (response.status === 404) throw new Error(t`File not found`);
-    await expectOkResponse(response, (status) => t`Server error (${status})`);
-    const contentType = response.headers.get("Content-Type") ?? this.contentType;
-    const body = await (isPicture(contentType) ? response.blob() : response.text());
-    if (signal.aborted) return;
-    const text = typeof body === "string" ? body : URL.createObjectURL(body);
-    this.holdObjectUrl(text === body ? null : text);
-    this.setLoaded(text, contentType);
+  revealInDrive(path: string | null) {
+    const { containerId, runtime, spaceId } = this;
+    if (!runtime || !containerId || !spaceId || path === null) return;
+    void runtime.drive.openFolderReference({ spaceId, containerId, path });
+  }
+
+  /** A toast tells of a failure. */
+  async download(): Promise<void> {
+    const { canDownload, runtime } = this;
+    if (!runtime || !canDownload) return;
+    await loadContentCode()
+      .then((code) => code.downloadFileContent(this, runtime))
+      .catch((error) => runtime.toast.error(toError(error).message));
+  }
+
+  exportToPdf() {
+    if (this.canExportPdf) this.runtime?.exportHtmlToPdf(this.text, this.fileName);
+  }
+
+  private get mimeType(): string {
+    return this.contentType?.split(";")[0]?.trim().toLowerCase() ?? "";
+  }
+
+  /** Whether this page has read the file, and follows it since. */
+  private get isRead(): boolean {
+    return this.loadState === "loaded" && this.stopFollowing !== null;
+  }
+
+  private differsFrom(text: string): boolean {
+    return this.fileTier === "text" && (this.textLength !== text.length || this.text !== text);
+  }
+
+  private async read(runtime: AppRuntime, signal: AbortSignal, force: boolean): Promise<void> {
+    try {
+      const code = await loadContentCode();
+      if (signal.aborted) return;
+      this.stopFollowing ??= code.followFileContent(this, runtime);
+      await code.loadFileContent(this, runtime, { force, signal });
+    } catch (error) {
+      if (!signal.aborted && this.loadState !== "loaded") this.setLoadError(toError(error).message);
+    } finally {
+      if (!signal.aborted) this.endLoad();
+    }
+  }
+
+  private abortLoad() {
+    this.aborter?.abort(new DOMException("Superseded by a newer file load", "AbortError"));
+    this.aborter = null;
+    this.endLoad();
+  }
+
+  @action private endLoad() {
+    this.loading = null;
+    this.statusDetail = undefined;
+  }
+
+  @action private setPreviewSrc(src: string | null) {
+    this.previewSrc = src;
+    this.previewSrcResolved = true;
   }
 
   private holdObjectUrl(url: string | null) {
-    if (this.objectUrl) URL.revokeObjectURL(this.objectUrl);
+    if (this.objectUrl && this.objectUrl !== url) URL.revokeObjectURL(this.objectUrl);
     this.objectUrl = url;
   }
-}
-
-/** An SVG is read as its text: under an address of this page, its scripts would be the page's. */
-function isPicture(contentType = ""): boolean {
-  return /^image\/(?!svg)/.test(contentType);
 }

@@ -1,27 +1,20 @@
 import { action, observable, observableRef } from "mobx";
 import type { DesktopTabConfig, TabConfig } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { FileContent } from "../files/file-content.ts";
-import { fileTypeIconName } from "../icons/file-type-icon.ts";
 import { type TabIcon, tabIconForConfig } from "../icons/tab-icon.ts";
-import { unsavedFileConfirm } from "../tabs/file-tabs.ts";
-import type { FileTab, TabCloseConfirm, TabMarks } from "../tabs/open-tab.ts";
+import type { TabCloseConfirm } from "../tabs/open-tab.ts";
 import { defaultTabTitle } from "../thread/context/tab-context.ts";
 
 /** Stands for every type of tab whose own class is still to come. It holds what it is told. */
 export class PlaceholderTab<Config extends TabConfig = TabConfig> {
   readonly type: Config["type"];
   @observableRef accessor config: Config;
-  /** What a link has pointed to inside the tab. */
-  @observableRef accessor lines: { line: number; endLine?: number } | null = null;
   @observable accessor selectedId: string | null = null;
   @observable accessor filterCollectionId: string | null = null;
   @observable accessor pendingClose = false;
   /** No session is ever reached, so there is none to ask about. */
   status = "failed";
   readonly preview = { view: { loadStatus: "ready", currentUrl: null, lastError: null } };
-  /** Only a file has it. */
-  readonly content!: FileContent;
 
   constructor(
     readonly id: string,
@@ -30,13 +23,6 @@ export class PlaceholderTab<Config extends TabConfig = TabConfig> {
   ) {
     this.type = config.type;
     this.config = config;
-    if (config.type !== "file") return;
-    this.content = new FileContent(config, runtime);
-    if (config.text || config.savedText) this.content.loadState = "loaded";
-  }
-
-  dispose() {
-    if (this.type === "file") this.content.dispose();
   }
 
   get title(): string {
@@ -50,7 +36,6 @@ export class PlaceholderTab<Config extends TabConfig = TabConfig> {
   get tabIcon(): TabIcon {
     const icon = tabIconForConfig(this.config);
     const config: TabConfig = this.config;
-    if (icon.kind === "file") return { ...icon, iconName: fileTypeIconName(this.title) };
     if (icon.kind === "app") return { ...icon, appName: this.title };
     if (config.type === "browser") {
       if (config.incognito) return { kind: "static", icon: "incognito" };
@@ -62,12 +47,6 @@ export class PlaceholderTab<Config extends TabConfig = TabConfig> {
     if (!agent) return icon;
     const { name, avatarUrl, avatarConfig } = agent;
     return { kind: "agent", name, avatarUrl, avatarConfig };
-  }
-
-  get tabStatus(): TabMarks["tabStatus"] {
-    if (this.type !== "file") return null;
-    if (this.content.isDirty) return { kind: "dirty" };
-    return this.content.loadState === "error" ? { kind: "error" } : null;
   }
 
   get appId() {
@@ -86,16 +65,12 @@ export class PlaceholderTab<Config extends TabConfig = TabConfig> {
     return this.field("sessionId");
   }
 
-  @action revealLines(line?: number, endLine?: number) {
-    this.lines = line ? { line, endLine } : null;
-  }
-
   @action setPendingClose(isPending: boolean) {
     this.pendingClose = isPending;
   }
 
   getCloseConfirm(): TabCloseConfirm | null {
-    return this.type === "file" ? unsavedFileConfirm(this as FileTab, this.runtime) : null;
+    return null;
   }
 
   setUrl(url: string) {

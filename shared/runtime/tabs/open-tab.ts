@@ -5,7 +5,7 @@ import type {
   TabConfigOf,
   TabType,
 } from "../../types/tab-config.ts";
-import type { FileContent } from "../files/file-content.ts";
+import type { FileTab } from "../files/tab/file-tab.ts";
 import type { TabIcon } from "../icons/tab-icon.ts";
 import type { NewTabStore } from "../new-tab/new-tab-store.ts";
 import type { ThreadTab } from "../thread/tab/thread-tab.ts";
@@ -49,12 +49,6 @@ export interface AsksBeforeClosing {
   readonly pendingClose: boolean;
   setPendingClose(isPending: boolean): void;
   getCloseConfirm(): TabCloseConfirm | null;
-}
-
-export interface FileTab extends TabBase<"file">, AsksBeforeClosing {
-  readonly content: FileContent;
-  /** Without a line none is marked. */
-  revealLines(line?: number, endLine?: number): void;
 }
 
 export interface BrowserTabStore extends TabBase<"browser"> {

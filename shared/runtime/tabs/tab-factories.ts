@@ -1,10 +1,10 @@
 import type { TabConfig, TabConfigOf, TabType } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { FileTab } from "../files/tab/file-tab.ts";
 import { NewTabStore } from "../new-tab/new-tab-store.ts";
 import { PlaceholderTab } from "../placeholders/tab.ts";
 import { ThreadTab } from "../thread/tab/thread-tab.ts";
 import { adoptBrowserView, completeBrowserConfig } from "./browser-tabs.ts";
-import { fileTabStateFromLocation } from "./file-tabs.ts";
 import type { OpenTab, OpenTabOf } from "./open-tab.ts";
 
 type Factory<Type extends TabType> = (
@@ -22,7 +22,7 @@ export const tabContentFactories: { [Type in TabType]: Factory<Type> } = {
   new: (id, config, runtime) => new NewTabStore(id, config, runtime),
   browser: (id, config, runtime) =>
     adoptBrowserView(placeholder(id, completeBrowserConfig(config), runtime), runtime),
-  file: (id, config, runtime) => placeholder(id, fileTabStateFromLocation(config), runtime),
+  file: (id, config, runtime) => new FileTab(id, config, runtime),
   app: placeholder,
   terminal: placeholder,
   vault: placeholder,

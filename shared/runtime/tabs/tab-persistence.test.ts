@@ -1,4 +1,3 @@
-import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { fileConfig, startPanes, WORK_KEY } from "../panes/testing.ts";
 import { memoryStorage } from "../testing.ts";
@@ -73,7 +72,7 @@ test("only unsaved text is kept, and one too long for the storage costs nothing 
   const edits = { saved: "as it was", short: "edited", long: "x".repeat(5000) };
   for (const [name, text] of Object.entries(edits)) {
     const { content } = tabs.openTab({ ...fileConfig(name), text: "as it was" });
-    runInAction(() => (content.text = text));
+    content.setText(text);
   }
   await settle();
 

@@ -1,14 +1,15 @@
 import type { TabConfig } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { fileTabStateFromLocation } from "../files/file-location.ts";
 import { navigateBrowserTab } from "./browser-tabs.ts";
 import { isSameFile, tabConfigsEqual } from "./config/tab-identity.ts";
-import { fileTabStateFromLocation, refreshFileTab, updateFileTab } from "./file-tabs.ts";
+import { refreshFileTab, updateFileTab } from "./file-tabs.ts";
 import type { OpenTab } from "./open-tab.ts";
 
 /** Whether a list answers a request with this tab, and makes no new one. */
 export function canReuseTab(tab: OpenTab, config: TabConfig): boolean {
   if (tab.type === "file" && config.type === "file") {
-    return isSameFile(tab.content, fileTabStateFromLocation(config));
+    return isSameFile(tab.content.target, fileTabStateFromLocation(config));
   }
   if (tab.type === "app-logs" && config.type === "app-logs" && config.deployJobId) {
     return tab.config.appId === config.appId && tab.config.deployJobId === config.deployJobId;

@@ -1,4 +1,3 @@
-import { runInAction } from "mobx";
 import { expect, test, vi } from "vitest";
 import { fileConfig, startPanes } from "../panes/testing.ts";
 
@@ -82,7 +81,7 @@ test("a file with unsaved edits asks before it closes, and stays when saving fai
   const told = vi.spyOn(runtime.toast, "error");
   const { id, content } = open("a");
   await content.load(runtime);
-  runInAction(() => (content.text = "edited"));
+  content.setText("edited");
   const answer = (label: string) => {
     tabs.closeTab(id);
     tabs.activeCloseConfirm?.confirm.options.find((option) => option.label === label)?.run();

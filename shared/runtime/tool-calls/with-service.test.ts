@@ -49,7 +49,7 @@ test("one changed line counts +1 −1, and a failed write claims no change", asy
   await Promise.all(files.map((file) => file.load(runtime)));
   expect(files.map(({ loadState, text }) => [loadState, text])).toEqual([
     ["loaded", "new\n"],
-    ["error", ""],
+    ["loaded", ""],
     ["error", ""],
   ]);
 });

@@ -1,6 +1,5 @@
 import type { AppRuntime } from "#shared/runtime/app-runtime.ts";
 import type { OpenTab } from "#shared/runtime/tabs/open-tab.ts";
-import { toError } from "#shared/to-error.ts";
 import { COMPOSER_SCOPE } from "../../composer/composer-scope.ts";
 import { openBlankBrowserTab } from "./open-blank-browser-tab.ts";
 
@@ -38,13 +37,15 @@ export class WindowCommands {
     return true;
   }
 
+  /** With a file in view the browser's own dialog stays away, whether there is anything to save or not. */
   saveDirtyFileTab(): boolean {
-    const { runtime } = this;
-    const file = runtime.panes.all
-      .flatMap(({ activeTab: tab }) => (tab?.type === "file" ? tab.content : []))
-      .find(({ readOnly, isDirty, isSaving }) => !readOnly && isDirty && !isSaving);
-    file?.save(runtime).catch((error) => runtime.toast.error(toError(error).message));
-    return file !== undefined;
+    const { panes } = this.runtime;
+    const files = panes.all.flatMap(({ activeTab: tab }) =>
+      tab?.type === "file" && panes.isTabShown(tab.id) ? tab.content : [],
+    );
+    const file = files.find(({ readOnly, isDirty, isSaving }) => !readOnly && isDirty && !isSaving);
+    void file?.save(this.runtime);
+    return files.length > 0;
   }
 
   cycleThreadMode(): boolean {

@@ -37,11 +37,8 @@ export const PlaceholderTabView = observer(function PlaceholderTabView({ tab }: 
 });
 
 function factsOf(tab: PlaceholderTab): [label: string, value: string | null | undefined][] {
-  const { config, lines } = tab;
-  const { line, endLine = line } = lines ?? {};
+  const { config } = tab;
   return [
-    [t`Path`, config.type === "file" ? config.filePath : null],
-    [t`Lines`, line && endLine ? t`${line} to ${endLine}` : null],
     [t`Address`, tab.url],
     [t`App`, tab.appId],
     [t`Agent`, config.type === "agent" ? config.agentId : null],

@@ -1,4 +1,3 @@
-import { runInAction } from "mobx";
 import { expect, test, vi } from "vitest";
 import { WEB_ORIGIN } from "../../../settings/public-addresses.ts";
 import type { SqlRow } from "../../../sync/engine.ts";
@@ -6,7 +5,9 @@ import { fileConfig, startPanes } from "../testing.ts";
 
 /** Every query of this page finds the given rows. */
 function withRows(rows: SqlRow[] = []) {
-  const page = startPanes(undefined, { db: { getAll: async () => rows as never } });
+  const page = startPanes(undefined, {
+    db: { getAll: async () => rows as never, watchRows: () => () => {} },
+  });
   Object.assign(page.runtime, { canBrowse: false });
   const handedOn = vi.spyOn(page.runtime.utils, "openUrl");
   const told = vi.spyOn(page.runtime.toast, "error");
@@ -18,7 +19,7 @@ test("what opens next takes the place of a file or an app, unless that holds edi
   navigation.openResource({ config: fileConfig("a") });
   const { content } = navigation.openResource({ config: { ...fileConfig("b"), text: "saved" } });
   expect(titles()).toEqual(["b"]);
-  runInAction(() => (content.text = "edited"));
+  content.setText("edited");
   navigation.openResource({ config: fileConfig("c") });
   navigation.openResource({ config: { type: "vault" } });
   navigation.openResource({ config: fileConfig("d") });
@@ -43,7 +44,7 @@ test.each<[string, SqlRow[], object]>([
   [
     "file/c/docs/a.md#L2-L3",
     [{ space_id: "a" }],
-    { title: "a.md", lines: { line: 2, endLine: 3 } },
+    { title: "a.md", lineTarget: { startLine: 2, endLine: 3 } },
   ],
   ["message/m", [{ thread_id: "t" }], { threadId: "t", scrollToMessageId: "m" }],
   ["app/x?view=build", [], { config: { appId: "x", spaceId: "a", viewMode: "manage" } }],
@@ -59,11 +60,11 @@ test.each<[string, SqlRow[], object]>([
   expect(panes.activePane.activeTab).toMatchObject(tab);
 });
 
-test("a link without a line marks none in a file that is open", async () => {
+test("a link without a line leaves the place in a file that is open", async () => {
   const { navigation, panes } = withRows([{ space_id: "a" }]);
   await navigation.smartOpenUrl("tovane://file/c/docs/a.md#L2");
   await navigation.smartOpenUrl("tovane://file/c/docs/a.md");
-  expect(panes.activePane.activeTab).toMatchObject({ title: "a.md", lines: null });
+  expect(panes.activePane.activeTab).toMatchObject({ title: "a.md", lineTarget: { requestId: 1 } });
 });
 
 test.each([

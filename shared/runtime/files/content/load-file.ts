@@ -1,0 +1,115 @@
+import { t } from "@lingui/core/macro";
+import { runInAction } from "mobx";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { editorText } from "../editor-text.ts";
+import type { FileContent } from "../file-content.ts";
+import { fileKindFromPath } from "../path-kinds.ts";
+import { fileLoadErrorText, isFileGone, isRetryableFileError } from "./file-errors.ts";
+import { type ResolvedLocation, resolveFileLocation } from "./locate-file.ts";
+import { readMedia, readText } from "./read-file.ts";
+import { cacheFileText, invalidateCachedFileText, readCachedFileText } from "./text-cache.ts";
+
+/** Before each try. */
+const waitsMs = [0, 2000, 3000];
+
+interface LoadOptions {
+  /** Without the text that is known of the file. */
+  force: boolean;
+  /** Aborted once another load counts. */
+  signal: AbortSignal;
+}
+
+/** Shows what is known of a file, and then what the file has. */
+export async function loadFileContent(
+  content: FileContent,
+  runtime: AppRuntime,
+  { force, signal }: LoadOptions,
+): Promise<void> {
+  // A change that is told from now on may come after the reading.
+  runInAction(() => {
+    content.isOutdated = false;
+  });
+  const resolved = await resolveFileLocation(runtime, content.target);
+  if (signal.aborted) return;
+  if (!resolved) return content.setLoadError(t`File not found. Missing file location.`);
+  const { location } = resolved;
+  content.applyLocation(location);
+  const kind = kindOf(content);
+  if (kind === "binary") return content.setUnread("binary");
+  if (force) invalidateCachedFileText(runtime, location);
+  else if (kind === "text" && content.loadState !== "loaded") {
+    const cached = await readCachedFileText(runtime, location);
+    if (signal.aborted) return;
+    if (cached !== null) content.setLoaded(cached);
+  }
+  const read = kind === "text" ? takeText : takeMedia;
+  await untilRead(content, () => read(content, runtime, resolved, signal), signal);
+}
+
+/** Attachments may have a name without an extension, and a type all the same. */
+function kindOf({ contentType = "", fileExtension, filePath }: FileContent) {
+  const isMedia = !fileExtension && /^(image|video|audio)\//.test(contentType);
+  return isMedia ? "media" : fileKindFromPath(filePath);
+}
+
+async function untilRead(content: FileContent, read: () => Promise<void>, signal: AbortSignal) {
+  for (const waitMs of waitsMs) {
+    if (waitMs > 0) {
+      content.setStatusDetail(t`Reconnecting...`);
+      await new Promise((resolve) => setTimeout(resolve, waitMs));
+    }
+    if (signal.aborted) return;
+    try {
+      return await read();
+    } catch (error) {
+      if (signal.aborted) return;
+      if (!isRetryableFileError(error) || waitMs === waitsMs.at(-1)) return fail(content, error);
+    }
+  }
+}
+
+/** What the user has changed stays, and so does a text that only could not be read again. */
+function fail(content: FileContent, error: unknown) {
+  if (content.hasUnsavedText || (content.loadState === "loaded" && !isFileGone(error))) return;
+  content.setLoadError(fileLoadErrorText(error));
+}
+
+async function takeMedia(
+  content: FileContent,
+  runtime: AppRuntime,
+  resolved: ResolvedLocation,
+  signal: AbortSignal,
+) {
+  const { url, contentType } = await readMedia(runtime, resolved, signal);
+  if (signal.aborted) URL.revokeObjectURL(url);
+  else content.setLoaded(url, contentType, true);
+}
+
+async function takeText(
+  content: FileContent,
+  runtime: AppRuntime,
+  resolved: ResolvedLocation,
+  signal: AbortSignal,
+) {
+  const read = await readText(runtime, resolved, signal);
+  if (signal.aborted) return;
+  const fileText = read.kind === "text" ? read.text : null;
+  runInAction(() => {
+    if (content.hasUnsavedText && editorText(fileText ?? "") !== content.text) {
+      content.isOutdated = fileText !== content.fileText;
+    } else if (read.kind === "missing") {
+      // A new file is begun by its link. One that was there is gone.
+      if (content.fileText !== null || content.readOnly) content.setLoadError(t`File not found`);
+      else content.setNew();
+    } else if (read.kind === "text") {
+      content.isWritable = read.isUtf8 && !resolved.mountPath;
+      const isShown = content.loadState === "loaded" && content.fileText === fileText;
+      if (!isShown) content.setLoaded(read.text, read.contentType);
+    } else {
+      content.setUnread(read.kind);
+    }
+  });
+  // From the cache a text is shown to be edited, and one of another encoding would be written back as UTF-8.
+  if (read.kind === "text" && read.isUtf8) cacheFileText(runtime, resolved.location, read.text);
+  else invalidateCachedFileText(runtime, resolved.location);
+}

@@ -1,0 +1,14 @@
+import type { FileLocation } from "../../../types/tab-config.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { resolveFileLocation } from "./locate-file.ts";
+import { hostedFileUrl } from "./read-file.ts";
+
+/** Where a frame gets a document; null for one on a computer. It is a new address each time. */
+export async function resolveFilePreviewSrc(
+  runtime: AppRuntime,
+  location: FileLocation,
+): Promise<string | null> {
+  const resolved = await resolveFileLocation(runtime, { location });
+  if (resolved?.location.type !== "container") return null;
+  return hostedFileUrl(runtime, resolved.location, resolved.mountPath !== undefined);
+}

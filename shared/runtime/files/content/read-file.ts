@@ -1,0 +1,105 @@
+import { t } from "@lingui/core/macro";
+import type { FileLocation } from "../../../types/tab-config.ts";
+import { fsContentPath } from "../../../url/api-path.ts";
+import { errorText, readBody } from "../../api/responses.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { createFileHostTokenMinter, resolveFileHostUrl } from "../file-host.ts";
+import { extensionOf } from "../file-kinds.ts";
+import { mediaKindFromPath } from "../file-paths.ts";
+import { IMAGE_MIME_BY_EXTENSION, MEDIA_MIME_BY_EXTENSION } from "../path-kinds.ts";
+import { bytesOfBase64 } from "./base64.ts";
+import { type DecodedText, decodeText, readTextBody } from "./decode-text.ts";
+import { FileRefusedError } from "./file-errors.ts";
+import type { ResolvedLocation } from "./locate-file.ts";
+
+export type TextRead = { contentType?: string } & (DecodedText | { kind: "missing" });
+
+/** The address of the bytes. */
+export interface MediaRead {
+  url: string;
+  contentType?: string;
+}
+
+export async function readText(
+  runtime: AppRuntime,
+  resolved: ResolvedLocation,
+  signal?: AbortSignal,
+): Promise<TextRead> {
+  const { location } = resolved;
+  if (location.type === "computer" || resolved.mountPath) {
+    return decodeText(bytesOfBase64(await readBase64(runtime, resolved)));
+  }
+  const response = await fetchFile(runtime, location, signal);
+  if (!response) return { kind: "missing" };
+  const contentType = response.headers.get("Content-Type") ?? undefined;
+  return { contentType, ...(await readTextBody(response)) };
+}
+
+/** Films and sound are played from their source, and never held in memory. */
+export async function readMedia(
+  runtime: AppRuntime,
+  resolved: ResolvedLocation,
+  signal?: AbortSignal,
+): Promise<MediaRead> {
+  const { location, mountPath } = resolved;
+  const { path } = location;
+  const extension = extensionOf(path);
+  const contentType =
+    IMAGE_MIME_BY_EXTENSION[extension] ??
+    MEDIA_MIME_BY_EXTENSION[extension] ??
+    "application/octet-stream";
+  const isPlayed = mediaKindFromPath(path) !== "image";
+  if (location.type === "computer" || mountPath) {
+    const localUrl =
+      isPlayed && mountPath && runtime.buildLocalMediaUrl(`${mountPath}/${path}`, contentType);
+    if (localUrl) return { url: localUrl, contentType };
+    const bytes = await readBase64(runtime, resolved);
+    return { url: `data:${contentType};base64,${bytes}`, contentType };
+  }
+  if (isPlayed) return { url: await hostedFileUrl(runtime, location), contentType };
+  const response = await fetchFile(runtime, location, signal);
+  if (!response) throw new FileRefusedError(404, t`File not found`);
+  return {
+    url: URL.createObjectURL(await response.blob()),
+    contentType: response.headers.get("Content-Type") ?? undefined,
+  };
+}
+
+/** Where frames and players get a file of a container. */
+export function hostedFileUrl(
+  { api }: AppRuntime,
+  { spaceId, containerId, path }: Extract<FileLocation, { type: "container" }>,
+  isLocalMount = false,
+): Promise<string> {
+  const mint = createFileHostTokenMinter((address) => api.fetch(address));
+  return resolveFileHostUrl({ spaceId, containerId, path, isLocalMount }, mint);
+}
+
+/** Null when the container has no such file. */
+async function fetchFile(
+  { api }: AppRuntime,
+  { spaceId, containerId, path }: Extract<FileLocation, { type: "container" }>,
+  signal?: AbortSignal,
+): Promise<Response | null> {
+  const response = await api.fetch(fsContentPath(spaceId, containerId, path), { signal });
+  const { ok, status } = response;
+  if (ok) return response;
+  const message = errorText(await readBody(response), t`Server error (${status})`);
+  if (status === 404 && message === "file_not_found") return null;
+  throw new FileRefusedError(status, message);
+}
+
+async function readBase64(
+  { computer }: AppRuntime,
+  { location, mountPath }: ResolvedLocation,
+): Promise<string> {
+  const { path } = location;
+  if (location.type === "computer") {
+    const params = { filePath: path };
+    return (await computer.deviceRpc<{ data: string }>(location.computerId, "fs.read", params))
+      .data;
+  }
+  // Without a daemon the folders of this device are as far away as those of a computer that is off.
+  if (!computer.fs) throw new FileRefusedError(404, "computer not found or offline");
+  return (await computer.fs.readFile(`${mountPath}/${path}`)).content;
+}

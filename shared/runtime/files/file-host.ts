@@ -1,0 +1,48 @@
+import { t } from "@lingui/core/macro";
+
+/** Where frames and players get the files of a container. The token is another one each time. */
+export interface FileHost {
+  origin: string;
+  token: string;
+}
+
+export type FileHostTokenMinter = (spaceId: string, containerId: string) => Promise<FileHost>;
+
+export interface HostedFile {
+  spaceId: string;
+  containerId: string;
+  path: string;
+  /** In a folder of this device. */
+  isLocalMount: boolean;
+}
+
+export function createFileHostTokenMinter(
+  fetch: (path: string) => Promise<Response>,
+): FileHostTokenMinter {
+  return async (spaceId, containerId) => {
+    const [space, container] = [spaceId, containerId].map(encodeURIComponent);
+    const response = await fetch(`/spaces/${space}/file-host/token?containerId=${container}`);
+    if (!response.ok) throw new Error(t`file-host token mint failed: ${response.status}`);
+    const { origin, token } = (await response.json().catch(() => null)) ?? {};
+    if (typeof origin === "string" && typeof token === "string") return { origin, token };
+    throw new Error(t`file-host token mint returned a malformed body`);
+  };
+}
+
+export function localMountUrl(containerId: string, path: string): string {
+  return `tovane-mount://${containerId}/${encodedPath(path)}`;
+}
+
+/** A new address each time, so that a frame loads anew. */
+export async function resolveFileHostUrl(
+  { spaceId, containerId, path, isLocalMount }: HostedFile,
+  mint: FileHostTokenMinter,
+): Promise<string> {
+  if (isLocalMount) return localMountUrl(containerId, path);
+  const { origin, token } = await mint(spaceId, containerId);
+  return `${origin.replace(/\/$/, "")}/${encodedPath(path)}?t=${encodeURIComponent(token)}`;
+}
+
+function encodedPath(path: string): string {
+  return path.split("/").filter(Boolean).map(encodeURIComponent).join("/");
+}

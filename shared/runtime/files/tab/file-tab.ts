@@ -1,0 +1,177 @@
+import { t } from "@lingui/core/macro";
+import { action, computed, observable, observableRef } from "mobx";
+import type { PanelRect } from "../../../types/overlay.ts";
+import type { FileTabConfig } from "../../../types/tab-config.ts";
+import { deepLinkPath } from "../../../url/build-deep-link.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { FindBarStore, type FindDriver } from "../../find/find-bar-store.ts";
+import { findCommands } from "../../find/find-commands.ts";
+import { fileTypeIconName } from "../../icons/file-type-icon.ts";
+import type { TabIcon } from "../../icons/tab-icon.ts";
+import type { PaletteAction } from "../../palette/palette-records.ts";
+import type { AsksBeforeClosing, TabCloseConfirm, TabMarks } from "../../tabs/open-tab.ts";
+import { type EditorMode, FileContent, type FileMenuAction } from "../file-content.ts";
+import { skillTitle } from "./skill-title.ts";
+
+/** Lines that the editor shows and selects. Another id asks for the same ones again. */
+export interface LineTarget {
+  startLine: number;
+  endLine: number;
+  requestId: number;
+}
+
+/** A file as the panes hold it. It is read once the tab is first shown. */
+export class FileTab implements AsksBeforeClosing {
+  readonly type = "file";
+  readonly content: FileContent;
+  readonly find = new FindBarStore();
+  @observable accessor editorMode: EditorMode;
+  @observableRef accessor lineTarget: LineTarget | null = null;
+  @observable accessor pendingClose = false;
+  /** Set by the view: where the bar goes when a command opens it. */
+  measureFindAnchor?: () => PanelRect | undefined;
+  private lineTargets = 0;
+
+  constructor(
+    readonly id: string,
+    config: FileTabConfig,
+    readonly runtime: AppRuntime,
+  ) {
+    this.content = new FileContent(config, runtime);
+    this.editorMode = this.content.defaultEditorMode;
+  }
+
+  dispose() {
+    this.closeFind();
+    this.content.dispose();
+  }
+
+  @computed get title(): string {
+    const { content } = this;
+    if (!content.isSkillMd) return content.fileName;
+    return skillTitle(content.text, content.filePath);
+  }
+
+  get displayTitle(): string {
+    return this.title;
+  }
+
+  get tabSubtitle(): string {
+    const { containerName, filePath } = this.content;
+    return containerName ? `${containerName} / ${filePath}` : filePath;
+  }
+
+  get tabIcon(): TabIcon {
+    const { fileName, isSkillMd } = this.content;
+    return {
+      kind: "file",
+      isSkill: isSkillMd,
+      color: "blue",
+      iconName: fileTypeIconName(fileName),
+    };
+  }
+
+  get tabStatus(): TabMarks["tabStatus"] {
+    if (this.content.isDirty) return { kind: "dirty" };
+    return this.content.loadState === "error" ? { kind: "error" } : null;
+  }
+
+  get shareableDeepLink(): string | null {
+    const { containerId, filePath } = this.content;
+    return containerId && filePath ? deepLinkPath.file(containerId, filePath) : null;
+  }
+
+  /** What reopens the tab. The text is not part of it: the file has it. */
+  get config(): FileTabConfig {
+    const { content } = this;
+    const { contentType, fileTier, isGivenReadOnly, location, sandboxPath } = content;
+    return {
+      type: "file",
+      ...content.target,
+      location: location ?? undefined,
+      contentType,
+      readOnly: isGivenReadOnly || undefined,
+      fileTier: fileTier === "text" ? undefined : fileTier,
+      sandboxPath,
+    };
+  }
+
+  get menuActions(): FileMenuAction[] {
+    return this.content.menuActions;
+  }
+
+  get actions(): PaletteAction[] {
+    return findCommands({
+      idPrefix: "file",
+      startLabel: t`Find in file`,
+      find: this.find,
+      canStart: () => this.find.hasDriver && this.runtime.panes.isActivePaneTab(this.id),
+      onStart: () => this.openFind(this.measureFindAnchor?.()),
+      onEnd: () => this.closeFind(),
+    });
+  }
+
+  @action setEditorMode(mode: EditorMode) {
+    this.editorMode = mode;
+  }
+
+  /** Of a range that ends before it begins, the first line counts. */
+  @action revealLines(startLine?: number, endLine?: number) {
+    if (!isLine(startLine)) return;
+    const end = isLine(endLine) && endLine >= startLine ? endLine : startLine;
+    this.editorMode = "source";
+    this.lineTarget = { startLine, endLine: end, requestId: ++this.lineTargets };
+  }
+
+  setFindAdapter(driver: FindDriver | null) {
+    this.find.setDriver(driver);
+  }
+
+  @action openFind(anchor?: PanelRect) {
+    this.find.openBar(anchor);
+    if (anchor) this.runtime.findOverlay.show(this, anchor);
+  }
+
+  @action closeFind() {
+    if (!this.find.open) return;
+    this.find.closeBar();
+    const { findOverlay } = this.runtime;
+    if (findOverlay.activeTarget === this) findOverlay.hide();
+  }
+
+  repositionFind(anchor: PanelRect) {
+    const { findOverlay } = this.runtime;
+    if (this.find.open && findOverlay.activeTarget === this) findOverlay.reposition(anchor);
+  }
+
+  @action setPendingClose(isPending: boolean) {
+    this.pendingClose = isPending;
+  }
+
+  /** After a failure to save, the tab stays. */
+  getCloseConfirm(): TabCloseConfirm | null {
+    const { content, runtime, title } = this;
+    const stay = () => this.setPendingClose(false);
+    const close = () => runtime.panes.closeTabById(this.id, { force: true });
+    const save = async () => {
+      stay();
+      if ((await content.save(runtime)) && !content.isDirty) close();
+    };
+    const discard = () => {
+      content.discardChanges();
+      close();
+    };
+    return {
+      title: t`Save your changes to ${title}?`,
+      options: [
+        { id: "cancel", label: t`Cancel`, kind: "cancel", run: stay },
+        { id: "save", label: t`Save`, kind: "default", run: () => void save() },
+        { id: "discard", label: t`Don't save`, kind: "destructive", run: discard },
+      ],
+    };
+  }
+}
+
+function isLine(line: number | undefined): line is number {
+  return Number.isSafeInteger(line) && Number(line) >= 1;
+}
