@@ -1,23 +1,35 @@
 import { defaultKeymap, history, historyKeymap, indentWithTab } from "@codemirror/commands";
 import { bracketMatching, foldGutter } from "@codemirror/language";
-import { Compartment, EditorState, type Extension } from "@codemirror/state";
+import {
+  Compartment,
+  EditorState,
+  type Extension,
+  type Text,
+  Transaction,
+} from "@codemirror/state";
 import {
   EditorView,
   highlightActiveLine,
   highlightActiveLineGutter,
   keymap,
   lineNumbers as lineNumberGutter,
+  type ViewUpdate,
 } from "@codemirror/view";
 import { useEffectEvent, useLayoutEffect, useMemo, useRef } from "react";
 import { CodeEditorFrame } from "./code-editor-frame.ts";
 import { editorAppearance } from "./editor-appearance.ts";
 import { type EditorLanguage, languageForFileName } from "./editor-languages.ts";
-import { EditorText, type TextOwner } from "./editor-text.ts";
 import { editorLanguageSupport } from "./language-support.ts";
 import { restingSelection } from "./resting-selection.ts";
+import { isFromOwner, takeText } from "./text-from-owner.ts";
 
-export interface CodeEditorProps extends Partial<TextOwner> {
-  value: string;
+/** A string, or the last document that the editor has reported. */
+type EditorValue = { toString(): string };
+
+export interface CodeEditorProps {
+  value: EditorValue;
+  /** Gets the document, since the text of a large one takes long to put together. Its lines end with "\n". */
+  onChange?: (document: Text, isUserEdit: boolean) => void;
   /** Wins over `filename`. */
   language?: EditorLanguage;
   filename?: string;
@@ -64,7 +76,9 @@ export function CodeEditor(props: CodeEditorProps) {
   const { filename = "", language = languageForFileName(filename) } = props;
   const { extraExtensions, lineTarget, height } = props;
   const frame = useRef<HTMLDivElement>(null);
-  const editor = useRef<{ view: EditorView; text: EditorText } | null>(null);
+  const editor = useRef<EditorView | null>(null);
+  /** The text as its owner knows it. */
+  const known = useRef<EditorValue>("");
 
   const chosen = useMemo<Extension>(
     () => [
@@ -77,59 +91,61 @@ export function CodeEditor(props: CodeEditorProps) {
     [language, lineNumbers, lineWrapping, readOnly, extraExtensions],
   );
 
-  const open = useEffectEvent((owner: TextOwner, save: () => boolean) => {
-    const text = new EditorText(value, owner);
+  const report = useEffectEvent((update: ViewUpdate) => {
+    if (!update.docChanged || isFromOwner(update)) return;
+    const { state, transactions } = update;
+    known.current = state.doc;
+    const isUserEdit = transactions.some((change) => change.annotation(Transaction.userEvent));
+    props.onChange?.(state.doc, isUserEdit);
+  });
+  const save = useEffectEvent(() => {
+    props.onSave?.();
+    return true;
+  });
+  const setView = useEffectEvent((view: EditorView | null) => {
+    editor.current = view;
+    props.onViewReady?.(view);
+  });
+  const initial = useEffectEvent(() => {
+    known.current = value;
+    return { doc: value.toString(), chosen };
+  });
+
+  useLayoutEffect(() => {
+    const { doc, chosen } = initial();
     const view = new EditorView({
-      doc: value,
+      doc,
       extensions: [
         editing,
-        EditorView.updateListener.of(text.follow),
-        keymap.of([{ key: "Mod-s", run: save }]),
+        EditorView.updateListener.of((update) => report(update)),
+        keymap.of([{ key: "Mod-s", run: () => save() }]),
         options.of(chosen),
         folding,
       ],
       parent: frame.current ?? undefined,
     });
-    editor.current = { view, text };
-    props.onViewReady?.(view);
-  });
-  const close = useEffectEvent(() => {
-    editor.current?.text.report();
-    editor.current?.view.destroy();
-    editor.current = null;
-    props.onViewReady?.(null);
-  });
-  const changed = useEffectEvent<TextOwner["onChange"]>((...change) => props.onChange?.(...change));
-  const changeWaits = useEffectEvent<TextOwner["onChangeWaiting"]>((...change) =>
-    props.onChangeWaiting?.(...change),
-  );
-  const save = useEffectEvent(() => props.onSave?.());
-
-  useLayoutEffect(() => {
-    const owner: TextOwner = {
-      onChange: (text, isUserEdit) => changed(text, isUserEdit),
-      onChangeWaiting: (report, isUserEdit) => changeWaits(report, isUserEdit),
+    setView(view);
+    return () => {
+      view.destroy();
+      setView(null);
     };
-    open(owner, () => {
-      save();
-      return true;
-    });
-    return () => close();
   }, []);
 
   useLayoutEffect(() => {
-    const { view } = editor.current ?? {};
+    const view = editor.current;
     if (view && options.get(view.state) !== chosen) {
       view.dispatch({ effects: options.reconfigure(chosen) });
     }
   }, [chosen]);
 
   useLayoutEffect(() => {
-    editor.current?.text.take(editor.current.view, value);
+    if (!editor.current || value === known.current) return;
+    known.current = value;
+    takeText(editor.current, value.toString());
   }, [value]);
 
   useLayoutEffect(() => {
-    if (editor.current && lineTarget) selectLines(editor.current.view, lineTarget);
+    if (editor.current && lineTarget) selectLines(editor.current, lineTarget);
   }, [lineTarget]);
 
   return <CodeEditorFrame ref={frame} style={{ height }} data-allow-shell-tab-focus="true" />;

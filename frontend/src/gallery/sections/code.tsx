@@ -1,10 +1,9 @@
+import type { Text } from "@codemirror/state";
 import { useState } from "react";
 import styled from "styled-components";
 import { CodeEditor } from "../../components/code-editor/code-editor.tsx";
 import { FileContentViewer } from "../../components/code-editor/file-content-viewer.tsx";
-import type { LineEnd } from "../../components/code-editor/line-ends.ts";
 import { TextArea, TextInput } from "../../components/field/text-input.ts";
-import { SegmentedControl } from "../../components/form/segmented-control.tsx";
 import { Toggle } from "../../components/form/switches.tsx";
 import { gallery } from "../gallery-state.ts";
 import { type GallerySection, Sample } from "../section.tsx";
@@ -33,11 +32,6 @@ const sampleDiff = `@@ -2,8 +2,8 @@
  }
 `;
 
-const lineEnds = [
-  { id: "\n", label: "LF" },
-  { id: "\r\n", label: "CRLF" },
-] as const;
-
 /** Drawing more would take longer than the key press that it tells of. */
 const REPORTED_CHARACTERS = 5000;
 
@@ -65,7 +59,6 @@ function useField(label: string, initial: string) {
 function EditorSample() {
   const text = useField("Text", sampleCode);
   const filename = useField("File name", "total.ts");
-  const [lineEnd, setLineEnd] = useState<LineEnd>("\n");
   const [isReadOnly, setReadOnly] = useState(false);
   return (
     <Sample name="Code editor">
@@ -73,26 +66,21 @@ function EditorSample() {
       <span>
         <TextInput {...filename} />
       </span>
-      <SegmentedControl options={lineEnds} value={lineEnd} onChange={setLineEnd} />
       <Toggle
         aria-label="Read-only"
         checked={isReadOnly}
         onChange={() => setReadOnly(!isReadOnly)}
       />
       Read-only
-      <OwnedEditor
-        source={text.value.replaceAll("\n", lineEnd)}
-        filename={filename.value}
-        readOnly={isReadOnly}
-      />
+      <OwnedEditor source={text.value} filename={filename.value} readOnly={isReadOnly} />
     </Sample>
   );
 }
 
 /** Hands back what the editor reports, as the owner of a file does, until the source changes. */
 function OwnedEditor({ source, ...rest }: { source: string; filename: string; readOnly: boolean }) {
-  const [reported, setReported] = useState<{ source: string; text: string } | null>(null);
-  const shown = reported?.text.slice(0, REPORTED_CHARACTERS) ?? "";
+  const [reported, setReported] = useState<{ source: string; text: Text } | null>(null);
+  const shown = reported?.text.sliceString(0, REPORTED_CHARACTERS) ?? "";
   return (
     <>
       <Well data-testid="code-editor">
@@ -103,9 +91,7 @@ function OwnedEditor({ source, ...rest }: { source: string; filename: string; re
           onSave={() => gallery.writeLine("code editor: save")}
         />
       </Well>
-      <Reported aria-label="Reported text">
-        {shown.replaceAll("\r", "\\r").replaceAll("\n", "\\n\n")}
-      </Reported>
+      <Reported aria-label="Reported text">{shown}</Reported>
     </>
   );
 }

@@ -1,0 +1,21 @@
+import { EditorState } from "@codemirror/state";
+import { expect, test } from "vitest";
+import { changesBetween } from "./text-from-owner.ts";
+
+test.each([
+  ["one\ntwo|\nthree", "zero\none\n  two;\n\nthree!", "zero\none\n  two|;\n\nthree!"],
+  ["if (a) {\nb(c|);\n}\n", "b(c);\n", "b(c|);\n"],
+  ["|", "new\ntext", "|new\ntext"],
+  ["gone|", "", "|"],
+  ["é👍|👎", "è👍👎👎", "è👍|👎👎"],
+])("in %j a text from outside leaves the caret at its word", (before, after, expected) => {
+  const state = EditorState.create({
+    doc: before.replace("|", ""),
+    selection: { anchor: before.indexOf("|") },
+  });
+  const { newDoc, newSelection } = state.update({
+    changes: changesBetween(state.doc.toString(), after),
+  });
+  const { head } = newSelection.main;
+  expect(`${newDoc.sliceString(0, head)}|${newDoc.sliceString(head)}`).toBe(expected);
+});

@@ -1,0 +1,48 @@
+import { Annotation, type ChangeSpec, Transaction } from "@codemirror/state";
+import type { EditorView, ViewUpdate } from "@codemirror/view";
+import { diffArrays } from "diff";
+import { computeEditHunks } from "#shared/diff/compute-edit-hunks.ts";
+import { withLineFeeds } from "./line-ends.ts";
+
+/** Where more than this differs, the whole part is replaced. */
+const comparedCharacters = 100_000;
+const searchLimits = { timeout: 15, maxEditLength: 1000 };
+
+const fromOwner = Annotation.define<true>();
+
+export function isFromOwner({ transactions }: ViewUpdate): boolean {
+  return transactions.some((change) => change.annotation(fromOwner));
+}
+
+/** Replaces only what differs, so that the caret, the place and what can be undone stay. */
+export function takeText(view: EditorView, text: string) {
+  const changes = changesBetween(view.state.doc.toString(), withLineFeeds(text));
+  if (changes.length === 0) return;
+  view.dispatch({
+    changes,
+    annotations: [fromOwner.of(true), Transaction.addToHistory.of(false)],
+  });
+}
+
+/** Whole lines are compared first, and then the words of those that differ. */
+export function changesBetween(before: string, after: string): readonly ChangeSpec[] {
+  return computeEditHunks(before, after).flatMap<ChangeSpec>((hunk) => {
+    const { start, removedText = "", insertText } = hunk;
+    const isLong = removedText.length + insertText.length > comparedCharacters;
+    const runs = !isLong && diffArrays(wordsOf(removedText), wordsOf(insertText), searchLimits);
+    if (!runs) return { from: start, to: start + removedText.length, insert: insertText };
+    let position = start;
+    return runs.flatMap(({ value, added, removed }) => {
+      const text = value.join("");
+      if (added) return { from: position, insert: text };
+      const from = position;
+      position += text.length;
+      return removed ? { from, to: position } : [];
+    });
+  });
+}
+
+/** Each sign that is no letter counts as a word. */
+function wordsOf(text: string): string[] {
+  return text.match(/[\p{L}\p{N}_]+|./gsu) ?? [];
+}
