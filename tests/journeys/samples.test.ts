@@ -33,7 +33,7 @@ journey(
     expect(seen).toEqual({
       data: { __tovane_height: "</script>" },
       isReachable: false,
-      seconds: 2,
+      seconds: 12,
     });
   },
 );

@@ -180,6 +180,7 @@ test("subscriptions are made once, however often they are asked for", async () =
 test.each([
   ["[mock:links]", 2],
   ["[mock:showcase]", 9],
+  ["[mock:files,1]", 14],
 ])("the files that %s points to are there", async (message, count) => {
   const { text } = await thread.finish(thread.post(message));
   const paths = text.match(/(?<=tovane:\/\/file\/)[^)#%]+(?=[)#])/g) ?? [];
@@ -190,4 +191,10 @@ test.each([
   }
   const [, samples] = service.select("SELECT id, name, type FROM drive_items ORDER BY name");
   expect([samples]).toEqual([{ id: paths[0]?.split("/")[0], name: "Samples", type: "storage" }]);
+});
+
+test("the sample plan belongs to the thread that asked for it last", async () => {
+  const later = new TestThread(service, thread.user);
+  for (const asking of [thread, later]) await asking.finish(asking.post("[mock:files]"));
+  expect([thread.row?.plan_file_path, later.row?.plan_file_path]).toEqual([null, "launch.plan.md"]);
 });

@@ -1,9 +1,11 @@
 import jpeg from "jpeg-js";
 import { PNG } from "pngjs";
 import type { Bytes } from "../files/file-place.ts";
+import { clipBase64 } from "./clip.ts";
+import { landscape } from "./landscape.ts";
 
-/** A sun over hills, with room to zoom. */
-function landscape(width: number, height: number) {
+/** A sun over hills, in few colours. */
+function sketch(width: number, height: number) {
   const data = Buffer.alloc(width * height * 4);
   for (let row = 0; row < height; row++) {
     for (let column = 0; column < width; column++) {
@@ -28,17 +30,18 @@ function once(make: () => Buffer): () => Bytes {
   };
 }
 
-export const photoJpeg = once(() => jpeg.encode(landscape(960, 640), 85).data);
+export const photoJpeg = once(() => jpeg.encode(landscape(1800, 1200), 75).data);
 
-export const picturePng = once(() => PNG.sync.write(Object.assign(new PNG(), landscape(480, 320))));
+export const picturePng = once(() => PNG.sync.write(Object.assign(new PNG(), sketch(480, 320))));
 
-/** Half a second of a soft A. */
+/** A scale of twelve soft tones, each a second long, so that one hears where a jump has led. */
 export const toneWav = once(() => {
   const perSecond = 8_000;
-  const samples = Uint8Array.from(
-    { length: perSecond / 2 },
-    (_, index) => 128 + 24 * Math.sin((2 * Math.PI * 440 * index) / perSecond),
-  );
+  const samples = Uint8Array.from({ length: 12 * perSecond }, (_, index) => {
+    const [step, time] = [Math.floor(index / perSecond), (index % perSecond) / perSecond];
+    const fading = Math.min(1, 50 * time, 50 * (1 - time));
+    return 128 + 24 * fading * Math.sin(2 * Math.PI * 220 * 2 ** (step / 12) * time);
+  });
   const numbers = (...values: number[]) => Buffer.from(Uint32Array.from(values).buffer);
   return Buffer.concat([
     Buffer.from("RIFF"),
@@ -52,21 +55,4 @@ export const toneWav = once(() => {
   ]);
 });
 
-/** Two seconds in which a square crosses a blue field of 320 × 180. */
-export const clipWebm = once(() =>
-  Buffer.from(
-    `
-GkXfo59ChoEBQveBAULygQRC84EIQoKEd2VibUKHgQJChYECGFOAZwEAAAAAAALEEU2bdLpNu4tTq4QVSalmU6yBoU27i1OrhBZU
-rmtTrIHGTbuMU6uEElTDZ1OsggENTbuMU6uEHFO7a1OsggKu7AEAAAAAAABZAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA
-AAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAVSalmoCrXsYMPQkBNgIRM
-YXZmV0GETGF2ZkSJiECfQAAAAAAAFlSua8KuAQAAAAAAADnXgQFzxYgAAAAAAAAAAZyBACK1nIN1bmSIgQCGhVZfVlA5g4EBI+OD
-hAvrwgDgirCCAUC6gbSagQISVMNn1HNz0WPAi2PFiAAAAAAAAAABZ8icRaOHRU5DT0RFUkSHj0xhdmMgbGlidnB4LXZwOWfIoUWj
-iERVUkFUSU9ORIeTMDA6MDA6MDIuMDAwMDAwMDAwAB9DtnVBQueBAKPIgQAAgIJJg0IAE/ALNgA4JBwYxgAAgGH2P1Vw0AAAZhzR
-//9JJ///7851FSjVi4LY8v///+Qff//ncP///tUP//DFZ4VSC54Ao6aBAMgAhgBAkpwAVoAAA2AAAFo4aVmnY5+X//4QH///gANh
-qDDeAKOZgQGQAIYAQJKcAFWAAANgAABaNBJC6xSSmKOWgQJYAIYAQJKcAFaAAAMgAABaNZBreKOagQMgAIYAQJKcAFQgAAMgAABa
-NfG8qzccyACjloED6ACGAECSnABWgAADIAAAWjVC7KCjmYEEsACGAECSnABVgAADIAAAWjVmh2LninijloEFeACGAECSnABWgAAD
-IAAAWjUmheijmYEGQACGAECSnABRwAADIAAAWjUzN5VpubCjloEHCACGAECSnABWgAADIAAAWjUcTqAcU7trkbuPs4EAt4r3gQHx
-ggFm8IED`,
-    "base64",
-  ),
-);
+export const clipWebm = once(() => Buffer.from(clipBase64, "base64"));

@@ -1,4 +1,4 @@
-function page(title: string, style: string, body: string): string {
+export function page(title: string, style: string, body: string): string {
   return `<!doctype html>
 <html lang="en">
 <head>

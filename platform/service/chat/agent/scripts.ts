@@ -5,6 +5,7 @@ import { longText, plainAnswer, richAnswer } from "./long-texts.ts";
 import { type MockTag, mockTagsOf } from "./mock-tags.ts";
 import { ordinaryScript, skipOrAllow } from "./ordinary-script.ts";
 import { playedScript } from "./played-steps.ts";
+import { sampleFiles } from "./sample-files.ts";
 import {
   deleteFile,
   liveSession,
@@ -145,6 +146,8 @@ const mockScripts = new Map<string, MockScript>(
     ],
 
     links: (_writer, _, prompt) => links(prompt),
+
+    files: (_writer, [logMegabytes], prompt) => sampleFiles(prompt, logMegabytes),
 
     drive: (writer) => [
       arrange((around) => {

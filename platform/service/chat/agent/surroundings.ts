@@ -116,6 +116,18 @@ export class Surroundings {
     this.parts.changes.expire(this.message.threadId);
   }
 
+  /** No thread has this file as its plan any more. */
+  releasePlan(containerId: string, path: string): void {
+    const sql = `SELECT id FROM threads
+      WHERE plan_container_drive_item_id = ? AND plan_file_path = ?`;
+    for (const { id } of this.parts.service.database.all(sql, [containerId, path])) {
+      this.parts.rows.threads.update(String(id), {
+        plan_container_drive_item_id: null,
+        plan_file_path: null,
+      });
+    }
+  }
+
   private bindPlan(action: unknown, row: JsonRecord | undefined) {
     const bind = (plan_container_drive_item_id: string | null, plan_file_path: string | null) =>
       this.parts.rows.threads.update(this.message.threadId, {
