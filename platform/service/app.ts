@@ -80,7 +80,9 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   for (const answering of [app, fileHosts]) {
     answering.notFound((c) => c.json(errorBody(`There is no ${c.req.method} ${c.req.path}.`), 404));
     answering.onError((error, c) => {
-      if (error instanceof Refusal) return c.json(errorBody(error.message), error.status);
+      if (error instanceof Refusal) {
+        return c.json({ ...errorBody(error.message), ...error.details }, error.status);
+      }
       const time = new Date(clock.now()).toISOString();
       // Never the query: it may hold a token.
       console.error(`${time} ${c.req.method} ${c.req.path} failed: ${error.stack}`);

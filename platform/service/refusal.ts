@@ -7,6 +7,8 @@ export class Refusal extends Error {
   constructor(
     readonly status: ContentfulStatusCode,
     message: string,
+    /** What programs read in the answer, beside the message. */
+    readonly details: object = {},
   ) {
     super(message);
   }

@@ -190,4 +190,13 @@ export const schemaSteps: Record<string, string> = {
       container_id TEXT NOT NULL,
       UNIQUE (identity, space_id, container_id)
     ) STRICT, WITHOUT ROWID;`,
+
+  // What an undo has replaced that the thread had not written itself; null where there was no file.
+  replaced_files: `
+    CREATE TABLE replaced_files (
+      thread_id TEXT NOT NULL REFERENCES threads ON DELETE CASCADE,
+      place TEXT NOT NULL,
+      content BLOB,
+      PRIMARY KEY (thread_id, place)
+    ) STRICT;`,
 };

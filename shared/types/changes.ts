@@ -48,3 +48,14 @@ export interface UndoReply {
   messageId: string;
   changeIds: string[];
 }
+
+/**
+ * Stands in the 409 of an undo or a redo that would replace what others have written since. The same request
+ * with `force` does it.
+ */
+export interface NewerText {
+  /** The names of the files. */
+  fileNames: string[];
+  /** The caller's own threads among those that have written. */
+  threadIds: string[];
+}

@@ -1,12 +1,13 @@
 import type { Page } from "playwright-core";
 import { journey } from "./journey.ts";
-import { waitForUploads } from "./local-database.ts";
+import { chatRows, newConversation } from "./sidebar.ts";
 import {
   button,
   openActivity,
   openMainThread,
   patiently,
   send,
+  shownPane,
   transcript,
   waitForSavedReply,
 } from "./thread-pane.ts";
@@ -62,8 +63,6 @@ journey(
     await inRow("new-1.txt", "Keep").click();
     await expect.poll(() => undecided(page), patiently).toEqual([changed, deleted]);
 
-    // "Undo" asks the service, which has to know by then what was kept.
-    await waitForUploads(page);
     await button(page, "Undo").first().click();
     await button(page, "Redo").waitFor();
     await page.reload();
@@ -95,6 +94,34 @@ journey(
     expect(opened).toMatchObject({ type: "file", filePath: "notes/a.txt" });
   },
 );
+
+journey("an undo asks before it takes what another chat has written", async ({ page, expect }) => {
+  const file = () =>
+    page.evaluate(async () => {
+      const { api, space } = window.__TOVANE_RUNTIME__ ?? {};
+      const answer = await api?.fetch(`/spaces/${space?.currentSpaceId}/fs/main/plan.txt`);
+      return answer?.ok ? answer.text() : null;
+    });
+  await openMainThread(page);
+  await send(page, play(write("plan.txt", "first"), { text: "Written." }));
+  await waitForSavedReply(page);
+  await newConversation(page);
+  await send(page, play(write("plan.txt", "second"), { text: "Improved." }));
+  await shownPane(page).getByText("Improved.").waitFor();
+  await button(page, "Changed 1 file").last().waitFor();
+  await chatRows(page).first().click();
+
+  const changed = shownPane(page).getByRole("button", { name: "Changed 1 file" });
+  await changed.click();
+  await button(page, "Undo").first().click();
+  await page.getByText("Undoing plan.txt will discard changes in").waitFor();
+  expect(await file()).toBe("second");
+  await button(page, "Undo anyway").click();
+  await expect.poll(file, patiently).toBeNull();
+  if (!(await changesOf(page).isVisible())) await changed.click();
+  await button(page, "Redo").click();
+  await expect.poll(file, patiently).toBe("second");
+});
 
 journey("a long file edit shows its start, and the rest on demand", async ({ page, expect }) => {
   const parserText = "TemplateString";

@@ -161,9 +161,12 @@ test("the files of a computer are read and restored by its calls, while it is on
   ]);
 });
 
-const undo = (index: number) =>
-  askSpace(`POST changes/undo/${thread.id}/apply`, { messageId: thread.replies[index]?.id });
-const redo = () => askSpace(`POST changes/undo/${thread.id}/redo`);
+const undo = (index: number, more?: object) =>
+  askSpace(`POST changes/undo/${thread.id}/apply`, {
+    messageId: thread.replies[index]?.id,
+    ...more,
+  });
+const redo = (body?: object) => askSpace(`POST changes/undo/${thread.id}/redo`, body);
 
 test("a message is undone with all later ones, and redone to where each file stood", async () => {
   await thread.play(write("c.txt", "one"));
@@ -215,6 +218,39 @@ test("nothing is redone after a new message or a revert, and an edit takes the s
   service.clock.advance(2_000);
   await thread.finish(thread.post("/play []", { truncateFromMessageId: messageId }));
   expect([changes(), service.select("SELECT id FROM snapshots")]).toEqual([[], []]);
+});
+
+test("what others have written since goes only by force, and comes back with a redo", async () => {
+  const other = new TestThread(service, anna);
+  const writeElsewhere = async (content: string) => {
+    service.clock.advance(1000);
+    await other.play(write("c.txt", content), { text: "Done." });
+    service.clock.advance(1000);
+  };
+  const newerText = { fileNames: ["c.txt"], threadIds: [other.id] };
+  await thread.play(write("c.txt", "one"), write("d.txt", "d"));
+  await writeElsewhere("two");
+
+  expect(await undo(0)).toMatchObject({ status: 409, body: newerText });
+  expect(await textsOf("c.txt", "d.txt")).toEqual(["two", "d"]);
+  expect([statuses(), thread.row?.file_undo_message_id]).toEqual([Array(3).fill("pending"), null]);
+  await undo(0, { force: true });
+  expect([await textsOf("c.txt"), statuses()]).toEqual([[null], Array(3).fill("restored")]);
+  await redo();
+  expect([await textsOf("c.txt"), statuses()]).toEqual([["two"], Array(3).fill("pending")]);
+
+  await undo(0, { force: true });
+  await writeElsewhere("three");
+  expect(await redo()).toMatchObject({ status: 409, body: newerText });
+  expect(await textsOf("c.txt", "d.txt")).toEqual(["three", null]);
+  await redo({ force: true });
+  expect(await textsOf("c.txt", "d.txt")).toEqual(["two", "d"]);
+
+  await askSpace(`POST containers/${filesId()}/write`, { path: "d.txt", content: "by hand" });
+  expect((await undo(0)).body).toMatchObject({ fileNames: ["c.txt", "d.txt"] });
+  await undo(0, { force: true });
+  await redo();
+  expect(await textsOf("c.txt", "d.txt")).toEqual(["two", "by hand"]);
 });
 
 test("an undo that a locked file is in the way of changes nothing", async () => {

@@ -1,7 +1,8 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
-import type { SnapshotVersion } from "#shared/types/changes.ts";
+import type { NewerText, SnapshotVersion } from "#shared/types/changes.ts";
 import type { OwnedThread, ThreadRows } from "../chat/rows/thread-rows.ts";
 import { refuseOffline } from "../computers/office.ts";
+import { type Bytes, fileNameOf } from "../files/file-place.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
 import { type Snapshot, Snapshots } from "./snapshots.ts";
@@ -11,11 +12,14 @@ interface UndoneChange {
   id: string;
   status: string;
   fileStatuses: Record<string, string>;
+  /** Rows of other threads that were settled with it. */
+  settledIds?: string[];
 }
 
 /**
  * Undoes what a thread has changed from one turn on, and redoes it: all files or, with a refusal, none.
- * A file that the user has undone by itself is left alone by both.
+ * A file that the user has undone by itself is left alone by both. What others have written since goes
+ * only with `force`, and a redo brings back what its undo has replaced.
  */
 export class MessageUndo {
   private readonly snapshots: Snapshots;
@@ -28,11 +32,17 @@ export class MessageUndo {
   }
 
   /** Takes the place of an undo that is in effect. Answers the ids of the changes, oldest first. */
-  apply(thread: OwnedThread, messageId: string, turnOrder: number): string[] {
+  apply(
+    thread: OwnedThread,
+    messageId: string,
+    { turnOrder, force }: { turnOrder: number; force: boolean },
+  ): string[] {
     const { database } = this.parts;
     return database.transaction(() => {
-      this.redo(thread);
-      const undone = this.restoreFrom(thread, turnOrder).reverse();
+      this.redo(thread, { force });
+      const newer = new NewerTexts(thread);
+      const undone = this.restoreFrom(thread, turnOrder, newer).reverse();
+      if (!force) newer.refuse();
       const changeIds = undone.map(({ id }) => id);
       database.run("INSERT OR REPLACE INTO message_undos VALUES (?, ?)", [
         thread.threadId,
@@ -46,19 +56,36 @@ export class MessageUndo {
     });
   }
 
-  redo({ threadId, spaceId }: OwnedThread): void {
-    const { database } = this.parts;
+  redo(thread: OwnedThread, { force }: { force: boolean }): void {
+    const { threadId, spaceId } = thread;
+    const { database, files, rows } = this.parts;
     // A new message ends an undo by this column alone.
     if (!this.threads.read(threadId)?.file_undo_message_id) return;
     database.transaction(() => {
       const sql = "DELETE FROM message_undos WHERE thread_id = ? RETURNING changes";
       const undone = String(database.all(sql, [threadId])[0]?.changes ?? "[]");
-      for (const { id, status, fileStatuses } of JSON.parse(undone) as UndoneChange[]) {
-        const files = this.snapshots.ofChange(id, spaceId).filter(({ id }) => id in fileStatuses);
-        for (const file of files) {
+      const newer = new NewerTexts(thread);
+      for (const change of JSON.parse(undone) as UndoneChange[]) {
+        const { id, status, fileStatuses, settledIds = [] } = change;
+        const changed = this.snapshots.ofChange(id, spaceId).filter(({ id }) => id in fileStatuses);
+        for (const file of changed) {
+          if (newer.meets(file) && !this.snapshots.isInPlace(file, "before")) newer.add(file);
+          this.settleLater(file, "updated_at", newer);
           this.putBack(file, "after", fileStatuses[file.id] ?? null, status);
         }
-        if (files.length > 0) this.mark("turn_changes", id, { status });
+        if (changed.length > 0) this.mark("turn_changes", id, { status });
+        for (const settledId of settledIds) {
+          const isThere = rows.read("turn_change_paths", settledId) !== null;
+          if (isThere) this.mark("turn_change_paths", settledId, { status: "pending" });
+        }
+      }
+      if (!force) newer.refuse();
+      const replaced = database.all(
+        "DELETE FROM replaced_files WHERE thread_id = ? RETURNING place, content",
+        [threadId],
+      );
+      for (const { place, content } of replaced) {
+        files.write(JSON.parse(String(place)), content as Bytes | null);
       }
       this.threads.update(threadId, { file_undo_message_id: null, file_undo_change_ids: null });
     });
@@ -66,11 +93,19 @@ export class MessageUndo {
 
   /** For good. */
   revert(thread: OwnedThread, turnOrder: number): void {
-    this.parts.database.transaction(() => this.restoreFrom(thread, turnOrder));
+    this.parts.database.transaction(() =>
+      this.restoreFrom(thread, turnOrder, new NewerTexts(thread)),
+    );
   }
 
-  private restoreFrom({ threadId, spaceId, userId }: OwnedThread, turnOrder: number) {
+  private restoreFrom(
+    { threadId, spaceId, userId }: OwnedThread,
+    turnOrder: number,
+    newer: NewerTexts,
+  ) {
     const { database, rows } = this.parts;
+    // Those of an undo that a new message has made final.
+    database.run("DELETE FROM replaced_files WHERE thread_id = ?", [threadId]);
     const changes = database.all(
       `SELECT id, status FROM turn_changes WHERE thread_id = ? AND turn_order >= ? AND user_id = ?
        ORDER BY turn_order DESC, created_at DESC`,
@@ -79,16 +114,53 @@ export class MessageUndo {
 
     return changes.flatMap(({ id, status }): UndoneChange[] => {
       const fileStatuses: UndoneChange["fileStatuses"] = {};
+      const settledIds: string[] = [];
       for (const file of this.snapshots.ofChange(id, spaceId)) {
         const fileStatus = String(rows.read("turn_change_paths", file.id)?.status);
         if (fileStatus === "restored") continue;
         fileStatuses[file.id] = fileStatus;
+        const isNewest = newer.meets(file);
+        if (!this.snapshots.isInPlace(file, "after")) {
+          newer.add(file);
+          if (isNewest) this.keepReplaced(threadId, file);
+        }
+        settledIds.push(...this.settleLater(file, "created_at", newer));
         this.putBack(file, "before", "restored", "restored");
       }
       if (Object.keys(fileStatuses).length === 0) return [];
       this.mark("turn_changes", id, { status: "restored" });
-      return [{ id, status, fileStatuses }];
+      return [{ id, status, fileStatuses, settledIds }];
     });
+  }
+
+  private keepReplaced(threadId: string, { place }: Snapshot) {
+    const { database, files } = this.parts;
+    database.run("INSERT INTO replaced_files VALUES (?, ?, ?)", [
+      threadId,
+      JSON.stringify(place),
+      files.read(place),
+    ]);
+  }
+
+  /**
+   * What other threads have written into a file since then goes, and "Undo" on it would bring back a text
+   * that is gone as well. Answers the rows that waited for a decision.
+   */
+  private settleLater(file: Snapshot, since: "created_at" | "updated_at", newer: NewerTexts) {
+    const later = this.parts.database.all(
+      `SELECT later.id, later.thread_id, later.user_id, later.status
+       FROM turn_change_paths AS own JOIN turn_change_paths AS later ON later.path = own.path
+       WHERE own.id = ? AND later.thread_id <> own.thread_id AND later.space_id = own.space_id
+         AND later.computer_id IS own.computer_id AND later.status <> 'restored'
+         AND later.created_at > own.${since}`,
+      [file.id],
+    ) as SqlRow[];
+    for (const row of later) newer.add(file, row);
+    const pendingIds = later
+      .filter(({ status }) => status === "pending")
+      .map(({ id }) => String(id));
+    for (const id of pendingIds) this.mark("turn_change_paths", id, { status: "restored" });
+    return pendingIds;
   }
 
   private putBack(
@@ -107,5 +179,32 @@ export class MessageUndo {
 
   private mark(table: "turn_changes" | "turn_change_paths", id: string, values: SqlRow) {
     this.parts.rows.write(table, id, { ...values, updated_at: this.parts.clock.now() });
+  }
+}
+
+/** Gathers what others have written since into the files of an undo or a redo. */
+class NewerTexts {
+  private readonly met = new Set<string>();
+  private readonly fileNames = new Set<string>();
+  private readonly threadIds = new Set<string>();
+
+  constructor(private readonly thread: OwnedThread) {}
+
+  /** Answers whether it is the first change of its file that comes by. */
+  meets({ place }: Snapshot): boolean {
+    const key = JSON.stringify(place);
+    return !this.met.has(key) && Boolean(this.met.add(key));
+  }
+
+  add({ place }: Snapshot, writer?: SqlRow) {
+    this.fileNames.add(fileNameOf(place));
+    if (writer?.user_id === this.thread.userId) this.threadIds.add(String(writer.thread_id));
+  }
+
+  refuse() {
+    if (this.fileNames.size === 0) return;
+    const fileNames = [...this.fileNames];
+    const details: NewerText = { fileNames, threadIds: [...this.threadIds] };
+    throw new Refusal(409, `Changed since by others: ${fileNames.join(", ")}`, details);
   }
 }

@@ -1,5 +1,5 @@
 import type { SnapshotVersion } from "#shared/types/changes.ts";
-import type { Bytes, FilePlace } from "../files/file-place.ts";
+import { type Bytes, type FilePlace, fileNameOf } from "../files/file-place.ts";
 import type { ServiceParts } from "../parts.ts";
 
 /** One file of a change. Clients can write into the rows of a change, so where it lies is told by this alone. */
@@ -37,10 +37,16 @@ export class Snapshots {
     return (this.parts.database.all(sql, [id])[0]?.[version] as Bytes | null) ?? null;
   }
 
+  /** Whether its file is now as it was before the turn, or after it. */
+  isInPlace(snapshot: Snapshot, version: SnapshotVersion): boolean {
+    const [found, expected] = [this.parts.files.read(snapshot.place), this.read(snapshot, version)];
+    return found && expected ? Buffer.compare(found, expected) === 0 : found === expected;
+  }
+
   /** Why its file can't be put back; null when it can. */
   obstacleTo({ place }: Snapshot): string | null {
-    const name = place.path.split(/[/\\]/).at(-1);
-    return name?.startsWith("locked") ? `${name} is locked` : this.parts.files.obstacleTo(place);
+    const name = fileNameOf(place);
+    return name.startsWith("locked") ? `${name} is locked` : this.parts.files.obstacleTo(place);
   }
 
   putBack(snapshot: Snapshot, version: SnapshotVersion): void {

@@ -11,6 +11,10 @@ export interface FilePlace {
   path: string;
 }
 
+export function fileNameOf({ path }: FilePlace): string {
+  return path.split(/[/\\]/).at(-1) ?? path;
+}
+
 /** Null for a path that names no file inside the container. */
 export function placeInContainer({ spaceId, id }: Container, path: string): FilePlace | null {
   const names = namesInPath(path.split("/").filter(Boolean).join("/"));

@@ -71,6 +71,23 @@ export function restoreWarningText(
     : t`Undoing ${fileList} will discard ${laterTurnCount} later turns in this thread and changes in ${threadList}.`;
 }
 
+/** For an undo or a redo of whole turns, which the service has not carried out. */
+export function newerTextText(
+  action: "undo" | "redo",
+  fileNames: readonly string[],
+  threadTitles: readonly string[],
+): string {
+  if (action === "undo" && threadTitles.length > 0) {
+    return restoreWarningText(fileNames, 0, threadTitles);
+  }
+  const fileList = joinEnglishList(fileNames);
+  if (threadTitles.length === 0) {
+    return t`This will discard what has been written into ${fileList} since.`;
+  }
+  const threadList = joinEnglishList(threadTitles);
+  return t`Redoing ${fileList} will discard changes in ${threadList}.`;
+}
+
 function joinEnglishList(items: readonly string[]): string {
   return new Intl.ListFormat("en-US").format(items);
 }

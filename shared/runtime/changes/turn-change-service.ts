@@ -1,7 +1,11 @@
+import { t } from "@lingui/core/macro";
+import { runInAction } from "mobx";
+import type { SqlRow } from "../../sync/engine.ts";
 import {
   decideTurnChange,
   decideTurnChangePath,
   selectTurnChangePathStatuses,
+  selectUnsentDecisions,
 } from "../../sync/queries/turn-changes.ts";
 import type {
   ChangeScope,
@@ -11,9 +15,12 @@ import type {
 } from "../../types/changes.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { writeAll } from "../db/sql-writer.ts";
+import { waitAtMost } from "../db/time-limit.ts";
+import type { Disposer } from "../disposers.ts";
 import { type ChangeBackend, FilesChangeBackend, StorageChangeBackend } from "./change-backends.ts";
 import type { ChangeManifest, RestoreResult, TurnChange } from "./turn-change.ts";
 
+const sendingLimitMs = 20_000;
 const knownOutcomes: readonly RestoreOutcome[] = ["succeeded", "partial", "unavailable"];
 
 /** Reads and restores checkpoints wherever they lie, and writes down what the user has decided. */
@@ -60,6 +67,24 @@ export class TurnChangeService {
     const paths = rows.filter((row) => row.status === "pending").map((row) => String(row.path));
     if (paths.length === 0) return null;
     return paths.length === rows.length ? { type: "all" } : { type: "paths", paths };
+  }
+
+  /**
+   * Resolves when the service knows what the user has decided: an undo of whole turns goes by that, and a
+   * "Keep" that came after it would be lost.
+   */
+  async decisionsSent(): Promise<void> {
+    const { db, syncStatus } = this.runtime;
+    if (syncStatus.isPausing) syncStatus.retryConnection();
+    let stopWatch: Disposer | undefined;
+    const sent = new Promise<void>((resolve) => {
+      const onRows = (rows: SqlRow[]) => rows.length === 0 && resolve();
+      stopWatch = db.watchRows(...selectUnsentDecisions(), onRows, runInAction);
+    });
+    const { isLate } = await waitAtMost(sendingLimitMs, sent);
+    stopWatch?.();
+    if (isLate)
+      throw new Error(t`Your last changes haven't been saved yet. Try again in a moment.`);
   }
 
   private markTurnChangeStatus(

@@ -188,6 +188,39 @@ test("a reply that was undone is redone on a new page", async () => {
   await expect.poll(listed).toEqual(["a.txt"]);
 });
 
+test("an undo asks before another thread's text goes, and knows what was just kept", async () => {
+  const { changes, device, thread, remote, turn, pending, read } = await startReview();
+  const other = new TestThread(remote.service, remote.user);
+  await remote.user.upload([other.put({ title: "Plans" })]);
+  const first = await turn(write("a.txt", "one"), write("b.txt", "one"));
+  remote.service.clock.advance(1000);
+  await other.play(write("a.txt", "other"));
+  const { undo } = thread.operations;
+
+  await undo.undo(first);
+  expect(await read("a.txt")).toBe("other");
+  await expect
+    .poll(() => undo.question?.description)
+    .toBe("Undoing a.txt will discard changes in Plans.");
+  let hasFailed = false;
+  device.intercept.mockImplementation((route) => {
+    if (hasFailed || route !== "POST /sync") return undefined;
+    hasFailed = true;
+    return Response.json({}, { status: 503 });
+  });
+  await changes.acceptPath(...pending("b.txt"));
+  undo.confirm();
+  await until(() => undo.isActive);
+  expect([undo.question, await read("a.txt")]).toEqual([null, null]);
+
+  await changes.service.decisionsSent();
+  await undo.redo();
+  expect(await read("a.txt")).toBe("other");
+  await expect
+    .poll(() => changes.pendingPathsForThread(remote.id).map(({ path }) => path))
+    .toEqual([expect.stringContaining("a.txt")]);
+});
+
 test("files of a computer wait for it to be online, and expired ones are only listed", async () => {
   const { changes, turn, rows, pending, openPage } = await startReview();
   const reply = await turn(write("notes/a.txt", "1\n", { computerId: "office" }));

@@ -1,7 +1,7 @@
 import { plural, t } from "@lingui/core/macro";
 import { observable, runInAction } from "mobx";
 import { selectThreadTitle } from "../../sync/queries/threads.ts";
-import type { ChangeScope } from "../../types/changes.ts";
+import type { ChangeScope, NewerText } from "../../types/changes.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { Disposers } from "../disposers.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
@@ -12,6 +12,7 @@ import {
   distinct,
   type LaterChangesWarning,
   messageOrder,
+  newerTextText,
   overlappingRows,
   restoreWarningText,
   warningFor,
@@ -232,6 +233,10 @@ export class TurnChangesStore implements RuntimeModule {
     const titles = this.titlesOf(otherThreadIds);
     const copy = restoreWarningText(distinct(pathsOf(rows)), laterTurnCount, titles);
     return { copy, confirmLabel: t`Undo anyway`, laterTurnCount, otherThreadIds };
+  }
+
+  newerTextWarning(action: "undo" | "redo", { fileNames, threadIds }: NewerText): string {
+    return newerTextText(action, fileNames, this.titlesOf(threadIds));
   }
 
   async ensureThreadTitle(threadId: string): Promise<void> {

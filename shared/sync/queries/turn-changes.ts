@@ -42,6 +42,11 @@ export function selectTurnChangePathStatuses(turnChangeId: string): Statement {
   return sql`SELECT path, status FROM turn_change_paths WHERE turn_change_id = ${turnChangeId}`;
 }
 
+export function selectUnsentDecisions(): Statement {
+  return sql`
+    SELECT id FROM upload_queue WHERE data ->> 'type' IN ('turn_changes', 'turn_change_paths') LIMIT 1`;
+}
+
 /** The change with all its paths. */
 export function decideTurnChange(id: string, status: string, time: number): Statement[] {
   return [

@@ -3,9 +3,10 @@ import type { Thread } from "#shared/runtime/thread/thread.ts";
 import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";
 import { ImageLightboxModal } from "../../transcript/index.ts";
 
-/** A picture shown large, and the question before an edit that passes over changed files. */
+/** A picture shown large, and the questions before changed files are passed over or overwritten. */
 export const ThreadDialogs = observer(function ThreadDialogs({ thread }: { thread: Thread }) {
   const { composer, display } = thread;
+  const { undo } = thread.operations;
   const pictureUrl = display.previewContent?.text;
   const prompt = composer.editResendPrompt;
   return (
@@ -24,6 +25,14 @@ export const ThreadDialogs = observer(function ThreadDialogs({ thread }: { threa
           onCancel={() => void composer.resolveEditResend("cancel")}
           onSecondary={() => void composer.resolveEditResend("keep")}
           onConfirm={() => void composer.resolveEditResend(prompt.hasChanges ? "revert" : "keep")}
+        />
+      )}
+      {undo.question && (
+        <ConfirmPrompt
+          {...undo.question}
+          danger
+          onCancel={() => undo.dismiss()}
+          onConfirm={() => undo.confirm()}
         />
       )}
     </>

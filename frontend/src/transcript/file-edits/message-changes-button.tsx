@@ -111,7 +111,7 @@ const ChangesHeader = observer(function ChangesHeader({ view, thread }: MessageC
 
 const ChangedFiles = observer(function ChangedFiles({
   view,
-  thread: { display, runtime },
+  thread: { display, operations, runtime },
   files,
 }: MessageChangesProps & { files: readonly ChangedFileInfo[] }) {
   const { changes } = runtime;
@@ -122,22 +122,22 @@ const ChangedFiles = observer(function ChangedFiles({
     const hasOpened = openDriveItem(runtime, { filePath, containerId, computerId });
     if (hasOpened) display.closeMessageChanges(view.id);
   };
-  const decide = (row: ChangeReviewRow, command: "acceptPath" | "restorePath") => {
+  const changeOf = (row: ChangeReviewRow) => {
     const path = changes.pendingPathsForMessage(view.id).find(({ id }) => id === row.id);
     const change = path && changes.findChangeForPath(path);
-    // The store has told the user of an undo that failed.
-    if (change) changes[command](change, path.path).catch(() => {});
+    return change ? ([change, path.path] as const) : null;
+  };
+  const undo = (row: ChangeReviewRow) => {
+    const found = changeOf(row);
+    if (found) operations.undo.undoFile(...found);
+  };
+  const keep = (row: ChangeReviewRow) => {
+    const found = changeOf(row);
+    if (found) changes.acceptPath(...found).catch(() => {});
   };
 
   if (rows.length === 0) {
     return files.map((file) => <FileEditRow key={file.id} info={file} onOpen={open} />);
   }
-  return (
-    <FileEditRows
-      rows={rows}
-      onOpenFile={open}
-      onUndo={(row) => decide(row, "restorePath")}
-      onKeep={(row) => decide(row, "acceptPath")}
-    />
-  );
+  return <FileEditRows rows={rows} onOpenFile={open} onUndo={undo} onKeep={keep} />;
 });

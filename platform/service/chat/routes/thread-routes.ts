@@ -11,7 +11,8 @@ import { noSuchMessage } from "../rows/message-rows.ts";
 import { noSuchThread, type OwnedThread } from "../rows/thread-rows.ts";
 import { rowId } from "./requests.ts";
 
-const undoRequest = z.object({ messageId: rowId });
+const undoRequest = z.object({ messageId: rowId, force: z.boolean().default(false) });
+const redoRequest = z.object({ force: z.boolean().default(false) });
 const revertRequest = z.object({ threadId: rowId, messageId: rowId });
 
 /** What can be asked about a thread apart from its turns, and the undoing of its changes. */
@@ -51,13 +52,16 @@ export function threadRoutes(parts: ServiceParts, chat: Chat): Hono<ServiceEnv> 
       return c.json(searchSegments(parts.database, threadId, request.data));
     })
     .post("/spaces/:spaceId/changes/undo/:threadId/apply", signedIn, async (c) => {
-      const { messageId } = await readBody(c, undoRequest);
+      const { messageId, force } = await readBody(c, undoRequest);
       const thread = ownThread(c);
-      const changeIds = undo.apply(thread, messageId, turnOf(thread, messageId));
+      const turnOrder = turnOf(thread, messageId);
+      const changeIds = undo.apply(thread, messageId, { turnOrder, force });
       return c.json({ messageId, changeIds } satisfies UndoReply);
     })
-    .post("/spaces/:spaceId/changes/undo/:threadId/redo", signedIn, (c) => {
-      undo.redo(ownThread(c));
+    .post("/spaces/:spaceId/changes/undo/:threadId/redo", signedIn, async (c) => {
+      // Most have no body.
+      const { force } = (await c.req.text()) ? await readBody(c, redoRequest) : { force: false };
+      undo.redo(ownThread(c), { force });
       return c.json({ ok: true });
     })
     .post("/spaces/:spaceId/drive/revert", signedIn, async (c) => {

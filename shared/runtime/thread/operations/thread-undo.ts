@@ -1,12 +1,26 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observableRef } from "mobx";
 import { toError } from "../../../to-error.ts";
-import type { UndoReply } from "../../../types/changes.ts";
-import { expectOkResponse, readJsonResponse } from "../../api/responses.ts";
+import type { NewerText, UndoReply } from "../../../types/changes.ts";
+import { expectOkResponse, readBody, readJsonResponse } from "../../api/responses.ts";
+import type { TurnChange } from "../../changes/turn-change.ts";
 import type { ThreadMessage } from "../records/messages.ts";
 import type { Thread } from "../thread.ts";
 
 export type UndoAction = "undo" | "redo";
+
+interface UndoOperation {
+  action: UndoAction;
+  messageId: string;
+}
+
+/** What waits for a yes, since the work of others would go with it. */
+interface AskedUndo {
+  action: UndoAction;
+  /** Reads the titles of threads, which can change. */
+  describe(): string;
+  goOn(): Promise<unknown>;
+}
 
 /** A visible message with its place among them. */
 export interface MessageAt {
@@ -22,7 +36,8 @@ export function undoButtonTooltip(isUndone: boolean): string {
 
 /** Has the service undo the file changes of a message and of all after it, and bring them back. */
 export class ThreadUndo {
-  @observableRef accessor operation: { action: UndoAction; messageId: string } | null = null;
+  @observableRef accessor operation: UndoOperation | null = null;
+  @observableRef private accessor asked: AskedUndo | null = null;
 
   constructor(private readonly thread: Thread) {}
 
@@ -66,30 +81,44 @@ export class ThreadUndo {
     return this.placeOf(messageId) < this.lastChangedPlace;
   }
 
+  @computed get question(): { title: string; description: string; confirmLabel: string } | null {
+    if (!this.asked) return null;
+    const isUndo = this.asked.action === "undo";
+    return {
+      title: isUndo ? t`Undo file changes?` : t`Redo file changes?`,
+      description: this.asked.describe(),
+      confirmLabel: isUndo ? t`Undo anyway` : t`Redo anyway`,
+    };
+  }
+
   async undo(messageId: string): Promise<void> {
-    if (this.isActive) return;
-    await this.run("undo", messageId, t`Couldn't undo the file changes`, (param) =>
-      readJsonResponse<UndoReply>(
-        this.thread.runtime.api.rpc.post("/spaces/:spaceId/changes/undo/:threadId/apply", {
-          param,
-          json: { messageId },
-        }),
-      ),
-    );
+    if (!this.isActive) await this.run({ action: "undo", messageId });
   }
 
   async redo(): Promise<void> {
-    if (!this.activeMessageId) return;
-    const { rpc } = this.thread.runtime.api;
-    await this.run(
-      "redo",
-      this.activeMessageId,
-      t`Couldn't redo the file changes`,
-      async (param) => {
-        await expectOkResponse(rpc.post("/spaces/:spaceId/changes/undo/:threadId/redo", { param }));
-        return null;
-      },
-    );
+    const { activeMessageId } = this;
+    if (activeMessageId) await this.run({ action: "redo", messageId: activeMessageId });
+  }
+
+  /** Undoes one file of a change. */
+  @action undoFile(change: TurnChange, path: string) {
+    const { changes } = this.thread.runtime;
+    // The store has told the user of an undo that failed.
+    const goOn = () => changes.restorePath(change, path).catch(() => {});
+    if (!changes.laterChangesWarning(change, [path])) return void goOn();
+    const describe = () => changes.restoreWarningCopy(change, [path]).copy;
+    this.asked = { action: "undo", describe, goOn };
+  }
+
+  /** The answer to `question`. */
+  confirm() {
+    const { asked } = this;
+    this.dismiss();
+    void asked?.goOn();
+  }
+
+  @action dismiss() {
+    this.asked = null;
   }
 
   /** A new message has made the undo final; the service clears its own row. */
@@ -99,6 +128,7 @@ export class ThreadUndo {
 
   @action clear() {
     this.operation = null;
+    this.asked = null;
   }
 
   @computed private get activeIndex(): number {
@@ -135,25 +165,54 @@ export class ThreadUndo {
     return this.operation?.action === "undo" && this.isMessageLoading(messageId);
   }
 
-  @action private async run(
-    kind: UndoAction,
-    messageId: string,
-    failureText: string,
-    request: (param: { spaceId: string; threadId: string }) => Promise<UndoReply | null>,
-  ): Promise<void> {
+  @action private async run(operation: UndoOperation, { force = false } = {}): Promise<void> {
     const { runtime, threadId } = this.thread;
     const spaceId = runtime.space.currentSpaceId;
     if (!spaceId || this.isLoading) return;
-    const operation = { action: kind, messageId };
     this.operation = operation;
+    // The tab may show another thread after a wait.
+    const isCurrent = () => this.operation === operation;
     try {
-      const undone = await request({ spaceId, threadId });
-      // The tab may show another thread by now.
-      if (this.operation === operation) this.settle(undone);
+      await runtime.changes.service.decisionsSent();
+      if (!isCurrent()) return;
+      const response = await this.request(operation, { spaceId, threadId }, force);
+      const newerText = await newerTextIn(response);
+      if (newerText) {
+        await Promise.all(newerText.threadIds.map((id) => runtime.changes.ensureThreadTitle(id)));
+        if (isCurrent()) this.ask(operation, newerText);
+        return;
+      }
+      const undone = await undoReplyIn(response, operation);
+      if (isCurrent()) this.settle(undone);
     } catch (error) {
-      runtime.toast.error(toError(error).message || failureText);
-      if (this.operation === operation) this.clear();
+      runtime.toast.error(toError(error).message || failureText(operation));
+      if (isCurrent()) this.clear();
     }
+  }
+
+  private request(
+    { action, messageId }: UndoOperation,
+    param: { spaceId: string; threadId: string },
+    force: boolean,
+  ): Promise<Response> {
+    const { rpc } = this.thread.runtime.api;
+    const more = force ? { force } : undefined;
+    return action === "undo"
+      ? rpc.post("/spaces/:spaceId/changes/undo/:threadId/apply", {
+          param,
+          json: { messageId, ...more },
+        })
+      : rpc.post("/spaces/:spaceId/changes/undo/:threadId/redo", { param, json: more });
+  }
+
+  @action private ask(operation: UndoOperation, newerText: NewerText) {
+    const { changes } = this.thread.runtime;
+    this.operation = null;
+    this.asked = {
+      action: operation.action,
+      describe: () => changes.newerTextWarning(operation.action, newerText),
+      goOn: () => this.run(operation, { force: true }),
+    };
   }
 
   @action private settle(undone: UndoReply | null) {
@@ -165,4 +224,20 @@ export class ThreadUndo {
     };
     this.operation = null;
   }
+}
+
+function failureText({ action }: UndoOperation): string {
+  return action === "undo" ? t`Couldn't undo the file changes` : t`Couldn't redo the file changes`;
+}
+
+async function newerTextIn(response: Response): Promise<NewerText | null> {
+  if (response.status !== 409) return null;
+  const { fileNames, threadIds } = await readBody(response.clone());
+  return Array.isArray(fileNames) && Array.isArray(threadIds) ? { fileNames, threadIds } : null;
+}
+
+async function undoReplyIn(response: Response, { action }: UndoOperation) {
+  if (action === "undo") return readJsonResponse<UndoReply>(response);
+  await expectOkResponse(response);
+  return null;
 }
