@@ -1,4 +1,5 @@
 import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
+import type { SqlRow } from "#shared/sync/engine.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
 
@@ -39,10 +40,20 @@ export function joinOffice(parts: ServiceParts, spaceId: string, state?: Connect
   });
 }
 
-export function refuseOffline({ rows }: ServiceParts, spaceId: string, computerId: string): void {
-  const computer = rows.read("computers", computerId);
-  const isOfSpace = String(computer?.space_ids).includes(`"${spaceId}"`);
-  if (isOfSpace && computer?.connection_state === "offline") {
+export function refuseOffline(parts: ServiceParts, spaceId: string, computerId: string): void {
+  if (computerOf(parts, spaceId, computerId)?.connection_state === "offline") {
     throw new Refusal(503, "The computer is offline.");
   }
+}
+
+/** As `refuseOffline`, for files: who opens one is told by this error that the computer may come back. */
+export function refuseOutOfReach(parts: ServiceParts, spaceId: string, computerId: string): void {
+  const computer = computerOf(parts, spaceId, computerId);
+  if (!computer) throw new Refusal(404, "There is no such computer in this space.");
+  if (computer.connection_state === "offline") throw new Refusal(503, "computer_offline");
+}
+
+function computerOf({ rows }: ServiceParts, spaceId: string, computerId: string): SqlRow | null {
+  const computer = rows.read("computers", computerId);
+  return computer && String(computer.space_ids).includes(`"${spaceId}"`) ? computer : null;
 }

@@ -1,0 +1,67 @@
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import type { TestService } from "../contract.ts";
+import { signIn, type TestUser } from "../sync/testing.ts";
+import { ask } from "../test-requests.ts";
+import { startTestService } from "../testing.ts";
+
+let service: TestService;
+let anna: TestUser;
+/** The part of the computer's disk that belongs to the space. */
+let disk: string;
+
+beforeEach(async () => {
+  service = await startTestService();
+  anna = await signIn(service.url, "anna");
+  const [{ folder }] = (await ask(service.url, "GET /dev/drive")).body;
+  disk = join(dirname(dirname(folder)), "computers", "office", anna.spaceId);
+  mkdirSync(disk, { recursive: true });
+  setState("online");
+});
+afterEach(() => service.close());
+
+function setState(connection_state: string) {
+  const space_ids = JSON.stringify([anna.spaceId]);
+  service.writeRow("computers", "office", { type: "device", space_ids, connection_state });
+}
+
+function call(method: string, params: object, user = anna, computerId = "office") {
+  const route = `POST /spaces/${anna.spaceId}/computers/${computerId}/rpc`;
+  return ask(service.url, route, { method, params, timeoutMs: 30_000 }, user.token);
+}
+
+test("a file of a computer is written and read whole, whatever its bytes and length", async () => {
+  for (const length of [0, 1, 200_003]) {
+    const bytes = Buffer.from(Uint8Array.from({ length }, (_, place) => (place * place) % 251));
+    const data = bytes.toString("base64");
+    const written = await call("fs.write", { filePath: "/home/anna/a b", data });
+    expect(written).toEqual({ status: 200, body: { result: { success: true } } });
+    expect(readFileSync(join(disk, "home/anna/a b")).equals(bytes)).toBe(true);
+    const { body } = await call("fs.read", { filePath: "/home/anna/a b" });
+    expect(body.result.data === data).toBe(true);
+  }
+});
+
+test("nobody gets beyond the disk, and a computer that is away or unknown says so", async () => {
+  writeFileSync(join(dirname(disk), "secret"), "secret");
+  symlinkSync("../secret", join(disk, "link"));
+  symlinkSync("..", join(disk, "out"));
+  for (const filePath of ["../secret", "link", "out/secret", "out", "/"]) {
+    expect([filePath, (await call("fs.read", { filePath })).status]).toEqual([filePath, 404]);
+    if (filePath === "../secret") continue;
+    const { status } = await call("fs.write", { filePath, data: "" });
+    expect([filePath, status]).toEqual([filePath, 409]);
+  }
+  await call("fs.write", { filePath: "../secret", data: "" });
+  expect(readFileSync(join(dirname(disk), "secret"), "utf8")).toBe("secret");
+
+  const file = { filePath: "secret" };
+  expect((await call("fs.read", file, await signIn(service.url, "ben"))).status).toBe(404);
+  expect((await call("fs.read", file, anna, "other")).status).toBe(404);
+  setState("offline");
+  expect(await call("fs.read", file)).toMatchObject({
+    status: 503,
+    body: { error: "computer_offline" },
+  });
+});
