@@ -1,9 +1,9 @@
 import { Hono } from "hono";
 import { withFaults } from "../dev/faults.ts";
 import type { ServiceEnv } from "../env.ts";
+import { openSpaceFile } from "../files/files-and-uploads.ts";
 import { fileNotFound } from "../files/not-found.ts";
 import type { OpenFile } from "../files/open-file.ts";
-import { openSpaceFile } from "../files/open-space-file.ts";
 import { serveFile } from "../files/serve-file.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
@@ -18,7 +18,7 @@ export function fileHostApp(parts: ServiceParts): Hono<ServiceEnv> {
     // A worker of a previewed site would go on answering with what it has kept, whatever is saved since.
     if (!host || c.req.header("Service-Worker")) throw new Refusal(404, fileNotFound);
     const path = c.req.param("path");
-    const file = await openSpaceFile(parts, host.spaceId, host.containerId, path);
+    const file = await openSpaceFile(parts, { ...host, path });
     // The origin's name is a secret.
     const headers = { "Referrer-Policy": "same-origin" };
     if (c.req.query("download") === "1") {

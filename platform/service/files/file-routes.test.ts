@@ -184,3 +184,15 @@ test("a text is written where it lies, and read by members alone", async () => {
   expect(await errorOf("none", "a.txt")).toBe("container_not_found");
   expect(await errorOf(containerId, "new/in/a.txt", ben)).toBe("container_not_found");
 });
+
+test("the upload of a message is changed in its place", async () => {
+  const upload = { fileName: "a.txt", mimeType: "text/plain", base64: "YQ==" };
+  const uploading = `POST /spaces/${anna.spaceId}/thread-files/upload-base64`;
+  const { path } = (await ask(service.url, uploading, upload, anna.token)).body;
+  const writing = `POST /spaces/${anna.spaceId}/containers/${anna.spaceId}/write`;
+  const write = (path: string) =>
+    ask(service.url, writing, { path, content: "b" }, anna.token).then(({ status }) => status);
+  expect([await write(path), await write("a.txt")]).toEqual([200, 404]);
+  const address = `${service.url}/spaces/${anna.spaceId}/fs/${anna.spaceId}/${path}`;
+  expect(await (await fetch(`${address}?token=${anna.token}`)).text()).toBe("b");
+});

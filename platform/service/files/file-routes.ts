@@ -9,8 +9,8 @@ import { Refusal, readBody } from "../refusal.ts";
 import { requireMember } from "../spaces/require-member.ts";
 import { untrustedFileHeaders } from "../stored-file.ts";
 import { searchContents } from "./content-search.ts";
+import { openSpaceFile, writeSpaceText } from "./files-and-uploads.ts";
 import { containerNotFound } from "./not-found.ts";
-import { openSpaceFile } from "./open-space-file.ts";
 import { serveFile } from "./serve-file.ts";
 
 const count = z.coerce.number().int();
@@ -64,15 +64,13 @@ export function fileRoutes(parts: ServiceParts): Hono<ServiceEnv> {
 
   const reader = requireMember(parts, tokenOf, containerNotFound);
   routes.get("/fs/:containerId/:path{.+}", reader, async (c) => {
-    const { spaceId, containerId, path } = c.req.param();
-    const file = await openSpaceFile(parts, spaceId, containerId, path);
+    const file = await openSpaceFile(parts, c.req.param());
     return serveFile(c, file, untrustedFileHeaders(file.mimeType));
   });
 
   return routes.post("/containers/:containerId/write", member, async (c) => {
     const { path, content } = await readBody(c, textFile);
-    const { spaceId, containerId } = c.req.param();
-    files.writeText(spaceId, containerId, path, content);
+    writeSpaceText(parts, { ...c.req.param(), path }, content);
     return c.json({ ok: true });
   });
 }

@@ -22,6 +22,15 @@ export class ThreadFiles {
     }
   }
 
+  /** False when there is no such file. */
+  change(spaceId: string, path: string, content: StoredFile["content"]): boolean {
+    const { changes } = this.database.run(
+      "UPDATE thread_files SET content = ? WHERE space_id = ? AND path = ?",
+      [content, spaceId, path],
+    );
+    return changes > 0;
+  }
+
   read(spaceId: string, path: string): StoredFile | null {
     const [file] = this.database.all(
       "SELECT mime_type AS mimeType, content FROM thread_files WHERE space_id = ? AND path = ?",
