@@ -66,6 +66,7 @@ export const SYNC_SCHEMA = {
   git_cache: localOnly.git_cache,
   asset_render_cache: localOnly.asset_render_cache,
   unsent_entries: localOnly.unsent_entries,
+  edited_texts: localOnly.edited_texts,
 };
 
 export type TableName = keyof typeof SYNC_SCHEMA;

@@ -48,8 +48,6 @@ export interface FileTabConfig {
   filePath: string;
   /** Content that the opener knows already. */
   text?: string;
-  /** Stands only beside a `text` that is unsaved: what the edits began with. */
-  savedText?: string;
   location?: FileLocation;
   driveItemId?: string;
   containerId?: string;

@@ -14,6 +14,7 @@ const timeless: TableName[] = [
   "git_cache",
   "asset_render_cache",
   "unsent_entries",
+  "edited_texts",
 ];
 
 /** Not read from the schema: that comes with the engine, and a write may be made before it. */

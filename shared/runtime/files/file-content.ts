@@ -4,8 +4,8 @@ import { lastPathSegment } from "../../last-path-segment.ts";
 import { toError } from "../../to-error.ts";
 import type { FileLocation, FileTabConfig } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { Disposer } from "../disposers.ts";
 import { fetchCode } from "../page/fetch-code.ts";
+import type { OpenedFile } from "./content/opened-file.ts";
 import { editorText } from "./editor-text.ts";
 import { extensionOf } from "./file-kinds.ts";
 import { fileLocationFromTarget, fileTabStateFromLocation } from "./file-location.ts";
@@ -18,6 +18,7 @@ import {
   type MediaKind,
   mediaKindFromPath,
 } from "./file-paths.ts";
+import { keptEditAt, removeKeptEdit } from "./unsaved-edits.ts";
 
 export type FileLoadState = "loading" | "loaded" | "error";
 
@@ -62,7 +63,9 @@ export class FileContent {
   @observable accessor fileTier: FileTier;
   @observable accessor isSaving = false;
   /** What the text is compared with, in the form of the editor: without a BOM, lines end with "\n". */
-  @observableRef accessor savedText = "";
+  @observable accessor savedText = "";
+  /** Holds the text; another record after each change of it. */
+  @observableRef accessor source: TextSource = "";
   @observable accessor loadState: FileLoadState = "loading";
   @observable accessor loadError: string | undefined;
   @observable accessor mediaDecodeError = false;
@@ -74,14 +77,15 @@ export class FileContent {
   /** The text of the file, exactly as it was last read or written; null while there is no such file. */
   fileText: string | null = null;
 
-  @observableRef private accessor source: TextSource = "";
+  /** The user has changed the text earlier, and it has not been loaded since. */
+  @observable accessor hasKeptEdit: boolean;
   /** While it is written, the text counts as saved. */
-  @observableRef private accessor textBeingSaved: string | null = null;
-  private readText: { source: TextSource; text: string } = { source: "", text: "" };
+  @observable private accessor textBeingSaved: string | null = null;
+  private written: { source: TextSource; text: string } = { source: "", text: "" };
   @observableRef private accessor loading: Promise<void> | null = null;
   private aborter: AbortController | null = null;
   private objectUrl: string | null = null;
-  private stopFollowing: Disposer | null = null;
+  private opened: OpenedFile | null = null;
   private isDisposed = false;
   readonly isGivenReadOnly: boolean;
 
@@ -100,17 +104,15 @@ export class FileContent {
     this.location = state.location ?? null;
     this.isGivenReadOnly = state.readOnly ?? false;
     this.fileTier = state.fileTier ?? "text";
-    const { text = "", savedText = text } = state;
-    if ((!text && !savedText) || this.fileTier !== "text") return;
-    this.setLoaded(savedText);
-    this.source = text;
+    this.hasKeptEdit = !this.readOnly && keptEditAt(runtime, this.location) !== undefined;
+    if (state.text && !this.hasKeptEdit && this.fileTier === "text") this.setLoaded(state.text);
   }
 
   dispose() {
     this.isDisposed = true;
     this.abortLoad();
-    this.stopFollowing?.();
-    this.stopFollowing = null;
+    this.opened?.close();
+    this.opened = null;
     this.holdObjectUrl(null);
   }
 
@@ -118,21 +120,16 @@ export class FileContent {
   get text(): string {
     const { source } = this;
     if (typeof source === "string") return source;
-    if (this.readText.source !== source) this.readText = { source, text: source.toString() };
-    return this.readText.text;
+    if (this.written.source !== source) this.written = { source, text: source.toString() };
+    return this.written.text;
   }
 
-  get textLength(): number {
-    return this.source.length;
-  }
-
-  /** A text of another length is another text, so a long one is seldom put together for this. */
   @computed get isDirty(): boolean {
     return this.differsFrom(this.textBeingSaved ?? this.savedText);
   }
 
   /** Whether the file lacks anything of the text, also while that is on its way. */
-  get hasUnsavedText(): boolean {
+  @computed get hasUnsavedText(): boolean {
     return this.differsFrom(this.savedText);
   }
 
@@ -192,7 +189,7 @@ export class FileContent {
   }
 
   @computed get mediaPreviewUri(): string | null {
-    if (!this.mediaKind || this.textLength === 0) return null;
+    if (!this.mediaKind || this.source.length === 0) return null;
     if (this.isStandaloneSvg) {
       return `data:image/svg+xml;charset=utf-8,${encodeURIComponent(this.text)}`;
     }
@@ -205,12 +202,12 @@ export class FileContent {
   }
 
   get canExportPdf(): boolean {
-    return this.textLength > 0 && /^html?$/.test(this.fileExtension);
+    return this.source.length > 0 && /^html?$/.test(this.fileExtension);
   }
 
   /** A file that is not shown as text can be downloaded all the same. */
-  @computed get canDownload(): boolean {
-    return this.textLength > 0 || (this.loadState === "loaded" && this.fileTier !== "text");
+  get canDownload(): boolean {
+    return this.source.length > 0 || (this.loadState === "loaded" && this.fileTier !== "text");
   }
 
   @computed get menuActions(): FileMenuAction[] {
@@ -268,6 +265,7 @@ export class FileContent {
     this.fileTier = isBinary ? "binary" : "text";
     this.fileText = text;
     this.source = this.savedText = isBinary ? text : editorText(text);
+    this.hasKeptEdit = false;
     if (contentType) this.contentType = contentType;
     this.loadState = "loaded";
     this.loadError = this.statusDetail = undefined;
@@ -313,15 +311,27 @@ export class FileContent {
     this.source = text;
   }
 
+  /** Shows an edit of this text of the file, or of one that is still to be made. */
+  @action restoreEdit(fileText: string | null, text: string) {
+    if (fileText === null) this.setNew();
+    else if (fileText !== this.fileText || this.loadState !== "loaded") this.setLoaded(fileText);
+    this.setText(text);
+  }
+
   /** Goes back to what the file has. */
   @action discardChanges() {
+    if (this.hasKeptEdit) removeKeptEdit(this.runtime, this.location);
+    this.hasKeptEdit = false;
     this.source = this.savedText;
   }
 
   /** Answers whether the file has the text now. A toast tells why not. */
   async save(runtime: AppRuntime): Promise<boolean> {
-    const { containerId, computerId, filePath, readOnly, isSaving, text } = this;
-    if (!(containerId || computerId) || !filePath || readOnly || isSaving) return false;
+    if (!(this.containerId || this.computerId) || !this.filePath) return false;
+    // An edit of an earlier page comes back with the text of the file.
+    if (this.hasKeptEdit) await this.load(runtime);
+    const { hasKeptEdit, isSaving, readOnly, text } = this;
+    if (hasKeptEdit || isSaving || readOnly) return false;
     this.markSaving();
     try {
       return await (await loadContentCode()).saveFileContent(this, runtime, text);
@@ -434,19 +444,20 @@ export class FileContent {
 
   /** Whether this page has read the file, and follows it since. */
   private get isRead(): boolean {
-    return this.loadState === "loaded" && this.stopFollowing !== null;
+    return this.loadState === "loaded" && this.opened !== null;
   }
 
-  private differsFrom(text: string): boolean {
-    return this.fileTier === "text" && (this.textLength !== text.length || this.text !== text);
+  private differsFrom(savedText: string): boolean {
+    // Another length tells it without the text of a large document.
+    return this.hasKeptEdit || this.source.length !== savedText.length || this.text !== savedText;
   }
 
   private async read(runtime: AppRuntime, signal: AbortSignal, force: boolean): Promise<void> {
     try {
       const code = await loadContentCode();
       if (signal.aborted) return;
-      this.stopFollowing ??= code.followFileContent(this, runtime);
-      await code.loadFileContent(this, runtime, { force, signal });
+      this.opened ??= new code.OpenedFile(this, runtime);
+      await this.opened.load({ force, signal });
     } catch (error) {
       if (!signal.aborted && this.loadState !== "loaded") this.setLoadError(toError(error).message);
     } finally {

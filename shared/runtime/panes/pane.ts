@@ -2,7 +2,6 @@ import { action, observable, reaction } from "mobx";
 import type { TabConfig } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { Disposers } from "../disposers.ts";
-import { storedTabConfig } from "../tabs/config/stored-config.ts";
 import type { OpenTab } from "../tabs/open-tab.ts";
 import { TabsStore, type TabsStoreOptions } from "../tabs/tabs-store.ts";
 import type { PaneId } from "./open-defaults.ts";
@@ -40,7 +39,7 @@ export class Pane {
     this.disposers.add(
       reaction(
         () => this.activeTab,
-        (tab) => tab && tab.type !== "new" && this.history.record(storedTabConfig(tab)),
+        (tab) => tab && tab.type !== "new" && this.history.record(tab.config),
       ),
     );
   }

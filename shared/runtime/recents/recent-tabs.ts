@@ -34,7 +34,7 @@ export function recentFromTab(tab: OpenTab, timestamp: number): RecentItem | nul
     title: displayTitle || (name === config.type ? label : name),
     subtitle: tabSubtitle || label,
     tabIcon: tab.tabIcon,
-    config: config.type === "file" ? { ...config, text: "", savedText: undefined } : { ...config },
+    config: config.type === "file" ? { ...config, text: "" } : { ...config },
     tabType: config.type,
   };
 }

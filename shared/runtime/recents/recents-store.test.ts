@@ -53,7 +53,7 @@ test.each<[TabConfig, string | undefined]>([
 test("keeps the newest fifty once each, for their user and space, and no text of a file", () => {
   const { record, storage, recents } = start();
   for (let n = 0; n < 60; n++) record({ type: "agent", agentId: String(n) });
-  record({ ...file, containerId: "c", text: "private", savedText: "private too" });
+  record({ ...file, containerId: "c", text: "private" });
   record({ type: "agent", agentId: "58" });
 
   expect(storage.get(recents.storageKey)).not.toContain("private");

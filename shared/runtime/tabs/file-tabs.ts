@@ -5,15 +5,12 @@ import type { FileTab } from "../files/tab/file-tab.ts";
 
 /** Has an open tab take what a request for its file knows. Unsaved edits stay. */
 export const updateFileTab = action(({ content }: FileTab, state: FileTabConfig) => {
-  const { text, savedText, location } = state;
+  const { text, location } = state;
   for (const field of ["driveItemId", "containerId", "computerId", "contentType"] as const) {
     if (state[field] !== undefined) content[field] = state[field];
   }
   if (state.filePath !== content.filePath) content.setPath(state.filePath);
-  // Edits that were stored once are older than what the open tab has.
-  if (text && text !== "Loading…" && savedText === undefined && !content.hasUnsavedText) {
-    content.setLoaded(text);
-  }
+  if (text && text !== "Loading…" && !content.hasUnsavedText) content.setLoaded(text);
   if (location) content.applyLocation(location);
 });
 
@@ -21,10 +18,4 @@ export const updateFileTab = action(({ content }: FileTab, state: FileTabConfig)
 export function refreshFileTab({ content }: FileTab, runtime: AppRuntime) {
   content.refetch();
   void content.load(runtime);
-}
-
-/** A text is kept only while it is nowhere else: a saved one would hide a newer. */
-export function storedFileConfig({ config, content }: FileTab): FileTabConfig {
-  if (!content.hasUnsavedText) return config;
-  return { ...config, text: content.text, savedText: content.savedText };
 }

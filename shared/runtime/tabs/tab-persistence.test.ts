@@ -63,27 +63,14 @@ test("an entry that cannot be read costs no other", () => {
   expect(tabs.activeTabId).toBe("vault-tab:work");
 });
 
-test("only unsaved text is kept, and one too long for the storage costs nothing else", async () => {
+test("a list of tabs holds no text of its files", async () => {
   const storage = memoryStorage();
-  const { set } = storage;
-  storage.set = (key, text) => text.length < 5000 && set(key, text);
   const { tabs } = startPanes(storage);
   tabs.openBrowserTab({ url: "https://secret.test", incognito: true });
-  const edits = { saved: "as it was", short: "edited", long: "x".repeat(5000) };
-  for (const [name, text] of Object.entries(edits)) {
-    const { content } = tabs.openTab({ ...fileConfig(name), text: "as it was" });
-    content.setText(text);
-  }
+  tabs.openTab({ ...fileConfig("a"), text: "as it was" }).content.setText("edited");
   await settle();
-
-  const restored = startPanes(storage).tabs;
-  for (const { id } of restored.tabs) restored.setActiveTab(id);
-  const contents = restored.tabs.map((tab) => tab.type === "file" && tab.content);
-  await vi.waitFor(() =>
-    expect(contents).toMatchObject([
-      { text: "on the drive", isDirty: false },
-      { text: "edited", savedText: "as it was", isDirty: true },
-      { text: "on the drive", isDirty: false },
-    ]),
-  );
+  expect(storage.get(WORK_KEY)).toContain('"filePath":"a"');
+  expect(storage.get(WORK_KEY)).not.toMatch(/as it was|edited|secret/);
+  const [tab] = startPanes(storage).tabs.tabs;
+  expect(tab).toMatchObject({ type: "file", content: { loadState: "loading" } });
 });

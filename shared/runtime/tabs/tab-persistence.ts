@@ -4,7 +4,7 @@ import type { TabConfig } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { Disposer } from "../disposers.ts";
 import { readJson } from "../storage/read-json.ts";
-import { isStoredTab, storedTabConfig } from "./config/stored-config.ts";
+import { isStoredTab } from "./config/stored-config.ts";
 import { parseStoredTabConfig } from "./config/tab-config-schemas.ts";
 import { singletonTabId } from "./config/tab-types.ts";
 import type { OpenTab } from "./open-tab.ts";
@@ -74,7 +74,7 @@ export class TabPersistence {
     const tabIds = tabs.map(({ id }) => id);
     const isStored = (id: string) => tabIds.includes(id);
     return {
-      tabs: tabs.map(storedTabConfig),
+      tabs: tabs.map(({ config }) => config),
       tabIds,
       activeTabId: activeTabId && isStored(activeTabId) ? activeTabId : null,
       selectionHistory,
@@ -87,19 +87,7 @@ export class TabPersistence {
     const text = JSON.stringify(state);
     if (!key || text === this.knownText) return;
     this.knownText = text;
-    this.write(key, state, text);
-  }
-
-  /** When the storage refuses, unsaved texts give way, the longest first, and the list is kept. */
-  private write(key: string, state: PersistedPaneTabs, text = JSON.stringify(state)) {
-    const { storage } = this.runtime;
-    storage.set(key, text);
-    const [longest] = state.tabs
-      .filter((config) => config.type === "file" && config.savedText !== undefined)
-      .sort((a, b) => JSON.stringify(b).length - JSON.stringify(a).length);
-    if (!longest || storage.get(key) === text) return;
-    const bare = { ...longest, text: undefined, savedText: undefined };
-    this.write(key, { ...state, tabs: state.tabs.with(state.tabs.indexOf(longest), bare) });
+    this.runtime.storage.set(key, text);
   }
 
   private restore(stored: Record<string, unknown>) {

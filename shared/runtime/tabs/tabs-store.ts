@@ -12,7 +12,6 @@ import type { ComposerInput } from "../composer/composer-input.ts";
 import type { PaneId } from "../panes/open-defaults.ts";
 import type { ThreadTab } from "../thread/tab/thread-tab.ts";
 import { closeBrowserRecord, createBrowserRecord } from "./browser-tabs.ts";
-import { storedTabConfig } from "./config/stored-config.ts";
 import { newTabId, singletonTabId, TAB_TYPES } from "./config/tab-types.ts";
 import { refreshFileTab } from "./file-tabs.ts";
 import type { BrowserTabStore, OpenTab, OpenTabOf, TabCloseConfirm } from "./open-tab.ts";
@@ -221,7 +220,7 @@ export class TabsStore extends SelectableTabList {
       return tab.setPendingClose(true);
     }
     if (tab.type === "browser") closeBrowserRecord(tab, this.runtime);
-    if (!isGone) this.options.onTabClosed?.(storedTabConfig(tab), this.visualTabOrder.indexOf(tab));
+    if (!isGone) this.options.onTabClosed?.(tab.config, this.visualTabOrder.indexOf(tab));
     disposeTab(tab);
     this.takeOut(tab);
   }
@@ -230,7 +229,7 @@ export class TabsStore extends SelectableTabList {
   @action detachTab(tabId: string): TabConfig | null {
     const tab = this.getTab(tabId);
     if (!tab) return null;
-    const config = storedTabConfig(tab);
+    const config = tab.config;
     if (tab.type !== "browser") disposeTab(tab);
     this.takeOut(tab);
     return config;

@@ -8,7 +8,10 @@ import { UnsentCopies } from "./unsent-copies.ts";
 import { UnsentEntries } from "./unsent-entries.ts";
 import { jsonOf, type UnsentState, unsentState, writtenAtOf } from "./unsent-state.ts";
 
-export type UnsentKind = "agents" | "drafts" | "edits" | "outbox" | "recordings";
+export type UnsentKind = "agents" | "drafts" | "edits" | "files" | "outbox" | "recordings";
+
+/** In characters. A longer entry is in the database alone: local storage holds some five million for all. */
+export const LONGEST_IN_STORAGE = 500_000;
 
 /** Those that earlier versions had. */
 const oldKinds = ["drafts", "outbox"] as const;
@@ -23,6 +26,8 @@ export type UnsentChange =
  */
 export class UnsentStore implements RuntimeModule {
   readonly changes = new Listeners<UnsentChange>();
+  /** For whoever holds something back that is about to be copied, or to go with the page. */
+  readonly beforeFlush = new Listeners();
   private readonly copies: UnsentCopies;
   /** What did not fit into local storage. */
   private readonly refused = new Map<string, UnsentState>();
@@ -66,6 +71,7 @@ export class UnsentStore implements RuntimeModule {
 
   /** Copies now what would be copied soon. */
   flush(): Promise<void> {
+    this.beforeFlush.send();
     return this.copies.flush();
   }
 
@@ -102,7 +108,7 @@ export class UnsentStore implements RuntimeModule {
 
   set(key: string, state: UnsentState) {
     const { baseStorage } = this.runtime;
-    baseStorage.set(key, state);
+    if (state.length <= LONGEST_IN_STORAGE) baseStorage.set(key, state);
     if (baseStorage.get(key) === state) this.refused.delete(key);
     else this.refused.set(key, state);
   }

@@ -120,3 +120,6 @@ export const asset_render_cache = localOnlyTable(
 
 /** Copies of what local storage may not have on the disk yet; `id` is the key there. */
 export const unsent_entries = localOnlyTable({ written_at: integer, json: text });
+
+/** Texts of files that the user has changed and not saved, as they were before; `id` names the file. */
+export const edited_texts = localOnlyTable({ fingerprint: text, text });

@@ -1,7 +1,6 @@
 /** What a `FileContent` does once its file is opened. */
 
 export { downloadFileContent } from "./download-file.ts";
-export { followFileContent } from "./follow-file.ts";
-export { loadFileContent } from "./load-file.ts";
+export { OpenedFile } from "./opened-file.ts";
 export { resolveFilePreviewSrc } from "./preview-src.ts";
 export { saveFileContent } from "./save-file.ts";

@@ -11,7 +11,7 @@ export async function downloadFileContent(content: FileContent, runtime: AppRunt
   if (fileTier !== "text") {
     return runtime.downloadFile(fileName, await bytesUrl(content, runtime), contentType);
   }
-  const text = fileTextFrom(content.text, content.savedText, content.fileText ?? "");
+  const text = fileTextFrom(content.text, content.fileText);
   const url = URL.createObjectURL(new Blob([text], { type: contentType ?? "text/plain" }));
   runtime.downloadFile(fileName, url, contentType);
   // The browser reads it after this task.
@@ -20,9 +20,7 @@ export async function downloadFileContent(content: FileContent, runtime: AppRunt
 
 async function bytesUrl(content: FileContent, runtime: AppRuntime): Promise<string> {
   if (/^(blob|data):/.test(content.text)) return content.text;
-  const resolved = await resolveFileLocation(runtime, {
-    ...content.target,
-  });
+  const resolved = await resolveFileLocation(runtime, content.target);
   if (!resolved) throw new Error(t`File not found. Missing file location.`);
   const { location, mountPath } = resolved;
   if (location.type === "computer" || mountPath) return (await readMedia(runtime, resolved)).url;

@@ -1,4 +1,5 @@
 import { computeEditHunks } from "../../../diff/compute-edit-hunks.ts";
+import { editorText } from "../editor-text.ts";
 
 const BOM = "\uFEFF";
 
@@ -6,9 +7,10 @@ const BOM = "\uFEFF";
  * Puts an edited text into the form of its file: with its BOM, and with the ends of lines that it has there. A new
  * line ends as the one before it.
  */
-export function fileTextFrom(edited: string, savedText: string, fileText: string): string {
-  const bom = fileText.startsWith(BOM) ? BOM : "";
-  if (!fileText.includes("\r")) return bom + edited;
+export function fileTextFrom(edited: string, fileText: string | null): string {
+  const bom = fileText?.startsWith(BOM) ? BOM : "";
+  if (!fileText?.includes("\r")) return bom + edited;
+  const savedText = editorText(fileText);
   const lines = fileText.slice(bom.length).match(/[^\r\n]*(?:\r\n?|\n|$)/g) ?? [];
   const endOf = (line: string | undefined) => /[\r\n]+$/.exec(line ?? "")?.[0];
   let result = bom;

@@ -8,11 +8,12 @@ import { fileLoadErrorText, isFileGone, isRetryableFileError } from "./file-erro
 import { type ResolvedLocation, resolveFileLocation } from "./locate-file.ts";
 import { readMedia, readText } from "./read-file.ts";
 import { cacheFileText, invalidateCachedFileText, readCachedFileText } from "./text-cache.ts";
+import type { UnsavedText } from "./unsaved-text.ts";
 
 /** Before each try. */
 const waitsMs = [0, 2000, 3000];
 
-interface LoadOptions {
+export interface LoadOptions {
   /** Without the text that is known of the file. */
   force: boolean;
   /** Aborted once another load counts. */
@@ -23,6 +24,7 @@ interface LoadOptions {
 export async function loadFileContent(
   content: FileContent,
   runtime: AppRuntime,
+  unsaved: UnsavedText | null,
   { force, signal }: LoadOptions,
 ): Promise<void> {
   // A change that is told from now on may come after the reading.
@@ -37,10 +39,14 @@ export async function loadFileContent(
   const kind = kindOf(content);
   if (kind === "binary") return content.setUnread("binary");
   if (force) invalidateCachedFileText(runtime, location);
-  else if (kind === "text" && content.loadState !== "loaded") {
-    const cached = await readCachedFileText(runtime, location);
+  if (kind === "text" && content.loadState !== "loaded") {
+    const isRestored = await unsaved?.restore(signal);
+    const cached = isRestored || force ? null : await readCachedFileText(runtime, location);
     if (signal.aborted) return;
-    if (cached !== null) content.setLoaded(cached);
+    runInAction(() => {
+      content.hasKeptEdit = false;
+      if (cached !== null) content.setLoaded(cached);
+    });
   }
   const read = kind === "text" ? takeText : takeMedia;
   await untilRead(content, () => read(content, runtime, resolved, signal), signal);

@@ -15,11 +15,11 @@ export async function saveFileContent(
   runtime: AppRuntime,
   text: string,
 ): Promise<boolean> {
-  const { fileName, fileText: knownText, savedText } = content;
+  const { fileName, fileText: knownText } = content;
   try {
     const resolved = await resolveFileLocation(runtime, content.target);
     if (!resolved) throw new Error(t`File not found. Missing file location.`);
-    const fileText = fileTextFrom(text, savedText, knownText ?? "");
+    const fileText = fileTextFrom(text, knownText);
     const isThere = await settleWithFile(runtime, resolved, fileName, knownText, fileText);
     if (isThere === "refused") return false;
     if (isThere === "free") await writeText(runtime, resolved, fileText);

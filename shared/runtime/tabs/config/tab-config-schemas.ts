@@ -130,7 +130,6 @@ export const tabConfigSchemas: Record<TabType, Fields> = {
 /** What a tab's own configuration holds beyond what may be asked for, or may still lack. */
 const ownFields: Partial<Record<TabType, Fields>> = {
   browser: { url: text, favicon: text, themeColor: text, topEdgeColor: text },
-  file: { savedText: text },
   app: { spaceId: anyText, appName: anyText },
   terminal: { phase: text, openMode: text },
 };
@@ -147,8 +146,8 @@ export function parseStoredTabConfig(stored: unknown): TabConfig {
   // Skills once had a type of tab of their own.
   const isSkill = isRecord(stored) && stored.type === "skill" && stored.containerId;
   const config = parse(isSkill ? { ...stored, type: "file" } : stored, ownFields);
-  // A text that was saved may be older than the file.
-  if (config.type === "file" && config.savedText === undefined) config.text = "";
+  // The file has a newer one, and what is unsaved is kept elsewhere.
+  if (config.type === "file") config.text = "";
   return config as unknown as TabConfig;
 }
 

@@ -18,7 +18,7 @@ export function newPinId(): string {
 
 /** What a pin keeps of a tab: the app of its logs, and of a file no text, which would grow stale. */
 export function pinFormOf(config: TabConfig, title: string): TabConfig {
-  if (config.type === "file") return { ...config, text: undefined, savedText: undefined };
+  if (config.type === "file") return { ...config, text: undefined };
   if (!appIdOf(config)) return config;
   const { spaceId = "", appId, appName, iconUrl } = config as Extract<TabConfig, { type: "app" }>;
   return { type: "app", spaceId, appId, appName: appName || title, iconUrl };

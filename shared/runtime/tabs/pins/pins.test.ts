@@ -81,7 +81,7 @@ test("pins are written once, under their own space, without a file's text, and r
   const { tabs, goTo } = startPanes(storage);
   const titles = () => tabs.pinnedItems.map(({ title }) => title);
   const set = vi.spyOn(storage, "set");
-  tabs.pinConfig({ ...fileConfig("a.md"), text: "secret", savedText: "" }, "a");
+  tabs.pinConfig({ ...fileConfig("a.md"), text: "secret" }, "a");
   tabs.pinConfig({ type: "vault" }, "b");
   vi.advanceTimersByTime(100);
   expect(set.mock.calls.filter(([key]) => key === PINS_KEY)).toHaveLength(1);

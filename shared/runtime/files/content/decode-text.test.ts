@@ -1,0 +1,33 @@
+import { expect, test } from "vitest";
+import { decodeText, MAX_TEXT_LENGTH, readTextBody } from "./decode-text.ts";
+
+const bytes = (...values: number[]) => Uint8Array.from(values);
+
+test("a BOM stays, another encoding is told, and a byte 0 is no text", () => {
+  expect(decodeText(bytes(0xef, 0xbb, 0xbf, 0x61))).toMatchObject({
+    text: "\uFEFFa",
+    isUtf8: true,
+  });
+  expect(decodeText(bytes(0x63, 0x61, 0x66, 0xe9))).toMatchObject({ text: "café", isUtf8: false });
+  expect(decodeText(bytes(0x7f, 0x45, 0, 1))).toEqual({ kind: "binary" });
+});
+
+test("reading ends with what is too long to be shown", async () => {
+  let sent = 0;
+  const piece = new Uint8Array(1_000_000).fill(97);
+  const endless = () =>
+    new ReadableStream<Uint8Array<ArrayBuffer>>({
+      pull(controller) {
+        sent += 1;
+        controller.enqueue(piece);
+      },
+    });
+  const announced = new Response(endless(), { headers: { "Content-Length": "300000000" } });
+  expect([await readTextBody(announced), sent < 3]).toEqual([{ kind: "huge" }, true]);
+  expect(await readTextBody(new Response(endless()))).toEqual({ kind: "huge" });
+  expect(sent).toBeLessThan(40);
+
+  const longest = "a".repeat(MAX_TEXT_LENGTH);
+  expect((await readTextBody(new Response(longest))).kind).toBe("text");
+  expect((await readTextBody(new Response(`${longest}a`))).kind).toBe("huge");
+});
