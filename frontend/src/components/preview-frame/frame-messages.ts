@@ -1,0 +1,41 @@
+import type { PreviewPageBox } from "#shared/file-host-bridge/preview-messages.ts";
+import { isRecord, listOf } from "#shared/json.ts";
+import { parseUrl } from "#shared/url/own-addresses.ts";
+
+/** What a document says of itself. It is anyone's code, and a number that is none would hide it. */
+export function sizeReportOf(message: Record<string, unknown>) {
+  const { __tovane_height: height, __tovane_pages: pages } = message;
+  if (!isSize(height) || !height) return null;
+  return { height, pages: listOf(pages).filter(isPageBox) };
+}
+
+function isPageBox(box: unknown): box is PreviewPageBox {
+  return isRecord(box) && isSize(box.height) && isSize(box.width) && Number.isFinite(box.top);
+}
+
+function isSize(value: unknown): value is number {
+  return Number.isFinite(value) && (value as number) >= 0;
+}
+
+/** Whether a message may come from the document at an address. One in a sandbox has the origin "null". */
+export function isFromDocument(src: string, { origin }: MessageEvent): boolean {
+  const url = parseUrl(src);
+  return !url || origin === url.origin || origin === "null";
+}
+
+/** A document of the page's own origin would have all rights of the page, if it kept its origin. */
+export function previewSandbox(src: string): string {
+  const { origin } = new URL(src, location.href);
+  const isForeign = origin !== "null" && origin !== location.origin;
+  return `allow-scripts allow-forms${isForeign ? " allow-same-origin" : ""}`;
+}
+
+/** An Escape that was pressed in the document closes what it closes in the page. */
+export function forwardPreviewEscape(message: unknown, page: Document = document): boolean {
+  if (!isRecord(message) || message.type !== "tovane-preview-escape") return false;
+  const { KeyboardEvent } = page.defaultView ?? window;
+  page.dispatchEvent(
+    new KeyboardEvent("keydown", { key: "Escape", bubbles: true, cancelable: true }),
+  );
+  return true;
+}
