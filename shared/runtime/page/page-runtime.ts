@@ -103,7 +103,9 @@ export class PageRuntime extends AppRuntime {
   }
 
   override downloadFile(fileName: string, data: string, contentType?: string) {
-    downloadPageFile(fileName, data, contentType);
+    downloadPageFile(fileName, data, contentType, () =>
+      this.toast.error(t`Couldn't download ${fileName}`),
+    );
   }
 
   override copyToClipboard(text: string) {
