@@ -64,7 +64,10 @@ export function fileRoutes(parts: ServiceParts): Hono<ServiceEnv> {
 
   const reader = requireMember(parts, tokenOf, containerNotFound);
   routes.get("/fs/:containerId/:path{.+}", reader, async (c) => {
-    const file = await openSpaceFile(parts, c.req.param());
+    const { spaceId, containerId, path } = c.req.param();
+    // What changes from now on is told, or the reader would keep what it gets here.
+    files.follow(spaceId, containerId, path).catch(() => {});
+    const file = await openSpaceFile(parts, { spaceId, containerId, path });
     return serveFile(c, file, untrustedFileHeaders(file.mimeType));
   });
 

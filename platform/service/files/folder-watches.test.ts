@@ -113,6 +113,16 @@ test("a directory is followed through moves, and when it comes anew", async () =
   await vi.waitFor(() => expect(heard).toContain("fs:invalidate"), 5_000);
 });
 
+test("a file that was read is followed, though its directory was never listed", async () => {
+  mkdirSync(join(folder, "in"));
+  put("in/a.txt");
+  await listen();
+  const address = `${service.url}/spaces/${anna.spaceId}/fs/${containerId}/in/a.txt`;
+  await fetch(`${address}?token=${anna.token}`);
+  put("in/a.txt", "changed");
+  await expectHeard("file:content-changed in/a.txt");
+});
+
 test("what changes before somebody listens is told then", async () => {
   await list();
   put("a.txt");

@@ -31,6 +31,10 @@ export class FolderWatches {
     for (const containerId of this.containers.keys()) this.forget(containerId);
   }
 
+  isFollowing({ id }: Container, path: string): boolean {
+    return this.containers.get(id)?.directories.has(path) ?? false;
+  }
+
   /** Reads a directory, and follows it from now on. */
   async read(
     container: Container,
@@ -123,7 +127,7 @@ export class FolderWatches {
   }
 }
 
-function parentOf(path: string): string {
+export function parentOf(path: string): string {
   const parent = posix.dirname(path);
   return parent === "." ? "" : parent;
 }

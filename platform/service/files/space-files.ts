@@ -13,7 +13,7 @@ import {
 } from "./directory-listing.ts";
 import { followPath, namesInPath, statsAt } from "./disk-paths.ts";
 import type { Bytes, FilePlace } from "./file-place.ts";
-import type { FolderWatches } from "./folder-watches.ts";
+import { type FolderWatches, parentOf } from "./folder-watches.ts";
 import { containerNotFound, fileNotFound } from "./not-found.ts";
 import type { StagedWrites } from "./staged-writes.ts";
 
@@ -74,6 +74,14 @@ export class SpaceFiles {
     const file = followPath(folder, names);
     if (!file || !statsAt(file)?.isFile()) throw new Refusal(404, fileNotFound);
     return file;
+  }
+
+  /** The space hears of a file that is open as if its directory had been listed. */
+  async follow(spaceId: string, containerId: string, path: string): Promise<void> {
+    const directory = parentOf(path);
+    const found = this.directoryAt(spaceId, containerId, directory);
+    if (this.watches.isFollowing(found.container, directory)) return;
+    await this.watches.read(found.container, directory, found);
   }
 
   /** Where a place lies on the disk; null when that is outside its container, or can't be reached. */
