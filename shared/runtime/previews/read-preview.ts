@@ -4,16 +4,44 @@ import { fsContentPath } from "../../url/api-path.ts";
 import type { DriveFileTarget } from "../../url/deep-link.ts";
 import { expectOkResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { hostedFileUrl } from "../files/content/read-file.ts";
 import type { FilePreview, FormField } from "./preview-store.ts";
 
 /** Fetches what the card of a file shows. */
 export async function readPreview(
-  { api, db, space }: AppRuntime,
+  runtime: AppRuntime,
+  file: DriveFileTarget,
+): Promise<Partial<FilePreview>> {
+  const { previewType, extension } = file;
+  if (["video", "audio", "download"].includes(previewType)) return {};
+  if (previewType !== "html" && extension !== "svg") return readContent(runtime, file);
+  const [content, src] = await Promise.all([
+    readContent(runtime, file),
+    mintPreviewSrc(runtime, file),
+  ]);
+  return { ...content, src };
+}
+
+/** Where the frame of a document gets it. */
+export async function mintPreviewSrc(
+  runtime: AppRuntime,
+  { containerId, path }: DriveFileTarget,
+): Promise<string> {
+  const spaceId = await spaceOfContainer(runtime, containerId);
+  return hostedFileUrl(runtime, { type: "container", spaceId, containerId, path });
+}
+
+async function spaceOfContainer({ db, space }: AppRuntime, containerId: string): Promise<string> {
+  const [container] = await db.getAll(...selectDriveItemSpace(containerId));
+  return String(container?.space_id ?? space.currentSpaceId ?? "");
+}
+
+async function readContent(
+  runtime: AppRuntime,
   { containerId, path, previewType, extension }: DriveFileTarget,
 ): Promise<Partial<FilePreview>> {
-  if (["video", "audio", "download"].includes(previewType)) return {};
-  const [container] = await db.getAll(...selectDriveItemSpace(containerId));
-  const spaceId = String(container?.space_id ?? space.currentSpaceId ?? "");
+  const spaceId = await spaceOfContainer(runtime, containerId);
+  const { api } = runtime;
   const response = await api.fetch(fsContentPath(spaceId, containerId, path));
   await expectOkResponse(response, (status) => t`Server error (${status})`);
 

@@ -89,6 +89,8 @@ export interface PreviewFrameProps {
   initialHeight?: number;
   initialPages?: readonly PreviewPageBox[];
   onHeight?(height: number, pages: readonly PreviewPageBox[]): void;
+  /** For who can give the document another address, in case the old one has expired. */
+  onRetry?(): void;
   maxViewportFraction?: number;
   maxFluidAspect?: number;
   forcePhase?: PreviewLoadPhase;
@@ -102,6 +104,7 @@ export function PreviewFrame({
   initialHeight = 0,
   initialPages = [],
   onHeight,
+  onRetry,
   maxViewportFraction,
   maxFluidAspect,
   forcePhase,
@@ -185,6 +188,11 @@ export function PreviewFrame({
     }
   });
 
+  const retry = () => {
+    load.retry();
+    onRetry?.();
+  };
+
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     const { key, metaKey, ctrlKey, altKey, target } = event;
     if ((key !== "ArrowLeft" && key !== "ArrowRight") || metaKey || ctrlKey || altKey) return;
@@ -251,7 +259,7 @@ export function PreviewFrame({
           />
         )}
       </Scroller>
-      {phase === "error" && <LoadFailure onRetry={load.retry} />}
+      {phase === "error" && <LoadFailure onRetry={retry} />}
       {phase === "loading" && !fill && (
         <Loading role="status" aria-label={t`Loading`}>
           {(load.showSpinner || forcePhase) && (

@@ -98,6 +98,8 @@ function PreviewContent({ preview, Markdown }: { preview: FilePreview; Markdown:
     case "html":
       return <HtmlPreview preview={preview} />;
     case "image":
+      // Only a drawing has an address for a frame.
+      if (preview.src !== undefined) return <HtmlPreview preview={preview} />;
       return <ImagePreview src={html} path={path} />;
     case "video":
       return <Video src={uri} controls />;

@@ -10,10 +10,10 @@ import styled from "styled-components";
 import type { FilePreview } from "#shared/runtime/previews/preview-store.ts";
 import { IconButton } from "../../components/button/icon-button.tsx";
 import { openLink } from "../../components/link/open-link.ts";
+import { onDemand } from "../../components/on-demand.tsx";
 import { tint } from "../../components/tokens/colors.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { runtime } from "../../runtime.ts";
-import { PreviewNote } from "./preview-card.ts";
 
 const Line = styled.div`
   display: flex;
@@ -67,9 +67,14 @@ const FieldChip = styled.button`
   }
 `;
 
-/** A page of the drive. A placeholder stands for its frame: no host serves such pages yet. */
+const PreviewFrame = onDemand(
+  async () => (await import("../../components/preview-frame/preview-frame.tsx")).PreviewFrame,
+);
+
+/** A document of the drive. */
 export function HtmlPreview({ preview }: { preview: FilePreview }) {
-  const { uri, path, fields } = preview;
+  const { uri, path, src = "", height, pages, fields } = preview;
+  const store = runtime.preview;
   const openTitle = t`Open in tab`;
   return (
     <>
@@ -81,7 +86,14 @@ export function HtmlPreview({ preview }: { preview: FilePreview }) {
         </IconButton>
       </Header>
       {fields.length > 0 && <FormPrivacyBar uri={uri} fields={fields} />}
-      <PreviewNote>{t`Preparing preview…`}</PreviewNote>
+      <PreviewFrame
+        src={src}
+        title={t`Preview: ${path}`}
+        initialHeight={height}
+        initialPages={pages}
+        onHeight={(...size) => store.setPreviewHeight(uri, ...size)}
+        onRetry={() => void store.refreshPreviewSrc(uri)}
+      />
     </>
   );
 }
