@@ -60,3 +60,14 @@ test("a link into a container that the user can't read begins no file", async ()
   expect(await open("new.md", "theirs")).toMatchObject({ loadError: "File not found" });
   expect(await open("photo.png")).toMatchObject({ loadError: "File not found" });
 });
+
+test("a document is shown from an address of its own path, another one each time", async () => {
+  const { open, write } = await startFiles();
+  await write("in/a b.html", "<p>");
+  const file = await open("in/a b.html");
+  await until(() => file.previewSrc !== null);
+  const first = file.previewSrc;
+  expect(new URL(first ?? "").pathname).toBe("/in/a%20b.html");
+  await file.resolvePreviewSrc();
+  expect(file.previewSrc).not.toBe(first);
+});

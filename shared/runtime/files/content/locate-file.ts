@@ -17,13 +17,14 @@ export async function resolveFileLocation(
   target: FileTarget,
 ): Promise<ResolvedLocation | null> {
   const { db, isLocalMountAvailable, space } = runtime;
-  const { driveItemId, filePath: path = "" } = target;
+  const { driveItemId } = target;
   const spaceId = target.spaceId || space.currentSpaceId || "";
   const given = fileLocationFromTarget({ ...target, spaceId });
   if (given?.type === "computer") return { location: given };
   const containerId =
     target.containerId || given?.containerId || (await findContainerAncestor(runtime, driveItemId));
   if (!containerId) return null;
+  const path = given?.path || target.filePath || "";
   const location = { type: "container", spaceId, containerId, path, driveItemId } as const;
   if (!isLocalMountAvailable) return { location };
   // Some containers have no row, such as that of the attachments.
