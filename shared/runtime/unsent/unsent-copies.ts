@@ -3,7 +3,7 @@ import {
   deleteUnsentEntries,
   selectUnsentEntries,
   selectUnsentTimes,
-  upsertUnsentEntries,
+  upsertUnsentEntry,
 } from "../../sync/queries/unsent.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { jsonOf, type UnsentState, unsentState, writtenAtOf } from "./unsent-state.ts";
@@ -22,6 +22,7 @@ export class UnsentCopies {
   /** The user whose copies have been read, or are being. */
   private reading: { userId: string; end: Promise<void> } | null = null;
   private hasRead = false;
+  private writes = 0;
   /** The states that this page has replaced before it had read the copies. */
   private readonly replaced = new Map<string, UnsentState>();
 
@@ -34,6 +35,10 @@ export class UnsentCopies {
     if (!this.hasRead && !this.replaced.has(key)) this.replaced.set(key, previous ?? "");
     this.waiting.set(key, state);
     this.timer ??= setTimeout(() => void this.flush(), copyAfterMs);
+  }
+
+  get isBehind(): boolean {
+    return this.waiting.size > 0 || this.writes > 0;
   }
 
   drop(key: string) {
@@ -50,12 +55,16 @@ export class UnsentCopies {
     const rows = states.map(([id, state]) => {
       return { id, writtenAt: writtenAtOf(state), json: jsonOf(state) };
     });
+    this.writes += 1;
     try {
-      await this.runtime.db.execute(...upsertUnsentEntries(rows));
+      // An entry may have millions of signs: as one JSON text, all of them would keep the database busy for seconds.
+      await Promise.all(rows.map((row) => this.runtime.db.execute(...upsertUnsentEntry(row))));
     } catch (error) {
       console.warn("[unsent] the next change tries again to copy:", error);
       for (const [key, state] of states) if (!this.waiting.has(key)) this.waiting.set(key, state);
       return;
+    } finally {
+      this.writes -= 1;
     }
     // An engine that was closed meanwhile has written nothing.
     if (!this.isOpenFor(userId)) return;

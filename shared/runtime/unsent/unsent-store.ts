@@ -69,6 +69,11 @@ export class UnsentStore implements RuntimeModule {
     if (key?.startsWith(this.prefixOf(userId))) this.changes.send({ kind: "written", key });
   }
 
+  /** Something did not fit into local storage, and is not copied yet: it would go with the page. */
+  get isAtRisk(): boolean {
+    return this.refused.size > 0 && this.copies.isBehind;
+  }
+
   /** Copies now what would be copied soon. */
   flush(): Promise<void> {
     this.beforeFlush.send();

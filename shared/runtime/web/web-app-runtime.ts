@@ -1,4 +1,5 @@
 import { reaction, when } from "mobx";
+import type { Disposer } from "../disposers.ts";
 import { type PageModules, PageRuntime } from "../page/page-runtime.ts";
 import type { CachedAsset, ConfirmOptions } from "../platform-hooks.ts";
 import type { StoreFactories } from "../runtime-stores.ts";
@@ -53,6 +54,17 @@ export class WebAppRuntime extends PageRuntime {
     this.keepTitle();
     this.keepSignedInCookie();
     this.openLaunchUrl();
+    this.disposers.add(this.askBeforeLosing());
+  }
+
+  /** While the browser asks, what was written is brought to safety. */
+  private askBeforeLosing(): Disposer {
+    const ask = (event: BeforeUnloadEvent) => {
+      void this.unsent.flush();
+      if (this.unsent.isAtRisk) event.preventDefault();
+    };
+    window.addEventListener("beforeunload", ask);
+    return () => window.removeEventListener("beforeunload", ask);
   }
 
   private keepTitle() {

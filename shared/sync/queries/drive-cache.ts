@@ -27,8 +27,11 @@ export function writeCachedText(
       ${text.slice(0, 200)}, ${time})`;
 }
 
+/** Writes the whole row anew, of megabytes perhaps, so a text that was touched lately is left alone. */
 export function touchCachedText(id: string, time: number): Statement {
-  return sql`UPDATE file_cache SET cached_at = ${time} WHERE id = ${id}`;
+  return sql`
+    UPDATE file_cache SET cached_at = ${time}
+    WHERE id = ${id} AND cached_at < ${time - 3_600_000}`;
 }
 
 export function deleteCachedTexts(ids: readonly string[]): Statement {

@@ -16,11 +16,9 @@ export function selectUnsentEntries(ids: readonly string[]): Statement {
 }
 
 /** An older state never replaces a newer one, whichever window writes last. */
-export function upsertUnsentEntries(rows: readonly UnsentRow[]): Statement {
+export function upsertUnsentEntry({ id, writtenAt, json }: UnsentRow): Statement {
   return sql`
-    INSERT INTO unsent_entries (id, written_at, json)
-    SELECT value ->> 'id', value ->> 'writtenAt', value ->> 'json'
-    FROM json_each(${JSON.stringify(rows)}) WHERE true
+    INSERT INTO unsent_entries (id, written_at, json) VALUES (${id}, ${writtenAt}, ${json})
     ON CONFLICT (id) DO UPDATE SET written_at = excluded.written_at, json = excluded.json
     WHERE excluded.written_at > written_at`;
 }

@@ -39,17 +39,25 @@ export async function loadFileContent(
   const kind = kindOf(content);
   if (kind === "binary") return content.setUnread("binary");
   if (force) invalidateCachedFileText(runtime, location);
+  let cached: string | null = null;
   if (kind === "text" && content.loadState !== "loaded") {
     const isRestored = await unsaved?.restore(signal);
-    const cached = isRestored || force ? null : await readCachedFileText(runtime, location);
+    if (!isRestored && !force) cached = await readCachedFileText(runtime, location);
     if (signal.aborted) return;
     runInAction(() => {
       content.hasKeptEdit = false;
       if (cached !== null) content.setLoaded(cached);
     });
   }
-  const read = kind === "text" ? takeText : takeMedia;
-  await untilRead(content, () => read(content, runtime, resolved, signal), signal);
+  const read = async () => {
+    if (kind !== "text") return takeMedia(content, runtime, resolved, signal);
+    const text = await takeText(content, runtime, resolved, signal);
+    if (signal.aborted || text === cached) return;
+    // From the cache a text is shown to be edited, and one of another encoding would be written back as UTF-8.
+    if (text === null) invalidateCachedFileText(runtime, location);
+    else cacheFileText(runtime, location, text);
+  };
+  await untilRead(content, read, signal);
 }
 
 /** Attachments may have a name without an extension, and a type all the same. */
@@ -91,14 +99,15 @@ async function takeMedia(
   else content.setLoaded(url, contentType, true);
 }
 
+/** Answers the text that the file can be edited as. */
 async function takeText(
   content: FileContent,
   runtime: AppRuntime,
   resolved: ResolvedLocation,
   signal: AbortSignal,
-) {
+): Promise<string | null> {
   const read = await readText(runtime, resolved, signal);
-  if (signal.aborted) return;
+  if (signal.aborted) return null;
   const fileText = read.kind === "text" ? read.text : null;
   runInAction(() => {
     if (content.hasUnsavedText && editorText(fileText ?? "") !== content.text) {
@@ -115,7 +124,5 @@ async function takeText(
       content.setUnread(read.kind);
     }
   });
-  // From the cache a text is shown to be edited, and one of another encoding would be written back as UTF-8.
-  if (read.kind === "text" && read.isUtf8) cacheFileText(runtime, resolved.location, read.text);
-  else invalidateCachedFileText(runtime, resolved.location);
+  return read.kind === "text" && read.isUtf8 ? read.text : null;
 }
