@@ -104,8 +104,8 @@ journey(
 );
 
 journey(
-  "messages written while the service is down are answered in their order, before a new one",
-  async ({ page, expect, onTestFinished }) => {
+  "messages written in two windows while the service is down are answered in their order, before a new one",
+  async ({ page, context, expect, onTestFinished }) => {
     const data = mkdtempSync(join(tmpdir(), "sending-"));
     let service = await startService({ data });
     onTestFinished(async () => {
@@ -113,13 +113,19 @@ journey(
       rmSync(data, { recursive: true });
     });
     await signIn(page, { url: service.url });
-    await emptyThread(page).waitFor();
+    const other = await context.newPage();
+    await other.goto(service.url);
+    for (const window of [page, other]) await editorOf(messageBox(window)).waitFor();
     await service.stop("SIGKILL");
-    for (const words of ["one", "two", "three"]) await send(page, brief(words));
+    const numbers = ["one", "two", "three", "four", "five"];
+    for (const [index, words] of numbers.entries()) {
+      await send(index % 2 ? other : page, brief(words));
+      for (const window of [page, other]) await transcript(window).getByText(words).waitFor();
+    }
     service = await startService({ data, port: Number(new URL(service.url).port) });
-    await send(page, brief("four"));
-    await waitForSavedReply(page, 8);
-    const answered = ["one", "two", "three", "four"].flatMap((words) => [words, "answer"]);
+    await send(page, brief("six"));
+    await waitForSavedReply(page, 12);
+    const answered = [...numbers, "six"].flatMap((words) => [words, "answer"]);
     expect(await conversation(page)).toEqual(answered);
   },
 );

@@ -3,6 +3,7 @@ import { selectMessageById } from "../../../sync/queries/messages.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { type PostUnseenResult, postUnseenMessage } from "../connection/chat-requests.ts";
 import { retryDelayMs } from "../connection/next-step.ts";
+import { Outbox } from "./outbox.ts";
 import { buildParams, isOnItsWay, type PendingSend } from "./pending-send.ts";
 
 /**
@@ -30,12 +31,13 @@ export class PatientPost {
         if (current) send.setPending({ ...current, hasArrived: true });
       }
     }
+    await this.bringAlong(pending);
   }
 
   /** Null when the message is not to be sent any more. */
   async post(given: PendingSend): Promise<PostUnseenResult | null> {
     const { messageId, threadId } = given;
-    const { send, server } = this.runtime;
+    const { send } = this.runtime;
     // Sync may not have brought the message that a rerun names, so it comes along.
     const pending = { ...given, rerun: undefined };
     for (let tries = 1; ; tries++) {
@@ -48,11 +50,31 @@ export class PatientPost {
         postUnseenMessage(this.runtime, ...request));
       // A message that was refused before tells its user that it did not get through.
       if (result.ok || result.rejected || pending.needsPost) return result;
-      const { calls } = this;
-      const wasReachable = server.reachable;
-      const isTimely = () => this.calls !== calls || (!wasReachable && server.reachable);
-      await this.within(retryDelayMs(tries), isTimely);
+      await this.untilNextTry(tries);
       if (await this.isNumbered(pending)) return { ok: true };
+    }
+  }
+
+  /**
+   * Posts what other windows of the user have written before, which they post as well. They may have been
+   * closed, or be asleep, so there is no waiting for them.
+   */
+  private async bringAlong(pending: PendingSend): Promise<void> {
+    const { send } = this.runtime;
+    const outbox = new Outbox(this.runtime, pending.userId);
+    const isEarlier = (other: PendingSend) =>
+      other.threadId === pending.threadId && other.createdAt < pending.createdAt;
+    for (const { messageId } of outbox.all().filter(isEarlier)) {
+      for (let tries = 1; !send.pendingSends.has(messageId); tries++) {
+        const other = outbox.get(messageId);
+        if (!other?.isStored || !isOnItsWay(other) || this.isReplaced(other, outbox.all())) break;
+        if (await this.isNumbered(other)) break;
+        const params = buildParams({ ...other, rerun: undefined });
+        const result = await postUnseenMessage(this.runtime, other.threadId, params);
+        // Its own window tells the user of a refusal.
+        if (result.ok || result.rejected) break;
+        await this.untilNextTry(tries);
+      }
     }
   }
 
@@ -60,6 +82,14 @@ export class PatientPost {
   @action private hurry(threadId: string) {
     this.calls++;
     this.runtime.send.getThread(threadId)?.stream.session.notifyOnline();
+  }
+
+  private async untilNextTry(tries: number): Promise<void> {
+    const { calls } = this;
+    const { server } = this.runtime;
+    const wasReachable = server.reachable;
+    const isTimely = () => this.calls !== calls || (!wasReachable && server.reachable);
+    await this.within(retryDelayMs(tries), isTimely);
   }
 
   private async within(delayMs: number, condition: () => boolean): Promise<void> {
@@ -77,8 +107,10 @@ export class PatientPost {
   }
 
   /** An edit is under way that takes its place. Should that be refused, the message goes on. */
-  private isReplaced({ messageId }: PendingSend): boolean {
-    const sends = [...this.runtime.send.pendingSends.values()];
+  private isReplaced(
+    { messageId }: PendingSend,
+    sends = [...this.runtime.send.pendingSends.values()],
+  ): boolean {
     return sends.some(
       (other) =>
         other.edit?.cleanupIds.includes(messageId) && (isOnItsWay(other) || other.hasArrived),
