@@ -9,6 +9,8 @@ const PlaceholderTabView = onDemand(
   async () => (await import("../../tabs/placeholder/placeholder-tab-view.tsx")).PlaceholderTabView,
 );
 
+const FileViewer = onDemand(async () => (await import("../../files/file-viewer.tsx")).FileViewer);
+
 export async function loadNewTabView() {
   return (await import("../../tabs/new/new-tab-view.tsx")).NewTabView;
 }
@@ -18,7 +20,7 @@ const tabViewRegistry: { [Type in TabType]: ComponentType<{ tab: OpenTabOf<Type>
   thread: ThreadPane,
   new: onDemand(loadNewTabView),
   browser: PlaceholderTabView,
-  file: PlaceholderTabView,
+  file: FileViewer,
   app: PlaceholderTabView,
   terminal: PlaceholderTabView,
   vault: PlaceholderTabView,

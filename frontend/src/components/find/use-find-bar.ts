@@ -1,0 +1,65 @@
+import { t } from "@lingui/core/macro";
+import { type RefObject, useEffect } from "react";
+import type { FindBarStore } from "#shared/runtime/find/find-bar-store.ts";
+import type { PanelRect } from "#shared/types/overlay.ts";
+import { useShortcuts } from "../shortcut/use-shortcut.ts";
+
+interface SearchedTab {
+  readonly find: FindBarStore;
+  measureFindAnchor?: () => PanelRect | undefined;
+  openFind(anchor: PanelRect): void;
+  closeFind(): void;
+  repositionFind(anchor: PanelRect): void;
+}
+
+interface FindBarOptions {
+  /** The element in whose upper corner the bar lies. */
+  boxRef: RefObject<Element | null>;
+  /** What the list of shortcuts calls the key that opens the bar. */
+  name: string;
+  takesKeys(): boolean;
+  isShown: boolean;
+}
+
+/** The keys of a tab's find bar, and its place while the tab is in view. */
+export function useFindBar(tab: SearchedTab, options: FindBarOptions) {
+  const { boxRef, name, takesKeys, isShown } = options;
+  const open = () => {
+    if (!takesKeys()) return false;
+    if (boxRef.current) tab.openFind(rectOf(boxRef.current));
+    return true;
+  };
+  const step = (direction: "next" | "prev") => () => {
+    if (!tab.find.query) return false;
+    tab.find[direction]();
+    return true;
+  };
+  useShortcuts(
+    {
+      "mod+f": { handler: open, name },
+      "mod+g": { handler: step("next"), name: t`Find next` },
+      "mod+shift+g": { handler: step("prev"), name: t`Find previous` },
+    },
+    { global: true, priority: 10 },
+    [tab],
+  );
+
+  const showsBar = tab.find.open && isShown;
+  useEffect(() => {
+    const box = boxRef.current;
+    if (!showsBar || !box) return tab.closeFind();
+    const sizes = new ResizeObserver(() => tab.repositionFind(rectOf(box)));
+    sizes.observe(box);
+    sizes.observe(document.documentElement);
+    return () => sizes.disconnect();
+  }, [tab, showsBar, boxRef]);
+  useEffect(() => {
+    tab.measureFindAnchor = () => (boxRef.current ? rectOf(boxRef.current) : undefined);
+    return () => tab.closeFind();
+  }, [tab, boxRef]);
+}
+
+function rectOf(element: Element): PanelRect {
+  const { x, y, width, height } = element.getBoundingClientRect();
+  return { x, y, width, height };
+}

@@ -1,0 +1,47 @@
+import { t } from "@lingui/core/macro";
+import { observer } from "mobx-react-lite";
+import { useRef } from "react";
+import styled from "styled-components";
+import type { FileTab } from "#shared/runtime/files/tab/file-tab.ts";
+import { CodeEditor } from "../../components/code-editor/code-editor.tsx";
+import { useFindBar } from "../../components/find/use-find-bar.ts";
+import { runtime } from "../../runtime.ts";
+import { fileSearchExtensions } from "../find/search-matches.ts";
+import { FileHeader } from "../header/file-header.tsx";
+import { useFileEditor } from "./use-file-editor.ts";
+
+const EditorBox = styled.div`
+  flex: 1;
+  min-height: 0;
+`;
+
+/** The text of a file in a code editor. */
+export const SourceFileView = observer(function SourceFileView({ tab }: { tab: FileTab }) {
+  const { content, lineTarget } = tab;
+  const { panes } = runtime;
+  const box = useRef<HTMLDivElement>(null);
+  const { handleChange, handleSave, handleViewReady } = useFileEditor(tab);
+  useFindBar(tab, {
+    boxRef: box,
+    name: t`Find in file`,
+    takesKeys: () => panes.isActivePaneTab(tab.id),
+    isShown: panes.isTabShown(tab.id),
+  });
+  return (
+    <>
+      <FileHeader tab={tab} onSave={handleSave} />
+      <EditorBox ref={box}>
+        <CodeEditor
+          value={content.source}
+          onChange={handleChange}
+          filename={content.fileName}
+          readOnly={content.readOnly}
+          onSave={handleSave}
+          extraExtensions={fileSearchExtensions}
+          onViewReady={handleViewReady}
+          lineTarget={lineTarget}
+        />
+      </EditorBox>
+    </>
+  );
+});

@@ -1,0 +1,54 @@
+import { t } from "@lingui/core/macro";
+import { observer } from "mobx-react-lite";
+import { useEffect } from "react";
+import type { FileTab } from "#shared/runtime/files/tab/file-tab.ts";
+import { runtime } from "../runtime.ts";
+import { SourceFileView } from "./editor/source-file-view.tsx";
+import { FileFailure, FileLoading, FileNotice } from "./file-notices.tsx";
+import { FileHeader } from "./header/file-header.tsx";
+import { MediaFileView } from "./media-file-view.tsx";
+import { retryFileLoad } from "./retry-file-load.ts";
+
+const FILE_AUTO_RETRY_MS = 10_000;
+
+/** A file in a tab, in the one way that fits it. */
+export const FileViewer = observer(function FileViewer({ tab }: { tab: FileTab }) {
+  const { content, editorMode } = tab;
+  useAutomaticRetry(tab);
+
+  if (content.loadState === "loading" && content.source.length === 0) {
+    return <FileLoading content={content} />;
+  }
+  if (content.loadState === "error") {
+    return <FileFailure text={content.loadError} onRetry={() => retryFileLoad(tab)} />;
+  }
+  if (content.fileTier === "huge") {
+    return (
+      <>
+        <FileHeader tab={tab} />
+        <FileNotice content={content}>{t`File too large to display in editor`}</FileNotice>
+      </>
+    );
+  }
+  if (content.isPreviewable && editorMode === "source") return <SourceFileView tab={tab} />;
+  if (content.mediaKind) return <MediaFileView tab={tab} kind={content.mediaKind} />;
+  if (content.contentType === "binary") {
+    return (
+      <>
+        <FileHeader tab={tab} />
+        <FileNotice content={content} />
+      </>
+    );
+  }
+  return <SourceFileView tab={tab} />;
+});
+
+/** A file that has failed is tried again when the user comes back to it. */
+function useAutomaticRetry(tab: FileTab) {
+  const { lastErrorAt, loadState } = tab.content;
+  const isActive = runtime.panes.isActivePaneTab(tab.id);
+  useEffect(() => {
+    if (!isActive || loadState !== "error" || lastErrorAt === null) return;
+    if (Date.now() - lastErrorAt >= FILE_AUTO_RETRY_MS) retryFileLoad(tab);
+  }, [tab, isActive, loadState, lastErrorAt]);
+}

@@ -1,0 +1,61 @@
+import { t } from "@lingui/core/macro";
+import { observer } from "mobx-react-lite";
+import { Fragment } from "react";
+import styled from "styled-components";
+import type { FileContent } from "#shared/runtime/files/file-content.ts";
+import type { FileBreadcrumb as Segment } from "#shared/runtime/files/file-paths.ts";
+import { oneLine } from "../../components/tokens/one-line.ts";
+import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
+
+const Row = styled.nav`
+  display: flex;
+  align-items: center;
+  gap: ${spacing.field}px;
+  min-width: 0;
+  overflow: hidden;
+  color: var(--text-muted);
+  font-size: ${fontSizes.body}px;
+  user-select: none;
+`;
+
+/** In a narrow pane the folders give way before the name of the file does. */
+const Place = styled.span`
+  flex: 0 1000 auto;
+  min-width: 0;
+  max-width: 160px;
+  ${oneLine}
+
+  &:last-child {
+    flex-shrink: 1;
+    color: var(--text-primary);
+  }
+`;
+
+const Separator = styled.span`
+  color: var(--border-strong);
+`;
+
+interface FileBreadcrumbProps {
+  segments: readonly Segment[];
+  ariaLabel: string;
+}
+
+export function FileBreadcrumb({ segments, ariaLabel }: FileBreadcrumbProps) {
+  return (
+    <Row aria-label={ariaLabel}>
+      {segments.map(({ id, label, revealPath }, index) => (
+        <Fragment key={id}>
+          {index > 0 && <Separator aria-hidden>/</Separator>}
+          <Place title={revealPath || label}>{label}</Place>
+        </Fragment>
+      ))}
+    </Row>
+  );
+}
+
+export const FilePathBreadcrumb = observer(function FilePathBreadcrumb(props: {
+  content: FileContent;
+}) {
+  const { breadcrumbSegments: segments } = props.content;
+  return segments.length > 0 && <FileBreadcrumb segments={segments} ariaLabel={t`File path`} />;
+});

@@ -1,0 +1,24 @@
+import { t } from "@lingui/core/macro";
+import type { EditorMode } from "#shared/runtime/files/file-content.ts";
+import { PlainButton } from "../../components/button/button.tsx";
+
+interface SourcePreviewToggleProps {
+  value: EditorMode;
+  onChange(mode: EditorMode): void;
+  previewLabel?: string;
+}
+
+export function SourcePreviewToggle(props: SourcePreviewToggleProps) {
+  const { value, onChange, previewLabel = t`Editor` } = props;
+  const choice = (mode: EditorMode, label: string) => (
+    <PlainButton $size="sm" selected={value === mode} onClick={() => onChange(mode)}>
+      {label}
+    </PlainButton>
+  );
+  return (
+    <>
+      {choice("source", t`Source`)}
+      {choice("preview", previewLabel)}
+    </>
+  );
+}
