@@ -27,10 +27,12 @@ journey("links open beside the chat, and their tabs come back", async ({ page, e
   expect(await workArea(page).count()).toBe(0);
   expect(await messageBox(page).evaluate((box) => box === document.activeElement)).toBe(true);
   await button(page, "Show work area").click();
-  await workArea(page).getByText("docs/guide.md").waitFor();
+  await workArea(page).getByText("# Guide").waitFor();
 
   await link(page, 1).click();
-  await workArea(page).getByText("10 to 20").waitFor();
+  const selected = workArea(page).locator(".cm-restingSelection");
+  await selected.filter({ hasText: "Line 10" }).waitFor();
+  expect(await selected.last().textContent()).toBe("Line 20");
   expect(await tabTitles(page)).toEqual(["readme.md"]);
   await link(page, 2).dblclick();
   await activeTab(page, "guide.md").waitFor();
