@@ -6,6 +6,7 @@ import { runtime } from "../runtime.ts";
 import { SourceFileView } from "./editor/source-file-view.tsx";
 import { FileFailure, FileLoading, FileNotice } from "./file-notices.tsx";
 import { FileHeader } from "./header/file-header.tsx";
+import { HtmlFileView } from "./html-file-view.tsx";
 import { MediaFileView } from "./media-file-view.tsx";
 import { retryFileLoad } from "./retry-file-load.ts";
 
@@ -32,6 +33,7 @@ export const FileViewer = observer(function FileViewer({ tab }: { tab: FileTab }
   }
   if (content.isPreviewable && editorMode === "source") return <SourceFileView tab={tab} />;
   if (content.mediaKind) return <MediaFileView tab={tab} kind={content.mediaKind} />;
+  if (content.isPreviewable) return <HtmlFileView tab={tab} />;
   if (content.contentType === "binary") {
     return (
       <>
