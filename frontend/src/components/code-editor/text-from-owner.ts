@@ -16,10 +16,12 @@ export function isFromOwner({ transactions }: ViewUpdate): boolean {
 
 /** Replaces only what differs, so that the caret, the place and what can be undone stay. */
 export function takeText(view: EditorView, text: string) {
-  const changes = changesBetween(view.state.doc.toString(), withLineFeeds(text));
-  if (changes.length === 0) return;
+  const { state } = view;
+  const changes = state.changes(changesBetween(state.doc.toString(), withLineFeeds(text)));
+  if (changes.empty) return;
   view.dispatch({
     changes,
+    effects: view.scrollSnapshot().map(changes),
     annotations: [fromOwner.of(true), Transaction.addToHistory.of(false)],
   });
 }
