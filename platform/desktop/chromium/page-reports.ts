@@ -109,8 +109,10 @@ export class PageReports {
       case "permission": {
         const { permission, request } = report;
         const origin = originOf(this.askingUrl(report));
-        const isOwnPage =
-          page.options.bridge !== undefined && origin === originOf(toPageUrl(page.loads.url));
+        // A download is told by its own address, whoever asks for it. Frames in a sandbox can ask for none.
+        const isAskedHere =
+          permission === "download" || origin === originOf(toPageUrl(page.loads.url));
+        const isOwnPage = page.options.bridge !== undefined && isAskedHere;
         const isAllowed = page.session.allows({ page, origin, permission }, isOwnPage);
         page.place.window.link.call("answerPermission", request, isAllowed);
         break;
