@@ -5,8 +5,8 @@ import type { PostToHost, PreviewPageBox } from "./preview-messages.ts";
  * many pages there are, and whether the host shows them as a stack, which it scrolls itself.
  */
 export function reportSize(post: PostToHost, findPageBoxes: () => HTMLElement[], gap: number) {
-  /** Measuring takes no more than one fiftieth of the time, however often the document changes. */
-  const restPerWork = 50;
+  /** Measuring takes one hundredth of the time, however often the document changes, but is done once a second. */
+  const restAfter = (workMs: number) => Math.min(1_000, workMs * 100);
   const { documentElement: root } = document;
   let pages: PreviewPageBox[] = [];
   let hasStackedPages = false;
@@ -72,7 +72,8 @@ export function reportSize(post: PostToHost, findPageBoxes: () => HTMLElement[],
       post(size);
     }
     mutations.observe(document.body, { childList: true, subtree: true, attributes: true });
-    restUntil = performance.now() + (performance.now() - startedAt) * restPerWork;
+    const endedAt = performance.now();
+    restUntil = endedAt + restAfter(endedAt - startedAt);
   };
 
   const reportSoon = () => {

@@ -25,6 +25,7 @@ import { measureMarkdown } from "./markdown.ts";
 import { measureMenus } from "./menus.ts";
 import { measurePalette } from "./palette.ts";
 import { measurePreferences } from "./preferences.ts";
+import { measurePreviewedPage } from "./previewed-page.ts";
 import { measurePushes } from "./pushes.ts";
 import { measureDrawnSegments, measureRows } from "./rows.ts";
 import { measureScroller, measureStreamingMemory } from "./scroller.ts";
@@ -77,6 +78,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "drawn-segments": () => measureDrawnSegments(service.url),
   "drawn-reply": () => measureDrawnReply(service.url),
   markdown: () => measureMarkdown(browser),
+  "previewed-page": () => measurePreviewedPage(browser),
   tabs: () => measureTabs(service.url),
   "tab-strip": () => measureTabStrip(service.url),
   sidebar: () => measureSidebar(service.url),

@@ -1,0 +1,96 @@
+import { writeFileSync } from "node:fs";
+import type { Page } from "playwright-core";
+import { ask } from "#platform/service/test-requests.ts";
+import { journey } from "./journey.ts";
+import { openMainThread, patiently, play } from "./thread-pane.ts";
+
+/** Has a reply show these documents on cards. */
+async function openCards(page: Page, documents: Record<string, string>) {
+  const { url, spaceId } = await openMainThread(page);
+  const { body: drive } = await ask(url, "GET /dev/drive");
+  const files = drive.find((one: { spaceId: string }) => one.spaceId === spaceId);
+  for (const [name, html] of Object.entries(documents)) {
+    writeFileSync(`${files.folder}/${name}`, `<!doctype html>${html}`);
+  }
+  const cards = Object.keys(documents).map(
+    (name) => `![${name}](tovane://file/${files.containerId}/${name})`,
+  );
+  await play(page, { text: cards.join("\n\n"), ms: 0 });
+  return url;
+}
+
+const card = (page: Page, name: string) => page.getByTitle(`Preview: ${name}`);
+
+journey("documents in a message show whole, and as slides", async ({ context, page, expect }) => {
+  await context.route("http://localhost:9/*", (route) => route.fulfill({ body: "elsewhere" }));
+  await openCards(page, {
+    "fixed.html": `<p style="position: fixed; inset: 0">All of it is fixed</p>`,
+    "deck.html": `<style>section { width: 1280px; height: 720px; break-after: page }
+      section:last-child { break-after: auto }</style><section>one</section><section>two</section>`,
+    "note.html": `<h1>Note</h1><p><a href="http://localhost:9/there">There</a></p>`,
+  });
+  const note = card(page, "note.html").contentFrame();
+  const link = note.getByRole("link");
+  await link.waitFor(patiently);
+  const hidden = () => note.locator(":root").evaluate((root) => root.scrollHeight - innerHeight);
+  await expect.poll(hidden).toBe(0);
+  const [opened] = await Promise.all([context.waitForEvent("page"), link.click()]);
+  expect(opened.url()).toBe("http://localhost:9/there");
+
+  const shownSlide = async () => {
+    const stage = await card(page, "deck.html").locator("..").boundingBox();
+    const slides = card(page, "deck.html").contentFrame().locator("section");
+    const boxes = await Promise.all((await slides.all()).map((slide) => slide.boundingBox()));
+    return boxes.findIndex((box) => Math.abs(Number(box?.y) - Number(stage?.y)) < 1);
+  };
+  await page.getByText("1 / 2", { exact: true }).waitFor(patiently);
+  await expect.poll(shownSlide).toBe(0);
+  await page.getByRole("button", { name: "Next page" }).click();
+  await expect.poll(shownSlide).toBe(1);
+  await card(page, "deck.html").contentFrame().getByText("two").click();
+  await page.keyboard.press("ArrowLeft");
+  await expect.poll(shownSlide).toBe(0);
+
+  await card(page, "fixed.html").scrollIntoViewIfNeeded();
+  await card(page, "fixed.html").contentFrame().getByText("All of it is fixed").click();
+});
+
+journey("a form sends references in place of its secrets, or nothing", async ({ page, expect }) => {
+  const url = await openCards(page, {
+    "form.html": `<form action="sent.html"><input name="user" value="ada">
+      <input name="password" type="password" maxlength="20" pattern="\\w+" required>
+      <input name="pin" type="number" data-tovane-secret><button name="by" value="button">Go</button></form>`,
+    "sent.html": "<p>sent</p>",
+  });
+  const form = card(page, "form.html").contentFrame();
+  const sent: string[] = [];
+  page.on("request", (request) => {
+    if (request.url().includes("sent.html?")) sent.push(request.url());
+  });
+  await form.getByRole("button").click(patiently);
+  await form.locator("[name=password]").fill("hunter2");
+  await form.locator("[name=pin]").fill("4711");
+
+  await ask(url, "POST /dev/faults", {
+    method: "POST",
+    path: "/preview/secrets",
+    status: 500,
+    times: 1,
+  });
+  await form.getByRole("button").click();
+  await page.getByText("The form was not sent").waitFor();
+  expect(await form.locator("[name=password]").inputValue()).toBe("hunter2");
+
+  await form.getByRole("button").dblclick();
+  await form.getByText("sent").waitFor();
+  const values = await form
+    .locator(":root")
+    .evaluate(() => [...new URLSearchParams(location.search)]);
+  const secret = expect.stringMatching(/^\{"secretId":"[^"]+"\}$/);
+  expect(values).toEqual([
+    ["user", "ada"],
+    ["password", secret],
+    ["pin", secret],
+    ["by", "button"],
+  ]);
+});
