@@ -1,7 +1,6 @@
-import { plural, t } from "@lingui/core/macro";
+import { msg, plural, t } from "@lingui/core/macro";
 import { afterEach, expect, test, vi } from "vitest";
 import { activateLocale, bootstrapLocale, CATALOG_LOADERS, resolveLocale } from "./catalogs.ts";
-import { COMMON_MESSAGES } from "./common-messages.ts";
 import { i18n, translate } from "./i18n.ts";
 import { deletedItemMessage } from "./item-messages.ts";
 import { localeSearchTerms, matchLocale } from "./supported-locales.ts";
@@ -32,11 +31,12 @@ test("offers the pseudo locale only where asked", () => {
 });
 
 test("translates, and shows English where a catalogue has no text", async () => {
-  expect(translate(COMMON_MESSAGES.retry)).toBe("Retry");
+  const retry = msg`Retry`;
+  expect(translate(retry)).toBe("Retry");
   await activateLocale("de-AT");
-  expect(translate(COMMON_MESSAGES.retry)).toBe("Wiederholen");
+  expect(translate(retry)).toBe("Wiederholen");
   await activateLocale("fr");
-  expect(translate(COMMON_MESSAGES.retry)).toBe("Retry");
+  expect(translate(retry)).toBe("Retry");
   expect(deletedItemMessage("a.txt")).toBe('Deleted "a.txt"');
 });
 

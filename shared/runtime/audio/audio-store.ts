@@ -31,6 +31,8 @@ export interface Dictation {
 export class AudioStore implements RuntimeModule {
   /** Long enough to get back to it, though it may lie above the button for sending. */
   static readonly retryOfferMs = 30_000;
+  /** The first question about a permission takes a third as long as the start of all stores. */
+  static readonly warmAfterMs = 3_000;
 
   @observable accessor isRecording = false;
   /** The microphone is being opened. */
@@ -52,16 +54,19 @@ export class AudioStore implements RuntimeModule {
   private readonly drafts = new Map<string, string>();
   private readonly recordings: KeptRecordings;
   private warmUp: Promise<void> | null = null;
+  private warmTimer?: ReturnType<typeof setTimeout>;
 
   constructor(protected readonly runtime: AppRuntime) {
     this.recordings = new KeptRecordings(runtime);
   }
 
   init() {
-    this.warm().catch(() => {});
+    this.warmTimer = setTimeout(() => this.warm().catch(() => {}), AudioStore.warmAfterMs);
   }
 
-  close() {}
+  close() {
+    clearTimeout(this.warmTimer);
+  }
 
   get isWarm(): boolean {
     return false;

@@ -28,6 +28,7 @@ export class MicrophoneAudioStore extends AudioStore {
 
   /** Runs at a sign-out too, and leaves the store ready for the next user. */
   @action override close() {
+    super.close();
     this.cancel();
     this.resetState();
   }

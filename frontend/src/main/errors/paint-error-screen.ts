@@ -1,8 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { errorScreenModel } from "#shared/error-screen/error-screen.ts";
 import { mountErrorScreen } from "#shared/error-screen/mount-error-screen.ts";
-import { COMMON_MESSAGES } from "#shared/locale/common-messages.ts";
-import { translate } from "#shared/locale/i18n.ts";
 
 /** Paints the error screen in the user's language. */
 export function paintErrorScreen(
@@ -18,9 +16,9 @@ export function paintErrorScreen(
       stack: error?.stack,
       componentStack: info?.componentStack,
     }),
-    title: translate(COMMON_MESSAGES.somethingWentWrong),
-    retryLabel: translate(COMMON_MESSAGES.retry),
-    copyLabel: translate(COMMON_MESSAGES.copy),
+    title: t`Something went wrong`,
+    retryLabel: t`Retry`,
+    copyLabel: t`Copy`,
     copiedLabel: t`Copied`,
   };
   mountErrorScreen(host, model, { onRetry });
