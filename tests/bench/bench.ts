@@ -18,6 +18,7 @@ import { measureFind } from "./find.ts";
 import { measureFirstRows } from "./first-rows.ts";
 import { measureFirstView } from "./first-view.ts";
 import { measureFrames } from "./frames.ts";
+import { measureLargeLog } from "./large-log.ts";
 import { measureLiveQueries } from "./live-queries.ts";
 import { measureLiveTurn } from "./live-turn.ts";
 import { measureLongThread } from "./long-thread.ts";
@@ -83,6 +84,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "tab-strip": () => measureTabStrip(service.url),
   sidebar: () => measureSidebar(service.url),
   drive: () => measureDrive(service.url),
+  "large-log": () => measureLargeLog(service.url),
   scroller: () => measureScroller(service.url),
   "streaming-memory": () => measureStreamingMemory(service.url),
   "desktop-host": () => measureDesktopHost(),

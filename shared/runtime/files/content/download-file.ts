@@ -7,8 +7,9 @@ import { hostedFileUrl, readMedia } from "./read-file.ts";
 
 /** A URL is passed in any case: a text that begins like one would lead the page there. */
 export async function downloadFileContent(content: FileContent, runtime: AppRuntime) {
-  const { contentType, fileName, fileTier } = content;
-  if (fileTier !== "text") {
+  const { contentType, fileName, fileTier, isWritable } = content;
+  // A text of another encoding would come out as UTF-8.
+  if (fileTier !== "text" || !isWritable) {
     return runtime.downloadFile(fileName, await bytesUrl(content, runtime), contentType);
   }
   const text = fileTextFrom(content.text, content.fileText);
@@ -19,7 +20,7 @@ export async function downloadFileContent(content: FileContent, runtime: AppRunt
 }
 
 async function bytesUrl(content: FileContent, runtime: AppRuntime): Promise<string> {
-  if (/^(blob|data):/.test(content.text)) return content.text;
+  if (content.fileTier === "binary" && /^(blob|data):/.test(content.text)) return content.text;
   const resolved = await resolveFileLocation(runtime, content.target);
   if (!resolved) throw new Error(t`File not found. Missing file location.`);
   const { location, mountPath } = resolved;
