@@ -200,8 +200,10 @@ export function PreviewFrame({
     // Hidden tabs hear all keys too.
     if (!container.current?.checkVisibility({ visibilityProperty: true })) return;
     const { activeElement: focused, body } = document;
-    const isFree = !focused || focused === body || container.current.contains(focused);
-    if (!isFree || focused === frame.current) return;
+    // A document is often opened by a link, which then has the keyboard and no use for arrows.
+    const isFree = !focused || focused === body || focused.matches("a[href]");
+    if (!isFree && !container.current.contains(focused)) return;
+    if (focused === frame.current) return;
     event.preventDefault();
     goToPage(pageIndex + (key === "ArrowRight" ? 1 : -1));
   });
