@@ -41,6 +41,7 @@ const style = `
     color-scheme: none !important;
     overflow: hidden !important;
   }
+  :root[data-tovane-measured], :root[data-tovane-measured] > body { height: fit-content }
   :where([data-tovane-page]) { background: var(--tovane-page-background, #fff) }
 `;
 

@@ -5,7 +5,7 @@ import type { PostToHost, PreviewPageBox } from "./preview-messages.ts";
  * many pages there are, and whether the host shows them as a stack, which it scrolls itself.
  */
 export function reportSize(post: PostToHost, findPageBoxes: () => HTMLElement[], gap: number) {
-  /** Measuring takes one hundredth of the time, however often the document changes, but is done once a second. */
+  /** A document that never rests is measured in a hundredth of the time, yet once a second. */
   const restAfter = (workMs: number) => Math.min(1_000, workMs * 100);
   const { documentElement: root } = document;
   let pages: PreviewPageBox[] = [];
@@ -24,7 +24,12 @@ export function reportSize(post: PostToHost, findPageBoxes: () => HTMLElement[],
     const isGrown = ["height", "min-height"].every((name) =>
       /^(auto|0px)$/.test(String(given?.get(name))),
     );
-    return isGrown ? root.offsetHeight : body.offsetHeight;
+    if (!isGrown) return body.offsetHeight;
+    // Without a doctype both fill the window, whatever they hold.
+    root.toggleAttribute("data-tovane-measured", document.compatMode === "BackCompat");
+    const height = root.offsetHeight;
+    root.removeAttribute("data-tovane-measured");
+    return height;
   };
 
   /** A page without a background was drawn on that of the document, which the stack does not show. */
@@ -51,6 +56,7 @@ export function reportSize(post: PostToHost, findPageBoxes: () => HTMLElement[],
     clearTimeout(timer);
     timer = undefined;
     if (!document.body) return;
+    mutations.disconnect();
     const startedAt = performance.now();
     const boxes = findPageBoxes();
     markAsStack(boxes);

@@ -1,6 +1,7 @@
 import { writeFileSync } from "node:fs";
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
+import { injectFileHostBridge } from "#shared/file-host-bridge/file-host-bridge.ts";
 import { journey } from "./journey.ts";
 import { openMainThread, patiently, play } from "./thread-pane.ts";
 
@@ -10,7 +11,7 @@ async function openCards(page: Page, documents: Record<string, string>) {
   const { body: drive } = await ask(url, "GET /dev/drive");
   const files = drive.find((one: { spaceId: string }) => one.spaceId === spaceId);
   for (const [name, html] of Object.entries(documents)) {
-    writeFileSync(`${files.folder}/${name}`, `<!doctype html>${html}`);
+    writeFileSync(`${files.folder}/${name}`, html);
   }
   const cards = Object.keys(documents).map(
     (name) => `![${name}](tovane://file/${files.containerId}/${name})`,
@@ -93,4 +94,32 @@ journey("a form sends references in place of its secrets, or nothing", async ({ 
     ["pin", secret],
     ["by", "button"],
   ]);
+});
+
+journey("a document tells which of its parts are pages", async ({ page, expect }) => {
+  const documents = {
+    "a deck, whose last slide has nothing after it": `<style>section { break-after: page }
+      section:last-child { break-after: auto }</style><section></section><section></section>`,
+    "pages within pages": `<style>div { page-break-after: always }</style><div><div></div></div>`,
+    "what is torn apart on paper only":
+      "<style>@media print { p { break-after: page } }</style><p></p><p></p>",
+    "slides of another width": `<style>@media screen and (min-width: 9999px), print {
+      p { break-after: left } }</style><p></p><p></p>`,
+    "a page of its own style": `<p style="break-after: right"></p><p></p>`,
+  };
+  const found: Record<string, number> = {};
+  for (const [name, html] of Object.entries(documents)) {
+    const text = injectFileHostBridge(`<!doctype html><style>* { height: 50px }</style>${html}`);
+    found[name] = await page.evaluate((srcdoc) => {
+      const frame = document.createElement("iframe");
+      frame.srcdoc = srcdoc;
+      document.body.append(frame);
+      return new Promise((resolve) => {
+        addEventListener("message", ({ source, data }) => {
+          if (source === frame.contentWindow) resolve(data.__tovane_pages?.length ?? 0);
+        });
+      });
+    }, text);
+  }
+  expect(Object.values(found)).toEqual([2, 1, 0, 2, 1]);
 });
