@@ -77,6 +77,21 @@ function openMenu(menu: DrawnMenu, style: string): Promise<number | null> {
       const bar = document.querySelector("header")?.offsetHeight ?? 0;
       this.openList(menu.items, null, () => [menu.x, menu.y + bar]);
       this.layer.tabIndex = -1;
+      this.takeKeys();
+    }
+
+    /**
+     * The menu before this one may have only just given the keys to a frame. Until they are there this page
+     * still counts as focused, and would lose them again at once.
+     */
+    private takeKeys(triesLeft = 50) {
+      if (!this.layer.isConnected) return;
+      const isGivingThem =
+        document.hasFocus() && document.activeElement?.localName === "controlledframe";
+      if (isGivingThem && triesLeft > 0) {
+        setTimeout(() => this.takeKeys(triesLeft - 1), 10);
+        return;
+      }
       this.layer.focus();
       window.addEventListener("blur", this.cancel);
     }

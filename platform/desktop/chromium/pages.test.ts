@@ -8,6 +8,8 @@ import { schemeUrl } from "#shared/url/scheme-url.ts";
 import type { WebContents } from "../contract.ts";
 import { busyMs } from "../contract-stages.ts";
 import { startChromiumHost } from "../index.ts";
+import { menuScript } from "./menu-view.ts";
+import type { ChromiumWindow } from "./window.ts";
 
 const userData = mkdtempSync(join(tmpdir(), "pages-"));
 const onExit = vi.fn();
@@ -124,6 +126,30 @@ test("a page can store its last word when its window closes, and one that hangs 
     expect(host.app.getMetrics().map(({ pid }) => pid)).not.toContain(hangingProcess);
   }, busyMs);
   staying.close();
+});
+
+test("a menu that opens right after another has the keys, and stays", async () => {
+  const window = openWindow();
+  await window.page.loadURL("app://tovane/");
+  const { link } = window as ChromiumWindow;
+  const shared = { id: 0, label: "One", sublabel: "", keys: "", isEnabled: true };
+  const items = [{ type: "item" as const, ...shared }];
+  const open = menuScript({ items, x: 0, y: 0, pageId: window.page.id });
+  link.evaluate(open).catch(() => {});
+  await vi.waitFor(
+    async () =>
+      expect(await link.evaluate("document.hasFocus() && document.activeElement.className")).toBe(
+        "menu",
+      ),
+    busyMs,
+  );
+  const outcome = link.evaluate(`new Promise((resolve) => {
+    document.querySelector(".menu button").click();
+    addEventListener("focus", () => document.activeElement.className === "menu" && resolve("open"));
+    ${open}.then(() => resolve("closed"));
+  })`);
+  expect(await outcome).toBe("open");
+  window.close();
 });
 
 test("a site's workers run, and get nothing of the program's", async () => {
