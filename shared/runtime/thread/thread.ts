@@ -5,8 +5,6 @@ import { ComposerInput } from "../composer/composer-input.ts";
 import type { StartTurnOptions } from "../composer/composer-thread.ts";
 import { ThreadComposer } from "../composer/thread-composer.ts";
 import { Disposers } from "../disposers.ts";
-import type { FindBarStore } from "../find/find-bar-store.ts";
-import { ThreadFindStore } from "../find/thread-find-store.ts";
 import { ThreadDisplay } from "./display/thread-display.ts";
 import { ThreadHistory } from "./history/thread-history.ts";
 import { ThreadLifecycle } from "./lifecycle/thread-lifecycle.ts";
@@ -127,11 +125,6 @@ export class Thread {
       input.setup({ text, files, selectedModelId, modelExplicit, mode, modeExplicit });
     }
     return input.hasContent && runtime.send.submit(threadId, spaceId, input);
-  }
-
-  /** For the tab, which is in the first download and can't import the class. */
-  createFindStore(bar: FindBarStore): ThreadFindStore {
-    return new ThreadFindStore(this, bar);
   }
 
   @action markSubmitStarted() {

@@ -12,6 +12,7 @@ import { FindBarStore } from "../../find/find-bar-store.ts";
 import { findCommands } from "../../find/find-commands.ts";
 import type { ThreadFindStore } from "../../find/thread-find-store.ts";
 import type { TabIcon } from "../../icons/tab-icon.ts";
+import { fetchCommandCode } from "../../page/fetch-code.ts";
 import type { PaletteAction } from "../../palette/palette-records.ts";
 import type { MessageRowView } from "../display/messages/message-row-view.ts";
 import type { SegmentView } from "../display/messages/segment-views.ts";
@@ -34,7 +35,7 @@ export class ThreadTab {
   readonly type = "thread";
   readonly threadMode: ThreadModeStore;
   readonly find = new FindBarStore();
-  /** Made when the bar is first opened. */
+  /** Its code comes when the bar is first opened. */
   @observableRef accessor findStore: ThreadFindStore | null = null;
   /** Set by the pane that draws the thread: where the bar goes when a command opens it. */
   measureFindAnchor?: () => PanelRect | undefined;
@@ -229,10 +230,7 @@ export class ThreadTab {
 
   /** A bar that is open already keeps its query. */
   @action openFind(anchor?: PanelRect) {
-    if (!this.findStore && this.content) {
-      this.findStore = this.content.createFindStore(this.find);
-      this.findStore.install();
-    }
+    if (!this.findStore) void this.loadFindStore();
     if (!this.find.open) this.find.openBar(anchor);
     if (anchor) this.runtime.findOverlay.show(this, anchor);
   }
@@ -320,6 +318,19 @@ export class ThreadTab {
 
   clear() {
     this.content?.clear();
+  }
+
+  /** What has been typed into the bar meanwhile is searched then. */
+  private async loadFindStore(): Promise<void> {
+    const load = () => import("../../find/thread-find-store.ts");
+    const code = await fetchCommandCode(this.runtime, load);
+    if (!code || !this.content || !this.find.open || this.findStore) return;
+    this.setFindStore(new code.ThreadFindStore(this.content, this.find));
+  }
+
+  @action private setFindStore(store: ThreadFindStore) {
+    this.findStore = store;
+    store.install();
   }
 
   private get listItem() {
