@@ -15,19 +15,22 @@ export function reportSize(post: PostToHost, findPageBoxes: () => HTMLElement[],
   let restUntil = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  const measureHeight = (): number => {
-    const { body } = document;
+  const heightNow = (): number => {
+    const { body, scrollingElement } = document;
     // What is fixed or floats gives the body no height. Before its scripts have run, a page may just be empty.
-    if (!body.offsetHeight) return isSettled ? root.scrollHeight : 0;
+    if (!body.offsetHeight) return isSettled ? (scrollingElement ?? root).scrollHeight : 0;
     // Only a root that grows with its content knows the margins of that.
     const given = root.computedStyleMap?.();
     const isGrown = ["height", "min-height"].every((name) =>
-      /^(auto|0px)$/.test(String(given?.get(name))),
+      /^(auto|fit-content|0px)$/.test(String(given?.get(name))),
     );
-    if (!isGrown) return body.offsetHeight;
-    // Without a doctype both fill the window, whatever they hold.
+    return isGrown ? root.offsetHeight : body.offsetHeight;
+  };
+
+  /** Without a doctype, root and body fill the window, whatever they hold, unless their style forbids it. */
+  const measureHeight = (): number => {
     root.toggleAttribute("data-tovane-measured", document.compatMode === "BackCompat");
-    const height = root.offsetHeight;
+    const height = heightNow();
     root.removeAttribute("data-tovane-measured");
     return height;
   };
