@@ -3,7 +3,7 @@ import { textOf } from "../json.ts";
 import {
   type PlanChecklistItem,
   planChecklistItems,
-} from "../runtime/thread/display/plan/plan-checklist.ts";
+} from "../runtime/files/plans/plan-checklist.ts";
 import { isRunningToolCall, type ToolCallSegment } from "../runtime/thread/records/segments.ts";
 import type { ThreadStatus } from "../types/chat.ts";
 import { callStateOf } from "./call-state.ts";

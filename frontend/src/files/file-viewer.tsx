@@ -9,6 +9,7 @@ import { FileHeader } from "./header/file-header.tsx";
 import { HtmlFileView } from "./html-file-view.tsx";
 import { MediaFileView } from "./media-file-view.tsx";
 import { retryFileLoad } from "./retry-file-load.ts";
+import { SkillFileView } from "./skill/skill-file-view.tsx";
 
 const FILE_AUTO_RETRY_MS = 10_000;
 
@@ -42,7 +43,7 @@ export const FileViewer = observer(function FileViewer({ tab }: { tab: FileTab }
       </>
     );
   }
-  return <SourceFileView tab={tab} />;
+  return content.isSkillMd ? <SkillFileView tab={tab} /> : <SourceFileView tab={tab} />;
 });
 
 /** A file that has failed is tried again when the user comes back to it. */

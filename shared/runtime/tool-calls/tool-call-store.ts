@@ -11,11 +11,8 @@ import { nonBlankField, normalizeToolInput } from "../../tools/tool-input.ts";
 import type { JsonRecord, RequiredAction, RequiredActionButton } from "../../types/chat.ts";
 import type { TabConfig } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { type PlanChecklistItem, planChecklistItems } from "../files/plans/plan-checklist.ts";
 import { parseTabOpenInput } from "../tabs/config/tab-config-schemas.ts";
-import {
-  type PlanChecklistItem,
-  planChecklistItems,
-} from "../thread/display/plan/plan-checklist.ts";
 import {
   assigneeViewFor,
   buttonsOf,

@@ -1,5 +1,6 @@
 import styled from "styled-components";
 import { smoothCorners } from "../tokens/corners.ts";
+import { Tooltip } from "../tooltip/tooltip.tsx";
 import { CountPill } from "./count-pill.ts";
 
 const sizes = {
@@ -36,6 +37,7 @@ type SegmentedSize = keyof typeof sizes;
 
 const Row = styled.div<{ $size: SegmentedSize }>`
   display: inline-flex;
+  flex-wrap: wrap;
   padding: ${({ $size }) => sizes[$size].padding}px;
   background: var(--fill-subtle);
   ${({ $size }) => smoothCorners(`${sizes[$size].outerRadius}px`)}
@@ -86,6 +88,8 @@ export interface SegmentedOption<Id extends string = string> {
   /** Shown in a pill when it is above 0. */
   count?: number;
   disabled?: boolean;
+  /** Explains the choice. */
+  tooltip?: string;
 }
 
 interface SegmentedControlProps<Id extends string> {
@@ -103,19 +107,27 @@ export function SegmentedControl<Id extends string>({
 }: SegmentedControlProps<Id>) {
   return (
     <Row $size={size}>
-      {options.map(({ id, label, count = 0, disabled }) => (
-        <Segment
-          key={id}
-          type="button"
-          $size={size}
-          disabled={disabled}
-          aria-pressed={id === value}
-          onClick={() => onChange(id)}
-        >
-          {label}
-          {count > 0 && <CountPill>{count}</CountPill>}
-        </Segment>
-      ))}
+      {options.map(({ id, label, count = 0, disabled, tooltip }) => {
+        const segment = (
+          <Segment
+            key={id}
+            type="button"
+            $size={size}
+            disabled={disabled}
+            aria-pressed={id === value}
+            onClick={() => onChange(id)}
+          >
+            {label}
+            {count > 0 && <CountPill>{count}</CountPill>}
+          </Segment>
+        );
+        if (!tooltip) return segment;
+        return (
+          <Tooltip key={id} content={tooltip} side="bottom">
+            {segment}
+          </Tooltip>
+        );
+      })}
     </Row>
   );
 }

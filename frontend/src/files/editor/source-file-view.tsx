@@ -15,8 +15,18 @@ const EditorBox = styled.div`
   min-height: 0;
 `;
 
-/** The text of a file in a code editor. */
 export const SourceFileView = observer(function SourceFileView({ tab }: { tab: FileTab }) {
+  const { handleSave } = useFileEditor(tab);
+  return (
+    <>
+      <FileHeader tab={tab} onSave={handleSave} />
+      <SourceEditor tab={tab} />
+    </>
+  );
+});
+
+/** The text of a file in a code editor. */
+export const SourceEditor = observer(function SourceEditor({ tab }: { tab: FileTab }) {
   const { content, lineTarget } = tab;
   const { panes } = runtime;
   const box = useRef<HTMLDivElement>(null);
@@ -28,20 +38,17 @@ export const SourceFileView = observer(function SourceFileView({ tab }: { tab: F
     isShown: panes.isTabShown(tab.id),
   });
   return (
-    <>
-      <FileHeader tab={tab} onSave={handleSave} />
-      <EditorBox ref={box}>
-        <CodeEditor
-          value={content.source}
-          onChange={handleChange}
-          filename={content.fileName}
-          readOnly={content.readOnly}
-          onSave={handleSave}
-          extraExtensions={fileSearchExtensions}
-          onViewReady={handleViewReady}
-          lineTarget={lineTarget}
-        />
-      </EditorBox>
-    </>
+    <EditorBox ref={box}>
+      <CodeEditor
+        value={content.source}
+        onChange={handleChange}
+        filename={content.fileName}
+        readOnly={content.readOnly}
+        onSave={handleSave}
+        extraExtensions={fileSearchExtensions}
+        onViewReady={handleViewReady}
+        lineTarget={lineTarget}
+      />
+    </EditorBox>
   );
 });

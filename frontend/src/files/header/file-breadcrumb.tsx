@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { Fragment } from "react";
+import { Fragment, type ReactNode } from "react";
 import styled from "styled-components";
 import type { FileContent } from "#shared/runtime/files/file-content.ts";
 import type { FileBreadcrumb as Segment } from "#shared/runtime/files/file-paths.ts";
@@ -37,12 +37,14 @@ const Separator = styled.span`
 
 interface FileBreadcrumbProps {
   segments: readonly Segment[];
+  rootIcon?: ReactNode;
   ariaLabel: string;
 }
 
-export function FileBreadcrumb({ segments, ariaLabel }: FileBreadcrumbProps) {
+export function FileBreadcrumb({ segments, rootIcon, ariaLabel }: FileBreadcrumbProps) {
   return (
     <Row aria-label={ariaLabel}>
+      {rootIcon}
       {segments.map(({ id, label, revealPath }, index) => (
         <Fragment key={id}>
           {index > 0 && <Separator aria-hidden>/</Separator>}

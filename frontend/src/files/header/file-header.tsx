@@ -3,6 +3,7 @@ import { DotsThreeIcon } from "@phosphor-icons/react/DotsThree";
 import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import styled from "styled-components";
+import type { FilePlan } from "#shared/runtime/files/plans/file-plan.ts";
 import type { FileTab } from "#shared/runtime/files/tab/file-tab.ts";
 import { PrimaryButton } from "../../components/button/button.tsx";
 import { IconButton } from "../../components/button/icon-button.tsx";
@@ -10,6 +11,7 @@ import { DropdownMenuTrigger } from "../../components/menu/native-menu-triggers.
 import { spacing } from "../../components/tokens/sizes.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import { FilePathBreadcrumb } from "./file-breadcrumb.tsx";
+import { PlanControl, useFilePlan } from "./plan-control.tsx";
 import { SourcePreviewToggle } from "./source-preview-toggle.tsx";
 
 const Bar = styled.header`
@@ -48,6 +50,7 @@ export const FileHeader = observer(function FileHeader(props: FileHeaderProps) {
   const { tab, onSave, actions } = props;
   const { content } = tab;
   const { breadcrumb = <FilePathBreadcrumb content={content} /> } = props;
+  const plan = useFilePlan(content);
   return (
     <Bar>
       <Side>{breadcrumb}</Side>
@@ -67,19 +70,28 @@ export const FileHeader = observer(function FileHeader(props: FileHeaderProps) {
             </PrimaryButton>
           </Tooltip>
         )}
-        {tab.menuActions.length > 0 && <FileMenu tab={tab} />}
+        {plan?.showPlanControl && <PlanControl plan={plan} />}
+        <FileMenu tab={tab} plan={plan} />
       </Side>
     </Bar>
   );
 });
 
-const FileMenu = observer(function FileMenu({ tab }: { tab: FileTab }) {
-  const { content, menuActions } = tab;
+interface FileMenuProps {
+  tab: FileTab;
+  plan: FilePlan | null;
+}
+
+const FileMenu = observer(function FileMenu({ tab, plan }: FileMenuProps) {
+  const { content } = tab;
   const run = (id: string) => {
     if (id === "download") void content.download();
     else if (id === "export-pdf") content.exportToPdf();
+    else if (id === "unlink-plan") plan?.unlinkFromThread();
   };
-  const items = menuActions.map((item) => ({ ...item, type: "item" as const }));
+  const actions = [...tab.menuActions, ...(plan?.menuActions ?? [])];
+  if (actions.length === 0) return null;
+  const items = actions.map((item) => ({ ...item, type: "item" as const }));
   return (
     <DropdownMenuTrigger items={items} onSelect={run} align="end">
       <IconButton $variant="plain" $size="sm" aria-label={t`File actions`} title={t`File actions`}>

@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import type { PlanChecklistItem } from "#shared/runtime/thread/display/plan/plan-checklist.ts";
+import type { PlanChecklistItem } from "#shared/runtime/files/plans/plan-checklist.ts";
 import type { ToolBodyPaint } from "#shared/runtime/tool-calls/tool-body-paint.ts";
 import type { ToolRowProps } from "../activity/tool-row.tsx";
 import { highlightText } from "../markdown/find-marks.tsx";

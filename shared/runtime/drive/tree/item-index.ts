@@ -5,7 +5,7 @@ import { selectManagedStorageIds } from "../../../sync/queries/vault.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { SpaceRows } from "../../sync/space-rows.ts";
 import type { DriveItem, DriveItemType } from "../drive-items.ts";
-import { fsNodeKey, splitFsPath } from "../node-keys.ts";
+import { skillFolderKeys } from "../skill-folder-keys.ts";
 
 /** The live items of the open space, and which lie in which. */
 export class ItemIndex {
@@ -46,11 +46,7 @@ export class ItemIndex {
 
   /** The keys of the directories that hold a skill. */
   @computed get skillFolders(): ReadonlySet<string> {
-    return new Set(
-      this.runtime.drive.data.skillRows.map(({ container_drive_item_id, file_path }) =>
-        fsNodeKey(String(container_drive_item_id), splitFsPath(String(file_path ?? "")).dirPath),
-      ),
-    );
+    return skillFolderKeys(this.runtime.drive.data.skillRows);
   }
 
   @computed private get byParentPath(): ReadonlyMap<string, DriveItem[]> {

@@ -1,19 +1,17 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observableRef } from "mobx";
-import { clearThreadPlan } from "../../../../sync/queries/threads.ts";
 import { FileContent } from "../../../files/file-content.ts";
-import type { ThreadDisplay } from "../thread-display.ts";
-import { type PlanProgress, planChecklistProgress } from "./plan-checklist.ts";
+import { runPlan, unlinkPlan } from "../../../files/plans/plan-actions.ts";
+import { type PlanProgress, planChecklistProgress } from "../../../files/plans/plan-checklist.ts";
 import {
   type PlanControlMode,
   type PlanProgressState,
   type PlanReference,
-  planContinuePrompt,
   planControlMode,
   planProgressState,
-  planStartPrompt,
   planTitle,
-} from "./plan-helpers.ts";
+} from "../../../files/plans/plan-rules.ts";
+import type { ThreadDisplay } from "../thread-display.ts";
 
 export interface PlanLiveView {
   markdown: string | null;
@@ -104,19 +102,10 @@ export class PlanChip {
     return planControlMode({ hasLinkedThread, streaming, ...this.counts });
   }
 
-  /** A plan that was begun is only proposed, in front of what the user has typed. */
   @action runPlan() {
-    const { reference, controlMode } = this;
+    const { controlMode, reference } = this;
     const { thread } = this.display;
-    if (!thread || !reference) return;
-    if (controlMode === "start") {
-      void thread.composer.sendMessage(planStartPrompt(reference));
-    } else if (controlMode === "continue") {
-      const { input } = thread.composer;
-      const prompt = planContinuePrompt(reference);
-      if (!input.submitText.includes(prompt)) input.restore(prompt, [], null);
-      input.requestFocusEnd();
-    }
+    if (thread && reference) runPlan(thread.composer, controlMode, reference);
   }
 
   openPlan() {
@@ -127,11 +116,7 @@ export class PlanChip {
     const { display } = this;
     display.closePanel();
     if (display.panelDemo) return display.togglePanelDemo();
-    if (!display.thread) return;
-    const { runtime, threadId } = display.thread;
-    runtime.db.execute(...clearThreadPlan(threadId, Date.now())).catch((error) => {
-      console.warn("[thread] the plan stays linked:", error);
-    });
+    if (display.thread) unlinkPlan(display.thread.runtime, display.thread.threadId);
   }
 
   private get reference(): PlanReference | null {

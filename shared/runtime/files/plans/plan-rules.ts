@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
-import { lastPathSegment } from "../../../../last-path-segment.ts";
-import { WEB_ORIGIN } from "../../../../settings/public-addresses.ts";
-import { deepLinkUrl } from "../../../../url/build-deep-link.ts";
+import { lastPathSegment } from "../../../last-path-segment.ts";
+import { WEB_ORIGIN } from "../../../settings/public-addresses.ts";
+import { deepLinkUrl } from "../../../url/build-deep-link.ts";
 
 export type PlanProgressState = "missing" | "loading" | "empty" | "done" | "progress";
 export type PlanControlMode = "start" | "continue" | "done" | "none";
@@ -9,6 +9,11 @@ export type PlanControlMode = "start" | "continue" | "done" | "none";
 export interface PlanReference {
   containerDriveItemId: string;
   filePath: string;
+}
+
+/** Whether a file holds the steps that a thread works through. */
+export function isPlanFile(path: string): boolean {
+  return path.endsWith(".plan.md");
 }
 
 interface Counts {
