@@ -83,11 +83,12 @@ export class ApiClient extends EmptyModule {
   /** A reply streams for minutes. The first one takes a connection, all others the web socket. */
   private async carry(path: string, init: RequestInit & { headers: Headers }): Promise<Response> {
     const { signal, headers } = init;
+    const { mux } = this.runtime;
     const isStream = headers.get("Accept") === "text/event-stream";
-    if (!isStream || !signal || (await takeReplySeat(signal))) {
+    if (!isStream || !signal || (await takeReplySeat(signal, mux.isReady))) {
       return this.runtime.fetch(this.baseUrl + path, init);
     }
-    this.socketRequests ??= new SocketRequests(this.runtime.mux);
+    this.socketRequests ??= new SocketRequests(mux);
     return this.socketRequests.fetch(path, init);
   }
 }

@@ -23,9 +23,10 @@ afterEach(async () => {
 });
 
 /** A page of a browser in which another reply has the connection for event streams. */
-async function openPage() {
+async function openPage({ isSpareSeatFree = false } = {}) {
   const locks = {
-    request: async (_: string, __: object, hold: (lock: null) => void) => hold(null),
+    request: async (name: string, _: object, hold: (lock: object | null) => void) =>
+      hold(isSpareSeatFree && name.includes("spare") ? {} : null),
   };
   vi.stubGlobal("navigator", { locks });
   const fetch = vi.fn<typeof globalThis.fetch>();
@@ -53,6 +54,37 @@ test("a reply comes whole over the socket, also one that waited for it", async (
   expect(line.text.trim().split(" ")).toHaveLength(20);
   expect(line.names.at(-1)).toBe("done");
   expect(fetch).not.toHaveBeenCalled();
+});
+
+test("no reply waits for a socket that is away, or for the pause before its next try", async () => {
+  const { fetch, mux, stream } = await openPage({ isSpareSeatFree: true });
+  fetch.mockImplementation(globalThis.fetch);
+  expect((await stream("[mock:text-only,1000]")).ok).toBe(true);
+  expect(fetch).toHaveBeenCalledTimes(1);
+  await until(() => mux.isReady);
+  expect((await stream("[mock:text-only,1000]")).ok).toBe(true);
+  expect(fetch).toHaveBeenCalledTimes(1);
+
+  mux.disconnect();
+
+  const second = await openPage();
+  await until(() => second.mux.isReady);
+  const sockets = vi.fn();
+  vi.stubGlobal(
+    "WebSocket",
+    class extends WebSocket {
+      constructor(url: string) {
+        super(url);
+        sockets();
+      }
+    },
+  );
+  const fault = { method: "GET", path: "/ws/mux", status: 503, times: 1 };
+  await ask(service.url, "POST /dev/faults", fault);
+  await until(() => !second.mux.isConnected);
+  void second.stream("[mock:text-only,1000]").catch(() => {});
+  // The pause would be 0.7 s at least.
+  await vi.waitFor(() => expect(sockets).toHaveBeenCalled(), { timeout: 500, interval: 10 });
 });
 
 test("a refusal keeps its status and its words", async () => {

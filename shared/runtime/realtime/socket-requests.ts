@@ -33,6 +33,7 @@ export class SocketRequests {
     });
     signal?.addEventListener("abort", () => this.leave(id, signal.reason), { once: true });
     if (this.mux.isReady) this.askAll();
+    else this.mux.retryNow();
     return answer;
   }
 

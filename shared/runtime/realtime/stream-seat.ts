@@ -5,12 +5,21 @@
 const SEATS = [1, 2, 3].map((number) => `tovane-event-stream-${number}`);
 
 const REPLY_SEAT = "tovane-reply-stream";
+/** For a page whose socket is not there. It leaves one connection for all short requests. */
+const SPARE_REPLY_SEAT = "tovane-spare-reply-stream";
 
 /**
  * Takes the one connection that all pages together leave to event streams of replies, until `signal`
- * aborts. Answers false when another reply has it.
+ * aborts. Answers false when another reply has it, and the socket has to carry this one.
  */
-export function takeReplySeat(signal: AbortSignal): Promise<boolean> {
+export async function takeReplySeat(signal: AbortSignal, hasSocket: boolean): Promise<boolean> {
+  return (
+    (await takeSeat(REPLY_SEAT, signal)) ||
+    (!hasSocket && (await takeSeat(SPARE_REPLY_SEAT, signal)))
+  );
+}
+
+function takeSeat(name: string, signal: AbortSignal): Promise<boolean> {
   const { locks } = globalThis.navigator ?? {};
   if (!locks) return Promise.resolve(true);
   return new Promise((resolve, reject) => {
@@ -21,7 +30,7 @@ export function takeReplySeat(signal: AbortSignal): Promise<boolean> {
         signal.addEventListener("abort", () => release(), { once: true }),
       );
     };
-    locks.request(REPLY_SEAT, { ifAvailable: true }, hold).catch(reject);
+    locks.request(name, { ifAvailable: true }, hold).catch(reject);
   });
 }
 
