@@ -14,6 +14,7 @@ import { measureDesktopHost } from "./desktop-host.ts";
 import { measureDesktopStart } from "./desktop-start.ts";
 import { measureDrawnReply } from "./drawn-reply.ts";
 import { measureDrive } from "./drive.ts";
+import { measureFileEditor } from "./file-editor.ts";
 import { measureFind } from "./find.ts";
 import { measureFirstRows } from "./first-rows.ts";
 import { measureFirstView } from "./first-view.ts";
@@ -59,6 +60,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "composer-controls": () => measureComposerControls(service.url),
   menus: () => measureMenus(browser),
   "code-editor": () => measureCodeEditor(browser),
+  "file-editor": () => measureFileEditor(service.url),
   changes: () => measureChanges(service.url),
   find: () => measureFind(service.url),
   palette: () => measurePalette(service.url),

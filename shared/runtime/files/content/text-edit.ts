@@ -4,20 +4,33 @@ export interface TextEdit {
   insertText: string;
 }
 
+/** In one comparison. Sign by sign, a text of some MB takes longer than a frame. */
+const BLOCK = 4096;
+
 /** All between the first and the last sign that differ. */
 export function editBetween(before: string, after: string): TextEdit {
   const shorter = Math.min(before.length, after.length);
-  let start = 0;
-  while (start < shorter && before.charCodeAt(start) === after.charCodeAt(start)) start++;
-  let tail = 0;
-  const isSame = () =>
-    before.charCodeAt(before.length - tail - 1) === after.charCodeAt(after.length - tail - 1);
-  while (tail < shorter - start && isSame()) tail++;
+  const start = countEqual(shorter, (from, to) => before.slice(from, to) === after.slice(from, to));
+  const partFromEnd = (text: string, from: number, to: number) =>
+    text.slice(text.length - to, text.length - from);
+  const tail = countEqual(
+    shorter - start,
+    (from, to) => partFromEnd(before, from, to) === partFromEnd(after, from, to),
+  );
   return {
     start,
     removeCount: before.length - tail - start,
     insertText: after.slice(start, after.length - tail),
   };
+}
+
+/** How far two texts agree, of `most` signs. */
+function countEqual(most: number, agree: (from: number, to: number) => boolean): number {
+  let count = 0;
+  for (const size of [BLOCK, 1]) {
+    while (count + size <= most && agree(count, count + size)) count += size;
+  }
+  return count;
 }
 
 export function applyEdit(text: string, { start, removeCount, insertText }: TextEdit): string {

@@ -1,0 +1,77 @@
+import { writeFileSync } from "node:fs";
+import type { Page } from "playwright-core";
+import { signIn } from "#platform/service/sync/testing.ts";
+import { ask } from "#platform/service/test-requests.ts";
+import { sidebar } from "../journeys/sidebar.ts";
+import type { Figure } from "./bench.ts";
+import { openProfile } from "./browser-profile.ts";
+import { sourceLines } from "./code-editor.ts";
+import { countLateKeys } from "./late-keys.ts";
+import { median } from "./median.ts";
+
+const names = ["one.ts", "two.ts"] as const;
+
+/** What it costs to write in a large file, and to come back to one that was seen before. */
+export async function measureFileEditor(url: string): Promise<Figure[]> {
+  const { spaceId } = await signIn(url, "writer");
+  const profile = await openProfile(url);
+  try {
+    const page = await profile.openAs("writer");
+    const { body } = await ask(url, "GET /dev/drive");
+    const { folder } = body.find((one: { spaceId: string }) => one.spaceId === spaceId);
+    for (const name of names)
+      writeFileSync(`${folder}/${name}`, `// ${name}\n${sourceLines(500).join("\n")}`);
+    writeFileSync(`${folder}/long.txt`, sourceLines(85_000).join("\n"));
+    await sidebar(page).getByRole("button", { name: "Drive" }).click();
+    await page.getByRole("treeitem", { name: "Files" }).click();
+
+    for (const name of names) await openFile(page, name, `// ${name}`);
+    await profile.context.route("**", () => {});
+    const frames: number[] = [];
+    for (let round = 0; round < 5; round++) {
+      for (const name of names) frames.push(await framesToText(page, name));
+    }
+    await profile.context.unroute("**");
+
+    await openFile(page, "long.txt", "value0 ");
+    await page.locator(".cm-line").nth(5).click();
+    return [
+      { name: "A file seen before shows its text, in frames", value: median(frames), limit: 3 },
+      {
+        name: "Keys in a file of 5 MB not in the next frame, of 100",
+        value: await countLateKeys(page),
+        limit: 5,
+      },
+    ];
+  } finally {
+    await profile.close();
+  }
+}
+
+async function openFile(page: Page, name: string, text: string) {
+  await page.getByRole("treeitem", { name }).click();
+  await page.locator(".cm-line").getByText(text).first().waitFor();
+}
+
+/** From the click on the file in the drive on. */
+async function framesToText(page: Page, name: string): Promise<number> {
+  const counted = page.evaluate(
+    (text) =>
+      new Promise<number>((resolve) => {
+        let frames = 0;
+        const count = () => {
+          frames++;
+          const shown = document.querySelector('[aria-hidden="false"] .cm-line')?.textContent;
+          if (shown === text) resolve(frames);
+          else requestAnimationFrame(count);
+        };
+        addEventListener("click", () => requestAnimationFrame(count), {
+          capture: true,
+          once: true,
+        });
+      }),
+    `// ${name}`,
+  );
+  await page.getByRole("treeitem", { name }).click();
+  return counted;
+}
