@@ -9,8 +9,18 @@ function markSelection({ hasFocus, state }: EditorView): DecorationSet {
   return hasFocus || empty ? Decoration.none : Decoration.set(mark.range(from, to));
 }
 
+/** The browser leaves the caret where it was when the keyboard went, whatever was selected since. */
+const takeUpSelection = EditorView.domEventObservers({
+  focus(_event, view) {
+    // A press sets the caret itself.
+    if (view.contentDOM.matches(":active")) return;
+    queueMicrotask(() => view.hasFocus && view.focus());
+  },
+});
+
 /** Shows what is selected while the keyboard is elsewhere; the browser draws no selection then. */
 export const restingSelection: Extension = [
+  takeUpSelection,
   // Other marks lie above it.
   Prec.lowest(
     ViewPlugin.define(

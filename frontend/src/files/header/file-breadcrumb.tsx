@@ -16,9 +16,16 @@ const Row = styled.nav`
   color: var(--text-muted);
   font-size: ${fontSizes.body}px;
   user-select: none;
+
+  /* Beside the controls of a narrow pane there is room for the name alone. */
+  @container (max-width: 400px) {
+    > :not(:last-child) {
+      display: none;
+    }
+  }
 `;
 
-/** In a narrow pane the folders give way before the name of the file does. */
+/** The folders give way before the name of the file does. */
 const Place = styled.span`
   flex: 0 1000 auto;
   min-width: 0;

@@ -23,6 +23,7 @@ const Bar = styled.header`
   height: 36px;
   padding: 0 ${spacing.md}px 0 ${spacing.lg}px;
   border-bottom: 1px solid var(--border);
+  container-type: inline-size;
 `;
 
 const Side = styled.div`

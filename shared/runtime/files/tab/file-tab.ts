@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { action, computed, observable, observableRef } from "mobx";
+import { action, computed, observable, observableRef, runInAction, when } from "mobx";
 import type { PanelRect } from "../../../types/overlay.ts";
 import type { FileTabConfig } from "../../../types/tab-config.ts";
 import { deepLinkPath } from "../../../url/build-deep-link.ts";
@@ -121,14 +121,16 @@ export class FileTab implements AsksBeforeClosing {
     const end = isLine(endLine) && endLine >= startLine ? endLine : startLine;
     this.editorMode = "source";
     this.lineTarget = { startLine, endLine: end, requestId: ++this.lineTargets };
+    void this.revealAgainWhenRead(this.lineTarget);
   }
 
   setFindAdapter(driver: FindDriver | null) {
     this.find.setDriver(driver);
   }
 
+  /** A bar that is open already keeps its query. */
   @action openFind(anchor?: PanelRect) {
-    this.find.openBar(anchor);
+    if (!this.find.open) this.find.openBar(anchor);
     if (anchor) this.runtime.findOverlay.show(this, anchor);
   }
 
@@ -169,6 +171,17 @@ export class FileTab implements AsksBeforeClosing {
         { id: "discard", label: t`Don't save`, kind: "destructive", run: discard },
       ],
     };
+  }
+
+  /** The lines of the file are meant, and what shows before it is read may be an older text. */
+  private async revealAgainWhenRead(target: LineTarget) {
+    const { content } = this;
+    const { source } = content;
+    await when(() => !content.isReading);
+    if (this.lineTarget !== target || content.source === source || content.isDirty) return;
+    runInAction(() => {
+      this.lineTarget = { ...target };
+    });
   }
 }
 
