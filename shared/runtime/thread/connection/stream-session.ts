@@ -53,6 +53,8 @@ export class StreamSession {
   connectTimeoutMs: number | undefined;
   /** The thread's tail needs no watch. */
   serverSettledTail = false;
+  /** The service has said that the turn of this attachment failed. */
+  hasTurnFailed = false;
   readonly cursor = new StreamCursor();
   readonly storage: ReturnType<typeof preStreamErrorStorage>;
 
@@ -62,7 +64,6 @@ export class StreamSession {
   private generation = 0;
   private line: { request: StreamRequest; reader: EventReader } | null = null;
   private settleHandle: ((result: AttachResult) => void) | null = null;
-  private hasTurnFailed = false;
   /** The message has to wait: when this response ends, the running turn is watched. */
   private isHandoffDue = false;
   /** Nothing new has come since the last hand-off, or since the last gap. */

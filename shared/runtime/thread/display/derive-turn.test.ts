@@ -74,7 +74,7 @@ test.each<[Partial<TurnInputs>, string | null]>([
     },
     "Generation failed: Please try again in a moment. [Retry]",
   ],
-  [{ serverStatus: "error", ...live }, null],
+  [{ serverStatus: "error", serverError: "", ...live }, null],
   [
     { clientAbandonedWithoutAnswer: true, lastFailure: "Watch failed: 500" },
     "Connection dropped: The live connection dropped before a reply was saved. [Retry]",

@@ -27,6 +27,7 @@ export interface TurnInputs {
   connection: ConnectionPhase;
   streamIntent: StreamIntent;
   serverStatus: ThreadStatus;
+  /** What the thread's row says of a failure that is not past; it may be empty. */
   serverError: string | null;
   localStreamState: ThreadStatus;
   lastEndReason: StreamEndReason | null;
@@ -163,9 +164,9 @@ function transportErrorOf(inputs: TurnInputs): TurnError | null {
   const goOn = continueId ? recover("continue", continueId) : null;
   const failure = normalizeFailureText(inputs.lastFailure);
 
-  if (inputs.serverStatus === "error") {
+  if (inputs.serverError !== null) {
     const message =
-      localizeServiceUnavailable(inputs.serverError?.trim() ?? "") ||
+      localizeServiceUnavailable(inputs.serverError.trim()) ||
       failure ||
       t`The server marked this request as failed without an error message.`;
     return { title: t`Generation failed`, message, source: "generation", recovery: goOn ?? retry };

@@ -9,7 +9,7 @@ export function collectTurnInputs(thread: Thread): TurnInputs {
   const { connection, failReason, generationError, preStreamError } = stream.session;
   const { streamState, lastEndReason } = stream.state;
   const isIdle = streamState === "idle";
-  const hasFailed = serverStatus === "error";
+  const hasFailed = serverStatus === "error" && !hasEndedWellSince(thread);
   const isAbandoned =
     isIdle &&
     !hasFailed &&
@@ -23,7 +23,7 @@ export function collectTurnInputs(thread: Thread): TurnInputs {
     connection,
     streamIntent,
     serverStatus,
-    serverError: hasFailed ? (threadRow?.error_text ?? null) : null,
+    serverError: hasFailed ? (threadRow?.error_text ?? "") : null,
     localStreamState: streamState,
     lastEndReason,
     requiredAction: operations.requiredAction !== null,
@@ -42,6 +42,13 @@ export function collectTurnInputs(thread: Thread): TurnInputs {
     continueAssistantMessageId: needsTargets ? continueTarget(thread) : null,
     contentBodySettled: bodyView === "thread" || bodyView === "empty",
   };
+}
+
+/** The thread's row can still tell of a failure when the reply has gone on from it to its end. */
+function hasEndedWellSince({ stream, view }: Thread): boolean {
+  const last = view.messages.at(-1);
+  const isEndKnown = stream.state.lastEndReason === "completed" && last?.role === "assistant";
+  return isEndKnown && last.turn_outcome !== "errored";
 }
 
 function retryTarget(thread: Thread): string | null {

@@ -14,6 +14,10 @@ const STALE_PRE_CONTENT_MS = 30_000;
  * one here that the service has long finished.
  */
 export class StreamTail {
+  /** The stream has told of a failure that the thread's row has yet to bring. */
+  isFailureAheadOfRow = false;
+  /** The message whose turn has failed. It may have no reply, and yet none is to come. */
+  private failedMessageId: string | null = null;
   /** The last run that was followed ended with a question, which any device may answer. */
   private hasEndedAsking = false;
   /** How the thread stood when a settled tail was last watched again; once is enough for each. */
@@ -39,10 +43,12 @@ export class StreamTail {
       ([streamState, , serverStatus], previous) => {
         if (previous && previous[0] !== streamState) {
           this.hasEndedAsking = Boolean(operations.requiredAction);
+          if (state.lastEndReason === "errored" && session.hasTurnFailed) this.noteFailure();
         }
         before();
         const hasSettled = this.settleStuckStream();
-        this.forgetOutdatedFailure(serverStatus === "streaming" && previous?.[2] !== serverStatus);
+        const hasRunBegun = serverStatus === "streaming" && previous?.[2] !== serverStatus;
+        this.forgetOutdatedFailure(hasRunBegun && !this.isFailureAheadOfRow);
         if (!hasSettled) this.reconcileTail();
       },
       { fireImmediately: true, equals: compareShallow },
@@ -50,8 +56,8 @@ export class StreamTail {
   }
 
   reset() {
-    this.hasEndedAsking = false;
-    this.reopenedAt = null;
+    this.hasEndedAsking = this.isFailureAheadOfRow = false;
+    this.reopenedAt = this.failedMessageId = null;
   }
 
   /** Answers whether a watch was opened. With `force` a settled tail is watched too. */
@@ -92,6 +98,11 @@ export class StreamTail {
     return !isSending && this.tearDown("completed", "clear-needless-watch");
   }
 
+  private noteFailure() {
+    this.isFailureAheadOfRow = true;
+    this.failedMessageId = this.thread.stream.state.activeTurn?.userMessageId ?? null;
+  }
+
   /** A line that was given up, or a turn that failed, is past once the rows tell of a later run. */
   private forgetOutdatedFailure(hasRunBegun: boolean) {
     const { stream, view } = this.thread;
@@ -118,7 +129,11 @@ export class StreamTail {
     const { serverStatus, stream, view } = this.thread;
     if (!stream.session.serverSettledTail) return true;
     const newest = view.messages.at(-1);
-    const isUnanswered = newest && isStarter(newest) && (newest.send_status ?? "ready") === "ready";
+    const isUnanswered =
+      newest &&
+      isStarter(newest) &&
+      newest.id !== this.failedMessageId &&
+      (newest.send_status ?? "ready") === "ready";
     if (!isUnanswered && !(this.hasEndedAsking && serverStatus === "streaming")) return false;
     const lastReply = view.messages.findLast(isReply);
     const now = [newest?.id, serverStatus, lastReply?.id, lastReply?.segments.length].join();

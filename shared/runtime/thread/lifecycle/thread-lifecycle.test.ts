@@ -2,7 +2,9 @@ import { autorun } from "mobx";
 import { expect, test, vi } from "vitest";
 import { until } from "#platform/sync-engine/testing.ts";
 import { startConversation, textsOf } from "../../../../tests/thread-device.ts";
+import type { ThreadStatus } from "../../../types/chat.ts";
 import { plainTextOf } from "../records/messages.ts";
+import type { ThreadRow } from "../records/thread-row.ts";
 import type { Thread } from "../thread.ts";
 
 const refusal = () => Response.json({ code: "rate_limited", message: "No" }, { status: 429 });
@@ -93,6 +95,70 @@ test("a reply that has failed goes on when asked to, also on another device", as
     expect(`1 assistant: ${textsOf(thread)[1]}`).toBe(remote.transcript[1]?.replace("|", ""));
     expect(bannerOf(thread)).toBeNull();
   }
+});
+
+async function openThread() {
+  const { openDevice, workUntil } = await startConversation();
+  const device = await openDevice();
+  const thread = await device.open();
+  const { db } = device.runtime;
+  const changeRow = async (
+    row: Partial<Pick<ThreadRow, "status" | "desired_stream" | "last_message_at">>,
+  ) => {
+    await db.update("threads", row, "id = ?", [thread.threadId]);
+    await expect.poll(() => thread.threadRow).toMatchObject(row);
+  };
+  return {
+    device,
+    thread,
+    workUntil,
+    play: (...steps: object[]) => thread.startTurn({ text: `/play ${JSON.stringify(steps)}` }),
+    hasEnded: () => thread.stream.state.hasStreamEnded && !thread.view.activeTurn,
+    changeRow,
+    /** What the service has written; without a connection that comes only when a test says so. */
+    bringRow: (status: ThreadStatus) => {
+      const desired_stream = status === "streaming" ? "running" : "stopped";
+      return changeRow({ status, desired_stream, last_message_at: Date.now() });
+    },
+  };
+}
+const tooLong = { fail: "prompt_too_long" };
+
+test("late word of a failed run neither takes its banner nor ends what follows", async () => {
+  const { bringRow, device, hasEnded, play, thread, workUntil } = await openThread();
+  const { turnStatus } = thread.display;
+  await device.runtime.db.disconnect();
+  await play({ text: "One." }, tooLong, { text: "Two." }, tooLong);
+  await workUntil(() => bannerOf(thread));
+  await bringRow("streaming");
+  expect(bannerOf(thread)?.title).toBe("Conversation too long");
+
+  turnStatus.continueErroredTurn();
+  await bringRow("error");
+  await workUntil(() => bannerOf(thread));
+  expect(textsOf(thread)[1]).toContain("Two.");
+  turnStatus.dismissBanner();
+  await bringRow("streaming");
+  expect([bannerOf(thread), turnStatus.isGenerating]).toEqual([null, false]);
+
+  await play({ text: "Three." });
+  await workUntil(hasEnded);
+  await bringRow("error");
+  expect([textsOf(thread)[3], bannerOf(thread)]).toEqual(["Three.", null]);
+});
+
+test("a turn that has failed without a word is not watched, and past when a later one has ended", async () => {
+  const { changeRow, device, hasEnded, play, thread, workUntil } = await openThread();
+  await play(tooLong);
+  await workUntil(() => thread.serverStatus === "error" && !thread.stream.state.activeTurn);
+  await device.runtime.db.disconnect();
+  await changeRow({ desired_stream: "running" });
+  expect(device.countOf("GET /chat/watch")).toBe(0);
+  expect(bannerOf(thread)?.title).toBe("Conversation too long");
+
+  await play({ text: "Well." });
+  await workUntil(hasEnded);
+  expect([thread.serverStatus, bannerOf(thread)]).toEqual(["error", null]);
 });
 
 test("a line that cannot be mended gives way to the saved reply, and no word leaves meanwhile", async () => {

@@ -82,7 +82,8 @@ export class ThreadLifecycle {
   @action onServerStatusChanged(status: ThreadStatus) {
     const { thread, tail } = this;
     const { session, state } = thread.stream;
-    if (thread.serverStatus === "error" && state.streamState === "idle") {
+    const isIdle = state.streamState === "idle";
+    if (thread.serverStatus === "error" && isIdle && !tail.isFailureAheadOfRow) {
       // Another device has taken the failed turn up again.
       session.forgetFailure();
       state.lastEndReason = null;
@@ -93,7 +94,9 @@ export class ThreadLifecycle {
     if (status === "streaming" && session.connection === "connecting") session.notifyOnline();
     // To any other status the tail's own watch reacts.
     if (status !== "error" || tail.reconcileTail()) return;
-    if (state.streamState !== "idle") session.abort();
+    // That failure is known, and the thread has gone on from it since.
+    if (tail.isFailureAheadOfRow && state.lastEndReason !== "errored") return;
+    if (!isIdle) session.abort();
     thread.stream.end("errored");
   }
 
@@ -131,6 +134,10 @@ export class ThreadLifecycle {
       thread.streamIntent = row.desired_stream;
     }
     if (row.status !== thread.serverStatus) this.onServerStatusChanged(row.status);
+    // These two columns are the service's own. In another one the row may only have what was written here.
+    const isNews =
+      row.status !== previous?.status || row.last_message_at !== previous.last_message_at;
+    if (isNews && row.status !== "streaming") this.tail.isFailureAheadOfRow = false;
   }
 
   private watchUnread(): Disposer {
