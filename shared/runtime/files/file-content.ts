@@ -330,8 +330,9 @@ export class FileContent {
     if (!(this.containerId || this.computerId) || !this.filePath) return false;
     // An edit of an earlier page comes back with the text of the file.
     if (this.hasKeptEdit) await this.load(runtime);
-    const { hasKeptEdit, isSaving, readOnly, text } = this;
+    const { hasKeptEdit, hasUnsavedText, isSaving, readOnly, text } = this;
     if (hasKeptEdit || isSaving || readOnly) return false;
+    if (!hasUnsavedText) return true;
     this.markSaving();
     try {
       return await (await loadContentCode()).saveFileContent(this, runtime, text);

@@ -9,6 +9,7 @@ async function startFiles() {
   const spaceId = runtime.space.currentSpaceId ?? "";
   return {
     service,
+    spaceId,
     runtime,
     intercept,
     write: async (path: string, content: string) => {
@@ -70,4 +71,29 @@ test("a document is shown from an address of its own path, another one each time
   expect(new URL(first ?? "").pathname).toBe("/in/a%20b.html");
   await file.resolvePreviewSrc();
   expect(file.previewSrc).not.toBe(first);
+});
+
+test("a file of a computer is read, written and begun like any other", async () => {
+  const { runtime, service, spaceId } = await startFiles();
+  const space_ids = JSON.stringify([spaceId]);
+  const setState = (connection_state: string) =>
+    service.writeRow("computers", "office", { type: "device", space_ids, connection_state });
+  setState("online");
+  const open = async () => {
+    const file = new FileContent(
+      { spaceId, computerId: "office", filePath: "/home/a.txt" },
+      runtime,
+    );
+    await file.load(runtime);
+    return file;
+  };
+  const file = await open();
+  file.setText("Grüße");
+  expect([await file.save(runtime), (await open()).text]).toEqual([true, "Grüße"]);
+
+  setState("offline");
+  const told = vi.spyOn(runtime.toast, "error");
+  file.setText("more");
+  expect([await file.save(runtime), file.isDirty]).toEqual([false, true]);
+  expect(told.mock.lastCall?.[0]).toContain("Computer is offline");
 });

@@ -22,7 +22,7 @@ test.each<[string, SqlRow[][], string[]]>([
   const { tabs, titles } = startPanes(undefined, {
     sync: { watch: watch as never },
     syncStatus: { hasSynced: true },
-    db: { getAll: async () => [] },
+    db: { getAll: async () => [], watchRows: () => () => {} },
   });
   tabs.pinTab(tabs.openTab(fileConfig("a.md")).id);
   for (const rows of answers) {

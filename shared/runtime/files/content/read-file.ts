@@ -1,4 +1,5 @@
 import { t } from "@lingui/core/macro";
+import { toError } from "../../../to-error.ts";
 import type { FileLocation } from "../../../types/tab-config.ts";
 import { fsContentPath } from "../../../url/api-path.ts";
 import { errorText, readBody } from "../../api/responses.ts";
@@ -11,6 +12,9 @@ import { bytesOfBase64 } from "./base64.ts";
 import { type DecodedText, decodeText, readTextBody } from "./decode-text.ts";
 import { FileRefusedError } from "./file-errors.ts";
 import type { ResolvedLocation } from "./locate-file.ts";
+
+/** What the service answers when a container or a computer has no such file. */
+const FILE_MISSING = "file_not_found";
 
 export type TextRead = { contentType?: string } & (DecodedText | { kind: "missing" });
 
@@ -27,7 +31,11 @@ export async function readText(
 ): Promise<TextRead> {
   const { location } = resolved;
   if (location.type === "computer" || resolved.mountPath) {
-    return decodeText(bytesOfBase64(await readBase64(runtime, resolved)));
+    const base64 = await readBase64(runtime, resolved).catch((error) => {
+      if (toError(error).message === FILE_MISSING) return null;
+      throw error;
+    });
+    return base64 === null ? { kind: "missing" } : decodeText(bytesOfBase64(base64));
   }
   const response = await fetchFile(runtime, location, signal);
   if (!response) return { kind: "missing" };
@@ -85,7 +93,7 @@ async function fetchFile(
   const { ok, status } = response;
   if (ok) return response;
   const message = errorText(await readBody(response), t`Server error (${status})`);
-  if (status === 404 && message === "file_not_found") return null;
+  if (status === 404 && message === FILE_MISSING) return null;
   throw new FileRefusedError(status, message);
 }
 

@@ -1,0 +1,27 @@
+import { expect, test } from "vitest";
+import { fileBreadcrumbs, normalizePath } from "./file-paths.ts";
+import { fileKindFromPath } from "./path-kinds.ts";
+
+test.each([
+  ["Dockerfile", "text"],
+  ["notes", "text"],
+  ["build/.env.local", "text"],
+  ["icon.SVG", "text"],
+  ["photo.JPG", "image"],
+  ["photo.HEIC", "binary"],
+  ["archive.tar.gz", "binary"],
+  ["song.opus", "audio"],
+])("%s is read as %s", (path, kind) => {
+  expect(fileKindFromPath(path)).toBe(kind);
+});
+
+test("each part of a path leads to its folder, and the file to the one that it lies in", () => {
+  expect(normalizePath("\\src\\.\\app/")).toBe("src/app");
+  const crumbs = fileBreadcrumbs({ filePath: "src/app/main.go", containerName: "Site" });
+  expect(crumbs.map(({ label, revealPath }) => [label, revealPath])).toEqual([
+    ["Site", ""],
+    ["src", "src"],
+    ["app", "src/app"],
+    ["main.go", "src/app"],
+  ]);
+});

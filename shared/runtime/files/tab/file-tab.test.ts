@@ -1,0 +1,27 @@
+import { expect, test } from "vitest";
+import { fileConfig, startPanes } from "../../panes/testing.ts";
+
+test.each([
+  ["digest/SKILL.md", '---\ntags: a\nname: "Weekly report"\n---', "Weekly report"],
+  ["skills/digest/SKILL.md", "# No name", "digest"],
+  ["SKILL.md", "", "SKILL.md"],
+  ["docs/a.md", "---\nname: b\n---", "a.md"],
+])("the tab of %s with the text %j is called %s", (path, text, title) => {
+  const { tabs } = startPanes();
+  expect(tabs.openTab({ ...fileConfig(path), text })).toMatchObject({
+    title,
+    editorMode: "preview",
+  });
+});
+
+test("a range of lines is asked for anew each time, and one that is none changes nothing", () => {
+  const tab = startPanes().tabs.openTab(fileConfig("page.html"));
+  tab.revealLines(0);
+  tab.revealLines(2.5);
+  expect([tab.lineTarget, tab.editorMode]).toEqual([null, "preview"]);
+  tab.revealLines(12, 4);
+  expect(tab).toMatchObject({ lineTarget: { startLine: 12, endLine: 12 }, editorMode: "source" });
+  const first = tab.lineTarget?.requestId;
+  tab.revealLines(12);
+  expect(tab.lineTarget?.requestId).not.toBe(first);
+});
