@@ -2,11 +2,35 @@ import type { Page } from "playwright-core";
 import { inject } from "vitest";
 import { countRenders } from "../bench/render-count.ts";
 import { journey } from "./journey.ts";
-import { button, messageBox, openMainThread, patiently } from "./thread-pane.ts";
+import { button, messageBox, openMainThread, patiently, textIn } from "./thread-pane.ts";
 
 const option = (page: Page, name: string | RegExp) =>
   page.getByRole("menuitemradio", { name, exact: true });
 const sideCard = (page: Page) => page.locator("[data-model-info-card]");
+
+journey(
+  "who has picked a model goes on writing, also when the editor came meanwhile",
+  async ({ page, expect }) => {
+    let sendEditor = () => {};
+    const isAsked = new Promise<void>((resolve) => {
+      sendEditor = resolve;
+    });
+    await page.route("**/message-field-*.js", async (route) => {
+      await isAsked;
+      await route.continue();
+    });
+    await openMainThread(page);
+    await messageBox(page).fill("hello");
+    await page.locator("[data-model-switcher]").click();
+    await option(page, /Sonnet/).waitFor();
+    sendEditor();
+    await page.locator("[data-chat-pane] [contenteditable]").waitFor();
+    await option(page, /Sonnet/).click();
+    await page.getByRole("menu").waitFor({ state: "detached" });
+    await page.keyboard.type(" there");
+    expect(await textIn(messageBox(page))).toBe("hello there");
+  },
+);
 
 journey(
   "the next message has the model and the effort that were picked",

@@ -1,13 +1,13 @@
 import {
   type ClipboardEvent,
   type KeyboardEvent,
-  type Ref,
   type RefObject,
   useImperativeHandle,
   useLayoutEffect,
   useRef,
 } from "react";
 import styled from "styled-components";
+import { passFocusOn } from "#shared/runtime/page/focus.ts";
 import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
 import { mentionMarkdownLink, normalizeMention } from "#shared/url/mention-links.ts";
 import { type Field, isEditable, type RichTextInputProps, type TextRange } from "./field.ts";
@@ -31,7 +31,7 @@ const Area = styled.textarea`
 `;
 
 interface StandInFieldProps extends RichTextInputProps {
-  ref: Ref<Field>;
+  ref: RefObject<Field | null>;
   /** Gets the selection, if the field has the keyboard when it goes. */
   handover: RefObject<TextRange | null>;
   /** An input method would lose its unfinished word with the element. */
@@ -44,10 +44,13 @@ export function StandInField({ ref, handover, onComposing, ...props }: StandInFi
   useLayoutEffect(() => {
     const element = area.current;
     return () => {
-      if (!element || document.activeElement !== element) return;
+      if (!element) return;
+      if (document.activeElement !== element) {
+        return passFocusOn(element, () => ref.current?.focusEnd());
+      }
       handover.current = { start: element.selectionStart, end: element.selectionEnd };
     };
-  }, [handover]);
+  }, [handover, ref]);
 
   const syncValue = () => {
     const text = area.current?.value ?? props.value;

@@ -15,7 +15,17 @@ export function focusPlace(element: Element | null = document.activeElement): Fo
   };
 }
 
+/** What gives the focus to whatever has taken the place of an element that had it once. */
+const successors = new WeakMap<Element, () => void>();
+
+/** For an element that goes while the focus is away, in a menu for one, and may be returned to it. */
+export function passFocusOn(element: Element, focusSuccessor: () => void) {
+  successors.set(element, focusSuccessor);
+}
+
 export function returnFocusTo({ element, caret }: FocusPlace) {
+  const focusSuccessor = element && !element.isConnected && successors.get(element);
+  if (focusSuccessor) return focusSuccessor();
   if (!(element instanceof HTMLElement)) return;
   element.focus({ preventScroll: true });
   if (!caret || document.activeElement !== element) return;
