@@ -53,7 +53,7 @@ export const FileHeader = observer(function FileHeader(props: FileHeaderProps) {
   const { breadcrumb = <FilePathBreadcrumb content={content} /> } = props;
   const plan = useFilePlan(content);
   return (
-    <Bar>
+    <Bar data-allow-shell-tab-focus="true">
       <Side>{breadcrumb}</Side>
       <Side>
         {content.isPreviewable && (

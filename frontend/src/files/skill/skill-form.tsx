@@ -29,7 +29,7 @@ const Sidebar = styled.aside`
   width: 260px;
   overflow-y: auto;
   border-right: 1px solid var(--border);
-  background: var(--sidebar-bg);
+  background: var(--bg-sidebar);
 
   @container (max-width: 720px) {
     width: auto;
@@ -90,7 +90,7 @@ export const SkillForm = observer(function SkillForm({ tab }: { tab: FileTab }) 
   const disabled = tab.content.readOnly || !skill.hasEditableFields;
   const activation = skill.skillIsAlwaysActive ? "always" : "described";
   return (
-    <Page>
+    <Page data-allow-shell-tab-focus="true">
       <Columns>
         <Sidebar>
           <SkillDescription skill={skill} disabled={disabled} />
