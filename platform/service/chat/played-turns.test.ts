@@ -180,7 +180,7 @@ test("subscriptions are made once, however often they are asked for", async () =
 test.each([
   ["[mock:links]", 2],
   ["[mock:showcase]", 9],
-  ["[mock:files,1]", 14],
+  ["[mock:files,1]", 16],
 ])("the files that %s points to are there", async (message, count) => {
   const { text } = await thread.finish(thread.post(message));
   const paths = text.match(/(?<=tovane:\/\/file\/)[^)#%]+(?=[)#])/g) ?? [];

@@ -46,8 +46,13 @@ function saidLength({ segments }: Reply, type: TextStep["type"], text: string): 
 }
 
 /** Plays a call up to where it could run. */
-export function* playCallInput(reply: Reply, step: ToolStep): Playing<ToolCall> {
-  const json = withTabId(JSON.stringify(step.input), reply);
+export function* playCallInput(
+  reply: Reply,
+  step: ToolStep,
+  surroundings: Surroundings,
+): Playing<ToolCall> {
+  const input = { ...step.input, ...step.inputByThen?.(surroundings) };
+  const json = withTabId(JSON.stringify(input), reply);
   const call = reply.startCall(step.name, JSON.parse(json) as JsonRecord);
   const length = Math.max(minPieceLength, Math.ceil(json.length / maxPieces));
   const pieces = step.pieceMs ? json.match(new RegExp(`.{1,${length}}`, "gsu")) : null;

@@ -1,6 +1,7 @@
 import { clipWebm, photoJpeg, toneWav } from "../../samples/media.ts";
 import { page } from "./documents.ts";
 import { makeSamplesFolder, samplesFolderId } from "./links.ts";
+import { guideMarkdown, guideTypescript } from "./sample-guides.ts";
 import type { Prompt } from "./script-writer.ts";
 import type { Script } from "./steps.ts";
 
@@ -48,7 +49,7 @@ const form = `<h1>Sign in</h1>
 </script>`;
 
 /** What opens in a tab in a way of its own. */
-const files: Record<string, () => string | Uint8Array<ArrayBuffer>> = {
+const files: Record<string, (prompt: Prompt) => string | Uint8Array<ArrayBuffer>> = {
   "crlf.txt": () => `\ufeff${lines(60, (n) => `Line ${n} ends as on Windows.\r\n`)}`,
   "latin1.txt": () => Buffer.from("Grüße aus Köln, in a text that is not UTF-8.\n", "latin1"),
   program: () => Uint8Array.from({ length: 4_096 }, (_, place) => (place * place) % 251),
@@ -88,12 +89,14 @@ const files: Record<string, () => string | Uint8Array<ArrayBuffer>> = {
     ),
   "form.html": () => page("Form", "body { margin: 2rem }", form),
   "digest/SKILL.md": () => skill,
+  "guide.md": guideMarkdown,
+  "guide.ts": () => guideTypescript,
   [planPath]: () => plan,
 };
 
 /** Puts a file of each kind into the samples, and a log of so many megabytes if there is a number. */
-export function sampleFiles({ spaceId }: Prompt, logMegabytes = 0): Script {
-  const containerId = samplesFolderId(spaceId);
+export function sampleFiles(prompt: Prompt, logMegabytes = 0): Script {
+  const containerId = samplesFolderId(prompt.spaceId);
   const paths = [...Object.keys(files), ...(logMegabytes > 0 ? ["large.log"] : [])];
   const list = paths.map((path) => `- [${path}](tovane://file/${containerId}/${path})`);
   return [
@@ -101,7 +104,9 @@ export function sampleFiles({ spaceId }: Prompt, logMegabytes = 0): Script {
     {
       kind: "arrange",
       arrange(around) {
-        for (const [path, make] of Object.entries(files)) around.putFile(containerId, path, make());
+        for (const [path, make] of Object.entries(files)) {
+          around.putFile(containerId, path, make(prompt));
+        }
         if (logMegabytes > 0) around.putFile(containerId, "large.log", log(logMegabytes));
         // A plan that two threads share can be started in neither.
         around.releasePlan(containerId, planPath);

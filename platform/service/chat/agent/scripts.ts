@@ -6,6 +6,7 @@ import { type MockTag, mockTagsOf } from "./mock-tags.ts";
 import { ordinaryScript, skipOrAllow } from "./ordinary-script.ts";
 import { playedScript } from "./played-steps.ts";
 import { sampleFiles } from "./sample-files.ts";
+import { editGuides } from "./sample-guides.ts";
 import {
   deleteFile,
   liveSession,
@@ -148,6 +149,8 @@ const mockScripts = new Map<string, MockScript>(
     links: (_writer, _, prompt) => links(prompt),
 
     files: (_writer, [logMegabytes], prompt) => sampleFiles(prompt, logMegabytes),
+
+    edits: (_writer, _, prompt) => editGuides(prompt),
 
     drive: (writer) => [
       arrange((around) => {

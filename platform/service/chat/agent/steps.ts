@@ -21,6 +21,8 @@ export interface ToolStep {
   kind: "tool";
   name: string;
   input: JsonRecord;
+  /** The part of the input that depends on what the steps before have left. */
+  inputByThen?(surroundings: Surroundings): JsonRecord;
   /** The pause after each piece of the input. */
   pieceMs?: number;
   /** The call waits for the user before it runs. That ends a run. */

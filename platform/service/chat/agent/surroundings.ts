@@ -81,6 +81,13 @@ export class Surroundings {
     if (place) this.parts.service.files.write(place, bytes);
   }
 
+  /** Null where there is none. */
+  readFile(containerId: string | null, path: string): string | null {
+    const place = this.placeInContainer(containerId, path);
+    const bytes = place && this.parts.service.files.read(place);
+    return bytes ? Buffer.from(bytes).toString("utf8") : null;
+  }
+
   putDriveItem(name: string, type: "file" | "folder" | "storage"): void {
     const { rows, clock } = this.parts.service;
     writeDriveItem(rows, this.message, { name, type }, clock.now());

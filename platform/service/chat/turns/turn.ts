@@ -159,7 +159,7 @@ export class Turn {
       }
       if (step.kind === "tool") {
         const allowed = reply.openCall;
-        const call = allowed ?? (yield* playCallInput(reply, step));
+        const call = allowed ?? (yield* playCallInput(reply, step, this.surroundings));
         if (step.ask && !allowed) {
           this.ask(call, step.ask);
           return { outcome: null };
