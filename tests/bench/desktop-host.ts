@@ -175,7 +175,8 @@ async function measureTraffic({ host, window, pages, quit }: Program): Promise<F
       limit: 1,
     },
     { name: "Messages for the place that it has", value: equalBounds.sent - bounds.sent, limit: 0 },
-    { name: "20 views opened", value: viewsMs, limit: 1000, unit: " ms" },
+    // Some 50 ms of each are Chromium's own main thread; as many of its tabs take longer.
+    { name: "20 views opened", value: viewsMs, limit: 1300, unit: " ms" },
     {
       name: "Messages in five idle seconds",
       value: idle.sent + idle.told - beforeIdle.sent - beforeIdle.told,
