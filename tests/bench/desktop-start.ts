@@ -53,8 +53,8 @@ export async function measureDesktopStart(service: ServiceProcess): Promise<Figu
     {
       name: "Warm start of the program to a plain window",
       value: best("first") / best("plain"),
-      // A plain window waits for one process of a page. Here Chromium starts three, each after the last: that
-      // of the host page, another for it as soon as its answer asks for isolation, and that of the frame.
+      // A plain window waits for one process of a page. Here Chromium starts three, each after the last: one
+      // for the host page, another in its place once the answer has come, and that of the frame.
       limit: 1.8,
     },
     { name: "Second window to the first", value: best("second") / best("first"), limit: 0.5 },
