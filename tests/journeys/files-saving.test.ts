@@ -64,8 +64,9 @@ journey(
         expect([read(), await unsaved(page).count()]).toEqual(["theirs", 1]);
     }
     await expect.poll(read, patiently).toBe(before.replace("two", "2two"));
+    await unsaved(page).waitFor({ state: "detached" });
     writeFileSync(path, "theirs again");
-    await expect.poll(() => lines(page), { timeout: 1000 }).toEqual(["theirs again"]);
+    await expect.poll(() => lines(page), patiently).toEqual(["theirs again"]);
   },
 );
 

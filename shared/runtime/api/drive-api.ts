@@ -62,8 +62,13 @@ export class DriveApi {
     );
   }
 
-  async driveReadFile(spaceId: string, containerId: string, path: string): Promise<Response> {
-    return this.api.fetch(fsContentPath(spaceId, containerId, path));
+  async driveReadFile(
+    spaceId: string,
+    containerId: string,
+    path: string,
+    signal?: AbortSignal,
+  ): Promise<Response> {
+    return this.api.fetch(fsContentPath(spaceId, containerId, path), { signal });
   }
 
   /** The form holds "file", "containerId" and "path". */

@@ -111,7 +111,7 @@ async function takeText(
   const fileText = read.kind === "text" ? read.text : null;
   runInAction(() => {
     if (content.hasUnsavedText && editorText(fileText ?? "") !== content.text) {
-      content.isOutdated = fileText !== content.fileText;
+      if (fileText !== content.fileText) content.isOutdated = true;
     } else if (read.kind === "missing") {
       // A new file is begun by its link. One that was there is gone.
       if (content.fileText !== null || content.readOnly) content.setLoadError(t`File not found`);
