@@ -35,12 +35,8 @@ export function pagesConfig(outFolder = "dist/pages"): InlineConfig {
       rolldownOptions: { checks, output: { chunkFileNames: "assets/worker-[name]-[hash].js" } },
     },
     optimizeDeps: {
-      exclude: [
-        // It finds its WebAssembly file by its own address.
-        "@sqlite.org/sqlite-wasm",
-        // Only lowered decorators import it, where the search for packages does not look.
-        "@babel/runtime",
-      ],
+      // It finds its WebAssembly file by its own address.
+      exclude: ["@sqlite.org/sqlite-wasm"],
       // Only a worker imports it, and finding it late would reload the page.
       include: ["utif2"],
     },
