@@ -3,6 +3,7 @@ import { SHARED_MESSAGES } from "../locale/shared-messages.ts";
 import type { AnalyticsClient } from "../types/analytics.ts";
 import { silentAnalytics } from "./analytics/analytics-client.ts";
 import { expectOkResponse } from "./api/responses.ts";
+import type { TurnChangesStore } from "./changes/turn-changes-store.ts";
 import { Disposers } from "./disposers.ts";
 import { type CachedAsset, PlatformHooks } from "./platform-hooks.ts";
 import { type RuntimeLogger, silentLogger } from "./reporting/runtime-logger.ts";
@@ -27,8 +28,11 @@ export class AppRuntime extends PlatformHooks {
   readonly logger: RuntimeLogger;
   /** The shell window's id; empty in a browser. */
   readonly windowId: string = "";
+  /** The files that the agent has changed. Only threads show them, so it comes with the first open one. */
+  changes!: TurnChangesStore;
 
   private isInitialized = false;
+  private hasStartedStores = false;
   private hasFailed = false;
   private initInFlight: Promise<void> | null = null;
   /** What runs until the runtime closes. */
@@ -68,11 +72,19 @@ export class AppRuntime extends PlatformHooks {
     await this.initInFlight;
   }
 
+  adoptChanges(Store: typeof TurnChangesStore) {
+    if (this.changes) return;
+    this.changes = new Store(this);
+    if (this.hasStartedStores) this.changes.init();
+  }
+
   close() {
     this.disposers.dispose();
+    this.changes?.close();
     for (const name of CLOSE_ORDER) this[name].close();
     void this.db.resetEngine();
     this.isInitialized = false;
+    this.hasStartedStores = false;
     this.hasFailed = false;
   }
 
@@ -125,7 +137,9 @@ export class AppRuntime extends PlatformHooks {
     await times.awaitStep("storage.whenReady", () => this.storage.whenReady?.());
     await times.awaitStep("session.init", () => this.session.init());
     await times.awaitStep("db.init", () => this.db.init());
+    this.hasStartedStores = true;
     for (const name of INIT_ORDER) times.step(name, () => this[name].init());
+    this.changes?.init();
     times.report();
 
     const reconnect = new VisibilityReconnect(this);

@@ -8,7 +8,6 @@ import { AudioStore } from "./audio/audio-store.ts";
 import { ShellStore } from "./boot/shell-store.ts";
 import { SyncStatusStore } from "./boot/sync-status-store.ts";
 import { WallpaperGateStore } from "./boot/wallpaper-gate-store.ts";
-import { TurnChangesStore } from "./changes/turn-changes-store.ts";
 import { DesktopDbClient } from "./db/desktop-db-client.ts";
 import { DebugStore } from "./dev-tools/debug-store.ts";
 import { DevToolsRegistry } from "./dev-tools/dev-tools-registry.ts";
@@ -153,7 +152,6 @@ export const storeFactories = {
   agentContext: (runtime) => new AgentContextCapture(runtime),
   location: (runtime) => new LocationStore(runtime),
   health: () => new HealthBridge(),
-  changes: (runtime) => new TurnChangesStore(runtime),
   agents: (runtime) => new AgentsStore(runtime),
   memoryPressure: () => new EmptyModule(),
   tabs: (runtime) => new TabsService(runtime),

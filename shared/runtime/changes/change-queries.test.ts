@@ -2,12 +2,13 @@ import { autorun } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { testRuntime } from "../testing.ts";
 import { testChangePath } from "./testing.ts";
+import { TurnChangesStore } from "./turn-changes-store.ts";
 
 const text = new TextEncoder().encode("text");
 
 function storeWithSnapshots(read: (path: string) => Promise<Uint8Array>) {
   const runtime = testRuntime();
-  const { changes } = runtime;
+  const changes = new TurnChangesStore(runtime);
   const reads: string[] = [];
   changes.service.readSnapshot = (_, path, version) => {
     reads.push(`${path.split("/").at(-1)} ${version}`);
@@ -57,7 +58,7 @@ test("tries a failed diff again when its row changes or the line is back, and no
 });
 
 test("a delivery is heard only by those who read a message that it concerns", () => {
-  const { changes } = testRuntime();
+  const changes = new TurnChangesStore(testRuntime());
   const deliver = (...ids: string[]) =>
     changes.index.setPaths(ids.map((id) => testChangePath(id, { messageId: id[0] })));
   deliver("a1");
@@ -71,7 +72,8 @@ test("a delivery is heard only by those who read a message that it concerns", ()
 });
 
 test("a warning names other threads, by their titles once those are read", async () => {
-  const { changes } = testRuntime({ db: { getAll: async () => [{ title: "Report" }] } });
+  const db = { getAll: async () => [{ title: "Report" }] };
+  const changes = new TurnChangesStore(testRuntime({ db }));
   const path = "space/main/docs/a.md";
   const own = testChangePath("own", { path, createdAt: 2 });
   changes.index.setPaths([

@@ -4,6 +4,7 @@ import { TestThread } from "#platform/service/chat/testing.ts";
 import { until } from "#platform/sync-engine/testing.ts";
 import { startConversation } from "../../../tests/thread-device.ts";
 import type { TurnChange } from "./turn-change.ts";
+import { TurnChangesStore } from "./turn-changes-store.ts";
 
 const write = (path: string, content: string, place: object = {}) => ({
   tool: "fs",
@@ -18,6 +19,7 @@ async function startReview() {
 
   async function openPage() {
     const device = await openDevice({ toast: { error } });
+    device.runtime.adoptChanges(TurnChangesStore);
     const { changes, computerSettings } = device.runtime;
     changes.init();
     onTestFinished(() => {

@@ -1,6 +1,7 @@
 import { action, computed, observable, observableRef } from "mobx";
 import type { StreamIntent, ThreadStatus } from "../../types/chat.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { TurnChangesStore } from "../changes/turn-changes-store.ts";
 import { ComposerInput } from "../composer/composer-input.ts";
 import type { StartTurnOptions } from "../composer/composer-thread.ts";
 import { ThreadComposer } from "../composer/thread-composer.ts";
@@ -46,6 +47,7 @@ export class Thread {
     private readonly readThreadId: () => string,
     readonly runtime: AppRuntime,
   ) {
+    runtime.adoptChanges(TurnChangesStore);
     this.lifecycle = new ThreadLifecycle(this);
     this.history = new ThreadHistory(this);
     this.composer = new ThreadComposer(this, runtime);

@@ -108,8 +108,8 @@ test("undoes and redoes the changes from a message on, one request at a time", a
   const changedId = remote.replies[1]?.id;
   const error = vi.fn();
   const device = await openDevice({ toast: { error } });
-  device.runtime.changes.hasRestorablePathsForMessage = (id) => id === changedId;
   const { operations, view } = await device.open();
+  device.runtime.changes.hasRestorablePathsForMessage = (id) => id === changedId;
   const { undo } = operations;
   const rows = view.messages.map((message, index) => ({ message, index }));
   const [, firstReply = "", , lastReply = ""] = view.messages.map(({ id }) => id);
