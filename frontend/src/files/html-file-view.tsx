@@ -3,9 +3,9 @@ import styled from "styled-components";
 import type { FileTab } from "#shared/runtime/files/tab/file-tab.ts";
 import { PreviewFrame } from "../components/preview-frame/preview-frame.tsx";
 import { ZoomablePreview } from "../components/zoomable-preview/zoomable-preview.tsx";
-import { runtime } from "../runtime.ts";
 import { FileFailure, FileLoading } from "./file-notices.tsx";
 import { FileHeader } from "./header/file-header.tsx";
+import { takesKeys } from "./takes-keys.ts";
 
 const Area = styled.div`
   flex: 1;
@@ -21,10 +21,7 @@ export const HtmlFileView = observer(function HtmlFileView({ tab }: { tab: FileT
       <FileHeader tab={tab} />
       {content.previewSrc ? (
         <Area>
-          <ZoomablePreview
-            active={runtime.panes.isActivePaneTab(tab.id)}
-            resetKey={content.filePath}
-          >
+          <ZoomablePreview active={takesKeys(tab)} resetKey={content.filePath}>
             <PreviewFrame fill src={content.previewSrc} title={content.fileName} />
           </ZoomablePreview>
         </Area>

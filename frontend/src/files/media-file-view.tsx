@@ -7,9 +7,9 @@ import type { FileTab } from "#shared/runtime/files/tab/file-tab.ts";
 import { Button } from "../components/button/button.tsx";
 import { tint } from "../components/tokens/colors.ts";
 import { ZoomablePreview } from "../components/zoomable-preview/zoomable-preview.tsx";
-import { runtime } from "../runtime.ts";
 import { FileNotice } from "./file-notices.tsx";
 import { FileHeader } from "./header/file-header.tsx";
+import { takesKeys } from "./takes-keys.ts";
 
 const square = tint("--text-primary", 0.05);
 
@@ -65,7 +65,7 @@ export const MediaFileView = observer(function MediaFileView(props: {
           <Medium tab={tab} kind={kind} />
         ) : (
           <ZoomablePreview
-            active={runtime.panes.isActivePaneTab(tab.id)}
+            active={takesKeys(tab)}
             resetKey={content.mediaPreviewUri ?? content.filePath}
           >
             <Medium tab={tab} kind={kind} />

@@ -8,6 +8,7 @@ import { useFindBar } from "../../components/find/use-find-bar.ts";
 import { runtime } from "../../runtime.ts";
 import { fileSearchExtensions } from "../find/search-matches.ts";
 import { FileHeader } from "../header/file-header.tsx";
+import { takesKeys } from "../takes-keys.ts";
 import { useFileEditor } from "./use-file-editor.ts";
 
 const EditorBox = styled.div`
@@ -28,14 +29,13 @@ export const SourceFileView = observer(function SourceFileView({ tab }: { tab: F
 /** The text of a file in a code editor. */
 export const SourceEditor = observer(function SourceEditor({ tab }: { tab: FileTab }) {
   const { content, lineTarget } = tab;
-  const { panes } = runtime;
   const box = useRef<HTMLDivElement>(null);
   const { handleChange, handleSave, handleViewReady } = useFileEditor(tab);
   useFindBar(tab, {
     boxRef: box,
     name: t`Find in file`,
-    takesKeys: () => panes.isActivePaneTab(tab.id),
-    isShown: panes.isTabShown(tab.id),
+    takesKeys: () => takesKeys(tab),
+    isShown: runtime.panes.isTabShown(tab.id),
   });
   return (
     <EditorBox ref={box}>
@@ -44,6 +44,8 @@ export const SourceEditor = observer(function SourceEditor({ tab }: { tab: FileT
         onChange={handleChange}
         filename={content.fileName}
         readOnly={content.readOnly}
+        // In prose a paragraph is one line.
+        lineWrapping={content.isMarkdown}
         onSave={handleSave}
         extraExtensions={fileSearchExtensions}
         onViewReady={handleViewReady}
