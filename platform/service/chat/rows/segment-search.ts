@@ -5,7 +5,7 @@ import {
   searchTextTiers,
 } from "#shared/sync/search-text.ts";
 import type { SearchPage, ThreadSearchRow } from "#shared/types/find.ts";
-import type { Database } from "../../database.ts";
+import type { ServiceParts } from "../../parts.ts";
 
 const maxKeptTexts = 50_000;
 
@@ -20,6 +20,8 @@ export const searchRequest = z.object({
 });
 
 type Candidate = Omit<ThreadSearchRow, "tier" | "search_text"> & { type: string; content: string };
+type Place = [messageTime: number, messageId: string, segmentOrder: number];
+type SearchParts = Pick<ServiceParts, "database" | "rows">;
 
 /** The labels of calls are the page's, so here a call goes by the name of its tool. */
 const describeToolCall: DescribeToolCall = ({ name = "", errorText, result }) => {
@@ -31,8 +33,10 @@ const describeToolCall: DescribeToolCall = ({ name = "", errorText, result }) =>
 class SegmentSearch {
   /** Parsing is most of the work, and every key that is typed asks again. */
   private readonly texts = new Map<string, ReturnType<typeof searchTextTiers>>();
+  /** The thread that was searched last. In a long one, reading it takes longer than all else. */
+  private latest: { version: string; rows: Candidate[] } | null = null;
 
-  constructor(private readonly database: Database) {}
+  constructor(private readonly parts: SearchParts) {}
 
   page(threadId: string, request: z.infer<typeof searchRequest>): SearchPage<ThreadSearchRow> {
     const results: ThreadSearchRow[] = [];
@@ -53,17 +57,9 @@ class SegmentSearch {
     cursor = "",
   ): Generator<ThreadSearchRow> {
     const [time, order, lastTier, ...id] = cursor.split(":");
-    const place = [Number(time), id.join(":"), Number(order)];
-    const candidates = this.database.all(
-      `SELECT s.thread_id, s.message_id, s.id AS segment_id, s."order" AS segment_order,
-         m.turn_order, m.created_at AS message_created_at, m.role, s.type, s.content
-       FROM segments s CROSS JOIN messages m ON m.id = s.message_id
-       WHERE s.thread_id = ? AND m.thread_id = s.thread_id
-         ${cursor && `AND (m.created_at, m.id, s."order") <= (?, ?, ?)`}
-       ORDER BY m.created_at DESC, m.id DESC, s."order" DESC`,
-      cursor ? [threadId, ...place] : [threadId],
-    ) as unknown as Candidate[];
-    for (const { type, content, ...columns } of candidates) {
+    const place: Place = [Number(time), id.join(":"), Number(order)];
+    for (const { type, content, ...columns } of this.candidatesOf(threadId)) {
+      if (cursor && isNewer(columns, place)) continue;
       if (!mayShow(content)) continue;
       const isAtCursor = columns.message_id === place[1] && columns.segment_order === place[2];
       for (const { tier, text } of this.textsOf(type, content, columns.role)) {
@@ -71,6 +67,28 @@ class SegmentSearch {
         yield { ...columns, tier, search_text: text };
       }
     }
+  }
+
+  /** The newest first. */
+  private candidatesOf(threadId: string): Candidate[] {
+    const { database, rows } = this.parts;
+    const version = [
+      threadId,
+      rows.lastVersionOf("segments"),
+      rows.lastVersionOf("messages"),
+    ].join();
+    if (this.latest?.version !== version) {
+      const found = database.all(
+        `SELECT s.thread_id, s.message_id, s.id AS segment_id, s."order" AS segment_order,
+           m.turn_order, m.created_at AS message_created_at, m.role, s.type, s.content
+         FROM segments s CROSS JOIN messages m ON m.id = s.message_id
+         WHERE s.thread_id = ? AND m.thread_id = s.thread_id
+         ORDER BY m.created_at DESC, m.id DESC, s."order" DESC`,
+        [threadId],
+      );
+      this.latest = { version, rows: found as unknown as Candidate[] };
+    }
+    return this.latest.rows;
   }
 
   private textsOf(type: string, content: string, role: string) {
@@ -92,11 +110,16 @@ function quickLookFor(query: string): (content: string) => boolean {
   return (content) => /[\]&]/.test(content) || patterns.every((pattern) => pattern.test(content));
 }
 
-const searches = new WeakMap<Database, SegmentSearch>();
+function isNewer(row: Omit<Candidate, "type" | "content">, [time, id, order]: Place): boolean {
+  if (row.message_created_at !== time) return row.message_created_at > time;
+  return row.message_id === id ? row.segment_order > order : row.message_id > id;
+}
 
-export function searchSegments(database: Database, ...asked: Parameters<SegmentSearch["page"]>) {
-  const search = searches.get(database) ?? new SegmentSearch(database);
-  searches.set(database, search);
+const searches = new WeakMap<SearchParts, SegmentSearch>();
+
+export function searchSegments(parts: SearchParts, ...asked: Parameters<SegmentSearch["page"]>) {
+  const search = searches.get(parts) ?? new SegmentSearch(parts);
+  searches.set(parts, search);
   return search.page(...asked);
 }
 
