@@ -12,49 +12,69 @@ export interface ParsedMarkdown {
   awaitsDefinitions: boolean;
 }
 
-const parser = new MarkdownIt({ linkify: true });
-
-// No address is dropped or rewritten here: the views of links and pictures decide.
-parser.validateLink = () => true;
-parser.normalizeLink = (url) => url;
-parser.normalizeLinkText = (text) => text;
-
-parser.linkify.add("//", null);
-parser.linkify.add("www.", {
-  validate(text, position, linkify) {
-    const scheme = "http://";
-    const link = linkify.matchAtStart(scheme + text.slice(position));
-    return link ? link.lastIndex - scheme.length : 0;
-  },
-  normalize(link) {
-    link.url = `https://${link.url}`;
-  },
-});
-
 /** Of blocks in blocks, and of marks in marks. Whatever walks or draws the nodes does so by recursion. */
 const maxDepth = 40;
 
-// At a limit of its own, the parser would drop all the rest of the text.
-parser.block.ruler.before("table", "too-deep", (state, line) => {
-  if (state.level < maxDepth) return false;
-  const content = state.getLines(line, line + 1, state.blkIndent, false).trim();
-  state.push("paragraph_open", "p", 1);
-  Object.assign(state.push("inline", "", 0), { content, children: [] });
-  state.push("paragraph_close", "p", -1);
-  state.line = line + 1;
-  return true;
-});
-
 const breakTag = /<br\s*\/?>/iy;
 
-// In the cell of a table there is no other way to write one.
-parser.inline.ruler.before("autolink", "break-tag", (state, isSilent) => {
-  breakTag.lastIndex = state.pos;
-  if (!breakTag.test(state.src)) return false;
-  if (!isSilent) state.push("hardbreak", "br", 0);
-  state.pos = breakTag.lastIndex;
-  return true;
-});
+const taskBox = /^\[([ xX])\](?:\s+|$)/;
+
+/** What any text means in markdown, wherever it is written. With `html`, tags have tokens of their own. */
+export function createMarkdownParser(options: { html?: boolean } = {}) {
+  const parser = new MarkdownIt({ linkify: true, ...options });
+
+  // No address is dropped or rewritten here: the views of links and pictures decide.
+  parser.validateLink = () => true;
+  parser.normalizeLink = (url) => url;
+  parser.normalizeLinkText = (text) => text;
+
+  parser.linkify.add("//", null);
+  parser.linkify.add("www.", {
+    validate(text, position, linkify) {
+      const scheme = "http://";
+      const link = linkify.matchAtStart(scheme + text.slice(position));
+      return link ? link.lastIndex - scheme.length : 0;
+    },
+    normalize(link) {
+      link.url = `https://${link.url}`;
+    },
+  });
+
+  // At a limit of its own, the parser would drop all the rest of the text.
+  parser.block.ruler.before("table", "too-deep", (state, line) => {
+    if (state.level < maxDepth) return false;
+    const content = state.getLines(line, line + 1, state.blkIndent, false).trim();
+    state.push("paragraph_open", "p", 1);
+    Object.assign(state.push("inline", "", 0), { content, children: [] });
+    state.push("paragraph_close", "p", -1);
+    state.line = line + 1;
+    return true;
+  });
+
+  // In the cell of a table there is no other way to write one.
+  parser.inline.ruler.before("autolink", "break-tag", (state, isSilent) => {
+    breakTag.lastIndex = state.pos;
+    if (!breakTag.test(state.src)) return false;
+    if (!isSilent) state.push("hardbreak", "br", 0);
+    state.pos = breakTag.lastIndex;
+    return true;
+  });
+
+  parser.core.ruler.before("inline", "tasks", ({ tokens }) => {
+    tokens.forEach((item, index) => {
+      if (item.type !== "list_item_open" || tokens[index + 1]?.type !== "paragraph_open") return;
+      const words = tokens[index + 2];
+      const box = words && taskBox.exec(words.content);
+      if (!box) return;
+      item.meta = { checked: box[1] !== " " };
+      words.content = words.content.slice(box[0].length);
+    });
+  });
+
+  return parser;
+}
+
+const parser = createMarkdownParser();
 
 const namedLink = /(?<![\p{L}\p{N}\])])\[([^[\]]*\p{L}[^[\]]*)\]\[([^[\]]*)\]/uy;
 
@@ -73,19 +93,6 @@ parser.inline.ruler.after("link", "awaited-link", (state, isSilent) => {
   }
   state.pos = pos + whole.length;
   return true;
-});
-
-const taskBox = /^\[([ xX])\](?:\s+|$)/;
-
-parser.core.ruler.before("inline", "tasks", ({ tokens }) => {
-  tokens.forEach((item, index) => {
-    if (item.type !== "list_item_open" || tokens[index + 1]?.type !== "paragraph_open") return;
-    const words = tokens[index + 2];
-    const box = words && taskBox.exec(words.content);
-    if (!box) return;
-    item.meta = { checked: box[1] !== " " };
-    words.content = words.content.slice(box[0].length);
-  });
 });
 
 parser.core.ruler.before("inline", "open-end", ({ tokens, env }) => {

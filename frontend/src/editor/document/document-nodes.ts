@@ -1,0 +1,121 @@
+import { Extension, type Extensions, mergeAttributes, Node } from "@tiptap/core";
+import { Blockquote } from "@tiptap/extension-blockquote";
+import { Bold } from "@tiptap/extension-bold";
+import { Code } from "@tiptap/extension-code";
+import { CodeBlock } from "@tiptap/extension-code-block";
+import { Document } from "@tiptap/extension-document";
+import { HardBreak } from "@tiptap/extension-hard-break";
+import { Heading } from "@tiptap/extension-heading";
+import { HorizontalRule } from "@tiptap/extension-horizontal-rule";
+import { Italic } from "@tiptap/extension-italic";
+import { Link } from "@tiptap/extension-link";
+import {
+  BulletList,
+  ListItem,
+  ListKeymap,
+  OrderedList,
+  TaskItem,
+  TaskList,
+} from "@tiptap/extension-list";
+import { Paragraph } from "@tiptap/extension-paragraph";
+import { Strike } from "@tiptap/extension-strike";
+import { Table, TableCell, TableHeader, TableRow } from "@tiptap/extension-table";
+import { Text } from "@tiptap/extension-text";
+import { canRunAsScript } from "#shared/url/link-checks.ts";
+
+/** Blocks that can stand by themselves in a document, and the items of lists that do. */
+const withSource = [
+  "paragraph",
+  "heading",
+  "blockquote",
+  "codeBlock",
+  "horizontalRule",
+  "table",
+  "sourceBlock",
+  "listItem",
+  "taskItem",
+];
+
+const hidden = (initial: unknown) => ({
+  default: initial,
+  rendered: false,
+  parseHTML: () => initial,
+});
+
+/** What a text says beyond what the editor shows, so that it can be written as it was. */
+const WrittenForm = Extension.create({
+  name: "writtenForm",
+  addGlobalAttributes: () => [
+    // Halves of a block that is split both go on with its source.
+    { types: withSource, attributes: { source: hidden(null) } },
+    { types: ["bulletList", "orderedList", "taskList"], attributes: { sign: hidden(null) } },
+    // How much each number is above the one before it; null where they follow no rule.
+    { types: ["orderedList", "taskList"], attributes: { step: hidden(1) } },
+    { types: ["taskList"], attributes: { start: hidden(1) } },
+    { types: ["taskItem"], attributes: { isStarted: hidden(false) } },
+    // The address is the text, also when that is edited.
+    { types: ["link"], attributes: { isBare: hidden(false) } },
+  ],
+});
+
+/** Text that has no other form here, such as HTML and front matter. */
+const SourceBlock = Node.create({
+  name: "sourceBlock",
+  group: "block",
+  content: "text*",
+  marks: "",
+  code: true,
+  defining: true,
+  parseHTML: () => [{ tag: "pre[data-source]", preserveWhitespace: "full", priority: 60 }],
+  renderHTML: ({ HTMLAttributes }) => [
+    "pre",
+    mergeAttributes(HTMLAttributes, { "data-source": "" }),
+    0,
+  ],
+});
+
+export const Picture = Node.create({
+  name: "image",
+  group: "inline",
+  inline: true,
+  atom: true,
+  draggable: true,
+  addAttributes: () => ({ src: { default: "" }, alt: { default: "" }, title: { default: null } }),
+  parseHTML: () => [{ tag: "img[src]" }],
+  renderHTML: ({ HTMLAttributes }) => ["img", HTMLAttributes],
+});
+
+/** Everything that markdown can say, as nodes and marks. Mentions come with the field around them. */
+export const documentNodes: Extensions = [
+  Document,
+  Paragraph,
+  Text,
+  HardBreak,
+  Heading,
+  Blockquote,
+  CodeBlock,
+  HorizontalRule,
+  BulletList,
+  OrderedList,
+  ListItem.extend({ content: "block+" }),
+  ListKeymap,
+  Bold,
+  Italic,
+  Strike,
+  Code.extend({ excludes: "" }),
+  Link.configure({
+    openOnClick: false,
+    markdownLinks: true,
+    isAllowedUri: (url) => !canRunAsScript(url),
+    // The name of a file, such as "notes.md", would be taken for an address.
+    shouldAutoLink: (url) => /^(https?:\/\/|www\.)/i.test(url),
+  }),
+  Table,
+  TableRow,
+  TableHeader.extend({ content: "paragraph" }),
+  TableCell.extend({ content: "paragraph" }),
+  TaskList,
+  TaskItem.configure({ nested: true }),
+  SourceBlock,
+  WrittenForm,
+];

@@ -1,0 +1,76 @@
+import type { Env, Token } from "markdown-it";
+import { createMarkdownParser } from "#shared/sync/markdown/parse-markdown.ts";
+
+/** What a document shows as its source text: HTML, front matter, footnotes and definitions of links. */
+export const SOURCE_TOKEN = "html_block";
+
+const parser = createMarkdownParser({ html: true });
+const { ruler } = parser.block;
+type BlockRule = ReturnType<typeof ruler.getRules>[number];
+type BlockState = Parameters<BlockRule>[0];
+
+function pushSource(state: BlockState, from: number, to: number) {
+  const content = state.getLines(from, to, state.blkIndent, false);
+  Object.assign(state.push(SOURCE_TOKEN, "", 0), { content, map: [from, to] });
+  state.line = to;
+}
+
+const lineOf = (state: BlockState, line: number) =>
+  state.src.slice(state.bMarks[line], state.eMarks[line]);
+
+ruler.before("table", "front-matter", (state, start, end, isSilent) => {
+  if (start !== 0 || state.level !== 0 || lineOf(state, 0) !== "---") return false;
+  let line = 1;
+  while (line < end && lineOf(state, line).trim() !== "---") line++;
+  if (line >= end) return false;
+  if (!isSilent) pushSource(state, 0, line + 1);
+  return true;
+});
+
+ruler.before("reference", "footnote", (state, start, end, isSilent) => {
+  const words = lineOf(state, start).slice(state.tShift[start] ?? 0);
+  if (isSilent || state.parentType === "paragraph" || !/^\[\^[^\]\s]+\]:/.test(words)) return false;
+  let next = start + 1;
+  while (next < end && !state.isEmpty(next)) next++;
+  // Further paragraphs of the note are indented.
+  for (let line = next; line < end; line++) {
+    if (state.isEmpty(line)) continue;
+    if ((state.sCount[line] ?? 0) - state.blkIndent < 4) break;
+    next = line + 1;
+  }
+  pushSource(state, start, next);
+  return true;
+});
+
+// The parser reads definitions without leaving a token of them.
+ruler.enableOnly(["reference"]);
+const [readDefinition] = ruler.getRules("");
+ruler.enable(ruler.__rules__.map(({ name }) => name));
+ruler.at("reference", (state, start, end, isSilent) => {
+  if (!readDefinition?.(state, start, end, isSilent)) return false;
+  if (isSilent) return true;
+  const last = state.tokens.at(-1);
+  const isFurther = last?.meta?.isDefinition && last.map?.[1] === start;
+  const from = isFurther ? (last.map?.[0] ?? start) : start;
+  if (isFurther) state.tokens.pop();
+  pushSource(state, from, state.line);
+  Object.assign(state.tokens.at(-1) ?? {}, { meta: { isDefinition: true } });
+  return true;
+});
+
+const startedBox = /^\[~\](?:\s+|$)/;
+
+parser.core.ruler.after("tasks", "started-tasks", ({ tokens }) => {
+  tokens.forEach((item, index) => {
+    if (item.type !== "list_item_open" || tokens[index + 1]?.type !== "paragraph_open") return;
+    const words = tokens[index + 2];
+    const box = words && startedBox.exec(words.content);
+    if (!box) return;
+    item.meta = { checked: false, isStarted: true };
+    words.content = words.content.slice(box[0].length);
+  });
+});
+
+export function parseDocument(text: string, env: Env): Token[] {
+  return parser.parse(text, env);
+}

@@ -1,0 +1,132 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { getSchema, Node as NodeType } from "@tiptap/core";
+import type { Mark, Node } from "@tiptap/pm/model";
+import { EditorState, type Transaction } from "@tiptap/pm/state";
+import { Transform } from "@tiptap/pm/transform";
+import { describe, expect, test } from "vitest";
+import { documentNodes, Picture } from "./document-nodes.ts";
+import { MarkdownDocument } from "./markdown-document.ts";
+
+const Mention = NodeType.create({
+  name: "mention",
+  group: "inline",
+  inline: true,
+  atom: true,
+  addAttributes: () => ({ label: {}, url: {} }),
+  renderHTML: () => ["span"],
+});
+const schema = getSchema([...documentNodes, Picture, Mention]);
+
+const folder = new URL("./awkward-files/", import.meta.url);
+const files = readdirSync(folder).map((name) => ({
+  name,
+  text: readFileSync(new URL(name, folder), "utf8"),
+}));
+
+function open(text: string) {
+  const markdown = new MarkdownDocument(schema);
+  return { markdown, doc: markdown.read(text) };
+}
+
+/** Every place of a text in which words stand, with them. */
+function wordsIn(doc: Node) {
+  const words: { position: number; text: string; marks: readonly Mark[] }[] = [];
+  doc.descendants((node, position) => {
+    for (const { 0: text, index } of node.text?.matchAll(/\p{L}{4,}/gu) ?? []) {
+      words.push({ position: position + index, text, marks: node.marks });
+    }
+  });
+  return words;
+}
+
+describe.each(files)("$name", ({ text }) => {
+  test("comes back as it was", () => {
+    const { markdown, doc } = open(text);
+    expect(markdown.write(doc)).toBe(text);
+    // After a change is undone, the blocks are equal ones.
+    expect(markdown.write(schema.nodeFromJSON(doc.toJSON()))).toBe(text);
+  });
+
+  test("a changed word is all that changes", () => {
+    const { markdown, doc } = open(text);
+    for (const { position, text: word, marks } of wordsIn(doc)) {
+      const changed = new Transform(doc).insert(position + 2, schema.text("QQ", marks)).doc;
+      const written = markdown.write(changed);
+      expect(written.replace("QQ", ""), `changing "${word}"`).toBe(text);
+      expect(written).toContain("QQ");
+    }
+  });
+});
+
+type Edit = (transform: Transaction, find: (words: string) => number) => void;
+
+const paragraph = (text: string) => schema.node("paragraph", null, schema.text(text));
+const item = (text: string) => schema.node("listItem", null, [paragraph(text)]);
+
+test.each<[string, string, Edit, string]>([
+  [
+    "keeps paragraphs apart whose heading is gone",
+    "one\n# two\nthree\n",
+    (tr, find) => tr.delete(find("two") - 1, find("two") + 4),
+    "one\n\nthree\n",
+  ],
+  [
+    "goes on with the signs of a list, without a blank line",
+    "* one\n* two\n\nthree\n",
+    (tr, find) => tr.split(find("two") + 3, 2).insertText("new", find("two") + 7),
+    "* one\n* two\n* new\n\nthree\n",
+  ],
+  [
+    "counts on",
+    "1) one\n2) two\n",
+    (tr, find) => tr.split(find("one") + 3, 2),
+    "1) one\n2)\n3) two\n",
+  ],
+  [
+    "writes new lists and marks in its own way",
+    "",
+    (tr) => {
+      const bold = schema.node("paragraph", null, schema.text("bold", [schema.mark("bold")]));
+      const list = schema.node("bulletList", null, [item("a"), item("b")]);
+      tr.replaceWith(0, tr.doc.content.size, [bold, list]);
+    },
+    "**bold**\n\n- a\n- b",
+  ],
+  [
+    "escapes only what would be read as something else",
+    "one_two *three*\n",
+    (tr, find) => tr.insertText("# 2 * 3 *x* notes.md ", find("one")),
+    "\\# 2 \\* 3 \\*x\\* notes.md one_two *three*\n",
+  ],
+  [
+    "writes nothing for an empty line",
+    "one\n",
+    (tr) => tr.insert(5, schema.node("paragraph")),
+    "one\n",
+  ],
+  [
+    "keeps a task that is in progress",
+    "- [~] one\n",
+    (tr, find) => tr.insertText("a ", find("one")),
+    "- [~] a one\n",
+  ],
+  [
+    "writes the address of a link whose definition no longer fits",
+    "see [home], *so*\nto say\n\n[home]: /index.md\n",
+    (tr, find) => tr.insertText("s", find("home") + 4),
+    "see [homes](/index.md), *so*\nto say\n\n[home]: /index.md\n",
+  ],
+])("%s", (_, text, edit, expected) => {
+  const { markdown, doc } = open(text);
+  const transform = EditorState.create({ doc }).tr;
+  const find = (words: string) => {
+    let found = -1;
+    doc.descendants((node, position) => {
+      const index = node.text?.indexOf(words) ?? -1;
+      if (index >= 0 && found < 0) found = position + index;
+    });
+    return found;
+  };
+  edit(transform, find);
+  expect(markdown.write(transform.doc)).toBe(expected);
+});

@@ -1,0 +1,149 @@
+import type { Node, Schema } from "@tiptap/pm/model";
+import type { Env } from "markdown-it";
+import { mergeText } from "./merge-text.ts";
+import { type BlockSource, type ReadDocument, readMarkdown } from "./read-markdown.ts";
+import { meaningOf } from "./text-meaning.ts";
+import { type Escaping, escapings, markerOf, writeBlock, writeItem } from "./write-markdown.ts";
+
+/** A block, or an item of an outer list. */
+interface Unit {
+  node: Node;
+  list: Node | null;
+  /** The sign of an item. */
+  marker: string;
+}
+
+interface Written {
+  marker: string;
+  text: string;
+  /** What stands between this block and the one that was next to it. */
+  next: Node | null;
+  gap: string;
+}
+
+/**
+ * Reads a markdown text into an editor's document, and writes that. A block that nobody has changed is written
+ * as it stood; in a changed one, all stays that still says the same. The editor never changes a block in place,
+ * so what each is written as is kept beside it, and a key writes only its own block.
+ */
+export class MarkdownDocument {
+  private readonly written = new WeakMap<Node, Written>();
+  private references: Env["references"] = {};
+  /** How the text ends, whatever its last block is. */
+  private end = "";
+
+  constructor(private readonly schema: Schema) {}
+
+  read(text: string): Node {
+    const { doc, references } = readMarkdown(this.schema, text);
+    this.references = references;
+    const units = unitsOf(doc);
+    units.forEach(({ node, marker }, index) => {
+      const source = sourceOf(node);
+      const next = units[index + 1]?.node ?? null;
+      const gap = source?.gap ?? "";
+      this.written.set(node, { marker, text: source?.text ?? "", next, gap });
+      this.end = gap;
+    });
+    return doc;
+  }
+
+  write(doc: Node): string {
+    let text = "";
+    let last: Unit | null = null;
+    for (const unit of unitsOf(doc)) {
+      const own = this.textOf(unit);
+      // Markdown has no empty paragraphs.
+      if (!own) continue;
+      if (last) text += this.gapBetween(last, unit);
+      text += own;
+      last = unit;
+    }
+    const isBlank = doc.childCount === 1 && sourceOf(doc.child(0))?.text === "";
+    return last || isBlank ? text + this.end : "";
+  }
+
+  private textOf(unit: Unit): string {
+    const { node, marker } = unit;
+    const known = this.written.get(node);
+    if (known?.marker === marker) return known.text;
+    const text = this.writeUnit(unit);
+    this.written.set(node, { marker, text, next: null, gap: "" });
+    return text;
+  }
+
+  private gapBetween(unit: Unit, next: Unit): string {
+    const known = this.written.get(unit.node);
+    if (known?.next === next.node) return known.gap;
+    const gap = this.findGap(unit, next);
+    if (known) Object.assign(known, { next: next.node, gap });
+    return gap;
+  }
+
+  private findGap(unit: Unit, next: Unit): string {
+    const isInList = unit.list !== null && unit.list === next.list;
+    const source = sourceOf(unit.node);
+    if (isInList) {
+      const like = [unit.node, ...(unit.list?.children ?? [])].map(sourceOf);
+      return like.find((one) => one?.isInList)?.gap ?? "\n";
+    }
+    if (!source?.gap || source.isInList) return "\n\n";
+    // Without a blank line, what is there now may go on with the block above.
+    const above = this.textOf(unit) + source.gap;
+    const { startLines } = this.readPart(above + this.textOf(next));
+    return startLines.includes(above.split("\n").length - 1) ? source.gap : "\n\n";
+  }
+
+  /** The least escaped text that means what the block says, with as much of its source as that allows. */
+  private writeUnit(unit: Unit): string {
+    const { node, marker } = unit;
+    const write = (one: Unit, escaping: Escaping) =>
+      one.list ? writeItem(one.node, one.marker, escaping) : writeBlock(one.node, escaping);
+    if (node.type.name === "sourceBlock") return node.textContent;
+
+    const meaning = meaningOf(node);
+    const source = sourceOf(node);
+    const origin = source?.text ? this.readUnit(source.text) : null;
+    if (source && origin?.marker === marker && meaningOf(origin.node) === meaning) {
+      return source.text;
+    }
+    const isSame = (text: string) => {
+      const read = this.readUnit(text);
+      return read?.marker === marker && meaningOf(read.node) === meaning;
+    };
+    for (const escaping of escapings) {
+      const plain = write(unit, escaping);
+      const texts =
+        source && origin ? mergeText(write(origin, escaping), plain, source.text) : [plain];
+      for (const text of texts) if (isSame(text)) return text;
+    }
+    return write(unit, "signs");
+  }
+
+  private readUnit(text: string): Unit | null {
+    const units = unitsOf(this.readPart(text).doc);
+    return units.length === 1 ? (units[0] ?? null) : null;
+  }
+
+  private readPart(text: string): ReadDocument {
+    return readMarkdown(this.schema, text, this.references);
+  }
+}
+
+function sourceOf(node: Node): BlockSource | null {
+  return node.attrs.source ?? null;
+}
+
+function unitsOf(doc: Node): Unit[] {
+  const units: Unit[] = [];
+  for (const block of doc.children) {
+    if (!block.type.name.endsWith("List")) {
+      units.push({ node: block, list: null, marker: "" });
+      continue;
+    }
+    block.children.forEach((item, index) => {
+      units.push({ node: item, list: block, marker: markerOf(block, index) });
+    });
+  }
+  return units;
+}
