@@ -19,6 +19,10 @@ export const CodeEditorFrame = styled.div`
     font-family: var(--font-mono);
   }
 
+  && .cm-editor .cm-diff-thread-link {
+    font-family: inherit;
+  }
+
   && .cm-scroller {
     line-height: 1.5;
   }

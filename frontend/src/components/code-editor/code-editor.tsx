@@ -92,8 +92,8 @@ export function CodeEditor(props: CodeEditorProps) {
   );
 
   const report = useEffectEvent((update: ViewUpdate) => {
-    if (!update.docChanged || isFromOwner(update)) return;
     const { state, transactions } = update;
+    if (!update.docChanged || transactions.some(isFromOwner)) return;
     known.current = state.doc;
     const isUserEdit = transactions.some((change) => change.annotation(Transaction.userEvent));
     props.onChange?.(state.doc, isUserEdit);

@@ -2,7 +2,7 @@ import { EditorState } from "@codemirror/state";
 import { EditorView, lineNumbers } from "@codemirror/view";
 import { useLayoutEffect, useRef } from "react";
 import { CodeEditorFrame } from "./code-editor-frame.ts";
-import { addFileEdit, diffOverlayExtensions } from "./diff-overlay.ts";
+import { diffOverlayExtensions } from "./diff-overlay.ts";
 import { editorAppearance } from "./editor-appearance.ts";
 import { languageForFileName } from "./editor-languages.ts";
 import { editorLanguageSupport } from "./language-support.ts";
@@ -21,19 +21,16 @@ export function FileContentViewer({ filename, content, diff }: FileContentViewer
   const language = languageForFileName(filename);
 
   useLayoutEffect(() => {
+    const hunks = diff ? parseUnifiedDiffHunks(content, diff) : [];
     const extensions = [
       editorAppearance,
       lineNumbers(),
       EditorState.readOnly.of(true),
       EditorView.editable.of(false),
       editorLanguageSupport(language),
-      diffOverlayExtensions(),
+      diffOverlayExtensions(hunks),
     ];
-    const hunks = diff ? parseUnifiedDiffHunks(content, diff) : [];
-    const edit = { fileEditId: "commit-diff", threadId: "", hunks, status: "pending" } as const;
-    const plain = EditorState.create({ doc: content, extensions });
-    const { state } = plain.update({ effects: addFileEdit.of(edit) });
-    const view = new EditorView({ state, parent: frame.current ?? undefined });
+    const view = new EditorView({ doc: content, extensions, parent: frame.current ?? undefined });
     return () => view.destroy();
   }, [language, content, diff]);
 

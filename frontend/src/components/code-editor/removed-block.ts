@@ -12,15 +12,13 @@ const LINES_IN_A_PIECE = 100;
 export class RemovedBlockWidget extends WidgetType {
   private static readonly observers = new WeakMap<Element, IntersectionObserver>();
 
-  private readonly lines: string[];
-
   constructor(
     private readonly removedText: string,
     private readonly language: Language | null,
-    private readonly attributes: Record<string, string>,
+    private readonly hunkId: string,
+    private readonly isPointedAt: boolean,
   ) {
     super();
-    this.lines = removedText.replace(/\n$/, "").split("\n");
   }
 
   override get estimatedHeight(): number {
@@ -28,23 +26,28 @@ export class RemovedBlockWidget extends WidgetType {
   }
 
   override eq(other: RemovedBlockWidget): boolean {
-    return (
-      other.removedText === this.removedText &&
-      other.language === this.language &&
-      JSON.stringify(other.attributes) === JSON.stringify(this.attributes)
-    );
+    return this.hasLinesOf(other) && other.isPointedAt === this.isPointedAt;
+  }
+
+  override updateDOM(outer: HTMLElement, _view: EditorView, drawn: RemovedBlockWidget): boolean {
+    if (!this.hasLinesOf(drawn)) return false;
+    outer.classList.toggle("cm-diff-hunk-active", this.isPointedAt);
+    return true;
   }
 
   toDOM(view: EditorView): HTMLElement {
     const outer = element("cm-diff-removed-outer");
-    for (const [name, value] of Object.entries(this.attributes)) outer.setAttribute(name, value);
+    outer.dataset.hunkId = this.hunkId;
+    outer.classList.toggle("cm-diff-hunk-active", this.isPointedAt);
     const gap = element("cm-diff-removed-gap");
     gap.style.height = `${GAP_PX}px`;
     const block = element("cm-diff-removed-block");
     outer.append(gap, block);
-    this.drawLines(block, this.lines.slice(0, LINES_IN_A_PIECE));
-    if (this.lines.length > LINES_IN_A_PIECE) {
-      RemovedBlockWidget.observers.set(outer, this.drawRestLater(block, view.scrollDOM));
+    const { lines } = this;
+    this.drawLines(block, lines.slice(0, LINES_IN_A_PIECE));
+    if (lines.length > LINES_IN_A_PIECE) {
+      const observer = this.drawRestLater(block, lines, view.scrollDOM);
+      RemovedBlockWidget.observers.set(outer, observer);
     }
     return outer;
   }
@@ -53,8 +56,20 @@ export class RemovedBlockWidget extends WidgetType {
     RemovedBlockWidget.observers.get(outer)?.disconnect();
   }
 
-  private drawRestLater(block: HTMLElement, scroller: HTMLElement): IntersectionObserver {
-    const waiting = new Map<Element, string[]>();
+  private get lines(): string[] {
+    return this.removedText.replace(/\n$/, "").split("\n");
+  }
+
+  private hasLinesOf({ removedText, language, hunkId }: RemovedBlockWidget): boolean {
+    return removedText === this.removedText && language === this.language && hunkId === this.hunkId;
+  }
+
+  private drawRestLater(
+    block: HTMLElement,
+    all: readonly string[],
+    scroller: HTMLElement,
+  ): IntersectionObserver {
+    const waiting = new Map<Element, readonly string[]>();
     const drawNear = (entries: IntersectionObserverEntry[]) => {
       for (const { target } of entries.filter((entry) => entry.isIntersecting)) {
         this.drawLines(target, waiting.get(target) ?? []);
@@ -62,8 +77,8 @@ export class RemovedBlockWidget extends WidgetType {
       }
     };
     const observer = new IntersectionObserver(drawNear, { root: scroller, rootMargin: "100% 0px" });
-    for (let from = LINES_IN_A_PIECE; from < this.lines.length; from += LINES_IN_A_PIECE) {
-      const lines = this.lines.slice(from, from + LINES_IN_A_PIECE);
+    for (let from = LINES_IN_A_PIECE; from < all.length; from += LINES_IN_A_PIECE) {
+      const lines = all.slice(from, from + LINES_IN_A_PIECE);
       const piece = block.appendChild(document.createElement("div"));
       piece.style.height = `${lines.length * LINE_HEIGHT_PX}px`;
       waiting.set(piece, lines);

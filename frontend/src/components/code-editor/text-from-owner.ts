@@ -1,5 +1,5 @@
 import { Annotation, type ChangeSpec, Transaction } from "@codemirror/state";
-import type { EditorView, ViewUpdate } from "@codemirror/view";
+import type { EditorView } from "@codemirror/view";
 import { diffArrays } from "diff";
 import { computeEditHunks } from "#shared/diff/compute-edit-hunks.ts";
 import { withLineFeeds } from "./line-ends.ts";
@@ -10,8 +10,8 @@ const searchLimits = { timeout: 15, maxEditLength: 1000 };
 
 const fromOwner = Annotation.define<true>();
 
-export function isFromOwner({ transactions }: ViewUpdate): boolean {
-  return transactions.some((change) => change.annotation(fromOwner));
+export function isFromOwner(transaction: Transaction): boolean {
+  return transaction.annotation(fromOwner) === true;
 }
 
 /** Replaces only what differs, so that the caret, the place and what can be undone stay. */

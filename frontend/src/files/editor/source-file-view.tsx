@@ -6,7 +6,6 @@ import type { FileTab } from "#shared/runtime/files/tab/file-tab.ts";
 import { CodeEditor } from "../../components/code-editor/code-editor.tsx";
 import { useFindBar } from "../../components/find/use-find-bar.ts";
 import { runtime } from "../../runtime.ts";
-import { fileSearchExtensions } from "../find/search-matches.ts";
 import { FileHeader } from "../header/file-header.tsx";
 import { takesKeys } from "../takes-keys.ts";
 import { useFileEditor } from "./use-file-editor.ts";
@@ -30,7 +29,7 @@ export const SourceFileView = observer(function SourceFileView({ tab }: { tab: F
 export const SourceEditor = observer(function SourceEditor({ tab }: { tab: FileTab }) {
   const { content, lineTarget } = tab;
   const box = useRef<HTMLDivElement>(null);
-  const { handleChange, handleSave, handleViewReady } = useFileEditor(tab);
+  const { extraExtensions, handleChange, handleSave, handleViewReady } = useFileEditor(tab);
   useFindBar(tab, {
     boxRef: box,
     name: t`Find in file`,
@@ -47,7 +46,7 @@ export const SourceEditor = observer(function SourceEditor({ tab }: { tab: FileT
         // In prose a paragraph is one line.
         lineWrapping={content.isMarkdown}
         onSave={handleSave}
-        extraExtensions={fileSearchExtensions}
+        extraExtensions={extraExtensions}
         onViewReady={handleViewReady}
         lineTarget={lineTarget}
       />

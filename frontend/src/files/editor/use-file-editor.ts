@@ -1,17 +1,39 @@
 import type { Text } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
 import { useState } from "react";
+import type { Disposer } from "#shared/runtime/disposers.ts";
 import type { FileTab } from "#shared/runtime/files/tab/file-tab.ts";
+import { watchTurnChangeEdits } from "#shared/runtime/files/watch-turn-change-edits.ts";
+import { agentEditOverlay, setFileEdits } from "../../components/code-editor/agent-edit-overlay.ts";
 import { runtime } from "../../runtime.ts";
 import { CodeEditorFindAdapter } from "../find/code-editor-find-adapter.ts";
+import { fileSearchExtensions } from "../find/search-matches.ts";
+
+const extraExtensions = [agentEditOverlay(openThread), ...fileSearchExtensions];
 
 /** Binds a code editor to the file of its tab. */
 export function useFileEditor(tab: FileTab) {
-  const [handlers] = useState(() => ({
-    handleChange: (document: Text, markDirty: boolean) => tab.content.setText(document, markDirty),
-    handleSave: () => void tab.content.save(runtime),
-    handleViewReady: (view: EditorView | null) =>
-      tab.setFindAdapter(view && new CodeEditorFindAdapter(view, tab)),
-  }));
-  return handlers;
+  const [editor] = useState(() => {
+    let stopWatch: Disposer | undefined;
+    return {
+      extraExtensions,
+      handleChange: (document: Text, markDirty: boolean) =>
+        tab.content.setText(document, markDirty),
+      handleSave: () => void tab.content.save(runtime),
+      handleViewReady(view: EditorView | null) {
+        tab.setFindAdapter(view && new CodeEditorFindAdapter(view, tab));
+        stopWatch?.();
+        stopWatch = view
+          ? watchTurnChangeEdits(runtime, tab.content, (edits) =>
+              view.dispatch({ effects: setFileEdits.of(edits) }),
+            )
+          : undefined;
+      },
+    };
+  });
+  return editor;
+}
+
+function openThread(threadId: string) {
+  runtime.panes.navigation.openResource({ config: { type: "thread", threadId } });
 }
