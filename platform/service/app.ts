@@ -19,6 +19,7 @@ import { fakeProviderRoutes } from "./fake-providers/routes.ts";
 import { fileHostApp } from "./file-host/file-host-app.ts";
 import { fileHostName } from "./file-host/file-hosts.ts";
 import { fileHostTokenRoute } from "./file-host/token-route.ts";
+import { entryRoutes } from "./files/entry-routes.ts";
 import { fileRoutes } from "./files/file-routes.ts";
 import { moveOldFiles } from "./files/move-old-files.ts";
 import { chatAppRoutes } from "./messaging/chat-app-routes.ts";
@@ -111,6 +112,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   app.route("/spaces", threadFileRoutes(parts));
   app.route("/spaces", broadcastRoutes(parts));
   app.route("/spaces", fileRoutes(parts));
+  app.route("/spaces", entryRoutes(parts));
   app.route("/spaces", fileHostTokenRoute(parts));
   app.route("/spaces", changeRoutes(parts));
   app.route("/spaces", liveSessionRoutes(parts));

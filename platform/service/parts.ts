@@ -5,7 +5,9 @@ import type { TimerClock } from "./contract.ts";
 import type { Database } from "./database.ts";
 import { Faults } from "./dev/faults.ts";
 import { FileHosts } from "./file-host/file-hosts.ts";
+import { ContainerEntries } from "./files/container-entries.ts";
 import { Containers } from "./files/containers.ts";
+import { EntryTrash } from "./files/entry-trash.ts";
 import { FolderWatches } from "./files/folder-watches.ts";
 import { SpaceFiles } from "./files/space-files.ts";
 import { StagedWrites } from "./files/staged-writes.ts";
@@ -35,6 +37,7 @@ export interface ServiceParts extends ServiceBasis {
   callers: Callers;
   codes: SignInCodes;
   containers: Containers;
+  entries: ContainerEntries;
   faults: Faults;
   fileHosts: FileHosts;
   files: SpaceFiles;
@@ -58,12 +61,14 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   const broadcasts = new Broadcasts(callers, faults, clock);
   const staged = new StagedWrites(database, dataFolder);
   const folderWatches = new FolderWatches(broadcasts, clock);
+  const trash = new EntryTrash(database, clock, dataFolder);
   return {
     ...basis,
     broadcasts,
     callers,
     codes: new SignInCodes(database, clock, print),
     containers,
+    entries: new ContainerEntries(containers, trash, folderWatches),
     faults,
     fileHosts: new FileHosts(database, spaces),
     files: new SpaceFiles(containers, staged, folderWatches),

@@ -199,4 +199,14 @@ export const schemaSteps: Record<string, string> = {
       content BLOB,
       PRIMARY KEY (thread_id, place)
     ) STRICT;`,
+
+  // What members have deleted in containers. The files lie in the trash by these ids.
+  deleted_entries: `
+    CREATE TABLE deleted_entries (
+      id TEXT PRIMARY KEY,
+      container_id TEXT NOT NULL,
+      path TEXT NOT NULL,
+      deleted_at INTEGER NOT NULL
+    ) STRICT;
+    CREATE INDEX deleted_entries_by_path ON deleted_entries (container_id, path);`,
 };

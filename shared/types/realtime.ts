@@ -76,6 +76,7 @@ const INFRA_EVENTS = [
 export const BROADCAST_EVENTS = [
   "connected",
   "fs:changes",
+  "fs:moved",
   "fs:invalidate",
   "file:content-changed",
   "db:update",
@@ -103,6 +104,12 @@ export interface FsChanges {
 export interface FileContentChange {
   containerId: string;
   path: string;
+}
+
+/** A member has renamed or moved a file, or a folder with all below it, also into another container. */
+export interface FsMove {
+  from: { containerId: string; path: string };
+  to: { containerId: string; path: string };
 }
 
 export type RowValues = Record<string, unknown>;

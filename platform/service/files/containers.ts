@@ -5,8 +5,10 @@ import { driveSortKey } from "#shared/sync/drive-item-paths.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
+import { Refusal } from "../refusal.ts";
 import type { SyncedRows } from "../sync/synced-rows.ts";
 import { folderName, followPath, namesInPath } from "./disk-paths.ts";
+import { firstFreeName } from "./free-name.ts";
 
 /** The agent writes here when a call names no container. Older links and changes call it so too. */
 const MAIN_CONTAINER = "main";
@@ -43,6 +45,19 @@ export class Containers {
     return (
       this.read(spaceId, containerId) ?? this.read(spaceId, idOfEarlierName(spaceId, containerId))
     );
+  }
+
+  /** For whoever needs its files now. */
+  reach(
+    spaceId: string,
+    containerId: string,
+    refusal = "There is no such container in this space.",
+  ): Container & { folder: string } {
+    const container = this.find(spaceId, containerId);
+    if (!container) throw new Refusal(404, refusal);
+    const { folder } = container;
+    if (!folder) throw new Refusal(503, "computer_offline");
+    return { ...container, folder };
   }
 
   ofSpace(spaceId: string): Container[] {
@@ -123,9 +138,7 @@ export class Containers {
   private freeName(spaceId: string, wished: string): string {
     const sql = "SELECT path FROM drive_items WHERE space_id = ? AND deleted_at IS NULL";
     const taken = new Set(this.database.all(sql, [spaceId]).map(({ path }) => path));
-    let name = wished;
-    for (let number = 2; taken.has(name); number++) name = `${wished} ${number}`;
-    return name;
+    return firstFreeName(wished, (name) => taken.has(name));
   }
 
   private read(spaceId: string, id: string): Container | null {

@@ -26,6 +26,11 @@ export function statsAt(path: string): Stats | null {
   }
 }
 
+/** What lies there itself, be it a link that leads nowhere. */
+export function entryAt(path: string): Stats | null {
+  return lstatSync(path, { throwIfNoEntry: false }) ?? null;
+}
+
 /** Where the names lead from a folder, by way of any links; null when that is not in the folder. */
 export function followPath(folder: string, names: readonly string[]): string | null {
   try {

@@ -2,7 +2,7 @@ import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { EventSourceParserStream } from "eventsource-parser/stream";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { FsChanges } from "#shared/types/realtime.ts";
+import type { FsChanges, FsMove } from "#shared/types/realtime.ts";
 import { TestThread } from "../chat/testing.ts";
 import type { TestService } from "../contract.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
@@ -42,13 +42,17 @@ async function listen() {
   void (async () => {
     for await (const { event, data } of events ?? []) {
       const payload = JSON.parse(JSON.parse(data));
-      const isByOldName = payload.containerId === "main";
+      const isByOldName = (payload.from ?? payload).containerId === "main";
       if (event?.startsWith("f")) (isByOldName ? heardOfMain : heard).push(textOf(event, payload));
     }
   })().catch(() => {});
 }
 
-function textOf(event: string, { path, added = [], deleted = [] }: FsChanges): string {
+function textOf(
+  event: string,
+  { path, added = [], deleted = [], from, to }: FsChanges & Partial<FsMove>,
+): string {
+  if (from && to) return [event, from.path, to.path].join(" ");
   const names = [...added.map(({ name }) => `+${name}`), ...deleted.map((name) => `-${name}`)];
   return [event, path, ...names].join(" ").trim();
 }
@@ -111,6 +115,24 @@ test("a directory is followed through moves, and when it comes anew", async () =
 
   rmSync(folder, { recursive: true });
   await vi.waitFor(() => expect(heard).toContain("fs:invalidate"), 5_000);
+});
+
+test("what a member moves is told with both paths, before anybody could take it for deleted", async () => {
+  mkdirSync(join(folder, "a"));
+  put("a/old.txt");
+  await listen();
+  for (const path of ["", "a"]) await list(path);
+  const paths = { oldPath: "a", newPath: "b" };
+  const route = `POST /spaces/${anna.spaceId}/fs/rename`;
+  await ask(service.url, route, { containerId, ...paths }, anna.token);
+  await vi.waitFor(() => expect(heard).toHaveLength(4), 5_000);
+  expect([heard[0], heardOfMain[0]]).toEqual(["fs:moved a b", "fs:moved a b"]);
+  await expectHeard(
+    "fs:moved a b",
+    "fs:changes  +b -a",
+    "fs:changes a -old.txt",
+    "file:content-changed a/old.txt",
+  );
 });
 
 test("a file that was read is followed, though its directory was never listed", async () => {

@@ -1,10 +1,15 @@
 import { posix } from "node:path";
-import type { FileContentChange, FsChanges } from "#shared/types/realtime.ts";
+import type { FileContentChange, FsChanges, FsMove } from "#shared/types/realtime.ts";
 import type { TimerClock } from "../contract.ts";
 import type { Broadcasts } from "../realtime/broadcasts.ts";
 import type { Container } from "./containers.ts";
 import type { NamedEntry } from "./directory-listing.ts";
 import { type DirectoryNews, WatchedDirectory } from "./watched-directory.ts";
+
+interface MovedEntry {
+  container: Container;
+  path: string;
+}
 
 interface WatchedContainer {
   root: string;
@@ -94,6 +99,21 @@ export class FolderWatches {
       if (below !== path && ancestorsOf(below).some((place) => isMoved.has(place))) {
         directory.lookSoon(0);
       }
+    }
+  }
+
+  /**
+   * For who has the file or folder open, or something in it. It comes before all else about the move, so
+   * that nobody takes a file for deleted.
+   */
+  tellMove(from: MovedEntry, to: MovedEntry): void {
+    for (const containerId of from.container.names) {
+      const isWithin = from.container.id === to.container.id;
+      const move: FsMove = {
+        from: { containerId, path: from.path },
+        to: { containerId: isWithin ? containerId : to.container.id, path: to.path },
+      };
+      this.broadcasts.push(from.container.spaceId, "fs:moved", move);
     }
   }
 

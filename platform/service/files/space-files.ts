@@ -1,5 +1,5 @@
-import { mkdirSync, readFileSync, renameSync, rmdirSync } from "node:fs";
-import { dirname, posix, sep } from "node:path";
+import { readFileSync, rmdirSync } from "node:fs";
+import { dirname, posix } from "node:path";
 import { Refusal } from "../refusal.ts";
 import type { Container, Containers } from "./containers.ts";
 import { readSearched } from "./content-search.ts";
@@ -31,7 +31,7 @@ interface FoundDirectory {
   folder: string;
 }
 
-/** Reads and changes the files of all spaces, and tells of what it changed. Nothing else goes to the disk. */
+/** Reads the files of all spaces, writes their content, and tells of what it changed. */
 export class SpaceFiles {
   constructor(
     private readonly containers: Containers,
@@ -70,7 +70,7 @@ export class SpaceFiles {
   fileAt(spaceId: string, containerId: string, path: string): string {
     const names = namesInPath(path);
     if (!names) throw new Refusal(400, `"${path}" is no path of a file.`);
-    const { folder } = this.containerAt(spaceId, containerId, containerNotFound);
+    const { folder } = this.containers.reach(spaceId, containerId, containerNotFound);
     const file = followPath(folder, names);
     if (!file || !statsAt(file)?.isFile()) throw new Refusal(404, fileNotFound);
     return file;
@@ -119,7 +119,7 @@ export class SpaceFiles {
   /** Replaces the text of a file, or makes the file with the folders above it. */
   writeText(spaceId: string, containerId: string, path: string, text: string): void {
     if (!namesInPath(path)?.length) throw new Refusal(400, `"${path}" is no path of a file.`);
-    const { id } = this.containerAt(spaceId, containerId);
+    const { id } = this.containers.reach(spaceId, containerId);
     this.write({ spaceId, containerId: id, computerId: null, path }, Buffer.from(text));
   }
 
@@ -139,80 +139,31 @@ export class SpaceFiles {
     });
   }
 
-  /** Makes a folder, and those above it that are missing. */
-  makeFolder(place: FilePlace): void {
-    mkdirSync(this.freePath(place), { recursive: true });
-    this.tell(place, "folder");
-  }
-
-  /** Renames or moves a file, or a folder with all below it. It replaces nothing. */
-  move(from: FilePlace, to: FilePlace): void {
-    const [source, target] = [this.takenPath(from), this.freePath(to)];
-    if (target.startsWith(source + sep)) throw new Refusal(409, "A folder can't lie in itself.");
-    mkdirSync(dirname(target), { recursive: true });
-    renameSync(source, target);
-    const kind = statsAt(target)?.isFile() ? "file" : "folder";
-    for (const place of [from, to]) this.tell(place, kind);
-  }
-
-  /** Deletes a file, or a folder with all below it. */
-  delete(place: FilePlace): void {
-    const path = this.takenPath(place);
-    const kind = statsAt(path)?.isFile() ? "file" : "folder";
-    this.staged.removeAll(path);
-    this.tell(place, kind);
-  }
-
   private change(place: FilePlace, content: Bytes | null, afterwards: (file: string) => void) {
     const obstacle = this.obstacleTo(place);
     const file = this.pathOf(place);
     if (obstacle || !file) throw new Refusal(409, `${obstacle}.`);
     this.staged.write(file, content, () => {
       afterwards(file);
-      this.tell(place, "file");
+      this.tell(place);
     });
   }
 
-  private tell({ spaceId, containerId, path }: FilePlace, kind: "file" | "folder") {
+  private tell({ spaceId, containerId, path }: FilePlace) {
     const container = containerId && this.containers.find(spaceId, containerId);
     if (!container) return;
-    if (kind === "file") this.watches.tellContent(container, path);
+    this.watches.tellContent(container, path);
     this.watches.lookAt(container, path);
-  }
-
-  private takenPath(place: FilePlace): string {
-    const path = this.pathOf(place);
-    if (!path || !statsAt(path)) throw new Refusal(404, `There is no "${place.path}".`);
-    return path;
-  }
-
-  private freePath(place: FilePlace): string {
-    const path = this.pathOf(place);
-    if (!path) throw new Refusal(409, `${this.obstacleTo(place)}.`);
-    if (statsAt(path)) throw new Refusal(409, "An item with that name already exists");
-    return path;
   }
 
   private directoryAt(spaceId: string, containerId: string, path: string): FoundDirectory {
     const names = namesInPath(path);
     if (!names) throw new Refusal(400, `"${path}" is no path of a directory.`);
-    const container = this.containerAt(spaceId, containerId);
+    const container = this.containers.reach(spaceId, containerId);
     const root = followPath(container.folder, []);
     const folder = followPath(container.folder, names);
     if (!root || !folder) throw directoryNotFound();
     return { container, root, folder };
-  }
-
-  private containerAt(
-    spaceId: string,
-    containerId: string,
-    refusal = "There is no such container in this space.",
-  ): Container & { folder: string } {
-    const container = this.containers.find(spaceId, containerId);
-    if (!container) throw new Refusal(404, refusal);
-    const { folder } = container;
-    if (!folder) throw new Refusal(503, "computer_offline");
-    return { ...container, folder };
   }
 }
 

@@ -31,8 +31,9 @@ export class DriveApi {
     return this.changeEntry(spaceId, "delete", { containerId, path });
   }
 
-  driveRestoreFsEntry(spaceId: string, containerId: string, path: string) {
-    return this.changeEntry(spaceId, "restore", { containerId, path });
+  /** Answers where it lies now: its name may have been taken. */
+  async driveRestoreFsEntry(spaceId: string, containerId: string, path: string): Promise<string> {
+    return (await this.changeEntry(spaceId, "restore", { containerId, path })).path;
   }
 
   driveCrossContainerOp(spaceId: string, operation: "move" | "copy", json: ContainerTransfer) {
@@ -93,8 +94,10 @@ export class DriveApi {
     );
   }
 
-  private changeEntry(spaceId: string, change: string, json: object): Promise<void> {
+  private changeEntry(spaceId: string, change: string, json: object) {
     const param = { spaceId, change };
-    return expectOkResponse(this.api.rpc.post("/spaces/:spaceId/fs/:change", { param, json }));
+    return readJsonResponse<{ path: string }>(
+      this.api.rpc.post("/spaces/:spaceId/fs/:change", { param, json }),
+    );
   }
 }

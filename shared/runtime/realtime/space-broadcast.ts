@@ -2,6 +2,7 @@ import type {
   BroadcastEvent,
   FileContentChange,
   FsChanges,
+  FsMove,
   InfraEvent,
   RowChange,
   RowUpdate,
@@ -22,6 +23,7 @@ export class SpaceBroadcast extends EmptyModule {
   private readonly infraListeners = new Set<Listener<InfraEvent>>();
   private readonly contentListeners = new Set<Listener<FileContentChange>>();
   private readonly fsListeners = new Set<Listener<FsChanges>>();
+  private readonly moveListeners = new Set<Listener<FsMove>>();
   private readonly invalidationListeners = new Set<Listener<string>>();
   private readonly connectionListeners = new Set<Listener<void>>();
 
@@ -59,6 +61,11 @@ export class SpaceBroadcast extends EmptyModule {
     return listen(this.fsListeners, listener);
   }
 
+  /** What other programs move is told as deleted and new instead. */
+  onFsMoved(listener: Listener<FsMove>): Disposer {
+    return listen(this.moveListeners, listener);
+  }
+
   /** Tells the id of a container whose files have all been replaced. */
   onFsInvalidated(listener: Listener<string>): Disposer {
     return listen(this.invalidationListeners, listener);
@@ -80,6 +87,9 @@ export class SpaceBroadcast extends EmptyModule {
         return this.runtime.instant.handleBatch((payload as { ops: RowChange[] }).ops);
       case "fs:changes":
         return this.changeListing(payload as FsChanges);
+      case "fs:moved":
+        for (const listener of this.moveListeners) listener(payload as FsMove);
+        return;
       case "fs:invalidate":
         return this.invalidateListings(payload as { containerId: string });
       case "file:content-changed":

@@ -1,0 +1,137 @@
+import { mkdirSync, renameSync, type Stats, writeFileSync } from "node:fs";
+import { dirname, join, posix, sep } from "node:path";
+import type { FsEntryType } from "#shared/sync/fs-entry.ts";
+import { Refusal } from "../refusal.ts";
+import type { Container, Containers } from "./containers.ts";
+import { entryAt, followPath, namesInPath, statsAt } from "./disk-paths.ts";
+import type { EntryTrash } from "./entry-trash.ts";
+import type { FolderWatches } from "./folder-watches.ts";
+import { firstFreeName } from "./free-name.ts";
+
+/** Of a file or folder in a container. */
+export interface EntryAddress {
+  spaceId: string;
+  containerId: string;
+  path: string;
+}
+
+interface Entry {
+  container: Container;
+  path: string;
+  /** On the disk. A link at its end is the entry itself. */
+  place: string;
+}
+
+/** No disk takes longer names. */
+const MAX_NAME_BYTES = 255;
+
+/**
+ * Changes the files and folders of containers as members ask for it. Each change is one step of the disk,
+ * so a service that is killed leaves the old state or the new one. None replaces anything.
+ */
+export class ContainerEntries {
+  constructor(
+    private readonly containers: Containers,
+    private readonly trash: EntryTrash,
+    private readonly watches: FolderWatches,
+  ) {}
+
+  /** Makes an empty file or a folder. */
+  create(address: EntryAddress, type: FsEntryType): void {
+    const entry = this.find(address);
+    requireRoom(entry);
+    if (type === "dir") mkdirSync(entry.place);
+    else writeFileSync(entry.place, "", { flag: "wx" });
+    this.tell(entry, type === "file");
+  }
+
+  /** Renames or moves a file, or a folder with all below it. */
+  move(from: EntryAddress, to: EntryAddress): void {
+    const [source, target] = [this.find(from), this.find(to)];
+    const stats = requireThere(source);
+    if (source.place === target.place) return;
+    if (target.place.startsWith(source.place + sep)) {
+      throw new Refusal(409, "A folder can't lie in itself.");
+    }
+    // Where the disk ignores letter case, "notes" is taken by the very "Notes" that gets this name.
+    const isOtherCase = source.place.toLowerCase() === target.place.toLowerCase();
+    if (!isOtherCase || entryAt(target.place)?.ino !== stats.ino) requireRoom(target);
+    renameSync(source.place, target.place);
+    this.watches.tellMove(source, target);
+    for (const entry of [source, target]) this.tell(entry, stats.isFile());
+  }
+
+  /** Puts a file, or a folder with all below it, into the trash. */
+  delete(address: EntryAddress): void {
+    const entry = this.find(address);
+    const stats = requireThere(entry);
+    this.trash.put(entry.container.id, entry.path, entry.place);
+    this.tell(entry, stats.isFile());
+  }
+
+  /**
+   * Brings back what was deleted last at a path, with the folders above it. Answers where it lies now: its
+   * name may be taken.
+   */
+  restore(address: EntryAddress): string {
+    const container = this.containers.reach(address.spaceId, address.containerId);
+    const deleted = this.trash.newestAt(container.id, address.path);
+    if (!deleted) throw new Refusal(404, "This is no longer in the trash.");
+    const isFile = deleted.stats.isFile();
+    const entry = this.freeEntryFor(address, container.folder, isFile);
+    mkdirSync(dirname(entry.place), { recursive: true });
+    renameSync(deleted.place, entry.place);
+    this.trash.forget(deleted.id);
+    this.tell(entry, isFile);
+    return entry.path;
+  }
+
+  private freeEntryFor(address: EntryAddress, root: string, isFile: boolean): Entry {
+    const { dir, base, name, ext } = posix.parse(address.path);
+    const [stem, ending] = isFile ? [name, ext] : [base, ""];
+    // A file may have taken the place of its folder.
+    const folder = dir && folderAt(root, dir.split("/")) ? dir : "";
+    const entryNamed = (name: string) => this.find({ ...address, path: posix.join(folder, name) });
+    const isTaken = (name: string) => entryAt(entryNamed(name).place) !== null;
+    return entryNamed(firstFreeName(stem, isTaken, ending));
+  }
+
+  private find({ spaceId, containerId, path }: EntryAddress): Entry {
+    const names = namesInPath(path) ?? [];
+    const name = names.pop();
+    if (!name || /\p{Cc}/u.test(path)) throw new Refusal(400, `"${path}" is no path of a file.`);
+    if (Buffer.byteLength(name) > MAX_NAME_BYTES) throw new Refusal(400, "This name is too long.");
+    const container = this.containers.reach(spaceId, containerId);
+    const folder = folderAt(container.folder, names);
+    if (!folder) throw folderIsGone();
+    return { container, path, place: join(folder, name) };
+  }
+
+  private tell({ container, path }: Entry, isFile: boolean) {
+    if (isFile) this.watches.tellContent(container, path);
+    this.watches.lookAt(container, path);
+  }
+}
+
+/** Where a folder lies, or can be made; null where a file lies, or what is outside the container. */
+function folderAt(root: string, names: string[]): string | null {
+  const folder = followPath(root, names);
+  const stats = folder && statsAt(folder);
+  return stats && !stats.isDirectory() ? null : folder;
+}
+
+function folderIsGone(): Refusal {
+  return new Refusal(404, "This folder is no longer there.");
+}
+
+function requireThere({ path, place }: Entry): Stats {
+  const stats = entryAt(place);
+  if (!stats) throw new Refusal(404, `"${posix.basename(path)}" is no longer there.`);
+  return stats;
+}
+
+/** Nothing lies there, and the folder above does. */
+function requireRoom({ place }: Entry) {
+  if (!statsAt(dirname(place))) throw folderIsGone();
+  if (entryAt(place)) throw new Refusal(409, "An item with that name already exists");
+}

@@ -1,0 +1,139 @@
+import {
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { dirname, join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import type { TestService } from "../contract.ts";
+import { signIn, type TestUser } from "../sync/testing.ts";
+import { ask } from "../test-requests.ts";
+import { startTestService } from "../testing.ts";
+
+let service: TestService;
+let anna: TestUser;
+let containerId: string;
+let folder: string;
+
+beforeEach(async () => {
+  service = await startTestService({ timers: "manual" });
+  anna = await signIn(service.url, "anna");
+  [{ containerId, folder }] = (await ask(service.url, "GET /dev/drive")).body;
+});
+afterEach(() => service.close());
+
+/** Each file holds its first path. */
+function put(...paths: string[]) {
+  for (const path of paths) {
+    mkdirSync(dirname(join(folder, path)), { recursive: true });
+    writeFileSync(join(folder, path), path);
+  }
+}
+
+/** What there is, with the text of each file; a folder ends in a slash. */
+function found(): Record<string, string> {
+  const entries = readdirSync(folder, { recursive: true, withFileTypes: true });
+  const paths = entries.map((entry) => {
+    const place = join(entry.parentPath, entry.name);
+    const path = place.slice(folder.length + 1);
+    return entry.isDirectory() ? [`${path}/`, ""] : [path, readFileSync(place, "utf8")];
+  });
+  return Object.fromEntries(paths.sort());
+}
+
+async function change(route: string, body: object, user = anna) {
+  const address = `POST /spaces/${anna.spaceId}/fs/${route}`;
+  const answer = await ask(service.url, address, { containerId, ...body }, user.token);
+  return answer.status === 200 ? answer.body.path : `${answer.status} ${answer.body.error}`;
+}
+const create = (path: string, type = "file") => change("create", { path, type });
+const rename = (oldPath: string, newPath: string) => change("rename", { oldPath, newPath });
+const remove = (path: string) => change("delete", { path });
+const restore = (path: string) => change("restore", { path });
+
+const taken = "409 An item with that name already exists";
+const noFolder = "404 This folder is no longer there.";
+
+test("files and folders are made and moved with all below them, and nothing is replaced", async () => {
+  put("a/b/c.txt", "d.txt");
+  expect(await create("new", "dir")).toBe("new");
+  expect(await create("new/empty.txt")).toBe("new/empty.txt");
+  expect(await rename("a", "new/z")).toBe("new/z");
+  const made = {
+    "d.txt": "d.txt",
+    "new/": "",
+    "new/empty.txt": "",
+    "new/z/": "",
+    "new/z/b/": "",
+    "new/z/b/c.txt": "a/b/c.txt",
+  };
+  expect(found()).toEqual(made);
+
+  const ben = await signIn(service.url, "ben");
+  const refused: [Promise<string>, string][] = [
+    [create("d.txt"), taken],
+    [create("new", "dir"), taken],
+    [create("gone/e.txt"), noFolder],
+    [create("d.txt/e.txt"), noFolder],
+    [create("../e.txt"), '400 "../e.txt" is no path of a file.'],
+    [create("e".repeat(256)), "400 This name is too long."],
+    [rename("d.txt", "new/empty.txt"), taken],
+    [rename("d.txt", "gone/d.txt"), noFolder],
+    [rename("new", "new/z/new"), "409 A folder can't lie in itself."],
+    [rename("a", "b"), '404 "a" is no longer there.'],
+    [remove("a"), '404 "a" is no longer there.'],
+    [remove(""), '400 "" is no path of a file.'],
+    [change("delete", { path: "d.txt" }, ben), "404 There is no such space."],
+    [change("delete", { path: "d.txt", containerId: "none" }), expect.stringMatching(/^404 /)],
+  ];
+  for (const [answer, text] of refused) expect(await answer).toEqual(text);
+  expect(found()).toEqual(made);
+});
+
+test("a link is changed itself, and never leads out of its container", async () => {
+  put("in/a.txt");
+  writeFileSync(join(dirname(folder), "secret.txt"), "secret");
+  symlinkSync("in", join(folder, "link"));
+  symlinkSync("..", join(folder, "out"));
+  expect(await create("out/new.txt")).toBe(noFolder);
+  expect(await remove("out/secret.txt")).toBe(noFolder);
+  expect([await remove("out"), await rename("link", "other")]).toEqual(["out", "other"]);
+  expect(await create("other/b.txt")).toBe("other/b.txt");
+  expect(await remove("other")).toBe("other");
+  expect(found()).toEqual({ "in/": "", "in/a.txt": "in/a.txt", "in/b.txt": "" });
+});
+
+test("what was deleted last at a path comes back first, beside what has taken its name", async () => {
+  put("a/x.txt");
+  await remove("a/x.txt");
+  service.clock.advance(1);
+  writeFileSync(join(folder, "a/x.txt"), "newer");
+  await remove("a/x.txt");
+  await remove("a");
+  writeFileSync(join(folder, "a"), "a file");
+  expect(found()).toEqual({ a: "a file" });
+
+  expect(await restore("a")).toBe("a 2");
+  expect(await restore("a/x.txt")).toBe("x.txt");
+  await remove("a");
+  expect(await restore("a/x.txt")).toBe("a/x.txt");
+  expect(await restore("a/x.txt")).toBe("404 This is no longer in the trash.");
+  writeFileSync(join(folder, "a/x.txt"), "third");
+  await remove("a/x.txt");
+  put("a/x.txt", "a/x 2.txt");
+  expect(await restore("a/x.txt")).toBe("a/x 3.txt");
+  expect(found()).toMatchObject({ "x.txt": "newer", "a 2/": "", "a/x 3.txt": "third" });
+});
+
+test("a deletion that was cut off is none", async () => {
+  put("a.txt");
+  const trash = join(dirname(dirname(folder)), "trash");
+  await remove("a.txt");
+  // The service is killed before the file has moved.
+  renameSync(join(trash, readdirSync(trash)[0] ?? ""), join(folder, "a.txt"));
+  expect(await restore("a.txt")).toBe("404 This is no longer in the trash.");
+  expect(found()).toEqual({ "a.txt": "a.txt" });
+});

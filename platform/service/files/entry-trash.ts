@@ -1,0 +1,71 @@
+import { randomUUID } from "node:crypto";
+import { mkdirSync, renameSync, type Stats } from "node:fs";
+import { join } from "node:path";
+import type { Clock } from "../contract.ts";
+import type { Database } from "../database.ts";
+import { entryAt } from "./disk-paths.ts";
+
+interface DeletedEntry {
+  id: string;
+  /** Where it lies meanwhile. */
+  place: string;
+  stats: Stats;
+}
+
+/**
+ * What members have deleted in containers. Its row comes first and goes last, so a service that is killed
+ * in between leaves a row without a file, which counts for nothing.
+ */
+export class EntryTrash {
+  private readonly folder: string;
+
+  constructor(
+    private readonly database: Database,
+    private readonly clock: Clock,
+    dataFolder: string,
+  ) {
+    this.folder = join(dataFolder, "trash");
+  }
+
+  /** Takes in the file or folder that lies at `place`. */
+  put(containerId: string, path: string, place: string): void {
+    const id = randomUUID();
+    mkdirSync(this.folder, { recursive: true });
+    this.database.run("INSERT INTO deleted_entries VALUES (?, ?, ?, ?)", [
+      id,
+      containerId,
+      path,
+      this.clock.now(),
+    ]);
+    try {
+      renameSync(place, this.placeOf(id));
+    } catch (error) {
+      this.forget(id);
+      throw error;
+    }
+  }
+
+  /** What was deleted last at a path. */
+  newestAt(containerId: string, path: string): DeletedEntry | null {
+    const found = this.database.all(
+      `SELECT id FROM deleted_entries WHERE container_id = ? AND path = ?
+       ORDER BY deleted_at DESC, rowid DESC`,
+      [containerId, path],
+    );
+    for (const { id } of found) {
+      const place = this.placeOf(String(id));
+      const stats = entryAt(place);
+      if (stats) return { id: String(id), place, stats };
+    }
+    return null;
+  }
+
+  /** It lies somewhere else now. */
+  forget(id: string): void {
+    this.database.run("DELETE FROM deleted_entries WHERE id = ?", [id]);
+  }
+
+  private placeOf(id: string): string {
+    return join(this.folder, id);
+  }
+}
