@@ -6,7 +6,7 @@ import type { MentionRow } from "#shared/runtime/mentions/mention-rows.ts";
 import "#shared/runtime/mentions/mention-search.ts";
 import { runtime } from "../../runtime.ts";
 import { insertMentionAt } from "../extensions/mention-node.ts";
-import type { CurrentProps } from "../field.ts";
+import type { RichTextInputProps } from "../field.ts";
 import { MentionList, type MentionPicker } from "./mention-list.ts";
 
 /** Beyond this, what follows an "@" is the rest of a sentence and no name. */
@@ -15,6 +15,8 @@ const maxQueryLength = 100;
 const heldKeyMs = 1000;
 
 const pluginKey = new PluginKey("mentionSuggestion");
+
+type Owner = Pick<RichTextInputProps, "mentionSearch" | "mentionReset" | "onEscape">;
 
 /** The "@" that is being typed in one editor: searches for it, and turns keys into a choice. */
 export class MentionPopup {
@@ -28,7 +30,7 @@ export class MentionPopup {
   private heldKey: { event: KeyboardEvent; until: number } | null = null;
   private generation = 0;
 
-  constructor(private readonly props: CurrentProps) {}
+  constructor(private readonly props: () => Owner) {}
 
   get picker(): MentionPicker {
     return this.props().mentionSearch ? this.list : runtime.mentions;

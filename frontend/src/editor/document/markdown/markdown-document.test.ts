@@ -4,6 +4,7 @@ import type { Mark, Node } from "@tiptap/pm/model";
 import { EditorState, type Transaction } from "@tiptap/pm/state";
 import { Transform } from "@tiptap/pm/transform";
 import { describe, expect, test } from "vitest";
+import { TaskItemWithCheckbox } from "../task-item.ts";
 import { documentNodes, Picture } from "./document-nodes.ts";
 import { MarkdownDocument } from "./markdown-document.ts";
 
@@ -15,7 +16,12 @@ const Mention = NodeType.create({
   addAttributes: () => ({ label: {}, url: {} }),
   renderHTML: () => ["span"],
 });
-const schema = getSchema([...documentNodes, Picture, Mention]);
+const schema = getSchema([
+  ...documentNodes,
+  TaskItemWithCheckbox.configure({ nested: true }),
+  Picture,
+  Mention,
+]);
 
 const folder = new URL("./awkward-files/", import.meta.url);
 const files = readdirSync(folder).map((name) => ({

@@ -6,7 +6,7 @@ import { meaningOf } from "./text-meaning.ts";
 import { type Escaping, escapings, markerOf, writeBlock, writeItem } from "./write-markdown.ts";
 
 /** A block, or an item of an outer list. */
-interface Unit {
+export interface Unit {
   node: Node;
   list: Node | null;
   /** The sign of an item. */
@@ -37,15 +37,20 @@ export class MarkdownDocument {
   read(text: string): Node {
     const { doc, references } = readMarkdown(this.schema, text);
     this.references = references;
+    this.adopt(doc);
+    return doc;
+  }
+
+  /** Takes the blocks of a document for what their sources say. */
+  adopt(doc: Node) {
     const units = unitsOf(doc);
     units.forEach(({ node, marker }, index) => {
       const source = sourceOf(node);
       const next = units[index + 1]?.node ?? null;
       const gap = source?.gap ?? "";
       this.written.set(node, { marker, text: source?.text ?? "", next, gap });
-      this.end = gap;
+      if (source) this.end = gap;
     });
-    return doc;
   }
 
   write(doc: Node): string {
@@ -130,11 +135,11 @@ export class MarkdownDocument {
   }
 }
 
-function sourceOf(node: Node): BlockSource | null {
+export function sourceOf(node: Node): BlockSource | null {
   return node.attrs.source ?? null;
 }
 
-function unitsOf(doc: Node): Unit[] {
+export function unitsOf(doc: Node): Unit[] {
   const units: Unit[] = [];
   for (const block of doc.children) {
     if (!block.type.name.endsWith("List")) {

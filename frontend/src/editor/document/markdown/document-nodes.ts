@@ -9,14 +9,7 @@ import { Heading } from "@tiptap/extension-heading";
 import { HorizontalRule } from "@tiptap/extension-horizontal-rule";
 import { Italic } from "@tiptap/extension-italic";
 import { Link } from "@tiptap/extension-link";
-import {
-  BulletList,
-  ListItem,
-  ListKeymap,
-  OrderedList,
-  TaskItem,
-  TaskList,
-} from "@tiptap/extension-list";
+import { BulletList, ListItem, ListKeymap, OrderedList, TaskList } from "@tiptap/extension-list";
 import { Paragraph } from "@tiptap/extension-paragraph";
 import { Strike } from "@tiptap/extension-strike";
 import { Table, TableCell, TableHeader, TableRow } from "@tiptap/extension-table";
@@ -48,6 +41,18 @@ const WrittenForm = Extension.create({
   addGlobalAttributes: () => [
     // Halves of a block that is split both go on with its source.
     { types: withSource, attributes: { source: hidden(null) } },
+    // In a comparison of two texts, the one that has the block.
+    {
+      types: withSource,
+      attributes: {
+        comparison: {
+          default: null,
+          parseHTML: () => null,
+          renderHTML: ({ comparison }) =>
+            comparison ? { class: `editor-diff-${comparison}` } : null,
+        },
+      },
+    },
     { types: ["bulletList", "orderedList", "taskList"], attributes: { sign: hidden(null) } },
     // How much each number is above the one before it; null where they follow no rule.
     { types: ["orderedList", "taskList"], attributes: { step: hidden(1) } },
@@ -85,7 +90,7 @@ export const Picture = Node.create({
   renderHTML: ({ HTMLAttributes }) => ["img", HTMLAttributes],
 });
 
-/** Everything that markdown can say, as nodes and marks. Mentions come with the field around them. */
+/** What markdown can say, as nodes and marks. Tasks, pictures and mentions draw themselves, and come with the editor. */
 export const documentNodes: Extensions = [
   Document,
   Paragraph,
@@ -115,7 +120,6 @@ export const documentNodes: Extensions = [
   TableHeader.extend({ content: "paragraph" }),
   TableCell.extend({ content: "paragraph" }),
   TaskList,
-  TaskItem.configure({ nested: true }),
   SourceBlock,
   WrittenForm,
 ];

@@ -1,0 +1,98 @@
+import { observer } from "mobx-react-lite";
+import { type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
+import styled from "styled-components";
+import { followLink } from "../../components/links/follow-link.ts";
+import { MentionChips } from "../mentions/mention-chip-view.tsx";
+import { MentionMenu } from "../mentions/mention-menu.tsx";
+import { BlockMenu } from "./block-menu.tsx";
+import { type DocumentProps, isEditable } from "./document-props.ts";
+import { DocumentSession } from "./document-session.ts";
+import { documentStyle } from "./document-style.ts";
+import { FormattingToolbar } from "./formatting-toolbar.tsx";
+
+const Frame = styled.div<{ $grows?: boolean }>`
+  height: ${({ $grows }) => ($grows ? "auto" : "100%")};
+  overflow-y: ${({ $grows }) => ($grows ? "visible" : "auto")};
+  scrollbar-width: thin;
+`;
+
+const Page = styled.div`
+  position: relative;
+  display: flex;
+  flex-direction: column;
+  min-height: 100%;
+
+  .ProseMirror {
+    flex: 1;
+    padding: var(--document-padding, 32px 48px);
+    outline: none;
+    color: var(--text-primary);
+    ${documentStyle}
+  }
+
+  .is-editor-empty:first-child::before {
+    content: attr(data-placeholder);
+    float: left;
+    height: 0;
+    color: var(--text-muted);
+    pointer-events: none;
+  }
+`;
+
+/** A markdown text as the document that it means, which is edited as it looks. */
+export const DocumentEditor = observer(function DocumentEditor(props: DocumentProps) {
+  const { scrollWithParent } = props;
+  const canEdit = isEditable(props);
+  const surface = useRef<HTMLDivElement>(null);
+  const [session] = useState(() => new DocumentSession(props));
+
+  useLayoutEffect(() => {
+    if (!surface.current) return;
+    session.mount(surface.current);
+    return () => session.unmount();
+  }, [session]);
+  useLayoutEffect(() => session.update(props));
+
+  useEffect(() => {
+    const release = () => session.setPointerDown(false);
+    window.addEventListener("pointerup", release);
+    return () => window.removeEventListener("pointerup", release);
+  }, [session]);
+
+  // Where the text can be edited, a plain click sets the caret.
+  const onClick = (event: MouseEvent) => {
+    const link = event.target instanceof Element && event.target.closest("a");
+    if (!link) return;
+    event.preventDefault();
+    const href = link.getAttribute("href");
+    if (href && (!canEdit || event.metaKey || event.ctrlKey)) followLink(event, href);
+  };
+
+  return (
+    <Frame
+      $grows={scrollWithParent}
+      onFocus={() => session.setFocus(true)}
+      onBlur={({ currentTarget, relatedTarget }) => {
+        if (!currentTarget.contains(relatedTarget)) session.setFocus(false);
+      }}
+    >
+      <Page>
+        {canEdit && (
+          <>
+            <BlockMenu session={session} />
+            <FormattingToolbar session={session} />
+          </>
+        )}
+        {/* biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: answers for the links inside */}
+        <div
+          ref={surface}
+          onClick={onClick}
+          onPointerDown={() => session.setPointerDown(true)}
+          style={{ display: "contents" }}
+        />
+        <MentionChips chips={session.chips} />
+        <MentionMenu popup={session.popup} />
+      </Page>
+    </Frame>
+  );
+});

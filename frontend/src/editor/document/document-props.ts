@@ -1,0 +1,23 @@
+export interface DocumentProps {
+  /** The markdown text. */
+  value: string;
+  /** Gets the text after each change that it shows in. */
+  onChange?(text: string): void;
+  /** Shows instead, for reading only, what makes this text of `value`. */
+  diffWith?: string;
+  placeholder?: string;
+  /** The editor's accessible name. */
+  label?: string;
+  readOnly?: boolean;
+  /** It is as high as its text, and stands in something that scrolls. */
+  scrollWithParent?: boolean;
+  onSave?(): void;
+  /** Finds a picture by the address in the text; null when there is none. */
+  resolvePicture?(src: string): Promise<string | null>;
+}
+
+export type CurrentDocumentProps = () => DocumentProps;
+
+export function isEditable({ readOnly, diffWith }: DocumentProps): boolean {
+  return !readOnly && diffWith === undefined;
+}

@@ -1,0 +1,137 @@
+import { Editor } from "@tiptap/core";
+import { Dropcursor, Gapcursor, Placeholder, TrailingNode, UndoRedo } from "@tiptap/extensions";
+import { Fragment, type Node } from "@tiptap/pm/model";
+import { EditorState, TextSelection } from "@tiptap/pm/state";
+import { action, observable, observableRef, runInAction } from "mobx";
+import { type ChipSlot, mentionNode } from "../extensions/mention-node.ts";
+import { MentionPopup } from "../mentions/mention-popup.ts";
+import { documentKeys } from "./document-keys.ts";
+import { documentPaste } from "./document-paste.ts";
+import { type DocumentProps, isEditable } from "./document-props.ts";
+import { compareDocuments } from "./markdown/compare-documents.ts";
+import { documentNodes } from "./markdown/document-nodes.ts";
+import { MarkdownDocument } from "./markdown/markdown-document.ts";
+import { pictureNode } from "./picture-node.ts";
+import { replaceDocument } from "./replace-document.ts";
+import { TaskItemWithCheckbox } from "./task-item.ts";
+
+/** A document that is open in an editor. It and the markdown text of its owner are always the same. */
+export class DocumentSession {
+  readonly chips = observable.set<ChipSlot>([], { deep: false });
+  readonly popup = new MentionPopup(() => ({}));
+  readonly editor: Editor;
+  /** For the controls around the text, which follow the selection. */
+  @observableRef accessor state: EditorState;
+
+  /** The keyboard is in the text or in what belongs to it. */
+  @observable accessor hasFocus = false;
+  /** Until the pointer is let go, a selection is not complete. */
+  @observable accessor isPointerDown = false;
+
+  private readonly markdown: MarkdownDocument;
+  /** What was last handed to the owner or taken from it; its echo is not loaded again. */
+  private lastValue: string;
+
+  constructor(private props: DocumentProps) {
+    const current = () => this.props;
+    this.editor = new Editor({
+      element: null,
+      editable: isEditable(props),
+      extensions: [
+        ...documentNodes,
+        TaskItemWithCheckbox.configure({ nested: true }),
+        pictureNode(current),
+        mentionNode(this.chips, this.popup),
+        UndoRedo,
+        Dropcursor,
+        Gapcursor,
+        TrailingNode,
+        Placeholder.configure({ placeholder: () => this.props.placeholder ?? "" }),
+        documentKeys(current),
+      ],
+      editorProps: {
+        attributes: { "aria-multiline": "true", "aria-label": props.label ?? "" },
+        ...documentPaste,
+      },
+      onUpdate: () => this.tellChange(),
+      onTransaction: ({ editor }) =>
+        runInAction(() => {
+          this.state = editor.state;
+        }),
+    });
+    this.markdown = new MarkdownDocument(this.editor.schema);
+    this.lastValue = props.value;
+    this.state = EditorState.create({ doc: this.read(props) });
+    this.editor.view.updateState(this.state);
+  }
+
+  /** The element of the empty line with the caret, if it can become another block. */
+  get emptyLine(): HTMLElement | null {
+    const { $from, empty } = this.state.selection;
+    const { parent, depth } = $from;
+    if (!empty || !parent.isTextblock || parent.childCount > 0) return null;
+    // The cells of a table have no other blocks.
+    if (depth > 1 && $from.node(-1).type.spec.tableRole) return null;
+    const line = this.editor.view.nodeDOM($from.before());
+    return line instanceof HTMLElement ? line : null;
+  }
+
+  get hasSelectedText(): boolean {
+    const { selection } = this.state;
+    return (
+      this.hasFocus &&
+      !this.isPointerDown &&
+      selection instanceof TextSelection &&
+      !selection.empty &&
+      this.editor.isEditable
+    );
+  }
+
+  @action setFocus(hasFocus: boolean) {
+    this.hasFocus = hasFocus;
+  }
+
+  @action setPointerDown(isDown: boolean) {
+    this.isPointerDown = isDown;
+  }
+
+  mount(element: HTMLElement) {
+    this.editor.mount(element);
+  }
+
+  unmount() {
+    this.editor.unmount();
+  }
+
+  update(props: DocumentProps) {
+    const { editor, props: before } = this;
+    this.props = props;
+    if (props.value !== this.lastValue || props.diffWith !== before.diffWith) this.load(props);
+    if (isEditable(props) !== editor.isEditable) editor.setEditable(isEditable(props), false);
+  }
+
+  private tellChange() {
+    const text = this.markdown.write(this.editor.state.doc);
+    if (text === this.lastValue) return;
+    this.lastValue = text;
+    this.props.onChange?.(text);
+  }
+
+  /** With a line behind the last block, which the editor would add at the first key. */
+  private read({ value, diffWith }: DocumentProps): Node {
+    if (diffWith !== undefined) return compareDocuments(this.editor.schema, value, diffWith);
+    const doc = this.markdown.read(value);
+    if (doc.lastChild?.type.name === "paragraph") return doc;
+    return doc.copy(doc.content.append(Fragment.from(doc.type.schema.node("paragraph"))));
+  }
+
+  /** Not a step of the user's, so neither told back nor undone. */
+  private load(props: DocumentProps) {
+    const { tr } = this.editor.state;
+    this.lastValue = props.value;
+    replaceDocument(tr, this.read(props));
+    this.markdown.adopt(tr.doc);
+    tr.setMeta("addToHistory", false).setMeta("preventUpdate", true);
+    this.editor.view.dispatch(tr);
+  }
+}

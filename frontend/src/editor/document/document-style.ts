@@ -1,0 +1,222 @@
+import { css } from "styled-components";
+import { tint } from "../../components/tokens/colors.ts";
+
+const tick = encodeURIComponent(
+  `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 12 12" fill="none" stroke="#fff" stroke-width="2" stroke-linecap="round" stroke-linejoin="round"><path d="M2.5 6.3 5 8.7l4.5-5.2"/></svg>`,
+);
+
+const taskStyle = css`
+  ul[data-type="taskList"] {
+    padding: 0;
+    list-style: none;
+  }
+
+  li[data-type="taskItem"] {
+    display: flex;
+    gap: 10px;
+  }
+
+  li[data-type="taskItem"] > label {
+    flex: none;
+    height: 1lh;
+    user-select: none;
+  }
+
+  li[data-type="taskItem"] > div {
+    flex: 1;
+    min-width: 0;
+  }
+
+  li[data-checked="true"] > div > p {
+    color: var(--text-muted);
+    text-decoration: line-through;
+  }
+
+  input[type="checkbox"] {
+    width: 15px;
+    height: 15px;
+    margin: calc((1lh - 15px) / 2) 0;
+    border: 1px solid var(--text-muted);
+    border-radius: 4px;
+    appearance: none;
+  }
+
+  input[type="checkbox"]:checked {
+    border-color: var(--blue-strong);
+    background: var(--blue-strong) url("data:image/svg+xml,${tick}") center / 12px no-repeat;
+  }
+
+  input[type="checkbox"]:focus-visible {
+    outline: 2px solid var(--blue);
+    outline-offset: 1px;
+  }
+`;
+
+const tableStyle = css`
+  table {
+    width: 100%;
+    table-layout: fixed;
+    border-collapse: collapse;
+  }
+
+  th,
+  td {
+    padding: 6px 10px;
+    border: 1px solid var(--border-strong);
+    text-align: left;
+    vertical-align: top;
+  }
+
+  th {
+    background: var(--bg-elevated);
+    font-weight: 600;
+  }
+`;
+
+const codeStyle = css`
+  code {
+    padding: 2px 5px;
+    border-radius: 4px;
+    background: var(--bg-elevated);
+    font-family: var(--font-mono);
+    font-size: 0.9em;
+  }
+
+  pre {
+    padding: 12px 16px;
+    border: 1px solid var(--border);
+    border-radius: 8px;
+    background: var(--code-bg);
+    color: var(--code-fg);
+    font: 13px / 1.6 var(--font-mono);
+    white-space: pre-wrap;
+  }
+
+  pre code {
+    padding: 0;
+    background: none;
+    font-size: inherit;
+  }
+
+  /* What shows as its source text, such as HTML. */
+  pre[data-source] {
+    padding: 0 0 0 12px;
+    border-width: 0 0 0 2px;
+    border-radius: 0;
+    background: none;
+    color: var(--text-muted);
+  }
+`;
+
+export const documentStyle = css`
+  font-size: 15px;
+  line-height: 1.7;
+  overflow-wrap: anywhere;
+  white-space: break-spaces;
+
+  > * + *,
+  li:not([data-type]) > * + *,
+  li > div > * + *,
+  blockquote > * + * {
+    margin-top: 0.75em;
+  }
+
+  li + li,
+  li p + :is(ul, ol) {
+    margin-top: 0.25em;
+  }
+
+  h1,
+  h2,
+  h3,
+  h4,
+  h5,
+  h6 {
+    font-weight: 600;
+    line-height: 1.3;
+  }
+
+  > * + :is(h1, h2, h3) {
+    margin-top: 1.2em;
+  }
+
+  h1 {
+    font-size: 1.75em;
+    font-weight: 700;
+  }
+
+  h2 {
+    font-size: 1.4em;
+  }
+
+  h3 {
+    font-size: 1.15em;
+  }
+
+  strong {
+    font-weight: 600;
+  }
+
+  em {
+    font-style: italic;
+  }
+
+  ul,
+  ol {
+    padding-left: 24px;
+  }
+
+  ul {
+    list-style: disc;
+  }
+
+  ol {
+    list-style: decimal;
+  }
+
+  blockquote {
+    padding-left: 16px;
+    border-left: 3px solid var(--border-strong);
+    color: var(--text-secondary);
+  }
+
+  hr {
+    margin: 1.5em 0;
+    border: 0;
+    border-top: 1px solid var(--border-strong);
+  }
+
+  hr.ProseMirror-selectednode,
+  img.ProseMirror-selectednode {
+    outline: 2px solid var(--blue);
+  }
+
+  img {
+    max-width: 100%;
+    vertical-align: middle;
+  }
+
+  a {
+    color: var(--blue);
+    cursor: pointer;
+  }
+
+  a:hover {
+    text-decoration: underline;
+  }
+
+  ${taskStyle}
+  ${tableStyle}
+  ${codeStyle}
+
+  .editor-diff-added {
+    background: ${tint("--success", 0.12)};
+    box-shadow: -8px 0 0 ${tint("--success", 0.12)}, -11px 0 0 var(--success);
+  }
+
+  .editor-diff-removed {
+    background: ${tint("--error", 0.1)};
+    box-shadow: -8px 0 0 ${tint("--error", 0.1)}, -11px 0 0 var(--error);
+    text-decoration: line-through;
+  }
+`;
