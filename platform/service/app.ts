@@ -14,6 +14,8 @@ import { liveSessionRoutes } from "./computers/live-session-routes.ts";
 import { rpcRoute } from "./computers/rpc-route.ts";
 import { devRoutes } from "./dev/dev-routes.ts";
 import { withFaults } from "./dev/faults.ts";
+import { driveRoutes } from "./drive/drive-routes.ts";
+import { emptyTrashInTime } from "./drive/trash-expiry.ts";
 import type { ServiceEnv } from "./env.ts";
 import { fakeProviderRoutes } from "./fake-providers/routes.ts";
 import { fileHostApp } from "./file-host/file-host-app.ts";
@@ -73,6 +75,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   parts.containers.addMissing();
   moveOldFiles(parts);
   const chat = startChat(parts);
+  const leaveTrash = emptyTrashInTime(parts);
   if (settings.syncDelayMs > 0) {
     faults.set({ method: "GET", path: CONNECTION_PATH, delayMs: settings.syncDelayMs });
     faults.set({ method: "POST", path: "/sync", delayMs: settings.syncDelayMs });
@@ -113,6 +116,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   app.route("/spaces", broadcastRoutes(parts));
   app.route("/spaces", fileRoutes(parts));
   app.route("/spaces", entryRoutes(parts));
+  app.route("/spaces", driveRoutes(parts));
   app.route("/spaces", fileHostTokenRoute(parts));
   app.route("/spaces", changeRoutes(parts));
   app.route("/spaces", liveSessionRoutes(parts));
@@ -134,6 +138,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     close() {
       sockets.close();
       chat.timers.close();
+      leaveTrash();
       parts.folderWatches.close();
     },
   };

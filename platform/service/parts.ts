@@ -4,6 +4,7 @@ import { Users } from "./auth/users.ts";
 import type { TimerClock } from "./contract.ts";
 import type { Database } from "./database.ts";
 import { Faults } from "./dev/faults.ts";
+import { DriveItems } from "./drive/drive-items.ts";
 import { FileHosts } from "./file-host/file-hosts.ts";
 import { ContainerEntries } from "./files/container-entries.ts";
 import { Containers } from "./files/containers.ts";
@@ -37,6 +38,7 @@ export interface ServiceParts extends ServiceBasis {
   callers: Callers;
   codes: SignInCodes;
   containers: Containers;
+  driveItems: DriveItems;
   entries: ContainerEntries;
   faults: Faults;
   fileHosts: FileHosts;
@@ -48,6 +50,7 @@ export interface ServiceParts extends ServiceBasis {
   tokens: Tokens;
   tools: ToolChannel;
   transcripts: Transcripts;
+  trash: EntryTrash;
   users: Users;
 }
 
@@ -56,19 +59,20 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   const rows = new SyncedRows(database);
   const callers = new Callers(database, rows);
   const faults = new Faults();
-  const containers = new Containers(database, rows, clock, dataFolder);
+  const staged = new StagedWrites(database, dataFolder);
+  const containers = new Containers(database, rows, clock, staged, dataFolder);
   const spaces = new Spaces(database, rows, callers, containers, clock);
   const broadcasts = new Broadcasts(callers, faults, clock);
-  const staged = new StagedWrites(database, dataFolder);
   const folderWatches = new FolderWatches(broadcasts, clock);
-  const trash = new EntryTrash(database, clock, dataFolder);
+  const trash = new EntryTrash(database, staged, clock, dataFolder);
   return {
     ...basis,
     broadcasts,
     callers,
     codes: new SignInCodes(database, clock, print),
     containers,
-    entries: new ContainerEntries(containers, trash, folderWatches),
+    driveItems: new DriveItems(database, rows, containers, trash, clock),
+    entries: new ContainerEntries(containers, staged, trash, folderWatches),
     faults,
     fileHosts: new FileHosts(database, spaces),
     files: new SpaceFiles(containers, staged, folderWatches),
@@ -79,6 +83,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     tokens: new Tokens(database, clock, settings.tokenSeconds),
     tools: new ToolChannel(spaces, clock),
     transcripts: new Transcripts(),
+    trash,
     users: new Users(database, clock),
   };
 }

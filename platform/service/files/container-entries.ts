@@ -1,4 +1,5 @@
 import { mkdirSync, renameSync, type Stats, writeFileSync } from "node:fs";
+import { cp, rm } from "node:fs/promises";
 import { dirname, join, posix, sep } from "node:path";
 import type { FsEntryType } from "#shared/sync/fs-entry.ts";
 import { Refusal } from "../refusal.ts";
@@ -7,6 +8,7 @@ import { entryAt, followPath, namesInPath, statsAt } from "./disk-paths.ts";
 import type { EntryTrash } from "./entry-trash.ts";
 import type { FolderWatches } from "./folder-watches.ts";
 import { firstFreeName } from "./free-name.ts";
+import type { StagedWrites } from "./staged-writes.ts";
 
 /** Of a file or folder in a container. */
 export interface EntryAddress {
@@ -16,7 +18,7 @@ export interface EntryAddress {
 }
 
 interface Entry {
-  container: Container;
+  container: Container & { folder: string };
   path: string;
   /** On the disk. A link at its end is the entry itself. */
   place: string;
@@ -32,6 +34,7 @@ const MAX_NAME_BYTES = 255;
 export class ContainerEntries {
   constructor(
     private readonly containers: Containers,
+    private readonly staged: StagedWrites,
     private readonly trash: EntryTrash,
     private readonly watches: FolderWatches,
   ) {}
@@ -50,15 +53,34 @@ export class ContainerEntries {
     const [source, target] = [this.find(from), this.find(to)];
     const stats = requireThere(source);
     if (source.place === target.place) return;
-    if (target.place.startsWith(source.place + sep)) {
-      throw new Refusal(409, "A folder can't lie in itself.");
-    }
+    requireOutside(source, target);
     // Where the disk ignores letter case, "notes" is taken by the very "Notes" that gets this name.
     const isOtherCase = source.place.toLowerCase() === target.place.toLowerCase();
     if (!isOtherCase || entryAt(target.place)?.ino !== stats.ino) requireRoom(target);
     renameSync(source.place, target.place);
     this.watches.tellMove(source, target);
     for (const entry of [source, target]) this.tell(entry, stats.isFile());
+  }
+
+  /** Copies a file, or a folder with all below it, which appears once it is whole. */
+  async copy(from: EntryAddress, to: EntryAddress): Promise<void> {
+    const [source, target] = [this.find(from), this.find(to)];
+    requireThere(source);
+    // Elsewhere a link would lead nowhere.
+    const content = followPath(source.container.folder, source.path.split("/"));
+    const stats = content && statsAt(content);
+    if (!stats) throw new Refusal(409, `"${posix.basename(source.path)}" leads nowhere.`);
+    requireOutside(source, target);
+    requireRoom(target);
+    const copied = this.staged.newPlace();
+    try {
+      await cp(content, copied, { recursive: true, verbatimSymlinks: true });
+      requireRoom(target);
+      renameSync(copied, target.place);
+    } finally {
+      await rm(copied, { recursive: true, force: true });
+    }
+    this.tell(target, stats.isFile());
   }
 
   /** Puts a file, or a folder with all below it, into the trash. */
@@ -128,6 +150,11 @@ function requireThere({ path, place }: Entry): Stats {
   const stats = entryAt(place);
   if (!stats) throw new Refusal(404, `"${posix.basename(path)}" is no longer there.`);
   return stats;
+}
+
+function requireOutside(source: Entry, target: Entry) {
+  if (!target.place.startsWith(source.place + sep)) return;
+  throw new Refusal(409, "A folder can't lie in itself.");
 }
 
 /** Nothing lies there, and the folder above does. */

@@ -9,6 +9,7 @@ import { Refusal } from "../refusal.ts";
 import type { SyncedRows } from "../sync/synced-rows.ts";
 import { folderName, followPath, namesInPath } from "./disk-paths.ts";
 import { firstFreeName } from "./free-name.ts";
+import type { StagedWrites } from "./staged-writes.ts";
 
 /** The agent writes here when a call names no container. Older links and changes call it so too. */
 const MAIN_CONTAINER = "main";
@@ -35,6 +36,7 @@ export class Containers {
     private readonly database: Database,
     private readonly rows: SyncedRows,
     private readonly clock: Clock,
+    private readonly staged: StagedWrites,
     dataFolder: string,
   ) {
     this.dataFolder = resolve(dataFolder);
@@ -98,6 +100,11 @@ export class Containers {
     this.database.transaction(() => {
       for (const { id } of spaces) this.main(String(id));
     });
+  }
+
+  /** Its checkout on a computer stays. */
+  removeFiles(containerId: string): void {
+    this.staged.removeAll(this.ownFolder(containerId));
   }
 
   /** The part of a space of the disk of a computer that the service plays. */
@@ -166,7 +173,7 @@ export class Containers {
     if (isMount && (item.mount_path || computer?.connection_state === "offline")) return null;
     const checkout = this.checkoutOf(item);
     if (checkout || isMount) return checkout;
-    return made(join(this.dataFolder, "files", folderName(String(item.id))));
+    return made(this.ownFolder(String(item.id)));
   }
 
   /** Any member can write its columns, so they lead to nothing but their space's part of the disk. */
@@ -175,6 +182,10 @@ export class Containers {
     const disk = this.diskOf(String(checkout_computer_id), String(space_id));
     const names = namesInPath(relative(disk, String(checkout_path)));
     return names?.length ? followPath(disk, names) : null;
+  }
+
+  private ownFolder(containerId: string): string {
+    return join(this.dataFolder, "files", folderName(containerId));
   }
 
   private diskOf(computerId: string, spaceId: string): string {

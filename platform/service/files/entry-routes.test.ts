@@ -137,3 +137,35 @@ test("a deletion that was cut off is none", async () => {
   expect(await restore("a.txt")).toBe("404 This is no longer in the trash.");
   expect(found()).toEqual({ "a.txt": "a.txt" });
 });
+
+test("a move or copy into another container arrives whole or not at all", async () => {
+  const item = { space_id: anna.spaceId, type: "storage", name: "Other", path: "Other" };
+  service.writeRow("drive_items", "other", item);
+  const transfer = async (operation: string, sourcePath: string, targetPath: string) => {
+    const route = `POST /spaces/${anna.spaceId}/drive/ops/${operation}`;
+    const places = { sourceContainerId: containerId, sourcePath, targetPath };
+    const answer = await ask(
+      service.url,
+      route,
+      { ...places, targetContainerId: "other" },
+      anna.token,
+    );
+    return answer.status === 200 ? "" : `${answer.status} ${answer.body.error}`;
+  };
+  put("a/b/c.txt", "d.txt");
+  symlinkSync("a", join(folder, "link"));
+  expect(await transfer("copy", "a", "a")).toBe("");
+  expect(await transfer("copy", "link", "a/copy")).toBe("");
+  expect(await transfer("move", "d.txt", "a/d.txt")).toBe("");
+  for (const operation of ["copy", "move"]) {
+    expect(await transfer(operation, "a", "a/b")).toBe(taken);
+    expect(await transfer(operation, "a", "gone/a")).toBe(noFolder);
+  }
+  const other = join(dirname(folder), "other");
+  const text = (place: string) => readFileSync(place, "utf8");
+  expect(readdirSync(folder).sort()).toEqual(["a", "link"]);
+  expect(readdirSync(join(other, "a")).sort()).toEqual(["b", "copy", "d.txt"]);
+  expect(text(join(other, "a/copy/b/c.txt"))).toBe("a/b/c.txt");
+  expect(text(join(folder, "a/b/c.txt"))).toBe("a/b/c.txt");
+  expect(readdirSync(join(dirname(dirname(folder)), "unfinished"))).toEqual([]);
+});

@@ -4,6 +4,10 @@ import { join } from "node:path";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
 import { entryAt } from "./disk-paths.ts";
+import type { StagedWrites } from "./staged-writes.ts";
+
+/** How long what was deleted can be brought back. */
+export const TRASH_LASTS_MS = 7 * 86_400_000;
 
 interface DeletedEntry {
   id: string;
@@ -21,6 +25,7 @@ export class EntryTrash {
 
   constructor(
     private readonly database: Database,
+    private readonly staged: StagedWrites,
     private readonly clock: Clock,
     dataFolder: string,
   ) {
@@ -63,6 +68,24 @@ export class EntryTrash {
   /** It lies somewhere else now. */
   forget(id: string): void {
     this.database.run("DELETE FROM deleted_entries WHERE id = ?", [id]);
+  }
+
+  /** What was deleted in a container goes for good with it. */
+  removeAllOf(containerId: string): void {
+    this.remove("container_id = ?", containerId);
+  }
+
+  removeExpired(): void {
+    this.remove("deleted_at <= ?", this.clock.now() - TRASH_LASTS_MS);
+  }
+
+  private remove(condition: string, value: string | number) {
+    this.database.transaction(() => {
+      const sql = `DELETE FROM deleted_entries WHERE ${condition} RETURNING id`;
+      for (const { id } of this.database.all(sql, [value])) {
+        this.staged.removeAll(this.placeOf(String(id)));
+      }
+    });
   }
 
   private placeOf(id: string): string {

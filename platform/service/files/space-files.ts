@@ -93,6 +93,12 @@ export class SpaceFiles {
     return folder && names?.length ? followPath(folder, names) : null;
   }
 
+  /** Whether a file or folder lies there. */
+  exists(place: FilePlace): boolean {
+    const path = this.pathOf(place);
+    return path !== null && statsAt(path) !== null;
+  }
+
   read(place: FilePlace): Bytes | null {
     const path = this.pathOf(place);
     const staged = path ? this.staged.sourceOf(path) : null;

@@ -1,4 +1,12 @@
-import { cpSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -13,6 +21,8 @@ beforeEach(() => {
   database = new Database(join(folder, "service.db"));
   writeFileSync(join(folder, "changed"), "old");
   writeFileSync(join(folder, "deleted"), "old");
+  mkdirSync(join(folder, "folder"));
+  writeFileSync(join(folder, "folder/deleted"), "old");
 });
 afterEach(() => {
   database.close();
@@ -20,7 +30,7 @@ afterEach(() => {
 });
 
 const textsIn = (place: string) =>
-  ["changed", "deleted", "in/new"].map((name) => {
+  ["changed", "deleted", "folder/deleted", "in/new"].map((name) => {
     const file = join(place, name);
     return existsSync(file) ? readFileSync(file, "utf8") : null;
   });
@@ -32,6 +42,7 @@ function changeAll(staged: StagedWrites) {
   write("changed", "new");
   write("deleted", null);
   write("in/new", "new");
+  staged.removeAll(join(folder, "folder"));
 }
 
 test("files change with their transaction, or not at all", () => {
@@ -42,12 +53,12 @@ test("files change with their transaction, or not at all", () => {
       throw new Error("failed");
     });
   expect(failing).toThrow("failed");
-  expect(textsIn(folder)).toEqual(["old", "old", null]);
+  expect(textsIn(folder)).toEqual(["old", "old", "old", null]);
   database.transaction(() => {
     changeAll(staged);
-    expect(textsIn(folder)).toEqual(["old", "old", null]);
+    expect(textsIn(folder)).toEqual(["old", "old", "old", null]);
   });
-  expect(textsIn(folder)).toEqual(["new", null, "new"]);
+  expect(textsIn(folder)).toEqual(["new", null, null, "new"]);
 });
 
 test("a service that is killed as a transaction is saved goes on with its files", () => {
@@ -60,10 +71,10 @@ test("a service that is killed as a transaction is saved goes on with its files"
   });
   const staged = new StagedWrites(database, folder);
   database.transaction(() => changeAll(staged));
-  expect(textsIn(killed)).toEqual(["old", "old", null]);
+  expect(textsIn(killed)).toEqual(["old", "old", "old", null]);
 
   const next = new Database(join(killed, "service.db"));
   new StagedWrites(next, killed);
-  expect(textsIn(killed)).toEqual(["new", null, "new"]);
+  expect(textsIn(killed)).toEqual(["new", null, null, "new"]);
   next.close();
 });

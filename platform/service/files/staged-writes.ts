@@ -8,12 +8,14 @@ import {
   statSync,
   writeFileSync,
 } from "node:fs";
+import { rm } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
 import type { Database } from "../database.ts";
+import { entryAt } from "./disk-paths.ts";
 
 interface StagedWrite {
   target: string;
-  /** Where the new content waits; null for a file to delete. */
+  /** What shall lie there, such as new content that waits; null for a file to delete. */
   source: string | null;
   /** Calls back when it has happened. */
   done(): void;
@@ -37,40 +39,50 @@ export class StagedWrites {
     database.onRollback(() => this.drop());
   }
 
+  /** For content on its way to its place. What is left there goes with the next start. */
+  newPlace(): string {
+    return join(this.folder, randomUUID());
+  }
+
   /** Without content the file is deleted. */
   write(target: string, content: Uint8Array | null, done: () => void): void {
-    const source = content && join(this.folder, randomUUID());
+    const source = content && this.newPlace();
     if (source) {
       writeFileSync(source, content);
       const mode = statSync(target, { throwIfNoEntry: false })?.mode;
       if (mode) chmodSync(source, mode);
     }
-    const write = { target, source, done };
-    if (!this.database.inTransaction) {
-      carryOut(write);
-      done();
-      return;
-    }
     const earlier = this.staged.get(target)?.source;
     if (earlier) rmSync(earlier, { force: true });
+    this.stage({ target, source, done });
+  }
+
+  /** Deletes a file or folder with all below it, if there is one. It is gone at once, whatever it holds. */
+  removeAll(doomed: string): void {
+    if (!entryAt(doomed)) return;
+    const target = this.newPlace();
+    const remove = () => void rm(target, { recursive: true, force: true }).catch(() => {});
+    this.stage({ target, source: doomed, done: remove });
+  }
+
+  /** Where the running transaction has put the content of a file; undefined when it has not changed it. */
+  sourceOf(target: string): string | null | undefined {
+    return this.staged.get(target)?.source;
+  }
+
+  private stage(write: StagedWrite) {
+    if (!this.database.inTransaction) {
+      carryOut(write);
+      write.done();
+      return;
+    }
+    const { target, source } = write;
     this.staged.set(target, write);
     // The data folder may have moved until the next start.
     this.database.run("INSERT OR REPLACE INTO staged_writes VALUES (?, ?)", [
       relative(this.dataFolder, target),
       source && relative(this.dataFolder, source),
     ]);
-  }
-
-  /** Deletes a file or folder at once, also when the service is killed while it goes through all below it. */
-  removeAll(target: string): void {
-    const doomed = join(this.folder, randomUUID());
-    renameSync(target, doomed);
-    rmSync(doomed, { recursive: true });
-  }
-
-  /** Where the running transaction has put the content of a file; undefined when it has not changed it. */
-  sourceOf(target: string): string | null | undefined {
-    return this.staged.get(target)?.source;
   }
 
   private get folder() {
@@ -99,7 +111,10 @@ export class StagedWrites {
   }
 
   private drop() {
-    for (const { source } of this.staged.values()) if (source) rmSync(source, { force: true });
+    for (const { source } of this.staged.values()) {
+      // What was to be deleted lies elsewhere, and stays.
+      if (source && dirname(source) === this.folder) rmSync(source, { force: true });
+    }
     this.staged.clear();
   }
 }

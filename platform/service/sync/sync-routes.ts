@@ -23,8 +23,8 @@ const uploadRequest = z.object({
 });
 
 export function syncRoutes(parts: ServiceParts, rules: UploadRules): Hono<ServiceEnv> {
-  const { callers, clock, database, rows, tokens } = parts;
-  const uploads = new Uploads(database, rows, callers, clock, rules);
+  const { callers, clock, database, driveItems, rows, tokens } = parts;
+  const uploads = new Uploads(database, rows, callers, clock, driveItems, rules);
   return new Hono<ServiceEnv>()
     .post("/", requireIdentity(tokens), async (c) => {
       const { ops } = await readBody(c, uploadRequest, "This is no list of changes.");

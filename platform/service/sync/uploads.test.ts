@@ -275,47 +275,6 @@ test("keeps one row for a scope, whatever id a client gives it", async () => {
   ).toMatchObject([{ id: merged, title: "Third", visit_count: null }]);
 });
 
-test("moves and deletes what lies below a folder with it", async () => {
-  const ids = new Map<string, string>();
-  const item = (path: string, type = "folder", user = anna) => {
-    ids.set(path, randomUUID());
-    return put("drive_items", { space_id: user.spaceId, path, type }, ids.get(path));
-  };
-  const patch = (path: string, data: SqlRow): SyncUploadOp => {
-    return { table: "drive_items", op: "PATCH", id: ids.get(path) as string, data };
-  };
-  const itemsOf = async (user: TestUser) =>
-    (await rowsOf(user, "drive_index")).filter(({ type }) => type !== "storage");
-  await ben.upload([item("a/other's", "folder", ben)]);
-  await anna.upload([item("a"), item("a/b"), item("a/b/App C", "app"), item("ab"), item("a/old")]);
-  await anna.upload([patch("a/old", { deleted_at: 5 })]);
-  await anna.upload([patch("a", { path: "x/y", parent_path: "x/", updated_at: 7 })]);
-
-  const moved = await itemsOf(anna);
-  expect(Object.fromEntries(moved.map(({ path, parent_path }) => [path, parent_path]))).toEqual({
-    "x/y": "x/",
-    "x/y/b": "x/y/",
-    "x/y/b/App C": "x/y/b/",
-    "x/y/old": "x/y/",
-    ab: null,
-  });
-  expect(moved.find(({ id }) => id === ids.get("a/b/App C"))).toMatchObject({
-    sort_key: "0_x/y/b/app c",
-    updated_at: 7,
-  });
-  expect(await itemsOf(ben)).toMatchObject([{ path: "a/other's" }]);
-
-  await anna.upload([patch("a", { deleted_at: 9 })]);
-  const deleted = await itemsOf(anna);
-  expect(Object.fromEntries(deleted.map(({ path, deleted_at }) => [path, deleted_at]))).toEqual({
-    "x/y": 9,
-    "x/y/b": 9,
-    "x/y/b/App C": 9,
-    "x/y/old": 5,
-    ab: null,
-  });
-});
-
 test.each([
   ["no JSON", "{", 400],
   ["no list", '{"ops":{}}', 400],

@@ -5,9 +5,9 @@ import { databaseOfKey, type SyncUploadOp, type SyncUploadResponse } from "#shar
 import { type SyncedTableWrite, syncedTableSpec } from "#shared/sync/write-catalogue.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
+import type { DriveItems } from "../drive/drive-items.ts";
 import type { Caller, Callers } from "./callers.ts";
-import { cascadeDriveItem } from "./drive-cascade.ts";
-import type { SyncedRows } from "./synced-rows.ts";
+import { pickColumns, type SyncedRows } from "./synced-rows.ts";
 import type { RowUpload, UploadRules } from "./upload-rules.ts";
 import { mayWrite } from "./write-access.ts";
 
@@ -23,6 +23,11 @@ const mergedReferences: Partial<Record<TableName, Record<string, TableName>>> = 
   browser_extension_preferences: { browser_extension_id: "browser_extensions" },
 };
 
+/** A new row may come after the service has put something into it. */
+const keptColumns: Partial<Record<TableName, string[]>> = {
+  skills: ["container_drive_item_id", "file_path"],
+};
+
 /** Carries out what clients have written. */
 export class Uploads {
   private readonly selectAnswer;
@@ -36,6 +41,7 @@ export class Uploads {
     private readonly rows: SyncedRows,
     private readonly callers: Callers,
     private readonly clock: Clock,
+    private readonly driveItems: DriveItems,
     private readonly rules: UploadRules,
   ) {
     database.run("DELETE FROM answered_uploads WHERE answered_at < ?", [
@@ -99,7 +105,7 @@ export class Uploads {
     if (!before && upload.op !== "PUT") return null;
 
     const replacesAll = upload.op === "PUT" && spec.conflictMode === "id-upsert";
-    const base = replacesAll ? emptyRow(table) : before;
+    const base = replacesAll ? { ...emptyRow(table), ...keptValues(table, before) } : before;
     const after = upload.op === "DELETE" ? null : { ...base, ...values, id };
     if (!mayWrite(this.rows, caller, { table, id, before, after })) {
       return `You have no access to these ${nounOf(table)}`;
@@ -108,11 +114,10 @@ export class Uploads {
     const change = { table, id, op: upload.op, before, values };
     const amended = after && this.rules.amend(change, after);
     if (amended === "ignore") return null;
-    this.rows.write(table, id, amended);
+    if (table !== "drive_items") this.rows.write(table, id, amended);
+    else if (amended) this.driveItems.write(before, amended);
+    else if (before) this.driveItems.remove(before);
     if (!amended) return change;
-    if (table === "drive_items" && before) {
-      cascadeDriveItem(this.database, this.rows, before, values);
-    }
     if (id !== upload.id) this.rememberMerged.run([table, upload.id, id]);
     if (databaseId) {
       this.rememberUploaded.run([databaseId, table, id, this.clock.now() + uploadedRowsLastMs]);
@@ -176,6 +181,10 @@ function refusalOf({ table, op, id, data }: SyncUploadOp, spec: SyncedTableWrite
 
 function emptyRow(table: TableName): SqlRow {
   return Object.fromEntries(Object.keys(SYNC_SCHEMA[table].columns).map((name) => [name, null]));
+}
+
+function keptValues(table: TableName, before: SqlRow | null): SqlRow {
+  return pickColumns(before ?? {}, keptColumns[table] ?? []);
 }
 
 function nounOf(name: string): string {

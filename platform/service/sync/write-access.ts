@@ -1,3 +1,4 @@
+import type { SqlRow } from "#shared/sync/engine.ts";
 import type { TableName } from "#shared/sync/schema.ts";
 import type { Caller } from "./callers.ts";
 import { mayBearId } from "./derived-ids.ts";
@@ -25,12 +26,15 @@ export function mayWrite(rows: SyncedRows, caller: Caller, write: RowWrite): boo
   if (before && !mayAccess(table, before, caller)) return false;
   // With a space's assistant all members' conversations with it would go.
   const isAssistant = table === "agents" && before?.kind === "space_assistant";
-  if (!after) return !isAssistant;
+  const isMainStorage = table === "drive_items" && before !== null && isManaged(rows, before);
+  if (!after) return !isAssistant && !isMainStorage;
   if (!mayAccess(table, after, caller)) return false;
   if (!before && !mayBearId(table, after)) return false;
 
   const changes = (column: string) => (after[column] ?? null) !== (before?.[column] ?? null);
   if (isAssistant && ["kind", "deleted_at", "enabled"].some(changes)) return false;
+  // All members' agents write there, and with it all files would go.
+  if (isMainStorage && ["deleted_at", "storage_id", "type"].some(changes)) return false;
   if (table === "agents" && after.kind === "space_assistant" && !isAssistant) return false;
   // Its members would lose it, the automations and conversations that hang on it too.
   if (before && isShared(table) && changes("space_id")) return false;
@@ -49,4 +53,8 @@ export function mayWrite(rows: SyncedRows, caller: Caller, write: RowWrite): boo
     const parent = changes(column) && rows.read(parentTable, String(after[column]));
     return !parent || mayAccess(parentTable, parent, caller);
   });
+}
+
+function isManaged(rows: SyncedRows, { storage_id }: SqlRow): boolean {
+  return rows.read("storages", String(storage_id))?.managed === 1;
 }

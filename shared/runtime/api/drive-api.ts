@@ -9,6 +9,12 @@ export interface ContainerTransfer {
   targetPath: string;
 }
 
+/** Where the file of a skill lies. */
+export interface SkillPlace {
+  containerId: string;
+  filePath: string;
+}
+
 export interface CloneResult {
   errors?: unknown[];
   checkoutComputerId?: string;
@@ -43,6 +49,19 @@ export class DriveApi {
     );
   }
 
+  /** Deletes an item of the trash for good. One that is gone already counts as deleted. */
+  async driveDeletePermanently(spaceId: string, itemId: string): Promise<void> {
+    const request = { param: { spaceId, itemId }, query: { permanent: "true" } };
+    const response = await this.api.rpc.delete("/spaces/:spaceId/drive/:itemId", request);
+    if (response.status !== 404) await expectOkResponse(response);
+  }
+
+  /** Makes the file of a new skill. */
+  driveBeginSkill(spaceId: string, skillId: string, name: string): Promise<SkillPlace> {
+    const request = { param: { spaceId, skillId }, json: { name } };
+    return readJsonResponse(this.api.rpc.post("/spaces/:spaceId/skills/:skillId/init", request));
+  }
+
   /** The index only helps the search, so a refusal is no failure. */
   async driveIndexMount(
     spaceId: string,
@@ -75,8 +94,10 @@ export class DriveApi {
   /** The form holds "file", "containerId" and "path". */
   async driveUpload(spaceId: string, form: FormData): Promise<void> {
     const path = `/spaces/${pathSegment(spaceId)}/drive/upload`;
-    const { ok } = await this.api.fetch(path, { method: "POST", body: form });
-    if (!ok) throw new Error("Upload failed");
+    await expectOkResponse(
+      this.api.fetch(path, { method: "POST", body: form }),
+      () => "Upload failed",
+    );
   }
 
   driveRetryClone(spaceId: string, driveItemId: string) {

@@ -89,8 +89,8 @@ export class Surroundings {
   }
 
   putDriveItem(name: string, type: "file" | "folder" | "storage"): void {
-    const { rows, clock } = this.parts.service;
-    writeDriveItem(rows, this.message, { name, type }, clock.now());
+    const { service } = this.parts;
+    writeDriveItem(service, this.message, { name, type }, service.clock.now());
   }
 
   /** A step that is played again after a restart makes no second one. */

@@ -1,6 +1,6 @@
 import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
 import { driveSortKey } from "#shared/sync/drive-item-paths.ts";
-import type { SyncedRows } from "../../sync/synced-rows.ts";
+import type { ServiceParts } from "../../parts.ts";
 import type { UserMessage } from "./message-rows.ts";
 
 export function driveItemId(spaceId: string, name: string): string {
@@ -9,12 +9,14 @@ export function driveItemId(spaceId: string, name: string): string {
 
 /** Puts an item at the top of the drive of a message's space, in place of the one that it put there before. */
 export function writeDriveItem(
-  rows: SyncedRows,
+  { driveItems, rows }: Pick<ServiceParts, "driveItems" | "rows">,
   { spaceId, userId }: UserMessage,
   { name, type }: { name: string; type: string },
   now: number,
 ): void {
-  rows.write("drive_items", driveItemId(spaceId, name), {
+  const id = driveItemId(spaceId, name);
+  driveItems.write(rows.read("drive_items", id), {
+    id,
     space_id: spaceId,
     name,
     type,

@@ -1,0 +1,172 @@
+import { driveSortKey, parentPathOf } from "#shared/sync/drive-item-paths.ts";
+import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Clock } from "../contract.ts";
+import type { Database } from "../database.ts";
+import type { Containers } from "../files/containers.ts";
+import { type EntryTrash, TRASH_LASTS_MS } from "../files/entry-trash.ts";
+import { firstFreeName } from "../files/free-name.ts";
+import type { SyncedRows } from "../sync/synced-rows.ts";
+
+/**
+ * The items of drives. Whatever members do at once, they stay a tree: each that is not deleted has a path of
+ * its own, in a folder that is there. Clients send only the outermost item that they change, so what lies
+ * below it follows here.
+ */
+export class DriveItems {
+  constructor(
+    private readonly database: Database,
+    private readonly rows: SyncedRows,
+    private readonly containers: Containers,
+    private readonly trash: EntryTrash,
+    private readonly clock: Clock,
+  ) {}
+
+  /** Makes or changes an item as `wished`, or as near to that as the tree allows. */
+  write(before: SqlRow | null, wished: SqlRow): void {
+    const item = { ...wished, ...this.placeFor(before, wished) };
+    item.delete_permanently_after = isLive(item)
+      ? null
+      : (before?.delete_permanently_after ?? this.clock.now() + TRASH_LASTS_MS);
+    this.database.transaction(() => {
+      const below = before ? this.itemsBelow(before) : [];
+      this.put(item);
+      if (before) this.takeAlong(below, before, item);
+    });
+  }
+
+  /** Deletes an item for good, with all that was deleted below it and what their containers hold. */
+  remove(item: SqlRow): void {
+    this.database.transaction(() => {
+      const below = this.itemsBelow(item);
+      for (const { id } of [item, ...below.filter((row) => !isLive(row))]) {
+        this.rows.write("drive_items", String(id), null);
+        this.containers.removeFiles(String(id));
+        this.trash.removeAllOf(String(id));
+      }
+      const orphans = below.filter((row) => isLive(row) && folderOf(row) === item.path);
+      for (const orphan of orphans)
+        this.write(orphan, { ...orphan, ...placement(orphan, nameOf(orphan)) });
+    });
+  }
+
+  /** Deletes for good what has been in the trash for its time. */
+  removeExpired(): void {
+    const now = this.clock.now();
+    const deleted = this.database.all(
+      `SELECT id FROM drive_items
+       WHERE deleted_at IS NOT NULL AND coalesce(delete_permanently_after, 0) <= ?`,
+      [now],
+    );
+    for (const { id } of deleted) {
+      const item = this.rows.read("drive_items", String(id));
+      if (!item) continue;
+      // Nobody noted the time of deletions in earlier versions.
+      if (item.delete_permanently_after === null) {
+        this.put({ ...item, delete_permanently_after: now + TRASH_LASTS_MS });
+      } else this.remove(item);
+    }
+  }
+
+  private takeAlong(below: SqlRow[], before: SqlRow, item: SqlRow) {
+    const [from, to] = [String(before.path), item.path];
+    const isMoved = typeof to === "string" && to !== "" && to !== from;
+    const isDeleted = isLive(before) && !isLive(item);
+    const isRestored = !isLive(before) && isLive(item);
+    // The client has stamped these items too, and would else see their old time again.
+    const times: SqlRow = {};
+    if (item.updated_at && item.updated_at !== before.updated_at)
+      times.updated_at = item.updated_at;
+    for (const row of below) {
+      const changes: SqlRow = {};
+      if (isMoved) Object.assign(changes, placement(row, to + String(row.path).slice(from.length)));
+      if (isDeleted && isLive(row)) {
+        changes.deleted_at = item.deleted_at ?? null;
+        changes.delete_permanently_after = item.delete_permanently_after ?? null;
+      }
+      if (Object.keys(changes).length > 0) this.put({ ...row, ...changes, ...times });
+    }
+    if (!isRestored) return;
+    for (const { id } of below) {
+      const row = this.rows.read("drive_items", String(id));
+      // It may have come back with a folder in between.
+      if (row && !isLive(row)) this.write(row, { ...row, ...times, deleted_at: null });
+    }
+  }
+
+  /** The place that an item gets when it can't have the one it wishes for. */
+  private placeFor(before: SqlRow | null, wished: SqlRow): SqlRow {
+    const path = wished.path;
+    const stays = before !== null && isLive(before) && before.path === path;
+    if (typeof path !== "string" || path === "" || !isLive(wished) || stays) return {};
+    // It hangs on another item by its id.
+    if (wished.parent_drive_item_id) return {};
+
+    const isTaken = (path: string) => this.isTaken(path, wished);
+    const isInItself = before !== null && isLive(before) && path.startsWith(`${before.path}/`);
+    const folder = folderOf(wished);
+    const isInFolder = folder === "" || (!isInItself && isTaken(folder));
+    const free = firstFreeName(isInFolder ? path : nameOf(wished), isTaken);
+    if (free === path) return {};
+    const place = placement(wished, free);
+    // An app may have another name than its path.
+    return wished.name === nameOf(wished) ? { ...place, name: nameOf(place) } : place;
+  }
+
+  private isTaken(path: string, { id, space_id }: SqlRow): boolean {
+    const sql = `SELECT 1 FROM drive_items
+      WHERE space_id = ? AND path = ? AND id != ? AND deleted_at IS NULL
+        AND parent_drive_item_id IS NULL LIMIT 1`;
+    return this.database.all(sql, [space_id ?? null, path, id ?? null]).length > 0;
+  }
+
+  /**
+   * What belongs to an item by its path, the outer ones first. Deleted items may have had the same path
+   * before or since: each keeps what was deleted with it or out of it.
+   */
+  private itemsBelow({ id, space_id, path, ...item }: SqlRow): SqlRow[] {
+    if (typeof path !== "string" || path === "") return [];
+    // "0" is the character after the slash.
+    const found = this.database.all(
+      `SELECT * FROM drive_items WHERE space_id = ? AND path > ? || '/' AND path < ? || '0'
+       ORDER BY length(path), delete_permanently_after DESC`,
+      [space_id ?? null, path, path],
+    ) as SqlRow[];
+    if (found.length === 0) return [];
+    const namesakes = this.database.all(
+      `SELECT deleted_at, delete_permanently_after FROM drive_items
+       WHERE space_id = ? AND path = ? AND id != ? AND deleted_at IS NOT NULL`,
+      [space_id ?? null, path, id ?? null],
+    ) as SqlRow[];
+    const ends = namesakes.map(endOf);
+    const end = endOf(item);
+    return found.filter((row) => {
+      const rowEnd = endOf(row);
+      return rowEnd <= end && !ends.some((other) => rowEnd <= other && other < end);
+    });
+  }
+
+  private put({ id, ...values }: SqlRow) {
+    this.rows.write("drive_items", String(id), values);
+  }
+}
+
+function isLive({ deleted_at }: SqlRow): boolean {
+  return (deleted_at ?? null) === null;
+}
+
+/** By the service's clock, unlike `deleted_at`. */
+function endOf(item: SqlRow): number {
+  return isLive(item) ? Number.POSITIVE_INFINITY : Number(item.delete_permanently_after);
+}
+
+function folderOf({ path }: SqlRow): string {
+  return parentPathOf(String(path)).slice(0, -1);
+}
+
+function nameOf({ path }: SqlRow): string {
+  return String(path).slice(String(path).lastIndexOf("/") + 1);
+}
+
+function placement({ type }: SqlRow, path: string): SqlRow {
+  return { path, parent_path: parentPathOf(path), sort_key: driveSortKey(String(type), path) };
+}

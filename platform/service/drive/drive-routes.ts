@@ -1,0 +1,55 @@
+import { Hono } from "hono";
+import { z } from "zod";
+import type { ServiceEnv } from "../env.ts";
+import type { ServiceParts } from "../parts.ts";
+import { Refusal, readBody } from "../refusal.ts";
+import { requireMember } from "../spaces/require-member.ts";
+import { beginSkill } from "./skill-files.ts";
+
+const transfer = z.object({
+  sourceContainerId: z.string(),
+  sourcePath: z.string(),
+  targetContainerId: z.string(),
+  targetPath: z.string(),
+});
+
+const newSkill = z.object({ name: z.string() });
+
+/** What members do with the items of a drive beyond changing their rows. */
+export function driveRoutes(parts: ServiceParts): Hono<ServiceEnv> {
+  const { driveItems, entries, rows } = parts;
+  const member = requireMember(parts);
+  const routes = new Hono<ServiceEnv>().basePath("/:spaceId");
+
+  routes.post("/drive/ops/:operation{move|copy}", member, async (c) => {
+    const { spaceId, operation } = c.req.param();
+    const { sourceContainerId, sourcePath, targetContainerId, targetPath } = await readBody(
+      c,
+      transfer,
+    );
+    const source = { spaceId, containerId: sourceContainerId, path: sourcePath };
+    const target = { spaceId, containerId: targetContainerId, path: targetPath };
+    if (operation === "move") entries.move(source, target);
+    else await entries.copy(source, target);
+    return c.json({ path: targetPath });
+  });
+
+  routes.delete("/drive/:itemId", member, (c) => {
+    const { spaceId, itemId } = c.req.param();
+    if (c.req.query("permanent") !== "true") {
+      throw new Refusal(400, "An item goes into the trash by way of its row.");
+    }
+    const item = rows.read("drive_items", itemId);
+    if (item?.space_id !== spaceId) throw new Refusal(404, "This item is no longer there.");
+    // Somebody else may have brought it back meanwhile.
+    if (item.deleted_at === null) throw new Refusal(409, "This item is not in the trash.");
+    driveItems.remove(item);
+    return c.json({});
+  });
+
+  return routes.post("/skills/:skillId/init", member, async (c) => {
+    const { spaceId, skillId } = c.req.param();
+    const { name } = await readBody(c, newSkill);
+    return c.json(beginSkill(parts, { spaceId, skillId, name }));
+  });
+}

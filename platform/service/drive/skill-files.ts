@@ -1,0 +1,59 @@
+import { isUuid } from "#shared/sync/row-id.ts";
+import { firstFreeName } from "../files/free-name.ts";
+import type { ServiceParts } from "../parts.ts";
+import { Refusal } from "../refusal.ts";
+
+const FOLDER = "skills";
+
+interface NewSkill {
+  spaceId: string;
+  skillId: string;
+  name: string;
+}
+
+interface SkillPlace {
+  containerId: string;
+  filePath: string;
+}
+
+/**
+ * Makes the file of a skill, and notes in its row where that lies. The row may come later, and the request
+ * again.
+ */
+export function beginSkill(parts: ServiceParts, { spaceId, skillId, name }: NewSkill): SkillPlace {
+  const { clock, containers, database, files, rows } = parts;
+  const skill = rows.read("skills", skillId);
+  if (!isUuid(skillId)) throw new Refusal(400, "This skill has no valid id.");
+  if (skill && (skill.space_id !== spaceId || skill.deleted_at !== null)) {
+    throw new Refusal(404, "This skill is no longer there.");
+  }
+  if (skill?.container_drive_item_id && skill.file_path) {
+    return {
+      containerId: String(skill.container_drive_item_id),
+      filePath: String(skill.file_path),
+    };
+  }
+
+  const { id: containerId } = containers.main(spaceId);
+  const placeOf = (path: string) => ({ spaceId, containerId, computerId: null, path });
+  const isTaken = (name: string) => files.exists(placeOf(`${FOLDER}/${name}`));
+  const folder = firstFreeName(folderNameOf(name), isTaken);
+  const filePath = `${FOLDER}/${folder}/SKILL.md`;
+  const now = clock.now();
+  const row = skill ?? { space_id: spaceId, name, enabled: 1, always_active: 1, created_at: now };
+  database.transaction(() => {
+    files.write(placeOf(filePath), Buffer.from(textOf(name)));
+    const place = { container_drive_item_id: containerId, file_path: filePath, updated_at: now };
+    rows.write("skills", skillId, { ...row, ...place });
+  });
+  return { containerId, filePath };
+}
+
+function folderNameOf(name: string): string {
+  const plain = name.trim().replace(/[/\\\p{Cc}]/gu, "-");
+  return ["", ".", ".."].includes(plain) ? "New Skill" : plain;
+}
+
+function textOf(name: string): string {
+  return `---\nname: ${JSON.stringify(name)}\ndescription: ""\nalwaysActive: true\n---\n\n`;
+}
