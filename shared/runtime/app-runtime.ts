@@ -28,7 +28,7 @@ export class AppRuntime extends PlatformHooks {
   readonly logger: RuntimeLogger;
   /** The shell window's id; empty in a browser. */
   readonly windowId: string = "";
-  /** The files that the agent has changed. Only threads show them, so it comes with the first open one. */
+  /** The files that the agent has changed. It comes with the first open thread or file. */
   changes!: TurnChangesStore;
 
   private isInitialized = false;

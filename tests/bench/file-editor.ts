@@ -8,20 +8,23 @@ import { openProfile } from "./browser-profile.ts";
 import { sourceLines } from "./code-editor.ts";
 import { countLateKeys } from "./late-keys.ts";
 import { median } from "./median.ts";
+import { post } from "./remote-threads.ts";
 
 const names = ["one.ts", "two.ts"] as const;
 
 /** What it costs to write in a large file, and to come back to one that was seen before. */
 export async function measureFileEditor(url: string): Promise<Figure[]> {
-  const { spaceId } = await signIn(url, "writer");
+  const writer = await signIn(url, "writer");
   const profile = await openProfile(url);
   try {
     const page = await profile.openAs("writer");
     const { body } = await ask(url, "GET /dev/drive");
-    const { folder } = body.find((one: { spaceId: string }) => one.spaceId === spaceId);
+    const { folder } = body.find((one: { spaceId: string }) => one.spaceId === writer.spaceId);
     for (const name of names)
       writeFileSync(`${folder}/${name}`, `// ${name}\n${sourceLines(500).join("\n")}`);
     writeFileSync(`${folder}/long.txt`, sourceLines(85_000).join("\n"));
+    writeFileSync(`${folder}/marked.ts`, sourceLines(18_000).join("\n"));
+    await post(url, writer, crypto.randomUUID(), changeEvery(360, "marked.ts", 18_000));
     await sidebar(page).getByRole("button", { name: "Drive" }).click();
     await page.getByRole("treeitem", { name: "Files" }).click();
 
@@ -34,11 +37,20 @@ export async function measureFileEditor(url: string): Promise<Figure[]> {
     await profile.context.unroute("**");
 
     await openFile(page, "long.txt", "value0 ");
-    await page.locator(".cm-line").nth(5).click();
+    await page.locator("[aria-hidden=false] .cm-line").nth(5).click();
+    const lateInLongFile = await countLateKeys(page);
+    await openFile(page, "marked.ts", "changed0 ");
+    await page.locator(".cm-diff-added-line").first().waitFor();
+    await page.locator("[aria-hidden=false] .cm-line").nth(5).click();
     return [
       { name: "A file seen before shows its text, in frames", value: median(frames), limit: 3 },
       {
         name: "Keys in a file of 5 MB not in the next frame, of 100",
+        value: lateInLongFile,
+        limit: 5,
+      },
+      {
+        name: "The same in one of 1 MB with 50 marked changes",
         value: await countLateKeys(page),
         limit: 5,
       },
@@ -46,6 +58,14 @@ export async function measureFileEditor(url: string): Promise<Figure[]> {
   } finally {
     await profile.close();
   }
+}
+
+/** Has the agent write a file anew, with another line in every so many. */
+function changeEvery(distance: number, path: string, length: number): string {
+  const others = sourceLines(length, "changed");
+  const lines = sourceLines(length).map((line, at) => (at % distance === 0 ? others[at] : line));
+  const input = { action: "write", path, content: lines.join("\n") };
+  return `/play ${JSON.stringify([{ tool: "fs", input }])}`;
 }
 
 async function openFile(page: Page, name: string, text: string) {

@@ -5,6 +5,7 @@ import { selectPendingPathChanges } from "../../sync/queries/turn-changes.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { changeDisplayPath, turnChangePathFromRow } from "../changes/turn-change.ts";
 import type { TurnChangeDiff } from "../changes/turn-change-diffs.ts";
+import { TurnChangesStore } from "../changes/turn-changes-store.ts";
 import { type Disposer, Disposers } from "../disposers.ts";
 import { editorText } from "./editor-text.ts";
 import type { FileContent } from "./file-content.ts";
@@ -18,6 +19,7 @@ export function watchTurnChangeEdits(
   content: FileContent,
   onEdits: (edits: readonly PendingFileEdit[]) => void,
 ): Disposer {
+  runtime.adoptChanges(TurnChangesStore);
   const { changes } = runtime;
   const { containerId } = content;
   if (!containerId) return () => {};
