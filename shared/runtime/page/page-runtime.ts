@@ -173,7 +173,7 @@ export class PageRuntime extends AppRuntime {
   /** A theme chosen in one window is the choice of all, and so are pins and drafts. */
   private followOtherWindows(): Disposer {
     const onStorage = ({ key, newValue }: StorageEvent) => {
-      this.unsent.followStorage(key);
+      this.unsent.followStorage(key, newValue);
       for (const pins of this.panes.pinLists) pins.followStorage(key);
       if (key === this.theme.storageKey && isThemeMode(newValue)) this.theme.applyMode(newValue);
     };

@@ -62,7 +62,8 @@ test("all boxes of a thread show one text, in both panes and in every window", a
   const elsewhere = other.panes.chat.tab?.content?.composer.input;
   // As the browser tells the other windows.
   const tellOther = () => {
-    for (const key of page.baseStorage.keys()) other.unsent.followStorage(key);
+    for (const key of page.baseStorage.keys())
+      other.unsent.followStorage(key, page.baseStorage.get(key));
   };
   left?.setText("here");
   right?.addFile(attachment("notes"));

@@ -1,6 +1,7 @@
 import { parseRecord } from "../../json.ts";
 import type { Disposer } from "../disposers.ts";
-import type { UnsentStore } from "./unsent-store.ts";
+import type { UnsentState } from "./unsent-state.ts";
+import type { UnsentChange, UnsentStore } from "./unsent-store.ts";
 
 /** Entries of one kind that a user has not sent, each stored by itself. */
 export class UnsentEntries<Entry extends object> {
@@ -18,12 +19,17 @@ export class UnsentEntries<Entry extends object> {
     return this.parse(this.store.read(this.prefix + id));
   }
 
-  put(id: string, entry: Entry) {
-    this.store.write(this.prefix + id, JSON.stringify(entry));
+  /** @param basis names the state that the writer had before it, if that may be no longer the stored one. */
+  put(id: string, entry: Entry, basis?: string) {
+    this.store.write(this.prefix + id, JSON.stringify(entry), basis);
   }
 
-  remove(id: string) {
-    this.store.write(this.prefix + id, "");
+  remove(id: string, basis?: string) {
+    this.store.write(this.prefix + id, "", basis);
+  }
+
+  stateOf(id: string): UnsentState | null {
+    return this.store.stateOf(this.prefix + id);
   }
 
   /** Leaves no trace in this page; the copies go with the user's database. */
@@ -32,9 +38,10 @@ export class UnsentEntries<Entry extends object> {
   }
 
   /** Hears of each change, whichever window makes it. */
-  onChange(listener: (id: string) => void): Disposer {
-    return this.store.changes.add(({ key }) => {
-      if (key.startsWith(this.prefix)) listener(key.slice(this.prefix.length));
+  onChange(listener: (id: string, change: UnsentChange) => void): Disposer {
+    return this.store.changes.add((change) => {
+      const { key } = change;
+      if (key.startsWith(this.prefix)) listener(key.slice(this.prefix.length), change);
     });
   }
 

@@ -6,7 +6,7 @@ import { Listeners } from "../listeners.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
 import { UnsentCopies } from "./unsent-copies.ts";
 import { UnsentEntries } from "./unsent-entries.ts";
-import { jsonOf, type UnsentState, unsentState, writtenAtOf } from "./unsent-state.ts";
+import { jsonOf, originOf, type UnsentState, unsentState, writtenAtOf } from "./unsent-state.ts";
 
 export type UnsentKind = "agents" | "drafts" | "edits" | "files" | "outbox" | "recordings";
 
@@ -18,7 +18,10 @@ const oldKinds = ["drafts", "outbox"] as const;
 
 /** "lost" is what the browser took along with it: back in its place, or beside what is there since. */
 export type UnsentChange =
-  { kind: "written"; key: string } | { kind: "lost"; key: string; besideNewer?: string };
+  | { kind: "written"; key: string }
+  /** By another window, which may have written again since. */
+  | { kind: "followed"; key: string; state: UnsentState | null }
+  | { kind: "lost"; key: string; besideNewer?: string };
 
 /**
  * Keeps what users have written and not sent, whatever ends the page. Each entry is in local storage
@@ -64,9 +67,9 @@ export class UnsentStore implements RuntimeModule {
   }
 
   /** For a change of local storage by another window. */
-  followStorage(key: string | null) {
+  followStorage(key: string | null, state: UnsentState | null) {
     const userId = this.runtime.session.user?.id ?? "";
-    if (key?.startsWith(this.prefixOf(userId))) this.changes.send({ kind: "written", key });
+    if (key?.startsWith(this.prefixOf(userId))) this.changes.send({ kind: "followed", key, state });
   }
 
   /** Something did not fit into local storage, and is not copied yet: it would go with the page. */
@@ -95,12 +98,17 @@ export class UnsentStore implements RuntimeModule {
     return refused && writtenAtOf(refused) > writtenAtOf(stored) ? refused : stored;
   }
 
-  /** Without JSON, the entry is removed. */
-  write(key: string, json: string) {
+  /**
+   * Without JSON, the entry is removed.
+   *
+   * @param basis the state that the writer had before it, unless that is the stored one.
+   */
+  write(key: string, json: string, basis?: string) {
     const previous = this.stateOf(key);
     if (jsonOf(previous) === json) return;
     // A clock that was put back must not make the older state the newer one.
-    const state = unsentState(Math.max(Date.now(), writtenAtOf(previous) + 1), json);
+    const writtenAt = Math.max(Date.now(), writtenAtOf(previous) + 1);
+    const state = unsentState(writtenAt, json, basis ?? originOf(previous).id);
     this.set(key, state);
     this.copies.add(key, state, previous);
     this.changes.send({ kind: "written", key });

@@ -4,6 +4,7 @@ import type { ComposerAttachment, ComposerInput } from "../../composer/composer-
 import type { Disposer } from "../../disposers.ts";
 import type { PendingFile, UploadResult } from "../../files/thread-files.ts";
 import type { UnsentEntries } from "../../unsent/unsent-entries.ts";
+import { SharedDraft } from "./shared-draft.ts";
 
 /** The bytes of one that is not uploaded lie among the files that the page keeps, under its id. */
 type DraftFile = Omit<PendingFile, "status" | "uri" | "previewUrl" | "file"> & {
@@ -24,9 +25,6 @@ export class DraftBoxes {
   /** The writes of attached files' bytes, by attachment id. */
   private readonly keeping = new Map<string, Promise<unknown>>();
 
-  /** The entry that one of these boxes is storing. */
-  private writing: string | null = null;
-
   constructor(private readonly runtime: AppRuntime) {}
 
   /**
@@ -39,16 +37,20 @@ export class DraftBoxes {
     id: string,
     input: ComposerInput,
     current: () => Stored | undefined,
+    shared?: SharedDraft,
   ): Disposer {
     const write = (draft: Stored | undefined, previous: Stored | undefined) => {
       const stored = entries.get(id);
       // It came from another box, whose window also takes care of the files.
-      if (isSame(stored, draft)) return;
+      if (isSame(stored, draft)) return shared?.hold();
+      const store = () => {
+        if (draft) entries.put(id, draft, shared?.heldId);
+        else entries.remove(id, shared?.heldId);
+      };
       // An emptied box does not take along what another window has written since.
-      this.writing = id;
-      if (draft) entries.put(id, draft);
-      else if (isSame(stored, previous)) entries.remove(id);
-      this.writing = null;
+      const isOurs = draft !== undefined || isSame(stored, previous);
+      if (shared) shared.write(isOurs ? store : undefined);
+      else if (isOurs) store();
       if (draft) this.keepFiles(input);
       this.releaseFiles(previous, draft);
     };
@@ -63,19 +65,27 @@ export class DraftBoxes {
     };
   }
 
-  /** The same for one of several boxes that show one draft. */
+  /** The same for one of several boxes that show one draft, in this window and in others. */
   share<Stored extends Draft>(
     entries: UnsentEntries<Stored>,
     id: string,
     input: ComposerInput,
     current: () => Stored | undefined,
   ): Disposer {
-    const stopListening = entries.onChange((changedId) => {
-      if (changedId === id && this.writing !== id) this.show(entries.get(id), input);
+    const shared = new SharedDraft(entries, id, {
+      isEmpty: () => !current(),
+      show: () => this.show(entries.get(id), input),
+      join: () => {
+        const [stored, own] = [entries.get(id), current()];
+        if (stored) this.show(own ? joined(stored, own) : stored, input);
+        const both = current();
+        if (both) entries.put(id, both);
+      },
     });
-    const stopKeeping = this.keep(entries, id, input, current);
+    const stopKeeping = this.keep(entries, id, input, current, shared);
+    const stopFollowing = shared.follow(this.runtime.unsent);
     return () => {
-      stopListening();
+      stopFollowing();
       stopKeeping();
     };
   }
@@ -102,7 +112,7 @@ export class DraftBoxes {
 
   /** In front of what the box holds. */
   putBeside(draft: Draft, input: ComposerInput) {
-    input.restore(draft.text, this.attachmentsOf(draft), null);
+    input.restore(draft.text, this.attachmentsOf(draft), input.editTargetMessageId);
   }
 
   keepFiles({ pendingFiles }: ComposerInput) {
@@ -136,6 +146,16 @@ export class DraftBoxes {
     const added = files.filter((file) => !own.some(({ id }) => id === file.id));
     for (const file of this.attachmentsOf({ text, files: added })) input.addFile(file);
   }
+}
+
+/** A text that holds the other is both. */
+function joined(one: Draft, other: Draft): Draft {
+  const texts = one.text.includes(other.text) ? [one.text] : [one.text, other.text];
+  const added = other.files.filter((file) => !one.files.some(({ id }) => id === file.id));
+  return {
+    text: other.text.includes(one.text) ? other.text : texts.join("\n\n"),
+    files: [...one.files, ...added],
+  };
 }
 
 /** As they are stored, that is without fields that have no value. */

@@ -1,0 +1,130 @@
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { ComposerInput } from "../../composer/composer-input.ts";
+import { memoryStorage, testRuntime } from "../../testing.ts";
+import { type Draft, DraftBoxes } from "./draft-boxes.ts";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+interface Write {
+  by: object;
+  key: string;
+  value: string | null;
+}
+
+/** The text box of a thread in two windows, which hear of each other's writes only when they are told. */
+function openWindows() {
+  const writes: Write[] = [];
+  const openWindow = () => {
+    const cache = memoryStorage();
+    const note = (key: string, value: string | null) => writes.push({ by: cache, key, value });
+    const baseStorage = {
+      ...cache,
+      set(key: string, value: string) {
+        cache.set(key, value);
+        note(key, value);
+      },
+      remove(key: string) {
+        cache.remove(key);
+        note(key, null);
+      },
+    };
+    const runtime = testRuntime({ session: { user: { id: "anna", email: "" } } }, { baseStorage });
+    const { unsent } = runtime;
+    const input = new ComposerInput();
+    const boxes = new DraftBoxes(runtime);
+    const close = boxes.share(unsent.entriesOf<Draft>("anna", "drafts"), "thread", input, () =>
+      input.hasContent ? boxes.draftOf(input) : undefined,
+    );
+    onTestFinished(close);
+    let told = 0;
+    const tell = () => {
+      for (; told < writes.length; told++) {
+        const { by, key, value } = writes[told] as Write;
+        if (by === cache) continue;
+        // As in a browser: a window's own later write stands until the others have it.
+        const isOverwritten = writes
+          .slice(told)
+          .some((next) => next.by === cache && next.key === key);
+        if (!isOverwritten && value === null) cache.remove(key);
+        else if (!isOverwritten && value !== null) cache.set(key, value);
+        unsent.followStorage(key, value);
+      }
+    };
+    const send = () => {
+      const { text } = input;
+      input.reset();
+      return text;
+    };
+    return { input, tell, send, close };
+  };
+  const [one, other] = [openWindow(), openWindow()];
+  const windows = [one, other];
+  const tellAll = () => {
+    // What one of them answers to the news is news to the others.
+    for (let round = 0; round < 5; round++) for (const { tell } of windows) tell();
+  };
+  const rest = () => {
+    for (let second = 0; second < 5; second++) {
+      vi.advanceTimersByTime(1000);
+      tellAll();
+    }
+  };
+  const texts = () => windows.map(({ input }) => input.text);
+  return { one, other, tellAll, rest, texts };
+}
+
+test("two texts that are written and sent at once go as they were written, whoever hears what when", () => {
+  // Each bit says whether the windows hear of a step before the next one.
+  for (let order = 0; order < 16; order++) {
+    const { one, other, tellAll, rest, texts } = openWindows();
+    const sent: string[] = [];
+    const steps = [
+      () => one.input.setText("one"),
+      () => other.input.setText("other"),
+      () => sent.push(one.send()),
+      () => sent.push(other.send()),
+    ];
+    for (const [index, step] of steps.entries()) {
+      step();
+      if (order & (1 << index)) tellAll();
+    }
+    rest();
+    expect([sent, texts()]).toEqual([
+      ["one", "other"],
+      ["", ""],
+    ]);
+  }
+});
+
+test.each([true, false])(
+  "what one window writes while another sends stays, told of it at once: %s",
+  (isTold) => {
+    const { one, other, tellAll, rest, texts } = openWindows();
+    one.input.setText("first");
+    tellAll();
+    rest();
+    other.input.setText("first, and more");
+    expect(one.send()).toBe("first");
+    if (isTold) tellAll();
+    other.input.setText("first, and more to say");
+    rest();
+    expect(texts()).toEqual(["first, and more to say", "first, and more to say"]);
+  },
+);
+
+test("texts that two windows write and do not send stand together, also when one closes at once", () => {
+  for (const isClosed of [false, true]) {
+    const { one, other, tellAll, rest, texts } = openWindows();
+    one.input.setText("one");
+    other.input.setText("other");
+    tellAll();
+    expect(texts()).toEqual(["one", "other"]);
+    if (isClosed) one.close();
+    rest();
+    expect(texts()[1]).toBe("other\n\none");
+    other.input.setText("");
+    rest();
+    expect(one.input.text).toBe(isClosed ? "other\n\none" : "");
+  }
+});
