@@ -15,6 +15,7 @@ import type { SqlExecutor, SqlValue } from "#shared/sync/engine.ts";
 import { selectThreadWindowMessages } from "#shared/sync/queries/messages.ts";
 import type { Statement } from "#shared/sync/queries/sql.ts";
 import { SYNC_SCHEMA } from "#shared/sync/schema.ts";
+import type { NewerText } from "#shared/types/changes.ts";
 import type { StreamIntent, StreamRequestBody, ThreadStatus } from "#shared/types/chat.ts";
 
 export function attachment(name: string): ComposerAttachment {
@@ -194,7 +195,7 @@ class TestThread {
     requiredActionDecisions: new Map(),
     undo: { isLoading: false, isActive: false, finish: vi.fn() },
     hasPendingChangesAfterMessage: vi.fn(() => false),
-    revertMessage: vi.fn(async () => {}),
+    revertMessage: vi.fn(async (): Promise<NewerText | null> => null),
     supersedeRequiredActionForNewTurn() {},
     handleToolActionRequired() {},
     clearToolStores() {},

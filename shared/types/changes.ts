@@ -40,6 +40,8 @@ export interface SnapshotReply {
 export interface RestoreReply {
   status: RestoreOutcome;
   restoredPaths: string[];
+  /** Left as they are without `force`, since somebody has written into them by hand. */
+  newerPaths?: string[];
   errors: string[];
 }
 
@@ -50,7 +52,7 @@ export interface UndoReply {
 }
 
 /**
- * Stands in the 409 of an undo or a redo that would replace what others have written since. The same request
+ * Stands in the 409 of an undo, a redo or a revert that would replace what others have written since. The same request
  * with `force` does it.
  */
 export interface NewerText {

@@ -6,10 +6,13 @@ import { Refusal, readBody } from "../refusal.ts";
 import { requireMember } from "../spaces/require-member.ts";
 import { Checkpoint } from "./checkpoint.ts";
 
-export const changeScope = z.discriminatedUnion("type", [
+const changeScope = z.discriminatedUnion("type", [
   z.object({ type: z.literal("all") }),
   z.object({ type: z.literal("paths"), paths: z.array(z.string()) }),
 ]);
+
+/** Clients that do not know `force` can't ask their user. */
+export const restoreRequest = z.object({ scope: changeScope, force: z.boolean().default(true) });
 
 export const snapshotQuery = z.object({ path: z.string(), version: z.enum(["before", "after"]) });
 
@@ -35,7 +38,7 @@ export function changeRoutes(parts: ServiceParts): Hono<ServiceEnv> {
       return c.json(checkpointOf(c).readSnapshot(query.path, query.version));
     })
     .post("/changes/storage/:changeId/restore", member, async (c) => {
-      const body = await readBody(c, z.object({ scope: changeScope }));
-      return c.json(checkpointOf(c).restore(body.scope));
+      const request = await readBody(c, restoreRequest);
+      return c.json(checkpointOf(c).restore(request));
     });
 }

@@ -253,6 +253,36 @@ test("what others have written since goes only by force, and comes back with a r
   expect(await textsOf("c.txt", "d.txt")).toEqual(["two", "by hand"]);
 });
 
+test("a text that was written by hand since goes only by force, whatever puts a file back", async () => {
+  await thread.play(write("a.txt", "one"), write("b.txt", "b"));
+  await thread.play(write("a.txt", "two"));
+  await askSpace(`POST containers/${filesId()}/write`, { path: "a.txt", content: "by hand" });
+  const messageId = String(thread.messages[0]?.id);
+  const revert = { threadId: thread.id, messageId, force: false };
+  expect(await askSpace("POST drive/revert", revert)).toMatchObject({
+    status: 409,
+    body: { fileNames: ["a.txt"] },
+  });
+  expect([await textsOf("a.txt"), statuses()]).toEqual([["by hand"], Array(3).fill("pending")]);
+
+  const restore = async (index: number, more?: object) => {
+    const route = `POST changes/storage/${changes()[index]?.change_id}/restore`;
+    return (await askSpace(route, { scope: { type: "all" }, force: false, ...more })).body;
+  };
+  const left = { newerPaths: [stored("a.txt")], errors: [] };
+  expect(await restore(1)).toEqual({ status: "failed", restoredPaths: [], ...left });
+  expect(await restore(0)).toEqual({
+    status: "partial",
+    restoredPaths: [stored("b.txt")],
+    ...left,
+  });
+  expect(await textsOf("a.txt", "b.txt")).toEqual(["by hand", null]);
+  expect(await restore(1, { force: true })).toMatchObject({ status: "succeeded" });
+  // Its row still says "pending", but what the file holds now is no text of the user's.
+  expect(await restore(0)).toMatchObject({ status: "succeeded" });
+  expect(await textsOf("a.txt")).toEqual([null]);
+});
+
 test("an undo that a locked file is in the way of changes nothing", async () => {
   await thread.play(write("d.txt", "d"), write("locked.txt", "l"));
   expect(await undo(0)).toMatchObject({ status: 409, body: { error: "locked.txt is locked" } });

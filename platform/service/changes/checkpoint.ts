@@ -18,6 +18,12 @@ export interface CheckpointAddress {
   changeId: string;
 }
 
+export interface RestoreRequest {
+  scope: ChangeScope;
+  /** Also what was written by hand since. */
+  force: boolean;
+}
+
 const expiredText = "File history is no longer available.";
 
 /** What one turn has changed in one place, for the user whose turn it was. */
@@ -62,12 +68,13 @@ export class Checkpoint {
   }
 
   /** The rows stay as they are: the client marks those that came back. */
-  restore(scope: ChangeScope): RestoreReply {
+  restore({ scope, force }: RestoreRequest): RestoreReply {
     if (this.files.length === 0) {
       return { status: "unavailable", restoredPaths: [], errors: [expiredText] };
     }
     const byPath = new Map(this.files.map((file) => [file.path, file]));
     const restoredPaths: string[] = [];
+    const newerPaths: string[] = [];
     const errors: string[] = [];
     this.parts.database.transaction(() => {
       for (const path of scope.type === "all" ? byPath.keys() : new Set(scope.paths)) {
@@ -77,12 +84,21 @@ export class Checkpoint {
           errors.push(error ?? notChanged(path));
           continue;
         }
+        if (!force && this.snapshots.hasUnknownText(file)) {
+          newerPaths.push(path);
+          continue;
+        }
         this.snapshots.putBack(file, "before");
         restoredPaths.push(path);
       }
     });
     const failure = restoredPaths.length > 0 ? "partial" : "failed";
-    return { status: errors.length > 0 ? failure : "succeeded", restoredPaths, errors };
+    const reply = {
+      status: errors.length > 0 ? failure : "succeeded",
+      restoredPaths,
+      errors,
+    } as const;
+    return newerPaths.length > 0 ? { ...reply, status: failure, newerPaths } : reply;
   }
 
   private refuseExpired() {

@@ -92,10 +92,12 @@ export class MessageUndo {
   }
 
   /** For good. */
-  revert(thread: OwnedThread, turnOrder: number): void {
-    this.parts.database.transaction(() =>
-      this.restoreFrom(thread, turnOrder, new NewerTexts(thread)),
-    );
+  revert(thread: OwnedThread, { turnOrder, force }: { turnOrder: number; force: boolean }): void {
+    this.parts.database.transaction(() => {
+      const newer = new NewerTexts(thread);
+      this.restoreFrom(thread, turnOrder, newer);
+      if (!force) newer.refuse();
+    });
   }
 
   private restoreFrom(

@@ -43,6 +43,16 @@ export class Snapshots {
     return found && expected ? Buffer.compare(found, expected) === 0 : found === expected;
   }
 
+  /** Whether its file holds a text that somebody has written by hand, and that would go for good. */
+  hasUnknownText({ place }: Snapshot): boolean {
+    const found = this.parts.files.read(place);
+    const sql = 'SELECT 1 FROM snapshots WHERE place = ? AND ("before" = ? OR "after" = ?) LIMIT 1';
+    return (
+      found !== null &&
+      this.parts.database.all(sql, [JSON.stringify(place), found, found]).length === 0
+    );
+  }
+
   /** Why its file can't be put back; null when it can. */
   obstacleTo({ place }: Snapshot): string | null {
     const name = fileNameOf(place);

@@ -2,7 +2,7 @@ import { Readable } from "node:stream";
 import { Hono } from "hono";
 import { z } from "zod";
 import type { CheckpointManifestReply, ManifestReply } from "#shared/types/changes.ts";
-import { changeScope, snapshotQuery } from "../changes/change-routes.ts";
+import { restoreRequest, snapshotQuery } from "../changes/change-routes.ts";
 import { Checkpoint } from "../changes/checkpoint.ts";
 import type { ServiceEnv } from "../env.ts";
 import { statsAt } from "../files/disk-paths.ts";
@@ -30,7 +30,10 @@ const checkpointRequest = z.discriminatedUnion("method", [
   }),
   z.object({
     method: z.literal("checkpoints.restore"),
-    params: ofCheckpoint.extend({ scope: changeScope, version: z.literal("before").optional() }),
+    params: ofCheckpoint.extend({
+      ...restoreRequest.shape,
+      version: z.literal("before").optional(),
+    }),
   }),
 ]);
 
@@ -89,7 +92,7 @@ function resultOf(checkpoint: Checkpoint, { method, params }: z.infer<typeof che
     case "checkpoints.readSnapshot":
       return checkpoint.readSnapshot(params.path, params.version);
     case "checkpoints.restore":
-      return checkpoint.restore(params.scope);
+      return checkpoint.restore(params);
   }
 }
 

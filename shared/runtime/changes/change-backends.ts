@@ -10,11 +10,20 @@ import { readJsonResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { TurnChange } from "./turn-change.ts";
 
+export interface RestoreOptions {
+  /** Also files into which somebody has written by hand since. */
+  force: boolean;
+}
+
 /** Where the checkpoints of one type of change lie. */
 export interface ChangeBackend {
   manifest(change: TurnChange): Promise<ManifestReply>;
   readSnapshot(change: TurnChange, path: string, version: SnapshotVersion): Promise<SnapshotReply>;
-  restore(change: TurnChange, scope: ChangeScope): Promise<Partial<RestoreReply>>;
+  restore(
+    change: TurnChange,
+    scope: ChangeScope,
+    options: RestoreOptions,
+  ): Promise<Partial<RestoreReply>>;
 }
 
 export class FilesChangeBackend implements ChangeBackend {
@@ -37,8 +46,9 @@ export class FilesChangeBackend implements ChangeBackend {
     return this.call<SnapshotReply>(change, "checkpoints.readSnapshot", { path, version });
   }
 
-  restore(change: TurnChange, scope: ChangeScope) {
-    return this.call<RestoreReply>(change, "checkpoints.restore", { scope, version: "before" });
+  restore(change: TurnChange, scope: ChangeScope, { force }: RestoreOptions) {
+    const params = { scope, version: "before", force };
+    return this.call<RestoreReply>(change, "checkpoints.restore", params);
   }
 
   private call<Reply>({ computerId, changeId }: TurnChange, method: string, params?: object) {
@@ -64,9 +74,9 @@ export class StorageChangeBackend implements ChangeBackend {
     return readJsonResponse<SnapshotReply>(this.runtime.api.rpc.get(route, request));
   }
 
-  restore(change: TurnChange, scope: ChangeScope) {
+  restore(change: TurnChange, scope: ChangeScope, { force }: RestoreOptions) {
     const route = "/spaces/:spaceId/changes/storage/:changeId/restore";
-    const request = { param: this.at(change), json: { scope } };
+    const request = { param: this.at(change), json: { scope, force } };
     return readJsonResponse<RestoreReply>(this.runtime.api.rpc.post(route, request));
   }
 

@@ -4,6 +4,7 @@ import { toError } from "../../to-error.ts";
 import type { ChangeScope } from "../../types/changes.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { writeAll } from "../db/sql-writer.ts";
+import type { RestoreOptions } from "./change-backends.ts";
 import type { ChangeIndex } from "./change-index.ts";
 import { overlappingRows } from "./restore-warning.ts";
 import type { RestoreResult, TurnChange, TurnChangePath } from "./turn-change.ts";
@@ -24,26 +25,37 @@ export class ChangeDecisions {
     }
   }
 
-  async restore(change: TurnChange, scope: ChangeScope): Promise<RestoreResult> {
-    const result = await this.restoreAndSettle(change, scope);
+  async restore(
+    change: TurnChange,
+    scope: ChangeScope,
+    options: RestoreOptions,
+  ): Promise<RestoreResult> {
+    const result = await this.restoreAndSettle(change, scope, options);
     this.reportFailure([result]);
     return result;
   }
 
   /** Newest first, so that a file ends as it was before the first of them. */
-  async restorePending(changes: readonly TurnChange[]): Promise<RestoreResult[]> {
+  async restorePending(
+    changes: readonly TurnChange[],
+    options: RestoreOptions,
+  ): Promise<RestoreResult[]> {
     const results: RestoreResult[] = [];
     for (const change of changes.toReversed()) {
       const scope = await this.store.service.pendingScope(change);
-      if (scope) results.push(await this.restoreAndSettle(change, scope));
+      if (scope) results.push(await this.restoreAndSettle(change, scope, options));
     }
     this.reportFailure(results);
     return results;
   }
 
-  private async restoreAndSettle(change: TurnChange, scope: ChangeScope): Promise<RestoreResult> {
+  private async restoreAndSettle(
+    change: TurnChange,
+    scope: ChangeScope,
+    options: RestoreOptions,
+  ): Promise<RestoreResult> {
     const { service, index } = this.store;
-    const result = await service.restore(change, scope).catch((error) => {
+    const result = await service.restore(change, scope, options).catch((error) => {
       this.showError(toError(error).message);
       throw error;
     });
@@ -72,8 +84,12 @@ export class ChangeDecisions {
     await writeAll(this.runtime.db, statements);
   }
 
+  /** About files that only wait for a yes, the user is asked. */
   private reportFailure(results: readonly RestoreResult[]) {
-    const failed = results.filter(({ status }) => status !== "succeeded");
+    const failed = results.filter(
+      ({ status, errors, newerPaths }) =>
+        status !== "succeeded" && (errors.length > 0 || newerPaths.length === 0),
+    );
     if (failed.length > 0) this.showError(failed.flatMap(({ errors }) => errors)[0]);
   }
 

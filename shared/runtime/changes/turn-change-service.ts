@@ -17,7 +17,12 @@ import type { AppRuntime } from "../app-runtime.ts";
 import { writeAll } from "../db/sql-writer.ts";
 import { waitAtMost } from "../db/time-limit.ts";
 import type { Disposer } from "../disposers.ts";
-import { type ChangeBackend, FilesChangeBackend, StorageChangeBackend } from "./change-backends.ts";
+import {
+  type ChangeBackend,
+  FilesChangeBackend,
+  type RestoreOptions,
+  StorageChangeBackend,
+} from "./change-backends.ts";
 import type { ChangeManifest, RestoreResult, TurnChange } from "./turn-change.ts";
 
 const sendingLimitMs = 20_000;
@@ -49,13 +54,18 @@ export class TurnChangeService {
   }
 
   /** Files that did not come back stay as they were marked. */
-  async restore(change: TurnChange, scope: ChangeScope): Promise<RestoreResult> {
-    const reply = await this.backends[change.type].restore(change, scope);
+  async restore(
+    change: TurnChange,
+    scope: ChangeScope,
+    options: RestoreOptions,
+  ): Promise<RestoreResult> {
+    const reply = await this.backends[change.type].restore(change, scope, options);
     const status = knownOutcomes.find((outcome) => outcome === reply.status) ?? "failed";
     const paths = reply.restoredPaths ?? [];
     const restored: ChangeScope = status === "succeeded" ? scope : { type: "paths", paths };
     await this.markTurnChangeStatus(change, restored, "restored");
-    return { changeId: change.changeId, restoredPaths: paths, status, errors: reply.errors ?? [] };
+    const { newerPaths = [], errors = [] } = reply;
+    return { changeId: change.changeId, restoredPaths: paths, newerPaths, status, errors };
   }
 
   /**

@@ -49,7 +49,7 @@ export interface TurnChangePath extends ChangeRecord {
 
 export type ChangeManifest = ManifestReply & { type: TurnChangeType };
 
-export type RestoreResult = RestoreReply & { changeId: string };
+export type RestoreResult = Required<RestoreReply> & { changeId: string };
 
 export function turnChangeFromRow(row: SqlRow): TurnChange {
   return Object.assign(changeRecordFromRow(row), {

@@ -223,6 +223,26 @@ test("an undo asks before another thread's text goes, and knows what was just ke
     .toEqual([expect.stringContaining("a.txt")]);
 });
 
+test("undoing single files asks before a text goes that was written by hand", async () => {
+  const { thread, remote, error, turn, read, listed } = await startReview();
+  await turn(write("a.txt", "one"), write("b.txt", "one"));
+  await turn(write("a.txt", "two"), write("c.txt", "one"));
+  const byHand = { path: "a.txt", content: "by hand" };
+  await remote.request(`POST /spaces/${remote.user.spaceId}/containers/main/write`, byHand);
+  const { fileReview, operations } = thread;
+
+  fileReview.toggleUndoAll();
+  fileReview.confirm();
+  await expect
+    .poll(() => operations.undo.question?.description)
+    .toBe("This will discard what has been written into a.txt since.");
+  await expect.poll(listed).toEqual(["a.txt"]);
+  expect(await Promise.all(["a.txt", "b.txt", "c.txt"].map(read))).toEqual(["by hand", null, null]);
+  operations.undo.confirm();
+  await expect.poll(listed).toEqual([]);
+  expect([await read("a.txt"), error.mock.calls]).toEqual([null, []]);
+});
+
 test("files of a computer wait for it to be online, and expired ones are only listed", async () => {
   const { changes, turn, rows, pending, openPage } = await startReview();
   const reply = await turn(write("notes/a.txt", "1\n", { computerId: "office" }));

@@ -6,6 +6,7 @@ import type { AppRuntime } from "../app-runtime.ts";
 import { Disposers } from "../disposers.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
 import type { LineStats } from "../thread/display/file-edit-lines.ts";
+import type { RestoreOptions } from "./change-backends.ts";
 import { ChangeDecisions } from "./change-decisions.ts";
 import { ChangeIndex } from "./change-index.ts";
 import {
@@ -263,16 +264,23 @@ export class TurnChangesStore implements RuntimeModule {
   }
 
   /** Every restore tells the user itself what went wrong; a request that fails is thrown as well. */
-  restore(change: TurnChange, scope: ChangeScope): Promise<RestoreResult> {
-    return this.decisions.restore(change, scope);
+  restore(
+    change: TurnChange,
+    scope: ChangeScope,
+    options: RestoreOptions = { force: false },
+  ): Promise<RestoreResult> {
+    return this.decisions.restore(change, scope, options);
   }
 
-  restorePath(change: TurnChange, path: string): Promise<RestoreResult> {
-    return this.restore(change, { type: "paths", paths: [path] });
+  restorePath(change: TurnChange, path: string, options?: RestoreOptions): Promise<RestoreResult> {
+    return this.restore(change, { type: "paths", paths: [path] }, options);
   }
 
-  restoreAllForThread(threadId: string): Promise<RestoreResult[]> {
-    return this.decisions.restorePending(this.pendingChangesForThread(threadId));
+  restoreAllForThread(
+    threadId: string,
+    options: RestoreOptions = { force: false },
+  ): Promise<RestoreResult[]> {
+    return this.decisions.restorePending(this.pendingChangesForThread(threadId), options);
   }
 
   private visiblePathsForMessage(messageId: string): TurnChangePath[] {

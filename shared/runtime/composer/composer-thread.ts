@@ -1,3 +1,4 @@
+import type { NewerText } from "../../types/changes.ts";
 import type { ThreadStream } from "../thread/stream/thread-stream.ts";
 import type { ThreadView } from "../thread/view/thread-view.ts";
 import type { ComposerAttachment, ComposerInput } from "./composer-input.ts";
@@ -22,7 +23,7 @@ export interface ComposerThread {
   readonly operations: {
     readonly undo: { readonly isLoading: boolean; readonly isActive: boolean; finish(): void };
     hasPendingChangesAfterMessage(messageId: string): boolean;
-    revertMessage(messageId: string): Promise<unknown>;
+    revertMessage(messageId: string, options: { force: boolean }): Promise<NewerText | null>;
   };
   startTurn(options?: StartTurnOptions): Promise<boolean>;
 }

@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { action, compareStructural, computed, observable, observableRef, runInAction } from "mobx";
+import type { NewerText } from "../../types/changes.ts";
 import type { ChatConfig, ChatFileRef, ThreadMode } from "../../types/chat.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { plainTextOf, type ThreadMessage } from "../thread/records/messages.ts";
@@ -10,6 +11,13 @@ import { type ComposerAttachment, type ComposerFields, ComposerInput } from "./c
 import type { ComposerThread } from "./composer-thread.ts";
 
 export type EditResendChoice = "cancel" | "keep" | "revert";
+
+interface PendingEditChoice {
+  messageId: string;
+  hasChanges: boolean;
+  /** What others have written since, which goes only when the user says so again. */
+  newerText?: NewerText;
+}
 
 /** The half of a thread's composer that edits sent messages, one at a time, in an input of its own. */
 export class EditingComposer {
@@ -24,8 +32,7 @@ export class EditingComposer {
   @observable accessor readMessageId: string | null = null;
   @observable accessor editCutoffMessageId: string | null = null;
   /** The edit that waits for the user to say what becomes of later questions, and of changes to files. */
-  @observableRef accessor pendingEditChoice: { messageId: string; hasChanges: boolean } | null =
-    null;
+  @observableRef accessor pendingEditChoice: PendingEditChoice | null = null;
   @observable accessor editResendBusy = false;
 
   constructor(
@@ -46,17 +53,20 @@ export class EditingComposer {
   @computed get editResendPrompt() {
     if (!this.pendingEditChoice) return null;
     void this.runtime.locale.currentLocale;
-    const { hasChanges } = this.pendingEditChoice;
+    const { hasChanges, newerText } = this.pendingEditChoice;
+    const description = hasChanges
+      ? t`Submitting from previous message will revert file changes to before this message and clear the messages after this one.`
+      : t`Submitting from previous message will clear the messages after this one.`;
     return {
       title: t`Submit from previous message?`,
-      description: hasChanges
-        ? t`Submitting from previous message will revert file changes to before this message and clear the messages after this one.`
-        : t`Submitting from previous message will clear the messages after this one.`,
+      description: newerText
+        ? this.runtime.changes.newerTextWarning("undo", newerText)
+        : description,
       hasChanges,
       cancelLabel: t`Cancel`,
       submitLabel: t`Submit`,
       keepLabel: t`Don't revert`,
-      revertLabel: t`Revert`,
+      revertLabel: newerText ? t`Revert anyway` : t`Revert`,
       busy: this.editResendBusy,
     };
   }
@@ -210,11 +220,12 @@ export class EditingComposer {
     }
   }
 
-  /** When the files cannot be reverted, the question stays. */
+  /** When the files cannot be reverted, the question stays; when others have written since, it says so. */
   async resolveEditResend(choice: EditResendChoice): Promise<void> {
-    const messageId = this.pendingEditChoice?.messageId;
-    if (!messageId || this.editResendBusy) return;
-    if (choice === "revert" && !(await this.revert(messageId))) return;
+    const pending = this.pendingEditChoice;
+    if (!pending || this.editResendBusy) return;
+    const { messageId } = pending;
+    if (choice === "revert" && !(await this.revert(pending))) return;
     runInAction(() => {
       this.pendingEditChoice = null;
     });
@@ -252,11 +263,16 @@ export class EditingComposer {
       });
   }
 
-  @action private async revert(messageId: string): Promise<boolean> {
+  @action private async revert(pending: PendingEditChoice): Promise<boolean> {
+    const force = pending.newerText !== undefined;
     this.editResendBusy = true;
     try {
-      await this.thread.operations.revertMessage(messageId);
-      return true;
+      const newerText = await this.thread.operations.revertMessage(pending.messageId, { force });
+      if (!newerText) return true;
+      runInAction(() => {
+        if (this.pendingEditChoice === pending) this.pendingEditChoice = { ...pending, newerText };
+      });
+      return false;
     } catch {
       return false;
     } finally {

@@ -141,16 +141,24 @@ test("an edit that changes nothing just ends, and one before later questions is 
   expect(shown()).toEqual(["new"]);
 });
 
-test("asks before an edit undoes changes to files, and again when they cannot be reverted", async () => {
+test("asks before an edit undoes changes to files, and again when they cannot be reverted or others have written since", async () => {
   const { composer, shown, thread } = await open(2);
   const { hasPendingChangesAfterMessage, revertMessage } = thread.operations;
   hasPendingChangesAfterMessage.mockReturnValue(true);
   revertMessage.mockRejectedValueOnce(new Error("no"));
+  revertMessage.mockResolvedValueOnce({ fileNames: ["plan.txt"], threadIds: [] });
   composer.startEditMessage("q1", "new");
   await composer.requestEditSubmit("q1");
   await Promise.all([composer.resolveEditResend("revert"), composer.resolveEditResend("keep")]);
   expect(composer.editResendPrompt).toMatchObject({ busy: false });
   expect(shown()).toHaveLength(4);
   await composer.resolveEditResend("revert");
+  expect(composer.editResendPrompt).toMatchObject({
+    description: "This will discard what has been written into plan.txt since.",
+    revertLabel: "Revert anyway",
+  });
+  expect(shown()).toHaveLength(4);
+  await composer.resolveEditResend("revert");
+  expect(revertMessage.mock.lastCall).toEqual(["q1", { force: true }]);
   expect([composer.editResendPrompt, shown()]).toEqual([null, ["new"]]);
 });

@@ -13,7 +13,11 @@ import { rowId } from "./requests.ts";
 
 const undoRequest = z.object({ messageId: rowId, force: z.boolean().default(false) });
 const redoRequest = z.object({ force: z.boolean().default(false) });
-const revertRequest = z.object({ threadId: rowId, messageId: rowId });
+const revertRequest = z.object({
+  threadId: rowId,
+  messageId: rowId,
+  force: z.boolean().default(true),
+});
 
 /** What can be asked about a thread apart from its turns, and the undoing of its changes. */
 export function threadRoutes(parts: ServiceParts, chat: Chat): Hono<ServiceEnv> {
@@ -65,9 +69,9 @@ export function threadRoutes(parts: ServiceParts, chat: Chat): Hono<ServiceEnv> 
       return c.json({ ok: true });
     })
     .post("/spaces/:spaceId/drive/revert", signedIn, async (c) => {
-      const { threadId, messageId } = await readBody(c, revertRequest);
+      const { threadId, messageId, force } = await readBody(c, revertRequest);
       const thread = ownThread(c, threadId);
-      undo.revert(thread, turnOf(thread, messageId));
+      undo.revert(thread, { turnOrder: turnOf(thread, messageId), force });
       return c.json({ ok: true });
     });
 }

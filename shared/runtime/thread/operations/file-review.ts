@@ -76,13 +76,17 @@ export class FileReview {
 
   @action confirm() {
     const { asked, changes } = this;
+    const { undo } = this.thread.operations;
     this.dismiss();
     if (!asked || this.isDemo) return;
     if (asked.kind === "row") {
       const file = this.fileOf(asked.rowId);
-      if (file) told(changes.restorePath(file.change, file.path));
+      if (!file) return;
+      const { change, path } = file;
+      void undo.restoreFiles(async (options) => [await changes.restorePath(change, path, options)]);
     } else if (!this.unrestorableRow) {
-      told(changes.restoreAllForThread(this.thread.threadId));
+      const { threadId } = this.thread;
+      void undo.restoreFiles((options) => changes.restoreAllForThread(threadId, options));
     }
   }
 

@@ -7,6 +7,7 @@ import { selectChildThreads } from "../../../sync/queries/threads.ts";
 import { automationNamesFromToolCall } from "../../../tools/automation-names.ts";
 import type { ChildThread } from "../../../tools/child-thread-display.ts";
 import { normalizeToolInput } from "../../../tools/tool-input.ts";
+import type { NewerText } from "../../../types/changes.ts";
 import {
   isRejection,
   type JsonRecord,
@@ -45,7 +46,7 @@ import {
   defaultNegativeButtonFor,
   primaryButtonOf,
 } from "./required-action.ts";
-import { type MessageAt, ThreadUndo } from "./thread-undo.ts";
+import { type MessageAt, newerTextIn, ThreadUndo } from "./thread-undo.ts";
 
 interface MockQuestion {
   call: ToolCallSegment;
@@ -306,15 +307,22 @@ export class ThreadOperations {
     this.revertingMessageId = messageId;
   }
 
-  /** Takes the drive back to before a message; throws when that fails. */
-  async revertMessage(messageId: string): Promise<void> {
+  /**
+   * Takes the drive back to before a message; throws when that fails. Without `force` it answers what others
+   * have written since, if anything, and leaves all files as they are.
+   */
+  async revertMessage(messageId: string, { force = false } = {}): Promise<NewerText | null> {
     const { runtime, threadId } = this.thread;
     const spaceId = runtime.space.currentSpaceId;
-    if (!spaceId) return;
+    if (!spaceId) return null;
     this.setRevertingMessageId(messageId);
     try {
-      const request = { param: { spaceId }, json: { threadId, messageId, force: true } };
-      await expectOkResponse(runtime.api.rpc.post("/spaces/:spaceId/drive/revert", request));
+      await runtime.changes.service.decisionsSent();
+      const request = { param: { spaceId }, json: { threadId, messageId, force } };
+      const response = await runtime.api.rpc.post("/spaces/:spaceId/drive/revert", request);
+      const newerText = await newerTextIn(response);
+      if (!newerText) await expectOkResponse(response);
+      return newerText;
     } finally {
       this.setRevertingMessageId(null);
     }

@@ -1,9 +1,11 @@
 import { t } from "@lingui/core/macro";
-import { action, computed, observableRef } from "mobx";
+import { action, computed, observableRef, runInAction } from "mobx";
 import { toError } from "../../../to-error.ts";
 import type { NewerText, UndoReply } from "../../../types/changes.ts";
 import { expectOkResponse, readBody, readJsonResponse } from "../../api/responses.ts";
-import type { TurnChange } from "../../changes/turn-change.ts";
+import type { RestoreOptions } from "../../changes/change-backends.ts";
+import { distinct } from "../../changes/restore-warning.ts";
+import type { RestoreResult, TurnChange } from "../../changes/turn-change.ts";
 import type { ThreadMessage } from "../records/messages.ts";
 import type { Thread } from "../thread.ts";
 
@@ -103,11 +105,28 @@ export class ThreadUndo {
   /** Undoes one file of a change. */
   @action undoFile(change: TurnChange, path: string) {
     const { changes } = this.thread.runtime;
-    // The store has told the user of an undo that failed.
-    const goOn = () => changes.restorePath(change, path).catch(() => {});
+    const goOn = () =>
+      this.restoreFiles(async (options) => [await changes.restorePath(change, path, options)]);
     if (!changes.laterChangesWarning(change, [path])) return void goOn();
     const describe = () => changes.restoreWarningCopy(change, [path]).copy;
     this.asked = { action: "undo", describe, goOn };
+  }
+
+  /** Asks before what was written by hand goes with single files. */
+  async restoreFiles(
+    restore: (options: RestoreOptions) => Promise<RestoreResult[]>,
+  ): Promise<void> {
+    const { runtime, threadId } = this.thread;
+    // The store has told the user of an undo that failed.
+    const results = await restore({ force: false }).catch(() => []);
+    const paths = results.flatMap(({ newerPaths }) => newerPaths);
+    if (paths.length === 0 || this.thread.threadId !== threadId) return;
+    const fileNames = distinct(paths.map((path) => path.slice(path.lastIndexOf("/") + 1)));
+    const describe = () => runtime.changes.newerTextWarning("undo", { fileNames, threadIds: [] });
+    const goOn = () => restore({ force: true }).catch(() => {});
+    runInAction(() => {
+      this.asked = { action: "undo", describe, goOn };
+    });
   }
 
   /** The answer to `question`. */
@@ -230,7 +249,8 @@ function failureText({ action }: UndoOperation): string {
   return action === "undo" ? t`Couldn't undo the file changes` : t`Couldn't redo the file changes`;
 }
 
-async function newerTextIn(response: Response): Promise<NewerText | null> {
+/** What others have written since, if that is why the service has refused. */
+export async function newerTextIn(response: Response): Promise<NewerText | null> {
   if (response.status !== 409) return null;
   const { fileNames, threadIds } = await readBody(response.clone());
   return Array.isArray(fileNames) && Array.isArray(threadIds) ? { fileNames, threadIds } : null;
