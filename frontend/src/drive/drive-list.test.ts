@@ -1,10 +1,12 @@
 import { observable, runInAction } from "mobx";
 import { expect, test } from "vitest";
 import { LOAD_MORE_KEY_PREFIX } from "#shared/runtime/drive/node-keys.ts";
+import { DriveSelection } from "#shared/runtime/drive/selection/drive-selection.ts";
 import type { DriveFlatRow } from "#shared/runtime/drive/tree/drive-row.ts";
 import { DriveList, type RowsOfDrive } from "./drive-list.ts";
 
 const more = `${LOAD_MORE_KEY_PREFIX}files::`;
+const keyPress = (key: string) => ({ key, shiftKey: false, ctrlKey: false, metaKey: false });
 const rowsOf = (...keys: string[]) => keys.map((key) => ({ key }) as DriveFlatRow);
 
 test.each([
@@ -12,12 +14,13 @@ test.each([
   ["one of several", ["a", "b", "c", "d", more]],
 ])("the keys go on with the first new row once %s page is there", async (_, keys) => {
   const drive = observable({ rows: rowsOf("a", "b", more) }, {}, { deep: false });
+  const selection = new DriveSelection(() => drive.rows.map(({ key }) => key));
   const list = new DriveList(
-    Object.assign(drive, { loadMore: async () => {} }) as unknown as RowsOfDrive,
+    Object.assign(drive, { selection, loadMore: async () => {} }) as unknown as RowsOfDrive,
     () => {},
   );
-  list.press("End", false);
-  list.press("Enter", false);
+  list.press(keyPress("End"));
+  list.press(keyPress("Enter"));
   await expect.poll(() => list.loading.size).toBe(0);
   runInAction(() => {
     drive.rows = rowsOf(...keys);

@@ -3,11 +3,15 @@ import { LOAD_MORE_KEY_PREFIX } from "#shared/runtime/drive/node-keys.ts";
 import type { DriveFlatRow } from "#shared/runtime/drive/tree/drive-row.ts";
 import type { DriveTree } from "#shared/runtime/drive/tree/drive-tree.ts";
 import type { OpenOptions } from "#shared/runtime/panes/open-defaults.ts";
-import { SelectionModel } from "#shared/runtime/selection/selection-model.ts";
 
 /** What a list of rows needs of the drive; samples make theirs up. */
-export type RowsOfDrive = Pick<DriveTree, "rows" | "toggleExpanded" | "loadMore" | "warning">;
+export type RowsOfDrive = Pick<
+  DriveTree,
+  "rows" | "selection" | "toggleExpanded" | "loadMore" | "warning"
+>;
 
+export type KeyPress = Pick<KeyboardEvent, "key" | "shiftKey" | "ctrlKey" | "metaKey">;
+type Click = Pick<MouseEvent, "shiftKey" | "ctrlKey" | "metaKey">;
 type OpenRow = (row: DriveFlatRow, options: OpenOptions) => void;
 
 /** A page that was loaded comes to the rows by way of the cache; one that failed never does. */
@@ -15,9 +19,8 @@ const PAGE_ARRIVAL_MS = 5000;
 
 /** What the rows of one list share: which of them the keys act on, and how each opens. */
 export class DriveList {
-  readonly selection = new SelectionModel(() => this.drive.rows.map(({ key }) => key));
   /** For `aria-activedescendant`: the list itself has the keyboard. */
-  readonly selectedElementId = crypto.randomUUID();
+  readonly cursorElementId = crypto.randomUUID();
   /** The rows "Load more…" whose page is on its way. */
   readonly loading = observable.set<string>();
   /** The list's view says how: whatever opens or closes stays under the pointer. */
@@ -29,14 +32,20 @@ export class DriveList {
     private readonly openRow: OpenRow,
   ) {}
 
+  get selection() {
+    return this.drive.selection;
+  }
+
   toggle(row: DriveFlatRow) {
     this.keepInPlace(this.drive.rows.indexOf(row));
     this.drive.toggleExpanded(row.key);
   }
 
-  click(row: DriveFlatRow, { ctrlKey, metaKey }: Pick<MouseEvent, "ctrlKey" | "metaKey">) {
+  /** Shift selects up to the row and opens nothing. */
+  click(row: DriveFlatRow, click: Click) {
+    if (click.shiftKey) return this.selection.handleClick(row.key, click);
     this.selection.select(row.key);
-    this.open(row, { activate: !ctrlKey && !metaKey });
+    this.open(row, { activate: !click.ctrlKey && !click.metaKey });
   }
 
   private open(row: DriveFlatRow, options: OpenOptions) {
@@ -46,15 +55,17 @@ export class DriveList {
   }
 
   /** Answers whether the key means something here. */
-  press(key: string, isModified: boolean): boolean {
+  press({ key, shiftKey, ctrlKey, metaKey }: KeyPress): boolean {
     const { rows } = this.drive;
-    const index = rows.findIndex((row) => this.selection.isSelected(row.key));
+    const { cursorKey, hasSelection } = this.selection;
+    const index = rows.findIndex((row) => row.key === cursorKey);
     const row = rows[index];
+    if (key === "ArrowDown" || key === "ArrowUp") {
+      this.scrollTo(this.selection.moveCursor(key === "ArrowDown" ? 1 : -1, shiftKey));
+      return true;
+    }
+    if (shiftKey) return false;
     switch (key) {
-      case "ArrowDown":
-        return this.select(index + 1);
-      case "ArrowUp":
-        return this.select(Math.max(0, index - 1));
       case "Home":
         return this.select(0);
       case "End":
@@ -69,8 +80,11 @@ export class DriveList {
         return true;
       case "Enter":
       case " ":
-        if (row) this.open(row, { activate: !isModified });
+        if (row) this.open(row, { activate: !ctrlKey && !metaKey });
         return true;
+      case "Escape":
+        this.selection.clear();
+        return hasSelection;
       default:
         return false;
     }

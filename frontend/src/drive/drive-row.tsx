@@ -2,7 +2,6 @@ import { observer } from "mobx-react-lite";
 import type { MouseEvent } from "react";
 import type { DriveFlatRow } from "#shared/runtime/drive/tree/drive-row.ts";
 import { driveItemIcon } from "#shared/runtime/icons/drive-item-icon.ts";
-import { narrowed } from "#shared/runtime/narrowed.ts";
 import { DriveTypeIcon } from "../components/icon/drive-type-icon.tsx";
 import { OverlayTooltip } from "../components/tooltip/overlay-tooltip.tsx";
 import {
@@ -19,6 +18,7 @@ import { TreeRowContainer } from "../components/tree/tree-row-container.tsx";
 import { runtime } from "../runtime.ts";
 import { canExpand, type DriveList } from "./drive-list.ts";
 import { GuideLines } from "./guide-lines.tsx";
+import { selectionOf } from "./row-selection.ts";
 import { RowStatus } from "./row-status.tsx";
 import { filesStateText, rowTooltip } from "./row-texts.ts";
 
@@ -29,8 +29,8 @@ export interface DriveRowProps {
 
 /** A row of the drive's tree: an item, or a file or folder in one. */
 export const DriveRow = observer(function DriveRow({ row, list }: DriveRowProps) {
-  const { flags, hasChildren, isExpanded, isHidden, key, node, subtitle } = row;
-  const isSelected = narrowed(() => list.selection.isSelected(key));
+  const { flags, hasChildren, isExpanded, isHidden, node, subtitle } = row;
+  const selection = selectionOf(row, list);
   const { item, name } = node;
   const isExpandable = canExpand(row);
   const icon = driveItemIcon({
@@ -52,12 +52,10 @@ export const DriveRow = observer(function DriveRow({ row, list }: DriveRowProps)
   return (
     <OverlayTooltip text={rowTooltip(node)} side="right" delayMs={400}>
       <TreeRowContainer
-        id={isSelected ? list.selectedElementId : undefined}
         role="treeitem"
         aria-level={row.depth + 1}
         aria-expanded={isExpandable ? isExpanded : undefined}
-        aria-selected={isSelected}
-        selected={isSelected}
+        {...selection}
         hidden={isHidden}
         onClick={(event) => list.click(row, event)}
       >

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
+import { type KeyboardEvent, type MouseEvent, useLayoutEffect, useRef, useState } from "react";
 import styled from "styled-components";
 import { LOAD_MORE_KEY_PREFIX } from "#shared/runtime/drive/node-keys.ts";
 import { SidebarScroller } from "../components/list/sidebar-scroller.ts";
@@ -32,7 +32,7 @@ const Scroller = styled(SidebarScroller)`
     width: 100cqw;
   }
 
-  &:focus-visible [aria-selected="true"] {
+  &:focus-visible [data-cursor] {
     box-shadow: inset 0 0 0 1px var(--accent);
   }
 `;
@@ -62,9 +62,20 @@ export const DriveTreeView = observer(function DriveTreeView({ list }: { list: D
     const below = (index + 1) * rowHeight - element.clientHeight;
     element.scrollTop = Math.max(below, Math.min(above, element.scrollTop));
   };
+  const { keyToShow } = list.selection;
+  useLayoutEffect(() => {
+    const index = keyToShow === null ? -1 : rows.findIndex(({ key }) => key === keyToShow);
+    if (index < 0) return;
+    list.scrollTo(index);
+    list.selection.forgetKeyToShow();
+  }, [list, rows, keyToShow]);
+
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.altKey || event.shiftKey) return;
-    if (list.press(event.key, event.ctrlKey || event.metaKey)) event.preventDefault();
+    if (!event.altKey && list.press(event)) event.preventDefault();
+  };
+  const onClick = ({ target, currentTarget }: MouseEvent) => {
+    const isOnRow = target instanceof Element && target.closest("[role=treeitem]");
+    if (!isOnRow && currentTarget.contains(target as Node)) list.selection.clear();
   };
 
   return (
@@ -72,9 +83,11 @@ export const DriveTreeView = observer(function DriveTreeView({ list }: { list: D
       ref={scroller}
       role="tree"
       aria-label={t`Drive`}
-      aria-activedescendant={list.selectedElementId}
+      aria-multiselectable
+      aria-activedescendant={list.cursorElementId}
       tabIndex={0}
       onKeyDown={onKeyDown}
+      onClick={onClick}
     >
       <TreeVirtualSizer role="presentation" style={{ height: rows.length * rowHeight }}>
         {rowsToDraw(rows, start, end).map(({ row, index, end }) => {

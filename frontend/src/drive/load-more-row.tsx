@@ -2,7 +2,6 @@ import { t } from "@lingui/core/macro";
 import { DotsThreeIcon } from "@phosphor-icons/react/DotsThree";
 import { SpinnerGapIcon } from "@phosphor-icons/react/SpinnerGap";
 import { observer } from "mobx-react-lite";
-import { narrowed } from "#shared/runtime/narrowed.ts";
 import {
   TreeRowIcon,
   TreeRowLabel,
@@ -12,19 +11,18 @@ import {
 import { TreeRowContainer } from "../components/tree/tree-row-container.tsx";
 import type { DriveRowProps } from "./drive-row.tsx";
 import { GuideLines } from "./guide-lines.tsx";
+import { selectionOf } from "./row-selection.ts";
 
 /** Stands at the end of a folder of which only the first pages are there. */
 export const LoadMoreRow = observer(function LoadMoreRow({ row, list }: DriveRowProps) {
-  const isSelected = narrowed(() => list.selection.isSelected(row.key));
+  const selection = selectionOf(row, list);
   const isLoading = list.loading.has(row.key);
   return (
     <TreeRowContainer
-      id={isSelected ? list.selectedElementId : undefined}
       role="treeitem"
       aria-level={row.depth + 1}
-      aria-selected={isSelected}
       aria-busy={isLoading}
-      selected={isSelected}
+      {...selection}
       data-load-more
       onClick={(event) => list.click(row, event)}
     >

@@ -4,6 +4,7 @@ import { fetchCode } from "../page/fetch-code.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
 import { DriveCache } from "./cache/drive-cache.ts";
 import { DriveData } from "./drive-data.ts";
+import type { FolderReference } from "./selection/drive-reveal.ts";
 import type { DriveFlatRow } from "./tree/drive-row.ts";
 import type { DriveTree } from "./tree/drive-tree.ts";
 
@@ -49,8 +50,16 @@ export class DriveStore implements RuntimeModule {
     this.tree?.toggleExpanded(driveItemId);
   }
 
-  /** Answers whether the tree has revealed the folder; it can't do that yet. */
-  async openFolderReference(_folder: { spaceId: string; containerId: string; path: string }) {
-    return false;
+  /** Shows a folder in the sidebar. Answers false for what is no folder of the open space. */
+  async openFolderReference(folder: FolderReference): Promise<boolean> {
+    const { frame, panes, space } = this.runtime;
+    const { containerId, path, spaceId } = folder;
+    if (spaceId !== space.currentSpaceId) return false;
+    if (path && (await this.cache.fs.isKnownFile(containerId, path))) return false;
+    await this.openTree();
+    frame.showSidebar();
+    panes.sidebarPins.tabs.select("drive");
+    this.tree?.reveal.showFolder(folder);
+    return true;
   }
 }

@@ -32,7 +32,8 @@ export class SelectionModel {
   }
 
   get firstSelectedId(): string | null {
-    return this.selectedIdsArray[0] ?? null;
+    const [first = null] = this.selectedIds;
+    return first;
   }
 
   isSelected(id: string): boolean {
@@ -87,9 +88,13 @@ export class SelectionModel {
   private isNeighbourSelected(id: string, step: 1 | -1): boolean {
     // Mostly nothing is selected, and the list may be long.
     if (!this.hasSelection) return false;
-    const ids = this.getIds();
-    const index = ids.indexOf(id);
-    const neighbour = index < 0 ? undefined : ids[index + step];
+    const index = this.indexes.get(id) ?? Number.NaN;
+    const neighbour = this.getIds()[index + step];
     return neighbour !== undefined && this.isSelected(neighbour);
+  }
+
+  /** Every row in view asks for its neighbours. */
+  @computed private get indexes(): ReadonlyMap<string, number> {
+    return new Map(this.getIds().map((id, index) => [id, index]));
   }
 }

@@ -37,8 +37,8 @@ const isAtOrBelow = (containerId: string, path: string) =>
 const newId = fragment`lower(printf('%s-%s-4%s-a%s-%s', hex(randomblob(4)), hex(randomblob(2)),
   substr(hex(randomblob(2)), 2), substr(hex(randomblob(2)), 2), hex(randomblob(6))))`;
 
-export function selectFsEntryName(containerId: string, path: string, name: string): Statement {
-  return sql`SELECT name FROM fs_entries WHERE ${isIn(containerId, path)} AND name = ${name}`;
+export function selectFsEntry(containerId: string, path: string, name: string): Statement {
+  return sql`SELECT is_dir FROM fs_entries WHERE ${isIn(containerId, path)} AND name = ${name}`;
 }
 
 export function selectDirectoryEntries(containerId: string, path: string): Statement {

@@ -38,6 +38,23 @@ const Place = styled.span`
   }
 `;
 
+/** Shows its folder in the drive. */
+const Step = styled(Place).attrs({ as: "button", type: "button" })`
+  padding: 0;
+  border: 0;
+  background: none;
+  color: inherit;
+  font: inherit;
+
+  &:hover {
+    color: var(--text-primary);
+  }
+
+  &:focus-visible {
+    outline: 1px solid var(--accent);
+  }
+`;
+
 const Separator = styled.span`
   color: var(--border-strong);
 `;
@@ -46,16 +63,25 @@ interface FileBreadcrumbProps {
   segments: readonly Segment[];
   rootIcon?: ReactNode;
   ariaLabel: string;
+  /** Given the folder that the drive is to show. */
+  onReveal?(path: string): void;
 }
 
-export function FileBreadcrumb({ segments, rootIcon, ariaLabel }: FileBreadcrumbProps) {
+export function FileBreadcrumb(props: FileBreadcrumbProps) {
+  const { segments, rootIcon, ariaLabel, onReveal } = props;
   return (
     <Row aria-label={ariaLabel}>
       {rootIcon}
-      {segments.map(({ id, label, revealPath }, index) => (
+      {segments.map(({ id, label, revealPath, clickable }, index) => (
         <Fragment key={id}>
           {index > 0 && <Separator aria-hidden>/</Separator>}
-          <Place title={revealPath || label}>{label}</Place>
+          {clickable && onReveal ? (
+            <Step title={revealPath || label} onClick={() => onReveal(revealPath)}>
+              {label}
+            </Step>
+          ) : (
+            <Place title={revealPath || label}>{label}</Place>
+          )}
         </Fragment>
       ))}
     </Row>
@@ -65,6 +91,14 @@ export function FileBreadcrumb({ segments, rootIcon, ariaLabel }: FileBreadcrumb
 export const FilePathBreadcrumb = observer(function FilePathBreadcrumb(props: {
   content: FileContent;
 }) {
-  const { breadcrumbSegments: segments } = props.content;
-  return segments.length > 0 && <FileBreadcrumb segments={segments} ariaLabel={t`File path`} />;
+  const { content } = props;
+  const { breadcrumbSegments: segments, containerId } = content;
+  if (segments.length === 0) return null;
+  return (
+    <FileBreadcrumb
+      segments={segments}
+      ariaLabel={t`File path`}
+      onReveal={containerId ? (path) => content.revealInDrive(path) : undefined}
+    />
+  );
 });

@@ -4,6 +4,7 @@ import styled from "styled-components";
 import type { FsNodeState } from "#shared/runtime/drive/availability.ts";
 import type { DriveItem, DriveNodeType } from "#shared/runtime/drive/drive-items.ts";
 import { fsNodeKey, LOAD_MORE_KEY_PREFIX } from "#shared/runtime/drive/node-keys.ts";
+import { DriveSelection } from "#shared/runtime/drive/selection/drive-selection.ts";
 import type { DriveFlatRow } from "#shared/runtime/drive/tree/drive-row.ts";
 import { driveNodeFlags } from "#shared/runtime/drive/tree/node-flags.ts";
 import { OfflineWarning } from "#shared/runtime/drive/tree/offline-warning.ts";
@@ -90,10 +91,12 @@ function rowsOf(
 
 function sampleDrive(): RowsOfDrive {
   const toggled = observable.set<string>();
+  const rows = () => rowsOf(drive, null, toggled);
   return {
     get rows() {
-      return rowsOf(drive, null, toggled);
+      return rows();
     },
+    selection: new DriveSelection(() => rows().map(({ key }) => key)),
     toggleExpanded: (key) => runInAction(() => toggled.delete(key) || toggled.add(key)),
     loadMore: () => new Promise((resolve) => setTimeout(resolve, 1000)),
     warning: new OfflineWarning(runtime),

@@ -3,7 +3,7 @@ import * as queries from "../../../sync/queries/fs-cache.ts";
 import type { Statement } from "../../../sync/queries/sql.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { writeAll } from "../../db/sql-writer.ts";
-import { joinFsPath } from "../node-keys.ts";
+import { joinFsPath, splitFsPath } from "../node-keys.ts";
 import type { CacheEviction } from "./cache-eviction.ts";
 
 /** Entries of a directory from its first one on, and where the rest begins. */
@@ -79,6 +79,12 @@ export class FsListingCache {
       cursor: meta.cursor?.toString() ?? null,
       stale: meta.status !== "ready",
     };
+  }
+
+  async isKnownFile(containerId: string, path: string): Promise<boolean> {
+    const { dirPath, entryName } = splitFsPath(path);
+    const [entry] = await this.findEntry(containerId, dirPath, entryName);
+    return entry?.is_dir === 0;
   }
 
   /** How far the directory is known: its last entry in the order of the pages. Null without any. */
@@ -240,6 +246,10 @@ export class FsListingCache {
     await this.write([
       queries.addFsEntries(containerId, new Map([[parentPath, [entry]]]), Date.now()),
     ]);
+  }
+
+  private findEntry(containerId: string, parentPath: string, name: string) {
+    return this.runtime.db.getAll(...queries.selectFsEntry(containerId, parentPath, name));
   }
 
   /**

@@ -252,3 +252,24 @@ test("an app shows its files while the user browses them", async () => {
   await shows("Shop", "+ Files");
   expect(tree.expansion.expandedKeys).toEqual(new Set());
 });
+
+test("the row of the file that is open is selected, unless the user selects another one first", async () => {
+  const { tree, shows, runtime } = await openDrive();
+  const { sidebarPins, work } = runtime.panes;
+  sidebarPins.tabs.select("drive");
+  work.setVisible(true);
+  const open = (filePath: string) => work.tabs.openFile(filePath, "home", undefined, "files");
+  open("docs/plan.md");
+  await shows("- Files", "  - docs", "    + guide", "    plan.md", "  a.txt", "  b.txt");
+  const selected = () => tree.selection.selectedIdsArray;
+  await vi.waitFor(() => expect(selected()).toEqual(["fs:files:docs/plan.md"]));
+  open("docs/guide/.hidden");
+  await vi.waitFor(() => expect(selected()).toEqual(["fs:files:docs/guide"]));
+
+  open("new.txt");
+  tree.selection.select("fs:files:a.txt");
+  await runtime.drive.cache.fs.insertFsNamedEntry("files", "", { name: "new.txt", type: "file" });
+  const inFiles = ["  a.txt", "  b.txt", "  new.txt"];
+  await shows("- Files", "  - docs", "    guide", "    plan.md", ...inFiles);
+  expect(selected()).toEqual(["fs:files:a.txt"]);
+});

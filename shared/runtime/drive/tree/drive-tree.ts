@@ -5,6 +5,8 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import { type FsNodeState, isBlocked, obstacleOf } from "../availability.ts";
 import { type DriveItem, isBrowsableContainer } from "../drive-items.ts";
 import { fsNodeKey, parseFsNodeKey } from "../node-keys.ts";
+import { DriveReveal } from "../selection/drive-reveal.ts";
+import { DriveSelection } from "../selection/drive-selection.ts";
 import { DirectoryListings } from "./directory-listings.ts";
 import { DirectoryLoader } from "./directory-loader.ts";
 import type { DriveFlatRow } from "./drive-row.ts";
@@ -24,6 +26,8 @@ export class DriveTree {
   readonly listings: DirectoryListings;
   readonly loader: DirectoryLoader;
   readonly warning: OfflineWarning;
+  readonly selection = new DriveSelection(() => this.keys);
+  readonly reveal: DriveReveal;
   private readonly top = new ItemLevel(this);
 
   constructor(private readonly runtime: AppRuntime) {
@@ -38,9 +42,11 @@ export class DriveTree {
       (key) => this.expansion.collapse(key),
     );
     this.loader.init();
+    this.reveal = new DriveReveal(runtime, this);
   }
 
   close() {
+    this.reveal.close();
     this.loader.close();
     this.listings.close();
     this.items.close();
@@ -63,6 +69,11 @@ export class DriveTree {
       this.runtime.logger.error("drive", "The tree can't be built:", error);
       return [];
     }
+  }
+
+  /** Of the rows. */
+  @computed get keys(): readonly string[] {
+    return this.rows.map(({ key }) => key);
   }
 
   isExpanded(key: string): boolean {

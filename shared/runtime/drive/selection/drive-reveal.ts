@@ -1,0 +1,121 @@
+import { action, compareStructural, computed, observableRef, reaction } from "mobx";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { Disposers } from "../../disposers.ts";
+import { fsNodeKey, joinFsPath, normalizeFsPath, splitFsPath } from "../node-keys.ts";
+import type { DriveTree } from "../tree/drive-tree.ts";
+
+export interface FolderReference {
+  spaceId: string;
+  containerId: string;
+  /** Empty for the container itself. */
+  path: string;
+}
+
+/** An item, or with a path what lies there in it. */
+interface Place {
+  spaceId: string;
+  itemId: string;
+  path: string;
+}
+
+/**
+ * Selects the row of the file that is open, and that of a folder which a link names. What the user selects
+ * before the row is there takes its place.
+ */
+export class DriveReveal {
+  @observableRef private accessor awaited: Place | null = null;
+  private readonly disposers = new Disposers();
+
+  constructor(
+    private readonly runtime: AppRuntime,
+    private readonly tree: DriveTree,
+  ) {
+    this.disposers.add(
+      reaction(
+        () => tree.selection.selectedIds,
+        () => this.await(null),
+      ),
+      reaction(
+        () => this.openPlace,
+        (place) => place && this.show(place),
+        { equals: compareStructural, fireImmediately: true },
+      ),
+      reaction(
+        () => this.awaitedKey,
+        (key) => key && this.end(key),
+      ),
+    );
+  }
+
+  close() {
+    this.disposers.dispose();
+  }
+
+  /** With what is in it. */
+  @action showFolder({ spaceId, containerId, path }: FolderReference) {
+    const { expansion, items } = this.tree;
+    const container = items.items.find(({ id }) => id === containerId);
+    const isHidden = container?.type === "app" && !this.tree.showsFiles(container);
+    if (isHidden) expansion.toggleBrowseFiles(containerId);
+    this.show({ spaceId, itemId: containerId, path });
+    expansion.expand(path ? fsNodeKey(containerId, path) : containerId);
+  }
+
+  /** Of the work area, while the user can see the tree. */
+  private get openPlace(): Place | null {
+    const { sidebarPins, work } = this.runtime.panes;
+    const tab = sidebarPins.tabs.active === "drive" && work.visible ? work.activeTab : null;
+    if (tab?.type === "file") {
+      const { containerId, driveItemId, filePath, spaceId } = tab.content;
+      if (containerId) return { spaceId, itemId: containerId, path: normalizeFsPath(filePath) };
+      return driveItemId ? { spaceId, itemId: driveItemId, path: "" } : null;
+    }
+    if (tab?.type !== "app") return null;
+    const { appId, spaceId } = tab.config;
+    return appId && spaceId ? { spaceId, itemId: appId, path: "" } : null;
+  }
+
+  @action private show(place: Place) {
+    if (place.spaceId !== this.runtime.space.currentSpaceId) return;
+    const { expansion, items } = this.tree;
+    const item = items.items.find(({ id }) => id === place.itemId);
+    const itemPath = normalizeFsPath(item?.path ?? "");
+    for (const { id, path, type } of items.items) {
+      const isAbove = type === "folder" && itemPath.startsWith(`${normalizeFsPath(path)}/`);
+      if (isAbove) expansion.expand(id);
+    }
+    if (place.path) expansion.expand(place.itemId);
+    let folder = "";
+    for (const name of splitFsPath(place.path).dirPath.split("/").filter(Boolean)) {
+      folder = joinFsPath(folder, name);
+      expansion.expand(fsNodeKey(place.itemId, folder));
+    }
+    this.await(place);
+  }
+
+  /** Null until it is known which row stands for the place. */
+  @computed private get awaitedKey(): string | null {
+    const { awaited, tree } = this;
+    if (!awaited) return null;
+    const { itemId, path } = awaited;
+    const key = path ? fsNodeKey(itemId, path) : itemId;
+    if (tree.keys.includes(key)) return key;
+    // A file that has no row of its own is hidden, on a later page, or makes a skill of its folder.
+    const { dirPath } = splitFsPath(path);
+    const listing = tree.listings.get(fsNodeKey(itemId, dirPath));
+    const isListed = typeof listing?.entries === "string" && !listing.isStale;
+    const folderKey = dirPath ? fsNodeKey(itemId, dirPath) : itemId;
+    return isListed && tree.keys.includes(folderKey) ? folderKey : null;
+  }
+
+  private end(key: string) {
+    const { selection } = this.tree;
+    this.await(null);
+    // The user has opened it from there, maybe beside others.
+    if (!selection.isSelected(key)) selection.show(key);
+  }
+
+  @action private await(place: Place | null) {
+    this.awaited = place;
+  }
+}

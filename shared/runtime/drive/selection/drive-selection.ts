@@ -1,0 +1,75 @@
+import { action, observable } from "mobx";
+import { SelectionModel } from "../../selection/selection-model.ts";
+import { LOAD_MORE_KEY_PREFIX, parseFsNodeKey } from "../node-keys.ts";
+
+/**
+ * The selected rows of a drive, and the one among them that the keys go on from. They are either items, or
+ * files and folders of one container, so that whatever is done to them can be done to all.
+ */
+export class DriveSelection extends SelectionModel {
+  @observable accessor cursorKey: string | null = null;
+  /** The list shows this row once it is there, and then forgets it. */
+  @observable accessor keyToShow: string | null = null;
+  /** When the row of the cursor has gone, the keys go on from its place. */
+  private cursorIndex = 0;
+
+  constructor(private readonly getKeys: () => readonly string[]) {
+    super(getKeys);
+  }
+
+  @action override selectMultiple(keys: readonly string[]) {
+    super.selectMultiple(keys);
+    this.setCursor(keys.at(-1) ?? null);
+  }
+
+  @action override selectRange(key: string, mode: "replace" | "add") {
+    if (!this.isSameGroup(key)) return this.select(key);
+    super.selectRange(key, mode);
+    const group = groupOf(key);
+    this.selectedIds = new Set([...this.selectedIds].filter((one) => groupOf(one) === group));
+    this.setCursor(key);
+  }
+
+  /** Up or down by one row; answers the index of the row that the keys are on now, or -1. */
+  @action moveCursor(step: 1 | -1, isExtending = false): number {
+    const keys = this.getKeys();
+    const next = Math.max(0, Math.min(this.nextIndex(keys, step), keys.length - 1));
+    const key = keys[next];
+    if (key === undefined) return -1;
+    if (isExtending) this.selectRange(key, "replace");
+    else this.select(key);
+    return next;
+  }
+
+  /** Selects a row that may still be on its way, and has the list show it. */
+  @action show(key: string) {
+    this.select(key);
+    this.keyToShow = key;
+  }
+
+  @action forgetKeyToShow() {
+    this.keyToShow = null;
+  }
+
+  private nextIndex(keys: readonly string[], step: 1 | -1): number {
+    if (this.cursorKey === null) return 0;
+    const index = keys.indexOf(this.cursorKey);
+    if (index >= 0) return index + step;
+    return step > 0 ? this.cursorIndex : this.cursorIndex - 1;
+  }
+
+  private setCursor(key: string | null) {
+    this.cursorKey = key;
+    this.cursorIndex = key === null ? 0 : Math.max(0, this.getKeys().indexOf(key));
+  }
+
+  private isSameGroup(key: string): boolean {
+    return this.firstSelectedId === null || groupOf(this.firstSelectedId) === groupOf(key);
+  }
+}
+
+/** The container of an entry; all items are of one group. */
+function groupOf(key: string): string {
+  if (key.startsWith(LOAD_MORE_KEY_PREFIX)) return LOAD_MORE_KEY_PREFIX;
+  return parseFsNodeKey(key)?.containerId ?? "";
+}
