@@ -67,6 +67,7 @@ export class EditingComposer {
       submitLabel: t`Submit`,
       keepLabel: t`Don't revert`,
       revertLabel: newerText ? t`Revert anyway` : t`Revert`,
+      discardsOthers: newerText !== undefined,
       busy: this.editResendBusy,
     };
   }

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from "vitest";
 import { attachment, SendingDevice } from "../../../tests/sending-device.ts";
+import { TurnChangesStore } from "../changes/turn-changes-store.ts";
 
 async function open(turns = 0) {
   const device = new SendingDevice();
@@ -142,7 +143,8 @@ test("an edit that changes nothing just ends, and one before later questions is 
 });
 
 test("asks before an edit undoes changes to files, and again when they cannot be reverted or others have written since", async () => {
-  const { composer, shown, thread } = await open(2);
+  const { composer, runtime, shown, thread } = await open(2);
+  runtime.adoptChanges(TurnChangesStore);
   const { hasPendingChangesAfterMessage, revertMessage } = thread.operations;
   hasPendingChangesAfterMessage.mockReturnValue(true);
   revertMessage.mockRejectedValueOnce(new Error("no"));

@@ -16,6 +16,10 @@ export const ThreadDialogs = observer(function ThreadDialogs({ thread }: { threa
       )}
       {prompt && (
         <ConfirmPrompt
+          // A second question of its own: the Enter that has answered the first one must not answer it.
+          key={String(prompt.discardsOthers)}
+          danger={prompt.discardsOthers}
+          autoFocus={prompt.discardsOthers ? "cancel" : undefined}
           title={prompt.title}
           description={prompt.description}
           cancelLabel={prompt.cancelLabel}
