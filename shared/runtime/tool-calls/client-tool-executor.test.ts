@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import type { JsonRecord } from "../../types/chat.ts";
+import type { FileTab } from "../files/tab/file-tab.ts";
 import { type FakeStores, testRuntime } from "../testing.ts";
 import { waitForAppPreview } from "./tab/open-tab.ts";
 
@@ -78,15 +79,10 @@ test("a hidden app is shown for its picture only when it gives none, and all its
 
 test("asking twice closes no tab with unsaved edits", async () => {
   const { runtime, run } = device();
-  const config = {
-    type: "file",
-    spaceId: "s",
-    containerId: "c",
-    filePath: "a.md",
-    text: "Mine",
-    savedText: "Old",
-  } as const;
-  const { id: tabId } = runtime.panes.navigation.openResource({ config });
+  const config = { type: "file", spaceId: "s", containerId: "c", filePath: "a.md" } as const;
+  const tab = runtime.panes.navigation.openResource({ config });
+  (tab as FileTab).content.setText("Mine");
+  const { id: tabId } = tab;
   const answers = [await run({ close: { tabId } }), await run({ close: { tabId } })];
   expect(answers.map(({ isError }) => isError)).toEqual([true, true]);
 });
