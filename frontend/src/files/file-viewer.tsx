@@ -52,6 +52,8 @@ function useAutomaticRetry(tab: FileTab) {
   const isActive = runtime.panes.isActivePaneTab(tab.id);
   useEffect(() => {
     if (!isActive || loadState !== "error" || lastErrorAt === null) return;
-    if (Date.now() - lastErrorAt >= FILE_AUTO_RETRY_MS) retryFileLoad(tab);
+    // What has failed stands there until there is something else.
+    if (Date.now() - lastErrorAt >= FILE_AUTO_RETRY_MS)
+      void tab.content.load(runtime, { force: true });
   }, [tab, isActive, loadState, lastErrorAt]);
 }

@@ -234,7 +234,6 @@ export class FileContent {
   @action load(runtime: AppRuntime, { force = false } = {}): Promise<void> {
     if (this.loading) return this.loading;
     if (this.isDisposed || (!force && !this.isOutdated && this.isRead)) return Promise.resolve();
-    if (this.loadState === "error") this.setLoading();
     this.runtime = runtime;
     const loading = this.read(runtime, this.getAbortSignal(), force);
     this.loading = loading;

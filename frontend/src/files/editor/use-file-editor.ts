@@ -19,7 +19,7 @@ export function useFileEditor(tab: FileTab) {
       extraExtensions,
       handleChange: (document: Text, markDirty: boolean) =>
         tab.content.setText(document, markDirty),
-      handleSave: () => void tab.content.save(runtime),
+      handleSave: () => void tab.save(),
       handleViewReady(view: EditorView | null) {
         tab.setFindAdapter(view && new CodeEditorFindAdapter(view, tab));
         stopWatch?.();

@@ -41,10 +41,9 @@ export class WindowCommands {
   saveDirtyFileTab(): boolean {
     const { panes } = this.runtime;
     const files = panes.all.flatMap(({ activeTab: tab }) =>
-      tab?.type === "file" && panes.isTabShown(tab.id) ? tab.content : [],
+      tab?.type === "file" && panes.isTabShown(tab.id) ? tab : [],
     );
-    const file = files.find(({ readOnly, isDirty, isSaving }) => !readOnly && isDirty && !isSaving);
-    void file?.save(this.runtime);
+    void files.find(({ content }) => !content.readOnly && content.isDirty)?.save();
     return files.length > 0;
   }
 

@@ -52,8 +52,9 @@ export async function loadFileContent(
   const read = async () => {
     if (kind !== "text") return takeMedia(content, runtime, resolved, signal);
     const text = await takeText(content, runtime, resolved, signal);
-    if (signal.aborted || text === cached) return;
-    // From the cache a text is shown to be edited, and one of another encoding would be written back as UTF-8.
+    if (signal.aborted || (text !== null && text === cached)) return;
+    // From the cache a text is shown to be edited: one of another encoding would be written back as UTF-8, and that of
+    // a deleted file would come back.
     if (text === null) invalidateCachedFileText(runtime, location);
     else cacheFileText(runtime, location, text);
   };

@@ -1,4 +1,4 @@
-import { observable } from "mobx";
+import { observable, reaction } from "mobx";
 import { test as baseTest, expect, onTestFinished, vi } from "vitest";
 import { NodeSqlite } from "#platform/sync-engine/node/node-sqlite.ts";
 import { prepareTables } from "#platform/sync-engine/tables.ts";
@@ -55,7 +55,7 @@ const test = baseTest.extend("browser", () => {
       const wasDirty = content.isDirty;
       void content.load(runtime);
       await until(() => content.loadState === "loaded");
-      return { content, wasDirty };
+      return { content, wasDirty, runtime };
     };
     /** As when the page is left, or reloaded. */
     const leave = () => {
@@ -125,8 +125,16 @@ test("two views of a file show one edit, until one saves it", async ({ browser }
   const [{ content: one }, { content: other }] = [await open(), await open()];
   one.setText("one two three four");
   await until(() => other.text === one.text && other.isDirty);
+  const shown = new Set<string>();
+  onTestFinished(
+    reaction(
+      () => other.text,
+      (text) => shown.add(text),
+    ),
+  );
   await one.save(runtime);
   await until(() => !other.isDirty && other.text === "one two three four");
+  expect([...shown]).toEqual([]);
 });
 
 test("a new file keeps what is typed into it, and a deleted one is not begun anew", async ({
@@ -145,4 +153,15 @@ test("a new file keeps what is typed into it, and a deleted one is not begun ane
   browser.file.text = null;
   next.content.refetch();
   await until(() => next.content.loadError === "File not found");
+
+  // It says so until there is something else, also while it is looked for again.
+  const states: string[] = [];
+  onTestFinished(
+    reaction(
+      () => [next.content.loadState, next.content.text],
+      (state) => states.push(state.join()),
+    ),
+  );
+  await next.content.load(next.runtime);
+  expect(states).toEqual([]);
 });

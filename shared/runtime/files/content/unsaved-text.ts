@@ -144,7 +144,11 @@ export class UnsavedText {
       if (edited && !isTyping() && key === this.currentKey) this.show(key, edited);
     } else if (this.key) {
       this.key = null;
-      content.discardChanges();
+      // Most edits end by being saved. Then the file has what shows, and its older text would only flash up.
+      const saved = await this.readFile().catch(() => null);
+      if (isTyping() || this.key || entries.get(key)) return;
+      if (saved !== null) content.setLoaded(saved);
+      else content.discardChanges();
       content.refetch();
     }
   }
@@ -172,16 +176,19 @@ export class UnsavedText {
         return (await runtime.db.getAll(...statement))[0]?.text as string | undefined;
       },
       () => readCachedFileText(runtime, location),
-      async () => {
-        const read = await readText(runtime, { location });
-        return read.kind === "text" ? read.text : null;
-      },
+      () => this.readFile(),
     ];
     for (const find of places) {
       const fileText = await find().catch(() => null);
       if (isMeant(fileText)) return { fileText, text: applyEdit(editorText(fileText), edit) };
     }
     return null;
+  }
+
+  private async readFile(): Promise<string | null> {
+    const { location } = this.content;
+    const read = location && (await readText(this.runtime, { location }));
+    return read?.kind === "text" ? read.text : null;
   }
 
   /** A page that has changed its user must not write into the next one's database. */

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { fileConfig, startPanes } from "../../panes/testing.ts";
 
 test.each([
@@ -24,4 +24,14 @@ test("a range of lines is asked for anew each time, and one that is none changes
   const first = tab.lineTarget?.requestId;
   tab.revealLines(12);
   expect(tab.lineTarget?.requestId).not.toBe(first);
+});
+
+test("what is typed while a save runs is saved after it", async () => {
+  const tab = startPanes().tabs.openTab(fileConfig("a.txt"));
+  const save = vi.spyOn(tab.content, "save").mockResolvedValue(true);
+  tab.content.markSaving();
+  const saved = tab.save();
+  expect(save).not.toHaveBeenCalled();
+  tab.content.markSaveFailed();
+  expect([await saved, save.mock.calls.length]).toEqual([true, 1]);
 });

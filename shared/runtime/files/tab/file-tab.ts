@@ -146,6 +146,13 @@ export class FileTab implements AsksBeforeClosing {
     if (this.find.open && findOverlay.activeTarget === this) findOverlay.reposition(anchor);
   }
 
+  /** What was typed while another save runs is saved after it. */
+  async save(): Promise<boolean> {
+    const { content, runtime } = this;
+    await when(() => !content.isSaving);
+    return content.save(runtime);
+  }
+
   @action setPendingClose(isPending: boolean) {
     this.pendingClose = isPending;
   }
@@ -157,7 +164,7 @@ export class FileTab implements AsksBeforeClosing {
     const close = () => runtime.panes.closeTabById(this.id, { force: true });
     const save = async () => {
       stay();
-      if ((await content.save(runtime)) && !content.isDirty) close();
+      if ((await this.save()) && !content.isDirty) close();
     };
     const discard = () => {
       content.discardChanges();
