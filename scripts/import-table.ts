@@ -16,8 +16,9 @@ const ground = ["shared/", "frontend/src/(components/|overlay/|runtime.ts)", "fr
 /** A feature that is made of other features names them. None of these names one above it. */
 const madeOf: Record<string, string[]> = {
   tabs: ["thread/", "composer/", "drive/"],
-  thread: ["transcript/index.ts", "composer/"],
+  thread: ["transcript/index.ts", "composer/", "files/file-content-lightbox.tsx"],
   composer: ["editor/"],
+  files: ["editor/"],
   overlay: ["editor/"],
 };
 

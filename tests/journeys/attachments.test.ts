@@ -8,6 +8,7 @@ import { ask } from "#platform/service/test-requests.ts";
 import type { ChatFileRef } from "#shared/types/chat.ts";
 import { journey } from "./journey.ts";
 import { attachFiles, chips, drawnPicture, dropFiles, readyChips } from "./pictures.ts";
+import { tabNamed } from "./tab-strip.ts";
 import { openMainThread, patiently, send, transcript } from "./thread-pane.ts";
 
 journey("pictures arrive scaled, and as what they say they are", async ({ page, expect }) => {
@@ -99,6 +100,52 @@ journey(
 
     await page.reload();
     await transcript(page).getByRole("img", { name: "shot.jpg" }).click();
-    await page.getByRole("dialog").getByRole("img", { name: "Preview" }).waitFor();
+    await page.getByRole("dialog").getByRole("img", { name: "shot.jpg" }).waitFor();
+  },
+);
+
+journey(
+  "a click shows each file over the thread, before and after it is sent",
+  async ({ page, context }) => {
+    const shown = (name: string) => page.getByRole("dialog", { name, exact: true });
+    const open = (name: string) =>
+      page.getByRole("list", { name: "Attachments" }).getByText(name, { exact: true }).click();
+    const close = async (name: string) => {
+      await page.keyboard.press("Escape");
+      await shown(name).waitFor({ state: "detached" });
+    };
+    const expectEachToShow = async () => {
+      await open("plan.md");
+      await shown("plan.md").getByRole("heading", { name: "Plan", exact: true }).waitFor();
+      await close("plan.md");
+      await open("all.zip");
+      await shown("all.zip").getByText("Preview not supported").waitFor();
+      await close("all.zip");
+    };
+    const file = (name: string, text: string) => ({
+      name,
+      mimeType: "application/octet-stream",
+      buffer: Buffer.from(text),
+    });
+    await openMainThread(page);
+    await attachFiles(page, [
+      file("plan.md", "# Plan"),
+      file("all.zip", "PK"),
+      file("run.py", "def run(): pass"),
+    ]);
+    await expectEachToShow();
+    await send(page, "look");
+    await transcript(page).getByText("I got your message").waitFor();
+    await expectEachToShow();
+
+    await context.setOffline(true);
+    await open("run.py");
+    await shown("run.py").getByText("Connection failed").waitFor({ timeout: 10_000 });
+    await close("run.py");
+    await context.setOffline(false);
+    await open("run.py");
+    await shown("run.py").getByText("def").waitFor();
+    await shown("run.py").getByRole("button", { name: "Open in file tab" }).click();
+    await tabNamed(page, "run.py").waitFor();
   },
 );

@@ -55,7 +55,6 @@ export interface ChatInputProps extends EditorOptions, ComposerToolbarOptions {
   editorMaxHeight?: number;
   /** Gets what is picked, pasted or dropped; without it that is attached to the store. */
   onFilesSelected?(files: File[]): void;
-  onImageClick?(url: string): void;
   onFileClick?(file: ComposerAttachment): void;
 }
 
@@ -135,15 +134,13 @@ export function ChatInput({ ref, ...props }: ChatInputProps) {
 }
 
 const PendingFiles = observer(function PendingFiles(props: ChatInputProps) {
-  const { store, onImageClick, onFileClick } = props;
+  const { store, onFileClick } = props;
   const files = store.pendingFiles;
   const onRemove = (id: string) => {
     for (const file of files) if (file.id === id) releaseAttachmentPreview(file);
     store.removeFile(id);
   };
-  return (
-    store.hasFiles && <ComposerFileChips {...{ files, onRemove, onImageClick, onFileClick }} />
-  );
+  return store.hasFiles && <ComposerFileChips {...{ files, onRemove, onFileClick }} />;
 });
 
 /** All of the box that a key draws again. */

@@ -33,7 +33,7 @@ export const FileViewer = observer(function FileViewer({ tab }: { tab: FileTab }
     );
   }
   if (content.isPreviewable && editorMode === "source") return <SourceFileView tab={tab} />;
-  if (content.mediaKind) return <MediaFileView tab={tab} kind={content.mediaKind} />;
+  if (content.mediaKind) return <MediaFileView tab={tab} />;
   if (content.isPreviewable) return <HtmlFileView tab={tab} />;
   if (content.contentType === "binary") {
     return (

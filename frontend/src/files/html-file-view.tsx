@@ -1,5 +1,6 @@
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
+import type { FileContent } from "#shared/runtime/files/file-content.ts";
 import type { FileTab } from "#shared/runtime/files/tab/file-tab.ts";
 import { PreviewFrame } from "../components/preview-frame/preview-frame.tsx";
 import { ZoomablePreview } from "../components/zoomable-preview/zoomable-preview.tsx";
@@ -12,22 +13,34 @@ const Area = styled.div`
   min-height: 0;
 `;
 
-/** A web page as it looks. */
 export const HtmlFileView = observer(function HtmlFileView({ tab }: { tab: FileTab }) {
   const { content } = tab;
-  if (content.htmlPreviewMode === "loading") return <FileLoading content={content} />;
   return (
     <>
-      <FileHeader tab={tab} />
-      {content.previewSrc ? (
-        <Area>
-          <ZoomablePreview active={takesKeys(tab)} resetKey={content.filePath}>
-            <PreviewFrame fill src={content.previewSrc} title={content.fileName} />
-          </ZoomablePreview>
-        </Area>
-      ) : (
-        <FileFailure text={content.loadError} onRetry={() => content.retryPreviewSrc()} />
-      )}
+      {content.htmlPreviewMode !== "loading" && <FileHeader tab={tab} />}
+      <HtmlPreview content={content} active={takesKeys(tab)} />
     </>
+  );
+});
+
+interface HtmlPreviewProps {
+  content: FileContent;
+  /** Whether keys zoom into it. */
+  active: boolean;
+}
+
+/** A web page as it looks. */
+export const HtmlPreview = observer(function HtmlPreview({ content, active }: HtmlPreviewProps) {
+  const { filePath, fileName, previewSrc } = content;
+  if (content.htmlPreviewMode === "loading") return <FileLoading content={content} />;
+  if (!previewSrc) {
+    return <FileFailure text={content.loadError} onRetry={() => content.retryPreviewSrc()} />;
+  }
+  return (
+    <Area>
+      <ZoomablePreview active={active} resetKey={filePath}>
+        <PreviewFrame fill src={previewSrc} title={fileName} />
+      </ZoomablePreview>
+    </Area>
   );
 });

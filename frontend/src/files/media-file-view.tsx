@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { DownloadSimpleIcon } from "@phosphor-icons/react/DownloadSimple";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import type { MediaKind } from "#shared/runtime/files/file-paths.ts";
+import type { FileContent } from "#shared/runtime/files/file-content.ts";
 import type { FileTab } from "#shared/runtime/files/tab/file-tab.ts";
 import { Button } from "../components/button/button.tsx";
 import { tint } from "../components/tokens/colors.ts";
@@ -36,53 +36,57 @@ const Area = styled.div`
   }
 `;
 
-/** A picture, a film or a sound. */
-export const MediaFileView = observer(function MediaFileView(props: {
-  tab: FileTab;
-  kind: MediaKind;
-}) {
-  const { tab, kind } = props;
-  const { content } = tab;
-  if (content.mediaDecodeError) {
-    return (
-      <>
-        <FileHeader tab={tab} />
-        <FileNotice content={content}>
-          {t`This format can't be previewed here`}
-          <Button
-            left={<DownloadSimpleIcon size={14} />}
-            onClick={() => void content.download()}
-          >{t`Download`}</Button>
-        </FileNotice>
-      </>
-    );
-  }
+export const MediaFileView = observer(function MediaFileView({ tab }: { tab: FileTab }) {
   return (
     <>
       <FileHeader tab={tab} />
-      <Area data-kind={kind}>
-        {kind === "audio" ? (
-          <Medium tab={tab} kind={kind} />
-        ) : (
-          <ZoomablePreview
-            active={takesKeys(tab)}
-            resetKey={content.mediaPreviewUri ?? content.filePath}
-          >
-            <Medium tab={tab} kind={kind} />
-          </ZoomablePreview>
-        )}
-      </Area>
+      <MediaPreview content={tab.content} active={takesKeys(tab)} />
     </>
   );
 });
 
-const Medium = observer(function Medium({ tab, kind }: { tab: FileTab; kind: MediaKind }) {
-  const { content } = tab;
+interface MediaPreviewProps {
+  content: FileContent;
+  /** Whether keys zoom into it. */
+  active: boolean;
+}
+
+/** A picture, a film or a sound. */
+export const MediaPreview = observer(function MediaPreview({ content, active }: MediaPreviewProps) {
+  const { filePath, mediaKind, mediaPreviewUri } = content;
+  if (content.mediaDecodeError) {
+    return (
+      <FileNotice content={content}>
+        {t`This format can't be previewed here`}
+        <Button
+          left={<DownloadSimpleIcon size={14} />}
+          onClick={() => void content.download()}
+        >{t`Download`}</Button>
+      </FileNotice>
+    );
+  }
+  return (
+    <Area data-kind={mediaKind}>
+      {mediaKind === "audio" ? (
+        <Medium content={content} />
+      ) : (
+        <ZoomablePreview active={active} resetKey={mediaPreviewUri ?? filePath}>
+          <Medium content={content} />
+        </ZoomablePreview>
+      )}
+    </Area>
+  );
+});
+
+const Medium = observer(function Medium({ content }: { content: FileContent }) {
+  const { fileName, mediaKind, mediaPreviewUri } = content;
   const medium = {
-    src: content.mediaPreviewUri ?? undefined,
+    src: mediaPreviewUri ?? undefined,
     onError: () => content.setMediaDecodeError(true),
   };
-  if (kind === "image") return <img {...medium} alt={content.fileName} draggable={false} />;
-  const Player = kind;
-  return <Player {...medium} aria-label={content.fileName} controls />;
+  if (mediaKind === "audio" || mediaKind === "video") {
+    const Player = mediaKind;
+    return <Player {...medium} aria-label={fileName} controls />;
+  }
+  return <img {...medium} alt={fileName} draggable={false} />;
 });

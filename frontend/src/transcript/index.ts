@@ -2,7 +2,6 @@
 
 export { ActivityRow } from "./activity/activity-row.tsx";
 export { useCopyFeedback } from "./copy-feedback.ts";
-export { ImageLightboxModal } from "./embeds/image-lightbox-modal.tsx";
 export { ErrorWithRetry } from "./error-with-retry.tsx";
 export { FileEditBadge } from "./file-edits/file-edit-badge.tsx";
 export * from "./file-edits/file-edit-rows.tsx";

@@ -152,7 +152,9 @@ export class FileContent {
   }
 
   get fileName(): string {
-    return lastPathSegment(this.filePath) || t`File`;
+    const name = lastPathSegment(this.filePath) || t`File`;
+    // The time before the name of an upload only keeps it apart from others.
+    return this.filePath.startsWith(".tovane/uploads/") ? name.replace(/^\d+-/, "") : name;
   }
 
   get fileExtension(): string {

@@ -11,15 +11,12 @@ import { useAttachmentUrls } from "./use-attachment-urls.ts";
 
 interface MessageAttachmentChipsProps {
   files: readonly ChatFileRef[];
-  onImageClick?(url: string): void;
-  /** Where it is given, it gets the clicks on pictures too. */
-  onFileClick?(file: ChatFileRef): void;
+  onFileClick(file: ChatFileRef): void;
 }
 
 /** The attachments of a message that was sent. One without a path is not uploaded yet. */
 export const MessageAttachmentChips = observer(function MessageAttachmentChips({
   files,
-  onImageClick,
   onFileClick,
 }: MessageAttachmentChipsProps) {
   // Other files may be large, and are fetched only when they are asked for.
@@ -32,14 +29,14 @@ export const MessageAttachmentChips = observer(function MessageAttachmentChips({
           key={file.path || place}
           onClick={(event) => {
             event.stopPropagation();
-            onFileClick?.(file);
+            onFileClick(file);
           }}
         >
           <AttachmentCard
             fileType={file.fileType}
             fileName={nameOf(file)}
             imageSrc={urls.get(file.path)}
-            onImageClick={(url) => (onFileClick ? onFileClick(file) : onImageClick?.(url))}
+            onImageClick={() => onFileClick(file)}
           />
           {file.path && (
             <Tooltip content={t`Download`}>
@@ -63,7 +60,7 @@ function nameOf({ fileName, path }: ChatFileRef): string {
   return fileName ?? path.slice(path.lastIndexOf("/") + 1);
 }
 
-export async function downloadAttachment(file: ChatFileRef) {
+async function downloadAttachment(file: ChatFileRef) {
   const { files, space, toast } = runtime;
   const name = nameOf(file);
   const url = space.currentSpaceId && (await files.resolveFileUrl(space.currentSpaceId, file.path));

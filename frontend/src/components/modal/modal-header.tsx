@@ -56,7 +56,8 @@ export function ModalHeader(props: ModalHeaderProps) {
   );
 }
 
-function TitleBar({ title, onClose }: { title: ReactNode; onClose(): void }) {
+/** The id for the element that names the dialog. */
+export function useDialogTitle(): string {
   const id = useId();
   const nameDialog = useContext(DialogTitleId);
 
@@ -65,6 +66,11 @@ function TitleBar({ title, onClose }: { title: ReactNode; onClose(): void }) {
     return () => nameDialog(null);
   }, [id, nameDialog]);
 
+  return id;
+}
+
+function TitleBar({ title, onClose }: { title: ReactNode; onClose(): void }) {
+  const id = useDialogTitle();
   return (
     <Bar>
       <Title id={id}>{title}</Title>

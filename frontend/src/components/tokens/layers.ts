@@ -5,6 +5,7 @@
 export const documentLayers = {
   /** A dialog that the page draws itself, over all of the window's screen. */
   dialog: 1000,
+  fileLightbox: 1100,
   bootOverlay: 100_000,
   /** "App updates", which is offered where the start hangs. */
   updatesDialog: 999_999,

@@ -27,8 +27,6 @@ const ErrorMark = styled.span`
 interface ComposerFileChipsProps {
   files: readonly ComposerAttachment[];
   onRemove(id: string): void;
-  onImageClick?(url: string): void;
-  /** Where it is given, it gets the clicks on pictures too. */
   onFileClick?(file: ComposerAttachment): void;
 }
 
@@ -63,20 +61,16 @@ const FileChip = memo(function FileChip({ file, src, handlers }: FileChipProps) 
   const { id, name, status } = file;
   const isLoading = isUploadPending(status);
   const reason = status === "error" && (file.errorMessage || t`Unsupported file type`);
-  const openPicture = (url: string) => {
-    const { onFileClick, onImageClick } = handlers.current;
-    if (onFileClick) onFileClick(file);
-    else onImageClick?.(url);
-  };
+  const open = () => handlers.current.onFileClick?.(file);
   return (
-    <Chip aria-busy={isLoading} onClick={() => !isLoading && handlers.current.onFileClick?.(file)}>
+    <Chip aria-busy={isLoading} onClick={() => isLoading || open()}>
       <AttachmentCard
         fileType={file.fileType}
         fileName={name}
         imageSrc={src}
         hasError={status === "error"}
         isLoading={isLoading}
-        onImageClick={openPicture}
+        onImageClick={open}
       />
       {reason && (
         <Tooltip content={reason} side="bottom">

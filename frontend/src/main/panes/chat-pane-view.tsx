@@ -15,7 +15,11 @@ const AgentsHome = onDemand(async () => (await import("./agents-home.tsx")).Agen
 /** A pane that is dragged narrower than this gives its room to the other. */
 const collapseWidth = 240;
 
-const prepareNewConversation = () => void loadNewTabView().catch(() => {});
+function prepareViews() {
+  loadNewTabView().catch(() => {});
+  // What keeps a file from being shown can be told without a connection too.
+  import("../../files/file-content-lightbox.tsx").catch(() => {});
+}
 
 const dividerMarker = { "data-chat-work-divider": "true" } as object;
 
@@ -60,7 +64,7 @@ const ChatColumn = observer(function ChatColumn() {
   const isUser = session.isLoggedInAsUser;
   const { draft, homeOpen, shownTab, tabs } = panes.chat;
   const activate = () => panes.setActivePane("chat");
-  useFetchAhead(prepareNewConversation);
+  useFetchAhead(prepareViews);
   return (
     <Column
       data-chat-pane

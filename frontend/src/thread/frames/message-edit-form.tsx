@@ -14,14 +14,14 @@ const Form = styled.form`
   width: 100%;
 `;
 
-interface MessageEditFormProps extends Pick<FrameProps, "store" | "onImageClick" | "onSubmitEdit"> {
+interface MessageEditFormProps extends Pick<FrameProps, "store" | "onSubmitEdit"> {
   messageId: string;
   input: ComposerInput;
   autoFocus: boolean;
 }
 
 export const MessageEditForm = observer(function MessageEditForm(props: MessageEditFormProps) {
-  const { store, messageId, input, autoFocus, onImageClick, onSubmitEdit } = props;
+  const { store, messageId, input, autoFocus, onSubmitEdit } = props;
   const submit = (event?: SyntheticEvent) => {
     event?.preventDefault();
     onSubmitEdit(messageId);
@@ -29,10 +29,11 @@ export const MessageEditForm = observer(function MessageEditForm(props: MessageE
   return (
     <Form onSubmit={submit}>
       <ChatInput
-        {...{ autoFocus, editorMaxHeight, onImageClick }}
+        {...{ autoFocus, editorMaxHeight }}
         store={input}
         label={t`Edit message`}
         onSubmit={() => submit()}
+        onFileClick={(file) => store.display.openPendingFile(file)}
         onCancelMode={() => store.composer.cancelEditMessage(messageId)}
         actions={
           <ComposerActionButtons

@@ -50,7 +50,7 @@ const StopPlace = styled.div<{ $placement: StopPlacement }>`
 
 /** What the user has asked: a bubble, or after a click on that the box that edits it. */
 export const UserMessageFrame = observer(function UserMessageFrame(props: FrameProps) {
-  const { block, store, tab, onImageClick, onSubmitEdit } = props;
+  const { block, store, tab, onSubmitEdit } = props;
   const view = tab.messageViewFor(block.messageId);
   if (!view) return <RowPlaceholder />;
   const { id, editStore, isUnseen } = view;
@@ -70,7 +70,7 @@ export const UserMessageFrame = observer(function UserMessageFrame(props: FrameP
       {view.message.sender_agent_id && <Sender>{view.senderAgentName ?? t`Agent`}</Sender>}
       {editStore ? (
         <MessageEditForm
-          {...{ store, onImageClick, onSubmitEdit }}
+          {...{ store, onSubmitEdit }}
           messageId={id}
           input={editStore}
           autoFocus={view.isEditFocused}
@@ -88,7 +88,7 @@ export const UserMessageFrame = observer(function UserMessageFrame(props: FrameP
 const MessageBubble = observer(function MessageBubble(
   props: FrameProps & { view: MessageRowView; files: readonly ChatFileRef[] },
 ) {
-  const { view, files, store, onImageClick, onFileClick } = props;
+  const { view, files, store, onFileClick } = props;
   const { id, textContent, showStop, canEdit } = view;
   const hasFiles = files.length > 0;
   const { bubble, text, isTruncated, stopPlacement } = useBubbleMeasures({
@@ -125,7 +125,7 @@ const MessageBubble = observer(function MessageBubble(
       onClick={editByClick}
       onKeyDown={editByKey}
     >
-      <MessageAttachmentChips {...{ files, onImageClick, onFileClick }} />
+      <MessageAttachmentChips {...{ files, onFileClick }} />
       <div ref={text} data-segment="text">
         <MarkdownRenderer content={textContent} findMatches={view.findMatches} plainText />
       </div>

@@ -165,16 +165,9 @@ const DetachedEdit = observer(function DetachedEdit({
   thread,
   onSubmitEdit,
 }: Pick<ComposerDockProps, "thread" | "onSubmitEdit">) {
-  const { composer, display, history } = thread;
+  const { composer, history } = thread;
   const messageId = composer.editingMessageId;
   const input = messageId && composer.getEditInput(messageId);
   if (!input || composer.editingMessageIndex >= 0 || !history.hydrated) return null;
-  return (
-    <MessageEditForm
-      {...{ messageId, input, onSubmitEdit }}
-      store={thread}
-      autoFocus
-      onImageClick={(url) => display.openPreviewUrl(url)}
-    />
-  );
+  return <MessageEditForm {...{ messageId, input, onSubmitEdit }} store={thread} autoFocus />;
 });

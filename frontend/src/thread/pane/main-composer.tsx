@@ -67,7 +67,7 @@ export const MainComposer = observer(function MainComposer(props: MainComposerPr
         autoFocus={thread.isShown && !isAnyEditing}
         placeholder={narrowed(() => placeholderOf(tab, thread))}
         onCancelMode={isAnyEditing ? () => composer.cancelAnyActiveMode() : undefined}
-        onImageClick={(url) => display.openPreviewUrl(url)}
+        onFileClick={(file) => display.openPendingFile(file)}
         actions={<Actions thread={thread} />}
       />
       {isAnyEditing && input.hasContent && <Note>{t`Send or cancel your edit first.`}</Note>}

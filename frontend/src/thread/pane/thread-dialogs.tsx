@@ -1,18 +1,24 @@
 import { observer } from "mobx-react-lite";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
+import { onDemand } from "../../components/on-demand.tsx";
 import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";
-import { ImageLightboxModal } from "../../transcript/index.ts";
 
-/** A picture shown large, and the questions before changed files are passed over or overwritten. */
+const FileContentLightbox = onDemand(
+  async () => (await import("../../files/file-content-lightbox.tsx")).FileContentLightbox,
+);
+
+/** A file shown over the thread, and the questions before changed files are passed over or overwritten. */
 export const ThreadDialogs = observer(function ThreadDialogs({ thread }: { thread: Thread }) {
   const { composer, display } = thread;
   const { undo } = thread.operations;
-  const pictureUrl = display.previewContent?.text;
   const prompt = composer.editResendPrompt;
   return (
     <>
-      {pictureUrl && (
-        <ImageLightboxModal src={pictureUrl} onClose={() => display.closePreviewContent()} />
+      {display.previewContent && (
+        <FileContentLightbox
+          content={display.previewContent}
+          onClose={() => display.closePreviewContent()}
+        />
       )}
       {prompt && (
         <ConfirmPrompt

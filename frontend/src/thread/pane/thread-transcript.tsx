@@ -4,7 +4,6 @@ import type { RenderBlock } from "#shared/runtime/thread/display/blocks/render-b
 import type { ThreadTab } from "#shared/runtime/thread/tab/thread-tab.ts";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
 import type { ChatFileRef } from "#shared/types/chat.ts";
-import { downloadAttachment } from "../../components/attachment/message-attachment-chips.tsx";
 import { ThreadChromeBanner } from "../chips/thread-chrome-banner.tsx";
 import { MessageBlockRow } from "../frames/message-block-row.tsx";
 import { ThreadScroller } from "../scroller/thread-scroller.tsx";
@@ -29,7 +28,7 @@ export const ThreadTranscript = observer(function ThreadTranscript({
       tab,
       onSubmitEdit,
       onImageClick: (url: string) => thread.display.openPreviewUrl(url),
-      onFileClick: (file: ChatFileRef) => void openAttachment(thread, file),
+      onFileClick: (file: ChatFileRef) => thread.display.openPreviewFile(file),
     };
     return (block: RenderBlock) => <MessageBlockRow block={block} {...frame} />;
   }, [tab, thread, onSubmitEdit]);
@@ -43,12 +42,3 @@ export const ThreadTranscript = observer(function ThreadTranscript({
     />
   );
 });
-
-/** Only pictures can be shown so far. A file without a path is not uploaded yet. */
-async function openAttachment({ display, runtime }: Thread, file: ChatFileRef) {
-  const spaceId = runtime.space.currentSpaceId;
-  if (!spaceId || !file.path) return;
-  const url = file.fileType === "image" && (await runtime.files.resolveFileUrl(spaceId, file.path));
-  if (url) display.openPreviewUrl(url);
-  else await downloadAttachment(file);
-}

@@ -5,6 +5,8 @@ import type { FileTabConfig } from "../../../types/tab-config.ts";
 import type { ChangedFileInfo } from "../../changes/review-rows.ts";
 import type { Disposer } from "../../disposers.ts";
 import { FileContent } from "../../files/file-content.ts";
+import { contentOfPendingFile } from "../../files/pending-file-content.ts";
+import type { PendingFile } from "../../files/thread-files.ts";
 import type { Thread } from "../thread.ts";
 import { turnContainerKey } from "./blocks/render-block.ts";
 import { ThreadRenderBlocks } from "./blocks/thread-render-blocks.ts";
@@ -201,8 +203,20 @@ export class ThreadDisplay extends PagedDisplay {
     if (!messageId || this.isMessageChangesOpen(messageId)) this.changesMessageId = null;
   }
 
-  openPreviewFile({ path, containerId, mimeType }: ChatFileRef) {
-    this.openPreview({ filePath: path, containerId, contentType: mimeType });
+  /** A file of a sent message. One without a path is not uploaded yet. */
+  openPreviewFile({ path, containerId, fileType, mimeType }: ChatFileRef) {
+    if (!path) return;
+    const content = this.openPreview({ filePath: path, containerId, contentType: mimeType });
+    const { spaceId = "", runtime } = content ?? {};
+    // A picture that the page has shows at once, without a network too.
+    const url = fileType === "image" && runtime?.files.getCachedFileUrl(spaceId, path);
+    if (url) content?.setLoaded(url, mimeType);
+  }
+
+  /** A file of a message that is being written. */
+  openPendingFile(file: PendingFile) {
+    const { runtime } = this.thread ?? {};
+    if (runtime) this.setPreviewContent(contentOfPendingFile(runtime, file));
   }
 
   @action openPreviewUrl(url: string) {
@@ -216,10 +230,6 @@ export class ThreadDisplay extends PagedDisplay {
 
   closePreviewContent() {
     this.setPreviewContent(null);
-  }
-
-  openPreviewContentInFileTab(): boolean {
-    return this.previewContent?.openInFileTab(this.thread?.runtime) ?? false;
   }
 
   @action dismissThreadError() {
