@@ -1,8 +1,8 @@
 import type { CrudEntry, SqlExecutor } from "../../sync/engine.ts";
 
 /**
- * A folder that was moved or deleted took its items along, here and again at the service. So only the
- * outermost items are sent; this leaves out those below them.
+ * A folder that was moved, deleted or restored took its items along, here and again at the service. So only
+ * the outermost items are sent; this leaves out those below them.
  */
 export async function dedupeCascadeOps(
   ops: CrudEntry[],
@@ -10,18 +10,20 @@ export async function dedupeCascadeOps(
 ): Promise<CrudEntry[]> {
   const patches = ops.filter(({ op }) => op === "PATCH");
   const moves = patches.filter(({ opData }) => opData?.path);
-  const deletions = patches.filter(({ opData }) => (opData?.deleted_at ?? null) !== null);
+  const trashed = patches.filter(({ opData }) => (opData?.deleted_at ?? null) !== null);
+  const restored = patches.filter(({ opData }) => opData?.deleted_at === null);
   const inner = new Set<CrudEntry>();
 
   if (moves.length > 1) markMovedAlong(moves, inner);
-  if (deletions.length > 1) {
+  for (const changed of [trashed, restored]) {
+    if (changed.length < 2) continue;
     const rows = await readRows(
       "SELECT id, path FROM drive_items WHERE id IN (SELECT value FROM json_each(?))",
-      [JSON.stringify(deletions.map(({ id }) => id))],
+      [JSON.stringify(changed.map(({ id }) => id))],
     );
     const paths = new Map(rows.map(({ id, path }) => [id, path]));
     markInner(
-      deletions.flatMap((op) => {
+      changed.flatMap((op) => {
         const path = paths.get(op.id);
         return path ? { op, path: String(path) } : [];
       }),

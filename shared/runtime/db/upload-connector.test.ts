@@ -92,11 +92,11 @@ const move = (id: string, from: string, path: string) => ({
   opData: { path },
   previous: { path: from },
 });
-const removal = (id: string, old: string) => ({
+const removal = (id: string, old: string, deleted_at: number | null = 5) => ({
   op: "PATCH" as const,
   table: "drive_items",
   id,
-  opData: { old, deleted_at: 5 },
+  opData: { old, deleted_at },
 });
 
 test.each([
@@ -121,6 +121,11 @@ test.each([
     ["1", "2", "3"],
   ],
   ["deleted", [removal("1", "/a/x"), removal("2", "/a"), removal("3", "/ab")], ["2", "3"]],
+  [
+    "restored",
+    [removal("1", "/a", null), removal("2", "/a/x", null), removal("3", "/a/y")],
+    ["1", "3"],
+  ],
   ["moved and deleted", [move("1", "/old", "/a"), removal("2", "/a/x")], ["1", "2"]],
 ])(
   "sends only the outermost of the items that were %s, before all else",
