@@ -47,11 +47,11 @@ journey(
     await expect.poll(() => readFileSync(path, "utf8"), patiently).toBe(edited);
 
     // Empty lines above the instructions belong to nothing, so they must not pile up.
-    await page.locator(".cm-content").click();
+    await page.getByRole("textbox", { name: "Instructions" }).focus();
     await page.keyboard.press("ControlOrMeta+Home");
     await page.keyboard.type("\n\nFirst. ");
     await page.keyboard.press("ControlOrMeta+s");
-    const written = edited.replace("\n# Digest", "\nFirst. # Digest");
+    const written = edited.replace("\n# Digest", "\n# First. Digest");
     await expect.poll(() => readFileSync(path, "utf8"), patiently).toBe(written);
   },
 );

@@ -3,6 +3,7 @@ import { observer } from "mobx-react-lite";
 import { useEffect } from "react";
 import type { FileTab } from "#shared/runtime/files/tab/file-tab.ts";
 import { runtime } from "../runtime.ts";
+import { MarkdownFileView } from "./editor/markdown-file-view.tsx";
 import { SourceFileView } from "./editor/source-file-view.tsx";
 import { FileFailure, FileLoading, FileNotice } from "./file-notices.tsx";
 import { FileHeader } from "./header/file-header.tsx";
@@ -43,7 +44,8 @@ export const FileViewer = observer(function FileViewer({ tab }: { tab: FileTab }
       </>
     );
   }
-  return content.isSkillMd ? <SkillFileView tab={tab} /> : <SourceFileView tab={tab} />;
+  if (content.isSkillMd) return <SkillFileView tab={tab} />;
+  return content.isMarkdown ? <MarkdownFileView tab={tab} /> : <SourceFileView tab={tab} />;
 });
 
 /** A file that has failed is tried again when the user comes back to it. */

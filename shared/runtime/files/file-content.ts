@@ -38,6 +38,9 @@ export interface FileMenuAction {
   label: string;
 }
 
+/** A document is drawn whole, and a code editor only what is in view. */
+const LONGEST_DOCUMENT = 1_000_000;
+
 const loadContentCode = () => fetchCode(() => import("./content/content-code.ts"));
 
 /**
@@ -222,7 +225,8 @@ export class FileContent {
   }
 
   get defaultEditorMode(): EditorMode {
-    return this.isMarkdown || this.isPreviewable ? "preview" : "source";
+    if (this.isMarkdown) return this.savedText.length > LONGEST_DOCUMENT ? "source" : "preview";
+    return this.isPreviewable ? "preview" : "source";
   }
 
   get breadcrumbSegments(): FileBreadcrumb[] {

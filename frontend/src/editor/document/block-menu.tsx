@@ -18,7 +18,7 @@ import type { DocumentSession } from "./document-session.ts";
 
 const Place = styled.div`
   position: absolute;
-  left: 16px;
+  left: var(--block-menu-left, 16px);
   transition: top 0.1s;
 `;
 

@@ -1,13 +1,16 @@
 import { Fragment, type Node } from "@tiptap/pm/model";
 import type { Transaction } from "@tiptap/pm/state";
 
+/** How a block is written, of which the editor shows nothing. */
+const writtenForm = ["source", "sign", "step"];
+
 /**
- * Makes the document another one. Only the words that differ are replaced, so that the caret stays at its
- * place while someone else writes; how a block stands in its text is noted on it without a touch.
+ * Makes the document another one. Only what shows differently is replaced, so that the caret stays at its
+ * place while someone else writes; how a block is written is noted on it without a touch.
  */
 export function replaceDocument(tr: Transaction, target: Node) {
-  const before = withoutSources(tr.doc);
-  const after = withoutSources(target);
+  const before = asShown(tr.doc);
+  const after = asShown(target);
   const start = before.findDiffStart(after);
   const end = before.findDiffEnd(after);
   if (start !== null && end !== null) {
@@ -16,20 +19,22 @@ export function replaceDocument(tr: Transaction, target: Node) {
     tr.replace(start, end.a + overlap, target.slice(start, end.b + overlap));
   }
   target.descendants((node, position) => {
-    const { source } = node.attrs;
     const now = tr.doc.nodeAt(position);
-    if (source && now && now.attrs.source !== source && now.type === node.type) {
-      tr.setNodeAttribute(position, "source", source);
+    for (const name of writtenForm) {
+      if (now?.type === node.type && now.attrs[name] !== node.attrs[name]) {
+        tr.setNodeAttribute(position, name, node.attrs[name]);
+      }
     }
-    return node.type.name.endsWith("List");
+    return !node.isTextblock;
   });
 }
 
-function withoutSources({ content }: Node): Fragment {
+function asShown({ content }: Node): Fragment {
   return Fragment.from(
     content.content.map((node) => {
-      const children = node.type.name.endsWith("List") ? withoutSources(node) : node.content;
-      return node.type.create({ ...node.attrs, source: null }, children, node.marks);
+      const attrs = { ...node.attrs };
+      for (const name of writtenForm) if (name in attrs) attrs[name] = null;
+      return node.type.create(attrs, node.isTextblock ? node.content : asShown(node), node.marks);
     }),
   );
 }

@@ -12,6 +12,7 @@ import {
   ViewPlugin,
   type ViewUpdate,
 } from "@codemirror/view";
+import { TextSearch } from "./text-search.ts";
 
 export const SearchMatchColors = {
   MATCH_BACKGROUND: "rgba(250, 204, 21, 0.36)",
@@ -20,16 +21,9 @@ export const SearchMatchColors = {
   ACTIVE_OUTLINE: "rgba(125, 211, 252, 1)",
 };
 
-/** Plain text, whose case does not count. */
-export class SearchQuery {
-  private readonly pattern: RegExp | null;
+export class SearchQuery extends TextSearch {
   /** All matches of one document, since a search goes through them step by step. */
   private found: { doc: Text; starts: readonly number[] } | null = null;
-
-  constructor(readonly text: string) {
-    // A pattern goes through a large text many times quicker than a copy of it in lower case is made.
-    this.pattern = text ? new RegExp(text.replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&"), "giu") : null;
-  }
 
   /** Where each match starts, in their order. */
   startsIn(doc: Text): readonly number[] {
@@ -40,16 +34,6 @@ export class SearchQuery {
   /** Those of one part alone. */
   startsWithin(doc: Text, from: number, to: number): number[] {
     return this.search(doc.sliceString(from, to)).map((start) => from + start);
-  }
-
-  private search(text: string): number[] {
-    const { pattern } = this;
-    const starts: number[] = [];
-    if (!pattern) return starts;
-    pattern.lastIndex = 0;
-    // Letters that differ only in case are of the same length here.
-    while (pattern.test(text)) starts.push(pattern.lastIndex - this.text.length);
-    return starts;
   }
 }
 

@@ -25,7 +25,8 @@ export class FileTab implements AsksBeforeClosing {
   readonly type = "file";
   readonly content: FileContent;
   readonly find = new FindBarStore();
-  @observable accessor editorMode: EditorMode;
+  /** Null until the user or a link chooses one. */
+  @observable private accessor chosenMode: EditorMode | null = null;
   @observableRef accessor lineTarget: LineTarget | null = null;
   @observable accessor pendingClose = false;
   /** Set by the view: where the bar goes when a command opens it. */
@@ -38,7 +39,6 @@ export class FileTab implements AsksBeforeClosing {
     readonly runtime: AppRuntime,
   ) {
     this.content = new FileContent(config, runtime);
-    this.editorMode = this.content.defaultEditorMode;
   }
 
   dispose() {
@@ -50,6 +50,10 @@ export class FileTab implements AsksBeforeClosing {
     const { content } = this;
     if (!content.isSkillMd) return content.fileName;
     return skillTitle(content.text, content.filePath);
+  }
+
+  get editorMode(): EditorMode {
+    return this.chosenMode ?? this.content.defaultEditorMode;
   }
 
   get displayTitle(): string {
@@ -112,14 +116,14 @@ export class FileTab implements AsksBeforeClosing {
   }
 
   @action setEditorMode(mode: EditorMode) {
-    this.editorMode = mode;
+    this.chosenMode = mode;
   }
 
   /** Of a range that ends before it begins, the first line counts. */
   @action revealLines(startLine?: number, endLine?: number) {
     if (!isLine(startLine)) return;
     const end = isLine(endLine) && endLine >= startLine ? endLine : startLine;
-    this.editorMode = "source";
+    this.chosenMode = "source";
     this.lineTarget = { startLine, endLine: end, requestId: ++this.lineTargets };
     void this.revealAgainWhenRead(this.lineTarget);
   }

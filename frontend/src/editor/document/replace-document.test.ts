@@ -1,0 +1,29 @@
+import { getSchema } from "@tiptap/core";
+import { EditorState, TextSelection } from "@tiptap/pm/state";
+import { expect, test } from "vitest";
+import { documentNodes } from "./markdown/document-nodes.ts";
+import { MarkdownDocument } from "./markdown/markdown-document.ts";
+import { replaceDocument } from "./replace-document.ts";
+import { TaskItemWithCheckbox } from "./task-item.ts";
+
+const schema = getSchema([...documentNodes, TaskItemWithCheckbox.configure({ nested: true })]);
+
+test.each([
+  ["# One\n\ntwo three\n\n- four\n", "# Ones\n\ntwo three\n\n- four\n"],
+  ["# One\n\ntwo three\n\n- four\n", "# One\n\ntwo three\n\n* four\n\nnew\n"],
+  ["two three\n", "new\n\n***\n\ntwo three\n"],
+  ["one one\n\ntwo three\n", "one\n\ntwo three\n"],
+])("the caret stays in its word while %j becomes %j", (text, next) => {
+  const markdown = new MarkdownDocument(schema);
+  const state = EditorState.create({ doc: markdown.read(text) });
+  let caret = 0;
+  state.doc.descendants((node, position) => {
+    const index = node.text?.indexOf("three") ?? -1;
+    if (index >= 0) caret = position + index + 2;
+  });
+  const tr = state.tr.setSelection(TextSelection.create(state.doc, caret));
+  replaceDocument(tr, markdown.read(next));
+  markdown.adopt(tr.doc);
+  expect(tr.selection.$from.nodeAfter?.text).toBe("ree");
+  expect(markdown.write(tr.doc)).toBe(next);
+});

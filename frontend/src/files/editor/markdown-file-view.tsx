@@ -1,0 +1,85 @@
+import { t } from "@lingui/core/macro";
+import { observer } from "mobx-react-lite";
+import { useEffect, useRef } from "react";
+import styled from "styled-components";
+import type { FileTab } from "#shared/runtime/files/tab/file-tab.ts";
+import { useFindBar } from "../../components/find/use-find-bar.ts";
+import { runtime } from "../../runtime.ts";
+import { HtmlPreviewFinder } from "../find/html-preview-finder.ts";
+import { FileHeader } from "../header/file-header.tsx";
+import { SourcePreviewToggle } from "../header/source-preview-toggle.tsx";
+import { takesKeys } from "../takes-keys.ts";
+import { DocumentEditor } from "./document-on-demand.ts";
+import { findPicture } from "./find-picture.ts";
+import { SourceEditor } from "./source-file-view.tsx";
+import { useFileEditor } from "./use-file-editor.ts";
+
+const Scroller = styled.div`
+  flex: 1;
+  min-height: 0;
+  overflow-y: auto;
+`;
+
+const Column = styled.div`
+  max-width: 800px;
+  min-height: 100%;
+  margin: 0 auto;
+  display: grid;
+`;
+
+/** A markdown file as a document, or as its text. */
+export const MarkdownFileView = observer(function MarkdownFileView({ tab }: { tab: FileTab }) {
+  const { handleSave } = useFileEditor(tab);
+  return (
+    <>
+      <FileHeader
+        tab={tab}
+        onSave={handleSave}
+        actions={
+          <SourcePreviewToggle
+            value={tab.editorMode}
+            onChange={(mode) => tab.setEditorMode(mode)}
+          />
+        }
+      />
+      {tab.editorMode === "source" ? <SourceEditor tab={tab} /> : <FileDocument tab={tab} />}
+    </>
+  );
+});
+
+const FileDocument = observer(function FileDocument({ tab }: { tab: FileTab }) {
+  const { content } = tab;
+  const { handleSave } = useFileEditor(tab);
+  const box = useRef<HTMLDivElement>(null);
+  useFindBar(tab, {
+    boxRef: box,
+    name: t`Find in file`,
+    takesKeys: () => takesKeys(tab),
+    isShown: runtime.panes.isTabShown(tab.id),
+  });
+  useEffect(() => {
+    if (!box.current) return;
+    const finder = new HtmlPreviewFinder(box.current, tab);
+    tab.setFindAdapter(finder);
+    return () => {
+      finder.stop();
+      tab.setFindAdapter(null);
+    };
+  }, [tab]);
+  return (
+    <Scroller ref={box} data-allow-shell-tab-focus="true">
+      <Column>
+        <DocumentEditor
+          value={content.text}
+          onChange={(text) => content.setText(text)}
+          readOnly={content.readOnly}
+          label={content.fileName}
+          placeholder={t`Write markdown content...`}
+          onSave={handleSave}
+          resolvePicture={(src) => findPicture(content, src)}
+          scrollWithParent
+        />
+      </Column>
+    </Scroller>
+  );
+});

@@ -1,0 +1,105 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { ask } from "#platform/service/test-requests.ts";
+import { journey } from "./journey.ts";
+import {
+  button,
+  openMainThread,
+  patiently,
+  send,
+  transcript,
+  waitForSavedReply,
+} from "./thread-pane.ts";
+
+const paper = (page: Page) => page.getByRole("textbox", { name: "guide.md" });
+const unsaved = (page: Page) => page.getByLabel("Unsaved changes");
+const save = (page: Page) => page.keyboard.press("ControlOrMeta+s");
+
+/** Has the agent make the samples, and opens the guide, which has one of everything. */
+async function openGuide(page: Page) {
+  const { spaceId, url, email } = await openMainThread(page);
+  await send(page, "[mock:files]");
+  await waitForSavedReply(page, 2);
+  await transcript(page).getByText("guide.md", { exact: true }).click();
+  const { body: drive } = await ask(url, "GET /dev/drive");
+  const samples = drive.find((one: { spaceId: string; name: string }) => {
+    return one.spaceId === spaceId && one.name === "Samples";
+  });
+  const path = join(samples.folder, "guide.md");
+  await paper(page).waitFor();
+  return { path, email, read: () => readFileSync(path, "utf8") };
+}
+
+journey("only what is edited in a document changes in its file", async ({ page, expect }) => {
+  const { read, path } = await openGuide(page);
+  const before = read();
+  await expect
+    .poll(
+      () =>
+        paper(page)
+          .getByRole("img", { name: "Hills in the evening" })
+          .evaluate((img: HTMLImageElement) => img.naturalWidth),
+      patiently,
+    )
+    .toBeGreaterThan(0);
+
+  await paper(page).getByText("write down").click();
+  await page.keyboard.type("x");
+  await unsaved(page).waitFor();
+  await page.keyboard.press("ControlOrMeta+z");
+  await unsaved(page).waitFor({ state: "detached" });
+
+  await paper(page)
+    .getByText("garden, and")
+    .dblclick({ position: { x: 5, y: 5 } });
+  await page.keyboard.type("Begin");
+  await save(page);
+  const reworded = before.replace("Start with", "Begin with");
+  await expect.poll(read, patiently).toBe(reworded);
+
+  await paper(page).getByRole("checkbox", { name: "Draw the pond" }).check();
+  await save(page);
+  const ticked = reworded.replace("[~]", "[x]");
+  await expect.poll(read, patiently).toBe(ticked);
+
+  // The keyboard alone makes a task list.
+  await paper(page).getByText("What to bring").click();
+  await page.keyboard.press("End");
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("Shift+Tab");
+  await page.keyboard.press("Enter");
+  await page.getByRole("menuitem", { name: "Task list" }).press("Enter");
+  await page.keyboard.type("Buy chalk");
+  await save(page);
+  const heading = "## What to bring\r\n";
+  const listed = ticked.replace(heading, `${heading}\r\n- [ ] Buy chalk\r\n`);
+  await expect.poll(read, patiently).toBe(listed);
+
+  await unsaved(page).waitFor({ state: "detached" });
+  // What is written by others comes, and leaves the caret at its place.
+  writeFileSync(path, listed.replace("# Guide", "# The Guide"));
+  await paper(page).getByText("The Guide").waitFor();
+  await page.keyboard.type("s");
+  await unsaved(page).waitFor();
+  await save(page);
+  await expect
+    .poll(read, patiently)
+    .toBe(listed.replace("# Guide", "# The Guide").replace("chalk", "chalks"));
+});
+
+journey("an edit goes along from the text to the document and back", async ({ page, expect }) => {
+  const { read } = await openGuide(page);
+  const before = read();
+  await button(page, "Source").click();
+  await page.locator(".cm-content").getByText("# Guide").click();
+  await page.keyboard.press("End");
+  await page.keyboard.type(" book");
+  await button(page, "Editor").click();
+  await paper(page).getByRole("heading", { name: "Guide book" }).waitFor();
+  await button(page, "Source").click();
+  await page.locator(".cm-content").getByText("# Guide book").waitFor();
+  await button(page, "Save").click();
+  await expect.poll(read, patiently).toBe(before.replace("# Guide", "# Guide book"));
+  await unsaved(page).waitFor({ state: "detached" });
+});
