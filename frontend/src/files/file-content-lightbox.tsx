@@ -13,15 +13,14 @@ import { documentLayers } from "../components/tokens/layers.ts";
 import { oneLine } from "../components/tokens/one-line.ts";
 import { Tooltip } from "../components/tooltip/tooltip.tsx";
 import { runtime } from "../runtime.ts";
+import { DocumentEditor } from "./editor/document-on-demand.ts";
+import { findPicture } from "./editor/find-picture.ts";
 import { FileFailure, FileLoading, FileNotice } from "./file-notices.tsx";
 import { HtmlPreview } from "./html-file-view.tsx";
 import { MediaPreview } from "./media-file-view.tsx";
 
 const ReadOnlyText = onDemand(
   async () => (await import("./editor/read-only-text.tsx")).ReadOnlyText,
-);
-const ReadOnlyDocument = onDemand(
-  async () => (await import("../editor/document/document-editor.tsx")).DocumentEditor,
 );
 
 const Panel = styled.div`
@@ -123,7 +122,11 @@ export const FileContentPreview = observer(function FileContentPreview({
   if (content.isPreviewable) return <HtmlPreview content={content} active />;
   if (fileTier === "text") {
     return content.defaultEditorMode === "preview" ? (
-      <ReadOnlyDocument readOnly value={content.text} />
+      <DocumentEditor
+        readOnly
+        value={content.text}
+        resolvePicture={(src) => findPicture(content, src)}
+      />
     ) : (
       <ReadOnlyText content={content} />
     );
