@@ -100,7 +100,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   });
   app.use(refuseForeignFrames);
   app.use(allowPageOrigins(settings.pageOrigins));
-  app.use(limitBodies(tokens));
+  app.use(limitBodies(tokens, settings));
   app.use("/chat/*", watchRefusals(tokens, chat.admission));
   app.use(withFaults(faults));
   app.route("/dev", devRoutes(parts));

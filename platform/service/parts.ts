@@ -46,6 +46,7 @@ export interface ServiceParts extends ServiceBasis {
   folderWatches: FolderWatches;
   rows: SyncedRows;
   spaces: Spaces;
+  staged: StagedWrites;
   streams: SyncStreams;
   tokens: Tokens;
   tools: ToolChannel;
@@ -79,6 +80,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     folderWatches,
     rows,
     spaces,
+    staged,
     streams: new SyncStreams(database, rows, callers, clock),
     tokens: new Tokens(database, clock, settings.tokenSeconds),
     tools: new ToolChannel(spaces, clock),

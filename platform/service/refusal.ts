@@ -25,7 +25,11 @@ export async function readBody<Body>(
   shape: z.ZodType<Body>,
   text?: string,
 ): Promise<Body> {
-  const body = shape.safeParse(await c.req.json().catch(() => null));
+  return parseBody(shape, await c.req.json().catch(() => null), text);
+}
+
+export function parseBody<Body>(shape: z.ZodType<Body>, given: unknown, text?: string): Body {
+  const body = shape.safeParse(given);
   if (!body.success) throw new Refusal(400, text ?? z.prettifyError(body.error));
   return body.data;
 }

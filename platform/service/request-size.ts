@@ -3,15 +3,25 @@ import { bearerOf, identify } from "./auth/require-identity.ts";
 import type { Tokens } from "./auth/tokens.ts";
 import type { ServiceEnv } from "./env.ts";
 import { Refusal } from "./refusal.ts";
+import type { ServiceSettings } from "./settings.ts";
 
 /** Requests are read into memory whole, with the files that they bring. */
 const largestRequest = 256 * 2 ** 20;
+
+/** These go to the disk as they come in. */
+const uploadPath = /^\/spaces\/[^/]+\/drive\/upload$/;
+
+/** What a form has around its file. */
+const formSize = 2 ** 16;
 
 /** Without a valid token there is only signing in. */
 const largestAnonymousRequest = 2 ** 20;
 
 /** Refuses a request that is too large before it is read. Node lets none grow beyond its announced length. */
-export function limitBodies(tokens: Tokens): MiddlewareHandler<ServiceEnv> {
+export function limitBodies(
+  tokens: Tokens,
+  { maxUploadBytes }: ServiceSettings,
+): MiddlewareHandler<ServiceEnv> {
   return async (c, next) => {
     if (c.req.header("Transfer-Encoding")) {
       throw new Refusal(411, "A request must say how long it is.");
@@ -21,7 +31,8 @@ export function limitBodies(tokens: Tokens): MiddlewareHandler<ServiceEnv> {
     // Anybody can write a header. A token that has just run out is told from a request that is too large.
     const isNamed = Boolean(c.req.header("Authorization"));
     if (isNamed) await identify(c, tokens, bearerOf(c));
-    if (isNamed && length <= largestRequest) return next();
+    const isUpload = uploadPath.test(c.req.path);
+    if (isNamed && length <= (isUpload ? maxUploadBytes + formSize : largestRequest)) return next();
     throw new Refusal(413, "This is larger than the service takes.");
   };
 }

@@ -13,7 +13,8 @@ export async function serve(
   port: number,
   prepare: (port: number) => Service | Promise<Service>,
 ): Promise<{ url: string; server: Server; service: Service }> {
-  const server = createServer();
+  // A large upload takes its time.
+  const server = createServer({ requestTimeout: 0 });
   const ready = listen(server, port).then(() => prepare(portOf(server)));
   const answer: Parameters<typeof getRequestListener>[0] = async (request, env) =>
     (await ready).app.fetch(request, env);

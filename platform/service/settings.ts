@@ -10,6 +10,8 @@ export interface ServiceSettings {
   tokenSeconds: number;
   /** How many spaces there may be, of all users together. */
   maxSpaces: number;
+  /** Of one file for the drive. */
+  maxUploadBytes: number;
   providers: IdentityProviders;
   /** An origin of this service that no page of the client has, so frames may show what lies there. */
   originOf(name: string): string;
@@ -36,6 +38,7 @@ export function readSettings(env: Environment, port: number): ServiceSettings {
     pageOrigins: [...ownOrigins, desktopOrigin, ...readOrigins(env, "SERVICE_PAGE_ORIGINS")],
     tokenSeconds: readCount(env, "SERVICE_TOKEN_SECONDS") ?? 15 * 60,
     maxSpaces: readCount(env, "SERVICE_MAX_SPACES") ?? Number.POSITIVE_INFINITY,
+    maxUploadBytes: (readCount(env, "SERVICE_MAX_UPLOAD_MB") ?? 1000) * 2 ** 20,
     providers: standInProviders(`http://127.0.0.1:${port}`),
     originOf,
     samplesUrl: `${originOf("samples")}/samples`,

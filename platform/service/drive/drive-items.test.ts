@@ -213,14 +213,15 @@ test("what is deleted for good takes its files along, and after seven days goes 
   expect([places(), existing()]).toEqual([{ c: "c" }, [false, false, true]]);
 });
 
-test("the storage of a space can't be deleted", async () => {
+test("the storage of a space can't be deleted, nor lie where it would go with a folder", async () => {
   const [main] = service.select("SELECT id FROM drive_items WHERE type = 'storage'");
   const change = { table: "drive_items", id: String(main?.id) };
   const { errors } = await anna.upload([
     { ...change, op: "PATCH", data: { deleted_at: 5 } },
+    { ...change, op: "PATCH", data: { path: "a/Files" } },
     { ...change, op: "DELETE" },
   ]);
-  expect(errors).toHaveLength(2);
+  expect(errors).toHaveLength(3);
 });
 
 test("a new skill gets its file once, whether its row comes before or after", async () => {

@@ -44,8 +44,9 @@ export class DriveItems {
         this.trash.removeAllOf(String(id));
       }
       const orphans = below.filter((row) => isLive(row) && folderOf(row) === item.path);
-      for (const orphan of orphans)
+      for (const orphan of orphans) {
         this.write(orphan, { ...orphan, ...placement(orphan, nameOf(orphan)) });
+      }
     });
   }
 
@@ -60,10 +61,9 @@ export class DriveItems {
     for (const { id } of deleted) {
       const item = this.rows.read("drive_items", String(id));
       if (!item) continue;
-      // Nobody noted the time of deletions in earlier versions.
-      if (item.delete_permanently_after === null) {
-        this.put({ ...item, delete_permanently_after: now + TRASH_LASTS_MS });
-      } else this.remove(item);
+      if (item.delete_permanently_after !== null) this.remove(item);
+      // It was deleted when nobody noted the time yet.
+      else this.put({ ...item, delete_permanently_after: now + TRASH_LASTS_MS });
     }
   }
 
@@ -73,9 +73,8 @@ export class DriveItems {
     const isDeleted = isLive(before) && !isLive(item);
     const isRestored = !isLive(before) && isLive(item);
     // The client has stamped these items too, and would else see their old time again.
-    const times: SqlRow = {};
-    if (item.updated_at && item.updated_at !== before.updated_at)
-      times.updated_at = item.updated_at;
+    const { updated_at = null } = item;
+    const times: SqlRow = updated_at === before.updated_at ? {} : { updated_at };
     for (const row of below) {
       const changes: SqlRow = {};
       if (isMoved) Object.assign(changes, placement(row, to + String(row.path).slice(from.length)));

@@ -1,9 +1,11 @@
+import { rm } from "node:fs/promises";
 import { Hono } from "hono";
 import { z } from "zod";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
-import { Refusal, readBody } from "../refusal.ts";
+import { parseBody, Refusal, readBody } from "../refusal.ts";
 import { requireMember } from "../spaces/require-member.ts";
+import { receiveFile } from "./receive-file.ts";
 import { beginSkill } from "./skill-files.ts";
 
 const transfer = z.object({
@@ -13,11 +15,13 @@ const transfer = z.object({
   targetPath: z.string(),
 });
 
+const uploadedFile = z.object({ containerId: z.string(), path: z.string() });
+
 const newSkill = z.object({ name: z.string() });
 
 /** What members do with the items of a drive beyond changing their rows. */
 export function driveRoutes(parts: ServiceParts): Hono<ServiceEnv> {
-  const { driveItems, entries, rows } = parts;
+  const { driveItems, entries, rows, settings, staged } = parts;
   const member = requireMember(parts);
   const routes = new Hono<ServiceEnv>().basePath("/:spaceId");
 
@@ -32,6 +36,18 @@ export function driveRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     if (operation === "move") entries.move(source, target);
     else await entries.copy(source, target);
     return c.json({ path: targetPath });
+  });
+
+  routes.post("/drive/upload", member, async (c) => {
+    const received = staged.newPlace();
+    try {
+      const fields = await receiveFile(c.req.raw, received, settings.maxUploadBytes);
+      const { containerId, path } = parseBody(uploadedFile, fields);
+      entries.putInPlace({ spaceId: c.req.param("spaceId"), containerId, path }, received);
+      return c.json({ path });
+    } finally {
+      await rm(received, { force: true });
+    }
   });
 
   routes.delete("/drive/:itemId", member, (c) => {

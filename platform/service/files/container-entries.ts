@@ -62,6 +62,15 @@ export class ContainerEntries {
     for (const entry of [source, target]) this.tell(entry, stats.isFile());
   }
 
+  /** Puts a file that is complete into its place, with the folders above it. */
+  putInPlace(address: EntryAddress, file: string): void {
+    const entry = this.find(address);
+    requireFree(entry);
+    mkdirSync(dirname(entry.place), { recursive: true });
+    renameSync(file, entry.place);
+    this.tell(entry, true);
+  }
+
   /** Copies a file, or a folder with all below it, which appears once it is whole. */
   async copy(from: EntryAddress, to: EntryAddress): Promise<void> {
     const [source, target] = [this.find(from), this.find(to)];
@@ -158,7 +167,11 @@ function requireOutside(source: Entry, target: Entry) {
 }
 
 /** Nothing lies there, and the folder above does. */
-function requireRoom({ place }: Entry) {
-  if (!statsAt(dirname(place))) throw folderIsGone();
+function requireRoom(entry: Entry) {
+  if (!statsAt(dirname(entry.place))) throw folderIsGone();
+  requireFree(entry);
+}
+
+function requireFree({ place }: Entry) {
   if (entryAt(place)) throw new Refusal(409, "An item with that name already exists");
 }

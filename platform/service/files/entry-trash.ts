@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { mkdirSync, renameSync, type Stats } from "node:fs";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
 import { entryAt } from "./disk-paths.ts";
@@ -29,7 +29,7 @@ export class EntryTrash {
     private readonly clock: Clock,
     dataFolder: string,
   ) {
-    this.folder = join(dataFolder, "trash");
+    this.folder = resolve(dataFolder, "trash");
   }
 
   /** Takes in the file or folder that lies at `place`. */

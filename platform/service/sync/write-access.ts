@@ -33,8 +33,11 @@ export function mayWrite(rows: SyncedRows, caller: Caller, write: RowWrite): boo
 
   const changes = (column: string) => (after[column] ?? null) !== (before?.[column] ?? null);
   if (isAssistant && ["kind", "deleted_at", "enabled"].some(changes)) return false;
-  // All members' agents write there, and with it all files would go.
-  if (isMainStorage && ["deleted_at", "storage_id", "type"].some(changes)) return false;
+  // All members' agents write there, and with it all files would go. In a folder it could go with that.
+  if (isMainStorage) {
+    const isLost = ["deleted_at", "storage_id", "type"].some(changes);
+    if (isLost || String(after.path).includes("/")) return false;
+  }
   if (table === "agents" && after.kind === "space_assistant" && !isAssistant) return false;
   // Its members would lose it, the automations and conversations that hang on it too.
   if (before && isShared(table) && changes("space_id")) return false;

@@ -1,0 +1,76 @@
+import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { request } from "node:http";
+import { dirname, join } from "node:path";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import type { TestService } from "../contract.ts";
+import { signIn, type TestUser } from "../sync/testing.ts";
+import { ask } from "../test-requests.ts";
+import { startTestService } from "../testing.ts";
+
+let service: TestService;
+let anna: TestUser;
+let containerId: string;
+let folder: string;
+let unfinished: string;
+
+beforeAll(async () => {
+  service = await startTestService({ env: { SERVICE_MAX_UPLOAD_MB: "2" } });
+  anna = await signIn(service.url, "anna");
+  [{ containerId, folder }] = (await ask(service.url, "GET /dev/drive")).body;
+  unfinished = join(dirname(dirname(folder)), "unfinished");
+});
+afterAll(() => service.close());
+
+async function upload(path: string, content: BlobPart, user = anna) {
+  const form = new FormData();
+  form.append("file", new File([content], "name"));
+  form.append("containerId", containerId);
+  form.append("path", path);
+  const route = `POST /spaces/${anna.spaceId}/drive/upload`;
+  const { status, body } = await ask(service.url, route, form, user.token);
+  return status === 200 ? body.path : `${status} ${body.error}`;
+}
+
+test("a file comes into its place with the folders above it, and replaces nothing", async () => {
+  const content = new Uint8Array(2 * 2 ** 20).fill(7);
+  expect(await upload("neu/für/ä.bin", content)).toBe("neu/für/ä.bin");
+  expect(readFileSync(join(folder, "neu/für/ä.bin")).equals(content)).toBe(true);
+  const refused = {
+    "neu/für/ä.bin": "409 An item with that name already exists",
+    "neu/für": "409 An item with that name already exists",
+    "neu/für/ä.bin/b": "404 This folder is no longer there.",
+    "../a": '400 "../a" is no path of a file.',
+  };
+  for (const [path, text] of Object.entries(refused)) expect(await upload(path, "new")).toBe(text);
+  const ben = await signIn(service.url, "ben");
+  expect(await upload("bens", "", ben)).toBe("404 There is no such space.");
+  expect([readdirSync(folder), readdirSync(unfinished)]).toEqual([["neu"], []]);
+});
+
+test("a file that is too large leaves nothing, whether or not its length was told", async () => {
+  const text = /^413 .+ larger than the service takes\.$/;
+  expect(await upload("large", new Uint8Array(2 * 2 ** 20 + 1))).toMatch(text);
+  expect(await upload("large", new Uint8Array(3 * 2 ** 20))).toMatch(text);
+  expect([existsSync(join(folder, "large")), readdirSync(unfinished)]).toEqual([false, []]);
+});
+
+test("an upload goes to the disk as it comes in, and one that is cut off leaves nothing", async () => {
+  const log = vi.spyOn(console, "error");
+  const head = '--x\r\nContent-Disposition: form-data; name="file"; filename="a"\r\n\r\n';
+  const sending = request(`${service.url}/spaces/${anna.spaceId}/drive/upload`, {
+    method: "POST",
+    headers: {
+      Authorization: `Bearer ${anna.token}`,
+      "Content-Type": "multipart/form-data; boundary=x",
+      "Content-Length": 2 ** 20,
+    },
+  });
+  sending.on("error", () => {});
+  sending.write(head + "a".repeat(2 ** 19));
+  const received = () =>
+    readdirSync(unfinished).map((name) => statSync(join(unfinished, name)).size > 2 ** 18);
+  await vi.waitFor(() => expect(received()).toEqual([true]), 5_000);
+  sending.destroy();
+  await vi.waitFor(() => expect(received()).toEqual([]), 5_000);
+  expect(log).not.toHaveBeenCalled();
+});
