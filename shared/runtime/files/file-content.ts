@@ -206,12 +206,12 @@ export class FileContent {
     return Boolean(spaceId && filePath && (containerId || driveItemId || computerId));
   }
 
-  get canExportPdf(): boolean {
+  @computed get canExportPdf(): boolean {
     return this.source.length > 0 && /^html?$/.test(this.fileExtension);
   }
 
   /** A file that is not shown as text can be downloaded all the same. */
-  get canDownload(): boolean {
+  @computed get canDownload(): boolean {
     return this.source.length > 0 || (this.loadState === "loaded" && this.fileTier !== "text");
   }
 

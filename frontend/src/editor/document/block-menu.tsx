@@ -41,12 +41,12 @@ export const BlockMenu = observer(function BlockMenu({ session }: { session: Doc
     if (wasOpen.current && !isOpen) editor.view.focus();
     wasOpen.current = isOpen;
   }, [editor, isOpen]);
-  const line = session.emptyLine;
-  if (!line || !(hasFocus || isOpen)) return null;
+  const top = session.emptyLineTop;
+  if (top === null || !(hasFocus || isOpen)) return null;
 
   const label = t`Add block`;
   return (
-    <Place style={{ top: line.offsetTop }}>
+    <Place style={{ top }}>
       <GlassMenu open={isOpen} onOpenChange={setOpen}>
         <Tooltip content={label} side="left">
           <GlassMenuTrigger asChild>

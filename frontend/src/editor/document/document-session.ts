@@ -2,7 +2,7 @@ import { Editor } from "@tiptap/core";
 import { Dropcursor, Gapcursor, Placeholder, TrailingNode, UndoRedo } from "@tiptap/extensions";
 import { Fragment, type Node } from "@tiptap/pm/model";
 import { EditorState, TextSelection } from "@tiptap/pm/state";
-import { action, observable, observableRef, runInAction } from "mobx";
+import { action, computed, observable, observableRef, runInAction } from "mobx";
 import { type ChipSlot, mentionNode } from "../extensions/mention-node.ts";
 import { MentionPopup } from "../mentions/mention-popup.ts";
 import { documentKeys } from "./document-keys.ts";
@@ -65,18 +65,20 @@ export class DocumentSession {
     this.editor.view.updateState(this.state);
   }
 
-  /** The element of the empty line with the caret, if it can become another block. */
-  get emptyLine(): HTMLElement | null {
+  // Computed, since the page must not draw anything anew for a key.
+
+  /** How far down the caret stands in an empty line that can become another block. */
+  @computed get emptyLineTop(): number | null {
     const { $from, empty } = this.state.selection;
     const { parent, depth } = $from;
     if (!empty || !parent.isTextblock || parent.childCount > 0) return null;
     // The cells of a table have no other blocks.
     if (depth > 1 && $from.node(-1).type.spec.tableRole) return null;
     const line = this.editor.view.nodeDOM($from.before());
-    return line instanceof HTMLElement ? line : null;
+    return line instanceof HTMLElement ? line.offsetTop : null;
   }
 
-  get hasSelectedText(): boolean {
+  @computed get hasSelectedText(): boolean {
     const { selection } = this.state;
     return (
       this.hasFocus &&

@@ -114,6 +114,12 @@ export const documentStyle = css`
   overflow-wrap: anywhere;
   white-space: break-spaces;
 
+  /* A key lays out only what is in view, however long the text is. */
+  > * {
+    content-visibility: auto;
+    contain-intrinsic-height: auto 1lh;
+  }
+
   > * + *,
   li:not([data-type]) > * + *,
   li > div > * + *,

@@ -13,6 +13,7 @@ import { DocumentEditor } from "./document-on-demand.ts";
 import { findPicture } from "./find-picture.ts";
 import { SourceEditor } from "./source-file-view.tsx";
 import { useFileEditor } from "./use-file-editor.ts";
+import { useTypedText } from "./use-typed-text.ts";
 
 const Scroller = styled.div`
   flex: 1;
@@ -50,6 +51,7 @@ export const MarkdownFileView = observer(function MarkdownFileView({ tab }: { ta
 const FileDocument = observer(function FileDocument({ tab }: { tab: FileTab }) {
   const { content } = tab;
   const { handleSave } = useFileEditor(tab);
+  const { text, handleText } = useTypedText(content);
   const box = useRef<HTMLDivElement>(null);
   useFindBar(tab, {
     boxRef: box,
@@ -70,8 +72,8 @@ const FileDocument = observer(function FileDocument({ tab }: { tab: FileTab }) {
     <Scroller ref={box} data-allow-shell-tab-focus="true">
       <Column>
         <DocumentEditor
-          value={content.text}
-          onChange={(text) => content.setText(text)}
+          value={text}
+          onChange={handleText}
           readOnly={content.readOnly}
           label={content.fileName}
           placeholder={t`Write markdown content...`}

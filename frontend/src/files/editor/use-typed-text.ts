@@ -1,0 +1,22 @@
+import { computed, untracked } from "mobx";
+import { useState } from "react";
+import type { FileContent } from "#shared/runtime/files/file-content.ts";
+
+/**
+ * The text of a file for an editor that hands back each change. Only a text from elsewhere has the view drawn
+ * again: with the caret in a long text, React goes through all of it for any redraw.
+ */
+export function useTypedText(content: FileContent) {
+  const [typed] = useState(() => {
+    let last: string | null = null;
+    return {
+      source: computed(() => content.source, { equals: (_, source) => source === last }),
+      handleText(text: string) {
+        last = text;
+        content.setText(text);
+      },
+    };
+  });
+  typed.source.get();
+  return { text: untracked(() => content.text), handleText: typed.handleText };
+}
