@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { computeEditHunks } from "./compute-edit-hunks.ts";
 import { insertedRange } from "./edit-hunk.ts";
 import { findAllOccurrences, findAnchorByContext, locateEditHunk } from "./hunk-anchor.ts";
+import { mergePendingEdits } from "./merge-pending-edits.ts";
 import { buildSnapshotDiff } from "./snapshot-diff.ts";
 import { decodeSnapshotText } from "./snapshot-text.ts";
 
@@ -119,4 +120,14 @@ test.each([
 ])("locates a change %s", (_, hunk, place) => {
   const empty = { start: 0, removeCount: 0, insertText: "", contextBefore: "" };
   expect(locateEditHunk(text, { ...empty, ...hunk })).toEqual(place);
+});
+
+test.each([
+  ["behind the lines that it followed", "one\ntwo", "one\nNew words\ntwo"],
+  ["at the end, when those are gone", "two", "two\n\nNew words"],
+  ["nowhere, however it is marked up", "- **New** | words", "- **New** | words"],
+])("shows what the agent has added and a text lacks: %s", (_, before, after) => {
+  const hunk = { start: 0, removeCount: 0, insertText: "New words", contextBefore: "one\n" };
+  const edit = { fileEditId: "a", threadId: "t", hunks: [hunk] };
+  expect(mergePendingEdits(before, [edit])).toBe(after);
 });

@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { journey } from "./journey.ts";
+import { openSignedIn } from "./sign-in.ts";
 import { tabNamed } from "./tab-strip.ts";
 import { button, openMainThread, patiently, send, waitForSavedReply } from "./thread-pane.ts";
 
@@ -58,5 +59,51 @@ journey(
     await line("Fern").click();
     await page.keyboard.type("yes");
     await line("yes").first().waitFor();
+  },
+);
+
+journey(
+  "documents in all windows mark what the agent has changed, and go back with an undo",
+  async ({ context, page, expect }) => {
+    const link = () => page.getByRole("log").getByRole("link", { name: "guide.md" });
+    const blocks = (window: Page) =>
+      shownFile(window).locator("[class*=editor-diff-block]").allTextContents();
+    const added = "Take your time: the light changes every hour.";
+    const marked = [
+      expect.stringContaining("Start with a slow walk"),
+      "An eraser, for second thoughts",
+    ];
+    await openMainThread(page);
+    await send(page, "[mock:files]");
+    await link().click();
+    await shownFile(page).getByText("Start with a walk").waitFor();
+    const address = await link().getAttribute("href");
+    const other = await context.newPage();
+    await openSignedIn(other);
+    await other.evaluate(
+      (url) => window.__TOVANE_RUNTIME__?.panes.navigation.smartOpenUrl(url ?? ""),
+      address,
+    );
+
+    await send(page, "[mock:edits]");
+    for (const window of [page, other])
+      await expect.poll(() => blocks(window), patiently).toEqual([...marked, added]);
+
+    await shownFile(page).getByText(added).click({ clickCount: 3 });
+    await page.keyboard.press("Backspace");
+    await page.keyboard.press("ControlOrMeta+s");
+    await expect.poll(() => blocks(other), patiently).toEqual(marked);
+    await other.reload();
+    await expect.poll(() => blocks(other), patiently).toEqual(marked);
+
+    await waitForSavedReply(page);
+    await button(page, "Changed 2 files").click();
+    const row = page.getByRole("group", { name: "guide.md" });
+    await row.getByRole("button", { name: "Undo" }).click();
+    await button(page, "Undo anyway").click();
+    for (const window of [page, other]) {
+      await shownFile(window).getByText("Start with a walk").waitFor();
+      await expect.poll(() => blocks(window), patiently).toEqual([]);
+    }
   },
 );

@@ -1,32 +1,13 @@
 import type { Extension } from "@codemirror/state";
 import { EditorView, type PluginValue, ViewPlugin, type ViewUpdate } from "@codemirror/view";
 import { hunkMarks, pointAtHunk } from "./diff-overlay.ts";
+import { threadLinkStyle } from "./thread-link-style.ts";
 
-const insetPx = 12;
 /** The pointer has so long to get from a change to the link below it. */
 const leaveMs = 100;
 
 const linkTheme = EditorView.theme({
-  ".cm-diff-thread-link": {
-    position: "absolute",
-    top: "0",
-    right: `${insetPx}px`,
-    zIndex: "20",
-    maxWidth: "284px",
-    padding: "6px 12px",
-    overflow: "hidden",
-    border: "1px solid var(--border)",
-    borderRadius: "8px",
-    background: "color-mix(in srgb, var(--tovane-shell-surface-bg) 85%, transparent)",
-    backdropFilter: "blur(12px)",
-    boxShadow: "var(--shadow-sm)",
-    color: "var(--accent)",
-    fontSize: "11px",
-    fontWeight: "500",
-    whiteSpace: "nowrap",
-    textOverflow: "ellipsis",
-    cursor: "pointer",
-  },
+  ".cm-diff-thread-link": threadLinkStyle,
   ".cm-diff-thread-link:hover": { textDecoration: "underline" },
 });
 

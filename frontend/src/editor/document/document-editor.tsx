@@ -4,6 +4,7 @@ import styled from "styled-components";
 import { followLink } from "../../components/links/follow-link.ts";
 import { MentionChips } from "../mentions/mention-chip-view.tsx";
 import { MentionMenu } from "../mentions/mention-menu.tsx";
+import { AgentEditLink } from "./agent-edit-link.tsx";
 import { BlockMenu } from "./block-menu.tsx";
 import { type DocumentProps, isEditable } from "./document-props.ts";
 import { DocumentSession } from "./document-session.ts";
@@ -43,6 +44,7 @@ const Page = styled.div`
 export const DocumentEditor = observer(function DocumentEditor(props: DocumentProps) {
   const { scrollWithParent } = props;
   const canEdit = isEditable(props);
+  const page = useRef<HTMLDivElement>(null);
   const surface = useRef<HTMLDivElement>(null);
   const [session] = useState(() => new DocumentSession(props));
 
@@ -76,7 +78,7 @@ export const DocumentEditor = observer(function DocumentEditor(props: DocumentPr
         if (!currentTarget.contains(relatedTarget)) session.setFocus(false);
       }}
     >
-      <Page>
+      <Page ref={page}>
         {canEdit && (
           <>
             <BlockMenu session={session} />
@@ -90,6 +92,7 @@ export const DocumentEditor = observer(function DocumentEditor(props: DocumentPr
           onPointerDown={() => session.setPointerDown(true)}
           style={{ display: "contents" }}
         />
+        <AgentEditLink page={page} {...props} />
         <MentionChips chips={session.chips} />
         <MentionMenu popup={session.popup} />
       </Page>

@@ -1,3 +1,5 @@
+import type { PendingFileEdit } from "#shared/diff/edit-hunk.ts";
+
 export interface DocumentProps {
   /** The markdown text. */
   value: string;
@@ -12,6 +14,10 @@ export interface DocumentProps {
   /** It is as high as its text, and stands in something that scrolls. */
   scrollWithParent?: boolean;
   onSave?(): void;
+  /** What the agent has changed in the text. */
+  pendingEdits?: readonly PendingFileEdit[];
+  /** Leads to the conversation of such a change. */
+  onThreadOpen?(threadId: string): void;
   /** Finds a picture by the address in the text; null when there is none. */
   resolvePicture?(src: string): Promise<string | null>;
 }

@@ -5,6 +5,7 @@ import { EditorState, TextSelection } from "@tiptap/pm/state";
 import { action, computed, observable, observableRef, runInAction } from "mobx";
 import { type ChipSlot, mentionNode } from "../extensions/mention-node.ts";
 import { MentionPopup } from "../mentions/mention-popup.ts";
+import { AgentEditMarks, drawnAgentEdits } from "./agent-edit-marks.ts";
 import { documentKeys } from "./document-keys.ts";
 import { documentPaste } from "./document-paste.ts";
 import { type DocumentProps, isEditable } from "./document-props.ts";
@@ -29,6 +30,7 @@ export class DocumentSession {
   @observable accessor isPointerDown = false;
 
   private readonly markdown: MarkdownDocument;
+  private readonly marks: AgentEditMarks;
   /** What was last handed to the owner or taken from it; its echo is not loaded again. */
   private lastValue: string;
 
@@ -48,6 +50,7 @@ export class DocumentSession {
         TrailingNode,
         Placeholder.configure({ placeholder: () => this.props.placeholder ?? "" }),
         documentKeys(current),
+        drawnAgentEdits,
       ],
       editorProps: {
         attributes: { "aria-multiline": "true", "aria-label": props.label ?? "" },
@@ -60,6 +63,7 @@ export class DocumentSession {
         }),
     });
     this.markdown = new MarkdownDocument(this.editor.schema);
+    this.marks = new AgentEditMarks(this.editor, this.markdown);
     this.lastValue = props.value;
     this.state = EditorState.create({ doc: this.read(props) });
     this.editor.view.updateState(this.state);
@@ -102,6 +106,7 @@ export class DocumentSession {
   }
 
   unmount() {
+    this.marks.stop();
     this.editor.unmount();
   }
 
@@ -110,9 +115,11 @@ export class DocumentSession {
     this.props = props;
     if (props.value !== this.lastValue || props.diffWith !== before.diffWith) this.load(props);
     if (isEditable(props) !== editor.isEditable) editor.setEditable(isEditable(props), false);
+    this.marks.setEdits(props.pendingEdits);
   }
 
   private tellChange() {
+    this.marks.searchLater();
     const text = this.markdown.write(this.editor.state.doc);
     if (text === this.lastValue) return;
     this.lastValue = text;
@@ -135,5 +142,6 @@ export class DocumentSession {
     this.markdown.adopt(tr.doc);
     tr.setMeta("addToHistory", false).setMeta("preventUpdate", true);
     this.editor.view.dispatch(tr);
+    this.marks.searchAnew();
   }
 }

@@ -108,6 +108,45 @@ const codeStyle = css`
   }
 `;
 
+/** "--hunk-active" is 1 while the pointer is on a change of the agent. */
+const agentColours = (colour: string, opacity: number) => css`
+  --mark-line: rgb(${colour} / calc(0.7 + 0.3 * var(--hunk-active, 0)));
+  --mark-fill: rgb(${colour} / calc(${opacity} + 0.12 * var(--hunk-active, 0)));
+`;
+
+const markStyle = css`
+  .editor-diff-added {
+    --mark-line: var(--success);
+    --mark-fill: ${tint("--success", 0.12)};
+  }
+
+  .editor-diff-removed {
+    --mark-line: var(--error);
+    --mark-fill: ${tint("--error", 0.1)};
+    text-decoration: line-through;
+  }
+
+  .editor-diff-block-modified {
+    ${agentColours("46 190 80", 0.1)}
+  }
+
+  .editor-diff-block-removed {
+    ${agentColours("230 60 55", 0.08)}
+  }
+
+  /* Drawn behind the block and beside it, so that the text keeps its place. */
+  [class*="editor-diff-"] {
+    border-image-source: linear-gradient(to right, var(--mark-line) 3px, var(--mark-fill) 3px);
+    border-image-slice: 0 fill;
+    border-image-outset: 0 0 0 11px;
+  }
+
+  /* The sign of an item stands outside of it. */
+  li[class*="editor-diff-"]:not([data-type]) {
+    border-image-outset: 0 0 0 32px;
+  }
+`;
+
 export const documentStyle = css`
   font-size: 15px;
   line-height: 1.7;
@@ -118,6 +157,8 @@ export const documentStyle = css`
   > * {
     content-visibility: auto;
     contain-intrinsic-height: auto 1lh;
+    /* Marks stand beside the text. */
+    overflow-clip-margin: 12px;
   }
 
   > * + *,
@@ -215,14 +256,5 @@ export const documentStyle = css`
   ${tableStyle}
   ${codeStyle}
 
-  .editor-diff-added {
-    background: ${tint("--success", 0.12)};
-    box-shadow: -8px 0 0 ${tint("--success", 0.12)}, -11px 0 0 var(--success);
-  }
-
-  .editor-diff-removed {
-    background: ${tint("--error", 0.1)};
-    box-shadow: -8px 0 0 ${tint("--error", 0.1)}, -11px 0 0 var(--error);
-    text-decoration: line-through;
-  }
+  ${markStyle}
 `;

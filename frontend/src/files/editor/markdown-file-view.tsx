@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useEffect, useRef } from "react";
 import styled from "styled-components";
+import { mergePendingEdits } from "#shared/diff/merge-pending-edits.ts";
 import type { FileTab } from "#shared/runtime/files/tab/file-tab.ts";
 import { useFindBar } from "../../components/find/use-find-bar.ts";
 import { runtime } from "../../runtime.ts";
@@ -13,6 +14,7 @@ import { DocumentEditor } from "./document-on-demand.ts";
 import { findPicture } from "./find-picture.ts";
 import { SourceEditor } from "./source-file-view.tsx";
 import { useFileEditor } from "./use-file-editor.ts";
+import { usePendingEdits } from "./use-pending-edits.ts";
 import { useTypedText } from "./use-typed-text.ts";
 
 const Scroller = styled.div`
@@ -50,8 +52,9 @@ export const MarkdownFileView = observer(function MarkdownFileView({ tab }: { ta
 
 const FileDocument = observer(function FileDocument({ tab }: { tab: FileTab }) {
   const { content } = tab;
-  const { handleSave } = useFileEditor(tab);
+  const { handleSave, openThread } = useFileEditor(tab);
   const { text, handleText } = useTypedText(content);
+  const pendingEdits = usePendingEdits(content);
   const box = useRef<HTMLDivElement>(null);
   useFindBar(tab, {
     boxRef: box,
@@ -72,12 +75,15 @@ const FileDocument = observer(function FileDocument({ tab }: { tab: FileTab }) {
     <Scroller ref={box} data-allow-shell-tab-focus="true">
       <Column>
         <DocumentEditor
-          value={text}
+          // What the user deletes must not come back, so a text that can be edited is that of the file.
+          value={content.readOnly ? mergePendingEdits(text, pendingEdits) : text}
           onChange={handleText}
           readOnly={content.readOnly}
           label={content.fileName}
           placeholder={t`Write markdown content...`}
           onSave={handleSave}
+          pendingEdits={pendingEdits}
+          onThreadOpen={openThread}
           resolvePicture={(src) => findPicture(content, src)}
           scrollWithParent
         />

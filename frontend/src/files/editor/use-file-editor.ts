@@ -17,6 +17,7 @@ export function useFileEditor(tab: FileTab) {
     let stopWatch: Disposer | undefined;
     return {
       extraExtensions,
+      openThread,
       handleChange: (document: Text, markDirty: boolean) =>
         tab.content.setText(document, markDirty),
       handleSave: () => void tab.save(),

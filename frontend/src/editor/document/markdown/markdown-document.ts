@@ -11,6 +11,14 @@ export interface Unit {
   list: Node | null;
   /** The sign of an item. */
   marker: string;
+  /** In its document. */
+  position: number;
+}
+
+/** Where a block stands in the text. */
+export interface BlockPlace extends Unit {
+  start: number;
+  end: number;
 }
 
 interface Written {
@@ -53,7 +61,8 @@ export class MarkdownDocument {
     });
   }
 
-  write(doc: Node): string {
+  /** `places` gets those of all blocks that have a text. */
+  write(doc: Node, places: BlockPlace[] = []): string {
     let text = "";
     let last: Unit | null = null;
     for (const unit of unitsOf(doc)) {
@@ -61,6 +70,7 @@ export class MarkdownDocument {
       // Markdown has no empty paragraphs.
       if (!own) continue;
       if (last) text += this.gapBetween(last, unit);
+      places.push({ ...unit, start: text.length, end: text.length + own.length });
       text += own;
       last = unit;
     }
@@ -141,14 +151,15 @@ export function sourceOf(node: Node): BlockSource | null {
 
 export function unitsOf(doc: Node): Unit[] {
   const units: Unit[] = [];
-  for (const block of doc.children) {
+  doc.forEach((block, position) => {
     if (!block.type.name.endsWith("List")) {
-      units.push({ node: block, list: null, marker: "" });
-      continue;
+      units.push({ node: block, list: null, marker: "", position });
+      return;
     }
-    block.children.forEach((item, index) => {
-      units.push({ node: item, list: block, marker: markerOf(block, index) });
+    block.forEach((item, offset, index) => {
+      const marker = markerOf(block, index);
+      units.push({ node: item, list: block, marker, position: position + 1 + offset });
     });
-  }
+  });
   return units;
 }

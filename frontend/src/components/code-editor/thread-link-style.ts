@@ -1,0 +1,21 @@
+/** The link to the conversation of a change, which floats at the right edge of an editor. */
+export const threadLinkStyle = {
+  position: "absolute",
+  top: "0",
+  right: "12px",
+  zIndex: "20",
+  maxWidth: "284px",
+  padding: "6px 12px",
+  overflow: "hidden",
+  border: "1px solid var(--border)",
+  borderRadius: "8px",
+  background: "color-mix(in srgb, var(--tovane-shell-surface-bg) 85%, transparent)",
+  backdropFilter: "blur(12px)",
+  boxShadow: "var(--shadow-sm)",
+  color: "var(--accent)",
+  fontSize: "11px",
+  fontWeight: "500",
+  whiteSpace: "nowrap",
+  textOverflow: "ellipsis",
+  cursor: "pointer",
+} as const;
