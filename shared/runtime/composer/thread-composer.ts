@@ -114,7 +114,7 @@ export class ThreadComposer extends EditingComposer {
   }
 
   /** Runs a stored message again. Where nothing was stored, sends the box, else the failed text. */
-  async retryLastMessage(): Promise<void> {
+  @action async retryLastMessage(): Promise<void> {
     const { input, runtime, thread } = this;
     const messageId = thread.stream.session.preStreamError?.userMessageId;
     const failedText = input.lastFailedContent;

@@ -169,6 +169,8 @@ test("a retry that neither its page nor the next gets through is offered again",
   await send("one");
   await until(() => thread.stream.session.preStreamError).not.toBeNull();
   void composer.retryLastMessage();
+  // A thread with neither error nor turn would watch, and take itself for busy.
+  expect(thread.stream.state.activeTurn?.userMessageId).toBe(device.messages[0]?.id);
   await until(() => device.requests).toEqual(["post", "post"]);
 
   device.answerPost.mockRejectedValue(new Error("offline"));

@@ -119,17 +119,15 @@ export class SendPipeline {
         return;
       }
 
-      const { composer, stream } = thread;
-      if (stream.session.preStreamError?.userMessageId === messageId) composer.dismissError();
       const files = failed.files.map(({ errorMessage: _, ...file }) =>
         file.status === "ready" ? file : { ...file, status: "pending" as const },
       );
-      const stop = this.replacements.hide(thread, failed);
       const status = hasFilesToUpload(files) ? "uploading" : "ready";
+      const attempt = this.showAgain(thread, failed, status);
       const needsPost = failed.needsPost || status === "ready";
       const isRestored = undefined;
       const pending = await this.mark({ ...failed, files, needsPost, isRestored }, status);
-      await this.deliver({ thread, hasTurn: false, stops: [stop] }, pending);
+      await this.deliver(attempt, pending);
     });
   }
 
@@ -199,6 +197,21 @@ export class SendPipeline {
     view.appendUserMessage(localUserMessage(pending));
     display.scroll.requestPinToLatest();
     input.reset();
+    return { thread, hasTurn, stops };
+  }
+
+  /** In one step: with neither its error nor a turn, the thread would look for one that runs elsewhere. */
+  @action private showAgain(
+    thread: SendingThread,
+    failed: PendingSend,
+    status: SendStatus,
+  ): Attempt {
+    const { composer, stream } = thread;
+    const { messageId, edit } = failed;
+    if (stream.session.preStreamError?.userMessageId === messageId) composer.dismissError();
+    const stops = [this.replacements.hide(thread, failed)];
+    const hasTurn = status === "ready" && (Boolean(edit) || !isBusy(thread));
+    if (hasTurn) stops.push(stream.start(messageId));
     return { thread, hasTurn, stops };
   }
 

@@ -38,13 +38,17 @@ export class EditDrafts {
         draft && { text: draft.text, files, selectedModelId: draft.modelId },
       );
     };
-    for (const id of this.idsOf(threadId)) {
+    const reopen = (id: string) => {
       load(id);
       if (this.entries.get(id)?.isOpen) composer.startEditMessage(messageOf(id), "");
-    }
-    const stopLoading = this.entries.onChange((id) => {
+    };
+    for (const id of this.idsOf(threadId)) reopen(id);
+    const stopLoading = this.entries.onChange((id, { kind }) => {
       const isOurs = id.startsWith(idOf("")) && !composer.hasEditInput(messageOf(id));
-      if (isOurs && isKept()) load(id);
+      if (!isOurs || !isKept()) return;
+      // After the browser has died, what it had open is found a moment later.
+      if (kind === "lost" && !composer.isAnyEditing) reopen(id);
+      else load(id);
     });
 
     let stopKeeping: Disposer | undefined;
