@@ -70,9 +70,17 @@ journey(
     write("one.txt", "plan\nPlan b\nno\nPLANS");
     await follow("one.txt");
     await shownFile(page).getByText("Plan b").click();
+    // What is typed before the bar has come is part of the query, and not of the text.
+    let bringBar = () => {};
+    const typed = new Promise<void>((resolve) => {
+      bringBar = resolve;
+    });
+    await page.route("**/assets/find-bar*", (route) => typed.then(() => route.continue()));
     await page.keyboard.press("ControlOrMeta+f");
+    await page.keyboard.type("pla");
+    bringBar();
     const bar = page.getByRole("textbox", { name: "Find" });
-    await bar.pressSequentially("plan");
+    await bar.pressSequentially("n");
     await page.getByText("3 of 3").waitFor();
     expect(await selected(page)).toEqual(["PLAN"]);
     await bar.press("Enter");

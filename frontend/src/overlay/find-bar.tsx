@@ -90,7 +90,9 @@ export function FindBar(props: FindBarProps & PanelContentProps) {
       event.preventDefault();
       selectAll(field.current);
     };
-    selectAll(field.current);
+    // Behind what was typed before the bar came.
+    field.current?.focus();
+    field.current?.setSelectionRange(Number.MAX_SAFE_INTEGER, Number.MAX_SAFE_INTEGER);
     window.addEventListener("keydown", onFindKey, { capture: true });
     return () => window.removeEventListener("keydown", onFindKey, { capture: true });
   }, []);

@@ -3,6 +3,7 @@ import { type RefObject, useEffect } from "react";
 import type { FindBarStore } from "#shared/runtime/find/find-bar-store.ts";
 import type { PanelRect } from "#shared/types/overlay.ts";
 import { useShortcuts } from "../shortcut/use-shortcut.ts";
+import { typeAhead } from "./type-ahead.ts";
 
 interface SearchedTab {
   readonly find: FindBarStore;
@@ -27,6 +28,7 @@ export function useFindBar(tab: SearchedTab, options: FindBarOptions) {
   const open = () => {
     if (!takesKeys()) return false;
     if (boxRef.current) tab.openFind(rectOf(boxRef.current));
+    typeAhead(tab);
     return true;
   };
   const step = (direction: "next" | "prev") => () => {

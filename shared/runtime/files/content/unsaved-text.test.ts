@@ -137,6 +137,18 @@ test("two views of a file show one edit, until one saves it", async ({ browser }
   expect([...shown]).toEqual([]);
 });
 
+test("what is typed while another view saves the file outlasts the page", async ({ browser }) => {
+  const { leave, open, runtime } = browser.openPage();
+  const [{ content: one }, { content: other }] = [await open(), await open()];
+  one.setText("one two three four");
+  await until(() => other.text === one.text);
+  other.setText("one two three four five");
+  await one.save(runtime);
+  await leave();
+  const next = await browser.openPage().open();
+  expect(next.content).toMatchObject({ text: "one two three four five", isDirty: true });
+});
+
 test("a new file keeps what is typed into it, and a deleted one is not begun anew", async ({
   browser,
 }) => {

@@ -137,8 +137,11 @@ export class UnsavedText {
     const { content, entries } = this;
     const isTyping = () => this.timer !== undefined || content.isSaving;
     const key = this.currentKey;
-    if (!key || isTyping() || content.loadState !== "loaded") return;
+    if (!key || content.loadState !== "loaded") return;
     const edit = entries.get(key);
+    // The text that it belongs to has gone with the edit, and has to be stored again.
+    if (!edit && isTyping()) this.key = null;
+    if (isTyping()) return;
     if (edit) {
       const edited = await this.textOf(edit);
       if (edited && !isTyping() && key === this.currentKey) this.show(key, edited);

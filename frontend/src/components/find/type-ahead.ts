@@ -1,0 +1,29 @@
+import type { FindBarStore } from "#shared/runtime/find/find-bar-store.ts";
+import { inlineLayerAttribute } from "#shared/runtime/overlay/inline-keyboard.ts";
+
+/**
+ * Until the field of a find bar has the keyboard, what is typed goes into its query, and not into the text that is
+ * searched: the code of the bar may come late.
+ */
+export function typeAhead(tab: { readonly find: FindBarStore; closeFind(): void }) {
+  const { find } = tab;
+  const waiting = new AbortController();
+  const { signal } = waiting;
+  const end = () => waiting.abort();
+  const take = (event: KeyboardEvent) => {
+    const { target, key, ctrlKey, metaKey } = event;
+    const hasField = target instanceof Element && target.closest(`[${inlineLayerAttribute}]`);
+    if (hasField || !find.open) return end();
+    const isCommand = (ctrlKey || metaKey) && !event.getModifierState("AltGraph");
+    if (isCommand || event.isComposing) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    if (key === "Escape") tab.closeFind();
+    else if (key === "Backspace") find.setQuery(find.query.slice(0, -1));
+    else if (key.length === 1) find.setQuery(find.query + key);
+  };
+  window.addEventListener("keydown", take, { signal, capture: true });
+  for (const type of ["focusin", "pointerdown", "blur"]) {
+    window.addEventListener(type, end, { signal });
+  }
+}
