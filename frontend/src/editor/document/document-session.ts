@@ -26,6 +26,7 @@ export class DocumentSession {
 
   /** The keyboard is in the text or in what belongs to it. */
   @observable accessor hasFocus = false;
+  @observable private accessor isMounted = false;
   /** Until the pointer is let go, a selection is not complete. */
   @observable accessor isPointerDown = false;
 
@@ -75,7 +76,7 @@ export class DocumentSession {
   @computed get emptyLineTop(): number | null {
     const { $from, empty } = this.state.selection;
     const { parent, depth } = $from;
-    if (!empty || !parent.isTextblock || parent.childCount > 0) return null;
+    if (!this.isMounted || !empty || !parent.isTextblock || parent.childCount > 0) return null;
     // The cells of a table have no other blocks.
     if (depth > 1 && $from.node(-1).type.spec.tableRole) return null;
     const line = this.editor.view.nodeDOM($from.before());
@@ -101,11 +102,13 @@ export class DocumentSession {
     this.isPointerDown = isDown;
   }
 
-  mount(element: HTMLElement) {
+  @action mount(element: HTMLElement) {
     this.editor.mount(element);
+    this.isMounted = true;
   }
 
-  unmount() {
+  @action unmount() {
+    this.isMounted = false;
     this.marks.stop();
     this.editor.unmount();
   }
