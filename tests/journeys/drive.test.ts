@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { DesktopProgram } from "../desktop-program.ts";
@@ -105,6 +105,69 @@ journey(
     await service.stop();
   },
 );
+
+journey(
+  "files are made, renamed and deleted by keys alone, and one undo brings them back",
+  async ({ page, otherPage, expect }) => {
+    await openMainThread(page, otherPage);
+    await openFiles(otherPage);
+    await openDrive(page);
+    const shows = async (...shown: string[]) => {
+      for (const one of [page, otherPage]) {
+        await expect.poll(() => names(one), patiently).toEqual(["Files", ...shown]);
+      }
+    };
+    const press = async (...keys: string[]) => {
+      for (const key of keys) await page.keyboard.press(key);
+    };
+    const choose = (name: string) => page.getByRole("menuitem", { name }).press("Enter");
+    const field = page.getByRole("textbox", { name: "Name" });
+    const create = async (kind: string, name: string) => {
+      await tree(page).focus();
+      await press("Home", "ContextMenu");
+      await choose(kind);
+      await field.fill(name);
+      await field.press("Enter");
+      await field.waitFor({ state: "detached" });
+    };
+    await create("New folder", "notes");
+    for (const name of ["a.txt", "b.txt", "c.txt"]) await create("New file", name);
+    await shows("notes", "a.txt", "b.txt", "c.txt");
+
+    await press("Enter");
+    await field.press("Home");
+    await field.pressSequentially("new-");
+    await field.press("Enter");
+    await shows("notes", "a.txt", "b.txt", "new-c.txt");
+
+    await press("Home", "ArrowDown", "Shift+ArrowDown", "Shift+ArrowDown", "Shift+ArrowDown");
+    await press("Delete");
+    await shows();
+    await page.getByRole("button", { name: "Undo" }).click();
+    await shows("notes", "a.txt", "b.txt", "new-c.txt");
+  },
+);
+
+journey("a file whose tab has unsaved text can be renamed", async ({ page, expect }) => {
+  const folder = await filesFolder(await signIn(page));
+  writeFileSync(`${folder}/plan.txt`, "one");
+  writeFileSync(`${folder}/other.txt`, "two");
+  await openFiles(page);
+  await row(page, "plan.txt").click();
+  const editor = page.locator(".cm-content");
+  await editor.click();
+  await page.keyboard.type(" more");
+  await row(page, "plan.txt").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Rename" }).click();
+  await page.getByRole("textbox", { name: "Name" }).fill("idea.txt");
+  // A press on another row takes the name too.
+  await row(page, "other.txt").click();
+  await page.getByRole("tab", { name: "idea.txt" }).click();
+  await editor.getByText("one more").click();
+  await page.keyboard.press("ControlOrMeta+s");
+  const texts = () => readdirSync(folder).map((name) => readFileSync(`${folder}/${name}`, "utf8"));
+  await expect.poll(texts, patiently).toEqual(["one more", "two"]);
+});
 
 journey("each space keeps its own open folders", async ({ page, expect }) => {
   const account = await signIn(page, { spaces: ["Alpha", "Beta"] });

@@ -240,8 +240,9 @@ journey("gets its code late, and marks a file that fails or has edits", async ({
     const { panes, space } = window.__TOVANE_RUNTIME__ ?? {};
     const spaceId = space?.currentSpaceId ?? "";
     const file = { type: "file", spaceId, containerId: "none" } as const;
-    for (const fields of [{ filePath: "a.md" }, { filePath: "b.md", text: "2", savedText: "1" }])
-      panes?.work.open({ ...file, ...fields });
+    panes?.work.open({ ...file, filePath: "a.md" });
+    const edited = panes?.work.open({ ...file, filePath: "b.md", text: "1" });
+    if (edited?.type === "file") edited.content.setText("2");
   });
   await (await code).abort();
   await tabNamed(page, "a.md Error").waitFor();

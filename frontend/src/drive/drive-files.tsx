@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
+import { RowCommands } from "#shared/runtime/drive/row-commands.ts";
 import type { DriveTree } from "#shared/runtime/drive/tree/drive-tree.ts";
-import { openRow } from "#shared/runtime/drive/tree/open-row.ts";
 import { SpinnerRing } from "../components/spinner/spinner-ring.tsx";
 import { TreeEmptyState, TreeLoadingState } from "../components/tree/tree-panel.tsx";
 import { runtime } from "../runtime.ts";
@@ -27,8 +27,6 @@ export const DriveFiles = observer(function DriveFiles() {
 });
 
 function Tree({ tree }: { tree: DriveTree }) {
-  const [list] = useState(
-    () => new DriveList(tree, (row, options) => openRow(runtime, row, options)),
-  );
+  const [list] = useState(() => new DriveList(tree, new RowCommands(runtime, tree)));
   return <DriveTreeView list={list} />;
 }

@@ -17,7 +17,7 @@ test.each([
   const selection = new DriveSelection(() => drive.rows.map(({ key }) => key));
   const list = new DriveList(
     Object.assign(drive, { selection, loadMore: async () => {} }) as unknown as RowsOfDrive,
-    () => {},
+    { open() {} },
   );
   list.press(keyPress("End"));
   list.press(keyPress("Enter"));

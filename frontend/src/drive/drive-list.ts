@@ -1,18 +1,24 @@
 import { observable, runInAction, when } from "mobx";
+import type { RowMenu } from "#shared/runtime/drive/menu/row-menu.ts";
 import { LOAD_MORE_KEY_PREFIX } from "#shared/runtime/drive/node-keys.ts";
+import type { RowCommands } from "#shared/runtime/drive/row-commands.ts";
 import type { DriveFlatRow } from "#shared/runtime/drive/tree/drive-row.ts";
 import type { DriveTree } from "#shared/runtime/drive/tree/drive-tree.ts";
 import type { OpenOptions } from "#shared/runtime/panes/open-defaults.ts";
+
+type MenuPoint = Record<"x" | "y", number>;
 
 /** What a list of rows needs of the drive; samples make theirs up. */
 export type RowsOfDrive = Pick<
   DriveTree,
   "rows" | "selection" | "toggleExpanded" | "loadMore" | "warning"
->;
+> &
+  Partial<Pick<DriveTree, "nameField">>;
+
+export type CommandsOfDrive = Pick<RowCommands, "open"> & Partial<RowCommands>;
 
 export type KeyPress = Pick<KeyboardEvent, "key" | "shiftKey" | "ctrlKey" | "metaKey">;
 type Click = Pick<MouseEvent, "shiftKey" | "ctrlKey" | "metaKey">;
-type OpenRow = (row: DriveFlatRow, options: OpenOptions) => void;
 
 /** A page that was loaded comes to the rows by way of the cache; one that failed never does. */
 const PAGE_ARRIVAL_MS = 5000;
@@ -26,10 +32,12 @@ export class DriveList {
   /** The list's view says how: whatever opens or closes stays under the pointer. */
   keepInPlace = (_index: number) => {};
   scrollTo = (_index: number) => {};
+  focus = () => {};
+  openMenu = (_menu: RowMenu, _point: MenuPoint) => {};
 
   constructor(
     readonly drive: RowsOfDrive,
-    private readonly openRow: OpenRow,
+    private readonly commands: CommandsOfDrive,
   ) {}
 
   get selection() {
@@ -43,6 +51,9 @@ export class DriveList {
 
   /** Shift selects up to the row and opens nothing. */
   click(row: DriveFlatRow, click: Click) {
+    const { nameField } = this.drive;
+    if (nameField?.entry?.rowKey === row.key) return;
+    void nameField?.finish({ isLeaving: true });
     if (click.shiftKey) return this.selection.handleClick(row.key, click);
     this.selection.select(row.key);
     this.open(row, { activate: !click.ctrlKey && !click.metaKey });
@@ -51,13 +62,13 @@ export class DriveList {
   private open(row: DriveFlatRow, options: OpenOptions) {
     if (row.key.startsWith(LOAD_MORE_KEY_PREFIX)) return void this.loadMore(row);
     this.keepInPlace(this.drive.rows.indexOf(row));
-    this.openRow(row, options);
+    this.commands.open(row, options);
   }
 
   /** Answers whether the key means something here. */
   press({ key, shiftKey, ctrlKey, metaKey }: KeyPress): boolean {
     const { rows } = this.drive;
-    const { cursorKey, hasSelection } = this.selection;
+    const { cursorKey } = this.selection;
     const index = rows.findIndex((row) => row.key === cursorKey);
     const row = rows[index];
     if (key === "ArrowDown" || key === "ArrowUp") {
@@ -79,15 +90,43 @@ export class DriveList {
         else if (row?.parentKey) this.select(rows.findIndex(({ key }) => key === row.parentKey));
         return true;
       case "Enter":
-      case " ":
-        if (row) this.open(row, { activate: !ctrlKey && !metaKey });
+        if (row && (ctrlKey || metaKey || !this.commands.rename?.(row))) this.open(row, {});
         return true;
-      case "Escape":
-        this.selection.clear();
-        return hasSelection;
+      case " ":
+        if (row) this.open(row, {});
+        return true;
+      case "Delete":
+      case "Backspace":
+        void this.commands.delete?.(this.selectedRows);
+        return true;
       default:
         return false;
     }
+  }
+
+  /** Gives up what was begun last; answers whether there was anything. */
+  escape(): boolean {
+    const { nameField, selection } = this.drive;
+    const hasSomething = Boolean(nameField?.entry) || selection.hasSelection;
+    if (nameField?.entry) nameField.cancel();
+    else selection.clear();
+    return hasSomething;
+  }
+
+  /** The menu is for all selected rows when this is one of them. */
+  showMenu(row: DriveFlatRow | undefined, point: MenuPoint) {
+    if (!row || this.drive.nameField?.entry) return;
+    if (!this.selection.isSelected(row.key)) this.selection.select(row.key);
+    const menu = row.key.startsWith(LOAD_MORE_KEY_PREFIX) ? null : this.commands.menuOf?.(row);
+    if (menu) this.openMenu(menu, point);
+  }
+
+  get cursorRow(): DriveFlatRow | undefined {
+    return this.drive.rows.find(({ key }) => key === this.selection.cursorKey);
+  }
+
+  private get selectedRows(): DriveFlatRow[] {
+    return this.drive.rows.filter(({ key }) => this.selection.isSelected(key));
   }
 
   private async loadMore(row: DriveFlatRow) {

@@ -2,6 +2,7 @@ import { observer } from "mobx-react-lite";
 import type { MouseEvent } from "react";
 import type { DriveFlatRow } from "#shared/runtime/drive/tree/drive-row.ts";
 import { driveItemIcon } from "#shared/runtime/icons/drive-item-icon.ts";
+import { narrowed } from "#shared/runtime/narrowed.ts";
 import { DriveTypeIcon } from "../components/icon/drive-type-icon.tsx";
 import { OverlayTooltip } from "../components/tooltip/overlay-tooltip.tsx";
 import {
@@ -18,6 +19,7 @@ import { TreeRowContainer } from "../components/tree/tree-row-container.tsx";
 import { runtime } from "../runtime.ts";
 import { canExpand, type DriveList } from "./drive-list.ts";
 import { GuideLines } from "./guide-lines.tsx";
+import { NameInput } from "./name-input.tsx";
 import { selectionOf } from "./row-selection.ts";
 import { RowStatus } from "./row-status.tsx";
 import { filesStateText, rowTooltip } from "./row-texts.ts";
@@ -31,6 +33,8 @@ export interface DriveRowProps {
 export const DriveRow = observer(function DriveRow({ row, list }: DriveRowProps) {
   const { flags, hasChildren, isExpanded, isHidden, node, subtitle } = row;
   const selection = selectionOf(row, list);
+  const { nameField } = list.drive;
+  const isNamed = narrowed(() => nameField?.entry?.rowKey === row.key);
   const { item, name } = node;
   const isExpandable = canExpand(row);
   const icon = driveItemIcon({
@@ -50,7 +54,7 @@ export const DriveRow = observer(function DriveRow({ row, list }: DriveRowProps)
   const Chevron = isExpanded ? TreeChevronDown : TreeChevronRight;
   const secondary = (node.fsStatus === "unavailable" && filesStateText(node)) || subtitle;
   return (
-    <OverlayTooltip text={rowTooltip(node)} side="right" delayMs={400}>
+    <OverlayTooltip text={rowTooltip(node)} side="right" delayMs={400} disabled={isNamed}>
       <TreeRowContainer
         role="treeitem"
         aria-level={row.depth + 1}
@@ -58,6 +62,10 @@ export const DriveRow = observer(function DriveRow({ row, list }: DriveRowProps)
         {...selection}
         hidden={isHidden}
         onClick={(event) => list.click(row, event)}
+        onContextMenu={(event) => {
+          event.preventDefault();
+          list.showMenu(row, { x: event.clientX, y: event.clientY });
+        }}
       >
         <TreeSubRow>
           <GuideLines row={row} />
@@ -74,7 +82,11 @@ export const DriveRow = observer(function DriveRow({ row, list }: DriveRowProps)
             )}
           </TreeRowIcon>
           <TreeRowLabel>
-            <TreeRowLabelText>{name}</TreeRowLabelText>
+            {isNamed && nameField ? (
+              <NameInput field={nameField} list={list} />
+            ) : (
+              <TreeRowLabelText>{name}</TreeRowLabelText>
+            )}
             {secondary && <TreeRowSecondaryText>{secondary}</TreeRowSecondaryText>}
           </TreeRowLabel>
           <RowStatus node={node} />

@@ -1,10 +1,20 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { type KeyboardEvent, type MouseEvent, useLayoutEffect, useRef, useState } from "react";
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import styled from "styled-components";
 import { LOAD_MORE_KEY_PREFIX } from "#shared/runtime/drive/node-keys.ts";
 import { SidebarScroller } from "../components/list/sidebar-scroller.ts";
 import { useRowsInView } from "../components/list/use-rows-in-view.ts";
+import { PointMenu } from "../components/menu/point-menu.ts";
+import { useOverlayClient } from "../components/overlay/inside-panel.ts";
+import { useFirstEscape } from "../components/shortcut/use-first-escape.ts";
 import {
   sidebarListBottomPadding,
   sidebarRowHeight,
@@ -47,6 +57,7 @@ const Place = styled.div`
 /** The rows of a drive. Only those in view are drawn. */
 export const DriveTreeView = observer(function DriveTreeView({ list }: { list: DriveList }) {
   const { rows } = list.drive;
+  const client = useOverlayClient();
   const scroller = useRef<HTMLDivElement>(null);
   const [rowHeight, setRowHeight] = useState(() => sidebarRowHeight());
   list.keepInPlace = useSteadyScroll(scroller, rows, rowHeight);
@@ -73,6 +84,23 @@ export const DriveTreeView = observer(function DriveTreeView({ list }: { list: D
   const onKeyDown = (event: KeyboardEvent) => {
     if (!event.altKey && list.press(event)) event.preventDefault();
   };
+  const [menu] = useState(() => new PointMenu(client));
+  useEffect(() => () => menu.close(), [menu]);
+  list.focus = () => scroller.current?.focus({ preventScroll: true });
+  useFirstEscape(
+    () => scroller.current?.contains(document.activeElement) === true && list.escape(),
+  );
+
+  list.openMenu = ({ items, select }, point) => menu.open(items, point, select);
+
+  /** The key for the menu means the row that the other keys are on. */
+  const onContextMenu = (event: MouseEvent) => {
+    if (event.defaultPrevented) return;
+    event.preventDefault();
+    const isByKey = event.button !== 2;
+    const place = isByKey && document.getElementById(list.cursorElementId)?.getBoundingClientRect();
+    if (place) list.showMenu(list.cursorRow, { x: place.left + rowHeight, y: place.bottom });
+  };
   const onClick = ({ target, currentTarget }: MouseEvent) => {
     const isOnRow = target instanceof Element && target.closest("[role=treeitem]");
     if (!isOnRow && currentTarget.contains(target as Node)) list.selection.clear();
@@ -88,6 +116,7 @@ export const DriveTreeView = observer(function DriveTreeView({ list }: { list: D
       tabIndex={0}
       onKeyDown={onKeyDown}
       onClick={onClick}
+      onContextMenu={onContextMenu}
     >
       <TreeVirtualSizer role="presentation" style={{ height: rows.length * rowHeight }}>
         {rowsToDraw(rows, start, end).map(({ row, index, end }) => {

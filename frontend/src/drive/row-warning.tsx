@@ -37,7 +37,7 @@ interface RowWarningProps {
 /** Tells below a row why what was asked of it can't be done now. */
 export const RowWarning = observer(function RowWarning(props: RowWarningProps) {
   const { list, scroller, rowHeight } = props;
-  const { rowKey, message } = list.drive.warning;
+  const { rowKey, message, isOffline } = list.drive.warning;
   const index = rowKey ? list.drive.rows.findIndex(({ key }) => key === rowKey) : -1;
   const element = scroller.current;
   if (index < 0 || !element) return null;
@@ -46,7 +46,7 @@ export const RowWarning = observer(function RowWarning(props: RowWarningProps) {
   // The list cuts off whatever stands over its edge.
   return createPortal(
     <Bubble role="status" style={place}>
-      <WifiSlashIcon size={14} />
+      {isOffline && <WifiSlashIcon size={14} />}
       {message}
     </Bubble>,
     document.body,

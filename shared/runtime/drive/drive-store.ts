@@ -1,5 +1,7 @@
 import { observableRef, runInAction } from "mobx";
 import type { AppRuntime } from "../app-runtime.ts";
+import { Disposers } from "../disposers.ts";
+import { followMovedFile } from "../files/follow-moved-file.ts";
 import { fetchCode } from "../page/fetch-code.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
 import { DriveCache } from "./cache/drive-cache.ts";
@@ -15,14 +17,26 @@ export class DriveStore implements RuntimeModule {
   /** Null until it is opened. */
   @observableRef accessor tree: DriveTree | null = null;
 
+  private readonly disposers = new Disposers();
+
   constructor(private readonly runtime: AppRuntime) {
     this.cache = new DriveCache(runtime);
     this.data = new DriveData(runtime);
   }
 
-  init() {}
+  init() {
+    this.disposers.add(
+      this.runtime.broadcast.onFsMoved((move) => {
+        followMovedFile(this.runtime, move);
+        const { from, to } = move;
+        if (from.containerId !== to.containerId) return;
+        void this.tree?.changes.showMove(from.containerId, from.path, to.path);
+      }),
+    );
+  }
 
   close() {
+    this.disposers.dispose();
     this.tree?.close();
     this.tree = null;
     this.data.close();

@@ -1,6 +1,8 @@
 /** Keys of rows in the drive's tree that are no items. */
 export const LOAD_MORE_KEY_PREFIX = "__load-more:";
 export const TRASH_NODE_KEY = "__trash__";
+/** Of the row in which a new file or folder gets its name. */
+export const NEW_ENTRY_KEY = "__new-entry__";
 
 /** Relative, with "/" between its names. The empty text is the root. */
 export function normalizeFsPath(path: string): string {
@@ -24,6 +26,11 @@ export function splitFsPath(path: string): { dirPath: string; entryName: string 
   const normal = normalizeFsPath(path);
   const end = normal.lastIndexOf("/");
   return { dirPath: normal.slice(0, Math.max(0, end)), entryName: normal.slice(end + 1) };
+}
+
+/** Where a path is once what lay at `from` lies at `to`. Keys of rows move alike. */
+export function movedPath(path: string, from: string, to: string): string {
+  return path === from || path.startsWith(`${from}/`) ? to + path.slice(from.length) : path;
 }
 
 /** The key of a file or folder inside a drive item: "fs:", that item's id, ":" and the path. */

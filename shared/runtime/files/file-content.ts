@@ -391,6 +391,16 @@ export class FileContent {
     this.resyncLocation();
   }
 
+  /** The same for one that may also lie in another container now. */
+  @action moveTo(containerId: string, path: string) {
+    const driveItemId = containerId === this.containerId ? this.driveItemId : undefined;
+    const { spaceId } = this;
+    this.applyLocation({ type: "container", spaceId, containerId, path, driveItemId });
+    this.refetch();
+    // Its address has the old path.
+    if (this.previewSrc) void this.resolvePreviewSrc();
+  }
+
   ensureHtmlPreviewSrc() {
     if (this.isPreviewable && !this.previewSrc && !this.previewSrcResolved) {
       void this.resolvePreviewSrc();

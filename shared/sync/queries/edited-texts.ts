@@ -11,6 +11,10 @@ export function writeEditedText(id: string, fingerprint: string, text: string): 
     VALUES (${id}, ${fingerprint}, ${text})`;
 }
 
+export function moveEditedText(id: string, movedId: string): Statement {
+  return sql`UPDATE OR REPLACE edited_texts SET id = ${movedId} WHERE id = ${id}`;
+}
+
 export function deleteEditedText(id: string): Statement {
   return sql`DELETE FROM edited_texts WHERE id = ${id}`;
 }

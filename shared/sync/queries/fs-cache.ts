@@ -1,4 +1,4 @@
-import type { FsEntry, FsEntryType } from "../fs-entry.ts";
+import type { FsEntry } from "../fs-entry.ts";
 import {
   type Fragment,
   fragment,
@@ -196,58 +196,15 @@ export function rekeyDirectories(containerId: string, from: string, to: string):
   ];
 }
 
-/** A row without a name, for an entry that the user is about to name. */
-export function insertFsPlaceholder(
-  containerId: string,
-  path: string,
-  type: FsEntryType,
-  time: number,
-): Statement {
-  return sql`
-    INSERT INTO fs_entries (id, container_drive_item_id, parent_path, is_dir, cached_at)
-    VALUES (${newId}, ${containerId}, ${path}, ${type === "dir"}, ${time})`;
+interface EntryPlace {
+  dirPath: string;
+  entryName: string;
 }
 
-export function deleteFsPlaceholders(
-  containerId: string,
-  path: string,
-  type: FsEntryType,
-): Statement {
+export function moveFsEntry(containerId: string, from: EntryPlace, to: EntryPlace): Statement {
   return sql`
-    DELETE FROM fs_entries
-    WHERE ${isIn(containerId, path)} AND name IS NULL AND is_dir = ${type === "dir"}`;
-}
-
-export function nameFsPlaceholders(
-  containerId: string,
-  path: string,
-  type: FsEntryType,
-  name: string,
-): Statement {
-  return sql`
-    UPDATE fs_entries SET name = ${name}
-    WHERE ${isIn(containerId, path)} AND name IS NULL AND is_dir = ${type === "dir"}`;
-}
-
-export function renameFsEntry(
-  containerId: string,
-  path: string,
-  oldName: string,
-  newName: string,
-): Statement {
-  return sql`
-    UPDATE fs_entries SET name = ${newName} WHERE ${isIn(containerId, path)} AND name = ${oldName}`;
-}
-
-export function moveFsEntry(
-  containerId: string,
-  fromPath: string,
-  toPath: string,
-  name: string,
-): Statement {
-  return sql`
-    UPDATE fs_entries SET parent_path = ${toPath}
-    WHERE ${isIn(containerId, fromPath)} AND name = ${name}`;
+    UPDATE fs_entries SET parent_path = ${to.dirPath}, name = ${to.entryName}
+    WHERE ${isIn(containerId, from.dirPath)} AND name = ${from.entryName}`;
 }
 
 export function deleteContainerFsEntries(containerId: string): Statement {

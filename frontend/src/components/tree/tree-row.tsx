@@ -125,14 +125,21 @@ export const TreeRowSecondaryText = styled.span`
   ${oneLine}
 `;
 
+/** Its text stands where the name stood. */
 export const TreeRenameInput = styled.input`
   width: 100%;
   min-width: 0;
+  height: 20px;
+  margin-left: -4px;
+  padding: 0 4px;
   border: 0;
   outline: none;
-  background: transparent;
+  background: var(--fill-subtle);
+  box-shadow: inset 0 0 0 1px var(--border-visible);
   color: inherit;
   font: inherit;
+
+  ${smoothCorners("var(--radius-md)")}
 
   &::selection {
     background: ${tint("--blue", 0.3)};

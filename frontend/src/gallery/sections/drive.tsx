@@ -7,7 +7,7 @@ import { fsNodeKey, LOAD_MORE_KEY_PREFIX } from "#shared/runtime/drive/node-keys
 import { DriveSelection } from "#shared/runtime/drive/selection/drive-selection.ts";
 import type { DriveFlatRow } from "#shared/runtime/drive/tree/drive-row.ts";
 import { driveNodeFlags } from "#shared/runtime/drive/tree/node-flags.ts";
-import { OfflineWarning } from "#shared/runtime/drive/tree/offline-warning.ts";
+import { RowWarning } from "#shared/runtime/drive/tree/row-warning.ts";
 import { DriveList, type RowsOfDrive } from "../../drive/drive-list.ts";
 import { DriveTreeView } from "../../drive/drive-tree-view.tsx";
 import { SidebarAside } from "../../main/sidebar/sidebar-aside.ts";
@@ -99,17 +99,18 @@ function sampleDrive(): RowsOfDrive {
     selection: new DriveSelection(() => rows().map(({ key }) => key)),
     toggleExpanded: (key) => runInAction(() => toggled.delete(key) || toggled.add(key)),
     loadMore: () => new Promise((resolve) => setTimeout(resolve, 1000)),
-    warning: new OfflineWarning(runtime),
+    warning: new RowWarning(runtime),
   };
 }
 
 function Content() {
   const [list] = useState(() => {
     const rows = sampleDrive();
-    return new DriveList(rows, ({ key, node }) => {
+    const open = ({ key, node }: DriveFlatRow) => {
       if (node.type === "file") gallery.writeLine(`drive: open ${node.fullPath}`);
       else rows.toggleExpanded(key);
-    });
+    };
+    return new DriveList(rows, { open });
   });
   return (
     <Sample name="DriveTreeView">

@@ -1,40 +1,15 @@
-import type { OverlayClient } from "#shared/runtime/overlay/overlay-client.ts";
 import type { OpenTab } from "#shared/runtime/tabs/open-tab.ts";
 import {
   runTabContextMenuAction,
   tabContextMenuItems,
 } from "#shared/runtime/tabs/service/tab-context-menu.ts";
 import type { TabsStore } from "#shared/runtime/tabs/tabs-store.ts";
-import type { NativeMenuItem } from "#shared/types/menu.ts";
-import {
-  menuEntriesFromChildren,
-  nativeItemsToMenuElements,
-} from "../../components/menu/menu-elements.tsx";
-import { isNativeMenuAvailable, type MenuPoint } from "../../components/menu/native-menu.ts";
-import { chooseNatively } from "../../components/menu/native-menu-triggers.tsx";
-import { OverlayMenu } from "../../components/menu/use-overlay-menu.ts";
+import type { MenuPoint } from "../../components/menu/native-menu.ts";
+import { PointMenu } from "../../components/menu/point-menu.ts";
 import { runtime } from "../../runtime.ts";
 
-const menuWidth = 220;
-
-/** The one context menu of all the chips in a strip; its entries are made when it opens. */
-export class StripMenu {
-  private readonly drawn = new OverlayMenu();
-
-  constructor(client: OverlayClient | null) {
-    this.drawn.client = client;
-  }
-
-  open(items: readonly NativeMenuItem[], point: MenuPoint, onSelect: (id: string) => void) {
-    if (isNativeMenuAvailable()) {
-      // The system's menu stops the page at once, so the event has to be over.
-      return void setTimeout(() => void chooseNatively(items, point, { onSelect }));
-    }
-    const entries = menuEntriesFromChildren(nativeItemsToMenuElements(items, onSelect));
-    this.drawn.readEntries = () => entries;
-    this.drawn.open({ trigger: "contextmenu", point, minWidth: menuWidth });
-  }
-
+/** The one context menu of all the chips in a strip. */
+export class StripMenu extends PointMenu {
   async openForTab(tab: OpenTab, store: TabsStore, point: MenuPoint) {
     const browser = window.tovane?.browser;
     const canMoveBrowserTab =
@@ -47,10 +22,6 @@ export class StripMenu {
           void browser?.moveTabToWindow?.({ tabId, targetWindowId }),
       });
     });
-  }
-
-  close() {
-    this.drawn.close();
   }
 }
 

@@ -61,7 +61,7 @@ test("a change is taken over once, and only where the directory is known", async
   expect(await read("docs")).toBeNull();
 });
 
-test("a directory that changes, moves or is made concerns those below it, and no other", async () => {
+test("a directory that changes or moves concerns those below it, and no other", async () => {
   for (const path of ["src", "src/lib", "srcx"]) await list(path, ["a"]);
   await cache.fs.invalidateDirectory("c", "src");
   const states = ["src", "src/lib", "srcx"].map((path) => cache.fs.readCachedState("c", path));
@@ -71,18 +71,15 @@ test("a directory that changes, moves or is made concerns those below it, and no
     { stale: false },
   ]);
 
-  await cache.fs.rekeyDirectory("c", "src", "app");
-  expect(await Promise.all(["app", "app/lib", "src", "srcx"].map(read))).toEqual([
+  await list("", ["src/", "srcx/"]);
+  await cache.fs.moveEntry("c", "src", "app");
+  expect(await Promise.all(["", "app", "app/lib", "src", "srcx"].map(read))).toEqual([
+    ["app/", "srcx/"],
     ["a"],
     ["a"],
     null,
     ["a"],
   ]);
-
-  await cache.fs.insertFsPlaceholder("c", "app", "dir");
-  await list("app", ["b"]);
-  await cache.fs.renameFsPlaceholder("c", "app", "", "dir", "new");
-  expect(await Promise.all(["app", "app/new"].map(read))).toEqual([["new/", "b"], []]);
 });
 
 test("texts and results of git hold until they are invalidated; listings go with the user", async () => {

@@ -1,4 +1,4 @@
-import { type FsEntry, type FsEntryType, isWithinCursor } from "../../../sync/fs-entry.ts";
+import { type FsEntry, isWithinCursor } from "../../../sync/fs-entry.ts";
 import * as queries from "../../../sync/queries/fs-cache.ts";
 import type { Statement } from "../../../sync/queries/sql.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
@@ -183,68 +183,32 @@ export class FsListingCache {
     await this.write([queries.invalidateAllDirectories()]);
   }
 
-  /** After a rename or a move of a directory; what lies in it stays known. */
-  async rekeyDirectory(containerId: string, oldPath: string, newPath: string): Promise<void> {
-    await this.write(queries.rekeyDirectories(containerId, oldPath, newPath));
+  async hasEntry(containerId: string, parentPath: string, name: string): Promise<boolean> {
+    return (await this.findEntry(containerId, parentPath, name)).length > 0;
   }
 
-  /** A row without a name, for an entry that the user is about to name. */
-  async insertFsPlaceholder(
+  async addEntries(
     containerId: string,
     parentPath: string,
-    type: FsEntryType,
+    entries: readonly FsEntry[],
   ): Promise<void> {
-    await this.write([queries.insertFsPlaceholder(containerId, parentPath, type, Date.now())]);
+    const added = new Map([[parentPath, entries]]);
+    await this.write([queries.addFsEntries(containerId, added, Date.now())]);
   }
 
-  async removeFsPlaceholder(
+  async deleteEntries(
     containerId: string,
     parentPath: string,
-    type: FsEntryType,
+    names: readonly string[],
   ): Promise<void> {
-    await this.write([queries.deleteFsPlaceholders(containerId, parentPath, type)]);
+    await this.write([queries.deleteFsEntries(containerId, parentPath, names)]);
   }
 
-  /** A new folder is known to be empty. */
-  async renameFsPlaceholder(
-    containerId: string,
-    parentPath: string,
-    branch: string,
-    type: FsEntryType,
-    name: string,
-  ): Promise<void> {
-    const state = new Map([[joinFsPath(parentPath, name), { hasMore: false, cursor: null }]]);
+  /** After a rename or a move. What lies in a directory stays known. */
+  async moveEntry(containerId: string, from: string, to: string): Promise<void> {
     await this.write([
-      queries.nameFsPlaceholders(containerId, parentPath, type, name),
-      ...(type === "dir" ? queries.writeFsDirMeta(containerId, branch, state, Date.now()) : []),
-    ]);
-  }
-
-  async renameFsEntry(
-    containerId: string,
-    parentPath: string,
-    oldName: string,
-    newName: string,
-  ): Promise<void> {
-    await this.write([queries.renameFsEntry(containerId, parentPath, oldName, newName)]);
-  }
-
-  async moveFsEntry(
-    containerId: string,
-    fromPath: string,
-    toPath: string,
-    name: string,
-  ): Promise<void> {
-    await this.write([queries.moveFsEntry(containerId, fromPath, toPath, name)]);
-  }
-
-  async deleteFsEntry(containerId: string, parentPath: string, name: string): Promise<void> {
-    await this.write([queries.deleteFsEntries(containerId, parentPath, [name])]);
-  }
-
-  async insertFsNamedEntry(containerId: string, parentPath: string, entry: FsEntry): Promise<void> {
-    await this.write([
-      queries.addFsEntries(containerId, new Map([[parentPath, [entry]]]), Date.now()),
+      queries.moveFsEntry(containerId, splitFsPath(from), splitFsPath(to)),
+      ...queries.rekeyDirectories(containerId, from, to),
     ]);
   }
 

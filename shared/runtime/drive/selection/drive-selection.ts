@@ -1,6 +1,6 @@
 import { action, observable } from "mobx";
 import { SelectionModel } from "../../selection/selection-model.ts";
-import { LOAD_MORE_KEY_PREFIX, parseFsNodeKey } from "../node-keys.ts";
+import { fsNodeKey, LOAD_MORE_KEY_PREFIX, movedPath, parseFsNodeKey } from "../node-keys.ts";
 
 /**
  * The selected rows of a drive, and the one among them that the keys go on from. They are either items, or
@@ -23,10 +23,10 @@ export class DriveSelection extends SelectionModel {
   }
 
   @action override selectRange(key: string, mode: "replace" | "add") {
-    if (!this.isSameGroup(key)) return this.select(key);
+    const isOfGroup = groupOf(key);
+    if (this.firstSelectedId && !isOfGroup(this.firstSelectedId)) return this.select(key);
     super.selectRange(key, mode);
-    const group = groupOf(key);
-    this.selectedIds = new Set([...this.selectedIds].filter((one) => groupOf(one) === group));
+    this.selectedIds = new Set([...this.selectedIds].filter(isOfGroup));
     this.setCursor(key);
   }
 
@@ -39,6 +39,15 @@ export class DriveSelection extends SelectionModel {
     if (isExtending) this.selectRange(key, "replace");
     else this.select(key);
     return next;
+  }
+
+  /** What is selected stays so under its new key. */
+  @action move(from: string, to: string) {
+    const moved = (key: string) => movedPath(key, from, to);
+    if (![...this.selectedIds].some((key) => moved(key) !== key)) return;
+    this.selectedIds = new Set([...this.selectedIds].map(moved));
+    this.rangeAnchorId &&= moved(this.rangeAnchorId);
+    this.cursorKey &&= moved(this.cursorKey);
   }
 
   /** Selects a row that may still be on its way, and has the list show it. */
@@ -62,14 +71,15 @@ export class DriveSelection extends SelectionModel {
     this.cursorKey = key;
     this.cursorIndex = key === null ? 0 : Math.max(0, this.getKeys().indexOf(key));
   }
-
-  private isSameGroup(key: string): boolean {
-    return this.firstSelectedId === null || groupOf(this.firstSelectedId) === groupOf(key);
-  }
 }
 
-/** The container of an entry; all items are of one group. */
-function groupOf(key: string): string {
-  if (key.startsWith(LOAD_MORE_KEY_PREFIX)) return LOAD_MORE_KEY_PREFIX;
-  return parseFsNodeKey(key)?.containerId ?? "";
+/** Tells which keys may be selected with this one; there may be thousands. */
+function groupOf(key: string): (other: string) => boolean {
+  const place = parseFsNodeKey(key);
+  if (place) {
+    const container = fsNodeKey(place.containerId, "");
+    return (other) => other.startsWith(container);
+  }
+  if (key.startsWith(LOAD_MORE_KEY_PREFIX)) return (other) => other === key;
+  return (other) => !other.startsWith(LOAD_MORE_KEY_PREFIX) && parseFsNodeKey(other) === null;
 }

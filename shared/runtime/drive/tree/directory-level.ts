@@ -8,7 +8,7 @@ import {
   driveItemBranch,
   isHiddenFsName,
 } from "../drive-items.ts";
-import { fsNodeKey, joinFsPath, LOAD_MORE_KEY_PREFIX } from "../node-keys.ts";
+import { fsNodeKey, joinFsPath, LOAD_MORE_KEY_PREFIX, parseFsNodeKey } from "../node-keys.ts";
 import type { DriveFlatRow } from "./drive-row.ts";
 import type { DriveTree } from "./drive-tree.ts";
 import { compareEntries, compareNames, ListedEntries, type ListedEntry } from "./listed-entries.ts";
@@ -53,7 +53,7 @@ export class DirectoryLevel extends TreeLevel {
   @computed get siblings(): readonly Sibling[] {
     const { showHiddenFiles } = this.tree;
     const isPaged = this.hasMore && this.container.type === "storage";
-    const siblings: Sibling[] = [];
+    const siblings: Sibling[] = this.newEntry ? [this.newEntry] : [];
     for (const entry of this.listed.read(this.entries, isPaged ? compareNames : compareEntries)) {
       const sibling = this.siblingOf(entry);
       const isShown = showHiddenFiles || !sibling.content.isHidden;
@@ -102,7 +102,9 @@ export class DirectoryLevel extends TreeLevel {
     const isSkill = this.tree.items.skillFolders.has(key);
     if (!this.openKeys.has(key)) return isSkill ? CLOSED_SKILL : CLOSED;
     return narrowed(() => {
-      const hasChildren = this.tree.listings.get(key)?.entries !== "";
+      const { path = "" } = parseFsNodeKey(key) ?? {};
+      const isGettingOne = this.tree.nameField.newEntryIn(this.container.id, path) !== null;
+      const hasChildren = isGettingOne || this.tree.listings.get(key)?.entries !== "";
       return { isSkill, hasChildren, below: this.tree.loader.nodeStateOf(key) };
     }, compareStructural);
   }
@@ -127,16 +129,28 @@ export class DirectoryLevel extends TreeLevel {
     };
   }
 
-  @computed private get loadMore(): Sibling {
+  /** The row in which a new file or folder gets its name stands first, whatever is read meanwhile. */
+  @computed private get newEntry(): Sibling | null {
     const { container, path, tree } = this;
+    const entry = tree.nameField.newEntryIn(container.id, path);
+    if (!entry) return null;
+    return this.rowWithoutEntry(entry.rowKey, "", entry.type === "dir" ? "folder" : "file");
+  }
+
+  @computed private get loadMore(): Sibling {
+    const { container, path } = this;
     const key = `${LOAD_MORE_KEY_PREFIX}${container.id}:${path}:${driveItemBranch(container)}`;
-    const fullPath = joinFsPath(path, "__load_more__");
-    const name = t`Load more…`;
-    const item = { id: key, path: fullPath, parentPath: "", type: "file", name } as const;
+    return this.rowWithoutEntry(key, t`Load more…`, "file");
+  }
+
+  private rowWithoutEntry(key: string, name: string, type: "file" | "folder"): Sibling {
+    const { expansion, items } = this.tree;
+    const fullPath = joinFsPath(this.path, key);
+    const item = { id: key, path: fullPath, parentPath: "", type, name } as const;
     const content = {
       key,
-      node: { key, name, fullPath, type: "file", item } as const,
-      flags: driveNodeFlags(item, key, tree.expansion.browsingFiles, tree.items.skillFolders),
+      node: { key, name, fullPath, type, item } as const,
+      flags: driveNodeFlags(item, key, expansion.browsingFiles, items.skillFolders),
       hasChildren: false,
       isHidden: false,
     };

@@ -268,7 +268,7 @@ test("the row of the file that is open is selected, unless the user selects anot
 
   open("new.txt");
   tree.selection.select("fs:files:a.txt");
-  await runtime.drive.cache.fs.insertFsNamedEntry("files", "", { name: "new.txt", type: "file" });
+  await runtime.drive.cache.fs.addEntries("files", "", [{ name: "new.txt", type: "file" }]);
   const inFiles = ["  a.txt", "  b.txt", "  new.txt"];
   await shows("- Files", "  - docs", "    guide", "    plan.md", ...inFiles);
   expect(selected()).toEqual(["fs:files:a.txt"]);

@@ -3,6 +3,8 @@ import { textOf } from "../../../json.ts";
 import type { Directory } from "../../../sync/queries/fs-listings.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { type FsNodeState, isBlocked, obstacleOf } from "../availability.ts";
+import { FileChanges } from "../changes/file-changes.ts";
+import { NameField } from "../changes/name-field.ts";
 import { type DriveItem, isBrowsableContainer } from "../drive-items.ts";
 import { fsNodeKey, parseFsNodeKey } from "../node-keys.ts";
 import { DriveReveal } from "../selection/drive-reveal.ts";
@@ -12,7 +14,7 @@ import { DirectoryLoader } from "./directory-loader.ts";
 import type { DriveFlatRow } from "./drive-row.ts";
 import { ItemIndex } from "./item-index.ts";
 import { ItemLevel } from "./item-level.ts";
-import { OfflineWarning } from "./offline-warning.ts";
+import { RowWarning } from "./row-warning.ts";
 import { TreeExpansion } from "./tree-expansion.ts";
 
 /**
@@ -25,21 +27,25 @@ export class DriveTree {
   readonly items: ItemIndex;
   readonly listings: DirectoryListings;
   readonly loader: DirectoryLoader;
-  readonly warning: OfflineWarning;
+  readonly warning: RowWarning;
   readonly selection = new DriveSelection(() => this.keys);
   readonly reveal: DriveReveal;
+  readonly changes: FileChanges;
+  readonly nameField: NameField;
   private readonly top = new ItemLevel(this);
 
   constructor(private readonly runtime: AppRuntime) {
+    this.changes = new FileChanges(runtime, this);
+    this.nameField = new NameField(runtime, this);
     this.expansion = new TreeExpansion(runtime);
     this.items = new ItemIndex(runtime);
-    this.warning = new OfflineWarning(runtime);
+    this.warning = new RowWarning(runtime);
     this.listings = new DirectoryListings(runtime, () => this.directories);
     this.loader = new DirectoryLoader(
       runtime,
       this.listings,
       () => this.directories,
-      (key) => this.expansion.collapse(key),
+      (key) => this.onDirectoryGone(key),
     );
     this.loader.init();
     this.reveal = new DriveReveal(runtime, this);
@@ -131,6 +137,12 @@ export class DriveTree {
   /** Pinned items stand above the tree. */
   isPinned(itemId: string): boolean {
     return this.runtime.panes.sidebarPins.isDriveItemPromoted(itemId);
+  }
+
+  /** One that is being moved is not there yet for the service. */
+  private onDirectoryGone(key: string) {
+    const { containerId = "" } = parseFsNodeKey(key) ?? {};
+    if (!this.changes.isBusy(containerId)) this.expansion.collapse(key);
   }
 
   /** The roots of all containers that can be reached, and the open directories in them. */

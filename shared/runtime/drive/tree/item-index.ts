@@ -1,4 +1,5 @@
 import { compareStructural, computed } from "mobx";
+import { grouped } from "../../../grouped.ts";
 import { isRecord, listOf, parseRecord, textOf } from "../../../json.ts";
 import type { SqlRow } from "../../../sync/engine.ts";
 import { selectManagedStorageIds } from "../../../sync/queries/vault.ts";
@@ -58,17 +59,6 @@ export class ItemIndex {
     const inside = this.items.filter((item) => item.parentDriveItemId);
     return grouped(inside, (item) => String(item.parentDriveItemId));
   }
-}
-
-function grouped(items: readonly DriveItem[], keyOf: (item: DriveItem) => string) {
-  const groups = new Map<string, DriveItem[]>();
-  for (const item of items) {
-    const key = keyOf(item);
-    const group = groups.get(key);
-    if (group) group.push(item);
-    else groups.set(key, [item]);
-  }
-  return groups;
 }
 
 function itemOf(

@@ -2,7 +2,7 @@ import { action, computed, observableRef, reaction } from "mobx";
 import { listOf, parseRecord, textOf } from "../../../json.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { Disposers } from "../../disposers.ts";
-import { fsNodeKey, parseFsNodeKey, splitFsPath } from "../node-keys.ts";
+import { fsNodeKey, movedPath, parseFsNodeKey, splitFsPath } from "../node-keys.ts";
 
 /** Whoever opens many rows in a row has them written once. */
 const SAVE_DELAY_MS = 500;
@@ -63,6 +63,12 @@ export class TreeExpansion {
     const below = parseFsNodeKey(removed) ? `${removed}/` : fsNodeKey(removed, "");
     const kept = [...this.expandedKeys].filter((one) => one !== removed && !one.startsWith(below));
     if (kept.length < this.expandedKeys.size) this.expandedKeys = new Set(kept);
+  }
+
+  /** What was open stays open at its new place. */
+  @action move(from: string, to: string) {
+    const keys = [...this.expandedKeys].map((key) => movedPath(key, from, to));
+    if (keys.some((key) => !this.isExpanded(key))) this.expandedKeys = new Set(keys);
   }
 
   @action toggleBrowseFiles(appItemId: string) {

@@ -60,6 +60,10 @@ export class UnsavedText {
         () => [content.hasUnsavedText, content.source, content.savedText],
         () => this.storeSoon(),
       ),
+      reaction(
+        () => this.currentKey,
+        () => this.followFile(),
+      ),
       entries.onChange((key) => {
         if (key === this.currentKey && !this.isBusy) void this.takeOther();
       }),
@@ -87,6 +91,14 @@ export class UnsavedText {
     return this.content.location && fileLocationKey(this.content.location);
   }
 
+  /** The file lies somewhere else now. */
+  private followFile() {
+    const hasOwnEdit = this.key !== null || this.timer !== undefined;
+    // Another window may have taken the edit there already.
+    if (hasOwnEdit) this.store();
+    else void this.takeOther();
+  }
+
   private storeSoon() {
     const { hasUnsavedText, source } = this.content;
     if (this.isBusy) return;
@@ -99,8 +111,11 @@ export class UnsavedText {
   }
 
   private storeWaiting() {
+    if (this.timer !== undefined) this.store();
+  }
+
+  private store() {
     const { content, entries, runtime } = this;
-    if (this.timer === undefined) return;
     this.stopTimer();
     const { fileText, hasUnsavedText, text } = content;
     const key = this.currentKey;

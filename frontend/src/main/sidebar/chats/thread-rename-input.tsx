@@ -2,12 +2,9 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
 import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
-import { useShortcut } from "../../../components/shortcut/use-shortcut.ts";
+import { useFirstEscape } from "../../../components/shortcut/use-first-escape.ts";
 import { smoothCorners } from "../../../components/tokens/corners.ts";
 import { runtime } from "../../../runtime.ts";
-
-/** Above the thread's own Escape, which would refuse what the agent is asking. */
-const escapePriority = 4000;
 
 /** Its text stands where the title stood. */
 const Input = styled.input`
@@ -24,10 +21,7 @@ const Input = styled.input`
 
 export const ThreadRenameInput = observer(function ThreadRenameInput() {
   const { frame } = runtime;
-  useShortcut("Escape", () => frame.stopEditingThread(), {
-    global: true,
-    priority: escapePriority,
-  });
+  useFirstEscape(() => frame.stopEditingThread());
   return (
     <Input
       ref={takeKeyboard}

@@ -1,0 +1,66 @@
+import { t } from "@lingui/core/macro";
+import { observer } from "mobx-react-lite";
+import { type FocusEvent, type KeyboardEvent, useEffect, useLayoutEffect, useRef } from "react";
+import type { NameField } from "#shared/runtime/drive/changes/name-field.ts";
+import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import { TreeRenameInput } from "../components/tree/tree-row.tsx";
+import type { DriveList } from "./drive-list.ts";
+
+/** Whoever leaves the field by opening a menu or another window comes back to it. */
+const leaveAfterMs = 100;
+
+interface NameInputProps {
+  field: NameField;
+  list: DriveList;
+}
+
+/** Stands in a row in place of its name. */
+export const NameInput = observer(function NameInput({ field, list }: NameInputProps) {
+  const input = useRef<HTMLInputElement>(null);
+  const leaving = useRef<ReturnType<typeof setTimeout>>(undefined);
+
+  useLayoutEffect(() => {
+    const element = input.current;
+    element?.focus({ preventScroll: true });
+    selectStem(element);
+    return () => {
+      if (document.activeElement === element) list.focus();
+    };
+  }, [list]);
+  useEffect(() => () => clearTimeout(leaving.current), []);
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    // The keys of the list are those of the text here.
+    event.stopPropagation();
+    if (event.key === "Enter" && !isComposingKey(event.nativeEvent)) void field.finish();
+  };
+  const onBlur = ({ currentTarget, relatedTarget }: FocusEvent) => {
+    // A press on another row finishes the name by itself.
+    const isInList = relatedTarget instanceof Element && relatedTarget.role === "tree";
+    if (isInList) return void requestAnimationFrame(() => input.current?.focus());
+    leaving.current = setTimeout(() => {
+      // The window itself was left.
+      if (document.activeElement !== currentTarget) void field.finish({ isLeaving: true });
+    }, leaveAfterMs);
+  };
+
+  return (
+    <TreeRenameInput
+      ref={input}
+      aria-label={t`Name`}
+      value={field.value}
+      onChange={({ target }) => field.update(target.value)}
+      onClick={(event) => event.stopPropagation()}
+      onKeyDown={onKeyDown}
+      onFocus={() => clearTimeout(leaving.current)}
+      onBlur={onBlur}
+    />
+  );
+});
+
+/** The ending of a file mostly stays. */
+function selectStem(input: HTMLInputElement | null) {
+  const end = input?.value.lastIndexOf(".") ?? 0;
+  if (end > 0) input?.setSelectionRange(0, end);
+  else input?.select();
+}

@@ -1,0 +1,124 @@
+import { existsSync, mkdirSync, readdirSync } from "node:fs";
+import { autorun } from "mobx";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { openFiles } from "../../../../tests/drive-files.ts";
+import { unsavedEditsOf } from "../../files/unsaved-edits.ts";
+import { fsNodeKey } from "../node-keys.ts";
+import type { DriveTree } from "../tree/drive-tree.ts";
+
+/** The tree of somebody whose storage "Files" lies open, with "docs/plan.md", "a.txt" and "b.txt". */
+async function openDrive() {
+  const drive = await openFiles();
+  const { containerId, folder, put, runtime } = drive;
+  mkdirSync(`${folder}/docs/deep`, { recursive: true });
+  put("a.txt", "b.txt", "docs/plan.md");
+  await runtime.db.execute(
+    `INSERT OR REPLACE INTO drive_items (id, space_id, name, path, parent_path, type)
+     VALUES (?, ?, 'Files', 'Files', '', 'storage')`,
+    [containerId, runtime.space.currentSpaceId],
+  );
+  runtime.drive.init();
+  await runtime.drive.openTree();
+  const tree = runtime.drive.tree as DriveTree;
+  let names: string[] = [];
+  const stop = autorun(() => {
+    names = tree.rows.slice(1).map(({ node }) => node.name);
+  });
+  onTestFinished(() => {
+    stop();
+    runtime.drive.close();
+  });
+  const keyOf = (path: string) => fsNodeKey(containerId, path);
+  const shows = (...expected: string[]) =>
+    vi.waitFor(() => expect(names).toEqual(expected), { timeout: 5000 });
+  tree.toggleExpanded(containerId);
+  tree.toggleExpanded(keyOf("docs"));
+  await shows("docs", "deep", "plan.md", "a.txt", "b.txt");
+  const rowsOf = (...paths: string[]) =>
+    tree.rows.filter(({ key }) => paths.map(keyOf).includes(key));
+  const nameIt = (name: string) => {
+    tree.nameField.update(name);
+    return tree.nameField.finish();
+  };
+  return { ...drive, tree, keyOf, shows, rowsOf, nameIt };
+}
+
+test("a new file stays in its field until its name will do, whatever else comes into the folder", async () => {
+  const { containerId, folder, nameIt, put, shows, tree } = await openDrive();
+  tree.nameField.create(containerId, "docs/deep", "file");
+  await shows("docs", "deep", "", "plan.md", "a.txt", "b.txt");
+  put("docs/deep/other.txt");
+  await shows("docs", "deep", "", "other.txt", "plan.md", "a.txt", "b.txt");
+  for (const [name, reason] of [
+    ["  ", "Name cannot be empty"],
+    ["..", "This name cannot be used"],
+    ["other.txt", "Name already exists"],
+  ] as const) {
+    await nameIt(name);
+    expect(tree.warning.message).toBe(reason);
+    expect(tree.nameField.entry).not.toBeNull();
+  }
+  await nameIt(" a\\b/c ");
+  await shows("docs", "deep", "a-b-c", "other.txt", "plan.md", "a.txt", "b.txt");
+  expect(existsSync(`${folder}/docs/deep/a-b-c`)).toBe(true);
+});
+
+test("a renamed folder stays open and selected, and what is not saved in it goes along", async () => {
+  const { containerId, folder, keyOf, nameIt, runtime, shows, tree } = await openDrive();
+  const { currentSpaceId: spaceId } = runtime.space;
+  const tab = runtime.panes.work.tabs.openFile(
+    "docs/plan.md",
+    String(spaceId),
+    undefined,
+    containerId,
+  );
+  await vi.waitFor(() => expect(tab.content.text).toBe("docs/plan.md"));
+  tab.content.setText("more");
+  // Of a tab that this page has not shown yet.
+  const edits = unsavedEditsOf(runtime);
+  const editKey = (path: string) => `container:${spaceId}:${containerId}:${path}`;
+  const edit = { fingerprint: null, start: 0, removeCount: 0, insertText: "kept" };
+  edits?.put(editKey("docs/deep/new.txt"), edit);
+  tree.selection.select(keyOf("docs"));
+  tree.nameField.rename(keyOf("docs"), "dir");
+  await nameIt("notes");
+  await shows("notes", "deep", "plan.md", "a.txt", "b.txt");
+  expect(tree.selection.selectedIdsArray).toEqual([keyOf("notes")]);
+  expect(tab.content).toMatchObject({ filePath: "notes/plan.md", text: "more", isDirty: true });
+  expect(edits?.get(editKey("notes/deep/new.txt"))).toEqual(edit);
+  expect(await tab.content.save(runtime)).toBe(true);
+  expect(readdirSync(folder).sort()).toEqual(["a.txt", "b.txt", "notes"]);
+});
+
+test("several files that are deleted come back by one undo", async () => {
+  const { folder, rowsOf, runtime, shows, tree } = await openDrive();
+  const undo = vi.spyOn(runtime.toast, "undo");
+  await tree.changes.delete(rowsOf("docs", "docs/plan.md", "a.txt"));
+  await shows("b.txt");
+  expect(readdirSync(folder)).toEqual(["b.txt"]);
+  expect(undo).toHaveBeenCalledExactlyOnceWith("Moved 2 items to trash", expect.anything());
+  undo.mock.calls[0]?.[1]();
+  await vi.waitFor(() => expect(existsSync(`${folder}/docs/plan.md`)).toBe(true));
+  tree.expansion.expand(rowsOf("docs")[0]?.key ?? "");
+  await vi.waitFor(() => expect(rowsOf("docs", "a.txt")).toHaveLength(2));
+});
+
+test("what the service refuses shows as it was, and a toast tells why", async () => {
+  const { keyOf, nameIt, request, rowsOf, runtime, shows, tree } = await openDrive();
+  const error = vi.spyOn(runtime.toast, "error");
+  const send = request.getMockImplementation() as typeof fetch;
+  request.mockImplementation(async (url, init) => {
+    const isChange = /fs\/(rename|delete|create)$/.test(String(url));
+    return isChange ? Response.json({ error: "No room" }, { status: 507 }) : send(url, init);
+  });
+  const before = ["docs", "deep", "plan.md", "a.txt", "b.txt"];
+  tree.nameField.rename(keyOf("docs"), "dir");
+  await nameIt("notes");
+  await shows(...before);
+  await tree.changes.delete(rowsOf("a.txt", "docs"));
+  await shows(...before);
+  tree.nameField.create(tree.items.items[0]?.id ?? "", "", "dir");
+  await nameIt("new");
+  await shows(...before);
+  expect(error.mock.calls.flat()).toEqual(["Rename failed", "2 deletes failed", "No room"]);
+});

@@ -1,0 +1,203 @@
+import { plural, t } from "@lingui/core/macro";
+import { grouped } from "../../../grouped.ts";
+import type { FsEntry, FsEntryType } from "../../../sync/fs-entry.ts";
+import { toError } from "../../../to-error.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { followMovedFile } from "../../files/follow-moved-file.ts";
+import { fsNodeKey, joinFsPath, parseFsNodeKey, splitFsPath } from "../node-keys.ts";
+import type { DriveFlatRow } from "../tree/drive-row.ts";
+import type { DriveTree } from "../tree/drive-tree.ts";
+import { ContainerQueues } from "./container-queues.ts";
+
+/** The user's other requests need connections too. */
+const MAX_REQUESTS = 4;
+
+/** A file or folder that is to go, with what brings it back to the list. */
+interface ListedFile {
+  containerId: string;
+  dirPath: string;
+  entry: FsEntry;
+}
+
+/**
+ * Changes files and folders of containers. A change shows at once, and goes when the service refuses it; a
+ * toast tells so. Nothing here fails.
+ */
+export class FileChanges {
+  private readonly queues = new ContainerQueues();
+
+  constructor(
+    private readonly runtime: AppRuntime,
+    private readonly tree: DriveTree,
+  ) {}
+
+  isBusy(containerId: string): boolean {
+    return this.queues.isBusy(containerId);
+  }
+
+  async create(
+    containerId: string,
+    dirPath: string,
+    name: string,
+    type: FsEntryType,
+  ): Promise<void> {
+    const { api, drive, toast } = this.runtime;
+    const { spaceId } = this;
+    const { fs } = drive.cache;
+    const path = joinFsPath(dirPath, name);
+    await fs.addEntries(containerId, dirPath, [{ name, type }]);
+    try {
+      await this.queues.run(containerId, () =>
+        api.drive.driveCreateFsEntry(spaceId, containerId, path, type),
+      );
+    } catch (error) {
+      toast.error(toError(error).message);
+      await fs.deleteEntries(containerId, dirPath, [name]);
+      await fs.invalidateDirectory(containerId, dirPath);
+    }
+  }
+
+  /** Renames or moves, with all that lies below. */
+  async move(containerId: string, from: string, to: string): Promise<void> {
+    const { api, drive, toast } = this.runtime;
+    const { spaceId } = this;
+    await this.showMove(containerId, from, to);
+    try {
+      await this.queues.run(containerId, () =>
+        api.drive.driveRenameFsEntry(spaceId, containerId, from, to),
+      );
+      followMovedFile(this.runtime, {
+        from: { containerId, path: from },
+        to: { containerId, path: to },
+      });
+      // The service may have been asked too early for what lies there.
+      this.tree.loader.retryFailed();
+    } catch {
+      toast.error(t`Rename failed`);
+      await this.showMove(containerId, to, from);
+      await drive.cache.fs.invalidateDirectory(containerId, splitFsPath(from).dirPath);
+    }
+  }
+
+  /** The same for what somebody else has moved. */
+  async showMove(containerId: string, from: string, to: string): Promise<void> {
+    await this.runtime.drive.cache.fs.moveEntry(containerId, from, to);
+    const keys = [fsNodeKey(containerId, from), fsNodeKey(containerId, to)] as const;
+    this.tree.expansion.move(...keys);
+    this.tree.selection.move(...keys);
+  }
+
+  /** Puts them into the trash, from which one "Undo" brings all of them back. */
+  async delete(rows: readonly DriveFlatRow[]): Promise<void> {
+    const { api, drive, toast } = this.runtime;
+    const { spaceId } = this;
+    const { fs } = drive.cache;
+    const files = outermost(rows).map(listedFileOf);
+    await this.inFolders(files, (containerId, dirPath, entries) =>
+      fs.deleteEntries(
+        containerId,
+        dirPath,
+        entries.map(({ name }) => name),
+      ),
+    );
+    const refused = await this.request(files, (containerId, path) =>
+      api.drive.driveDeleteFsEntry(spaceId, containerId, path),
+    );
+    await this.inFolders(refused, async (containerId, dirPath, entries) => {
+      await fs.addEntries(containerId, dirPath, entries);
+      await fs.invalidateDirectory(containerId, dirPath);
+    });
+    if (refused.length > 0) toast.error(refusalText(refused.length, files.length));
+    const deleted = files.filter((file) => !refused.includes(file));
+    if (deleted.length === 0) return;
+    toast.undo(deletionText(deleted), () => void this.restore(spaceId, deleted));
+  }
+
+  private async restore(spaceId: string, files: readonly ListedFile[]): Promise<void> {
+    const { api, drive, toast } = this.runtime;
+    const refused = await this.request(files, (containerId, path) =>
+      api.drive.driveRestoreFsEntry(spaceId, containerId, path),
+    );
+    if (refused.length > 0) toast.error(t`Undo failed`);
+    await this.inFolders(files, (containerId, dirPath) =>
+      drive.cache.fs.invalidateDirectory(containerId, dirPath),
+    );
+  }
+
+  /** Answers those for which the service has refused it. */
+  private async request(
+    files: readonly ListedFile[],
+    send: (containerId: string, path: string) => Promise<unknown>,
+  ): Promise<ListedFile[]> {
+    const refused: ListedFile[] = [];
+    const byContainer = grouped(files, ({ containerId }) => containerId);
+    const changes = [...byContainer].map(([containerId, ofContainer]) =>
+      this.queues.run(containerId, async () => {
+        const waiting = ofContainer.values();
+        const sendInTurn = async () => {
+          for (const file of waiting) {
+            const path = joinFsPath(file.dirPath, file.entry.name);
+            await send(containerId, path).catch(() => refused.push(file));
+          }
+        };
+        await Promise.all(Array.from({ length: MAX_REQUESTS }, sendInTurn));
+      }),
+    );
+    await Promise.all(changes);
+    return refused;
+  }
+
+  private async inFolders(
+    files: readonly ListedFile[],
+    change: (containerId: string, dirPath: string, entries: FsEntry[]) => Promise<void>,
+  ): Promise<void> {
+    for (const ofFolder of grouped(files, keyOfFolder).values()) {
+      const [{ containerId, dirPath }] = ofFolder as [ListedFile];
+      const entries = ofFolder.map(({ entry }) => entry);
+      await change(containerId, dirPath, entries);
+    }
+  }
+
+  private get spaceId(): string {
+    return this.runtime.space.currentSpaceId ?? "";
+  }
+}
+
+/** What lies in another one of them goes with that. */
+function outermost(rows: readonly DriveFlatRow[]): DriveFlatRow[] {
+  const keys = new Set(rows.map(({ key }) => key));
+  return rows.filter(({ key }) => {
+    const place = parseFsNodeKey(key);
+    if (!place) return false;
+    let { dirPath } = splitFsPath(place.path);
+    while (dirPath && !keys.has(fsNodeKey(place.containerId, dirPath))) {
+      dirPath = splitFsPath(dirPath).dirPath;
+    }
+    return !dirPath;
+  });
+}
+
+function listedFileOf({ key, node }: DriveFlatRow): ListedFile {
+  const { containerId = "", path = "" } = parseFsNodeKey(key) ?? {};
+  const type = node.type === "folder" ? "dir" : "file";
+  const entry: FsEntry = { name: node.name, type, size: node.item.size ?? undefined };
+  return { containerId, dirPath: splitFsPath(path).dirPath, entry };
+}
+
+function keyOfFolder({ containerId, dirPath }: ListedFile): string {
+  return fsNodeKey(containerId, dirPath);
+}
+
+function refusalText(count: number, askedCount: number): string {
+  if (askedCount === 1) return t`Delete failed`;
+  return plural(count, { one: "# delete failed", other: "# deletes failed" });
+}
+
+function deletionText(deleted: readonly ListedFile[]): string {
+  const [first] = deleted;
+  if (deleted.length === 1 && first) return t`Moved "${first.entry.name}" to trash`;
+  return plural(deleted.length, {
+    one: "Moved # item to trash",
+    other: "Moved # items to trash",
+  });
+}

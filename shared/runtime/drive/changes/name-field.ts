@@ -1,0 +1,101 @@
+import { t } from "@lingui/core/macro";
+import { action, observable, observableRef, runInAction } from "mobx";
+import type { FsEntryType } from "../../../sync/fs-entry.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { fsNodeKey, joinFsPath, NEW_ENTRY_KEY, parseFsNodeKey, splitFsPath } from "../node-keys.ts";
+import type { DriveTree } from "../tree/drive-tree.ts";
+import { entryNameFrom, isReservedName } from "./entry-name.ts";
+
+/** The file or folder that is getting a name. */
+export interface NamedEntry {
+  containerId: string;
+  dirPath: string;
+  /** Empty for one that is still to be made. */
+  oldName: string;
+  type: FsEntryType;
+  /** Of the row that shows the field. */
+  rowKey: string;
+}
+
+/**
+ * The one field in the tree in which a file or folder gets its name. What is typed stays until it is taken or
+ * given up, whatever happens to the rows meanwhile.
+ */
+export class NameField {
+  @observableRef accessor entry: NamedEntry | null = null;
+  @observable accessor value = "";
+
+  constructor(
+    private readonly runtime: AppRuntime,
+    private readonly tree: DriveTree,
+  ) {}
+
+  /** The new file or folder that is to lie there, if any. */
+  newEntryIn(containerId: string, dirPath: string): NamedEntry | null {
+    const { entry } = this;
+    const isThere = entry?.containerId === containerId && entry.dirPath === dirPath;
+    return isThere && !entry.oldName ? entry : null;
+  }
+
+  /** Opens the folder with a row for the new one in it; the empty path is the container itself. */
+  @action create(containerId: string, dirPath: string, type: FsEntryType) {
+    const { expansion, items, selection, warning } = this.tree;
+    const folderKey = dirPath ? fsNodeKey(containerId, dirPath) : containerId;
+    if (!warning.guard(folderKey)) return;
+    const container = items.items.find(({ id }) => id === containerId);
+    if (container && !this.tree.showsFiles(container)) expansion.toggleBrowseFiles(containerId);
+    expansion.expand(containerId);
+    expansion.expand(folderKey);
+    this.begin({ containerId, dirPath, oldName: "", type, rowKey: NEW_ENTRY_KEY });
+    selection.show(NEW_ENTRY_KEY);
+  }
+
+  @action rename(rowKey: string, type: FsEntryType) {
+    const place = parseFsNodeKey(rowKey);
+    if (!place || !this.tree.warning.guard(rowKey)) return;
+    const { dirPath, entryName: oldName } = splitFsPath(place.path);
+    this.begin({ containerId: place.containerId, dirPath, oldName, type, rowKey });
+  }
+
+  @action update(value: string) {
+    this.value = value;
+  }
+
+  @action cancel() {
+    this.entry = null;
+  }
+
+  /** Takes the name, or tells below the row why not. Who only leaves an empty field gives it up. */
+  async finish({ isLeaving = false } = {}): Promise<void> {
+    const { entry } = this;
+    if (!entry || !this.tree.warning.guard(entry.rowKey)) return;
+    const { containerId, dirPath, oldName, type } = entry;
+    const name = entryNameFrom(this.value);
+    const isUnchanged = oldName ? !name || name === oldName : !name && isLeaving;
+    if (isUnchanged) return this.cancel();
+    if (!name) return this.refuse(t`Name cannot be empty`);
+    if (isReservedName(name)) return this.refuse(t`This name cannot be used`);
+    const isTaken = await this.runtime.drive.cache.fs.hasEntry(containerId, dirPath, name);
+    // It may have been given up meanwhile, or finished by another key.
+    if (this.entry !== entry) return;
+    if (isTaken) return this.refuse(t`Name already exists`);
+
+    const path = joinFsPath(dirPath, name);
+    const { changes, selection } = this.tree;
+    runInAction(() => {
+      this.cancel();
+      if (!oldName) selection.show(fsNodeKey(containerId, path));
+    });
+    if (oldName) await changes.move(containerId, joinFsPath(dirPath, oldName), path);
+    else await changes.create(containerId, dirPath, name, type);
+  }
+
+  private begin(entry: NamedEntry) {
+    this.entry = entry;
+    this.value = entry.oldName;
+  }
+
+  private refuse(reason: string) {
+    if (this.entry) this.tree.warning.show(this.entry.rowKey, reason);
+  }
+}

@@ -1,0 +1,143 @@
+import { plural, t } from "@lingui/core/macro";
+import type { NativeMenuItem } from "../../../types/menu.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { parseFsNodeKey, splitFsPath } from "../node-keys.ts";
+import type { DriveFlatRow } from "../tree/drive-row.ts";
+import type { DriveTree } from "../tree/drive-tree.ts";
+import { rowBehavior } from "../tree/row-behavior.ts";
+
+interface Entry {
+  id: string;
+  label: string;
+  enabled?: boolean;
+  run(): void;
+}
+
+export interface RowMenu {
+  items: NativeMenuItem[];
+  select(id: string): void;
+}
+
+/** The menu of a row, or of all that are selected with it. It has only what can be done now. */
+export function rowMenu(runtime: AppRuntime, tree: DriveTree, row: DriveFlatRow): RowMenu {
+  const { selection } = tree;
+  const selected = selection.isSelected(row.key)
+    ? tree.rows.filter(({ key }) => selection.isSelected(key))
+    : [row];
+  const place = parseFsNodeKey(row.key);
+  const target = { runtime, tree, row, selected };
+  const groups = place ? fileEntries(target, place) : itemEntries(target);
+  const shown = groups.filter((group) => group.length > 0);
+  return {
+    items: shown.flatMap((group, index) => {
+      const items = group.map(({ id, label, enabled }) => {
+        return { type: "item", id, label, enabled } as const;
+      });
+      return index > 0 ? [{ type: "separator" } as const, ...items] : items;
+    }),
+    select: (chosen) => {
+      shown
+        .flat()
+        .find(({ id }) => id === chosen)
+        ?.run();
+    },
+  };
+}
+
+interface MenuTarget {
+  runtime: AppRuntime;
+  tree: DriveTree;
+  row: DriveFlatRow;
+  /** With the row itself. */
+  selected: readonly DriveFlatRow[];
+}
+
+function fileEntries(target: MenuTarget, place: { containerId: string; path: string }): Entry[][] {
+  const { runtime, tree, row, selected } = target;
+  const { containerId, path } = place;
+  const { isFolder, isSkillFolder } = row.flags;
+  const enabled = canChangeFiles(target, containerId);
+  const type = isFolder ? "dir" : "file";
+  const dirPath = isFolder ? path : splitFsPath(path).dirPath;
+  const count = selected.length;
+  return [
+    isSkillFolder ? [] : newEntries(target, containerId, dirPath),
+    [
+      { id: "rename", label: t`Rename`, enabled, run: () => tree.nameField.rename(row.key, type) },
+      { id: "copyName", label: t`Copy name`, run: () => runtime.copyToClipboard(row.node.name) },
+    ],
+    [
+      {
+        id: "delete",
+        label: count > 1 ? t`Delete ${count} items` : t`Move to Trash`,
+        enabled,
+        run: () => void tree.changes.delete(selected),
+      },
+    ],
+    isSkillFolder ? [] : [hiddenFilesEntry(tree)],
+  ];
+}
+
+function itemEntries(target: MenuTarget): Entry[][] {
+  const { runtime, tree, row, selected } = target;
+  const { item, name } = row.node;
+  const { contextMenu, batchContextMenu } = rowBehavior(row);
+  const count = selected.length;
+  const isBrowsing = tree.expansion.browsingFiles.has(item.id);
+  const known: Entry[] = [
+    { id: "copyName", label: t`Copy name`, run: () => runtime.copyToClipboard(name) },
+    {
+      id: "copyNames",
+      label: plural(count, { one: "Copy # name", other: "Copy # names" }),
+      run: () => runtime.copyToClipboard(selected.map(({ node }) => node.name).join("\n")),
+    },
+    {
+      id: "copyId",
+      label: t`Copy ID`,
+      run: () => {
+        runtime.copyToClipboard(item.id);
+        runtime.toast.success(t`Copied ID`);
+      },
+    },
+    {
+      id: "browseDraftFiles",
+      label: isBrowsing ? t`Hide files` : t`Browse files`,
+      run: () => tree.expansion.toggleBrowseFiles(item.id),
+    },
+  ];
+  const listed = row.flags.isDraftApp ? ["browseDraftFiles"] : contextMenu;
+  const ids = (count > 1 ? batchContextMenu : listed).filter(
+    (id) => id !== "browseDraftFiles" || canBrowseFiles(target),
+  );
+  const actions = ids.flatMap((id) => known.filter((entry) => entry.id === id));
+  if (!tree.showsFiles(item) || count > 1) return [actions];
+  return [newEntries(target, item.id, ""), actions, [hiddenFilesEntry(tree)]];
+}
+
+function newEntries(target: MenuTarget, containerId: string, dirPath: string): Entry[] {
+  const { nameField } = target.tree;
+  const enabled = canChangeFiles(target, containerId);
+  const create = (type: "file" | "dir") => () => nameField.create(containerId, dirPath, type);
+  return [
+    { id: "newFile", label: t`New file`, enabled, run: create("file") },
+    { id: "newFolder", label: t`New folder`, enabled, run: create("dir") },
+  ];
+}
+
+function hiddenFilesEntry(tree: DriveTree): Entry {
+  const label = tree.showHiddenFiles ? t`Hide hidden files` : t`Show hidden files`;
+  return { id: "toggleHiddenFiles", label, run: () => tree.toggleHiddenFiles() };
+}
+
+/** Not without a network, nor when the computer that has the files is gone. */
+function canChangeFiles({ runtime, tree }: MenuTarget, containerId: string): boolean {
+  const container = tree.items.items.find(({ id }) => id === containerId);
+  const reason = container && tree.obstacleTo(container).fsUnavailableReason;
+  return runtime.utils.isOnline() && reason !== "unlinked" && reason !== "no-computer";
+}
+
+function canBrowseFiles({ tree, row }: MenuTarget): boolean {
+  const { canOpenBuild, isDraftApp, isPureSkillApp } = row.flags;
+  const hasDrafts = tree.items.hasItemsInside(row.node.item);
+  return (canOpenBuild || isDraftApp) && !isPureSkillApp && !hasDrafts;
+}
