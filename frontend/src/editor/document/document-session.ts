@@ -40,6 +40,8 @@ export class DocumentSession {
     this.editor = new Editor({
       element: null,
       editable: isEditable(props),
+      // What is pasted has been read as markdown, or is meant as it stands.
+      enablePasteRules: false,
       extensions: [
         ...documentNodes,
         TaskItemWithCheckbox.configure({ nested: true }),

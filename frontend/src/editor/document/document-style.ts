@@ -169,7 +169,8 @@ export const documentStyle = css`
   }
 
   li + li,
-  li p + :is(ul, ol) {
+  li:not([data-type]) > p + :is(ul, ol),
+  li > div > p + :is(ul, ol) {
     margin-top: 0.25em;
   }
 

@@ -1,4 +1,11 @@
-import { Extension, type Extensions, mergeAttributes, Node } from "@tiptap/core";
+import {
+  Extension,
+  type Extensions,
+  type InputRule,
+  markInputRule,
+  mergeAttributes,
+  Node,
+} from "@tiptap/core";
 import { Blockquote } from "@tiptap/extension-blockquote";
 import { Bold } from "@tiptap/extension-bold";
 import { Code } from "@tiptap/extension-code";
@@ -14,6 +21,7 @@ import { Paragraph } from "@tiptap/extension-paragraph";
 import { Strike } from "@tiptap/extension-strike";
 import { Table, TableCell, TableHeader, TableRow } from "@tiptap/extension-table";
 import { Text } from "@tiptap/extension-text";
+import type { MarkType } from "@tiptap/pm/model";
 import { canRunAsScript } from "#shared/url/link-checks.ts";
 
 /** Blocks that can stand by themselves in a document, and the items of lists that do. */
@@ -63,6 +71,16 @@ const WrittenForm = Extension.create({
   ],
 });
 
+/** Typed signs make a mark of the words between them. With blanks inside, as in "2 * 3 * 4", they are none. */
+function markRules(signs: readonly string[], type: MarkType): InputRule[] {
+  return signs.map((sign) => {
+    const [letter = ""] = sign;
+    const typed = sign.replace(/./g, "\\$&");
+    const find = new RegExp(`(?:^|\\s)(${typed}(?!\\s)([^\\${letter}]+)(?<!\\s)${typed})$`);
+    return markInputRule({ find, type });
+  });
+}
+
 /** Text that has no other form here, such as HTML and front matter. */
 const SourceBlock = Node.create({
   name: "sourceBlock",
@@ -104,9 +122,21 @@ export const documentNodes: Extensions = [
   OrderedList,
   ListItem.extend({ content: "block+" }),
   ListKeymap,
-  Bold,
-  Italic,
-  Strike,
+  Bold.extend({
+    addInputRules() {
+      return markRules(["**", "__"], this.type);
+    },
+  }),
+  Italic.extend({
+    addInputRules() {
+      return markRules(["*", "_"], this.type);
+    },
+  }),
+  Strike.extend({
+    addInputRules() {
+      return markRules(["~~"], this.type);
+    },
+  }),
   Code.extend({ excludes: "" }),
   Link.configure({
     openOnClick: false,
