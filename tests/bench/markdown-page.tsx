@@ -5,6 +5,7 @@ import PlainMarkdown from "react-markdown";
 import remarkGfm from "remark-gfm";
 import { PageServicesContext } from "#frontend/components/page-services.ts";
 import { TooltipGroup } from "#frontend/components/tooltip/tooltip-group.tsx";
+import { DocumentEditor } from "#frontend/editor/document/document-editor.tsx";
 import { runtime } from "#frontend/runtime.ts";
 import { MarkdownRenderer } from "#frontend/transcript/markdown/markdown-renderer.tsx";
 import { bootstrapLocale } from "#shared/locale/catalogs.ts";
@@ -38,6 +39,8 @@ const charactersPerEvent = 5;
 
 const views = {
   ours: (text: string) => <MarkdownRenderer content={text} isStreaming />,
+  finished: (text: string) => <MarkdownRenderer content={text} />,
+  document: (text: string) => <DocumentEditor value={text} />,
   plain: (text: string) => <PlainMarkdown remarkPlugins={[remarkGfm]}>{text}</PlainMarkdown>,
 };
 
@@ -67,6 +70,15 @@ const bench = {
       draw(views[name](text));
     }
     return (performance.now() - startedAt) / events;
+  },
+  /** From the text to its layout. */
+  openMs(name: keyof typeof views, length: number): number {
+    const text = section.repeat(Math.round(length / section.length));
+    draw(null);
+    const startedAt = performance.now();
+    draw(views[name](text));
+    document.body.getBoundingClientRect();
+    return performance.now() - startedAt;
   },
   switchTheme: () => runtime.theme.applyMode("light"),
 };

@@ -34,6 +34,14 @@ export async function measureMarkdown(browser: Browser): Promise<Figure[]> {
     }
     const plain = Math.min(await eventMs("plain", 10_000), await eventMs("plain", 10_000));
 
+    const openMs = (...given: Parameters<Window["benchMarkdown"]["openMs"]>) =>
+      page.evaluate((values) => window.benchMarkdown.openMs(...values), given);
+    let [asDocument, asMessage] = [Infinity, Infinity];
+    for (let round = 0; round < 5; round++) {
+      asDocument = Math.min(asDocument, await openMs("document", 200_000));
+      asMessage = Math.min(asMessage, await openMs("finished", 200_000));
+    }
+
     const counting = await open(countRenders);
     const redrawn = await rendersOf(counting, async () => {
       await counting.evaluate(() => window.benchMarkdown.switchTheme());
@@ -47,6 +55,12 @@ export async function measureMarkdown(browser: Browser): Promise<Figure[]> {
         unit: " %",
       },
       { name: "An event at 50,000 characters, to one at 5,000", value: long / short, limit: 1.5 },
+      {
+        name: "200 KB as a document that can be edited, to the same as a message",
+        value: (100 * asDocument) / asMessage,
+        limit: 100,
+        unit: " %",
+      },
       { name: "Views of a reply drawn again for a new theme", value: redrawn, limit: 0 },
     ];
   } finally {
