@@ -12,6 +12,25 @@ import { post } from "./remote-threads.ts";
 
 const names = ["one.ts", "two.ts"] as const;
 
+const markedFiles = [
+  {
+    kind: "code of 1 MB",
+    name: "marked.ts",
+    lines: 18_000,
+    lineEnd: "\n",
+    mark: ".cm-diff-added-line",
+    line: ".cm-line",
+  },
+  {
+    kind: "a document of 200 KB",
+    name: "marked.md",
+    lines: 3_300,
+    lineEnd: "\n\n",
+    mark: ".editor-diff-block-modified",
+    line: ".ProseMirror > p",
+  },
+];
+
 /** What it costs to write in a large file, and to come back to one that was seen before. */
 export async function measureFileEditor(url: string): Promise<Figure[]> {
   const writer = await signIn(url, "writer");
@@ -23,8 +42,10 @@ export async function measureFileEditor(url: string): Promise<Figure[]> {
     for (const name of names)
       writeFileSync(`${folder}/${name}`, `// ${name}\n${sourceLines(500).join("\n")}`);
     writeFileSync(`${folder}/long.txt`, sourceLines(85_000).join("\n"));
-    writeFileSync(`${folder}/marked.ts`, sourceLines(18_000).join("\n"));
-    await post(url, writer, crypto.randomUUID(), changeEvery(360, "marked.ts", 18_000));
+    for (const { name, lines, lineEnd } of markedFiles) {
+      writeFileSync(`${folder}/${name}`, sourceLines(lines).join(lineEnd));
+      await post(url, writer, crypto.randomUUID(), changeFiftyLines(name, lines, lineEnd));
+    }
     await sidebar(page).getByRole("button", { name: "Drive" }).click();
     await page.getByRole("treeitem", { name: "Files" }).click();
 
@@ -39,9 +60,13 @@ export async function measureFileEditor(url: string): Promise<Figure[]> {
     await openFile(page, "long.txt", "value0 ");
     await page.locator("[aria-hidden=false] .cm-line").nth(5).click();
     const lateInLongFile = await countLateKeys(page);
-    await openFile(page, "marked.ts", "changed0 ");
-    await page.locator(".cm-diff-added-line").first().waitFor();
-    await page.locator("[aria-hidden=false] .cm-line").nth(5).click();
+    const lateAmongMarks: number[] = [];
+    for (const { name, mark, line } of markedFiles) {
+      await page.getByRole("treeitem", { name }).click();
+      await page.locator(mark).first().waitFor();
+      await page.locator(`[aria-hidden=false] ${line}`).nth(5).click();
+      lateAmongMarks.push(await countLateKeys(page));
+    }
     return [
       { name: "A file seen before shows its text, in frames", value: median(frames), limit: 3 },
       {
@@ -49,22 +74,24 @@ export async function measureFileEditor(url: string): Promise<Figure[]> {
         value: lateInLongFile,
         limit: 5,
       },
-      {
-        name: "The same in one of 1 MB with 50 marked changes",
-        value: await countLateKeys(page),
+      ...markedFiles.map(({ kind }, at) => ({
+        name: `The same in ${kind} with 50 marked changes`,
+        value: lateAmongMarks[at] ?? Number.NaN,
         limit: 5,
-      },
+      })),
     ];
   } finally {
     await profile.close();
   }
 }
 
-/** Has the agent write a file anew, with another line in every so many. */
-function changeEvery(distance: number, path: string, length: number): string {
+/** Has the agent write a file anew. */
+function changeFiftyLines(path: string, length: number, lineEnd: string): string {
   const others = sourceLines(length, "changed");
-  const lines = sourceLines(length).map((line, at) => (at % distance === 0 ? others[at] : line));
-  const input = { action: "write", path, content: lines.join("\n") };
+  const lines = sourceLines(length).map((line, at) =>
+    at % (length / 50) === 0 ? others[at] : line,
+  );
+  const input = { action: "write", path, content: lines.join(lineEnd) };
   return `/play ${JSON.stringify([{ tool: "fs", input }])}`;
 }
 
