@@ -2,7 +2,7 @@ import { FileIcon } from "@phosphor-icons/react/File";
 import { FileCodeIcon } from "@phosphor-icons/react/FileCode";
 import { FilePdfIcon } from "@phosphor-icons/react/FilePdf";
 import { FileTextIcon } from "@phosphor-icons/react/FileText";
-import { useState } from "react";
+import { type MouseEvent, useState } from "react";
 import styled from "styled-components";
 import { fileTypeLabel, isSvgFile } from "#shared/runtime/files/file-kinds.ts";
 import type { ChatFileType } from "#shared/runtime/files/thread-files.ts";
@@ -84,28 +84,34 @@ interface AttachmentCardProps {
   fileType?: ChatFileType;
   fileName: string;
   imageSrc?: string | null;
-  onImageClick?(src: string): void;
+  onOpen?(): void;
   hasError?: boolean;
   isLoading?: boolean;
 }
 
 /** A file of a message: its picture or the icon of its kind, its name and its type. */
 export function AttachmentCard(props: AttachmentCardProps) {
-  const { fileType = "binary", fileName, imageSrc, onImageClick, hasError, isLoading } = props;
+  const { fileType = "binary", fileName, imageSrc, onOpen, hasError, isLoading } = props;
   const [brokenSrc, setBrokenSrc] = useState<string>();
   const isPicture = fileType === "image" || isSvgFile("", fileName);
   const AttachmentKindIcon = kindIcons[fileType] ?? FileIcon;
   return (
     <Card data-error={hasError} data-loading={isLoading}>
-      {isPicture && imageSrc && imageSrc !== brokenSrc && !isLoading ? (
-        <Thumbnail
-          as="button"
-          type="button"
-          onClick={(event) => {
-            event.stopPropagation();
-            onImageClick?.(imageSrc);
-          }}
-        >
+      <Thumbnail
+        {...(onOpen &&
+          !isLoading && {
+            as: "button",
+            type: "button",
+            "aria-label": fileName,
+            onClick(event: MouseEvent) {
+              event.stopPropagation();
+              onOpen();
+            },
+          })}
+      >
+        {isLoading ? (
+          <Spinner size={18} />
+        ) : isPicture && imageSrc && imageSrc !== brokenSrc ? (
           <img
             src={imageSrc}
             alt={fileName}
@@ -113,12 +119,10 @@ export function AttachmentCard(props: AttachmentCardProps) {
             draggable={false}
             onError={() => setBrokenSrc(imageSrc)}
           />
-        </Thumbnail>
-      ) : (
-        <Thumbnail>
-          {isLoading ? <Spinner size={18} /> : <AttachmentKindIcon size={26} />}
-        </Thumbnail>
-      )}
+        ) : (
+          <AttachmentKindIcon size={26} />
+        )}
+      </Thumbnail>
       <Tooltip content={fileName} side="bottom">
         <Name>{fileName}</Name>
       </Tooltip>

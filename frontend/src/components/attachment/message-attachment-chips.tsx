@@ -36,7 +36,7 @@ export const MessageAttachmentChips = observer(function MessageAttachmentChips({
             fileType={file.fileType}
             fileName={nameOf(file)}
             imageSrc={urls.get(file.path)}
-            onImageClick={() => onFileClick(file)}
+            onOpen={() => onFileClick(file)}
           />
           {file.path && (
             <Tooltip content={t`Download`}>

@@ -39,12 +39,13 @@ export function ComposerFileChips(props: ComposerFileChipsProps) {
     handlers.current = props;
   });
   if (files.length === 0) return null;
+  const canOpen = props.onFileClick !== undefined;
   return (
     <ChipRow aria-label={t`Attachments`}>
       {files.map((file) => {
         const url = file.previewUrl ?? "";
         const src = isLocalUrl(url) ? url : storedUrls.get(url);
-        return <FileChip key={file.id} {...{ file, src, handlers }} />;
+        return <FileChip key={file.id} {...{ file, src, canOpen, handlers }} />;
       })}
     </ChipRow>
   );
@@ -53,11 +54,12 @@ export function ComposerFileChips(props: ComposerFileChipsProps) {
 interface FileChipProps {
   file: ComposerAttachment;
   src?: string;
+  canOpen: boolean;
   /** The latest ones, so that a step of one file draws no other chip again. */
   handlers: RefObject<ComposerFileChipsProps>;
 }
 
-const FileChip = memo(function FileChip({ file, src, handlers }: FileChipProps) {
+const FileChip = memo(function FileChip({ file, src, canOpen, handlers }: FileChipProps) {
   const { id, name, status } = file;
   const isLoading = isUploadPending(status);
   const reason = status === "error" && (file.errorMessage || t`Unsupported file type`);
@@ -70,7 +72,7 @@ const FileChip = memo(function FileChip({ file, src, handlers }: FileChipProps) 
         imageSrc={src}
         hasError={status === "error"}
         isLoading={isLoading}
-        onImageClick={open}
+        onOpen={canOpen ? open : undefined}
       />
       {reason && (
         <Tooltip content={reason} side="bottom">
