@@ -4,6 +4,7 @@ import { until } from "#platform/sync-engine/testing.ts";
 import { startConversation, textsOf } from "../../../tests/thread-device.ts";
 import type { ComposerAttachment } from "../composer/composer-input.ts";
 import { SentRows } from "../thread/send/sent-rows.ts";
+import { unsentState } from "../unsent/unsent-state.ts";
 import { NewTabComposer } from "./new-tab-composer.ts";
 import { NewTabStore } from "./new-tab-store.ts";
 
@@ -157,6 +158,25 @@ test("sending leaves alone the new conversation of another window", async () => 
   other.dispose();
   await submit();
   expect(chat.openNew().input.text).toBe("elsewhere");
+});
+
+test("new conversations that two windows write at a time are both left to the next page", async () => {
+  const { chat, runtime } = await startPage();
+  const { baseStorage, unsent } = runtime;
+  chat.openNew().input.setText("here");
+  const key = baseStorage.keys().find((name) => name.includes(":drafts:new:")) ?? "";
+  const state = unsentState(Date.now() + 1, JSON.stringify({ text: "elsewhere", files: [] }));
+  baseStorage.set(key, state);
+  unsent.followStorage(key, state);
+
+  const next = new NewTabStore("next", { type: "new" }, runtime);
+  next.keepInput();
+  expect(next.input.text).toBe("here\n\nelsewhere");
+  next.input.reset();
+  next.dispose();
+  const last = new NewTabStore("last", { type: "new" }, runtime);
+  last.keepInput();
+  expect(last.input.text).toBe("");
 });
 
 test("a message that waits for its picture does not follow into another space", async () => {

@@ -148,12 +148,12 @@ export class DraftBoxes {
   }
 }
 
-/** A text that holds the other is both. */
+/** A text that goes on with the other is both. */
 function joined(one: Draft, other: Draft): Draft {
-  const texts = one.text.includes(other.text) ? [one.text] : [one.text, other.text];
+  const texts = one.text.startsWith(other.text) ? [one.text] : [one.text, other.text];
   const added = other.files.filter((file) => !one.files.some(({ id }) => id === file.id));
   return {
-    text: other.text.includes(one.text) ? other.text : texts.join("\n\n"),
+    text: other.text.startsWith(one.text) ? other.text : texts.join("\n\n"),
     files: [...one.files, ...added],
   };
 }

@@ -18,6 +18,8 @@ export class ThreadDrafts {
   private readonly entries: UnsentEntries<StoredDraft>;
   private readonly boxes: DraftBoxes;
   private readonly edits: EditDrafts;
+  /** Entries of boxes under whose names another window has written since. */
+  private readonly movedTo = new Map<string, string>();
 
   constructor(
     private readonly runtime: AppRuntime,
@@ -49,14 +51,33 @@ export class ThreadDrafts {
 
   /**
    * The same for the box of a conversation that has not begun, which each window has for itself. What it
-   * is prefilled with follows the draft.
+   * is prefilled with follows the drafts that were left.
    */
   followInput(name: string, input: ComposerInput, ownerId: string): Disposer {
-    const stored = this.entries.get(name);
-    if (stored) this.boxes.putBeside(stored, input);
+    const moved = this.entries.ids().filter((id) => id.startsWith(`${name}/`));
+    for (const id of [name, ...moved]) {
+      const stored = this.entries.get(id);
+      // Two windows may have gone on with the same text.
+      const isThere = stored?.text && input.submitText.startsWith(stored.text);
+      if (stored && !isThere) this.boxes.putBeside(stored, input);
+    }
+    if (moved.length > 0) this.storeInput(name, input);
+    for (const id of moved) this.entries.remove(id);
     this.runtime.audio.openDraft(ownerId, name, input);
-    const stopKeeping = this.boxes.keep(this.entries, name, input, () => this.draftOf(input));
+    const keep = () =>
+      this.boxes.keep(this.entries, this.entryOf(name), input, () => this.draftOf(input));
+    let stopKeeping = keep();
+    const stopListening = this.entries.onChange((id, change) => {
+      // All is forgotten at a log-out.
+      if (id !== this.entryOf(name) || change.kind !== "followed" || !change.state) return;
+      if (!input.hasContent) return;
+      if (this.entries.get(id)) this.movedTo.set(name, `${name}/${crypto.randomUUID()}`);
+      stopKeeping();
+      this.storeInput(name, input);
+      stopKeeping = keep();
+    });
     return () => {
+      stopListening();
       stopKeeping();
       this.takeDictations(ownerId, name);
     };
@@ -64,7 +85,7 @@ export class ThreadDrafts {
 
   /** For what a box gets in the action that opens it: `followInput` hears only of later changes. */
   storeInput(name: string, input: ComposerInput) {
-    this.entries.put(name, this.boxes.draftOf(input));
+    this.entries.put(this.entryOf(name), this.boxes.draftOf(input));
     this.boxes.keepFiles(input);
   }
 
@@ -80,14 +101,19 @@ export class ThreadDrafts {
 
   /** For a box that has moved elsewhere with its files. What another window has written since stays. */
   forgetInput(name: string, { submitText, pendingFiles }: ComposerInput) {
-    const { text = "", files = [] } = this.entries.get(name) ?? {};
+    const id = this.entryOf(name);
+    const { text = "", files = [] } = this.entries.get(id) ?? {};
     const hasFiles = files.every(({ id }) => pendingFiles.some((own) => own.id === id));
-    if (hasFiles && submitText.startsWith(text)) this.entries.remove(name);
+    if (hasFiles && submitText.startsWith(text)) this.entries.remove(id);
   }
 
   clear() {
     this.entries.clear();
     this.edits.clear();
+  }
+
+  private entryOf(name: string): string {
+    return this.movedTo.get(name) ?? name;
   }
 
   private draftOf(input: ComposerInput): Draft | undefined {
