@@ -37,10 +37,16 @@ export async function measureDrive(url: string): Promise<Figure[]> {
     const tree = page.getByRole("tree", { name: "Drive" });
     const idleFrames = await countFrames(page, countedMs);
     const [frames, spareRows] = await Promise.all([countFrames(page, countedMs), scroll(tree)]);
+    const lateRows = await countLateMarks(tree);
     const lost = 100 * Math.max(0, 1 - frames / idleFrames);
     return [
       { name: "Frames lost while 20,000 files scroll", value: lost, limit: 5, unit: " %" },
       { name: "Files in the page beyond those in view", value: spareRows, limit: 20 },
+      {
+        name: "Of 20 ranges up to 20,000 files, not marked in the next frame",
+        value: lateRows,
+        limit: 0,
+      },
       {
         name: "A new file among 20,000, script to that among 200",
         value: costAmongMany / costAmongFew,
@@ -79,6 +85,28 @@ async function costOfNewFile(page: Page, folder: string): Promise<number> {
     costs.push((await scriptTime()) - before);
   }
   return median(costs);
+}
+
+/** Selects from the first row up to one in view, further down each time. */
+function countLateMarks(tree: Locator): Promise<number> {
+  return tree.evaluate(async (list) => {
+    const nextFrame = () => new Promise(requestAnimationFrame);
+    const rowInView = () => {
+      const { left, top, height } = list.getBoundingClientRect();
+      const element = document.elementFromPoint(left + 100, top + height / 2);
+      return element?.closest("[role=treeitem]") ?? undefined;
+    };
+    let late = 0;
+    for (let part = 1; part <= 20; part++) {
+      list.scrollTop = (list.scrollHeight * part) / 20 - list.clientHeight;
+      for (let frame = 0; frame < 5; frame++) await nextFrame();
+      const row = rowInView();
+      row?.dispatchEvent(new MouseEvent("click", { bubbles: true, shiftKey: true }));
+      await nextFrame();
+      if (row?.ariaSelected !== "true") late++;
+    }
+    return late;
+  });
 }
 
 /** Scrolls at 2,400 px a second, and answers the most rows that were out of view at once. */

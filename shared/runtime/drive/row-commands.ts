@@ -36,7 +36,11 @@ export class RowCommands {
     if (!first || !canDelete || !this.tree.warning.guard(first.key)) return;
     const { name } = first.node;
     const title = first.flags.isFolder ? t`Delete folder "${name}"?` : t`Delete file "${name}"?`;
-    const question = { title, description: t`It goes to the trash.`, confirmLabel: t`Delete` };
+    const question = {
+      title,
+      description: t`You can undo this right afterwards.`,
+      confirmLabel: t`Delete`,
+    };
     if (rows.length > 1 || (await this.runtime.confirm({ ...question, danger: true }))) {
       await this.tree.changes.delete(rows);
     }

@@ -1,24 +1,55 @@
 import { runInAction } from "mobx";
+import { lastPathSegment } from "../../last-path-segment.ts";
 import { moveEditedText } from "../../sync/queries/edited-texts.ts";
 import type { FsMove } from "../../types/realtime.ts";
+import type { FileTabConfig } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { movedPath, normalizeFsPath } from "../drive/node-keys.ts";
+import type { SidebarPinConfig } from "../sidebar/sidebar-pins.ts";
+import type { PinnedItem } from "../tabs/pins/pinned-item.ts";
 import { fileLocationKey } from "./file-location.ts";
 import { unsavedEditsOf } from "./unsaved-edits.ts";
 
-/** Open tabs, and what is not saved, go with a file that has moved, also with a folder above it. */
-export function followMovedFile(runtime: AppRuntime, { from, to }: FsMove) {
-  const tabs = runtime.panes.tabStores.flatMap((store) => store.tabsOfType("file"));
+/** Tabs, pins and what is not saved go with a file that has moved, also with a folder above it. */
+export function followMovedFile(runtime: AppRuntime, move: FsMove) {
+  const { sidebarPins, tabStores, work } = runtime.panes;
   runInAction(() => {
-    for (const { content } of tabs) {
-      if (content.containerId !== from.containerId) continue;
-      const oldPath = normalizeFsPath(content.filePath);
-      const path = movedPath(oldPath, from.path, to.path);
-      if (path !== oldPath) content.moveTo(to.containerId, path);
+    for (const { content } of tabStores.flatMap((store) => store.tabsOfType("file"))) {
+      const path = newPathOf(content, move);
+      if (path !== null) content.moveTo(move.to.containerId, path);
     }
+    work.tabs.pins.renew((pin) => movedPin(pin, move));
+    sidebarPins.renew((pin) => movedPin(pin, move));
   });
-  // Those have taken their edits along. Tabs that were not shown yet have not.
-  moveKeptEdits(runtime, { from, to });
+  // The tabs have taken their edits along, but for those that were not shown yet.
+  moveKeptEdits(runtime, move);
+}
+
+/** Null for a file that the move does not concern. */
+function newPathOf(
+  { containerId, filePath }: Pick<FileTabConfig, "containerId" | "filePath">,
+  { from, to }: FsMove,
+): string | null {
+  if (containerId !== from.containerId) return null;
+  const oldPath = normalizeFsPath(filePath);
+  const path = movedPath(oldPath, from.path, to.path);
+  return path === oldPath ? null : path;
+}
+
+function movedPin<Config extends SidebarPinConfig>(
+  pin: PinnedItem<Config>,
+  move: FsMove,
+): PinnedItem<Config> {
+  const config: SidebarPinConfig = pin.config;
+  const filePath = config.type === "file" ? newPathOf(config, move) : null;
+  if (config.type !== "file" || filePath === null) return pin;
+  const { containerId } = move.to;
+  const hadFileName = pin.title === lastPathSegment(config.filePath);
+  return {
+    ...pin,
+    title: hadFileName ? lastPathSegment(filePath) : pin.title,
+    config: { ...pin.config, filePath, containerId, location: undefined },
+  };
 }
 
 function moveKeptEdits(runtime: AppRuntime, { from, to }: FsMove) {

@@ -24,7 +24,7 @@ export interface DriveFolderPinConfig {
   path: string;
 }
 
-type SidebarPinConfig = TabConfig | MainThreadPinConfig | DriveFolderPinConfig;
+export type SidebarPinConfig = TabConfig | MainThreadPinConfig | DriveFolderPinConfig;
 export type SidebarPin = PinnedItem<SidebarPinConfig>;
 
 /** What the user keeps in the sidebar. All windows share it. */

@@ -79,12 +79,14 @@ test("a renamed folder stays open and selected, and what is not saved in it goes
   const editKey = (path: string) => `container:${spaceId}:${containerId}:${path}`;
   const edit = { fingerprint: null, start: 0, removeCount: 0, insertText: "kept" };
   edits?.put(editKey("docs/deep/new.txt"), edit);
+  runtime.panes.sidebarPins.pinConfig(tab.config, tab.title);
   tree.selection.select(keyOf("docs"));
   tree.nameField.rename(keyOf("docs"), "dir");
   await nameIt("notes");
   await shows("notes", "deep", "plan.md", "a.txt", "b.txt");
   expect(tree.selection.selectedIdsArray).toEqual([keyOf("notes")]);
   expect(tab.content).toMatchObject({ filePath: "notes/plan.md", text: "more", isDirty: true });
+  expect(runtime.panes.sidebarPins.isConfigPinned(tab.config)).toBe(true);
   expect(edits?.get(editKey("notes/deep/new.txt"))).toEqual(edit);
   expect(await tab.content.save(runtime)).toBe(true);
   expect(readdirSync(folder).sort()).toEqual(["a.txt", "b.txt", "notes"]);

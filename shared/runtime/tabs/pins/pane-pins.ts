@@ -76,6 +76,12 @@ export class PanePins<Config = TabConfig> {
     this.change(this.pinnedItems.map((pin) => (pin.id === pinId ? { ...pin, tabId } : pin)));
   }
 
+  /** For pins whose subjects lie somewhere else now; the others are answered as they are. */
+  renew(renewed: (pin: PinnedItem<Config>) => PinnedItem<Config>) {
+    const items = this.pinnedItems.map(renewed);
+    if (items.some((pin, index) => pin !== this.pinnedItems[index])) this.change(items);
+  }
+
   /** Throws for what no pin can stand for. */
   protected parseConfig(stored: unknown): Config {
     return parseStoredTabConfig(stored) as Config;
