@@ -1,6 +1,6 @@
 import { observer } from "mobx-react-lite";
 import { type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
-import styled from "styled-components";
+import styled, { css } from "styled-components";
 import { followLink } from "../../components/links/follow-link.ts";
 import { MentionChips } from "../mentions/mention-chip-view.tsx";
 import { MentionMenu } from "../mentions/mention-menu.tsx";
@@ -12,19 +12,24 @@ import { documentStyle } from "./document-style.ts";
 import { FormattingToolbar } from "./formatting-toolbar.tsx";
 
 const Frame = styled.div<{ $grows?: boolean }>`
-  height: ${({ $grows }) => ($grows ? "auto" : "100%")};
-  overflow-y: ${({ $grows }) => ($grows ? "visible" : "auto")};
-  scrollbar-width: thin;
+  ${({ $grows }) =>
+    $grows
+      ? null
+      : css`
+          height: 100%;
+          overflow-y: auto;
+          container-type: size;
+          scrollbar-width: thin;
+        `}
 `;
 
+/** Plain blocks only: any other layout would measure the whole text twice for a key. */
 const Page = styled.div`
   position: relative;
-  display: flex;
-  flex-direction: column;
-  min-height: 100%;
 
   .ProseMirror {
-    flex: 1;
+    box-sizing: border-box;
+    min-height: var(--document-min-height, 100cqh);
     padding: var(--document-padding, 32px 48px);
     outline: none;
     color: var(--text-primary);

@@ -21,13 +21,12 @@ const Scroller = styled.div`
   flex: 1;
   min-height: 0;
   overflow-y: auto;
+  container-type: size;
 `;
 
 const Column = styled.div`
   max-width: 800px;
-  min-height: 100%;
   margin: 0 auto;
-  display: grid;
 `;
 
 /** A markdown file as a document, or as its text. */

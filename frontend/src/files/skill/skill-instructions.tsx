@@ -10,10 +10,9 @@ import { useFileEditor } from "../editor/use-file-editor.ts";
 /** A part of the page, rather than an editor that stands in it. A click below a short text leads into it too. */
 const Box = styled.div`
   --document-padding: 0;
+  --document-min-height: 240px;
   --block-menu-left: -24px;
-  display: grid;
   width: 100%;
-  min-height: 240px;
 `;
 
 interface SkillInstructionsProps {
