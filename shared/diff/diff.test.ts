@@ -1,7 +1,12 @@
 import { expect, test } from "vitest";
 import { computeEditHunks } from "./compute-edit-hunks.ts";
 import { insertedRange } from "./edit-hunk.ts";
-import { findAllOccurrences, findAnchorByContext, locateEditHunk } from "./hunk-anchor.ts";
+import {
+  findAllOccurrences,
+  findAnchorByContext,
+  locateEditHunk,
+  locateMadeChange,
+} from "./hunk-anchor.ts";
 import { mergePendingEdits } from "./merge-pending-edits.ts";
 import { buildSnapshotDiff } from "./snapshot-diff.ts";
 import { decodeSnapshotText } from "./snapshot-text.ts";
@@ -130,4 +135,13 @@ test.each([
   const hunk = { start: 0, removeCount: 0, insertText: "New words", contextBefore: "one\n" };
   const edit = { fileEditId: "a", threadId: "t", hunks: [hunk] };
   expect(mergePendingEdits(before, [edit])).toBe(after);
+});
+
+test.each([
+  ["has", "one\nthree", 4],
+  ["lacks", "one\ntwo\nthree", undefined],
+])("a removal is placed in a text that %s it", (_, text, start) => {
+  const removedText = "two\n";
+  const hunk = { start: 4, removeCount: 4, removedText, insertText: "", contextBefore: "one\n" };
+  expect(locateMadeChange(text, hunk)?.start).toBe(start);
 });

@@ -17,6 +17,16 @@ export function locateEditHunk(text: string, hunk: EditHunk) {
   return { ...insertedRange(anchor, insertText), renderInserted };
 }
 
+/** Null also where a text has not got the change yet, or no longer has it: what it removes stands there. */
+export function locateMadeChange(text: string, hunk: EditHunk) {
+  const place = locateEditHunk(text, hunk);
+  const removed = hunk.removedText?.trim();
+  if (!place || place.renderInserted || !removed) return place;
+  const { start } = place;
+  // A blank line may stand before it.
+  return text.slice(start, start + hunk.removeCount + 2).includes(removed) ? null : place;
+}
+
 /** The only occurrence of a needle, or the only one between the lines around a change. */
 export function findAnchoredOccurrence(
   text: string,

@@ -1,7 +1,7 @@
 import { type Extension, StateEffect, StateField, type Text } from "@codemirror/state";
 import { type EditorView, type PluginValue, ViewPlugin, type ViewUpdate } from "@codemirror/view";
 import type { PendingFileEdit } from "#shared/diff/edit-hunk.ts";
-import { locateEditHunk } from "#shared/diff/hunk-anchor.ts";
+import { locateMadeChange } from "#shared/diff/hunk-anchor.ts";
 import { nextTask } from "#shared/next-task.ts";
 import { hunkMarks, type PlacedHunk, placeHunk, placeHunks } from "./diff-overlay.ts";
 import { editProtection } from "./edit-protection.ts";
@@ -78,7 +78,7 @@ class HunkSearch implements PluginValue {
           continue;
         }
         text ??= doc.toString();
-        const place = locateEditHunk(text, hunk);
+        const place = locateMadeChange(text, hunk);
         if (place)
           found.push(placeHunk(doc, { id, hunk, edit }, place.start, place.renderInserted));
         if (performance.now() - sliceStart < HunkSearch.sliceMs) continue;

@@ -2,7 +2,7 @@ import { type Editor, Extension } from "@tiptap/core";
 import { Plugin, PluginKey } from "@tiptap/pm/state";
 import { Decoration, DecorationSet } from "@tiptap/pm/view";
 import type { EditHunk, PendingFileEdit } from "#shared/diff/edit-hunk.ts";
-import { locateEditHunk } from "#shared/diff/hunk-anchor.ts";
+import { locateMadeChange } from "#shared/diff/hunk-anchor.ts";
 import type { BlockPlace, MarkdownDocument } from "./markdown/markdown-document.ts";
 
 const noEdits: readonly PendingFileEdit[] = [];
@@ -92,7 +92,7 @@ function blocksWith(text: string, blocks: readonly BlockPlace[], hunk: EditHunk)
   // Where the user has changed some of it since, its first line has to do.
   const firstLine = hunk.insertText.split("\n").find((line) => line.trim().length > 8) ?? "";
   for (const insertText of [hunk.insertText, firstLine]) {
-    const place = insertText ? locateEditHunk(text, { ...hunk, insertText }) : null;
+    const place = insertText ? locateMadeChange(text, { ...hunk, insertText }) : null;
     if (place?.renderInserted) {
       return blocks.filter(({ start, end }) => start <= place.insertEnd && end >= place.start);
     }
@@ -101,7 +101,7 @@ function blocksWith(text: string, blocks: readonly BlockPlace[], hunk: EditHunk)
 }
 
 function blockBehind(text: string, blocks: readonly BlockPlace[], hunk: EditHunk): BlockPlace[] {
-  const place = locateEditHunk(text, hunk);
+  const place = locateMadeChange(text, hunk);
   const block = place && (blocks.find(({ end }) => end >= place.start) ?? blocks.at(-1));
   return block ? [block] : [];
 }
