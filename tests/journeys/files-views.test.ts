@@ -91,6 +91,15 @@ journey(
     // The keyboard is back in the text, at what was found.
     await page.keyboard.type("Trip");
     await shownFile(page).getByText("TripS").waitFor();
+
+    // So is it in a file that nobody has pressed on.
+    write("two.txt", "Next");
+    await follow("two.txt");
+    await shownFile(page).getByText("Next").waitFor();
+    await page.keyboard.press("ControlOrMeta+f");
+    await bar.press("Escape");
+    await page.keyboard.type("The ");
+    await shownFile(page).getByText("The Next").waitFor();
   },
 );
 

@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { action, computed, observable, observableRef } from "mobx";
+import { action, computed, observable, observableRef, when } from "mobx";
 import { lastPathSegment } from "../../last-path-segment.ts";
 import { toError } from "../../to-error.ts";
 import type { FileLocation, FileTabConfig } from "../../types/tab-config.ts";
@@ -114,8 +114,14 @@ export class FileContent {
   dispose() {
     this.isDisposed = true;
     this.abortLoad();
-    this.opened?.close();
-    this.opened = null;
+    // What comes of a running save decides whether the text is still to be kept.
+    when(
+      () => !this.isSaving,
+      () => {
+        this.opened?.close();
+        this.opened = null;
+      },
+    );
     this.holdObjectUrl(null);
   }
 

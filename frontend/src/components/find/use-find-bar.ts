@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { type RefObject, useEffect } from "react";
 import type { FindBarStore } from "#shared/runtime/find/find-bar-store.ts";
+import { isFocusNowhere } from "#shared/runtime/page/focus.ts";
 import type { PanelRect } from "#shared/types/overlay.ts";
 import { useShortcuts } from "../shortcut/use-shortcut.ts";
 import { typeAhead } from "./type-ahead.ts";
@@ -27,6 +28,8 @@ export function useFindBar(tab: SearchedTab, options: FindBarOptions) {
   const { boxRef, name, takesKeys, isShown } = options;
   const open = () => {
     if (!takesKeys()) return false;
+    // Whoever closes the bar goes on in the text, also after a tab was opened by the keyboard alone.
+    if (isFocusNowhere()) boxRef.current?.querySelector<HTMLElement>("[role=textbox]")?.focus();
     if (boxRef.current) tab.openFind(rectOf(boxRef.current));
     typeAhead(tab);
     return true;

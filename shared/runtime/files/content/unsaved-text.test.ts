@@ -149,6 +149,20 @@ test("what is typed while another view saves the file outlasts the page", async 
   expect(next.content).toMatchObject({ text: "one two three four five", isDirty: true });
 });
 
+test("a file that is closed while it is saved has no edit any more", async ({ browser }) => {
+  const { open, runtime } = browser.openPage();
+  const { content } = await open();
+  content.setText("mine");
+  await runtime.unsent.flush();
+  const saved = content.save(runtime);
+  content.dispose();
+  await saved;
+  browser.file.text = "theirs";
+  const next = await open();
+  await until(() => next.content.text === "theirs");
+  expect([next.wasDirty, next.content.isDirty]).toEqual([false, false]);
+});
+
 test("a new file keeps what is typed into it, and a deleted one is not begun anew", async ({
   browser,
 }) => {

@@ -68,7 +68,7 @@ export class UnsavedText {
         if (key === this.currentKey && !this.isBusy) void this.takeOther();
       }),
       runtime.unsent.beforeFlush.add(() => this.storeWaiting()),
-      () => this.storeWaiting(),
+      () => (content.hasUnsavedText ? this.storeWaiting() : this.remove()),
     );
     return () => disposers.dispose();
   }
