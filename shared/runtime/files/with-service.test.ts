@@ -97,3 +97,12 @@ test("a file of a computer is read, written and begun like any other", async () 
   expect([await file.save(runtime), file.isDirty]).toEqual([false, true]);
   expect(told.mock.lastCall?.[0]).toContain("Computer is offline");
 });
+
+test("once the line is back a text is read again, and a film goes on", async () => {
+  const { open, runtime } = await startFiles();
+  const connected = vi.spyOn(runtime.broadcast, "onConnected");
+  const [film, text] = [await open("film.mp4"), await open("a.txt")];
+  const { text: address } = film;
+  for (const [listener] of connected.mock.calls) listener();
+  expect([film.isReading, film.text, text.isReading]).toEqual([false, address, true]);
+});

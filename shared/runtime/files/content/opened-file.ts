@@ -37,7 +37,8 @@ export class OpenedFile {
       broadcast.onFsInvalidated((containerId) => {
         if (containerId === content.containerId) refetch();
       }),
-      broadcast.onConnected(refetch),
+      // A film would begin anew at another address, and nothing tells that it has changed.
+      broadcast.onConnected(() => this.isPlayable || refetch()),
       reaction(
         () =>
           content.isOutdated && !content.isReading && !content.isSaving && !content.hasUnsavedText,
@@ -52,5 +53,10 @@ export class OpenedFile {
 
   load(options: LoadOptions): Promise<void> {
     return loadFileContent(this.content, this.runtime, this.unsaved, options);
+  }
+
+  private get isPlayable(): boolean {
+    const { loadState, mediaDecodeError, mediaKind } = this.content;
+    return loadState === "loaded" && !mediaDecodeError && /video|audio/.test(mediaKind ?? "");
   }
 }
