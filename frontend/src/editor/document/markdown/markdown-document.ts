@@ -29,6 +29,13 @@ interface Written {
   gap: string;
 }
 
+/** What a block was before anyone changed it. */
+interface Origin {
+  unit: Unit;
+  meaning: string;
+  write(escaping: Escaping): string;
+}
+
 /**
  * Reads a markdown text into an editor's document, and writes that. A block that nobody has changed is written
  * as it stood; in a changed one, all stays that still says the same. The editor never changes a block in place,
@@ -36,6 +43,7 @@ interface Written {
  */
 export class MarkdownDocument {
   private readonly written = new WeakMap<Node, Written>();
+  private readonly origins = new WeakMap<BlockSource, Origin | null>();
   private references: Env["references"] = {};
   /** How the text ends, whatever its last block is. */
   private end = "";
@@ -62,20 +70,24 @@ export class MarkdownDocument {
   }
 
   /** `places` gets those of all blocks that have a text. */
-  write(doc: Node, places: BlockPlace[] = []): string {
-    let text = "";
+  write(doc: Node, places?: BlockPlace[]): string {
+    const parts: string[] = [];
+    let length = 0;
     let last: Unit | null = null;
     for (const unit of unitsOf(doc)) {
       const own = this.textOf(unit);
       // Markdown has no empty paragraphs.
       if (!own) continue;
-      if (last) text += this.gapBetween(last, unit);
-      places.push({ ...unit, start: text.length, end: text.length + own.length });
-      text += own;
+      const gap = last ? this.gapBetween(last, unit) : "";
+      const start = length + gap.length;
+      length = start + own.length;
+      parts.push(gap, own);
+      places?.push({ ...unit, start, end: length });
       last = unit;
     }
     const isBlank = doc.childCount === 1 && sourceOf(doc.child(0))?.text === "";
-    return last || isBlank ? text + this.end : "";
+    if (last || isBlank) parts.push(this.end);
+    return parts.join("");
   }
 
   private textOf(unit: Unit): string {
@@ -99,8 +111,9 @@ export class MarkdownDocument {
     const isInList = unit.list !== null && unit.list === next.list;
     const source = sourceOf(unit.node);
     if (isInList) {
-      const like = [unit.node, ...(unit.list?.children ?? [])].map(sourceOf);
-      return like.find((one) => one?.isInList)?.gap ?? "\n";
+      const isLike = (item: Node) => sourceOf(item)?.isInList === true;
+      const like = isLike(unit.node) ? unit.node : unit.list?.children.find(isLike);
+      return (like && sourceOf(like)?.gap) ?? "\n";
     }
     if (!source?.gap || source.isInList) return "\n\n";
     // Without a blank line, what is there now may go on with the block above.
@@ -112,27 +125,41 @@ export class MarkdownDocument {
   /** The least escaped text that means what the block says, with as much of its source as that allows. */
   private writeUnit(unit: Unit): string {
     const { node, marker } = unit;
-    const write = (one: Unit, escaping: Escaping) =>
-      one.list ? writeItem(one.node, one.marker, escaping) : writeBlock(one.node, escaping);
     if (node.type.name === "sourceBlock") return node.textContent;
 
     const meaning = meaningOf(node);
     const source = sourceOf(node);
-    const origin = source?.text ? this.readUnit(source.text) : null;
-    if (source && origin?.marker === marker && meaningOf(origin.node) === meaning) {
-      return source.text;
-    }
+    const origin = source?.text ? this.originOf(source) : null;
+    if (source && origin?.unit.marker === marker && origin.meaning === meaning) return source.text;
     const isSame = (text: string) => {
       const read = this.readUnit(text);
       return read?.marker === marker && meaningOf(read.node) === meaning;
     };
     for (const escaping of escapings) {
-      const plain = write(unit, escaping);
+      const plain = writeOne(unit, escaping);
       const texts =
-        source && origin ? mergeText(write(origin, escaping), plain, source.text) : [plain];
+        source && origin ? mergeText(origin.write(escaping), plain, source.text) : [plain];
       for (const text of texts) if (isSame(text)) return text;
     }
-    return write(unit, "signs");
+    return writeOne(unit, "signs");
+  }
+
+  private originOf(source: BlockSource): Origin | null {
+    const known = this.origins.get(source);
+    if (known !== undefined) return known;
+    const unit = this.readUnit(source.text);
+    const written = new Map<Escaping, string>();
+    const origin = unit && {
+      unit,
+      meaning: meaningOf(unit.node),
+      write(escaping: Escaping) {
+        const text = written.get(escaping) ?? writeOne(unit, escaping);
+        written.set(escaping, text);
+        return text;
+      },
+    };
+    this.origins.set(source, origin);
+    return origin;
   }
 
   private readUnit(text: string): Unit | null {
@@ -143,6 +170,10 @@ export class MarkdownDocument {
   private readPart(text: string): ReadDocument {
     return readMarkdown(this.schema, text, this.references);
   }
+}
+
+function writeOne({ node, list, marker }: Unit, escaping: Escaping): string {
+  return list ? writeItem(node, marker, escaping) : writeBlock(node, escaping);
 }
 
 export function sourceOf(node: Node): BlockSource | null {

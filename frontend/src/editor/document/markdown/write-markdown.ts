@@ -88,16 +88,20 @@ function writeCode({ textContent: code, attrs }: Node): string {
 
 function writeTable({ children: rows }: Node, escaping: Escaping): string {
   const rule = { left: ":--", center: ":-:", right: "--:" };
+  // The first row decides how many cells are read of all others.
+  const width = Math.max(...rows.map(({ childCount }) => childCount));
   const lines = rows.map((row) => {
     const cells = row.children.map((cell) =>
       writeInline(cell.child(0), escaping).replaceAll("\\\n", "<br>").replace(/\\?\|/g, "\\|"),
     );
+    while (cells.length < width) cells.push("");
     return `| ${cells.join(" | ")} |`;
   });
-  const aligns = rows[0]?.children.map(
-    ({ attrs }) => rule[attrs.align as keyof typeof rule] ?? "---",
-  );
-  lines.splice(1, 0, `| ${aligns?.join(" | ")} |`);
+  const aligns = Array.from({ length: width }, (_, index) => {
+    const align: keyof typeof rule | undefined = rows[0]?.maybeChild(index)?.attrs.align;
+    return align ? rule[align] : "---";
+  });
+  lines.splice(1, 0, `| ${aligns.join(" | ")} |`);
   return lines.join("\n");
 }
 
