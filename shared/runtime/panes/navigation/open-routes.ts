@@ -89,7 +89,7 @@ export async function openDriveFile(
 ): Promise<void> {
   const container = await findRow(runtime, selectDriveItemSpace(containerId));
   const spaceId = textOf(container?.space_id);
-  if (!spaceId) throw new Error(t`This file is no longer there.`);
+  if (!spaceId) throw new Error(t`File not found`);
   if (!extension && (await runtime.drive.openFolderReference({ spaceId, containerId, path })))
     return;
   const config: FileTabConfig = { type: "file", filePath: path, containerId, spaceId };

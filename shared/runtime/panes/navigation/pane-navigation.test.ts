@@ -68,7 +68,7 @@ test("a link without a line leaves the place in a file that is open", async () =
 });
 
 test.each([
-  ["tovane://file/c/a.md", "This file is no longer there."],
+  ["tovane://file/c/a.md", "File not found"],
   ["tovane://message/m", "This message was not found."],
   ["tovane://customize/nowhere", "Unknown Customize section: nowhere"],
   ["tovane://tab/file/x", "This is no longer open."],
