@@ -139,6 +139,7 @@ test.each([
 
 test.each([
   ["has", "one\nthree", 4],
+  ["has at its end", "zero one\none\n", 13],
   ["lacks", "one\ntwo\nthree", undefined],
 ])("a removal is placed in a text that %s it", (_, text, start) => {
   const removedText = "two\n";

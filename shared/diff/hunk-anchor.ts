@@ -19,12 +19,24 @@ export function locateEditHunk(text: string, hunk: EditHunk) {
 
 /** Null also where a text has not got the change yet, or no longer has it: what it removes stands there. */
 export function locateMadeChange(text: string, hunk: EditHunk) {
+  const exactPlace = placeAmongLines(text, hunk);
+  if (exactPlace) return exactPlace;
   const place = locateEditHunk(text, hunk);
   const removed = hunk.removedText?.trim();
   if (!place || place.renderInserted || !removed) return place;
   const { start } = place;
   // A blank line may stand before it.
   return text.slice(start, start + hunk.removeCount + 2).includes(removed) ? null : place;
+}
+
+/** Where nothing around the change is another since. That tells short and repeated lines apart. */
+function placeAmongLines(text: string, { contextBefore, insertText, contextAfter }: EditHunk) {
+  const lines = contextBefore + insertText + (contextAfter ?? "");
+  const isAtEnd = contextAfter === undefined && text.endsWith(lines);
+  const at = isAtEnd ? text.length - lines.length : contextAfter && onlyOccurrence(text, lines);
+  if (typeof at !== "number" || (contextBefore === "" && at !== 0)) return null;
+  const renderInserted = insertText !== "";
+  return { ...insertedRange(at + contextBefore.length, insertText), renderInserted };
 }
 
 /** The only occurrence of a needle, or the only one between the lines around a change. */

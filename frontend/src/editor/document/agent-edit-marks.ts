@@ -5,6 +5,8 @@ import type { EditHunk, PendingFileEdit } from "#shared/diff/edit-hunk.ts";
 import { locateMadeChange } from "#shared/diff/hunk-anchor.ts";
 import type { BlockPlace, MarkdownDocument } from "./markdown/markdown-document.ts";
 
+type MarkedNode = Pick<BlockPlace, "node" | "position">;
+
 const noEdits: readonly PendingFileEdit[] = [];
 const marksKey = new PluginKey<DecorationSet>("agentEditMarks");
 
@@ -88,19 +90,37 @@ export class AgentEditMarks {
   }
 }
 
-function blocksWith(text: string, blocks: readonly BlockPlace[], hunk: EditHunk): BlockPlace[] {
+function blocksWith(text: string, blocks: readonly BlockPlace[], hunk: EditHunk): MarkedNode[] {
   // Where the user has changed some of it since, its first line has to do.
   const firstLine = hunk.insertText.split("\n").find((line) => line.trim().length > 8) ?? "";
   for (const insertText of [hunk.insertText, firstLine]) {
     const place = insertText ? locateMadeChange(text, { ...hunk, insertText }) : null;
     if (place?.renderInserted) {
-      return blocks.filter(({ start, end }) => start <= place.insertEnd && end >= place.start);
+      const changed = blocks.filter(
+        (one) => one.start <= place.insertEnd && one.end >= place.start,
+      );
+      return changed.flatMap((block) => rowsWithin(text, block, place.start, place.insertEnd));
     }
   }
   return [];
 }
 
-function blockBehind(text: string, blocks: readonly BlockPlace[], hunk: EditHunk): BlockPlace[] {
+/** Of a table, the rows between two places of the text; any other block is marked whole. */
+function rowsWithin(text: string, block: BlockPlace, from: number, to: number): MarkedNode[] {
+  if (block.node.type.name !== "table") return [block];
+  const lineAt = (place: number) => text.slice(block.start, place).split("\n").length - 1;
+  const rows: MarkedNode[] = [];
+  block.node.forEach((node, offset, index) => {
+    // Below the head stands the line that rules the columns.
+    const line = index && index + 1;
+    if (line >= lineAt(from) && line <= lineAt(to)) {
+      rows.push({ node, position: block.position + 1 + offset });
+    }
+  });
+  return rows;
+}
+
+function blockBehind(text: string, blocks: readonly BlockPlace[], hunk: EditHunk): MarkedNode[] {
   const place = locateMadeChange(text, hunk);
   const block = place && (blocks.find(({ end }) => end >= place.start) ?? blocks.at(-1));
   return block ? [block] : [];

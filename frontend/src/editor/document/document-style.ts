@@ -145,6 +145,15 @@ const markStyle = css`
   li[class*="editor-diff-"]:not([data-type]) {
     border-image-outset: 0 0 0 32px;
   }
+
+  /* Rows of a table have no border of their own. */
+  tr[class*="editor-diff-"] {
+    background: var(--mark-fill);
+
+    > :first-child {
+      box-shadow: inset 3px 0 var(--mark-line);
+    }
+  }
 `;
 
 export const documentStyle = css`

@@ -14,12 +14,14 @@ export const TaskItemWithCheckbox = TaskItem.extend({
       side.append(checkbox);
       dom.append(side, contentDOM);
       dom.dataset.type = "taskItem";
-      if (node.attrs.comparison) dom.className = `editor-diff-${node.attrs.comparison}`;
 
       const show = ({ attrs, firstChild }: Node) => {
         checkbox.checked = attrs.checked;
         checkbox.ariaLabel = firstChild?.textContent ?? "";
         dom.dataset.checked = String(attrs.checked);
+        for (const name of ["added", "removed"]) {
+          dom.classList.toggle(`editor-diff-${name}`, attrs.comparison === name);
+        }
       };
       show(node);
 
