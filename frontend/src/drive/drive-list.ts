@@ -107,24 +107,21 @@ export class DriveList {
   /** Gives up what was begun last; answers whether there was anything. */
   escape(): boolean {
     const { nameField, selection } = this.drive;
-    const hasSomething = this.isNaming || selection.hasSelection;
-    if (this.isNaming) nameField?.cancel();
-    else selection.clear();
-    return hasSomething;
+    if (nameField?.isInSight) {
+      nameField.cancel();
+      return true;
+    }
+    const { hasSelection } = selection;
+    selection.clear();
+    return hasSelection;
   }
 
   /** The menu is for all selected rows when this is one of them. */
   showMenu(row: DriveFlatRow | undefined, point: MenuPoint) {
-    if (!row || this.isNaming) return;
+    if (!row || this.drive.nameField?.isInSight) return;
     if (!this.selection.isSelected(row.key)) this.selection.select(row.key);
     const menu = row.key.startsWith(LOAD_MORE_KEY_PREFIX) ? null : this.commands.menuOf?.(row);
     if (menu) this.openMenu(menu, point);
-  }
-
-  /** The field for a name is in sight; its folder may have been closed, or belong to another space. */
-  private get isNaming(): boolean {
-    const rowKey = this.drive.nameField?.entry?.rowKey;
-    return rowKey !== undefined && this.drive.rows.some(({ key }) => key === rowKey);
   }
 
   get cursorRow(): DriveFlatRow | undefined {

@@ -20,6 +20,7 @@ import {
   sidebarRowHeight,
 } from "../components/tokens/sidebar-metrics.ts";
 import { TreeStickyRow, TreeVirtualSizer } from "../components/tree/tree-panel.tsx";
+import { runtime } from "../runtime.ts";
 import type { DriveList } from "./drive-list.ts";
 import { DriveRow } from "./drive-row.tsx";
 import { LoadMoreRow } from "./load-more-row.tsx";
@@ -84,7 +85,9 @@ export const DriveTreeView = observer(function DriveTreeView({ list }: { list: D
   const onKeyDown = (event: KeyboardEvent) => {
     if (!event.altKey && list.press(event)) event.preventDefault();
   };
-  const [menu] = useState(() => new PointMenu(client));
+  const [menu] = useState(
+    () => new PointMenu(client, (isOpen) => runtime.frame.setDriveMenuOpen(isOpen)),
+  );
   useEffect(() => () => menu.close(), [menu]);
   list.focus = () => scroller.current?.focus({ preventScroll: true });
   useFirstEscape(

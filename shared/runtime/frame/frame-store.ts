@@ -23,6 +23,8 @@ export class FrameStore implements RuntimeModule {
   @observable accessor downloadModalReason = "default";
   /** The thread whose row shows its menu. */
   @observable accessor threadMenuOpen: string | null = null;
+  /** A row of the drive shows its menu. */
+  @observable accessor driveMenuOpen = false;
   @observable accessor editingThreadId: string | null = null;
   @observable accessor editingThreadValue = "";
   @observable accessor editingThreadOriginalTitle = "";
@@ -148,7 +150,9 @@ export class FrameStore implements RuntimeModule {
 
   /** A row's menu and the field for its name need the row, wherever the pointer goes. */
   cancelPeek() {
-    if (!this.threadMenuOpen && !this.editingThreadId) this.peek.cancel();
+    const isMenuOpen = this.threadMenuOpen || this.driveMenuOpen;
+    const isNaming = this.editingThreadId || this.runtime.drive.tree?.nameField.isInSight;
+    if (!isMenuOpen && !isNaming) this.peek.cancel();
   }
 
   endPeek() {
@@ -173,6 +177,10 @@ export class FrameStore implements RuntimeModule {
   @action closeDownloadModal() {
     this.downloadModalOpen = false;
     this.downloadModalReason = "default";
+  }
+
+  @action setDriveMenuOpen(isOpen: boolean) {
+    this.driveMenuOpen = isOpen;
   }
 
   @action openThreadMenu(threadId: string) {

@@ -11,15 +11,20 @@ const menuWidth = 220;
 export class PointMenu {
   private readonly drawn = new OverlayMenu();
 
-  constructor(client: OverlayClient | null) {
+  constructor(
+    client: OverlayClient | null,
+    private readonly onOpenChange: (open: boolean) => void = () => {},
+  ) {
     this.drawn.client = client;
+    this.drawn.onOpenChange = onOpenChange;
   }
 
   open(items: readonly NativeMenuItem[], point: MenuPoint, onSelect: (id: string) => void) {
     if (items.length === 0) return;
     if (isNativeMenuAvailable()) {
       // The system's menu stops the page at once, so the event has to be over.
-      return void setTimeout(() => void chooseNatively(items, point, { onSelect }));
+      const { onOpenChange } = this;
+      return void setTimeout(() => void chooseNatively(items, point, { onSelect, onOpenChange }));
     }
     const entries = menuEntriesFromChildren(nativeItemsToMenuElements(items, onSelect));
     this.drawn.readEntries = () => entries;

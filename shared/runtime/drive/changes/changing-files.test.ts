@@ -92,6 +92,16 @@ test("a renamed folder stays open and selected, and what is not saved in it goes
   expect(readdirSync(folder).sort()).toEqual(["a.txt", "b.txt", "notes"]);
 });
 
+test("a folder that somebody else renames stays open, and a name with a dot shows", async () => {
+  const { containerId, nameIt, runtime, shows, tree } = await openDrive();
+  const spaceId = String(runtime.space.currentSpaceId);
+  await runtime.api.drive.driveRenameFsEntry(spaceId, containerId, "docs", "notes");
+  await shows("notes", "deep", "plan.md", "a.txt", "b.txt");
+  tree.nameField.create(containerId, "notes", "file");
+  await nameIt(".env");
+  await shows("notes", "deep", ".env", "plan.md", "a.txt", "b.txt");
+});
+
 test("several files that are deleted come back by one undo", async () => {
   const { folder, rowsOf, runtime, shows, tree } = await openDrive();
   const undo = vi.spyOn(runtime.toast, "undo");

@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { action, observable, observableRef, runInAction } from "mobx";
 import type { FsEntryType } from "../../../sync/fs-entry.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { isHiddenFsName } from "../drive-items.ts";
 import { fsNodeKey, joinFsPath, NEW_ENTRY_KEY, parseFsNodeKey, splitFsPath } from "../node-keys.ts";
 import type { DriveTree } from "../tree/drive-tree.ts";
 import { entryNameFrom, isReservedName } from "./entry-name.ts";
@@ -29,6 +30,11 @@ export class NameField {
     private readonly runtime: AppRuntime,
     private readonly tree: DriveTree,
   ) {}
+
+  /** Its folder may have been closed meanwhile, or belong to another space. */
+  get isInSight(): boolean {
+    return this.entry !== null && this.tree.keys.includes(this.entry.rowKey);
+  }
 
   /** The new file or folder that is to lie there, if any. */
   newEntryIn(containerId: string, dirPath: string): NamedEntry | null {
@@ -81,9 +87,11 @@ export class NameField {
     if (isTaken) return this.refuse(t`Name already exists`);
 
     const path = joinFsPath(dirPath, name);
-    const { changes, selection } = this.tree;
+    const { changes, selection, showHiddenFiles } = this.tree;
     runInAction(() => {
       this.cancel();
+      // It would seem lost.
+      if (isHiddenFsName(name) && !showHiddenFiles) this.tree.toggleHiddenFiles();
       if (!oldName) selection.show(fsNodeKey(containerId, path));
     });
     if (oldName) await changes.move(containerId, joinFsPath(dirPath, oldName), path);
