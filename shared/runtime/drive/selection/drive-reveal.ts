@@ -1,6 +1,7 @@
-import { action, compareStructural, computed, observableRef, reaction } from "mobx";
+import { action, computed, observableRef, reaction } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { Disposers } from "../../disposers.ts";
+import type { OpenTab } from "../../tabs/open-tab.ts";
 import { fsNodeKey, joinFsPath, normalizeFsPath, splitFsPath } from "../node-keys.ts";
 import type { DriveTree } from "../tree/drive-tree.ts";
 
@@ -36,9 +37,12 @@ export class DriveReveal {
         () => this.await(null),
       ),
       reaction(
-        () => this.openPlace,
-        (place) => place && this.show(place),
-        { equals: compareStructural, fireImmediately: true },
+        () => this.openTab,
+        (tab) => {
+          const place = tab && placeOf(tab);
+          if (place) this.show(place);
+        },
+        { fireImmediately: true },
       ),
       reaction(
         () => this.awaitedKey,
@@ -62,17 +66,9 @@ export class DriveReveal {
   }
 
   /** Of the work area, while the user can see the tree. */
-  private get openPlace(): Place | null {
+  private get openTab(): OpenTab | null {
     const { sidebarPins, work } = this.runtime.panes;
-    const tab = sidebarPins.tabs.active === "drive" && work.visible ? work.activeTab : null;
-    if (tab?.type === "file") {
-      const { containerId, driveItemId, filePath, spaceId } = tab.content;
-      if (containerId) return { spaceId, itemId: containerId, path: normalizeFsPath(filePath) };
-      return driveItemId ? { spaceId, itemId: driveItemId, path: "" } : null;
-    }
-    if (tab?.type !== "app") return null;
-    const { appId, spaceId } = tab.config;
-    return appId && spaceId ? { spaceId, itemId: appId, path: "" } : null;
+    return sidebarPins.tabs.active === "drive" && work.visible ? work.activeTab : null;
   }
 
   @action private show(place: Place) {
@@ -118,4 +114,15 @@ export class DriveReveal {
   @action private await(place: Place | null) {
     this.awaited = place;
   }
+}
+
+function placeOf(tab: OpenTab): Place | null {
+  if (tab.type === "file") {
+    const { containerId, driveItemId, filePath, spaceId } = tab.content;
+    if (containerId) return { spaceId, itemId: containerId, path: normalizeFsPath(filePath) };
+    return driveItemId ? { spaceId, itemId: driveItemId, path: "" } : null;
+  }
+  if (tab.type !== "app") return null;
+  const { appId, spaceId } = tab.config;
+  return appId && spaceId ? { spaceId, itemId: appId, path: "" } : null;
 }
