@@ -27,7 +27,7 @@ journey("links open beside the chat, and their tabs come back", async ({ page, e
   expect(await workArea(page).count()).toBe(0);
   expect(await messageBox(page).evaluate((box) => box === document.activeElement)).toBe(true);
   await button(page, "Show work area").click();
-  await workArea(page).getByText("# Guide").waitFor();
+  await workArea(page).getByRole("heading", { name: "Guide" }).waitFor();
 
   await link(page, 1).click();
   const selected = workArea(page).locator(".cm-restingSelection");
