@@ -18,6 +18,8 @@ import type { DocumentSession } from "./document-session.ts";
 
 const Place = styled.div`
   position: absolute;
+  /* The editor places its text too, and that comes later. */
+  z-index: 1;
   left: var(--block-menu-left, 16px);
   transition: top 0.1s;
 `;
