@@ -111,6 +111,12 @@ test.each<[string, string, Edit, string]>([
     "one\n",
   ],
   [
+    "closes a fence before what follows",
+    "~~~~\none\n",
+    (tr) => tr.insert(tr.doc.content.size, paragraph("two")),
+    "~~~~\none\n~~~~\n\ntwo\n",
+  ],
+  [
     "keeps a task that is in progress",
     "- [~] one\n",
     (tr, find) => tr.insertText("a ", find("one")),

@@ -115,6 +115,11 @@ export class MarkdownDocument {
       const like = isLike(unit.node) ? unit.node : unit.list?.children.find(isLike);
       return (like && sourceOf(like)?.gap) ?? "\n";
     }
+    const [, fence] = /^ *(`{3,}|~{3,})/.exec(this.textOf(unit)) ?? [];
+    // A fence that nothing closes would take in whatever follows.
+    if (fence && this.readPart(`${this.textOf(unit)}\n\nnext`).startLines.length === 1) {
+      return `\n${fence}\n\n`;
+    }
     if (!source?.gap || source.isInList) return "\n\n";
     // Without a blank line, what is there now may go on with the block above.
     const above = this.textOf(unit) + source.gap;
