@@ -50,6 +50,20 @@ journey("only what is edited in a document changes in its file", async ({ page, 
   await page.keyboard.press("ControlOrMeta+z");
   await unsaved(page).waitFor({ state: "detached" });
 
+  // What is moved is written as it was.
+  await page.keyboard.press("ControlOrMeta+a");
+  await paper(page).evaluate((text) => {
+    const clipboardData = new DataTransfer();
+    for (const type of ["cut", "paste"]) {
+      const event = new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true });
+      text.dispatchEvent(event);
+    }
+  });
+  await page.keyboard.type("x");
+  await unsaved(page).waitFor();
+  await page.keyboard.press("Backspace");
+  await unsaved(page).waitFor({ state: "detached" });
+
   await paper(page)
     .getByText("garden, and")
     .dblclick({ position: { x: 5, y: 5 } });
@@ -67,6 +81,8 @@ journey("only what is edited in a document changes in its file", async ({ page, 
   await paper(page).getByText("What to bring").click();
   await page.keyboard.press("End");
   await page.keyboard.press("Enter");
+  // A pointer would reach the button, too.
+  await button(page, "Add block").click({ trial: true });
   await page.keyboard.press("Shift+Tab");
   await page.keyboard.press("Enter");
   await page.getByRole("menuitem", { name: "Task list" }).press("Enter");
