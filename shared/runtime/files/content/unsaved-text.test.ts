@@ -1,12 +1,17 @@
 import { observable, reaction } from "mobx";
-import { test as baseTest, expect, onTestFinished, vi } from "vitest";
+import { afterEach, test as baseTest, expect, onTestFinished, vi } from "vitest";
 import { NodeSqlite } from "#platform/sync-engine/node/node-sqlite.ts";
 import { prepareTables } from "#platform/sync-engine/tables.ts";
 import { until } from "#platform/sync-engine/testing.ts";
 import type { SqlValue } from "../../../sync/engine.ts";
 import { SYNC_SCHEMA } from "../../../sync/schema.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import type { RuntimeStorage } from "../../storage/runtime-storage.ts";
 import { type FakeStores, memoryStorage, testRuntime } from "../../testing.ts";
+import { storageOfWindows } from "../../unsent/testing.ts";
 import { FileContent } from "../file-content.ts";
+
+afterEach(() => void vi.useRealTimers());
 
 /** A browser with its storages, and the one text file of a service. */
 const test = baseTest.extend("browser", () => {
@@ -19,7 +24,7 @@ const test = baseTest.extend("browser", () => {
   });
   const stored = new Map<string, string>();
   const file = { text: "one two three" as string | null, isOnline: true };
-  const openPage = () => {
+  const openPage = (baseStorage = memoryStorage(stored)) => {
     const runtime = testRuntime(
       {
         session: observable({ user: { id: "anna", email: "" } }),
@@ -44,7 +49,7 @@ const test = baseTest.extend("browser", () => {
           },
         },
       } as unknown as FakeStores,
-      { baseStorage: memoryStorage(stored) },
+      { baseStorage },
     );
     const { unsent } = runtime;
     unsent.init();
@@ -190,4 +195,105 @@ test("a new file keeps what is typed into it, and a deleted one is not begun ane
   );
   await next.content.load(next.runtime);
   expect(states).toEqual([]);
+});
+
+interface Page {
+  runtime: AppRuntime;
+  open(): Promise<{ content: FileContent }>;
+}
+
+/** The file in two windows, which hear of each other only when they are told. */
+async function openWindows(openPage: (storage: RuntimeStorage) => Page) {
+  const { openWindow, tellAll } = storageOfWindows();
+  const open = async () => {
+    const { open, runtime } = openWindow(openPage);
+    await runtime.unsent.readBack("anna");
+    return (await open()).content;
+  };
+  const windows = [await open(), await open()] as const;
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
+  const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+  const rest = async () => {
+    for (let step = 0; step < 10; step++) {
+      await pass(200);
+      tellAll();
+    }
+    await pass(0);
+  };
+  const tell = async () => {
+    tellAll();
+    await pass(0);
+  };
+  return { windows, pass, rest, tell };
+}
+
+function replace(content: FileContent, [from, to]: readonly [string, string]) {
+  content.setText(content.text.replace(from, to));
+}
+
+test.for([
+  ["apart", "one\ntwo\nthree", ["one", "1 one"], ["three", "three 3"], "1 one\ntwo\nthree 3"],
+  ["in one line", "one two three", ["one", "1"], ["three", "three 3"], "1 two three 3"],
+  ["in one place", "one\ntwo", ["two", "left"], ["two", "right"], "one\nleft\nright"],
+  ["in a new file", null, ["", "left"], ["", "right"], "left\nright"],
+] as const)(
+  "what two windows write at once %s is in both, whoever hears what when",
+  async ([, text, change, otherChange, merged], { browser }) => {
+    // Each bit says whether the windows hear of each other at that moment.
+    for (let order = 0; order < 8; order++) {
+      browser.file.text = text;
+      const { windows, pass, rest, tell } = await openWindows(browser.openPage);
+      const [one, other] = windows;
+      const hear = (moment: number) => (order & (1 << moment) ? tell() : undefined);
+      replace(one, change);
+      await pass(200);
+      await hear(0);
+      replace(other, otherChange);
+      await pass(200);
+      await hear(1);
+      await pass(200);
+      await hear(2);
+      await rest();
+      expect([order, one.text, other.text]).toEqual([order, merged, merged]);
+      // The merged text is the one that they go on with.
+      replace(other, [merged, "done"]);
+      await rest();
+      expect(one.text).toBe("done");
+      for (const content of windows) content.discardChanges();
+      await rest();
+      for (const content of windows) content.dispose();
+      vi.useRealTimers();
+    }
+  },
+);
+
+test("what one window has written stays when another saves before it hears of that", async ({
+  browser,
+}) => {
+  browser.file.text = "one\ntwo";
+  const { windows, pass, rest } = await openWindows(browser.openPage);
+  const [one, other] = windows;
+  replace(other, ["two", "2"]);
+  await rest();
+  expect(one.text).toBe("one\n2");
+  replace(one, ["one", "1"]);
+  await pass(400);
+  expect(other.runtime && (await other.save(other.runtime))).toBe(true);
+  await rest();
+  expect([browser.file.text, one.text, one.isDirty]).toEqual(["one\n2", "1\n2", true]);
+});
+
+test("what a window has written before it closes is in the text that another wrote over it", async ({
+  browser,
+}) => {
+  const { windows, pass, rest } = await openWindows(browser.openPage);
+  const [one, other] = windows;
+  replace(one, ["one", "1"]);
+  await pass(100);
+  replace(other, ["three", "3"]);
+  await pass(250);
+  one.dispose();
+  await pass(100);
+  await rest();
+  expect(other.text).toBe("1 two 3");
 });

@@ -1,5 +1,6 @@
 import { reaction } from "mobx";
 import { fnv1a } from "../../../fnv1a.ts";
+import { parseRecord } from "../../../json.ts";
 import {
   deleteEditedText,
   selectEditedText,
@@ -9,12 +10,15 @@ import type { Statement } from "../../../sync/queries/sql.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { type Disposer, Disposers } from "../../disposers.ts";
 import type { UnsentEntries } from "../../unsent/unsent-entries.ts";
+import { jsonOf, originOf, type UnsentState } from "../../unsent/unsent-state.ts";
 import { LONGEST_IN_STORAGE } from "../../unsent/unsent-store.ts";
 import { editorText } from "../editor-text.ts";
 import type { FileContent } from "../file-content.ts";
 import { fileLocationKey } from "../file-location.ts";
 import type { UnsavedEdit } from "../unsaved-edits.ts";
+import { mergeTexts } from "./merge-texts.ts";
 import { readText } from "./read-file.ts";
+import { StoredTexts } from "./stored-texts.ts";
 import { readCachedFileText } from "./text-cache.ts";
 import { applyEdit, editBetween } from "./text-edit.ts";
 
@@ -24,6 +28,15 @@ const storeAfterMs = 300;
 const longText = 250_000;
 const longestWaitMs = 3000;
 
+/** A window that is still there has heard of another's text by then, and stored both. */
+const answerMs = 1500;
+
+interface FoundEdit {
+  key: string;
+  state: UnsentState;
+  edited: EditedText;
+}
+
 interface EditedText {
   /** Null for a file that is still to be made. */
   fileText: string | null;
@@ -32,7 +45,8 @@ interface EditedText {
 
 /**
  * Keeps what the user has not saved of one file. The edit is small, and lies where all that is unsent does; the
- * text that it is an edit of is written once. All tabs and windows with the file show the same edit.
+ * text that it is an edit of is written once. All tabs and windows with the file show the same edit. What two
+ * of them write at once is merged.
  */
 export class UnsavedText {
   private timer: ReturnType<typeof setTimeout> | undefined;
@@ -42,6 +56,12 @@ export class UnsavedText {
   /** A change of the text or of the entry comes from here. */
   private isBusy = false;
   private edited = { fileText: "", fingerprint: "" };
+  private readonly stored = new StoredTexts();
+  /** What others have stored is taken in the order in which it came. */
+  private taking: Promise<void> = Promise.resolve();
+  /** This page has written over it without knowing it. */
+  private overwritten: FoundEdit | null = null;
+  private answerTimer: ReturnType<typeof setTimeout> | undefined;
   private readonly userId: string | undefined;
 
   constructor(
@@ -64,11 +84,15 @@ export class UnsavedText {
         () => this.currentKey,
         () => this.followFile(),
       ),
-      entries.onChange((key) => {
-        if (key === this.currentKey && !this.isBusy) void this.takeOther();
+      entries.onChange((key, change) => {
+        if (key !== this.currentKey || this.isBusy) return;
+        this.takeOther(change.kind === "followed" ? change.state : entries.stateOf(key));
       }),
-      runtime.unsent.beforeFlush.add(() => this.storeWaiting()),
-      () => (content.hasUnsavedText ? this.storeWaiting() : this.remove()),
+      runtime.unsent.beforeFlush.add(() => this.storeAll()),
+      () => {
+        this.storeAll();
+        if (!content.hasUnsavedText) this.remove();
+      },
     );
     return () => disposers.dispose();
   }
@@ -80,10 +104,12 @@ export class UnsavedText {
     if (!key || !userId) return false;
     // The browser may have ended before the entry was on the disk.
     await runtime.unsent.readBack(userId);
-    const edit = entries.get(key);
+    const state = entries.stateOf(key);
+    const edit = editOf(state);
     const edited = edit && (await this.textOf(edit));
     if (!edited || signal.aborted) return false;
-    this.show(key, edited);
+    this.hold(key, state, edited);
+    this.whileBusy(() => this.content.restoreEdit(edited.fileText, edited.text));
     return true;
   }
 
@@ -96,7 +122,7 @@ export class UnsavedText {
     const hasOwnEdit = this.key !== null || this.timer !== undefined;
     // Another window may have taken the edit there already.
     if (hasOwnEdit) this.store();
-    else void this.takeOther();
+    else if (this.currentKey) this.takeOther(this.entries.stateOf(this.currentKey));
   }
 
   private storeSoon() {
@@ -108,6 +134,12 @@ export class UnsavedText {
     this.stopTimer();
     const restMs = this.waitsSince + longestWaitMs - Date.now();
     this.timer = setTimeout(() => this.storeWaiting(), Math.min(storeAfterMs, restMs));
+  }
+
+  /** The page or the view is about to go. */
+  private storeAll() {
+    this.takeOverwritten();
+    this.storeWaiting();
   }
 
   private storeWaiting() {
@@ -124,7 +156,8 @@ export class UnsavedText {
     const edit = editBetween(editorText(fileText ?? ""), text);
     const fingerprint = fileText === null ? null : this.keepEditedText(key, fileText);
     this.key = key;
-    this.whileBusy(() => entries.put(key, { fingerprint, ...edit }));
+    this.whileBusy(() => entries.put(key, { fingerprint, ...edit }, this.stored.heldId));
+    this.stored.write(originOf(entries.stateOf(key)).id, text);
     // Local storage has no room for it.
     if (edit.insertText.length > LONGEST_IN_STORAGE) void runtime.unsent.flush();
   }
@@ -143,38 +176,99 @@ export class UnsavedText {
     this.stopTimer();
     if (!key) return;
     this.key = null;
-    this.whileBusy(() => this.entries.remove(key));
+    this.whileBusy(() => this.entries.remove(key, this.stored.heldId));
+    this.stored.clear();
     this.execute(deleteEditedText(key));
   }
 
-  /** Another tab or window has changed the edit, saved it or given it up. What is typed here meanwhile wins. */
-  private async takeOther() {
-    const { content, entries } = this;
-    const isTyping = () => this.timer !== undefined || content.isSaving;
-    const key = this.currentKey;
-    if (!key || content.loadState !== "loaded") return;
-    const edit = entries.get(key);
-    // The text that it belongs to has gone with the edit, and has to be stored again.
-    if (!edit && isTyping()) this.key = null;
-    if (isTyping()) return;
-    if (edit) {
-      const edited = await this.textOf(edit);
-      if (edited && !isTyping() && key === this.currentKey) this.show(key, edited);
-    } else if (this.key) {
-      this.key = null;
-      // Most edits end by being saved. Then the file has what shows, and its older text would only flash up.
-      const saved = await this.readFile().catch(() => null);
-      if (isTyping() || this.key || entries.get(key)) return;
-      if (saved !== null) content.setLoaded(saved);
-      else content.discardChanges();
-      content.refetch();
-    }
+  /** Another tab or window has changed the edit, saved it or given it up. */
+  private takeOther(state: UnsentState | null) {
+    // That an edit was removed is forgotten some time later, which says nothing new.
+    if (!state) return;
+    const edit = editOf(state);
+    this.taking = this.taking.then(() =>
+      edit ? this.takeEdit(state, edit) : this.takeRemoval(state),
+    );
   }
 
-  private show(key: string, { fileText, text }: EditedText) {
+  private async takeEdit(state: UnsentState, edit: UnsavedEdit) {
+    const { content, entries, stored } = this;
+    const key = this.currentKey;
+    if (!key) return;
+    const isOverwritten = originOf(entries.stateOf(key)).id === stored.writtenId;
+    const edited = await this.textOf(edit);
+    if (!edited || key !== this.currentKey || content.loadState !== "loaded") return;
+    if (stored.get(originOf(state).id) !== undefined) return;
+    this.forgetOverwritten();
+    if (!isOverwritten) return this.merge({ key, state, edited });
+    // Its window merges the two. If both did, each would go on to merge what the other has made of them.
+    this.overwritten = { key, state, edited };
+    // What it writes until then is made from this.
+    stored.add(originOf(state).id, this.commonText(state, edited));
+    this.answerTimer = setTimeout(() => this.takeOverwritten(), answerMs);
+  }
+
+  private takeOverwritten() {
+    const { overwritten } = this;
+    this.forgetOverwritten();
+    if (overwritten && overwritten.key === this.currentKey) this.merge(overwritten);
+  }
+
+  private forgetOverwritten() {
+    clearTimeout(this.answerTimer);
+    this.overwritten = null;
+  }
+
+  private merge({ key, state, edited }: FoundEdit) {
+    const { content, entries } = this;
+    let { text } = edited;
+    if (content.hasUnsavedText) {
+      text = mergeTexts(this.commonText(state, edited), content.text, text);
+      if (text !== content.text) this.whileBusy(() => content.setText(text));
+    } else {
+      this.whileBusy(() => content.restoreEdit(edited.fileText, text));
+    }
+    this.hold(key, state, edited);
+    this.stopTimer();
+    // This page may have written over it before it heard of it.
+    if (text !== edited.text || entries.stateOf(key) !== state) this.storeSoon();
+  }
+
+  /** What both windows had before they wrote at once. */
+  private commonText(state: UnsentState, { fileText, text }: EditedText): string {
+    const { content, stored } = this;
+    const common = stored.lastCommon(originOf(state).basis, text);
+    if (common !== undefined) return common;
+    // From another text of the file, neither may take back what the other one has saved.
+    return fileText === content.fileText ? content.savedText : "";
+  }
+
+  private async takeRemoval(state: UnsentState) {
+    const { content, entries, stored } = this;
+    const key = this.currentKey;
+    if (!key || !this.key || content.loadState !== "loaded") return;
+    const { basis } = originOf(state);
+    const isKnownThere = basis === undefined || stored.get(basis) === content.text;
+    // The text that it belongs to has gone with the edit, and has to be stored again.
+    this.key = null;
+    if (content.isSaving) return;
+    if (!isKnownThere) return this.storeSoon();
+    this.stopTimer();
+    stored.clear();
+    // Most edits end by being saved. Then the file has what shows, and its older text would only flash up.
+    const saved = await this.readFile().catch(() => null);
+    const isTyping = this.timer !== undefined || content.isSaving;
+    if (isTyping || this.key || entries.get(key)) return;
+    if (saved !== null) content.setLoaded(saved);
+    else content.discardChanges();
+    content.refetch();
+  }
+
+  /** What shows has all of this now. */
+  private hold(key: string, state: UnsentState | null, { fileText, text }: EditedText) {
     this.key = key;
     if (fileText !== null) this.edited = { fileText, fingerprint: fingerprintOf(fileText) };
-    this.whileBusy(() => this.content.restoreEdit(fileText, text));
+    this.stored.hold(originOf(state).id, text);
   }
 
   /** Null when what was edited can't be found any more. */
@@ -229,6 +323,11 @@ export class UnsavedText {
     clearTimeout(this.timer);
     this.timer = undefined;
   }
+}
+
+/** Null for the state of a removed one. */
+function editOf(state: UnsentState | null): UnsavedEdit | null {
+  return parseRecord(jsonOf(state)) as UnsavedEdit | null;
 }
 
 function fingerprintOf(fileText: string): string {

@@ -1,69 +1,37 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { ComposerInput } from "../../composer/composer-input.ts";
-import { memoryStorage, testRuntime } from "../../testing.ts";
+import { testRuntime } from "../../testing.ts";
+import { storageOfWindows } from "../../unsent/testing.ts";
 import { type Draft, DraftBoxes } from "./draft-boxes.ts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-interface Write {
-  by: object;
-  key: string;
-  value: string | null;
-}
-
 /** The text box of a thread in two windows, which hear of each other's writes only when they are told. */
 function openWindows() {
-  const writes: Write[] = [];
-  const openWindow = () => {
-    const cache = memoryStorage();
-    const note = (key: string, value: string | null) => writes.push({ by: cache, key, value });
-    const baseStorage = {
-      ...cache,
-      set(key: string, value: string) {
-        cache.set(key, value);
-        note(key, value);
-      },
-      remove(key: string) {
-        cache.remove(key);
-        note(key, null);
-      },
-    };
-    const runtime = testRuntime({ session: { user: { id: "anna", email: "" } } }, { baseStorage });
-    const { unsent } = runtime;
+  const { openWindow, tellAll } = storageOfWindows();
+  const open = () => {
     const input = new ComposerInput();
+    const { runtime } = openWindow((baseStorage) => ({
+      runtime: testRuntime({ session: { user: { id: "anna", email: "" } } }, { baseStorage }),
+    }));
     const boxes = new DraftBoxes(runtime);
-    const close = boxes.share(unsent.entriesOf<Draft>("anna", "drafts"), "thread", input, () =>
-      input.hasContent ? boxes.draftOf(input) : undefined,
+    const close = boxes.share(
+      runtime.unsent.entriesOf<Draft>("anna", "drafts"),
+      "thread",
+      input,
+      () => (input.hasContent ? boxes.draftOf(input) : undefined),
     );
     onTestFinished(close);
-    let told = 0;
-    const tell = () => {
-      for (; told < writes.length; told++) {
-        const { by, key, value } = writes[told] as Write;
-        if (by === cache) continue;
-        // As in a browser: a window's own later write stands until the others have it.
-        const isOverwritten = writes
-          .slice(told)
-          .some((next) => next.by === cache && next.key === key);
-        if (!isOverwritten && value === null) cache.remove(key);
-        else if (!isOverwritten && value !== null) cache.set(key, value);
-        unsent.followStorage(key, value);
-      }
-    };
     const send = () => {
       const { text } = input;
       input.reset();
       return text;
     };
-    return { input, tell, send, close };
+    return { input, send, close };
   };
-  const [one, other] = [openWindow(), openWindow()];
+  const [one, other] = [open(), open()];
   const windows = [one, other];
-  const tellAll = () => {
-    // What one of them answers to the news is news to the others.
-    for (let round = 0; round < 5; round++) for (const { tell } of windows) tell();
-  };
   const rest = () => {
     for (let second = 0; second < 5; second++) {
       vi.advanceTimersByTime(1000);
