@@ -19,6 +19,9 @@ type Commands = ProtocolMapping.Commands;
 /** A page that is busy for longer goes without its last word. */
 const farewellMs = 500;
 
+/** A page that still stores something may take as long. */
+const storingMs = 5000;
+
 /** Chromium's page: it is made, prepared and asked here. */
 export class PageTarget {
   /** What is asked of the page before Chromium has made it waits, in order. */
@@ -56,7 +59,9 @@ export class PageTarget {
   async run<Args extends unknown[]>(run: (...args: Args) => unknown, ...args: Args) {
     const session = await this.session;
     const options = { userGesture: true, awaitPromise: true };
-    await session.send("Runtime.evaluate", { expression: scriptOf(run, ...args), ...options });
+    const expression = scriptOf(run, ...args);
+    const { result } = await session.send("Runtime.evaluate", { expression, ...options });
+    return result.value as unknown;
   }
 
   async openSession(): Promise<DevToolsSession> {
@@ -77,8 +82,14 @@ export class PageTarget {
   /** Chromium ends the page of a window without a word, and what it has not stored yet would be lost. */
   async sayFarewell() {
     if (this.hasCrashed || !this.page.loads.url) return;
-    const heard = this.run(() => dispatchEvent(new PageTransitionEvent("pagehide")));
-    await Promise.race([heard.catch(() => {}), wait(farewellMs, null, { ref: false })]);
+    const hide = () => dispatchEvent(new PageTransitionEvent("pagehide", { cancelable: true }));
+    const end = Date.now() + storingMs;
+    let isReady: unknown = false;
+    while (!isReady && Date.now() < end) {
+      const heard = this.run(hide).catch(() => true);
+      isReady = await Promise.race([heard, wait(farewellMs, true, { ref: false })]);
+      if (!isReady) await wait(50);
+    }
   }
 
   crash(details: PageGone) {

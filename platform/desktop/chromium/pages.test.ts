@@ -114,7 +114,11 @@ test("a page can store its last word when its window closes, and one that hangs 
     staying.page.loadURL("app://tovane/"),
     hanging.page.loadURL(`http://localhost:${(site.address() as AddressInfo).port}/`),
   ]);
-  await leaving.page.executeJavaScript("void (onpagehide = () => { localStorage.last = 'word' })");
+  await leaving.page.executeJavaScript(`void (onpagehide = (event) => {
+    if (localStorage.last) return;
+    event.preventDefault();
+    setTimeout(() => { localStorage.last = "word" }, 700);
+  })`);
   await hanging.page.executeJavaScript("void (onpagehide = () => { for (;;); })");
   await vi.waitFor(() => expect(hanging.page.getOSProcessId()).not.toBe(0), busyMs);
   const hangingProcess = hanging.page.getOSProcessId();

@@ -162,9 +162,11 @@ export class PageRuntime extends AppRuntime {
 
   /** A change that still waits for its write would go with the page. */
   private storeOnLeaving(): Disposer {
-    const store = () => {
+    const store = (event: Event) => {
       this.panes.flush();
       void this.unsent.flush();
+      // The desktop program waits for it. A browser has asked the user before, and does not.
+      if (this.unsent.isAtRisk) event.preventDefault();
     };
     window.addEventListener("pagehide", store);
     return () => window.removeEventListener("pagehide", store);
