@@ -100,7 +100,7 @@ journey("the palette searches inside files", async ({ page, expect, ownService: 
   await option(page, /three/).waitFor({ state: "detached" });
   await option(page, /a\.txt/).click();
   for (const key of ["ArrowDown", "ArrowDown", "Enter"]) await page.keyboard.press(key);
-  await page.getByText("3 to 3").waitFor();
+  await page.locator(".cm-restingSelection", { hasText: "three alpha" }).waitFor();
   await closed(page);
   await page.keyboard.press("Control+k");
   await expect.poll(async () => (await listed(page))[0]).toBe("a.txt");
