@@ -4,8 +4,8 @@ const KEPT_TEXTS = 8;
 /** The last texts that were stored of an edit, by the ids of their states. What shows has come of all of them. */
 export class StoredTexts {
   private readonly texts = new Map<string, string>();
-  /** The latest state that what shows has come of. */
-  heldId: string | undefined;
+  /** The latest state that what shows has come of; empty for none, whatever lies in the storage. */
+  heldId = "";
   /** The latest state that this page has stored. */
   writtenId: string | undefined;
 
@@ -31,7 +31,8 @@ export class StoredTexts {
   }
 
   clear() {
-    this.heldId = this.writtenId = undefined;
+    this.heldId = "";
+    this.writtenId = undefined;
     this.texts.clear();
   }
 

@@ -224,7 +224,7 @@ async function openWindows(openPage: (storage: RuntimeStorage) => Page) {
     tellAll();
     await pass(0);
   };
-  return { windows, pass, rest, tell };
+  return { windows, pass, rest, tell, tellAll };
 }
 
 function replace(content: FileContent, [from, to]: readonly [string, string]) {
@@ -296,4 +296,18 @@ test("what a window has written before it closes is in the text that another wro
   await pass(100);
   await rest();
   expect(other.text).toBe("1 two 3");
+});
+
+test("a text that is stored just when another one comes does not pass for made from that", async ({
+  browser,
+}) => {
+  const { windows, pass, rest, tellAll } = await openWindows(browser.openPage);
+  const [one, other] = windows;
+  replace(one, ["one", "1"]);
+  await pass(300);
+  replace(other, ["three", "3"]);
+  tellAll();
+  void other.runtime?.unsent.flush();
+  await rest();
+  expect([one.text, other.text]).toEqual(["1 two 3", "1 two 3"]);
 });
