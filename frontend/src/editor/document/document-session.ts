@@ -6,7 +6,7 @@ import { action, computed, observable, observableRef, runInAction } from "mobx";
 import { type ChipSlot, mentionNode } from "../extensions/mention-node.ts";
 import { MentionPopup } from "../mentions/mention-popup.ts";
 import { AgentEditMarks, drawnAgentEdits } from "./agent-edit-marks.ts";
-import { documentKeys } from "./document-keys.ts";
+import { documentKeys, typeInEmptyLine } from "./document-keys.ts";
 import { documentPaste } from "./document-paste.ts";
 import { type DocumentProps, isEditable } from "./document-props.ts";
 import { compareDocuments } from "./markdown/compare-documents.ts";
@@ -58,6 +58,7 @@ export class DocumentSession {
       editorProps: {
         attributes: { "aria-multiline": "true", "aria-label": props.label ?? "" },
         ...documentPaste,
+        handleKeyPress: typeInEmptyLine,
       },
       onUpdate: () => this.tellChange(),
       onTransaction: ({ editor }) =>
