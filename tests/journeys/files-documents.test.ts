@@ -112,10 +112,14 @@ journey("an edit goes along from the text to the document and back", async ({ pa
   await page.keyboard.press("End");
   await page.keyboard.type(" book");
   await button(page, "Editor").click();
-  await paper(page).getByRole("heading", { name: "Guide book" }).waitFor();
+  await paper(page).getByRole("heading", { name: "Guide book" }).click();
+  await page.keyboard.press("End");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("- [ ] Pack");
   await button(page, "Source").click();
   await page.locator(".cm-content").getByText("# Guide book").waitFor();
   await button(page, "Save").click();
-  await expect.poll(read, patiently).toBe(before.replace("# Guide", "# Guide book"));
+  const edited = before.replace("# Guide", "# Guide book\r\n\r\n- [ ] Pack");
+  await expect.poll(read, patiently).toBe(edited);
   await unsaved(page).waitFor({ state: "detached" });
 });

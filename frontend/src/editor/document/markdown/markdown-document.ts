@@ -120,7 +120,9 @@ export class MarkdownDocument {
     if (fence && this.readPart(`${this.textOf(unit)}\n\nnext`).startLines.length === 1) {
       return `\n${fence}\n\n`;
     }
-    if (!source?.gap || source.isInList) return "\n\n";
+    // Tasks among other items are lists of their own here, and one list in the text.
+    const isOneList = unit.list?.type !== next.list?.type && signOf(unit) === signOf(next);
+    if (!source?.gap || source.isInList) return isOneList ? source?.gap || "\n" : "\n\n";
     // Without a blank line, what is there now may go on with the block above.
     const above = this.textOf(unit) + source.gap;
     const { startLines } = this.readPart(above + this.textOf(next));
@@ -180,6 +182,8 @@ export class MarkdownDocument {
 function writeOne({ node, list, marker }: Unit, escaping: Escaping): string {
   return list ? writeItem(node, marker, escaping) : writeBlock(node, escaping);
 }
+
+const signOf = ({ marker }: Unit) => marker.replace(/\d+/, "");
 
 export function sourceOf(node: Node): BlockSource | null {
   return node.attrs.source ?? null;
