@@ -24,7 +24,8 @@ journey("a text is edited, in the colours of each theme", async ({ gallery, expe
   await gallery.getByLabel("Text", { exact: true }).fill("echo done # later");
   await editor.getByText("# later", { exact: true }).waitFor();
 
-  await gallery.getByRole("switch", { name: "Read-only" }).click();
+  const sample = gallery.getByRole("region", { name: "Code" });
+  await sample.getByRole("switch", { name: "Read-only" }).click();
   await editor.locator(".cm-line").click();
   await gallery.keyboard.type("x");
   expect(await editor.locator(".cm-line").textContent()).toBe("echo done # later");
