@@ -34,7 +34,8 @@ export function returnFocusTo({ element, caret }: FocusPlace) {
   selection?.addRange(caret);
 }
 
-/** Whether no element has the keyboard, as after the focused one was removed. */
+/** Whether no element has the keyboard, as after the focused one was removed. One that was hidden loses it only with the next frame. */
 export function isFocusNowhere(): boolean {
-  return document.activeElement === null || document.activeElement === document.body;
+  const { activeElement, body } = document;
+  return activeElement === null || activeElement === body || !activeElement.checkVisibility();
 }
