@@ -106,7 +106,7 @@ journey(
 
 journey(
   "a click shows each file over the thread, before and after it is sent",
-  async ({ page, context }) => {
+  async ({ page, context, expect }) => {
     const shown = (name: string) => page.getByRole("dialog", { name, exact: true });
     const open = (name: string) =>
       page.getByRole("list", { name: "Attachments" }).getByText(name, { exact: true }).click();
@@ -133,6 +133,9 @@ journey(
       file("all.zip", "PK"),
       file("run.py", "def run(): pass"),
     ]);
+    // Until then a click shows nothing.
+    await chips(page).getByText("run.py").waitFor();
+    await expect.poll(() => page.getByRole("status", { name: "Uploading" }).count()).toBe(0);
     await expectEachToShow();
     await send(page, "look");
     await transcript(page).getByText("I got your message").waitFor();

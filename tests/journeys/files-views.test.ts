@@ -59,7 +59,8 @@ journey(
     const before = await place();
     write("notes.txt", `Newest.\nNew.\nNewer.\n${numbered(300)}`);
     await shownFile(page).getByText("203", { exact: true }).waitFor();
-    await expect.poll(place, patiently).toBe(before);
+    // A scrolled place is a whole number of pixels.
+    await expect.poll(async () => Math.abs((await place()) - before), patiently).toBeLessThan(1);
   },
 );
 
@@ -88,6 +89,7 @@ journey(
     await bar.press("Shift+Enter");
     await page.getByText("3 of 3").waitFor();
     await bar.press("Escape");
+    await bar.waitFor({ state: "detached" });
     // The keyboard is back in the text, at what was found.
     await page.keyboard.type("Trip");
     await shownFile(page).getByText("TripS").waitFor();
@@ -98,6 +100,7 @@ journey(
     await shownFile(page).getByText("Next").waitFor();
     await page.keyboard.press("ControlOrMeta+f");
     await bar.press("Escape");
+    await bar.waitFor({ state: "detached" });
     await page.keyboard.type("The ");
     await shownFile(page).getByText("The Next").waitFor();
   },
