@@ -21,6 +21,18 @@ export class FindOverlayStore extends EmptyModule {
   @observableRef accessor activeTarget: FindTarget | null = null;
   private readonly disposers = new Disposers();
 
+  /** A bar that is open already keeps its query. Without a place it stays out of view. */
+  @action openBar(target: FindTarget, content?: PanelRect) {
+    if (!target.find.open) target.find.openBar(content);
+    if (content) this.show(target, content);
+  }
+
+  @action closeBar(target: FindTarget) {
+    if (!target.find.open) return;
+    target.find.closeBar();
+    if (this.activeTarget === target) this.hide();
+  }
+
   @action show(target: FindTarget, content: PanelRect) {
     const client = getOverlayClient();
     if (!client) return;

@@ -132,17 +132,12 @@ export class FileTab implements AsksBeforeClosing {
     this.find.setDriver(driver);
   }
 
-  /** A bar that is open already keeps its query. */
-  @action openFind(anchor?: PanelRect) {
-    if (!this.find.open) this.find.openBar(anchor);
-    if (anchor) this.runtime.findOverlay.show(this, anchor);
+  openFind(anchor?: PanelRect) {
+    this.runtime.findOverlay.openBar(this, anchor);
   }
 
-  @action closeFind() {
-    if (!this.find.open) return;
-    this.find.closeBar();
-    const { findOverlay } = this.runtime;
-    if (findOverlay.activeTarget === this) findOverlay.hide();
+  closeFind() {
+    this.runtime.findOverlay.closeBar(this);
   }
 
   repositionFind(anchor: PanelRect) {

@@ -228,18 +228,13 @@ export class ThreadTab {
     });
   }
 
-  /** A bar that is open already keeps its query. */
-  @action openFind(anchor?: PanelRect) {
+  openFind(anchor?: PanelRect) {
     if (!this.findStore) void this.loadFindStore();
-    if (!this.find.open) this.find.openBar(anchor);
-    if (anchor) this.runtime.findOverlay.show(this, anchor);
+    this.runtime.findOverlay.openBar(this, anchor);
   }
 
-  @action closeFind() {
-    if (!this.find.open) return;
-    this.find.closeBar();
-    const { findOverlay } = this.runtime;
-    if (findOverlay.activeTarget === this) findOverlay.hide();
+  closeFind() {
+    this.runtime.findOverlay.closeBar(this);
   }
 
   repositionFind(anchor: PanelRect) {
