@@ -31,6 +31,4 @@ export type PreviewHostMessage =
   | { type: "tovane-vault-response"; id: number; refs: Record<string, unknown>; error?: string }
   | { type: "tovane-preview-gutter"; gap: number };
 
-export type PreviewFrameMessage = PreviewDocumentMessage | PreviewHostMessage;
-
 export type PostToHost = (message: PreviewDocumentMessage) => void;
