@@ -64,7 +64,7 @@ test("pushes what has changed of a row, once for a request", async () => {
   expect((await next()).ops).toEqual([{ ...item, op: "delete" }]);
 });
 
-test("keeps a user's rows from others, a space's from other spaces, and unsynced columns from all", async () => {
+test("keeps a user's rows from others, a space's from other spaces, unsynced columns and segments from all", async () => {
   const [annas, bens, bensOwn] = [
     await listen(anna),
     await listen(ben),
@@ -73,6 +73,7 @@ test("keeps a user's rows from others, a space's from other spaces, and unsynced
   const space_id = anna.spaceId;
   service.writeRow("settings", "settings", { user_id: anna.userId });
   service.writeRow("threads", "thread", { space_id, user_id: anna.userId });
+  service.writeRow("segments", "segment", { space_id, user_id: anna.userId });
   service.writeRow("deploy_jobs", "job", { space_id, logs: "secret" });
   await push(ben.spaceId);
 

@@ -8,6 +8,9 @@ import { pickColumns, type RowWrite } from "../sync/synced-rows.ts";
 /** A page takes in one event in one go. */
 const changesPerEvent = 1_000;
 
+/** The stream of a reply brings these before they are saved, some thousand at a time. */
+const toldElsewhere: TableName = "segments";
+
 /** Pushes what a transaction has done to synced rows as soon as it is saved, ahead of sync. */
 export class RowPushes {
   /** Of the open transaction. A row that it writes several times changes once. */
@@ -16,7 +19,7 @@ export class RowPushes {
 
   constructor(private readonly parts: ServiceParts) {
     parts.rows.onChange((write) => {
-      if (!write || !parts.broadcasts.hasListeners) return;
+      if (!write || write.table === toldElsewhere || !parts.broadcasts.hasListeners) return;
       const key = `${write.table}:${write.id}`;
       this.writes.set(key, { ...write, before: (this.writes.get(key) ?? write).before });
     });

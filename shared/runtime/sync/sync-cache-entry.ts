@@ -11,6 +11,9 @@ export interface SyncHolder {
   protectWhile?: () => boolean;
 }
 
+/** So long its holders stay the same before data that is here changes its priority. */
+const restMs = 500;
+
 /**
  * The subscriptions of one definition with its parameters, shared by all who watch it. Without holders
  * it is cold: its rows stay on the device until it is evicted.
@@ -20,11 +23,14 @@ export class SyncCacheEntry {
   /** Null while it is held. */
   releasedAt: number | null = null;
   protected = false;
-  /** That of the most urgent holder; null while nothing is subscribed. */
+  /** That of the most urgent holder, once it rests; null while nothing is subscribed. */
   activePriority: number | null = null;
+  /** The service has sent what it has. A watch that has waited for it says so. */
+  hasArrived = false;
   /** One for each stream of the definition; another promise whenever they are subscribed anew. */
   subscriptions: Promise<SyncStreamSubscription[]> = Promise.resolve([]);
   private readonly holders = new Set<SyncHolder>();
+  private restTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(
     private readonly runtime: AppRuntime,
@@ -54,9 +60,7 @@ export class SyncCacheEntry {
     this.holders.add(holder);
     this.lastAccessedAt = Date.now();
     this.releasedAt = null;
-    if (this.activePriority === null || holder.priority < this.activePriority) {
-      this.subscribe(holder.priority, holder.ttl);
-    }
+    this.followUrgency(holder.ttl);
   }
 
   /** A holder has got rows. */
@@ -68,9 +72,8 @@ export class SyncCacheEntry {
   release(holder: SyncHolder) {
     if (!this.holders.delete(holder)) return;
     this.lastAccessedAt = Date.now();
-    if (!this.isHeld) return this.close();
-    const priority = Math.min(...[...this.holders].map((other) => other.priority));
-    if (priority !== this.activePriority) this.subscribe(priority);
+    if (this.isHeld) this.followUrgency();
+    else this.close();
   }
 
   async resubscribe(): Promise<void> {
@@ -80,6 +83,7 @@ export class SyncCacheEntry {
 
   /** Makes it cold, whoever holds it. */
   close() {
+    clearTimeout(this.restTimer);
     this.holders.clear();
     this.releasedAt = Date.now();
     this.protected = false;
@@ -107,6 +111,21 @@ export class SyncCacheEntry {
     };
   }
 
+  private get wantedPriority(): number {
+    return Math.min(...[...this.holders].map(({ priority }) => priority));
+  }
+
+  /** For data that is here the priority matters only after an outage, and a switch between tabs is quicker without. */
+  private followUrgency(ttl?: number) {
+    clearTimeout(this.restTimer);
+    const follow = () => {
+      const { wantedPriority } = this;
+      if (wantedPriority !== this.activePriority) this.subscribe(wantedPriority, ttl);
+    };
+    if (this.hasArrived) this.restTimer = setTimeout(follow, restMs);
+    else follow();
+  }
+
   private subscribe(
     priority: number,
     ttl = this.definition.cache.ttlSeconds ?? SYNC_BUDGET.defaultExplicitTtlSeconds,
@@ -123,6 +142,7 @@ export class SyncCacheEntry {
   /** The new holds are asked for before the old ones end, so no window ever sees the streams unheld. */
   private replaceSubscriptions(next: Promise<SyncStreamSubscription>[]) {
     const previous = this.subscriptions;
+    this.hasArrived = false;
     this.subscriptions = Promise.all(next);
     // Those who wait for the first sync tell of a failure.
     this.subscriptions.catch(() => {});

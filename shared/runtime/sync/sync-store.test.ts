@@ -107,6 +107,11 @@ test("subscribes as urgently as the most urgent holder asks, and anew with each 
   firstSyncs[0]?.resolve();
   await background.waitForFirstSync();
   expect(background.remote).toBe("ready");
+
+  // What is here waits for the reader to rest.
+  runtime.sync.watch("threadDetail", thread("t"));
+  expect(held).toEqual(["thread_detail t 3600 4"]);
+  await holds(["thread_detail t 3600 3"]);
 });
 
 test.each([

@@ -84,7 +84,9 @@ export class SyncWatch implements SyncWatchHandle {
           (): RemoteSyncState => (this.runtime.syncStatus.transportUp ? "error" : "pending"),
         );
       if (!entry.isHeld) return;
-      if (entry.subscriptions === subscriptions) return this.setRemote(outcome);
+      if (entry.subscriptions !== subscriptions) continue;
+      entry.hasArrived = outcome === "ready";
+      return this.setRemote(outcome);
     }
   }
 
