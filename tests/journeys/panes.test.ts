@@ -199,7 +199,7 @@ journey(
     await page.getByRole("button", { name: "Use this text" }).click();
     await messageBox(page).getByText("Hello").waitFor();
     await messageBox(page).press("Enter");
-    await waitForSavedReply(page, 2);
+    await page.getByText("Keep your question as a file?").waitFor();
     await chatRow(page, "Hello").waitFor();
   },
 );
