@@ -202,7 +202,7 @@ test("follows one panel at a time, and runs what its user chose", () => {
   expect(menu.wasJustDismissed).toBe(false);
 });
 
-test("goes with its button when that is scrolled, and not when something else is", () => {
+test("goes with its button when that is scrolled or the window resized, and not else", () => {
   const client = new FakeClient();
   const menu = new OverlayMenu();
   menu.client = client as unknown as OverlayClient;
@@ -213,11 +213,16 @@ test("goes with its button when that is scrolled, and not when something else is
 
   menu.open({ anchor: button });
   button.getBoundingClientRect = () => new DOMRect(10, 40, 80, 20);
-  for (const scrolled of [other, list]) {
-    scrolled.dispatchEvent(new Event("scroll"));
+  const tellsAfter = (type: string, target: EventTarget) => {
+    client.updates.length = 0;
+    target.dispatchEvent(new Event(type));
     vi.advanceTimersByTime(20);
-  }
-  expect(client.updates).toMatchObject([{ anchor: { x: 10, y: 40, width: 80, height: 20 } }]);
+    return client.updates;
+  };
+  const moved = [{ anchor: { x: 10, y: 40, width: 80, height: 20 } }];
+  expect(tellsAfter("scroll", other)).toEqual([]);
+  expect(tellsAfter("scroll", list)).toMatchObject(moved);
+  expect(tellsAfter("resize", window)).toMatchObject(moved);
 });
 
 const items: NativeMenuItem[] = [{ type: "item", id: "open", label: "Open" }];
