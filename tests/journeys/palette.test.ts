@@ -89,8 +89,9 @@ journey("the palette searches inside files", async ({ page, expect, ownService: 
 
   await page.keyboard.press("Control+Shift+F");
   await page.getByText("Type to search for files").waitFor();
-  await field(page).fill("a");
-  await page.getByText('No results for "a"').waitFor();
+  // One letter is looked for in names only, and this one is in none.
+  await field(page).fill("b");
+  await page.getByText('No results for "b"').waitFor();
   await field(page).fill("alpha");
   await expect
     .poll(() => listed(page), patiently)

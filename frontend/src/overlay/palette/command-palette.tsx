@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { type KeyboardEvent, type MouseEvent, useId, useLayoutEffect, useRef } from "react";
-import styled from "styled-components";
+import styled, { css } from "styled-components";
 import { formatShortcutDisplay } from "#shared/runtime/shortcuts/shortcut-display.ts";
 import {
   isComposingKey,
@@ -8,6 +8,7 @@ import {
   shortcutKeyFromEvent,
 } from "#shared/runtime/shortcuts/shortcut-keys.ts";
 import type { PaletteEvent, PaletteViewModel } from "#shared/types/palette.ts";
+import { fadeIn } from "../../components/tokens/fade-in.ts";
 import { useTypedText } from "../account/use-typed-text.ts";
 import { PaletteRow } from "./palette-row.tsx";
 import { SearchRow } from "./search-row.tsx";
@@ -32,11 +33,16 @@ const Scroller = styled.div`
   overflow-y: auto;
 `;
 
-const Note = styled.p<{ $isAlone?: boolean }>`
-  padding: ${({ $isAlone }) => ($isAlone ? "24px" : "6px")} 10px;
+const Note = styled.p`
+  padding: 6px 10px;
   color: var(--text-muted);
   overflow-wrap: anywhere;
-  text-align: ${({ $isAlone }) => ($isAlone ? "center" : "start")};
+`;
+
+const EmptyNote = styled(Note)<{ $mayBeEarly: boolean }>`
+  padding-block: 24px;
+  text-align: center;
+  ${({ $mayBeEarly }) => $mayBeEarly && css`animation: ${fadeIn} 150ms 200ms backwards;`}
 `;
 
 interface CommandPaletteProps extends PaletteViewModel {
@@ -123,7 +129,10 @@ export function CommandPalette(props: CommandPaletteProps) {
       >
         <div role="status">
           {props.contentSearchStatus && <Note>{props.contentSearchStatus}</Note>}
-          {props.emptyMessage && <Note $isAlone>{props.emptyMessage}</Note>}
+          {/* Files and threads come a moment after the query, most often before it would show. */}
+          {props.emptyMessage && (
+            <EmptyNote $mayBeEarly={query !== ""}>{props.emptyMessage}</EmptyNote>
+          )}
         </div>
         <div id={listId} role="listbox" aria-label={props.pickerTitle ?? t`Results`}>
           {results.map((row) => (
