@@ -189,6 +189,17 @@ test.each([
   expect(found.results).toContainEqual(expect.objectContaining({ role: "assistant" }));
 });
 
+test("a search finds more than is read at once, in order and each once", async () => {
+  await thread.finish(thread.post("[mock:history,130]"));
+  const search = `GET /threads/${thread.id}/search?query=answer&limit=120`;
+  const newest = await answerTo(search);
+  const rest = await answerTo(`${search}&cursor=${newest.nextCursor}`);
+  const found = [...newest.results, ...rest.results];
+  expect(found.map(({ search_text }) => search_text)).toEqual(
+    Array.from({ length: 130 }, (_, index) => `answer ${130 - index}`),
+  );
+});
+
 test("the drive gets its items once, however often they are asked for", async () => {
   await thread.finish(thread.post("[mock:drive]"));
   await thread.finish(thread.post("[mock:drive]"));

@@ -20,8 +20,10 @@ export const searchRequest = z.object({
 });
 
 type Candidate = Omit<ThreadSearchRow, "tier" | "search_text"> & { type: string; content: string };
-type Place = [messageTime: number, messageId: string, segmentOrder: number];
 type SearchParts = Pick<ServiceParts, "database" | "rows">;
+
+/** The default page of results, and some that turn out not to show the query. */
+const rowsReadTogether = 100;
 
 /** The labels of calls are the page's, so here a call goes by the name of its tool. */
 const describeToolCall: DescribeToolCall = ({ name = "", errorText, result }) => {
@@ -33,15 +35,14 @@ const describeToolCall: DescribeToolCall = ({ name = "", errorText, result }) =>
 class SegmentSearch {
   /** Parsing is most of the work, and every key that is typed asks again. */
   private readonly texts = new Map<string, ReturnType<typeof searchTextTiers>>();
-  /** The thread that was searched last. In a long one, reading it takes longer than all else. */
-  private latest: { version: string; rows: Candidate[] } | null = null;
+  /** What the segments of the thread that was searched last hold, by their places in the table. */
+  private latest: { version: string; places: number[]; contents: string[] } | null = null;
 
   constructor(private readonly parts: SearchParts) {}
 
   page(threadId: string, request: z.infer<typeof searchRequest>): SearchPage<ThreadSearchRow> {
     const results: ThreadSearchRow[] = [];
-    const mayShow = quickLookFor(request.query);
-    for (const row of this.rowsBehind(threadId, mayShow, request.cursor)) {
+    for (const row of this.rowsBehind(threadId, request.query, request.cursor)) {
       if (row.tier === "expanded" && request.includeExpanded !== "1") continue;
       if (findOccurrences(row.search_text, request.query).length === 0) continue;
       const last = results[request.limit - 1];
@@ -53,15 +54,13 @@ class SegmentSearch {
 
   private *rowsBehind(
     threadId: string,
-    mayShow: (content: string) => boolean,
-    cursor = "",
+    query: string,
+    cursor?: string,
   ): Generator<ThreadSearchRow> {
-    const [time, order, lastTier, ...id] = cursor.split(":");
-    const place: Place = [Number(time), id.join(":"), Number(order)];
-    for (const { type, content, ...columns } of this.candidatesOf(threadId)) {
-      if (cursor && isNewer(columns, place)) continue;
-      if (!mayShow(content)) continue;
-      const isAtCursor = columns.message_id === place[1] && columns.segment_order === place[2];
+    const [time, order, lastTier, ...id] = cursor?.split(":") ?? [];
+    const last = cursor ? [Number(time), id.join(":"), Number(order)] : [null, null, null];
+    for (const { type, content, ...columns } of this.candidatesFor(threadId, query, last)) {
+      const isAtCursor = columns.message_id === last[1] && columns.segment_order === last[2];
       for (const { tier, text } of this.textsOf(type, content, columns.role)) {
         if (isAtCursor && (tier === "always" || lastTier === "expanded")) continue;
         yield { ...columns, tier, search_text: text };
@@ -69,26 +68,51 @@ class SegmentSearch {
     }
   }
 
-  /** The newest first. */
-  private candidatesOf(threadId: string): Candidate[] {
-    const { database, rows } = this.parts;
-    const version = [
-      threadId,
-      rows.lastVersionOf("segments"),
-      rows.lastVersionOf("messages"),
-    ].join();
-    if (this.latest?.version !== version) {
-      const found = database.all(
+  /** The newest first, from the last that was answered on. Only those that are taken are read whole. */
+  private *candidatesFor(
+    threadId: string,
+    query: string,
+    last: (string | number | null)[],
+  ): Generator<Candidate> {
+    const { database } = this.parts;
+    const mayShow = quickLookFor(query);
+    const { places, contents } = this.contentsOf(threadId);
+    const found = places.filter((_, index) => mayShow(contents[index] as string));
+    const [sorted] = database.all(
+      `SELECT json_group_array(s.rowid ORDER BY m.created_at DESC, m.id DESC, s."order" DESC) AS places
+       FROM json_each(?1) found CROSS JOIN segments s ON s.rowid = found.value
+         CROSS JOIN messages m ON m.id = s.message_id
+       WHERE s.thread_id = ?2 AND m.thread_id = ?2
+         AND (?3 IS NULL OR (m.created_at, m.id, s."order") <= (?3, ?4, ?5))`,
+      [JSON.stringify(found), threadId, ...last],
+    );
+    const newestFirst: number[] = JSON.parse(sorted?.places as string);
+    for (let start = 0; start < newestFirst.length; start += rowsReadTogether) {
+      yield* database.all(
         `SELECT s.thread_id, s.message_id, s.id AS segment_id, s."order" AS segment_order,
            m.turn_order, m.created_at AS message_created_at, m.role, s.type, s.content
-         FROM segments s CROSS JOIN messages m ON m.id = s.message_id
-         WHERE s.thread_id = ? AND m.thread_id = s.thread_id
-         ORDER BY m.created_at DESC, m.id DESC, s."order" DESC`,
+         FROM json_each(?) found CROSS JOIN segments s ON s.rowid = found.value
+           CROSS JOIN messages m ON m.id = s.message_id
+         ORDER BY found.key`,
+        [JSON.stringify(newestFirst.slice(start, start + rowsReadTogether))],
+      ) as unknown as Candidate[];
+    }
+  }
+
+  /** As one text: of a long thread, taking over each row by itself would cost more than all else. */
+  private contentsOf(threadId: string) {
+    const { database, rows } = this.parts;
+    const version = `${threadId},${rows.lastVersionOf("segments")}`;
+    if (this.latest?.version !== version) {
+      const [thread] = database.all(
+        `SELECT json_group_array(rowid) AS places, json_group_array(content) AS contents
+         FROM segments WHERE thread_id = ?`,
         [threadId],
       );
-      this.latest = { version, rows: found as unknown as Candidate[] };
+      const places: number[] = JSON.parse(thread?.places as string);
+      this.latest = { version, places, contents: JSON.parse(thread?.contents as string) };
     }
-    return this.latest.rows;
+    return this.latest;
   }
 
   private textsOf(type: string, content: string, role: string) {
@@ -108,11 +132,6 @@ function quickLookFor(query: string): (content: string) => boolean {
   const words = query.match(/[\p{L}\p{N}]+/gu) ?? [];
   const patterns = words.map((word) => new RegExp([...word].join("[*_~`\\\\]*"), "iu"));
   return (content) => /[\]&]/.test(content) || patterns.every((pattern) => pattern.test(content));
-}
-
-function isNewer(row: Omit<Candidate, "type" | "content">, [time, id, order]: Place): boolean {
-  if (row.message_created_at !== time) return row.message_created_at > time;
-  return row.message_id === id ? row.segment_order > order : row.message_id > id;
 }
 
 const searches = new WeakMap<SearchParts, SegmentSearch>();
