@@ -68,6 +68,8 @@ const WrittenForm = Extension.create({
     { types: ["taskItem"], attributes: { isStarted: hidden(false) } },
     // The address is the text, also when that is edited.
     { types: ["link"], attributes: { isBare: hidden(false) } },
+    // The name of the definition that has the address.
+    { types: ["link"], attributes: { reference: hidden(null) } },
   ],
 });
 

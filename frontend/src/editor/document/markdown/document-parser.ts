@@ -58,6 +58,22 @@ ruler.at("reference", (state, start, end, isSilent) => {
   return true;
 });
 
+const inline = parser.inline.ruler;
+inline.enableOnly(["link"]);
+const [readLink] = inline.getRules("");
+inline.enable(inline.__rules__.map(({ name }) => name));
+// In "[words][name]" the parser forgets how the name was written.
+inline.at("link", (state, isSilent) => {
+  const { pos, tokens } = state;
+  const count = tokens.length;
+  if (!readLink?.(state, isSilent)) return false;
+  if (isSilent) return true;
+  const [, reference] = /\]\[((?:\\.|[^[\]\\])+)\]$/s.exec(state.src.slice(pos, state.pos)) ?? [];
+  const link = tokens.find(({ type }, index) => index >= count && type === "link_open");
+  if (link && reference) link.meta = { ...link.meta, reference };
+  return true;
+});
+
 const startedBox = /^\[~\](?:\s+|$)/;
 
 parser.core.ruler.after("tasks", "started-tasks", ({ tokens }) => {
@@ -70,6 +86,11 @@ parser.core.ruler.after("tasks", "started-tasks", ({ tokens }) => {
     words.content = words.content.slice(box[0].length);
   });
 });
+
+/** The address that a definition gives to a name. */
+export function addressNamed(name: string, references: Env["references"]): string | undefined {
+  return references?.[parser.utils.normalizeReference(name)]?.href;
+}
 
 export function parseDocument(text: string, env: Env): Token[] {
   return parser.parse(text, env);

@@ -128,6 +128,21 @@ test.each<[string, string, Edit, string]>([
     (tr, find) => tr.insertText("s", find("home") + 4),
     "see [homes](/index.md), *so*\nto say\n\n[home]: /index.md\n",
   ],
+  [
+    "keeps the names in links when the one before them goes",
+    "[one][Home] [one][a] [two][Home][so][a]\n\n[home]: /index.md\n[a]: /a\n",
+    (tr, find) => tr.insertText("als", find("so") + 1).delete(find("one"), find("one") + 4),
+    "[one][a] [two][Home][salso][a]\n\n[home]: /index.md\n[a]: /a\n",
+  ],
+  [
+    "writes the address of a link whose name means something else",
+    "[one][a]\n\n[a]: /a\n",
+    (tr, find) => {
+      const link = schema.mark("link", { href: "/b", reference: "a" });
+      tr.insert(find("one") + 3, schema.text(" two", [link]));
+    },
+    "[one][a] [two](/b)\n\n[a]: /a\n",
+  ],
 ])("%s", (_, text, edit, expected) => {
   const { markdown, doc } = open(text);
   const transform = EditorState.create({ doc }).tr;

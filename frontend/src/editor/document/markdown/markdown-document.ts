@@ -1,5 +1,6 @@
-import type { Node, Schema } from "@tiptap/pm/model";
+import { Fragment, type Node, type Schema } from "@tiptap/pm/model";
 import type { Env } from "markdown-it";
+import { addressNamed } from "./document-parser.ts";
 import { mergeText } from "./merge-text.ts";
 import { type BlockSource, type ReadDocument, readMarkdown } from "./read-markdown.ts";
 import { meaningOf } from "./text-meaning.ts";
@@ -142,13 +143,27 @@ export class MarkdownDocument {
       const read = this.readUnit(text);
       return read?.marker === marker && meaningOf(read.node) === meaning;
     };
+    const written = { ...unit, node: this.withKnownNames(node) };
     for (const escaping of escapings) {
-      const plain = writeOne(unit, escaping);
+      const plain = writeOne(written, escaping);
       const texts =
         source && origin ? mergeText(origin.write(escaping), plain, source.text) : [plain];
       for (const text of texts) if (isSame(text)) return text;
     }
-    return writeOne(unit, "signs");
+    return writeOne(written, "signs");
+  }
+
+  /** A link can come back, or from another document, when the definition of its name has gone. */
+  private withKnownNames(node: Node): Node {
+    if (!node.isText) {
+      return node.copy(Fragment.from(node.children.map((child) => this.withKnownNames(child))));
+    }
+    const marks = node.marks.map((mark) => {
+      const { href, reference } = mark.attrs;
+      const isKnown = !reference || addressNamed(reference, this.references) === href;
+      return isKnown ? mark : mark.type.create({ ...mark.attrs, reference: null });
+    });
+    return node.mark(marks);
   }
 
   private originOf(source: BlockSource): Origin | null {

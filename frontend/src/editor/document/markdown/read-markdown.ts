@@ -189,7 +189,12 @@ class TokenReader {
           nodes.push(schema.node("mention", mention as unknown as Attrs, undefined, marks));
           index = end;
         } else if (!isGuessed(token, label)) {
-          const attrs = { href, title: token.attrGet("title"), isBare: token.info === "auto" };
+          const attrs = {
+            href,
+            title: token.attrGet("title"),
+            isBare: token.info === "auto",
+            reference: token.meta?.reference ?? null,
+          };
           marks = schema.mark("link", attrs).addToSet(marks);
         }
       } else if (token.type === "link_close") {

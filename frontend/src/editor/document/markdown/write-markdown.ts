@@ -187,6 +187,8 @@ function wrap(text: string, mark: Mark, nodes: readonly Node[], escaping: Escapi
   const [, before = "", inner = "", after = ""] = /^(\s*)(.*?)(\s*)$/s.exec(text) ?? [];
   if (!inner) return text;
   if (mark.type.name === "link") {
+    const { reference } = mark.attrs;
+    if (reference !== null) return `${before}[${inner}][${reference}]${after}`;
     const label = nodes.map(({ textContent }) => textContent).join("");
     if (isBareLink(mark, label)) return before + label.trim() + after;
     return `${before}[${inner}](${addressOf(mark.attrs)})${after}`;
