@@ -13,6 +13,15 @@ test.each([
   ["# One\n\ntwo three\n\n- four\n", "# One\n\ntwo three\n\n* four\n\nnew\n"],
   ["two three\n", "new\n\n***\n\ntwo three\n"],
   ["one one\n\ntwo three\n", "one\n\ntwo three\n"],
+  ["one two three four\n", "one 1 two three 2 four\n"],
+  ["one\n\n*two* three four\n\nfive\n", "ones\n\n**two** three 2 four\n\nfives\n\nsix\n"],
+  ["one\n\ntwo three\n\nfive\n", "one\n\n1\n\ntwo three\n\nfive\n\nsix\n"],
+  ["- one\n- two three four\n", "- ones\n- 2 three 4\n- five\n"],
+  ["one\n\ntwo three\n", "# ones\n\ntwo three 2\n"],
+  [
+    "| one | two |\n|---|---|\n| a | three |\n",
+    "| 1 | two |\n|---|---|\n| b | three |\n| c | d |\n",
+  ],
 ])("the caret stays in its word while %j becomes %j", (text, next) => {
   const markdown = new MarkdownDocument(schema);
   const state = EditorState.create({ doc: markdown.read(text) });
@@ -24,6 +33,7 @@ test.each([
   const tr = state.tr.setSelection(TextSelection.create(state.doc, caret));
   replaceDocument(tr, markdown.read(next));
   markdown.adopt(tr.doc);
-  expect(tr.selection.$from.nodeAfter?.text).toBe("ree");
+  const { nodeBefore, nodeAfter } = tr.selection.$from;
+  expect(`${nodeBefore?.text}|${nodeAfter?.text}`).toContain("th|ree");
   expect(markdown.write(tr.doc)).toBe(next);
 });

@@ -1,23 +1,30 @@
 import { Fragment, type Node } from "@tiptap/pm/model";
 import type { Transaction } from "@tiptap/pm/state";
+import { ReplaceStep } from "@tiptap/pm/transform";
+import { diffArrays } from "diff";
 
 /** How a block is written, of which the editor shows nothing. */
 const writtenForm = ["source", "sign", "step"];
+
+/** Where more than this differs, all from the first to the last change is replaced. */
+const longestSearched = 100_000;
+const searchLimits = { timeout: 15, maxEditLength: 1000 };
+
+/** A word, or one end of a block. */
+interface Piece {
+  key: string;
+  size: number;
+}
 
 /**
  * Makes the document another one. Only what shows differently is replaced, so that the caret stays at its
  * place while someone else writes; how a block is written is noted on it without a touch.
  */
 export function replaceDocument(tr: Transaction, target: Node) {
-  const before = asShown(tr.doc);
-  const after = asShown(target);
-  const start = before.findDiffStart(after);
-  const end = before.findDiffEnd(after);
-  if (start !== null && end !== null) {
-    // Text that repeats can be counted to both sides.
-    const overlap = Math.max(0, start - Math.min(end.a, end.b));
-    tr.replace(start, end.a + overlap, target.slice(start, end.b + overlap));
-  }
+  replaceWords(tr, target);
+  // What has changed too much for that, or would not have fitted in between.
+  const range = changedRange(tr.doc, target);
+  if (range) tr.replace(range.start, range.end, target.slice(range.start, range.targetEnd));
   target.descendants((node, position) => {
     const now = tr.doc.nodeAt(position);
     for (const name of writtenForm) {
@@ -29,12 +36,79 @@ export function replaceDocument(tr: Transaction, target: Node) {
   });
 }
 
+/** Others may have written before the caret and behind it. */
+function replaceWords(tr: Transaction, target: Node) {
+  const range = changedRange(tr.doc, target);
+  if (!range || range.end + range.targetEnd - 2 * range.start > longestSearched) return;
+  const { start, end, targetEnd } = range;
+  const before = [...piecesOf(tr.doc, 0, start, end)];
+  const after = [...piecesOf(target, 0, start, targetEnd)];
+  const options = { ...searchLimits, comparator: (a: Piece, b: Piece) => a.key === b.key };
+  const steps: ReplaceStep[] = [];
+  let [from, targetFrom, to, targetTo] = [start, start, start, start];
+  const endChange = () => {
+    if (to > from || targetTo > targetFrom) {
+      steps.push(new ReplaceStep(from, to, target.slice(targetFrom, targetTo)));
+    }
+  };
+  for (const { value, added, removed } of diffArrays(before, after, options) ?? []) {
+    const size = value.reduce((sum, piece) => sum + piece.size, 0);
+    if (added) targetTo += size;
+    else if (removed) to += size;
+    else {
+      endChange();
+      [from, targetFrom] = [to + size, targetTo + size];
+      [to, targetTo] = [from, targetFrom];
+    }
+  }
+  endChange();
+  // From the end, so that the places of the others still hold.
+  for (const step of steps.reverse()) tr.maybeStep(step);
+}
+
+/** Between the first and the last difference that shows; null without one. */
+function changedRange(doc: Node, target: Node) {
+  const before = asShown(doc);
+  const after = asShown(target);
+  const start = before.findDiffStart(after);
+  const end = before.findDiffEnd(after);
+  if (start === null || end === null) return null;
+  // Text that repeats can be counted to both sides.
+  const overlap = Math.max(0, start - Math.min(end.a, end.b));
+  return { start, end: end.a + overlap, targetEnd: end.b + overlap };
+}
+
+function* piecesOf(parent: Node, start: number, from: number, to: number): Iterable<Piece> {
+  let position = start;
+  for (const node of parent.children) {
+    const end = position + node.nodeSize;
+    const marks = JSON.stringify(node.marks);
+    if (end > from && position < to && node.isText) {
+      const text = node.textContent.slice(Math.max(0, from - position), to - position);
+      for (const [word] of text.matchAll(/[\p{L}\p{N}_]+|./gsu)) {
+        yield { key: marks + word, size: word.length };
+      }
+    } else if (end > from && position < to) {
+      const attrs = JSON.stringify(shownAttrs(node));
+      if (position >= from) yield { key: `<${node.type.name}${attrs}${marks}`, size: 1 };
+      yield* piecesOf(node, position + 1, from, to);
+      if (!node.isLeaf && end <= to) yield { key: ">", size: 1 };
+    }
+    position = end;
+  }
+}
+
+function shownAttrs({ attrs }: Node): Node["attrs"] {
+  const shown = { ...attrs };
+  for (const name of writtenForm) if (name in shown) shown[name] = null;
+  return shown;
+}
+
 function asShown({ content }: Node): Fragment {
   return Fragment.from(
     content.content.map((node) => {
-      const attrs = { ...node.attrs };
-      for (const name of writtenForm) if (name in attrs) attrs[name] = null;
-      return node.type.create(attrs, node.isTextblock ? node.content : asShown(node), node.marks);
+      const inner = node.isTextblock ? node.content : asShown(node);
+      return node.type.create(shownAttrs(node), inner, node.marks);
     }),
   );
 }
