@@ -67,6 +67,10 @@ journey("only what is edited in a document changes in its file", async ({ page, 
   await paper(page)
     .getByText("garden, and")
     .dblclick({ position: { x: 5, y: 5 } });
+  // From the toolbar, Escape leads back to the selected word.
+  await page.keyboard.press("Shift+Tab");
+  await page.getByRole("toolbar", { name: "Text formatting" }).locator(":focus").waitFor();
+  await page.keyboard.press("Escape");
   await page.keyboard.type("Begin");
   await save(page);
   const reworded = before.replace("Start with", "Begin with");

@@ -1,5 +1,12 @@
 import { observer } from "mobx-react-lite";
-import { type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import styled, { css } from "styled-components";
 import { followLink } from "../../components/links/follow-link.ts";
 import { MentionChips } from "../mentions/mention-chip-view.tsx";
@@ -75,9 +82,18 @@ export const DocumentEditor = observer(function DocumentEditor(props: DocumentPr
     if (href && (!canEdit || event.metaKey || event.ctrlKey)) followLink(event, href);
   };
 
+  // The tooltip of a control closes at the same key.
+  const leadBack = ({ key, target, currentTarget }: KeyboardEvent) => {
+    const { view } = session.editor;
+    if (key !== "Escape" || !(target instanceof Element)) return;
+    // An open menu lies outside, and closes by itself.
+    if (currentTarget.contains(target) && !view.dom.contains(target)) view.focus();
+  };
+
   return (
     <Frame
       $grows={scrollWithParent}
+      onKeyDown={leadBack}
       onFocus={() => session.setFocus(true)}
       onBlur={({ currentTarget, relatedTarget }) => {
         if (!currentTarget.contains(relatedTarget)) session.setFocus(false);
