@@ -16,10 +16,7 @@ import type { StorageAccess } from "./session.ts";
 
 type Commands = ProtocolMapping.Commands;
 
-/** A page that is busy for longer goes without its last word. */
-const farewellMs = 500;
-
-/** A page that still stores something may take as long. */
+/** A page that still stores something, or is too busy to begin with that, may take as long. */
 const storingMs = 5000;
 
 /** Chromium's page: it is made, prepared and asked here. */
@@ -83,12 +80,10 @@ export class PageTarget {
   async sayFarewell() {
     if (this.hasCrashed || !this.page.loads.url) return;
     const hide = () => dispatchEvent(new PageTransitionEvent("pagehide", { cancelable: true }));
-    const end = Date.now() + storingMs;
-    let isReady: unknown = false;
-    while (!isReady && Date.now() < end) {
-      const heard = this.run(hide).catch(() => true);
-      isReady = await Promise.race([heard, wait(farewellMs, true, { ref: false })]);
-      if (!isReady) await wait(50);
+    const end = wait(storingMs, true, { ref: false });
+    for (let isReady: unknown = false; !isReady; ) {
+      isReady = await Promise.race([this.run(hide).catch(() => true), end]);
+      if (!isReady) isReady = await Promise.race([wait(50), end]);
     }
   }
 

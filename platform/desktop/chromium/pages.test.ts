@@ -117,6 +117,7 @@ test("a page can store its last word when its window closes, and one that hangs 
   await leaving.page.executeJavaScript(`void (onpagehide = (event) => {
     if (localStorage.last) return;
     event.preventDefault();
+    for (const end = Date.now() + 700; Date.now() < end; );
     setTimeout(() => { localStorage.last = "word" }, 700);
   })`);
   await hanging.page.executeJavaScript("void (onpagehide = () => { for (;;); })");
