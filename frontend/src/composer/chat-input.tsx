@@ -5,6 +5,7 @@ import {
   type KeyboardEvent,
   type MouseEvent,
   type Ref,
+  type RefObject,
   type SyntheticEvent,
   useImperativeHandle,
   useRef,
@@ -50,7 +51,8 @@ export interface ChatInputProps extends EditorOptions, ComposerToolbarOptions {
   onTab?: RichTextInputProps["onTab"];
   /** For Escape. */
   onCancelMode?(): void;
-  autoFocus?: boolean;
+  /** Whether the box takes the keyboard. Observed apart, so that a switch between tabs draws no box again. */
+  autoFocus?(): boolean;
   highlight?: "browse" | "copy";
   editorMaxHeight?: number;
   /** Gets what is picked, pasted or dropped; without it that is attached to the store. */
@@ -70,8 +72,6 @@ export function ChatInput({ ref, ...props }: ChatInputProps) {
   const box = useRef<HTMLDivElement>(null);
   const editor = useRef<RichTextInputHandle>(null);
   const dragOver = useDragOver<"drag">();
-  useComposerScope(box, editor);
-  useComposerFocus(box, editor, store, props.autoFocus);
   useImperativeHandle(
     ref,
     () => ({
@@ -107,31 +107,46 @@ export function ChatInput({ ref, ...props }: ChatInputProps) {
   const takeFileDrag = (event: DragEvent) => hasFileDrag(event.dataTransfer) && stop(event);
 
   return (
-    <Box
-      ref={box}
-      $ring={props.highlight ?? dragOver.kind ?? undefined}
-      data-allow-shell-tab-focus="true"
-      onPointerDownCapture={syncBeforeSubmit}
-      onMouseDown={keepKeyboard}
-      onKeyDownCapture={routeKey}
-      // A Tab that nothing wants must not take the keyboard away.
-      onKeyDown={(event) => isTab(event) && event.preventDefault()}
-      onDragEnter={(event) => takeFileDrag(event) && dragOver.enter("drag")}
-      onDragLeave={dragOver.leave}
-      onDragOver={takeFileDrag}
-      onDrop={(event) =>
-        takeFileDrag(event) && takeDroppedFiles(event.dataTransfer, onFiles, onError)
-      }
-    >
-      <Content>
-        <PendingFiles {...props} />
-        <ComposerText {...props} editor={editor} onFilesSelected={onFiles} />
-      </Content>
-      <ComposerToolbar {...props} onAdd={() => editor.current?.insertMentionTrigger()} />
-      <MentionActions {...{ box, store, onFiles }} />
-    </Box>
+    <>
+      <Box
+        ref={box}
+        $ring={props.highlight ?? dragOver.kind ?? undefined}
+        data-allow-shell-tab-focus="true"
+        onPointerDownCapture={syncBeforeSubmit}
+        onMouseDown={keepKeyboard}
+        onKeyDownCapture={routeKey}
+        // A Tab that nothing wants must not take the keyboard away.
+        onKeyDown={(event) => isTab(event) && event.preventDefault()}
+        onDragEnter={(event) => takeFileDrag(event) && dragOver.enter("drag")}
+        onDragLeave={dragOver.leave}
+        onDragOver={takeFileDrag}
+        onDrop={(event) =>
+          takeFileDrag(event) && takeDroppedFiles(event.dataTransfer, onFiles, onError)
+        }
+      >
+        <Content>
+          <PendingFiles {...props} />
+          <ComposerText {...props} editor={editor} onFilesSelected={onFiles} />
+        </Content>
+        <ComposerToolbar {...props} onAdd={() => editor.current?.insertMentionTrigger()} />
+        <MentionActions {...{ box, store, onFiles }} />
+      </Box>
+      <Keyboard {...{ box, editor, store }} autoFocus={props.autoFocus} />
+    </>
   );
 }
+
+interface KeyboardProps extends Pick<ChatInputProps, "store" | "autoFocus"> {
+  box: RefObject<HTMLDivElement | null>;
+  editor: RefObject<RichTextInputHandle | null>;
+}
+
+/** Stands behind the box, which has to be there when it takes the keyboard. */
+const Keyboard = observer(function Keyboard({ box, editor, store, autoFocus }: KeyboardProps) {
+  useComposerScope(box, editor);
+  useComposerFocus(box, editor, store, autoFocus?.());
+  return null;
+});
 
 const PendingFiles = observer(function PendingFiles(props: ChatInputProps) {
   const { store, onFileClick } = props;

@@ -37,7 +37,7 @@ export const NewTabBox = observer(function NewTabBox({ composer, chatInput }: Ne
     <ChatInput
       ref={chatInput}
       store={input}
-      autoFocus={!runtime.panes.isCovered}
+      autoFocus={() => !runtime.panes.isCovered}
       pasteSingleLinkAsPlainTextWhenEmpty
       placeholder={placeholderOf(tab)}
       showPlusButton={showAiComposerChrome}

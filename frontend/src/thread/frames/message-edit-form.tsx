@@ -29,7 +29,8 @@ export const MessageEditForm = observer(function MessageEditForm(props: MessageE
   return (
     <Form onSubmit={submit}>
       <ChatInput
-        {...{ autoFocus, editorMaxHeight }}
+        editorMaxHeight={editorMaxHeight}
+        autoFocus={() => autoFocus}
         store={input}
         label={t`Edit message`}
         onSubmit={() => submit()}

@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { PushPinIcon } from "@phosphor-icons/react/PushPin";
 import { observer } from "mobx-react-lite";
+import type { ComponentProps } from "react";
 import styled from "styled-components";
 import type { AgentView } from "#shared/runtime/agents/agent-view.ts";
 import { narrowed } from "#shared/runtime/narrowed.ts";
@@ -90,7 +91,6 @@ interface ChatRowProps {
 export const ChatRow = observer(function ChatRow({ node, agent, pinId }: ChatRowProps) {
   const { agents, frame, panes } = runtime;
   const { id, isMain, lastMessageAt } = node;
-  const isSelected = narrowed(() => panes.chat.sidebarActive?.threadId === id);
   const isEditing = narrowed(() => frame.editingThreadId === id);
   const isUnread = narrowed(() => showsUnread(node));
   const age = narrowed(() => relativeAgeLabel(lastMessageAt, nowByTheMinute()));
@@ -104,13 +104,13 @@ export const ChatRow = observer(function ChatRow({ node, agent, pinId }: ChatRow
   if (isEditing) {
     return (
       <Item>
-        <RowButton as="div" type={undefined} aria-current={isSelected}>
+        <SelectableRow threadId={id} as="div" type={undefined}>
           {picture}
           <RowText>
             <ThreadRenameInput />
             {subtitle}
           </RowText>
-        </RowButton>
+        </SelectableRow>
       </Item>
     );
   }
@@ -120,8 +120,8 @@ export const ChatRow = observer(function ChatRow({ node, agent, pinId }: ChatRow
   return (
     <ThreadContextMenu node={node}>
       <Item data-pin-id={sortId ?? undefined} onPointerDown={sortId ? startPinSort : undefined}>
-        <RowButton
-          aria-current={isSelected}
+        <SelectableRow
+          threadId={id}
           onClick={() => panes.sidebarPins.tabs.home.openThread({ ...node, title })}
         >
           {picture}
@@ -133,7 +133,7 @@ export const ChatRow = observer(function ChatRow({ node, agent, pinId }: ChatRow
             {isUnread ? <UnreadDot role="img" aria-label={t`Unread`} /> : <span>{age}</span>}
             {pinId && <PushPinIcon role="img" aria-label={t`Pinned`} size={11} weight="fill" />}
           </Marks>
-        </RowButton>
+        </SelectableRow>
         {agent.kind === "custom" && (
           <OverlayTooltip text={t`Agent settings`} side="right">
             <ProfileButton
@@ -146,6 +146,16 @@ export const ChatRow = observer(function ChatRow({ node, agent, pinId }: ChatRow
       </Item>
     </ThreadContextMenu>
   );
+});
+
+interface SelectableRowProps extends ComponentProps<typeof RowButton> {
+  threadId: string;
+}
+
+/** Alone follows which thread is shown, so that a switch draws nothing else of the rows again. */
+const SelectableRow = observer(function SelectableRow({ threadId, ...props }: SelectableRowProps) {
+  const isSelected = narrowed(() => runtime.panes.chat.sidebarActive?.threadId === threadId);
+  return <RowButton {...props} aria-current={isSelected} />;
 });
 
 /** A thread in view is marked read a moment after each message; its dot would blink. */
