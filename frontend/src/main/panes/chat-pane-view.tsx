@@ -1,5 +1,6 @@
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
+import { formatClockTime } from "#shared/locale/date-texts.ts";
 import { onDemand } from "../../components/on-demand.tsx";
 import { ResizableContainer } from "../../components/resizable/resizable-container.tsx";
 import { runtime } from "../../runtime.ts";
@@ -19,6 +20,8 @@ function prepareViews() {
   loadNewTabView().catch(() => {});
   // What keeps a file from being shown can be told without a connection too.
   import("../../files/file-content-lightbox.tsx").catch(() => {});
+  // The first time that a page writes takes longer than the reply below which it stands.
+  formatClockTime(Date.now());
 }
 
 const dividerMarker = { "data-chat-work-divider": "true" } as object;

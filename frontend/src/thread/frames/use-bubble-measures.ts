@@ -45,9 +45,11 @@ export function useBubbleMeasures({ content, hasFiles, showStop, hasMatch }: Bub
     return () => sizes.disconnect();
   }, [hasFiles, mayCenter]);
 
-  // A match that was cut off has been scrolled to.
+  // A match that was cut off has been scrolled to. A new bubble is left alone: each would force a layout.
   useLayoutEffect(() => {
-    if (!hasMatch) bubble.current?.scrollTo({ top: 0 });
+    const box = bubble.current;
+    if (!hasMatch) return;
+    return () => box?.scrollTo({ top: 0 });
   }, [hasMatch]);
 
   return { bubble, text, isTruncated: isCut, stopPlacement: mayCenter ? placement : "bottom" };
