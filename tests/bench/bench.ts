@@ -30,7 +30,7 @@ import { measurePreferences } from "./preferences.ts";
 import { measurePreviewedPage } from "./previewed-page.ts";
 import { measurePushes } from "./pushes.ts";
 import { measureDrawnSegments, measureRows } from "./rows.ts";
-import { measureScroller, measureStreamingMemory } from "./scroller.ts";
+import { measureScroller } from "./scroller.ts";
 import { measureSending } from "./sending.ts";
 import { measureSidebar } from "./sidebar.ts";
 import { measureSpaces } from "./spaces.ts";
@@ -38,6 +38,7 @@ import { measureSyncService } from "./sync-service.ts";
 import { measureTabStrip } from "./tab-strip.ts";
 import { measureTabs } from "./tabs.ts";
 import { measureTests } from "./test-growth.ts";
+import { measureChangesMemory, measureStreamingMemory } from "./thread-memory.ts";
 import { measureTurns } from "./turns.ts";
 import { measureTyping } from "./typing.ts";
 
@@ -89,6 +90,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "large-log": () => measureLargeLog(service.url),
   scroller: () => measureScroller(service.url),
   "streaming-memory": () => measureStreamingMemory(service.url),
+  "changes-memory": () => measureChangesMemory(service.url),
   "desktop-host": () => measureDesktopHost(),
   "desktop-start": () => measureDesktopStart(service),
   tests: () => measureTests(),

@@ -19,3 +19,14 @@ export async function watchScriptTime(page: Page): Promise<() => Promise<number>
     return (metrics.find(({ name }) => name === "ScriptDuration")?.value ?? 0) * 1000;
   };
 }
+
+export async function metricsOf(page: Page): Promise<(name: string) => Promise<number>> {
+  const session = await page.context().newCDPSession(page);
+  await session.send("Performance.enable");
+  return async (name) => {
+    const { metrics } = await session.send("Performance.getMetrics");
+    const metric = metrics.find((metric) => metric.name === name);
+    if (!metric) throw new Error(`The browser has no metric ${name}`);
+    return metric.value;
+  };
+}

@@ -1,21 +1,19 @@
-import type { Page } from "playwright-core";
 import { signIn } from "#platform/service/sync/testing.ts";
 import type { RenderBlock } from "#shared/runtime/thread/display/blocks/render-block.ts";
 import type { ThreadMessage } from "#shared/runtime/thread/records/messages.ts";
-import { editorOf, messageBox, send, waitForSavedReply } from "../journeys/thread-pane.ts";
+import { editorOf, messageBox, send } from "../journeys/thread-pane.ts";
 import type { Figure } from "./bench.ts";
 import { openProfile } from "./browser-profile.ts";
 import { watchLongTasks } from "./drawn-reply.ts";
 import { countLateKeys } from "./late-keys.ts";
 import { median } from "./median.ts";
-import { countFrames } from "./page-meters.ts";
+import { countFrames, metricsOf } from "./page-meters.ts";
 import { makeThread, openThread } from "./remote-threads.ts";
 import type { Fiber } from "./render-count.ts";
 
 declare global {
   interface Window {
     benchRowRenders: { live: number; others: number };
-    benchObservers: WeakRef<object>[];
   }
 }
 
@@ -101,62 +99,6 @@ export async function measureScroller(url: string): Promise<Figure[]> {
   }
 }
 
-/**
- * An hour of streaming, 720,000 events in 60 turns, replayed in some minutes. The agent writes no files:
- * the changes of a space are all held in memory, at some 1.3 kB each, however they came.
- */
-export async function measureStreamingMemory(url: string): Promise<Figure[]> {
-  // So both measurements find five streamed turns on the newest page, which is all that is held.
-  const threadId = await makeThread(url, await signIn(url, "marathon"), 5);
-  const profile = await openProfile(url);
-  try {
-    await profile.context.addInitScript(noteObservers);
-    const page = await profile.openAs("marathon");
-    await openThread(page, threadId, "answer 4");
-    const metric = await metricsOf(page);
-    const session = await profile.context.newCDPSession(page);
-    const playTurns = async (count: number) => {
-      for (let turn = 0; turn < count; turn++) {
-        // Not typed, since the browser keeps what it would need to undo that.
-        await page.evaluate((text) => {
-          return window.__TOVANE_RUNTIME__?.panes.chat.tab?.content?.startTurn({ text });
-        }, "[mock:rate,6000,2,reads]");
-        await waitForSavedReply(page);
-      }
-      await page.waitForTimeout(3000);
-      for (let pass = 0; pass < 3; pass++) await session.send("HeapProfiler.collectGarbage");
-      return {
-        heap: await metric("JSHeapUsedSize"),
-        elements: await metric("Nodes"),
-        listeners: await metric("JSEventListeners"),
-        observers: await page.evaluate(() => window.benchObservers.filter((o) => o.deref()).length),
-      };
-    };
-    const early = await playTurns(5);
-    const late = await playTurns(55);
-    const more = (name: keyof typeof late) => late[name] - early[name];
-    return [
-      { name: "The heap after 60 turns to after 5", value: late.heap / early.heap, limit: 1.1 },
-      { name: "More nodes", value: more("elements"), limit: 0 },
-      { name: "More listeners", value: more("listeners"), limit: 0 },
-      { name: "More observers", value: more("observers"), limit: 0 },
-    ];
-  } finally {
-    await profile.close();
-  }
-}
-
-async function metricsOf(page: Page): Promise<(name: string) => Promise<number>> {
-  const session = await page.context().newCDPSession(page);
-  await session.send("Performance.enable");
-  return async (name) => {
-    const { metrics } = await session.send("Performance.getMetrics");
-    const metric = metrics.find((metric) => metric.name === name);
-    if (!metric) throw new Error(`The browser has no metric ${name}`);
-    return metric.value;
-  };
-}
-
 /** Runs in the page: puts copies of the last turn behind it, since no history holds so many rows. */
 function showMadeUpRows(count: number) {
   const thread = window.__TOVANE_RUNTIME__?.panes.chat.tab?.content;
@@ -198,17 +140,4 @@ function countRowRenders() {
       },
     },
   });
-}
-
-/** Runs in the page. An observer that is left on an element of the page outlasts a collection. */
-function noteObservers() {
-  window.benchObservers = [];
-  for (const name of ["ResizeObserver", "MutationObserver", "IntersectionObserver"] as const) {
-    const construct = (target: new () => object, args: []) => {
-      const observer = new target(...args);
-      window.benchObservers.push(new WeakRef(observer));
-      return observer;
-    };
-    Reflect.set(window, name, new Proxy(window[name] as never, { construct }));
-  }
 }

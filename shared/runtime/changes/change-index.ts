@@ -1,6 +1,11 @@
 import { action, computed, observable, observableRef } from "mobx";
 import { groupRows, keepUnchanged, RowGroups } from "./row-groups.ts";
-import { isVisibleChangePath, type TurnChange, type TurnChangePath } from "./turn-change.ts";
+import {
+  changeDisplayPath,
+  isVisibleChangePath,
+  type TurnChange,
+  type TurnChangePath,
+} from "./turn-change.ts";
 
 /**
  * The changes of a space, sorted once for each delivery: a question about one message costs the same
@@ -44,6 +49,17 @@ export class ChangeIndex {
   pathsOfFile(containerId: string | null | undefined, path: string): TurnChangePath[] {
     const rows = this.byPath.get(path) ?? [];
     return rows.filter((row) => row.containerId === (containerId ?? undefined));
+  }
+
+  /** The newest row of a file among those of a message. */
+  pathOfMessage(
+    messageId: string,
+    containerId: string | undefined,
+    displayPath: string,
+  ): TurnChangePath | undefined {
+    return this.pathsOfMessage
+      .get(messageId)
+      .findLast((row) => row.containerId === containerId && changeDisplayPath(row) === displayPath);
   }
 
   /** Made when somebody asks, which is rare. */

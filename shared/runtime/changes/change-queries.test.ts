@@ -1,7 +1,9 @@
 import { autorun } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { testRuntime } from "../testing.ts";
+import { HeldDiffs } from "./held-diffs.ts";
 import { testChangePath } from "./testing.ts";
+import type { TurnChangePath } from "./turn-change.ts";
 import { TurnChangesStore } from "./turn-changes-store.ts";
 
 const text = new TextEncoder().encode("text");
@@ -30,7 +32,7 @@ test("loads the diffs of 200 files four at a time, newest first, and each snapsh
   changes.index.setPaths(rows);
   changes.index.setPaths([testChangePath("photo.png"), ...rows]);
 
-  await vi.waitUntil(() => changes.diffs.byPathId.size === 200, { timeout: 10_000 });
+  await vi.waitUntil(() => changes.diffs.lineStats.size === 200, { timeout: 10_000 });
   expect(most).toBe(4);
   expect(reads).toEqual(rows.toReversed().flatMap(({ id }) => [`${id} before`, `${id} after`]));
 });
@@ -43,7 +45,10 @@ test("tries a failed diff again when its row changes or the line is back, and no
   const tries = () => reads.filter((read) => read === "bad after").length;
   const deliver = async (updatedAt: number, otherId: string) => {
     changes.index.setPaths([testChangePath("bad", { updatedAt }), testChangePath(otherId)]);
-    await vi.waitUntil(() => changes.diffs.byPathId.has(otherId), { interval: 1, timeout: 10_000 });
+    await vi.waitUntil(() => changes.diffs.lineStats.has(otherId), {
+      interval: 1,
+      timeout: 10_000,
+    });
   };
 
   await deliver(1, "a");
@@ -88,4 +93,25 @@ test("a warning names other threads, by their titles once those are read", async
     "Undoing a.md will discard 1 later turn in this thread and changes in other.",
   );
   await expect.poll(copy).toMatch(/changes in Report\.$/);
+});
+
+test("holds the diffs that are read and a few more, and loads one again that was let go", async () => {
+  const { changes, reads } = storeWithSnapshots(async () => text);
+  const { diffs, index } = changes;
+  const rows = Array.from({ length: 200 }, (_, index) => testChangePath(`${index}.txt`));
+  const [oldest, second] = rows as [TurnChangePath, TurnChangePath];
+  const shown: (number | undefined)[] = [];
+  onTestFinished(autorun(() => shown.push(diffs.read(oldest)?.hunks.length)));
+  index.setPaths(rows);
+  await vi.waitUntil(() => diffs.lineStats.size === 200, { timeout: 10_000 });
+  expect(shown).toEqual([undefined, 1]);
+
+  const stop = autorun(() => shown.push(diffs.read(second)?.hunks.length));
+  await vi.waitUntil(() => shown.length === 4);
+  stop();
+  expect(shown.slice(2)).toEqual([undefined, 1]);
+  reads.length = 0;
+  await Promise.all(rows.map((row) => diffs.get(row)));
+  // Each takes two.
+  expect(reads.length / 2).toBe(rows.length - HeldDiffs.roomFor);
 });

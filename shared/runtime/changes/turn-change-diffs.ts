@@ -1,21 +1,24 @@
 import { action, observable, runInAction, untracked } from "mobx";
 import { isBinaryFilePath } from "../../diff/binary-files.ts";
 import type { SnapshotDiff } from "../../diff/snapshot-diff.ts";
-import { changeDisplayPath, type TurnChangePath } from "./turn-change.ts";
+import type { LineStats } from "../thread/display/file-edit-lines.ts";
+import { HeldDiffs } from "./held-diffs.ts";
+import type { TurnChangePath } from "./turn-change.ts";
 import type { TurnChangesStore } from "./turn-changes-store.ts";
 
 export type TurnChangeDiff = SnapshotDiff;
 
-/** The line diff of each changed file, computed from its two snapshots. */
+/** The line counts of each changed file and the diffs of those in view, computed from their snapshots. */
 export class TurnChangeDiffs {
   /** Each load makes two requests, and the page needs connections for other things too. */
   private static readonly loadsAtOnce = 4;
 
-  readonly byPathId = observable.map<string, TurnChangeDiff>({}, { deep: false });
+  readonly lineStats = observable.map<string, LineStats>({}, { deep: false });
+  private readonly held = new HeldDiffs();
   private readonly loading = new Map<string, Promise<TurnChangeDiff | null>>();
-  /** The `updatedAt` that a row had when its diff was last asked for, and when that last worked. */
+  /** The `updatedAt` that a row had when its diff was last asked for, unless that has worked. */
   private readonly triedAt = new Map<string, number>();
-  private readonly loadedAt = new Map<string, number>();
+  private readonly countedAt = new Map<string, number>();
   /** The next to load is the last. */
   private queue: TurnChangePath[] = [];
   private generation = 0;
@@ -23,22 +26,29 @@ export class TurnChangeDiffs {
   constructor(private readonly owner: TurnChangesStore) {}
 
   async get(row: TurnChangePath): Promise<TurnChangeDiff | null> {
-    if (this.isCurrent(row)) return this.byPathId.get(row.id) ?? null;
+    const diff = this.held.get(row.id);
+    if (diff && this.isCounted(row)) return diff;
     const running = this.loading.get(row.id);
     if (!running) return this.start(row);
     const isOlder = (this.triedAt.get(row.id) ?? 0) < row.updatedAt;
     return isOlder ? running.then(() => this.get(row)) : running;
   }
 
+  /** For an observer, which keeps the diff in memory. One that was let go is loaded again, before others. */
+  read(row: TurnChangePath): TurnChangeDiff | null {
+    const diff = this.held.read(row.id);
+    if (!diff && this.isCounted(row) && this.isMissing(row) && this.mayLoad(row)) {
+      this.queue.push(row);
+      untracked(() => this.loadNext());
+    }
+    return diff;
+  }
+
   /** Loads what is missing, newest first. Inside a reaction, it runs again whenever there may be more. */
   ensureForThread(threadId: string) {
-    const missing = this.owner.index.pathsOfThread.get(threadId).filter((row) => {
-      if (this.isCurrent(row) || !this.changeToDiff(row)) return false;
-      if (this.owner.isReachable(row)) return this.triedAt.get(row.id) !== row.updatedAt;
-      // What has failed gets another try when its computer, or the service, is back.
-      this.triedAt.delete(row.id);
-      return false;
-    });
+    const missing = this.owner.index.pathsOfThread
+      .get(threadId)
+      .filter((row) => this.isMissing(row) && this.changeToDiff(row) && this.mayLoad(row));
     this.cancelForThread(threadId);
     this.queue = this.queue.concat(missing);
     untracked(() => this.loadNext());
@@ -48,27 +58,28 @@ export class TurnChangeDiffs {
     this.queue = this.queue.filter((row) => row.threadId !== threadId);
   }
 
-  forMessagePath(
-    messageId: string,
-    containerId: string | null | undefined,
-    displayPath: string,
-  ): TurnChangeDiff | null {
-    const isWanted = (row: TurnChangePath) =>
-      row.containerId === (containerId ?? undefined) && changeDisplayPath(row) === displayPath;
-    const row = this.owner.index.pathsOfMessage.get(messageId).findLast(isWanted);
-    return (row && this.byPathId.get(row.id)) ?? null;
-  }
-
   @action clear() {
     this.generation++;
     this.queue = [];
-    for (const map of [this.byPathId, this.loading, this.triedAt, this.loadedAt]) map.clear();
+    this.held.clear();
+    for (const map of [this.lineStats, this.loading, this.triedAt, this.countedAt]) map.clear();
   }
 
   /** A decision moves `updatedAt` too, but only a pending file can have been written again. */
-  private isCurrent({ id, status, updatedAt }: TurnChangePath): boolean {
-    const loadedAt = this.loadedAt.get(id);
-    return loadedAt !== undefined && (loadedAt === updatedAt || status !== "pending");
+  private isCounted({ id, status, updatedAt }: TurnChangePath): boolean {
+    const countedAt = this.countedAt.get(id);
+    return countedAt !== undefined && (countedAt === updatedAt || status !== "pending");
+  }
+
+  private isMissing(row: TurnChangePath): boolean {
+    return !this.isCounted(row) || this.held.isAwaited(row.id);
+  }
+
+  /** What has failed gets another try when its computer, or the service, is back. */
+  private mayLoad(row: TurnChangePath): boolean {
+    if (this.owner.isReachable(row)) return this.triedAt.get(row.id) !== row.updatedAt;
+    this.triedAt.delete(row.id);
+    return false;
   }
 
   private changeToDiff(row: TurnChangePath) {
@@ -81,7 +92,7 @@ export class TurnChangeDiffs {
       const place = this.queue.findLastIndex(({ id }) => !this.loading.has(id));
       const [row] = place < 0 ? [] : this.queue.splice(place, 1);
       if (!row) return;
-      if (!this.isCurrent(row)) void this.start(row);
+      if (this.isMissing(row)) void this.start(row);
     }
   }
 
@@ -91,8 +102,12 @@ export class TurnChangeDiffs {
       if (generation !== this.generation) return null;
       this.loading.delete(row.id);
       if (diff) {
-        this.loadedAt.set(row.id, row.updatedAt);
-        runInAction(() => this.byPathId.set(row.id, diff));
+        this.triedAt.delete(row.id);
+        this.countedAt.set(row.id, row.updatedAt);
+        runInAction(() => {
+          this.lineStats.set(row.id, diff.lineStats);
+          this.held.set(row.id, diff);
+        });
       }
       this.loadNext();
       return diff;

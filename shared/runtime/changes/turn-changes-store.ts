@@ -54,7 +54,7 @@ export class TurnChangesStore implements RuntimeModule {
     computerLabel: (id) => this.runtime.computerSettings.computerLabelMap.get(id),
     isComputerOnline: (id) =>
       this.runtime.computerSettings.entries.some((entry) => entry.id === id && entry.isOnline),
-    lineStats: (id) => this.diffs.byPathId.get(id)?.lineStats ?? null,
+    lineStats: (id) => this.diffs.lineStats.get(id) ?? null,
   };
 
   private readonly decisions: ChangeDecisions;
@@ -151,27 +151,12 @@ export class TurnChangesStore implements RuntimeModule {
     return { ...changedFileInfo(row, lookups), lineStats: lookups.lineStats(row.id) };
   }
 
-  changedFilesByMessage(threadId: string): Map<string, ChangedFileInfo[]> {
-    const { pathsOfThread, isVisible } = this.index;
-    const rows = pathsOfThread.get(threadId).filter((row) => row.messageId && isVisible(row));
-    return new Map(
-      [...groupRows(rows, (row) => row.messageId)].map(([messageId, group]) => [
-        messageId,
-        group.map((row) => changedFileInfo(row, this.viewLookups)),
-      ]),
-    );
-  }
-
   filesForMessage(messageId: string): ChangedFileInfo[] {
     return this.visiblePathsForMessage(messageId).map((row) => this.pathDisplayName(row));
   }
 
-  messageChangesFooter(
-    messageId: string,
-    fallbackFiles: readonly ChangedFileInfo[] = [],
-  ): MessageChangesFooter | null {
-    const own = this.filesForMessage(messageId);
-    const files = own.length > 0 ? own : fallbackFiles;
+  messageChangesFooter(messageId: string): MessageChangesFooter | null {
+    const files = this.filesForMessage(messageId);
     const count = files.length;
     if (count === 0) return null;
     return { files, label: plural(count, { one: "Changed # file", other: "Changed # files" }) };

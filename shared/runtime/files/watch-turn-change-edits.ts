@@ -50,7 +50,7 @@ export function watchTurnChangeEdits(
     }),
     autorun(() => {
       const edits = pending().flatMap(({ path, threadTitle }) => {
-        const diff = changes.diffs.byPathId.get(path.id);
+        const diff = changes.diffs.read(path);
         if (!diff?.hunks.length) return [];
         const { id: fileEditId, threadId } = path;
         return { fileEditId, threadId, threadTitle, hunks: editorHunks(diff) };

@@ -59,7 +59,7 @@ export const MessageChangesButton = observer(function MessageChangesButton({
   thread,
 }: MessageChangesProps) {
   const { display, runtime } = thread;
-  const footer = runtime.changes.messageChangesFooter(view.id, view.changedFiles);
+  const footer = runtime.changes.messageChangesFooter(view.id);
   if (!footer) return null;
   const setOpen = (isOpen: boolean) =>
     isOpen ? display.openMessageChanges(view.id) : display.closeMessageChanges(view.id);

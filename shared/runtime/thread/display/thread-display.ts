@@ -2,7 +2,6 @@ import { t } from "@lingui/core/macro";
 import { action, computed, computedStruct, observable, observableRef, untracked } from "mobx";
 import type { ChatFileRef } from "../../../types/chat.ts";
 import type { FileTabConfig } from "../../../types/tab-config.ts";
-import type { ChangedFileInfo } from "../../changes/review-rows.ts";
 import type { Disposer } from "../../disposers.ts";
 import { FileContent } from "../../files/file-content.ts";
 import { contentOfPendingFile } from "../../files/pending-file-content.ts";
@@ -160,10 +159,6 @@ export class ThreadDisplay extends PagedDisplay {
   @computed get hasFilesUploading(): boolean {
     const files = this.thread?.composer.input.pendingFiles ?? [];
     return files.some(({ status }) => status === "pending");
-  }
-
-  @computed get changedFilesByMessage(): ReadonlyMap<string, ChangedFileInfo[]> {
-    return this.thread?.runtime.changes.changedFilesByMessage(this.thread.threadId) ?? new Map();
   }
 
   @action openPanel(panelId: string) {

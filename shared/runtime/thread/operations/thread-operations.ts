@@ -189,9 +189,12 @@ export class ThreadOperations {
     // An earlier or a later call may have changed the file that this one has failed to.
     if (state.isTerminal || call.status === "awaiting_action") return state;
     const messageId = call.messageId ?? this.messageIdForToolCall(call.id);
-    const diff =
-      messageId && runtime.changes.diffs.forMessagePath(messageId, state.containerId, state.path);
-    return diff ? applyTurnDiff(state, diff) : state;
+    const { diffs, index } = runtime.changes;
+    const row = messageId && index.pathOfMessage(messageId, state.containerId, state.path);
+    if (!row) return state;
+    const diff = diffs.read(row);
+    if (diff) return applyTurnDiff(state, diff);
+    return { ...state, lineStats: diffs.lineStats.get(row.id) ?? state.lineStats };
   }
 
   resolveFileEditForOpen(_call: ToolCallSegment, state: FileEditCardState) {

@@ -1,6 +1,5 @@
 import { computed, computedStruct } from "mobx";
 import type { ChatFileRef, MessageRole, SendStatus } from "../../../../types/chat.ts";
-import type { ChangedFileInfo } from "../../../changes/review-rows.ts";
 import type { ComposerInput } from "../../../composer/composer-input.ts";
 import type { LinkChipView } from "../../../links/link-chip-view.ts";
 import type { ThreadMessage } from "../../records/messages.ts";
@@ -80,10 +79,6 @@ export class MessageRowView {
 
   @computed get links(): readonly LinkChipView[] {
     return this.display.messageMeta.messageLinksFor(this.id);
-  }
-
-  @computed get changedFiles(): readonly ChangedFileInfo[] {
-    return this.display.changedFilesByMessage.get(this.id) ?? NONE;
   }
 
   get editStore(): ComposerInput | undefined {
