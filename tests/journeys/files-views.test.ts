@@ -29,6 +29,17 @@ async function useFiles(page: Page) {
   };
 }
 
+/** Each key already waits while the page handles the one before, as on a busy machine. */
+async function pressAtOnce(page: Page, ...keys: string[]) {
+  const devtools = await page.context().newCDPSession(page);
+  const press = (key: string) => {
+    const text = key.length === 1 ? key : undefined;
+    return devtools.send("Input.dispatchKeyEvent", { type: "keyDown", key, text });
+  };
+  await Promise.all(keys.map(press));
+  await devtools.detach();
+}
+
 const numbered = (count: number) =>
   Array.from({ length: count }, (_, index) => `Line ${index + 1}.`).join("\n");
 
@@ -88,10 +99,8 @@ journey(
     await page.getByText("1 of 3").waitFor();
     await bar.press("Shift+Enter");
     await page.getByText("3 of 3").waitFor();
-    await bar.press("Escape");
-    await bar.waitFor({ state: "detached" });
     // The keyboard is back in the text, at what was found.
-    await page.keyboard.type("Trip");
+    await pressAtOnce(page, "Escape", ..."Trip");
     await shownFile(page).getByText("TripS").waitFor();
 
     // So is it in a file that nobody has pressed on.
@@ -100,7 +109,6 @@ journey(
     await shownFile(page).getByText("Next").waitFor();
     await page.keyboard.press("ControlOrMeta+f");
     await bar.press("Escape");
-    await bar.waitFor({ state: "detached" });
     await page.keyboard.type("The ");
     await shownFile(page).getByText("The Next").waitFor();
   },

@@ -23,7 +23,9 @@ test("gives the focus back when it goes with a panel that did not ask for it", a
   search?.focus();
   close();
   search?.remove();
-  await vi.waitFor(() => expect(document.activeElement).toBe(field));
+  // In the task of the key that closes it: the next key may wait already.
+  await Promise.resolve();
+  expect(document.activeElement).toBe(field);
 });
 
 test("puts the caret back into a text of the page", async () => {

@@ -44,12 +44,12 @@ export class InlineKeyboard {
     const isInteractive = runInAction(() => this.interactiveIds.delete(event.panelId));
     if (event.reason === "reload") return;
     const target = this.pageFocus;
-    // At once, for the next key.
-    if (isInteractive) queueMicrotask(() => this.takeFocusBack(target));
-    // And later, when the focus has gone with the panel, or by a press beside it.
-    if (isInteractive || isInLayer(document.activeElement)) {
-      setTimeout(() => isFocusNowhere() && this.focusPage(target), 0);
-    }
+    if (!isInteractive && !isInLayer(document.activeElement)) return;
+    const returnLost = () => isFocusNowhere() && this.focusPage(target);
+    // Before the next key. What was drawn of the panel is gone by then, and its focus with it.
+    queueMicrotask(isInteractive ? () => this.takeFocusBack(target) : returnLost);
+    // And later, when a press beside the panel has taken the focus away.
+    setTimeout(returnLost, 0);
   }
 
   /** Whoever has taken the focus in the page meanwhile keeps it. */
