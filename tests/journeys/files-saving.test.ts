@@ -4,7 +4,7 @@ import { ask } from "#platform/service/test-requests.ts";
 import { startService } from "../service-process.ts";
 import { journey } from "./journey.ts";
 import { sidebar } from "./sidebar.ts";
-import { signIn } from "./sign-in.ts";
+import { openSignedIn, signIn } from "./sign-in.ts";
 import { patiently } from "./thread-pane.ts";
 
 const editor = (page: Page) => page.locator(".cm-content");
@@ -80,6 +80,25 @@ journey("a text of 6 MB is kept unsaved too", async ({ page, expect }) => {
   await expect.poll(text, { timeout: 40_000 }).toMatch(/^Begun. A line of the text.\n/);
   await unsaved(page).waitFor();
 });
+
+journey(
+  "an edit too long for local storage shows in other windows",
+  async ({ context, page, expect }) => {
+    await openFile(page, "long.txt", "A line of the text.\n".repeat(30_000));
+    const other = await context.newPage();
+    await openSignedIn(other);
+    await editor(other).waitFor();
+    // It is one piece, from the first to the last change.
+    await editor(page).click();
+    await page.keyboard.press("ControlOrMeta+End");
+    await page.keyboard.type("Ended");
+    await page.keyboard.press("ControlOrMeta+Home");
+    await page.keyboard.type("Begun. ");
+    const text = () => editor(other).innerText();
+    await expect.poll(text, patiently).toMatch(/^Begun. A line of the text.\n/);
+    await unsaved(other).waitFor();
+  },
+);
 
 journey(
   "without the service a file stays unsaved, and says why",

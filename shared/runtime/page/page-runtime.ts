@@ -18,6 +18,7 @@ import { OverlayToasts } from "../overlay/overlay-toasts.ts";
 import type { RuntimeOptions } from "../runtime-options.ts";
 import type { StoreFactories } from "../runtime-stores.ts";
 import { safeLocalStorage } from "../storage/page-storage.ts";
+import type { WrittenEntry } from "../unsent/unsent-store.ts";
 import { type DeviceLocation, readDeviceLocation } from "./device-location.ts";
 import { applyTheme, readSystemColorScheme, watchSystemColorScheme } from "./document-theme.ts";
 import { downloadPageFile } from "./download-page-file.ts";
@@ -180,6 +181,13 @@ export class PageRuntime extends AppRuntime {
       if (key === this.theme.storageKey && isThemeMode(newValue)) this.theme.applyMode(newValue);
     };
     window.addEventListener("storage", onStorage);
-    return () => window.removeEventListener("storage", onStorage);
+    const channel = new BroadcastChannel(`tovane:${this.env}:unsent`);
+    channel.onmessage = ({ data }: MessageEvent<WrittenEntry>) => this.unsent.followUntold(data);
+    const stopTelling = this.unsent.untold.add((entry) => channel.postMessage(entry));
+    return () => {
+      window.removeEventListener("storage", onStorage);
+      stopTelling();
+      channel.close();
+    };
   }
 }

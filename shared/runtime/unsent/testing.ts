@@ -6,6 +6,8 @@ interface Write {
   by: object;
   key: string;
   value: string | null;
+  /** It has not gone into the storage. */
+  isUntold?: boolean;
 }
 
 /** The local storage of one browser, whose windows hear of each other's writes only when they are told. */
@@ -29,18 +31,26 @@ export function storageOfWindows() {
         note(key, null);
       },
     });
+    const { unsent } = page.runtime;
+    unsent.untold.add(({ key, state }) => {
+      writes.push({ by: cache, key, value: state, isUntold: true });
+    });
     let told = 0;
     tellers.push(() => {
       for (; told < writes.length; told++) {
-        const { by, key, value } = writes[told] as Write;
+        const { by, key, value, isUntold } = writes[told] as Write;
         if (by === cache) continue;
+        if (isUntold && value !== null) {
+          unsent.followUntold({ key, state: value });
+          continue;
+        }
         // As in a browser: a window's own later write stands until the others have it.
         const isOverwritten = writes
           .slice(told)
-          .some((next) => next.by === cache && next.key === key);
+          .some((next) => next.by === cache && next.key === key && !next.isUntold);
         if (!isOverwritten && value === null) cache.remove(key);
         else if (!isOverwritten && value !== null) cache.set(key, value);
-        page.runtime.unsent.followStorage(key, value);
+        unsent.followStorage(key, value);
       }
     });
     return page;

@@ -22,7 +22,8 @@ export class UnsentCopies {
   /** The user whose copies have been read, or are being. */
   private reading: { userId: string; end: Promise<void> } | null = null;
   private hasRead = false;
-  private writes = 0;
+  /** The keys of each write that is under way. */
+  private readonly writes = new Set<readonly string[]>();
   /** The states that this page has replaced before it had read the copies. */
   private readonly replaced = new Map<string, UnsentState>();
 
@@ -37,8 +38,8 @@ export class UnsentCopies {
     this.timer ??= setTimeout(() => void this.flush(), copyAfterMs);
   }
 
-  get isBehind(): boolean {
-    return this.waiting.size > 0 || this.writes > 0;
+  isBehind(key: string): boolean {
+    return this.waiting.has(key) || [...this.writes].some((keys) => keys.includes(key));
   }
 
   drop(key: string) {
@@ -55,7 +56,8 @@ export class UnsentCopies {
     const rows = states.map(([id, state]) => {
       return { id, writtenAt: writtenAtOf(state), json: jsonOf(state) };
     });
-    this.writes += 1;
+    const keys = states.map(([key]) => key);
+    this.writes.add(keys);
     try {
       // An entry may have millions of signs: as one JSON text, all of them would keep the database busy for seconds.
       await Promise.all(rows.map((row) => this.runtime.db.execute(...upsertUnsentEntry(row))));
@@ -64,7 +66,7 @@ export class UnsentCopies {
       for (const [key, state] of states) if (!this.waiting.has(key)) this.waiting.set(key, state);
       return;
     } finally {
-      this.writes -= 1;
+      this.writes.delete(keys);
     }
     // An engine that was closed meanwhile has written nothing.
     if (!this.isOpenFor(userId)) return;

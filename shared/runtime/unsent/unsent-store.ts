@@ -10,6 +10,12 @@ import { jsonOf, originOf, type UnsentState, unsentState, writtenAtOf } from "./
 
 export type UnsentKind = "agents" | "drafts" | "edits" | "files" | "outbox" | "recordings";
 
+/** An entry as it was written at one time. */
+export interface WrittenEntry {
+  key: string;
+  state: UnsentState;
+}
+
 /** In characters. A longer entry is in the database alone: local storage holds some five million for all. */
 export const LONGEST_IN_STORAGE = 500_000;
 
@@ -31,8 +37,10 @@ export class UnsentStore implements RuntimeModule {
   readonly changes = new Listeners<UnsentChange>();
   /** For whoever holds something back that is about to be copied, or to go with the page. */
   readonly beforeFlush = new Listeners();
+  /** What this window has written and local storage does not tell the others. */
+  readonly untold = new Listeners<WrittenEntry>();
   private readonly copies: UnsentCopies;
-  /** What did not fit into local storage. */
+  /** What did not fit into local storage, here or in another window. */
   private readonly refused = new Map<string, UnsentState>();
   private readonly disposers = new Disposers();
 
@@ -68,13 +76,21 @@ export class UnsentStore implements RuntimeModule {
 
   /** For a change of local storage by another window. */
   followStorage(key: string | null, state: UnsentState | null) {
-    const userId = this.runtime.session.user?.id ?? "";
-    if (key?.startsWith(this.prefixOf(userId))) this.changes.send({ kind: "followed", key, state });
+    if (!key || !this.isOfUser(key)) return;
+    if (writtenAtOf(state) >= writtenAtOf(this.refused.get(key))) this.refused.delete(key);
+    this.changes.send({ kind: "followed", key, state });
+  }
+
+  /** For what another window has in `untold`. */
+  followUntold({ key, state }: WrittenEntry) {
+    if (!this.isOfUser(key)) return;
+    if (writtenAtOf(state) > writtenAtOf(this.stateOf(key))) this.refused.set(key, state);
+    this.changes.send({ kind: "followed", key, state });
   }
 
   /** Something did not fit into local storage, and is not copied yet: it would go with the page. */
   get isAtRisk(): boolean {
-    return this.refused.size > 0 && this.copies.isBehind;
+    return [...this.refused.keys()].some((key) => this.copies.isBehind(key));
   }
 
   /** Copies now what would be copied soon. */
@@ -111,6 +127,7 @@ export class UnsentStore implements RuntimeModule {
     const state = unsentState(writtenAt, json, basis ?? originOf(previous).id);
     this.set(key, state);
     this.copies.add(key, state, previous);
+    if (this.refused.has(key)) this.untold.send({ key, state });
     this.changes.send({ kind: "written", key });
   }
 
@@ -136,6 +153,10 @@ export class UnsentStore implements RuntimeModule {
   forgetUser(userId: string) {
     for (const key of this.keys(this.prefixOf(userId))) this.forget(key);
     for (const kind of oldKinds) this.runtime.baseStorage.remove(this.oldKey(userId, kind));
+  }
+
+  private isOfUser(key: string): boolean {
+    return key.startsWith(this.prefixOf(this.runtime.session.user?.id ?? ""));
   }
 
   private oldKey(userId: string, kind: UnsentKind): string {

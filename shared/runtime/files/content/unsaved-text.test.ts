@@ -267,6 +267,31 @@ test.for([
   },
 );
 
+test("what windows write into a text that is too long for local storage is in both", async ({
+  browser,
+}) => {
+  const { windows, pass, rest } = await openWindows(browser.openPage);
+  const [one, other] = windows;
+  const long = "\nA line of the text.".repeat(30_000);
+  replace(one, ["two", `2${long}\n`]);
+  await rest();
+  expect(other.text === `one 2${long}\n three`).toBe(true);
+  replace(one, ["one", "1"]);
+  await pass(200);
+  replace(other, ["three", "3"]);
+  await rest();
+  const merged = `1 2${long}\n 3`;
+  expect([one.text === merged, other.text === merged]).toEqual([true, true]);
+
+  expect(other.runtime && (await other.save(other.runtime))).toBe(true);
+  await rest();
+  expect([browser.file.text === merged, one.isDirty, one.text === merged]).toEqual([
+    true,
+    false,
+    true,
+  ]);
+});
+
 test("what one window has written stays when another saves before it hears of that", async ({
   browser,
 }) => {

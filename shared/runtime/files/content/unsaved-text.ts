@@ -1,12 +1,5 @@
 import { reaction } from "mobx";
-import { fnv1a } from "../../../fnv1a.ts";
 import { parseRecord } from "../../../json.ts";
-import {
-  deleteEditedText,
-  selectEditedText,
-  writeEditedText,
-} from "../../../sync/queries/edited-texts.ts";
-import type { Statement } from "../../../sync/queries/sql.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { type Disposer, Disposers } from "../../disposers.ts";
 import type { UnsentEntries } from "../../unsent/unsent-entries.ts";
@@ -16,11 +9,10 @@ import { editorText } from "../editor-text.ts";
 import type { FileContent } from "../file-content.ts";
 import { fileLocationKey } from "../file-location.ts";
 import type { UnsavedEdit } from "../unsaved-edits.ts";
+import { type EditedText, EditedTexts } from "./edited-texts.ts";
 import { mergeTexts } from "./merge-texts.ts";
-import { readText } from "./read-file.ts";
 import { StoredTexts } from "./stored-texts.ts";
-import { readCachedFileText } from "./text-cache.ts";
-import { applyEdit, editBetween } from "./text-edit.ts";
+import { editBetween } from "./text-edit.ts";
 
 const storeAfterMs = 300;
 
@@ -37,12 +29,6 @@ interface FoundEdit {
   edited: EditedText;
 }
 
-interface EditedText {
-  /** Null for a file that is still to be made. */
-  fileText: string | null;
-  text: string;
-}
-
 /**
  * Keeps what the user has not saved of one file. The edit is small, and lies where all that is unsent does; the
  * text that it is an edit of is written once. All tabs and windows with the file show the same edit. What two
@@ -55,7 +41,7 @@ export class UnsavedText {
   private key: string | null = null;
   /** A change of the text or of the entry comes from here. */
   private isBusy = false;
-  private edited = { fileText: "", fingerprint: "" };
+  private readonly editedTexts: EditedTexts;
   private readonly stored = new StoredTexts();
   /** What others have stored is taken in the order in which it came. */
   private taking: Promise<void> = Promise.resolve();
@@ -70,6 +56,7 @@ export class UnsavedText {
     private readonly entries: UnsentEntries<UnsavedEdit>,
   ) {
     this.userId = runtime.session.user?.id;
+    this.editedTexts = new EditedTexts(content, runtime);
   }
 
   follow(): Disposer {
@@ -106,7 +93,7 @@ export class UnsavedText {
     await runtime.unsent.readBack(userId);
     const state = entries.stateOf(key);
     const edit = editOf(state);
-    const edited = edit && (await this.textOf(edit));
+    const edited = edit && (await this.editedTexts.find(edit));
     if (!edited || signal.aborted) return false;
     this.hold(key, state, edited);
     this.whileBusy(() => this.content.restoreEdit(edited.fileText, edited.text));
@@ -154,21 +141,12 @@ export class UnsavedText {
     if (key !== this.key || !hasUnsavedText) this.remove();
     if (!key || !hasUnsavedText) return;
     const edit = editBetween(editorText(fileText ?? ""), text);
-    const fingerprint = fileText === null ? null : this.keepEditedText(key, fileText);
+    const fingerprint = fileText === null ? null : this.editedTexts.keep(key, fileText);
     this.key = key;
     this.whileBusy(() => entries.put(key, { fingerprint, ...edit }, this.stored.heldId));
     this.stored.write(originOf(entries.stateOf(key)).id, text);
     // Local storage has no room for it.
     if (edit.insertText.length > LONGEST_IN_STORAGE) void runtime.unsent.flush();
-  }
-
-  /** Answers its fingerprint. */
-  private keepEditedText(key: string, fileText: string): string {
-    if (this.key === key && this.edited.fileText === fileText) return this.edited.fingerprint;
-    const fingerprint = fingerprintOf(fileText);
-    this.edited = { fileText, fingerprint };
-    this.execute(writeEditedText(key, fingerprint, fileText));
-    return fingerprint;
   }
 
   private remove() {
@@ -178,7 +156,7 @@ export class UnsavedText {
     this.key = null;
     this.whileBusy(() => this.entries.remove(key, this.stored.heldId));
     this.stored.clear();
-    this.execute(deleteEditedText(key));
+    this.editedTexts.remove(key);
   }
 
   /** Another tab or window has changed the edit, saved it or given it up. */
@@ -196,7 +174,7 @@ export class UnsavedText {
     const key = this.currentKey;
     if (!key) return;
     const isOverwritten = originOf(entries.stateOf(key)).id === stored.writtenId;
-    const edited = await this.textOf(edit);
+    const edited = await this.editedTexts.find(edit);
     if (!edited || key !== this.currentKey || content.loadState !== "loaded") return;
     if (stored.get(originOf(state).id) !== undefined) return;
     this.forgetOverwritten();
@@ -249,14 +227,14 @@ export class UnsavedText {
     if (!key || !this.key || content.loadState !== "loaded") return;
     const { basis } = originOf(state);
     const isKnownThere = basis === undefined || stored.get(basis) === content.text;
-    // The text that it belongs to has gone with the edit, and has to be stored again.
     this.key = null;
+    this.editedTexts.forget();
     if (content.isSaving) return;
     if (!isKnownThere) return this.storeSoon();
     this.stopTimer();
     stored.clear();
     // Most edits end by being saved. Then the file has what shows, and its older text would only flash up.
-    const saved = await this.readFile().catch(() => null);
+    const saved = await this.editedTexts.readFile().catch(() => null);
     const isTyping = this.timer !== undefined || content.isSaving;
     if (isTyping || this.key || entries.get(key)) return;
     if (saved !== null) content.setLoaded(saved);
@@ -267,47 +245,8 @@ export class UnsavedText {
   /** What shows has all of this now. */
   private hold(key: string, state: UnsentState | null, { fileText, text }: EditedText) {
     this.key = key;
-    if (fileText !== null) this.edited = { fileText, fingerprint: fingerprintOf(fileText) };
+    this.editedTexts.hold(key, fileText);
     this.stored.hold(originOf(state).id, text);
-  }
-
-  /** Null when what was edited can't be found any more. */
-  private async textOf(edit: UnsavedEdit): Promise<EditedText | null> {
-    const { content, runtime } = this;
-    const { fingerprint } = edit;
-    if (fingerprint === null) return { fileText: null, text: applyEdit("", edit) };
-    const { location } = content;
-    if (!location) return null;
-    const isMeant = (fileText?: string | null): fileText is string =>
-      typeof fileText === "string" && fingerprintOf(fileText) === fingerprint;
-    // The page may have ended before the text was stored. The file had the same then, and so had the cache.
-    const places = [
-      async () => content.fileText,
-      async () => {
-        const statement = selectEditedText(fileLocationKey(location), fingerprint);
-        return (await runtime.db.getAll(...statement))[0]?.text as string | undefined;
-      },
-      () => readCachedFileText(runtime, location),
-      () => this.readFile(),
-    ];
-    for (const find of places) {
-      const fileText = await find().catch(() => null);
-      if (isMeant(fileText)) return { fileText, text: applyEdit(editorText(fileText), edit) };
-    }
-    return null;
-  }
-
-  private async readFile(): Promise<string | null> {
-    const { location } = this.content;
-    const read = location && (await readText(this.runtime, { location }));
-    return read?.kind === "text" ? read.text : null;
-  }
-
-  /** A page that has changed its user must not write into the next one's database. */
-  private execute(statement: Statement) {
-    const { db, session } = this.runtime;
-    if (session.user?.id !== this.userId || !db.hasEngine) return;
-    db.execute(...statement).catch((error) => console.warn("[files] edited text:", error));
   }
 
   private whileBusy(run: () => void) {
@@ -328,8 +267,4 @@ export class UnsavedText {
 /** Null for the state of a removed one. */
 function editOf(state: UnsentState | null): UnsavedEdit | null {
   return parseRecord(jsonOf(state)) as UnsavedEdit | null;
-}
-
-function fingerprintOf(fileText: string): string {
-  return `${fileText.length}:${fnv1a(fileText)}`;
 }
