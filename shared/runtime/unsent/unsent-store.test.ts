@@ -131,3 +131,19 @@ test("takes over what earlier versions kept as one text", ({ browser }) => {
   expect(textsOf(browser.openPage())).toEqual({ t1: "old", t2: "older" });
   expect(browser.stored.has("tovane:local:u:anna:drafts")).toBe(false);
 });
+
+test("a long text comes back with its user, but not after another window's log-out", async ({
+  browser,
+}) => {
+  const { drafts, signInAs, unsent } = browser.openPage();
+  await unsent.readBack("anna");
+  drafts.put("long", { text: "x".repeat(600_000) });
+  await unsent.flush();
+  for (const isLoggedOut of [false, true]) {
+    signInAs("ben");
+    if (isLoggedOut) await browser.run("DELETE FROM unsent_entries");
+    signInAs("anna");
+    await unsent.readBack("anna");
+    expect(drafts.get("long")?.text.length).toBe(isLoggedOut ? undefined : 600_000);
+  }
+});

@@ -51,6 +51,10 @@ export class UnsentStore implements RuntimeModule {
   init() {
     const userId = () => this.runtime.session.user?.id;
     const changeUser = (id?: string) => {
+      // The next sign-in reads the copies, unless they have gone with a log-out.
+      for (const key of this.refused.keys()) {
+        if (!this.copies.isBehind(key)) this.refused.delete(key);
+      }
       this.copies.leave();
       if (id) void this.readBack(id);
     };
