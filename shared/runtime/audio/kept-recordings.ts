@@ -13,9 +13,7 @@ export class KeptRecordings {
   /** @param draft the name of a stored draft. */
   async keep(id: string, draft: string, sound: Blob): Promise<void> {
     this.entries.put(id, { draft });
-    const url = URL.createObjectURL(sound);
-    await this.runtime.files.keepLocalFile(id, url);
-    URL.revokeObjectURL(url);
+    await this.runtime.files.keepLocalFile(id, sound);
   }
 
   has(id: string): boolean {

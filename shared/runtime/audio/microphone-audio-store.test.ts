@@ -23,7 +23,7 @@ function fakeMicrophone() {
 }
 
 /** @param stored local storage, and the files that pages keep. */
-function setUp(stored = { storage: memoryStorage(), files: new Map<string, string>() }) {
+function setUp(stored = { storage: memoryStorage(), files: new Map<string, string | Blob>() }) {
   const microphones: ReturnType<typeof fakeMicrophone>[] = [];
   const requests: { body: FormData; answer(response: Response | Promise<Response>): void }[] = [];
   const toasts: string[] = [];
@@ -40,7 +40,7 @@ function setUp(stored = { storage: memoryStorage(), files: new Map<string, strin
         },
       },
       files: {
-        keepLocalFile: async (id, url) => Boolean(stored.files.set(id, url)),
+        keepLocalFile: async (id, sound) => Boolean(stored.files.set(id, sound)),
         loadLocalFile: async (id) => (stored.files.has(id) ? "data:,hum" : null),
         deleteLocalFiles: async (id) => void stored.files.delete(id),
       },

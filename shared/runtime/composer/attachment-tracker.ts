@@ -42,15 +42,15 @@ export class AttachmentTracker {
     });
   }
 
-  private async uploadIfDue(file: ComposerAttachment, spaceId: string): Promise<void> {
+  private async uploadIfDue(attachment: ComposerAttachment, spaceId: string): Promise<void> {
     const { input, runtime } = this;
-    const { id, uri, name, mimeType, status } = file;
+    const { id, uri, file, name, mimeType, status } = attachment;
     if (status !== "ready" || !uri || runtime.files.getUpload(id) || this.startedIds.has(id))
       return;
     this.startedIds.add(id);
     input.updateFile(id, { status: "uploading", progress: 50 });
     try {
-      await runtime.files.startUpload(id, uri, name, mimeType, spaceId, this.threadId());
+      await runtime.files.startUpload(id, file ?? uri, name, mimeType, spaceId, this.threadId());
       input.updateFile(id, { status: "ready", progress: 100 });
     } catch (error) {
       const errorMessage = toError(error).message || "Upload failed";

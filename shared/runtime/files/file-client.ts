@@ -8,6 +8,9 @@ import type { RuntimeModule } from "../runtime-module.ts";
 import { BlobCache } from "./blob-cache.ts";
 import type { FilePreview, PendingFile, UploadResult, UploadState } from "./thread-files.ts";
 
+/** Give the bytes themselves where they are at hand: for a local URL the page waits for the browser. */
+type LocalSource = string | Blob;
+
 /** Whether the page itself has the bytes of a URL. */
 export function isLocalUrl(url: string): boolean {
   return /^(file|blob|content|data):/i.test(url);
@@ -92,13 +95,13 @@ export class FileClient implements RuntimeModule {
   }
 
   async upload(
-    localUrl: string,
+    source: LocalSource,
     fileName: string,
     mimeType: string,
     spaceId: string,
     threadId = "",
   ): Promise<UploadResult> {
-    const file = new File([await this.readLocal(localUrl)], fileName, { type: mimeType });
+    const file = new File([await this.readLocal(source)], fileName, { type: mimeType });
     return this.uploadThreadFileForm(spaceId, file, threadId);
   }
 
@@ -185,10 +188,10 @@ export class FileClient implements RuntimeModule {
   }
 
   /** Keeps a file that is not uploaded yet beyond the life of the page; false when that failed. */
-  async keepLocalFile(id: string, localUrl: string): Promise<boolean> {
+  async keepLocalFile(id: string, source: LocalSource): Promise<boolean> {
     // The account may change while the file is read.
     const { unsent } = this;
-    const blob = await this.readLocal(localUrl).catch(() => null);
+    const blob = await this.readLocal(source).catch(() => null);
     return blob !== null && unsent.write(id, blob);
   }
 
@@ -226,8 +229,9 @@ export class FileClient implements RuntimeModule {
     return upload?.status === "ready" ? upload.result : null;
   }
 
-  private async readLocal(localUrl: string): Promise<Blob> {
-    const response = await this.runtime.fetch(localUrl);
+  private async readLocal(source: LocalSource): Promise<Blob> {
+    if (typeof source !== "string") return source;
+    const response = await this.runtime.fetch(source);
     if (!response.ok) throw new Error(`Could not read the file (${response.status})`);
     return response.blob();
   }

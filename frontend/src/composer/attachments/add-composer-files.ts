@@ -79,13 +79,13 @@ async function finish(
   const { name } = file;
   const mimeType = file.type || attachment.mimeType;
   const uri = URL.createObjectURL(file);
-  const previewUrl = file === source ? attachment.previewUrl : URL.createObjectURL(file);
+  const previewUrl = file === source ? attachment.previewUrl : uri;
   const fields = { ...prepared, name, mimeType, uri, previewUrl };
   if (!fileClient || !spaceId) return update({ ...fields, status: "ready", progress: 100 });
 
   update({ ...fields, status: "uploading", progress: 50 });
   try {
-    await fileClient.startUpload(id, uri, name, mimeType, spaceId, threadId);
+    await fileClient.startUpload(id, file, name, mimeType, spaceId, threadId);
     update({ status: "ready", progress: 100 });
   } catch (error) {
     fail(error, t`Upload failed`);

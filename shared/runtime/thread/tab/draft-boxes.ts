@@ -116,9 +116,9 @@ export class DraftBoxes {
   }
 
   keepFiles({ pendingFiles }: ComposerInput) {
-    for (const { id, uri } of pendingFiles) {
+    for (const { id, uri, file } of pendingFiles) {
       if (!uri || this.keeping.has(id)) continue;
-      this.keeping.set(id, this.runtime.files.keepLocalFile(id, uri));
+      this.keeping.set(id, this.runtime.files.keepLocalFile(id, file ?? uri));
     }
   }
 
