@@ -5,7 +5,7 @@ import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
 import { signIn } from "./sign-in.ts";
 import { tabNamed } from "./tab-strip.ts";
-import { openMainThread, patiently, send } from "./thread-pane.ts";
+import { openMainThread, patiently, send, waitForSavedReply } from "./thread-pane.ts";
 
 const shownFile = (page: Page) => page.locator('[data-tab-content][aria-hidden="false"]').last();
 /** While the keyboard is elsewhere. */
@@ -117,6 +117,7 @@ journey(
 journey("each file shows as what it is", async ({ page, expect }) => {
   await openMainThread(page);
   await send(page, "[mock:files]");
+  await waitForSavedReply(page);
   const open = async (name: string) => {
     await page.getByRole("log").getByRole("link", { name }).click();
     await tabNamed(page, name).waitFor();
