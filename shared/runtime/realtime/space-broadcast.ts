@@ -103,8 +103,8 @@ export class SpaceBroadcast extends EmptyModule {
   }
 
   private changeListing(changes: FsChanges) {
-    const { containerId, path, branch, added, deleted } = changes;
-    const delta = { containerId, path, branch, added: added ?? [], deleted: deleted ?? [] };
+    const { containerId, path, added, deleted } = changes;
+    const delta = { containerId, path, added: added ?? [], deleted: deleted ?? [] };
     this.runtime.drive.cache.fs.applyDelta(delta).catch(() => {});
     for (const listener of this.fsListeners) listener(changes);
   }

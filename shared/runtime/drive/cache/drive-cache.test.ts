@@ -36,7 +36,7 @@ const read = async (path: string) => {
 };
 
 const change = (path: string, added: string[], deleted: string[] = []) =>
-  cache.fs.applyDelta({ containerId: "c", path, branch: "", added: added.map(entry), deleted });
+  cache.fs.applyDelta({ containerId: "c", path, added: added.map(entry), deleted });
 
 test("entries stand in the order of the pages, which decides what a page takes in", async () => {
   const names = ["b/", "é/", "B", "a", "z", "é", "\uff21", "😀"];

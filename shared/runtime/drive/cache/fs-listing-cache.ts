@@ -25,7 +25,6 @@ export type CachedListing = CachedState & FsPage;
 export interface FsDelta {
   containerId: string;
   path: string;
-  branch: string;
   added: readonly FsEntry[];
   deleted: readonly string[];
 }

@@ -9,6 +9,7 @@ import { type DriveItem, isBrowsableContainer } from "../drive-items.ts";
 import { fsNodeKey, parseFsNodeKey } from "../node-keys.ts";
 import { DriveReveal } from "../selection/drive-reveal.ts";
 import { DriveSelection } from "../selection/drive-selection.ts";
+import { DriveUploads } from "../uploads/drive-uploads.ts";
 import { DirectoryListings } from "./directory-listings.ts";
 import { DirectoryLoader } from "./directory-loader.ts";
 import type { DriveFlatRow } from "./drive-row.ts";
@@ -32,11 +33,13 @@ export class DriveTree {
   readonly reveal: DriveReveal;
   readonly changes: FileChanges;
   readonly nameField: NameField;
+  readonly uploads: DriveUploads;
   private readonly top = new ItemLevel(this);
 
   constructor(private readonly runtime: AppRuntime) {
     this.changes = new FileChanges(runtime, this);
     this.nameField = new NameField(runtime, this);
+    this.uploads = new DriveUploads(runtime);
     this.expansion = new TreeExpansion(runtime);
     this.items = new ItemIndex(runtime);
     this.warning = new RowWarning(runtime);
