@@ -3,29 +3,12 @@ import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { DesktopProgram } from "../desktop-program.ts";
 import { startService } from "../service-process.ts";
+import { filesFolder, names, openDrive, openFiles, row, tree } from "./drive-tab.ts";
 import { journey } from "./journey.ts";
-import { sidebar, switchSpace } from "./sidebar.ts";
-import { signIn, type TestAccount } from "./sign-in.ts";
+import { switchSpace } from "./sidebar.ts";
+import { signIn } from "./sign-in.ts";
 import { tabNamed } from "./tab-strip.ts";
 import { openMainThread, patiently, send } from "./thread-pane.ts";
-
-const tree = (page: Page) => page.getByRole("tree", { name: "Drive" });
-const row = (page: Page, name: string) => tree(page).getByRole("treeitem", { name });
-/** Those that are drawn. */
-const names = (page: Page) => tree(page).getByRole("treeitem").allTextContents();
-
-/** The folder in which the service keeps the storage "Files" of a space. */
-async function filesFolder({ url, spaceId }: TestAccount): Promise<string> {
-  const { body } = await ask(url, "GET /dev/drive");
-  return body.find((one: { spaceId: string }) => one.spaceId === spaceId).folder;
-}
-
-const openDrive = (page: Page) => sidebar(page).getByRole("button", { name: "Drive" }).click();
-
-async function openFiles(page: Page) {
-  await openDrive(page);
-  await row(page, "Files").click();
-}
 
 journey("the agent's files come and go in every browser", async ({ page, otherPage, expect }) => {
   await openMainThread(page, otherPage);

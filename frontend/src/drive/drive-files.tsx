@@ -1,7 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
-import { RowCommands } from "#shared/runtime/drive/row-commands.ts";
 import type { DriveTree } from "#shared/runtime/drive/tree/drive-tree.ts";
 import { SpinnerRing } from "../components/spinner/spinner-ring.tsx";
 import { TreeEmptyState, TreeLoadingState } from "../components/tree/tree-panel.tsx";
@@ -27,6 +26,6 @@ export const DriveFiles = observer(function DriveFiles() {
 });
 
 function Tree({ tree }: { tree: DriveTree }) {
-  const [list] = useState(() => new DriveList(tree, new RowCommands(runtime, tree)));
+  const [list] = useState(() => new DriveList(tree, tree.commands));
   return <DriveTreeView list={list} />;
 }

@@ -1,5 +1,5 @@
 import { observable, runInAction, when } from "mobx";
-import type { RowMenu } from "#shared/runtime/drive/menu/row-menu.ts";
+import type { DriveMenu } from "#shared/runtime/drive/menu/menu-entry.ts";
 import { LOAD_MORE_KEY_PREFIX } from "#shared/runtime/drive/node-keys.ts";
 import type { RowCommands } from "#shared/runtime/drive/row-commands.ts";
 import type { DriveFlatRow } from "#shared/runtime/drive/tree/drive-row.ts";
@@ -13,7 +13,7 @@ export type RowsOfDrive = Pick<
   DriveTree,
   "rows" | "selection" | "toggleExpanded" | "loadMore" | "warning"
 > &
-  Partial<Pick<DriveTree, "nameField">>;
+  Partial<Pick<DriveTree, "nameField" | "uploads">>;
 
 export type CommandsOfDrive = Pick<RowCommands, "open"> & Partial<RowCommands>;
 
@@ -33,7 +33,7 @@ export class DriveList {
   keepInPlace = (_index: number) => {};
   scrollTo = (_index: number) => {};
   focus = () => {};
-  openMenu = (_menu: RowMenu, _point: MenuPoint) => {};
+  openMenu = (_menu: DriveMenu, _point: MenuPoint) => {};
 
   constructor(
     readonly drive: RowsOfDrive,
@@ -121,6 +121,14 @@ export class DriveList {
     if (!row || this.drive.nameField?.isInSight) return;
     if (!this.selection.isSelected(row.key)) this.selection.select(row.key);
     const menu = row.key.startsWith(LOAD_MORE_KEY_PREFIX) ? null : this.commands.menuOf?.(row);
+    if (menu) this.openMenu(menu, point);
+  }
+
+  /** Of the empty space below the rows. */
+  showCreateMenu(point: MenuPoint) {
+    if (this.drive.nameField?.isInSight) return;
+    this.selection.clear();
+    const menu = this.commands.createMenu?.();
     if (menu) this.openMenu(menu, point);
   }
 

@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import type { MouseEvent } from "react";
 import type { DriveFlatRow } from "#shared/runtime/drive/tree/drive-row.ts";
@@ -35,6 +36,7 @@ export const DriveRow = observer(function DriveRow({ row, list }: DriveRowProps)
   const selection = selectionOf(row, list);
   const { nameField } = list.drive;
   const isNamed = narrowed(() => nameField?.entry?.rowKey === row.key);
+  const isUploading = narrowed(() => list.drive.uploads?.isUploadingTo(row) ?? false);
   const { item, name } = node;
   const isExpandable = canExpand(row);
   const icon = driveItemIcon({
@@ -53,14 +55,16 @@ export const DriveRow = observer(function DriveRow({ row, list }: DriveRowProps)
   };
   const Chevron = isExpanded ? TreeChevronDown : TreeChevronRight;
   const secondary = (node.fsStatus === "unavailable" && filesStateText(node)) || subtitle;
+  const tooltip = isUploading ? t`Uploading…` : rowTooltip(node);
   return (
-    <OverlayTooltip text={rowTooltip(node)} side="right" delayMs={400} disabled={isNamed}>
+    <OverlayTooltip text={tooltip} side="right" delayMs={400} disabled={isNamed}>
       <TreeRowContainer
         role="treeitem"
         aria-level={row.depth + 1}
         aria-expanded={isExpandable ? isExpanded : undefined}
         {...selection}
         hidden={isHidden}
+        isUploading={isUploading && node.type === "file"}
         onClick={(event) => list.click(row, event)}
         onContextMenu={(event) => {
           event.preventDefault();
@@ -89,7 +93,7 @@ export const DriveRow = observer(function DriveRow({ row, list }: DriveRowProps)
             )}
             {secondary && <TreeRowSecondaryText>{secondary}</TreeRowSecondaryText>}
           </TreeRowLabel>
-          <RowStatus node={node} />
+          <RowStatus node={node} isUploading={isUploading} />
         </TreeSubRow>
       </TreeRowContainer>
     </OverlayTooltip>

@@ -100,8 +100,10 @@ export const DriveTreeView = observer(function DriveTreeView({ list }: { list: D
   const onContextMenu = (event: MouseEvent) => {
     if (event.defaultPrevented) return;
     event.preventDefault();
-    const isByKey = event.button !== 2;
-    const place = isByKey && document.getElementById(list.cursorElementId)?.getBoundingClientRect();
+    if (event.button === 2) {
+      return list.showCreateMenu({ x: event.clientX, y: event.clientY });
+    }
+    const place = document.getElementById(list.cursorElementId)?.getBoundingClientRect();
     if (place) list.showMenu(list.cursorRow, { x: place.left + rowHeight, y: place.bottom });
   };
   const onClick = ({ target, currentTarget }: MouseEvent) => {

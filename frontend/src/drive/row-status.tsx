@@ -14,8 +14,14 @@ const LateSpinner = styled(TreeRowSpinner)`
   animation: ${appear} 150ms 300ms backwards;
 `;
 
+interface RowStatusProps {
+  node: DriveTreeNode;
+  isUploading: boolean;
+}
+
 /** How the files behind a row stand, at its end. The row says the same in words. */
-export function RowStatus({ node: { fsStatus, fsUnavailableReason } }: { node: DriveTreeNode }) {
+export function RowStatus({ node, isUploading }: RowStatusProps) {
+  const { fsStatus = isUploading ? "loading" : undefined, fsUnavailableReason } = node;
   if (!fsStatus) return null;
   return <TreeRowTrailing aria-hidden>{iconOf(fsStatus, fsUnavailableReason)}</TreeRowTrailing>;
 }

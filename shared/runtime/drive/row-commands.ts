@@ -1,7 +1,9 @@
 import { t } from "@lingui/core/macro";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { OpenOptions } from "../panes/open-defaults.ts";
-import { type RowMenu, rowMenu } from "./menu/row-menu.ts";
+import { createMenu } from "./menu/create-menu.ts";
+import type { DriveMenu } from "./menu/menu-entry.ts";
+import { rowMenu } from "./menu/row-menu.ts";
 import type { DriveFlatRow } from "./tree/drive-row.ts";
 import type { DriveTree } from "./tree/drive-tree.ts";
 import { openRow } from "./tree/open-row.ts";
@@ -18,8 +20,12 @@ export class RowCommands {
     openRow(this.runtime, row, options);
   }
 
-  menuOf(row: DriveFlatRow): RowMenu {
+  menuOf(row: DriveFlatRow): DriveMenu {
     return rowMenu(this.runtime, this.tree, row);
+  }
+
+  createMenu(): DriveMenu {
+    return createMenu(this.runtime, this.tree);
   }
 
   /** Answers whether the row can have another name. */

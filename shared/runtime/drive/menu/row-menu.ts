@@ -1,47 +1,20 @@
 import { plural, t } from "@lingui/core/macro";
-import type { NativeMenuItem } from "../../../types/menu.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { parseFsNodeKey, splitFsPath } from "../node-keys.ts";
 import type { DriveFlatRow } from "../tree/drive-row.ts";
 import type { DriveTree } from "../tree/drive-tree.ts";
 import { rowBehavior } from "../tree/row-behavior.ts";
-
-interface Entry {
-  id: string;
-  label: string;
-  enabled?: boolean;
-  run(): void;
-}
-
-export interface RowMenu {
-  items: NativeMenuItem[];
-  select(id: string): void;
-}
+import { type DriveMenu, type MenuEntry, menuOf } from "./menu-entry.ts";
 
 /** The menu of a row, or of all that are selected with it. It has only what can be done now. */
-export function rowMenu(runtime: AppRuntime, tree: DriveTree, row: DriveFlatRow): RowMenu {
+export function rowMenu(runtime: AppRuntime, tree: DriveTree, row: DriveFlatRow): DriveMenu {
   const { selection } = tree;
   const selected = selection.isSelected(row.key)
     ? tree.rows.filter(({ key }) => selection.isSelected(key))
     : [row];
   const place = parseFsNodeKey(row.key);
   const target = { runtime, tree, row, selected };
-  const groups = place ? fileEntries(target, place) : itemEntries(target);
-  const shown = groups.filter((group) => group.length > 0);
-  return {
-    items: shown.flatMap((group, index) => {
-      const items = group.map(({ id, label, enabled }) => {
-        return { type: "item", id, label, enabled } as const;
-      });
-      return index > 0 ? [{ type: "separator" } as const, ...items] : items;
-    }),
-    select: (chosen) => {
-      shown
-        .flat()
-        .find(({ id }) => id === chosen)
-        ?.run();
-    },
-  };
+  return menuOf(place ? fileEntries(target, place) : itemEntries(target));
 }
 
 interface MenuTarget {
@@ -52,7 +25,10 @@ interface MenuTarget {
   selected: readonly DriveFlatRow[];
 }
 
-function fileEntries(target: MenuTarget, place: { containerId: string; path: string }): Entry[][] {
+function fileEntries(
+  target: MenuTarget,
+  place: { containerId: string; path: string },
+): MenuEntry[][] {
   const { runtime, tree, row, selected } = target;
   const { containerId, path } = place;
   const { isFolder, isSkillFolder } = row.flags;
@@ -78,13 +54,13 @@ function fileEntries(target: MenuTarget, place: { containerId: string; path: str
   ];
 }
 
-function itemEntries(target: MenuTarget): Entry[][] {
+function itemEntries(target: MenuTarget): MenuEntry[][] {
   const { runtime, tree, row, selected } = target;
   const { item, name } = row.node;
   const { contextMenu, batchContextMenu } = rowBehavior(row);
   const count = selected.length;
   const isBrowsing = tree.expansion.browsingFiles.has(item.id);
-  const known: Entry[] = [
+  const known: MenuEntry[] = [
     { id: "copyName", label: t`Copy name`, run: () => runtime.copyToClipboard(name) },
     {
       id: "copyNames",
@@ -114,7 +90,7 @@ function itemEntries(target: MenuTarget): Entry[][] {
   return [newEntries(target, item.id, ""), actions, [hiddenFilesEntry(tree)]];
 }
 
-function newEntries(target: MenuTarget, containerId: string, dirPath: string): Entry[] {
+function newEntries(target: MenuTarget, containerId: string, dirPath: string): MenuEntry[] {
   const { nameField } = target.tree;
   const enabled = canChangeFiles(target, containerId);
   const create = (type: "file" | "dir") => () => nameField.create(containerId, dirPath, type);
@@ -124,7 +100,7 @@ function newEntries(target: MenuTarget, containerId: string, dirPath: string): E
   ];
 }
 
-function hiddenFilesEntry(tree: DriveTree): Entry {
+function hiddenFilesEntry(tree: DriveTree): MenuEntry {
   const label = tree.showHiddenFiles ? t`Hide hidden files` : t`Show hidden files`;
   return { id: "toggleHiddenFiles", label, run: () => tree.toggleHiddenFiles() };
 }

@@ -7,6 +7,7 @@ import { FileChanges } from "../changes/file-changes.ts";
 import { NameField } from "../changes/name-field.ts";
 import { type DriveItem, isBrowsableContainer } from "../drive-items.ts";
 import { fsNodeKey, parseFsNodeKey } from "../node-keys.ts";
+import { RowCommands } from "../row-commands.ts";
 import { DriveReveal } from "../selection/drive-reveal.ts";
 import { DriveSelection } from "../selection/drive-selection.ts";
 import { DriveUploads } from "../uploads/drive-uploads.ts";
@@ -34,12 +35,14 @@ export class DriveTree {
   readonly changes: FileChanges;
   readonly nameField: NameField;
   readonly uploads: DriveUploads;
+  readonly commands: RowCommands;
   private readonly top = new ItemLevel(this);
 
   constructor(private readonly runtime: AppRuntime) {
     this.changes = new FileChanges(runtime, this);
     this.nameField = new NameField(runtime, this);
     this.uploads = new DriveUploads(runtime);
+    this.commands = new RowCommands(runtime, this);
     this.expansion = new TreeExpansion(runtime);
     this.items = new ItemIndex(runtime);
     this.warning = new RowWarning(runtime);

@@ -6,8 +6,13 @@ import {
   BrowserDropdownMenuContent,
   BrowserDropdownMenuTrigger,
 } from "../../../components/menu/browser-dropdown-menu.tsx";
-import { BrowserMenuItem } from "../../../components/menu/menu-elements.tsx";
+import {
+  BrowserMenuItem,
+  BrowserMenuSeparator,
+  nativeItemsToMenuElements,
+} from "../../../components/menu/menu-elements.tsx";
 import { onDemand } from "../../../components/on-demand.tsx";
+import { SpinnerRing } from "../../../components/spinner/spinner-ring.tsx";
 import { runtime } from "../../../runtime.ts";
 import { HeaderButton, SidebarHeader } from "../header/sidebar-header.tsx";
 
@@ -27,7 +32,16 @@ export const DriveTab = observer(function DriveTab() {
   );
 });
 
-function MoreMenu() {
+const MoreMenu = observer(function MoreMenu() {
+  const { actions, drive } = runtime;
+  if (drive.tree?.uploads.isUploading) {
+    return (
+      <HeaderButton label={t`Uploading…`} aria-disabled>
+        <SpinnerRing size={14} />
+      </HeaderButton>
+    );
+  }
+  const create = drive.tree?.commands.createMenu();
   return (
     <BrowserDropdownMenu align="end" width={220}>
       <BrowserDropdownMenuTrigger>
@@ -36,14 +50,16 @@ function MoreMenu() {
         </HeaderButton>
       </BrowserDropdownMenuTrigger>
       <BrowserDropdownMenuContent>
-        <BrowserMenuItem
-          icon="magnifying-glass"
-          shortcut="mod+shift+f"
-          onSelect={() => runtime.actions.openFileSearch()}
-        >
+        <BrowserMenuItem shortcut="mod+shift+f" onSelect={() => actions.openFileSearch()}>
           {t`Search files`}
         </BrowserMenuItem>
+        {create && (
+          <>
+            <BrowserMenuSeparator />
+            {nativeItemsToMenuElements(create.items, create.select)}
+          </>
+        )}
       </BrowserDropdownMenuContent>
     </BrowserDropdownMenu>
   );
-}
+});

@@ -1,0 +1,35 @@
+import { t } from "@lingui/core/macro";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { pickFiles } from "../../page/pick-files.ts";
+import type { DriveTree } from "../tree/drive-tree.ts";
+import { type DriveMenu, menuOf } from "./menu-entry.ts";
+
+/** What can be added to a drive without a place for it. */
+export function createMenu(runtime: AppRuntime, tree: DriveTree): DriveMenu {
+  return menuOf([
+    [
+      { id: "upload", label: t`Upload files`, run: () => void uploadPicked(runtime, tree) },
+      {
+        id: "app",
+        label: t`New app`,
+        run: () => {
+          const text = `${t`Create an app for me that`} `;
+          runtime.panes.chat.openNew({ type: "new", input: { text } });
+        },
+      },
+    ],
+  ]);
+}
+
+/** They go where everything lies that has no other place. */
+async function uploadPicked({ toast }: AppRuntime, tree: DriveTree): Promise<void> {
+  const files = await pickFiles();
+  if (files.length === 0) return;
+  const storage = tree.items.items.find(({ isManaged }) => isManaged);
+  if (!storage) {
+    toast.error(t`Files can only be uploaded into a container (app, repo, or storage)`);
+    return;
+  }
+  tree.expansion.expand(storage.id);
+  await tree.uploads.upload(files, { containerId: storage.id, path: "" });
+}

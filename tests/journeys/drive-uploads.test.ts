@@ -1,0 +1,26 @@
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { filesFolder, names, openFiles, row } from "./drive-tab.ts";
+import { journey } from "./journey.ts";
+import { sidebar } from "./sidebar.ts";
+import { signIn } from "./sign-in.ts";
+
+journey(
+  "files of the desktop arrive beside what is there, and others are named",
+  async ({ page, expect }) => {
+    const folder = await filesFolder(await signIn(page));
+    writeFileSync(`${folder}/old.txt`, "old");
+    await openFiles(page);
+    await row(page, "old.txt").waitFor();
+    const picking = page.waitForEvent("filechooser");
+    await sidebar(page).getByRole("button", { name: "More" }).click();
+    await page.getByRole("menuitem", { name: "Upload files" }).click();
+    const files = ["new.txt", "old.txt", "later.txt"].map((name) => {
+      return { name, mimeType: "text/plain", buffer: Buffer.from("new") };
+    });
+    await (await picking).setFiles(files);
+    await page.getByText("Uploaded 2/3 files. Failed: old.txt").waitFor();
+    await expect.poll(() => names(page)).toEqual(["Files", "later.txt", "new.txt", "old.txt"]);
+    expect(readdirSync(folder)).toHaveLength(3);
+    expect(readFileSync(`${folder}/old.txt`, "utf8")).toBe("old");
+  },
+);
