@@ -42,6 +42,10 @@ registerPanelCode(
   async () => (await import("./download/download-app.tsx")).DownloadApp,
 );
 registerPanelCode(
+  PanelContentKey.DriveItemInfo,
+  async () => (await import("./drive/drive-item-info.tsx")).DriveItemInfo,
+);
+registerPanelCode(
   PanelContentKey.ModelSelectPanel,
   async () => (await import("../components/model-picker/model-select-panel.tsx")).ModelSelectPanel,
 );

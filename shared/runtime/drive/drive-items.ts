@@ -16,6 +16,8 @@ export interface DriveItem {
   /** Of the item that it lies in. */
   containerType?: DriveItemType;
   size?: number | null;
+  createdAt?: number | null;
+  updatedAt?: number | null;
   branch?: string | null;
   repoUrl?: string | null;
   mountPath?: string | null;

@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
 import type { SidebarTab } from "#shared/runtime/sidebar/sidebar-tabs.ts";
+import { onDemand } from "../../components/on-demand.tsx";
 import { ResizableContainer } from "../../components/resizable/resizable-container.tsx";
 import { useShortcut } from "../../components/shortcut/use-shortcut.ts";
 import { prefersStillness } from "../../components/tokens/motion.ts";
@@ -21,6 +22,10 @@ const TitleBarSpacer = styled.div`
   flex: none;
   height: ${titleStripHeight}px;
 `;
+
+const DriveDialogs = onDemand(
+  async () => (await import("../../drive/drive-dialogs.tsx")).DriveDialogs,
+);
 
 /** The left column of a user's window. */
 export function Sidebar() {
@@ -61,7 +66,7 @@ const Column = observer(function Column() {
 });
 
 const Content = observer(function Content() {
-  const { frame, panes, session } = runtime;
+  const { drive, frame, panes, session } = runtime;
   const { active } = panes.sidebarPins.tabs;
   const Tab = tabViews[active];
   return (
@@ -75,6 +80,7 @@ const Content = observer(function Content() {
       <PinnedSection />
       <Tab />
       <SidebarNav active={active} onSelect={selectTab} />
+      {drive.tree && <DriveDialogs tree={drive.tree} />}
       <SidebarSignInFooter onRequireAuth={() => session.requireAuth()} />
     </SidebarAside>
   );

@@ -61,6 +61,7 @@ function itemEntries(target: MenuTarget): MenuEntry[][] {
   const count = selected.length;
   const isBrowsing = tree.expansion.browsingFiles.has(item.id);
   const known: MenuEntry[] = [
+    { id: "info", label: t`Get Info`, run: () => tree.showInfo(item) },
     { id: "copyName", label: t`Copy name`, run: () => runtime.copyToClipboard(name) },
     {
       id: "copyNames",

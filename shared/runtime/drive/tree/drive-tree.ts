@@ -1,4 +1,4 @@
-import { action, computed, computedStruct, observable } from "mobx";
+import { action, computed, computedStruct, observable, observableRef } from "mobx";
 import { textOf } from "../../../json.ts";
 import type { Directory } from "../../../sync/queries/fs-listings.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
@@ -25,6 +25,8 @@ import { TreeExpansion } from "./tree-expansion.ts";
  */
 export class DriveTree {
   @observable accessor showHiddenFiles = false;
+  /** Of which the user reads more. */
+  @observableRef accessor infoItem: DriveItem | null = null;
   readonly expansion: TreeExpansion;
   readonly items: ItemIndex;
   readonly listings: DirectoryListings;
@@ -105,6 +107,10 @@ export class DriveTree {
 
   @action toggleHiddenFiles() {
     this.showHiddenFiles = !this.showHiddenFiles;
+  }
+
+  @action showInfo(item: DriveItem | null) {
+    this.infoItem = item;
   }
 
   /** Loads the next page of a directory, given the row "Load more…" at its end. Never fails. */

@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { DotsThreeIcon } from "@phosphor-icons/react/DotsThree";
 import { observer } from "mobx-react-lite";
+import { formatShortcutDisplay } from "#shared/runtime/shortcuts/shortcut-display.ts";
 import {
   BrowserDropdownMenu,
   BrowserDropdownMenuContent,
@@ -50,7 +51,10 @@ const MoreMenu = observer(function MoreMenu() {
         </HeaderButton>
       </BrowserDropdownMenuTrigger>
       <BrowserDropdownMenuContent>
-        <BrowserMenuItem shortcut="mod+shift+f" onSelect={() => actions.openFileSearch()}>
+        <BrowserMenuItem
+          shortcut={formatShortcutDisplay("mod+shift+f")}
+          onSelect={() => actions.openFileSearch()}
+        >
           {t`Search files`}
         </BrowserMenuItem>
         {create && (
