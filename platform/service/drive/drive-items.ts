@@ -1,10 +1,10 @@
 import { driveSortKey, parentPathOf } from "#shared/sync/drive-item-paths.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
+import { firstFreeName } from "#shared/sync/free-name.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
 import type { Containers } from "../files/containers.ts";
 import { type EntryTrash, TRASH_LASTS_MS } from "../files/entry-trash.ts";
-import { firstFreeName } from "../files/free-name.ts";
 import type { SyncedRows } from "../sync/synced-rows.ts";
 
 /**

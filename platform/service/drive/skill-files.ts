@@ -1,5 +1,5 @@
+import { firstFreeName } from "#shared/sync/free-name.ts";
 import { isUuid } from "#shared/sync/row-id.ts";
-import { firstFreeName } from "../files/free-name.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
 

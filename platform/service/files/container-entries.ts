@@ -1,13 +1,13 @@
 import { mkdirSync, renameSync, type Stats, writeFileSync } from "node:fs";
 import { cp, rm } from "node:fs/promises";
 import { dirname, join, posix, sep } from "node:path";
+import { firstFreeName } from "#shared/sync/free-name.ts";
 import type { FsEntryType } from "#shared/sync/fs-entry.ts";
 import { Refusal } from "../refusal.ts";
 import type { Container, Containers } from "./containers.ts";
 import { entryAt, followPath, namesInPath, statsAt } from "./disk-paths.ts";
 import type { EntryTrash } from "./entry-trash.ts";
 import type { FolderWatches } from "./folder-watches.ts";
-import { firstFreeName } from "./free-name.ts";
 import type { StagedWrites } from "./staged-writes.ts";
 
 /** Of a file or folder in a container. */

@@ -3,12 +3,12 @@ import { isAbsolute, join, relative, resolve } from "node:path";
 import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
 import { driveSortKey } from "#shared/sync/drive-item-paths.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
+import { firstFreeName } from "#shared/sync/free-name.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
 import { Refusal } from "../refusal.ts";
 import type { SyncedRows } from "../sync/synced-rows.ts";
 import { folderName, followPath, namesInPath } from "./disk-paths.ts";
-import { firstFreeName } from "./free-name.ts";
 import type { StagedWrites } from "./staged-writes.ts";
 
 /** The agent writes here when a call names no container. Older links and changes call it so too. */

@@ -37,6 +37,8 @@ export interface DriveItem {
   uncommittedCount?: number;
   commitsAhead?: number;
   commitsBehind?: number;
+  /** When it went into the trash. */
+  deletedAt?: number | null;
 }
 
 export function isPublishedApp(item: Maybe<DriveItem>): boolean {

@@ -9,7 +9,7 @@ import type { DriveTree } from "./tree/drive-tree.ts";
 import { openRow } from "./tree/open-row.ts";
 import { rowBehavior } from "./tree/row-behavior.ts";
 
-/** What clicks, keys and menus do to the rows of the drive. */
+/** What clicks, keys, menus and drops do to the rows of the drive. */
 export class RowCommands {
   constructor(
     private readonly runtime: AppRuntime,
@@ -28,27 +28,57 @@ export class RowCommands {
     return createMenu(this.runtime, this.tree);
   }
 
+  /** A folder of the drive, in another one or at the top. Its name can be typed at once. */
+  async createFolder(above?: DriveFlatRow): Promise<void> {
+    const { expansion, itemChanges, nameField, selection } = this.tree;
+    const folder = await itemChanges.createFolder(above?.node.item.path ?? "");
+    if (!folder) return;
+    if (above) expansion.expand(above.key);
+    selection.show(folder.id);
+    nameField.renameItem(folder.id, folder.name);
+  }
+
   /** Answers whether the row can have another name. */
   rename(row: DriveFlatRow): boolean {
-    if (!row.flags.isFsEntry || !rowBehavior(row).canRename) return false;
-    this.tree.nameField.rename(row.key, row.flags.isFolder ? "dir" : "file");
+    const { flags, key, node } = row;
+    if (!rowBehavior(row).canRename || hangsOnItem(row)) return false;
+    if (flags.isFsEntry) this.tree.nameField.rename(key, flags.isFolder ? "dir" : "file");
+    else this.tree.nameField.renameItem(key, node.name);
     return true;
   }
 
-  /** A single one is easily hit by mistake, so that is asked. */
+  canDelete(row: DriveFlatRow): boolean {
+    return rowBehavior(row).canDelete && !hangsOnItem(row);
+  }
+
+  /** By a key. A single file is easily hit by mistake, so that is asked. */
   async delete(rows: readonly DriveFlatRow[]): Promise<void> {
-    const [first] = rows;
-    const canDelete = rows.every((row) => row.flags.isFsEntry && rowBehavior(row).canDelete);
-    if (!first || !canDelete || !this.tree.warning.guard(first.key)) return;
-    const { name } = first.node;
-    const title = first.flags.isFolder ? t`Delete folder "${name}"?` : t`Delete file "${name}"?`;
+    const going = rows.filter((row) => this.canDelete(row));
+    const [first] = going;
+    if (!first) return;
+    const { flags, key, node } = first;
+    if (!flags.isFsEntry) return this.moveToTrash(going);
+    if (!this.tree.warning.guard(key)) return;
+    const { name } = node;
+    const title = flags.isFolder ? t`Delete folder "${name}"?` : t`Delete file "${name}"?`;
     const question = {
       title,
       description: t`You can undo this right afterwards.`,
       confirmLabel: t`Delete`,
     };
-    if (rows.length > 1 || (await this.runtime.confirm({ ...question, danger: true }))) {
-      await this.tree.changes.delete(rows);
+    if (going.length > 1 || (await this.runtime.confirm({ ...question, danger: true }))) {
+      await this.moveToTrash(going);
     }
   }
+
+  /** They are either items or files, as what is selected together always is. */
+  moveToTrash(rows: readonly DriveFlatRow[]): Promise<void> {
+    if (rows[0]?.flags.isFsEntry) return this.tree.changes.delete(rows);
+    return this.tree.itemChanges.delete(rows.map(({ key }) => key));
+  }
+}
+
+/** Such as the draft of an app, which is no file but goes with the app. */
+function hangsOnItem({ flags, node }: DriveFlatRow): boolean {
+  return !flags.isFsEntry && Boolean(node.item.parentDriveItemId);
 }

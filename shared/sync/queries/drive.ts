@@ -1,3 +1,4 @@
+import { driveSortKey, parentPathOf } from "../drive-item-paths.ts";
 import {
   fragment,
   isLike,
@@ -25,10 +26,6 @@ export function selectDriveItemById(itemId: Maybe): Query {
 
 export function selectDriveItemName(itemId: Maybe): Query {
   return sqlIfGiven`SELECT name FROM drive_items WHERE id = ${itemId} LIMIT 1`;
-}
-
-export function selectDriveItemType(itemId: string): Statement {
-  return sql`SELECT type FROM drive_items WHERE id = ${itemId}`;
 }
 
 export function selectDriveItemNames(itemIds: readonly string[]): Query {
@@ -65,24 +62,6 @@ export function selectAppDriveItems(spaceId: Maybe): Query {
     WHERE space_id = ${spaceId} AND type = 'app' AND app_id IS NOT NULL AND deleted_at IS NULL`;
 }
 
-export function selectLiveDriveItemPaths(spaceId: string): Statement {
-  return sql`
-    SELECT id, path, type, parent_drive_item_id FROM drive_items
-    WHERE space_id = ${spaceId} AND deleted_at IS NULL`;
-}
-
-export function selectLiveDriveItemAtPath(spaceId: string, path: string): Statement {
-  return sql`
-    SELECT id FROM drive_items WHERE space_id = ${spaceId} AND path = ${path} AND deleted_at IS NULL`;
-}
-
-/** Other items that lie at the path. */
-export function selectPathConflict(spaceId: string, path: string, itemId: string): Statement {
-  return sql`
-    SELECT id FROM drive_items
-    WHERE space_id = ${spaceId} AND path = ${path} AND deleted_at IS NULL AND id != ${itemId}`;
-}
-
 export function selectRecentRootDriveItems(spaceId: Maybe): Query {
   return sqlIfGiven`
     SELECT id, path, type, name FROM drive_items
@@ -104,32 +83,32 @@ export function searchDriveItems(
     ORDER BY updated_at DESC LIMIT 8`;
 }
 
-export function updateDriveItemPlacement(
-  itemId: string,
-  name: string,
-  path: string,
-  parentPath: string,
-  sortKey: string,
-  time: number,
-): Statement {
+/** Where all items of a space lie, those in the trash too. */
+export function selectDriveItemPlaces(spaceId: string): Statement {
   return sql`
-    UPDATE drive_items SET name = ${name}, path = ${path}, parent_path = ${parentPath},
-      sort_key = ${sortKey}, updated_at = ${time}
-    WHERE id = ${itemId}`;
+    SELECT id, type, name, path, parent_drive_item_id, deleted_at FROM drive_items
+    WHERE space_id = ${spaceId}`;
 }
 
-export function renameDriveItem(itemId: string, name: string, time: number): Statement {
-  return sql`UPDATE drive_items SET name = ${name}, updated_at = ${time} WHERE id = ${itemId}`;
+export interface DriveItemChange {
+  id: string;
+  type: string;
+  name: string;
+  path: string;
+  /** Else its path stays as it is written. */
+  isMoved: boolean;
+  deletedAt: number | null;
 }
 
-export function trashDriveItem(itemId: string, time: number): Statement {
-  return sql`UPDATE drive_items SET deleted_at = ${time}, updated_at = ${time} WHERE id = ${itemId}`;
-}
-
-export function restoreDriveItem(itemId: string, time: number): Statement {
-  return sql`UPDATE drive_items SET deleted_at = NULL, updated_at = ${time} WHERE id = ${itemId}`;
-}
-
-export function deleteDriveItem(itemId: string): Statement {
-  return sql`DELETE FROM drive_items WHERE id = ${itemId}`;
+export function changeDriveItems(changes: Iterable<DriveItemChange>, time: number): Statement {
+  const rows = Array.from(changes, ({ id, type, name, path, isMoved, deletedAt }) => {
+    const place = isMoved ? [path, parentPathOf(path), driveSortKey(type, path)] : [];
+    return [id, name, deletedAt, ...place];
+  });
+  return sql`
+    UPDATE drive_items SET name = changed.value ->> 1, deleted_at = changed.value ->> 2,
+      path = coalesce(changed.value ->> 3, drive_items.path),
+      parent_path = coalesce(changed.value ->> 4, drive_items.parent_path),
+      sort_key = coalesce(changed.value ->> 5, drive_items.sort_key), updated_at = ${time}
+    FROM json_each(${JSON.stringify(rows)}) changed WHERE drive_items.id = changed.value ->> 0`;
 }

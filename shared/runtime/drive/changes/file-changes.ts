@@ -8,9 +8,7 @@ import { fsNodeKey, joinFsPath, parseFsNodeKey, splitFsPath } from "../node-keys
 import type { DriveFlatRow } from "../tree/drive-row.ts";
 import type { DriveTree } from "../tree/drive-tree.ts";
 import { ContainerQueues } from "./container-queues.ts";
-
-/** The user's other requests need connections too. */
-const MAX_REQUESTS = 4;
+import { refusedRequests } from "./refused-requests.ts";
 
 /** A file or folder that is to go, with what brings it back to the list. */
 interface ListedFile {
@@ -129,22 +127,15 @@ export class FileChanges {
     files: readonly ListedFile[],
     send: (containerId: string, path: string) => Promise<unknown>,
   ): Promise<ListedFile[]> {
-    const refused: ListedFile[] = [];
     const byContainer = grouped(files, ({ containerId }) => containerId);
-    const changes = [...byContainer].map(([containerId, ofContainer]) =>
-      this.queues.run(containerId, async () => {
-        const waiting = ofContainer.values();
-        const sendInTurn = async () => {
-          for (const file of waiting) {
-            const path = joinFsPath(file.dirPath, file.entry.name);
-            await send(containerId, path).catch(() => refused.push(file));
-          }
-        };
-        await Promise.all(Array.from({ length: MAX_REQUESTS }, sendInTurn));
-      }),
+    const refused = [...byContainer].map(([containerId, ofContainer]) =>
+      this.queues.run(containerId, () =>
+        refusedRequests(ofContainer, ({ dirPath, entry }) =>
+          send(containerId, joinFsPath(dirPath, entry.name)),
+        ),
+      ),
     );
-    await Promise.all(changes);
-    return refused;
+    return (await Promise.all(refused)).flat();
   }
 
   private async inFolders(

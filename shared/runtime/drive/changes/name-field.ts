@@ -7,23 +7,27 @@ import { fsNodeKey, joinFsPath, NEW_ENTRY_KEY, parseFsNodeKey, splitFsPath } fro
 import type { DriveTree } from "../tree/drive-tree.ts";
 import { entryNameFrom, isReservedName } from "./entry-name.ts";
 
-/** The file or folder that is getting a name. */
-export interface NamedEntry {
-  containerId: string;
-  dirPath: string;
-  /** Empty for one that is still to be made. */
-  oldName: string;
-  type: FsEntryType;
+/** What is getting a name: by itself an item of the drive. */
+export interface Named {
   /** Of the row that shows the field. */
   rowKey: string;
+  /** Empty for what is still to be made. */
+  oldName: string;
+}
+
+/** A file or folder in a container. */
+export interface NamedEntry extends Named {
+  containerId: string;
+  dirPath: string;
+  type: FsEntryType;
 }
 
 /**
- * The one field in the tree in which a file or folder gets its name. What is typed stays until it is taken or
- * given up, whatever happens to the rows meanwhile.
+ * The one field in the tree in which a row gets its name. What is typed stays until it is taken or given up,
+ * whatever happens to the rows meanwhile.
  */
 export class NameField {
-  @observableRef accessor entry: NamedEntry | null = null;
+  @observableRef accessor entry: Named | NamedEntry | null = null;
   @observable accessor value = "";
 
   constructor(
@@ -39,8 +43,8 @@ export class NameField {
   /** The new file or folder that is to lie there, if any. */
   newEntryIn(containerId: string, dirPath: string): NamedEntry | null {
     const { entry } = this;
-    const isThere = entry?.containerId === containerId && entry.dirPath === dirPath;
-    return isThere && !entry.oldName ? entry : null;
+    if (!entry || entry.oldName || !("containerId" in entry)) return null;
+    return entry.containerId === containerId && entry.dirPath === dirPath ? entry : null;
   }
 
   /** Opens the folder with a row for the new one in it; the empty path is the container itself. */
@@ -63,6 +67,10 @@ export class NameField {
     this.begin({ containerId: place.containerId, dirPath, oldName, type, rowKey });
   }
 
+  @action renameItem(itemId: string, oldName: string) {
+    this.begin({ rowKey: itemId, oldName });
+  }
+
   @action update(value: string) {
     this.value = value;
   }
@@ -74,7 +82,9 @@ export class NameField {
   /** Takes the name, or tells below the row why not. Who only leaves an empty field gives it up. */
   async finish({ isLeaving = false } = {}): Promise<void> {
     const { entry } = this;
-    if (!entry || !this.tree.warning.guard(entry.rowKey)) return;
+    if (!entry) return;
+    if (!("containerId" in entry)) return this.finishItem(entry);
+    if (!this.tree.warning.guard(entry.rowKey)) return;
     const { containerId, dirPath, oldName, type } = entry;
     const name = entryNameFrom(this.value);
     const isUnchanged = oldName ? !name || name === oldName : !name && isLeaving;
@@ -98,7 +108,15 @@ export class NameField {
     else await changes.create(containerId, dirPath, name, type);
   }
 
-  private begin(entry: NamedEntry) {
+  /** Without a network too. Under a name that is refused, the item has its old one again. */
+  private async finishItem({ rowKey, oldName }: Named): Promise<void> {
+    const name = entryNameFrom(this.value);
+    if (isReservedName(name)) return this.refuse(t`This name cannot be used`);
+    this.cancel();
+    if (name && name !== oldName) await this.tree.itemChanges.rename(rowKey, name);
+  }
+
+  private begin(entry: Named | NamedEntry) {
     this.entry = entry;
     this.value = entry.oldName;
   }

@@ -17,6 +17,7 @@ export function createMenu(runtime: AppRuntime, tree: DriveTree): DriveMenu {
           runtime.panes.chat.openNew({ type: "new", input: { text } });
         },
       },
+      { id: "folder", label: t`New folder`, run: () => void tree.commands.createFolder() },
     ],
   ]);
 }

@@ -6,6 +6,14 @@ import type { DriveTree } from "../tree/drive-tree.ts";
 import { rowBehavior } from "../tree/row-behavior.ts";
 import { type DriveMenu, type MenuEntry, menuOf } from "./menu-entry.ts";
 
+interface MenuTarget {
+  runtime: AppRuntime;
+  tree: DriveTree;
+  row: DriveFlatRow;
+  /** With the row itself. */
+  selected: readonly DriveFlatRow[];
+}
+
 /** The menu of a row, or of all that are selected with it. It has only what can be done now. */
 export function rowMenu(runtime: AppRuntime, tree: DriveTree, row: DriveFlatRow): DriveMenu {
   const { selection } = tree;
@@ -17,29 +25,21 @@ export function rowMenu(runtime: AppRuntime, tree: DriveTree, row: DriveFlatRow)
   return menuOf(place ? fileEntries(target, place) : itemEntries(target));
 }
 
-interface MenuTarget {
-  runtime: AppRuntime;
-  tree: DriveTree;
-  row: DriveFlatRow;
-  /** With the row itself. */
-  selected: readonly DriveFlatRow[];
-}
-
 function fileEntries(
   target: MenuTarget,
   place: { containerId: string; path: string },
 ): MenuEntry[][] {
   const { runtime, tree, row, selected } = target;
+  const { commands } = tree;
   const { containerId, path } = place;
   const { isFolder, isSkillFolder } = row.flags;
   const enabled = canChangeFiles(target, containerId);
-  const type = isFolder ? "dir" : "file";
   const dirPath = isFolder ? path : splitFsPath(path).dirPath;
   const count = selected.length;
   return [
     isSkillFolder ? [] : newEntries(target, containerId, dirPath),
     [
-      { id: "rename", label: t`Rename`, enabled, run: () => tree.nameField.rename(row.key, type) },
+      { id: "rename", label: t`Rename`, enabled, run: () => void commands.rename(row) },
       { id: "copyName", label: t`Copy name`, run: () => runtime.copyToClipboard(row.node.name) },
     ],
     [
@@ -47,7 +47,7 @@ function fileEntries(
         id: "delete",
         label: count > 1 ? t`Delete ${count} items` : t`Move to Trash`,
         enabled,
-        run: () => void tree.changes.delete(selected),
+        run: () => void commands.moveToTrash(selected),
       },
     ],
     isSkillFolder ? [] : [hiddenFilesEntry(tree)],
@@ -56,12 +56,21 @@ function fileEntries(
 
 function itemEntries(target: MenuTarget): MenuEntry[][] {
   const { runtime, tree, row, selected } = target;
+  const { commands } = tree;
   const { item, name } = row.node;
   const { contextMenu, batchContextMenu } = rowBehavior(row);
   const count = selected.length;
+  const deletable = selected.filter((one) => commands.canDelete(one));
   const isBrowsing = tree.expansion.browsingFiles.has(item.id);
   const known: MenuEntry[] = [
     { id: "info", label: t`Get Info`, run: () => tree.showInfo(item) },
+    { id: "newFolder", label: t`New folder`, run: () => void commands.createFolder(row) },
+    { id: "rename", label: t`Rename`, run: () => void commands.rename(row) },
+    {
+      id: "delete",
+      label: count > 1 ? t`Delete ${deletable.length} items` : t`Delete`,
+      run: () => void commands.moveToTrash(deletable),
+    },
     { id: "copyName", label: t`Copy name`, run: () => runtime.copyToClipboard(name) },
     {
       id: "copyNames",
@@ -83,9 +92,12 @@ function itemEntries(target: MenuTarget): MenuEntry[][] {
     },
   ];
   const listed = row.flags.isDraftApp ? ["browseDraftFiles"] : contextMenu;
-  const ids = (count > 1 ? batchContextMenu : listed).filter(
-    (id) => id !== "browseDraftFiles" || canBrowseFiles(target),
-  );
+  const isPossible: Record<string, boolean> = {
+    browseDraftFiles: canBrowseFiles(target),
+    // A container has its own for files.
+    newFolder: row.flags.isFolder,
+  };
+  const ids = (count > 1 ? batchContextMenu : listed).filter((id) => isPossible[id] ?? true);
   const actions = ids.flatMap((id) => known.filter((entry) => entry.id === id));
   if (!tree.showsFiles(item) || count > 1) return [actions];
   return [newEntries(target, item.id, ""), actions, [hiddenFilesEntry(tree)]];

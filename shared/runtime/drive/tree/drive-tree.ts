@@ -6,6 +6,7 @@ import { type FsNodeState, isBlocked, obstacleOf } from "../availability.ts";
 import { FileChanges } from "../changes/file-changes.ts";
 import { NameField } from "../changes/name-field.ts";
 import { type DriveItem, isBrowsableContainer } from "../drive-items.ts";
+import { DriveItemChanges } from "../items/drive-item-changes.ts";
 import { fsNodeKey, parseFsNodeKey } from "../node-keys.ts";
 import { RowCommands } from "../row-commands.ts";
 import { DriveReveal } from "../selection/drive-reveal.ts";
@@ -34,7 +35,9 @@ export class DriveTree {
   readonly warning: RowWarning;
   readonly selection = new DriveSelection(() => this.keys);
   readonly reveal: DriveReveal;
+  /** Of files and folders in containers. */
   readonly changes: FileChanges;
+  readonly itemChanges: DriveItemChanges;
   readonly nameField: NameField;
   readonly uploads: DriveUploads;
   readonly commands: RowCommands;
@@ -48,6 +51,7 @@ export class DriveTree {
     this.expansion = new TreeExpansion(runtime);
     this.items = new ItemIndex(runtime);
     this.warning = new RowWarning(runtime);
+    this.itemChanges = new DriveItemChanges(runtime, this.warning);
     this.listings = new DirectoryListings(runtime, () => this.directories);
     this.loader = new DirectoryLoader(
       runtime,

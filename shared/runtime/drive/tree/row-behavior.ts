@@ -10,6 +10,7 @@ export function rowBehavior({ node, flags }: DriveFlatRow): DriveNodeBehavior {
     containerType: item.containerType,
     isFsEntry: flags.isFsEntry,
     isFsDir: flags.isFolder,
+    isTrashed: Boolean(item.deletedAt),
     isPublished: flags.isPublishedApp,
     isManaged: item.isManaged,
     isGitBacked: flags.isGitBacked,
