@@ -77,16 +77,10 @@ test("starts a search at once, then one in 150 ms, and one for the last text", a
   // What "bud" has found is not offered for another word.
   expect(listed()).toEqual([]);
   await vi.advanceTimersByTimeAsync(1000);
-  // Of each letter the pattern has all forms.
-  const wordOf = (pattern: unknown) =>
-    pattern &&
-    String(pattern)
-      .match(/(?<=\[).|\*/g)
-      ?.join("");
-  expect(searches.map(([at, pattern]) => [at - start, wordOf(pattern)])).toEqual([
+  expect(searches.map(([at, pattern]) => [at - start, pattern])).toEqual([
     [0, undefined],
-    [150, "*BUD*"],
-    [300, "*BUDGX*"],
+    [150, "%bud%"],
+    [300, "%budgx%"],
   ]);
 });
 

@@ -1,4 +1,4 @@
-import { letterVariants } from "../../fold-letters.ts";
+import { foldLetters, letterVariants } from "../../fold-letters.ts";
 import type { SqlValue } from "../engine.ts";
 
 /** A statement with its values. */
@@ -68,7 +68,11 @@ export function likeContains(text: string): string {
 /** SQLite refuses patterns of more than 50,000 bytes, and a letter with its variants takes some 150. */
 const maxLetters = 200;
 
-/** `LIKE` with `\` for the escape sign, for which all letters with the same base are one, and not only ASCII's cases. */
+/**
+ * `LIKE` with `\` for the escape sign, for which all letters with the same base are one, and not only ASCII's cases.
+ * SQLite compares each letter with all variants, which takes several times as long as its own `LIKE`. So only texts
+ * that have such a variant, and with it more bytes than letters, are compared in this way.
+ */
 export function isLike(text: Fragment, pattern: Maybe): Fragment | null {
   if (!pattern) return null;
   let letters = 0;
@@ -81,7 +85,8 @@ export function isLike(text: Fragment, pattern: Maybe): Fragment | null {
     }
     return /[*?[]/.test(letter) ? `[${letter}]` : letter;
   });
-  return fragment`${text} GLOB ${glob}`;
+  return fragment`(${text} LIKE ${foldLetters(pattern)} ESCAPE '\\'
+    OR (octet_length(${text}) > length(${text}) AND ${text} GLOB ${glob}))`;
 }
 
 function toFragment(input: Input): Fragment {
