@@ -25,7 +25,7 @@ export class SyncCacheEntry {
   protected = false;
   /** That of the most urgent holder, once it rests; null while nothing is subscribed. */
   activePriority: number | null = null;
-  /** The service has sent what it has. A watch that has waited for it says so. */
+  /** The service has sent what it has, which a watch has waited for. It stays while anyone holds it. */
   hasArrived = false;
   /** One for each stream of the definition; another promise whenever they are subscribed anew. */
   subscriptions: Promise<SyncStreamSubscription[]> = Promise.resolve([]);
@@ -77,6 +77,7 @@ export class SyncCacheEntry {
   }
 
   async resubscribe(): Promise<void> {
+    this.hasArrived = false;
     if (this.activePriority !== null) this.subscribe(this.activePriority);
     await this.subscriptions;
   }
@@ -88,6 +89,7 @@ export class SyncCacheEntry {
     this.releasedAt = Date.now();
     this.protected = false;
     this.activePriority = null;
+    this.hasArrived = false;
     this.replaceSubscriptions([]);
   }
 
@@ -142,7 +144,6 @@ export class SyncCacheEntry {
   /** The new holds are asked for before the old ones end, so no window ever sees the streams unheld. */
   private replaceSubscriptions(next: Promise<SyncStreamSubscription>[]) {
     const previous = this.subscriptions;
-    this.hasArrived = false;
     this.subscriptions = Promise.all(next);
     // Those who wait for the first sync tell of a failure.
     this.subscriptions.catch(() => {});

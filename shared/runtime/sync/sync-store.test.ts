@@ -109,9 +109,15 @@ test("subscribes as urgently as the most urgent holder asks, and anew with each 
   expect(background.remote).toBe("ready");
 
   // What is here waits for the reader to rest.
-  runtime.sync.watch("threadDetail", thread("t"));
+  const shown = runtime.sync.watch("threadDetail", thread("t"));
   expect(held).toEqual(["thread_detail t 3600 4"]);
   await holds(["thread_detail t 3600 3"]);
+  // Also once its priority has changed, and nobody asks the engine again whether it is here.
+  shown.dispose();
+  const next = runtime.sync.watch("threadDetail", thread("t", "background"));
+  await next.waitForFirstSync();
+  expect([held, next.remote]).toEqual([["thread_detail t 3600 3"], "ready"]);
+  expect(firstSyncs).toHaveLength(1);
 });
 
 test.each([

@@ -76,18 +76,22 @@ export class SyncWatch implements SyncWatchHandle {
     this.setRemote("pending");
     for (let attempt = 0; attempt < firstSyncAttempts && !this.isDisposed; attempt++) {
       const { subscriptions } = entry;
-      const outcome = await subscriptions
-        .then((all) => Promise.all(all.map((subscription) => subscription.waitForFirstSync())))
-        .then(
-          (): RemoteSyncState => "ready",
-          // Without a connection nothing is wrong with the stream itself.
-          (): RemoteSyncState => (this.runtime.syncStatus.transportUp ? "error" : "pending"),
-        );
+      const outcome = await (entry.hasArrived ? "ready" : this.outcomeOf(subscriptions));
       if (!entry.isHeld) return;
       if (entry.subscriptions !== subscriptions) continue;
       entry.hasArrived = outcome === "ready";
       return this.setRemote(outcome);
     }
+  }
+
+  private outcomeOf(subscriptions: SyncCacheEntry["subscriptions"]): Promise<RemoteSyncState> {
+    return subscriptions
+      .then((all) => Promise.all(all.map((subscription) => subscription.waitForFirstSync())))
+      .then(
+        () => "ready",
+        // Without a connection nothing is wrong with the stream itself.
+        () => (this.runtime.syncStatus.transportUp ? "error" : "pending"),
+      );
   }
 
   @action private setRemote(state: RemoteSyncState) {
