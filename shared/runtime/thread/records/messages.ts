@@ -1,4 +1,4 @@
-import { parseJson, parseRecord } from "../../../json.ts";
+import { isRecord, parseJson, parseRecord } from "../../../json.ts";
 import { compareMessageOrder } from "../../../sync/message-order.ts";
 import type {
   ChatConfig,
@@ -139,7 +139,7 @@ export function sameThreadMessage(a: ThreadMessage, b: ThreadMessage): boolean {
   return (
     plainFields.every((field) => (a[field] ?? null) === (b[field] ?? null)) &&
     flagFields.every((field) => !a[field] === !b[field]) &&
-    jsonFields.every((field) => sameJson(a[field], b[field])) &&
+    jsonFields.every((field) => sameJson(a[field] ?? null, b[field] ?? null)) &&
     a.segments.length === b.segments.length &&
     a.segments.every((segment, index) => sameJson(segment, b.segments[index]))
   );
@@ -155,8 +155,17 @@ export function sameThreadMessages(
   );
 }
 
+/** Whether their JSON texts would be the same, in whichever order the fields stand. */
 function sameJson(a: unknown, b: unknown): boolean {
-  return a === b || JSON.stringify(a ?? null) === JSON.stringify(b ?? null);
+  if (a === b) return true;
+  if (Array.isArray(a) && Array.isArray(b)) {
+    return a.length === b.length && a.every((item, index) => sameJson(item, b[index]));
+  }
+  if (!isRecord(a) || !isRecord(b)) return false;
+  return (
+    Object.keys(a).every((field) => sameJson(a[field], b[field])) &&
+    Object.keys(b).every((field) => field in a || b[field] === undefined)
+  );
 }
 
 /** What a message says, without its thoughts and calls. */
