@@ -1,4 +1,4 @@
-import { observable, runInAction } from "mobx";
+import { action, observable, runInAction } from "mobx";
 import { expect, test, vi } from "vitest";
 import { testRuntime } from "../testing.ts";
 import { PreviewStore } from "./preview-store.ts";
@@ -8,13 +8,16 @@ function start(...answers: Response[]) {
   let tokens = 0;
   const session = observable({ user: { id: "ada" } });
   const space = observable({ currentSpaceId: "s" });
+  const syncStatus = observable({ connected: true });
   const store = new PreviewStore(
     testRuntime({
       session,
       space,
+      syncStatus,
       db: { getAll: async () => [{ space_id: "s" }] },
       api: {
         fetch: async (path: string) => {
+          if (!syncStatus.connected) throw new TypeError("Failed to fetch");
           if (path.startsWith("/spaces/s/file-host/token?")) {
             return Response.json({ origin: "http://c.localhost", token: `t${++tokens}` });
           }
@@ -25,7 +28,10 @@ function start(...answers: Response[]) {
     }),
   );
   store.init();
-  return { store, paths, session, space };
+  const setConnected = action((isConnected: boolean) => {
+    syncStatus.connected = isConnected;
+  });
+  return { store, paths, session, space, setConnected };
 }
 
 test("loads a file once, and again after a failure", async () => {
@@ -87,4 +93,61 @@ test("gives a document a new address when it comes back into view, and never whi
   const later = store.retainPreview(uri);
   expect(store.getPreview(uri)?.src).toBe("");
   expect(await addressAfter(later)).toBe("http://c.localhost/a.html?t=t2");
+});
+
+test("comes back by itself when the service does, without a new start for what is shown", async () => {
+  const [shown, lost, late] = ["a", "b", "c"].map((name) => `tovane://file/c/${name}.html`);
+  const { store, setConnected } = start(...["a", "b", "b", "c"].map((html) => new Response(html)));
+  const address = (uri = "") => store.getPreview(uri)?.src;
+  store.retainPreview(String(shown));
+  store.retainPreview(String(lost));
+  await vi.waitFor(() => expect(address(shown) && address(lost)).toMatch(/^http/));
+  const before = [address(shown), address(lost)];
+
+  setConnected(false);
+  store.setPreviewLost(String(lost));
+  store.retainPreview(String(late));
+  await vi.waitFor(() => expect(store.getPreview(String(late))?.reconnecting).toBe(true));
+  expect(store.getPreview(String(late))?.error).toBeUndefined();
+
+  setConnected(true);
+  await vi.waitFor(() => expect(address(lost) && address(late)).toMatch(/^http/));
+  expect([address(shown) === before[0], address(lost) === before[1]]).toEqual([true, false]);
+});
+
+test.each([
+  ["a text", "notes.txt", () => new Response("abc"), "abc"],
+  ["what only looks like a text", "LICENSE", () => new Response("a\0c"), undefined],
+  ["a long text", "all.log", () => new Response("a".repeat(1_000_001)), undefined],
+  [
+    "the beginning of a table",
+    "all.csv",
+    () => new Response("a".repeat(50_000)),
+    "a".repeat(20_000),
+  ],
+  ["an archive", "all.zip", null, undefined],
+])("holds of %s no more than a card shows", async (_, name, answer, held) => {
+  const uri = `tovane://file/c/${name}`;
+  const { store, paths } = start(...(answer ? [answer()] : []));
+  await store.loadPreview(uri);
+  expect(store.getPreview(uri)?.html).toBe(held);
+  expect(paths).toHaveLength(answer ? 1 : 0);
+});
+
+test("forgets what was seen longest ago when there is no room left, and nothing in view", async () => {
+  const names = ["shown", "a", "b", "c"];
+  const text = "x".repeat(PreviewStore.roomForUnseen / 5);
+  const { store } = start(...names.map(() => new Response(text)), new Response(text));
+  const view = async (name: string) => {
+    const release = store.retainPreview(`tovane://file/c/${name}.md`);
+    await vi.waitFor(() => expect(held()).toContain(name));
+    return release;
+  };
+  const held = () => names.filter((name) => store.getPreview(`tovane://file/c/${name}.md`)?.html);
+  await view("shown");
+  for (const name of ["a", "b", "c"]) (await view(name))();
+  expect(held()).toEqual(["shown", "b", "c"]);
+  (await view("b"))();
+  (await view("a"))();
+  expect(held()).toEqual(["shown", "a", "b"]);
 });

@@ -4,22 +4,56 @@ import { fsContentPath } from "../../url/api-path.ts";
 import type { DriveFileTarget } from "../../url/deep-link.ts";
 import { expectOkResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { readTextBody } from "../files/content/decode-text.ts";
 import { hostedFileUrl } from "../files/content/read-file.ts";
+import { isTextFilePath } from "../files/path-kinds.ts";
 import type { FilePreview, FormField } from "./preview-store.ts";
+
+/** Of a file without a preview of its kind, no more than this is read, and only a text. */
+const longestText = 1_000_000;
+/** Of a table a card shows only the beginning, and it can have gigabytes. */
+const tableStartLength = 20_000;
 
 /** Fetches what the card of a file shows. */
 export async function readPreview(
   runtime: AppRuntime,
   file: DriveFileTarget,
 ): Promise<Partial<FilePreview>> {
-  const { previewType, extension } = file;
-  if (["video", "audio", "download"].includes(previewType)) return {};
-  if (previewType !== "html" && extension !== "svg") return readContent(runtime, file);
-  const [content, src] = await Promise.all([
-    readContent(runtime, file),
-    mintPreviewSrc(runtime, file),
-  ]);
-  return { ...content, src };
+  const fetchFile = () => fetchContent(runtime, file);
+  switch (file.previewType) {
+    case "html": {
+      const [fields, src] = await Promise.all([
+        fetchFile().then(async (response) => formFieldsOf(await response.text())),
+        mintPreviewSrc(runtime, file),
+      ]);
+      return { ...fields, src };
+    }
+    case "image": {
+      const [html, src] = await Promise.all([
+        fetchFile().then((response) => dataUrlOf(response, file)),
+        file.extension === "svg" ? mintPreviewSrc(runtime, file) : undefined,
+      ]);
+      return { html, src };
+    }
+    case "video":
+    case "audio":
+      return { src: await mintPreviewSrc(runtime, file) };
+    case "markdown": {
+      const html = await (await fetchFile()).text();
+      // Without them the text is still worth showing.
+      const hostedAt = html.includes("![")
+        ? await mintPreviewSrc(runtime, file).catch(() => undefined)
+        : undefined;
+      return { html, hostedAt };
+    }
+    case "data":
+      return { html: await readStart(await fetchFile(), tableStartLength) };
+    case "download": {
+      if (!isTextFilePath(file.path)) return {};
+      const read = await readTextBody(await fetchFile(), longestText);
+      return read.kind === "text" ? { html: read.text } : {};
+    }
+  }
 }
 
 /** Where the frame of a document gets it. */
@@ -36,26 +70,32 @@ async function spaceOfContainer({ db, space }: AppRuntime, containerId: string):
   return String(container?.space_id ?? space.currentSpaceId ?? "");
 }
 
-async function readContent(
+async function fetchContent(
   runtime: AppRuntime,
-  { containerId, path, previewType, extension }: DriveFileTarget,
-): Promise<Partial<FilePreview>> {
+  { containerId, path }: DriveFileTarget,
+): Promise<Response> {
   const spaceId = await spaceOfContainer(runtime, containerId);
-  const { api } = runtime;
-  const response = await api.fetch(fsContentPath(spaceId, containerId, path));
+  const response = await runtime.api.fetch(fsContentPath(spaceId, containerId, path));
   await expectOkResponse(response, (status) => t`Server error (${status})`);
-
-  if (previewType === "image") {
-    // Browsers tell other pictures by their bytes, and this kind only by its type.
-    const type = extension === "svg" ? "image/svg+xml" : `image/${extension}`;
-    return { html: toDataUrl(new Uint8Array(await response.arrayBuffer()), type) };
-  }
-  const html = await response.text();
-  const hasForm = previewType === "html" && /<form[\s>]/i.test(html);
-  return { html, hasForm, fields: hasForm ? formFieldsOf(html) : [] };
+  return response;
 }
 
-function toDataUrl(bytes: Uint8Array, type: string): string {
+async function readStart(response: Response, length: number): Promise<string> {
+  const reader = response.body?.pipeThrough(new TextDecoderStream()).getReader();
+  let text = "";
+  while (reader && text.length < length) {
+    const { done, value } = await reader.read();
+    if (done) return text;
+    text += value;
+  }
+  void reader?.cancel().catch(() => {});
+  return text.slice(0, length);
+}
+
+async function dataUrlOf(response: Response, { extension }: DriveFileTarget): Promise<string> {
+  // Browsers tell other pictures by their bytes, and this kind only by its type.
+  const type = extension === "svg" ? "image/svg+xml" : `image/${extension}`;
+  const bytes = new Uint8Array(await response.arrayBuffer());
   // A call takes only so many arguments.
   const slice = 32_768;
   let binary = "";
@@ -65,15 +105,18 @@ function toDataUrl(bytes: Uint8Array, type: string): string {
   return `data:${type};base64,${btoa(binary)}`;
 }
 
-function formFieldsOf(html: string): FormField[] {
+function formFieldsOf(html: string): Pick<FilePreview, "hasForm" | "fields"> {
+  if (!/<form[\s>]/i.test(html)) return { hasForm: false, fields: [] };
   const tags = [/<input\b[^>]*>/gi, /<textarea\b[^>]*>/gi, /<select\b[^>]*>/gi].flatMap(
     (pattern) => html.match(pattern) ?? [],
   );
-  return tags.flatMap((tag) => {
-    const name = /\sname\s*=\s*["']([^"']*)/i.exec(tag)?.[1];
-    const type = /\stype\s*=\s*["']([^"']*)/i.exec(tag)?.[1]?.toLowerCase() ?? "text";
-    if (!name || ["hidden", "submit", "button"].includes(type)) return [];
-    const aiMarkedSecret = tag.includes("data-tovane-secret");
-    return { name, type, aiMarkedSecret, isSecret: aiMarkedSecret || type === "password" };
-  });
+  return { hasForm: true, fields: tags.flatMap((tag) => fieldOf(tag) ?? []) };
+}
+
+function fieldOf(tag: string): FormField | null {
+  const name = /\sname\s*=\s*["']([^"']*)/i.exec(tag)?.[1];
+  const type = /\stype\s*=\s*["']([^"']*)/i.exec(tag)?.[1]?.toLowerCase() ?? "text";
+  if (!name || ["hidden", "submit", "button"].includes(type)) return null;
+  const aiMarkedSecret = tag.includes("data-tovane-secret");
+  return { name, type, aiMarkedSecret, isSecret: aiMarkedSecret || type === "password" };
 }

@@ -89,7 +89,8 @@ export interface PreviewFrameProps {
   initialHeight?: number;
   initialPages?: readonly PreviewPageBox[];
   onHeight?(height: number, pages: readonly PreviewPageBox[]): void;
-  /** For who can give the document another address, in case the old one has expired. */
+  /** For who can give the document another address: the old one may have expired, or led nowhere for a while. */
+  onFail?(): void;
   onRetry?(): void;
   maxViewportFraction?: number;
   maxFluidAspect?: number;
@@ -104,6 +105,7 @@ export function PreviewFrame({
   initialHeight = 0,
   initialPages = [],
   onHeight,
+  onFail,
   onRetry,
   maxViewportFraction,
   maxFluidAspect,
@@ -188,6 +190,10 @@ export function PreviewFrame({
     }
   });
 
+  const reportFailure = useEffectEvent(() => onFail?.());
+  useEffect(() => {
+    if (load.phase === "error") reportFailure();
+  }, [load.phase]);
   const retry = () => {
     load.retry();
     onRetry?.();

@@ -44,12 +44,16 @@ const Data = styled.div`
   overflow: auto;
   font: 12px / 1.5 var(--font-mono);
   white-space: pre-wrap;
+
+  ${Padded} + & {
+    padding-top: 0;
+  }
 `;
 
-const dataPreviewLength = 5000;
+const shownLength = 5000;
 
 /** Draws the text of a markdown file. It is handed in, since markdown is what draws these cards. */
-export type MarkdownView = ComponentType<{ text: string }>;
+export type MarkdownView = ComponentType<{ text: string; hostedAt?: string }>;
 
 /** A file of the drive, shown inside a message. */
 export const DriveFilePreviewCard = observer(function DriveFilePreviewCard({
@@ -70,13 +74,15 @@ export const DriveFilePreviewCard = observer(function DriveFilePreviewCard({
       </PreviewCard>
     );
   }
-  if (preview.error) {
+  const isWaiting = preview.reconnecting && preview.src === undefined && preview.html === undefined;
+  const error = isWaiting ? t`Connection failed` : preview.error;
+  if (error) {
     return (
       <PreviewCard>
         <PreviewNote>
           <ErrorWithRetry
             compact
-            text={preview.error}
+            text={error}
             retryLabel={t`Retry`}
             retryHint={t`Tap to retry`}
             onRetry={() => void runtime.preview.loadPreview(uri)}
@@ -93,36 +99,46 @@ export const DriveFilePreviewCard = observer(function DriveFilePreviewCard({
 });
 
 function PreviewContent({ preview, Markdown }: { preview: FilePreview; Markdown: MarkdownView }) {
-  const { uri, path, html = "" } = preview;
+  const { uri, path, html = "", src, hostedAt } = preview;
+  // One that is given an empty address never asks for the next one.
+  const player = src && {
+    src,
+    controls: true,
+    onLoadedMetadata: () => runtime.preview.setPreviewFound(uri),
+    onError: () => runtime.preview.setPreviewLost(uri),
+  };
   switch (preview.previewType) {
     case "html":
       return <HtmlPreview preview={preview} />;
     case "image":
       // Only a drawing has an address for a frame.
-      if (preview.src !== undefined) return <HtmlPreview preview={preview} />;
+      if (src !== undefined) return <HtmlPreview preview={preview} />;
       return <ImagePreview src={html} path={path} />;
     case "video":
-      return <Video src={uri} controls />;
+      return player && <Video {...player} />;
     case "audio":
       return (
         <Padded>
           <Path>{path}</Path>
-          <Audio src={uri} controls />
+          {player && <Audio {...player} />}
         </Padded>
       );
     case "markdown":
       return (
         <Padded>
-          <Markdown text={html} />
+          <Markdown text={html} hostedAt={hostedAt} />
         </Padded>
       );
     case "data":
-      return <Data>{html.slice(0, dataPreviewLength)}</Data>;
+      return <Data>{html.slice(0, shownLength)}</Data>;
     case "download":
       return (
-        <Padded>
-          <ResourceChip href={uri}>{path}</ResourceChip>
-        </Padded>
+        <>
+          <Padded>
+            <ResourceChip href={uri}>{path}</ResourceChip>
+          </Padded>
+          {html && <Data>{html.slice(0, shownLength)}</Data>}
+        </>
       );
   }
 }

@@ -92,6 +92,7 @@ export function HtmlPreview({ preview }: { preview: FilePreview }) {
         initialHeight={height}
         initialPages={pages}
         onHeight={(...size) => store.setPreviewHeight(uri, ...size)}
+        onFail={() => store.setPreviewLost(uri)}
         onRetry={() => void store.refreshPreviewSrc(uri)}
       />
     </>

@@ -7,6 +7,7 @@ import { ChipDisplayMode } from "../../components/links/link-context.ts";
 import { ResourceChip } from "../../components/links/resource-chip.tsx";
 import { CodeBlock } from "../code/code-block.tsx";
 import { isEmbeddableSource } from "../embeds/classify-embed.ts";
+import { withHostedPictures } from "../embeds/hosted-pictures.ts";
 import { MarkdownEmbed } from "../embeds/markdown-embed.tsx";
 import { markText } from "./find-marks.tsx";
 import { MarkdownTable } from "./markdown-table.tsx";
@@ -57,8 +58,9 @@ const NodeView = memo(
   ({ node: before }, { node: now }) => before === now || compareStructural(before, now),
 );
 
-function MarkdownFile({ text }: { text: string }) {
-  return drawNodes(parseMarkdown(text).blocks);
+function MarkdownFile({ text, hostedAt }: { text: string; hostedAt?: string }) {
+  const { blocks } = parseMarkdown(text);
+  return drawNodes(hostedAt ? withHostedPictures(blocks, hostedAt) : blocks);
 }
 
 function drawElement(node: ElementNode): ReactNode {

@@ -11,12 +11,15 @@ export type DecodedText =
   | { kind: "huge" };
 
 /** Reads no more of an answer than it takes to know that it can't be shown. */
-export async function readTextBody(response: Response): Promise<DecodedText> {
+export async function readTextBody(
+  response: Response,
+  maxBytes = MAX_TEXT_BYTES,
+): Promise<DecodedText> {
   const reader = response.body?.getReader();
   if (!reader) return decodeText(new Uint8Array());
   let length = Number(response.headers.get("Content-Length") ?? 0);
   const pieces: Uint8Array[] = [];
-  for (let read = 0; length <= MAX_TEXT_BYTES; length = Math.max(length, read)) {
+  for (let read = 0; length <= maxBytes; length = Math.max(length, read)) {
     const { done, value } = await reader.read();
     if (done) return decodeText(new Uint8Array(await new Blob(pieces as BlobPart[]).arrayBuffer()));
     pieces.push(value);
@@ -24,7 +27,7 @@ export async function readTextBody(response: Response): Promise<DecodedText> {
     if (value.includes(0)) break;
   }
   void reader.cancel().catch(() => {});
-  return { kind: length > MAX_TEXT_BYTES ? "huge" : "binary" };
+  return { kind: length > maxBytes ? "huge" : "binary" };
 }
 
 export function decodeText(bytes: Uint8Array): DecodedText {
