@@ -120,7 +120,8 @@ export class DriveList {
   showMenu(row: DriveFlatRow | undefined, point: MenuPoint) {
     if (!row || this.drive.nameField?.isInSight) return;
     if (!this.selection.isSelected(row.key)) this.selection.select(row.key);
-    const menu = row.key.startsWith(LOAD_MORE_KEY_PREFIX) ? null : this.commands.menuOf?.(row);
+    if (row.key.startsWith(LOAD_MORE_KEY_PREFIX)) return;
+    const menu = this.commands.menuOf?.(row, this.selectedRows);
     if (menu) this.openMenu(menu, point);
   }
 

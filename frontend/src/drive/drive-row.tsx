@@ -21,6 +21,7 @@ import { runtime } from "../runtime.ts";
 import { canExpand, type DriveList } from "./drive-list.ts";
 import { GuideLines } from "./guide-lines.tsx";
 import { NameInput } from "./name-input.tsx";
+import { PinButton } from "./pin-button.tsx";
 import { selectionOf } from "./row-selection.ts";
 import { RowStatus } from "./row-status.tsx";
 import { filesStateText, rowTooltip } from "./row-texts.ts";
@@ -94,6 +95,7 @@ export const DriveRow = observer(function DriveRow({ row, list }: DriveRowProps)
             {secondary && <TreeRowSecondaryText>{secondary}</TreeRowSecondaryText>}
           </TreeRowLabel>
           <RowStatus node={node} isUploading={isUploading} />
+          {!isNamed && <PinButton row={row} />}
         </TreeSubRow>
       </TreeRowContainer>
     </OverlayTooltip>

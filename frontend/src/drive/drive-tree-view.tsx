@@ -55,8 +55,14 @@ const Place = styled.div`
   pointer-events: none;
 `;
 
+interface DriveTreeViewProps {
+  list: DriveList;
+  label?: string;
+}
+
 /** The rows of a drive. Only those in view are drawn. */
-export const DriveTreeView = observer(function DriveTreeView({ list }: { list: DriveList }) {
+export const DriveTreeView = observer(function DriveTreeView(props: DriveTreeViewProps) {
+  const { list, label = t`Drive` } = props;
   const { rows } = list.drive;
   const client = useOverlayClient();
   const scroller = useRef<HTMLDivElement>(null);
@@ -115,7 +121,7 @@ export const DriveTreeView = observer(function DriveTreeView({ list }: { list: D
     <Scroller
       ref={scroller}
       role="tree"
-      aria-label={t`Drive`}
+      aria-label={label}
       aria-multiselectable
       aria-activedescendant={list.cursorElementId}
       tabIndex={0}

@@ -20,8 +20,9 @@ export class RowCommands {
     openRow(this.runtime, row, options);
   }
 
-  menuOf(row: DriveFlatRow): DriveMenu {
-    return rowMenu(this.runtime, this.tree, row);
+  /** `selected` has the row itself too. */
+  menuOf(row: DriveFlatRow, selected: readonly DriveFlatRow[]): DriveMenu {
+    return rowMenu(this.runtime, this.tree, row, selected);
   }
 
   createMenu(): DriveMenu {

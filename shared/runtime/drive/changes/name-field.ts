@@ -37,7 +37,7 @@ export class NameField {
 
   /** Its folder may have been closed meanwhile, or belong to another space. */
   get isInSight(): boolean {
-    return this.entry !== null && this.tree.keys.includes(this.entry.rowKey);
+    return this.entry !== null && this.tree.hasRow(this.entry.rowKey);
   }
 
   /** The new file or folder that is to lie there, if any. */

@@ -3,6 +3,7 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import { parseFsNodeKey, splitFsPath } from "../node-keys.ts";
 import type { DriveFlatRow } from "../tree/drive-row.ts";
 import type { DriveTree } from "../tree/drive-tree.ts";
+import { pinTargetOf } from "../tree/pin-target.ts";
 import { rowBehavior } from "../tree/row-behavior.ts";
 import { type DriveMenu, type MenuEntry, menuOf } from "./menu-entry.ts";
 
@@ -15,11 +16,12 @@ interface MenuTarget {
 }
 
 /** The menu of a row, or of all that are selected with it. It has only what can be done now. */
-export function rowMenu(runtime: AppRuntime, tree: DriveTree, row: DriveFlatRow): DriveMenu {
-  const { selection } = tree;
-  const selected = selection.isSelected(row.key)
-    ? tree.rows.filter(({ key }) => selection.isSelected(key))
-    : [row];
+export function rowMenu(
+  runtime: AppRuntime,
+  tree: DriveTree,
+  row: DriveFlatRow,
+  selected: readonly DriveFlatRow[],
+): DriveMenu {
   const place = parseFsNodeKey(row.key);
   const target = { runtime, tree, row, selected };
   return menuOf(place ? fileEntries(target, place) : itemEntries(target));
@@ -99,7 +101,8 @@ function itemEntries(target: MenuTarget): MenuEntry[][] {
   };
   const ids = (count > 1 ? batchContextMenu : listed).filter((id) => isPossible[id] ?? true);
   const actions = ids.flatMap((id) => known.filter((entry) => entry.id === id));
-  if (!tree.showsFiles(item) || count > 1) return [actions];
+  const pins = count === 1 && tree.isPinned(item.id) ? [unpinEntry(target)] : [];
+  if (!tree.showsFiles(item) || count > 1) return [pins, actions];
   return [newEntries(target, item.id, ""), actions, [hiddenFilesEntry(tree)]];
 }
 
@@ -111,6 +114,13 @@ function newEntries(target: MenuTarget, containerId: string, dirPath: string): M
     { id: "newFile", label: t`New file`, enabled, run: create("file") },
     { id: "newFolder", label: t`New folder`, enabled, run: create("dir") },
   ];
+}
+
+function unpinEntry({ runtime, row }: MenuTarget): MenuEntry {
+  const { sidebarPins } = runtime.panes;
+  const pinned = pinTargetOf(runtime, row);
+  const pin = pinned && sidebarPins.findPin(pinned.config);
+  return { id: "unpin", label: t`Unpin`, run: () => pin && sidebarPins.unpin(pin.id) };
 }
 
 function hiddenFilesEntry(tree: DriveTree): MenuEntry {

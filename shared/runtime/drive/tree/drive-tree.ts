@@ -17,6 +17,7 @@ import { DirectoryLoader } from "./directory-loader.ts";
 import type { DriveFlatRow } from "./drive-row.ts";
 import { ItemIndex } from "./item-index.ts";
 import { ItemLevel } from "./item-level.ts";
+import { PinnedFolder } from "./pinned-folder.ts";
 import { RowWarning } from "./row-warning.ts";
 import { TreeExpansion } from "./tree-expansion.ts";
 
@@ -42,6 +43,7 @@ export class DriveTree {
   readonly uploads: DriveUploads;
   readonly commands: RowCommands;
   private readonly top = new ItemLevel(this);
+  private readonly pinnedFolders = new Map<string, PinnedFolder>();
 
   constructor(private readonly runtime: AppRuntime) {
     this.changes = new FileChanges(runtime, this);
@@ -92,6 +94,21 @@ export class DriveTree {
   /** Of the rows. */
   @computed get keys(): readonly string[] {
     return this.rows.map(({ key }) => key);
+  }
+
+  /** The same one for whoever asks. */
+  pinnedFolder(itemId: string): PinnedFolder {
+    const folder = this.pinnedFolders.get(itemId) ?? new PinnedFolder(this, itemId);
+    this.pinnedFolders.set(itemId, folder);
+    return folder;
+  }
+
+  /** Also above the tree. */
+  hasRow(key: string): boolean {
+    const folders = [...this.pinnedFolders.values()];
+    return (
+      this.keys.includes(key) || folders.some(({ rows }) => rows.some((row) => row.key === key))
+    );
   }
 
   isExpanded(key: string): boolean {

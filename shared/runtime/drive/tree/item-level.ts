@@ -17,7 +17,7 @@ export class ItemLevel extends TreeLevel {
   private known: ReadonlyMap<string, Sibling> = new Map();
 
   constructor(
-    private readonly tree: DriveTree,
+    protected readonly tree: DriveTree,
     above: TreeLevel | null = null,
     private readonly parentItemId = "",
     private readonly parentPath = "",
@@ -26,16 +26,21 @@ export class ItemLevel extends TreeLevel {
   }
 
   @computed get siblings(): readonly Sibling[] {
-    const siblings = this.tree.items
-      .itemsIn(this.parentPath, this.parentItemId)
-      // Those without a path have no place, and the pinned ones have theirs above the tree.
-      .filter(({ id, path }) => normalizeFsPath(path) && !this.tree.isPinned(id))
-      .map((item) => {
-        const [content, known] = [this.contentOf(item), this.known.get(item.id)];
-        return known && compareStructural(known.content, content) ? known : { content };
-      });
+    const siblings = this.items.map((item) => {
+      const [content, known] = [this.contentOf(item), this.known.get(item.id)];
+      return known && compareStructural(known.content, content) ? known : { content };
+    });
     this.known = new Map(siblings.map((sibling) => [sibling.content.key, sibling]));
     return siblings.sort(({ content: a }, { content: b }) => compareNodes(a.node, b.node));
+  }
+
+  protected get items(): readonly DriveItem[] {
+    return (
+      this.tree.items
+        .itemsIn(this.parentPath, this.parentItemId)
+        // Those without a path have no place, and the pinned ones have theirs above the tree.
+        .filter(({ id, path }) => normalizeFsPath(path) && !this.tree.isPinned(id))
+    );
   }
 
   @computedStruct protected get openKeys(): ReadonlySet<string> {

@@ -8,6 +8,7 @@ import { isTabConfig, type SidebarPin } from "#shared/runtime/sidebar/sidebar-pi
 import { pinMatchesConfig } from "#shared/runtime/tabs/pins/pinned-item.ts";
 import { TabIconView } from "../../../components/icon/tab-icon-view.tsx";
 import { ContextMenuTrigger } from "../../../components/menu/native-menu-triggers.tsx";
+import { onDemand } from "../../../components/on-demand.tsx";
 import { RowActionButton } from "../../../components/row-actions/row-action-button.tsx";
 import { OverlayTooltip } from "../../../components/tooltip/overlay-tooltip.tsx";
 import { TreeRow, TreeRowIcon, TreeRowLabelText } from "../../../components/tree/tree-row.tsx";
@@ -26,10 +27,24 @@ interface PinnedItemRowProps extends ComponentProps<typeof TreeRowContainer> {
   isDropTarget: boolean;
 }
 
-/** A pinned drive folder draws nothing, as long as there is no drive. */
+const PinnedFolder = onDemand(async () => {
+  const view = import("../../../drive/pinned-folder.tsx");
+  await runtime.drive.openTree();
+  return (await view).PinnedFolder;
+});
+
 export const PinnedItemRow = observer(function PinnedItemRow(props: PinnedItemRowProps) {
   const { pin, isDropTarget, ...dragProps } = props;
   const { id, config, title } = pin;
+  if (config.type === "drive-folder")
+    return (
+      <PinnedFolder
+        itemId={config.driveItemId}
+        title={title}
+        {...dragProps}
+        isDropTarget={isDropTarget}
+      />
+    );
   if (!isTabConfig(config)) return null;
 
   const { all, sidebarPins } = runtime.panes;

@@ -1,0 +1,40 @@
+import { openDrive, row, tree } from "./drive-tab.ts";
+import { journey } from "./journey.ts";
+import { sidebar } from "./sidebar.ts";
+import { signIn } from "./sign-in.ts";
+
+journey("a pinned folder stands above every tab with what lies in it", async ({ page, expect }) => {
+  await signIn(page);
+  await openDrive(page);
+  await row(page, "Files").waitFor();
+  const field = page.getByRole("textbox", { name: "Name" });
+  const create = async (name: string) => {
+    await page.getByRole("menuitem", { name: "New folder" }).click();
+    await field.fill(name);
+    await field.press("Enter");
+    await field.waitFor({ state: "detached" });
+  };
+  await tree(page).click({ button: "right", position: { x: 100, y: 300 } });
+  await create("Projects");
+  await row(page, "Projects").hover();
+  await row(page, "Projects").getByRole("button", { name: "Pin" }).click();
+  await row(page, "Projects").waitFor({ state: "detached" });
+
+  const pinned = page.getByRole("tree", { name: "Projects" });
+  const pinnedRow = (name: string) => pinned.getByRole("treeitem", { name });
+  await sidebar(page).getByRole("button", { name: "Chats" }).click();
+  await pinnedRow("Projects").click({ button: "right" });
+  await create("Looms");
+  await page.reload();
+  await pinnedRow("Looms").click();
+  await page.keyboard.press("Delete");
+  await pinnedRow("Looms").waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "Undo" }).click();
+  await pinnedRow("Looms").waitFor();
+
+  await pinnedRow("Projects").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Unpin" }).click();
+  await openDrive(page);
+  await row(page, "Looms").waitFor();
+  expect(await pinned.count()).toBe(0);
+});
