@@ -175,11 +175,6 @@ journey("a file goes to the composer in which it was asked for", async ({ galler
   await expect.poll(() => attached("Upper composer")).toEqual(["upper.txt", "upper.txt"]);
   expect(await attached("Lower composer")).toEqual(["lower.txt"]);
   expect(await textIn(field(gallery, "Upper composer"))).toBe("see ");
-
-  await button(gallery, "Load more").dragTo(field(gallery, "Lower composer"));
-  await gallery.getByText("Couldn't add that reference.").waitFor();
-  await button(gallery, "plan.md").dragTo(field(gallery, "Lower composer"));
-  await expect.poll(() => textIn(field(gallery, "Lower composer"))).toBe("see plan.md ");
 });
 
 journey(

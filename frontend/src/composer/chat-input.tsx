@@ -12,12 +12,13 @@ import {
 } from "react";
 import type { ComposerAttachment, ComposerInput } from "#shared/runtime/composer/composer-input.ts";
 import type { Mention } from "#shared/types/mention.ts";
+import { hasFileDrag } from "../components/drag/file-drag.ts";
 import type { RichTextInputProps } from "../editor/field.ts";
 import { RichTextInput, type RichTextInputHandle } from "../editor/rich-text-input.tsx";
 import { runtime } from "../runtime.ts";
 import { addComposerFiles, releaseAttachmentPreview } from "./attachments/add-composer-files.ts";
 import { ComposerFileChips } from "./attachments/composer-file-chips.tsx";
-import { hasFileDrag, takeDroppedFiles } from "./attachments/dropped-files.ts";
+import { takeDroppedFiles } from "./attachments/dropped-files.ts";
 import { useDragOver } from "./attachments/use-drag-over.ts";
 import { Box, Content } from "./box/box-style.ts";
 import { ComposerToolbar, type ComposerToolbarOptions } from "./box/composer-toolbar.tsx";

@@ -5,6 +5,7 @@ import type { RowCommands } from "#shared/runtime/drive/row-commands.ts";
 import type { DriveFlatRow } from "#shared/runtime/drive/tree/drive-row.ts";
 import type { DriveTree } from "#shared/runtime/drive/tree/drive-tree.ts";
 import type { OpenOptions } from "#shared/runtime/panes/open-defaults.ts";
+import { droppedFiles } from "./dragging/dropped-files.ts";
 
 type MenuPoint = Record<"x" | "y", number>;
 
@@ -13,7 +14,7 @@ export type RowsOfDrive = Pick<
   DriveTree,
   "rows" | "selection" | "toggleExpanded" | "loadMore" | "warning"
 > &
-  Partial<Pick<DriveTree, "nameField" | "uploads">>;
+  Partial<Pick<DriveTree, "nameField" | "uploads" | "dragging">>;
 
 export type CommandsOfDrive = Pick<RowCommands, "open"> & Partial<RowCommands>;
 
@@ -114,6 +115,15 @@ export class DriveList {
     const { hasSelection } = selection;
     selection.clear();
     return hasSelection;
+  }
+
+  drop(data: DataTransfer) {
+    const { dragging } = this.drive;
+    if (!dragging?.target) return;
+    const { draggedRows, grabbed, target } = dragging;
+    if (grabbed) void this.commands.moveInto?.(draggedRows, target);
+    else void this.commands.takeFiles?.(droppedFiles(data), target);
+    dragging.end();
   }
 
   /** The menu is for all selected rows when this is one of them. */

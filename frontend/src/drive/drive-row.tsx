@@ -2,7 +2,6 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import type { MouseEvent } from "react";
 import type { DriveFlatRow } from "#shared/runtime/drive/tree/drive-row.ts";
-import { driveItemIcon } from "#shared/runtime/icons/drive-item-icon.ts";
 import { narrowed } from "#shared/runtime/narrowed.ts";
 import { DriveTypeIcon } from "../components/icon/drive-type-icon.tsx";
 import { OverlayTooltip } from "../components/tooltip/overlay-tooltip.tsx";
@@ -17,11 +16,12 @@ import {
   TreeSubRow,
 } from "../components/tree/tree-row.tsx";
 import { TreeRowContainer } from "../components/tree/tree-row-container.tsx";
-import { runtime } from "../runtime.ts";
+import { dragProps } from "./dragging/drag-props.ts";
 import { canExpand, type DriveList } from "./drive-list.ts";
 import { GuideLines } from "./guide-lines.tsx";
 import { NameInput } from "./name-input.tsx";
 import { PinButton } from "./pin-button.tsx";
+import { rowIcon } from "./row-icon.ts";
 import { selectionOf } from "./row-selection.ts";
 import { RowStatus } from "./row-status.tsx";
 import { filesStateText, rowTooltip } from "./row-texts.ts";
@@ -33,23 +33,15 @@ export interface DriveRowProps {
 
 /** A row of the drive's tree: an item, or a file or folder in one. */
 export const DriveRow = observer(function DriveRow({ row, list }: DriveRowProps) {
-  const { flags, hasChildren, isExpanded, isHidden, node, subtitle } = row;
+  const { isExpanded, isHidden, node, subtitle } = row;
   const selection = selectionOf(row, list);
+  const dragging = dragProps(row, list);
   const { nameField } = list.drive;
   const isNamed = narrowed(() => nameField?.entry?.rowKey === row.key);
   const isUploading = narrowed(() => list.drive.uploads?.isUploadingTo(row) ?? false);
-  const { item, name } = node;
+  const { name } = node;
   const isExpandable = canExpand(row);
-  const icon = driveItemIcon({
-    ...flags,
-    name,
-    type: item.type,
-    appId: item.id,
-    appName: name,
-    iconUrl: item.type === "app" ? runtime.drive.data.driveItemIconMap.get(item.id) : null,
-    hasChildren,
-    isExpanded,
-  });
+  const icon = rowIcon(row);
   const toggle = (event: MouseEvent) => {
     event.stopPropagation();
     list.toggle(row);
@@ -64,6 +56,7 @@ export const DriveRow = observer(function DriveRow({ row, list }: DriveRowProps)
         aria-level={row.depth + 1}
         aria-expanded={isExpandable ? isExpanded : undefined}
         {...selection}
+        {...dragging}
         hidden={isHidden}
         isUploading={isUploading && node.type === "file"}
         onClick={(event) => list.click(row, event)}

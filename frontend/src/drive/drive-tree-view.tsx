@@ -1,4 +1,5 @@
 import { t } from "@lingui/core/macro";
+import { autorun } from "mobx";
 import { observer } from "mobx-react-lite";
 import {
   type KeyboardEvent,
@@ -20,7 +21,9 @@ import {
   sidebarRowHeight,
 } from "../components/tokens/sidebar-metrics.ts";
 import { TreeStickyRow, TreeVirtualSizer } from "../components/tree/tree-panel.tsx";
+import { dropHighlight } from "../components/tree/tree-row-container.tsx";
 import { runtime } from "../runtime.ts";
+import { dropProps } from "./dragging/drag-props.ts";
 import type { DriveList } from "./drive-list.ts";
 import { DriveRow } from "./drive-row.tsx";
 import { LoadMoreRow } from "./load-more-row.tsx";
@@ -41,6 +44,10 @@ const Scroller = styled(SidebarScroller)`
 
   && > * {
     width: 100cqw;
+  }
+
+  &[data-over] {
+    background: ${dropHighlight};
   }
 
   &:focus-visible [data-cursor] {
@@ -88,6 +95,12 @@ export const DriveTreeView = observer(function DriveTreeView(props: DriveTreeVie
     list.selection.forgetKeyToShow();
   }, [list, rows, keyToShow]);
 
+  const { dragging } = list.drive;
+  useEffect(
+    () => autorun(() => scroller.current?.toggleAttribute("data-over", dragging?.isOverEmptyArea)),
+    [dragging],
+  );
+
   const onKeyDown = (event: KeyboardEvent) => {
     if (!event.altKey && list.press(event)) event.preventDefault();
   };
@@ -128,6 +141,10 @@ export const DriveTreeView = observer(function DriveTreeView(props: DriveTreeVie
       onKeyDown={onKeyDown}
       onClick={onClick}
       onContextMenu={onContextMenu}
+      {...dropProps(null, list)}
+      onDragLeave={({ currentTarget, relatedTarget }) => {
+        if (!currentTarget.contains(relatedTarget as Node | null)) dragging?.leave();
+      }}
     >
       <TreeVirtualSizer role="presentation" style={{ height: rows.length * rowHeight }}>
         {rowsToDraw(rows, start, end).map(({ row, index, end }) => {

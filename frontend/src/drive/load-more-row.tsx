@@ -9,6 +9,7 @@ import {
   TreeSubRow,
 } from "../components/tree/tree-row.tsx";
 import { TreeRowContainer } from "../components/tree/tree-row-container.tsx";
+import { dropProps } from "./dragging/drag-props.ts";
 import type { DriveRowProps } from "./drive-row.tsx";
 import { GuideLines } from "./guide-lines.tsx";
 import { selectionOf } from "./row-selection.ts";
@@ -23,6 +24,7 @@ export const LoadMoreRow = observer(function LoadMoreRow({ row, list }: DriveRow
       aria-level={row.depth + 1}
       aria-busy={isLoading}
       {...selection}
+      {...dropProps(row, list)}
       data-load-more
       onClick={(event) => list.click(row, event)}
     >

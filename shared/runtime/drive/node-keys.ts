@@ -4,6 +4,12 @@ export const TRASH_NODE_KEY = "__trash__";
 /** Of the row in which a new file or folder gets its name. */
 export const NEW_ENTRY_KEY = "__new-entry__";
 
+/** Where a file or folder lies; the empty path is the container itself. */
+export interface FsPlace {
+  containerId: string;
+  path: string;
+}
+
 /** Relative, with "/" between its names. The empty text is the root. */
 export function normalizeFsPath(path: string): string {
   return path
@@ -33,12 +39,21 @@ export function movedPath(path: string, from: string, to: string): string {
   return path === from || path.startsWith(`${from}/`) ? to + path.slice(from.length) : path;
 }
 
+/** The same for what was moved at once, by the old places. */
+export function movedAmong(path: string, moves: ReadonlyMap<string, string>): string {
+  for (let end = path.length; end > 0; end = path.lastIndexOf("/", end - 1)) {
+    const to = moves.get(path.slice(0, end));
+    if (to !== undefined) return to + path.slice(end);
+  }
+  return path;
+}
+
 /** The key of a file or folder inside a drive item: "fs:", that item's id, ":" and the path. */
 export function fsNodeKey(containerId: string, path: string): string {
   return `fs:${containerId}:${normalizeFsPath(path)}`;
 }
 
-export function parseFsNodeKey(key: string): { containerId: string; path: string } | null {
+export function parseFsNodeKey(key: string): FsPlace | null {
   const [, containerId, path = ""] = /^fs:([^:]+):(.*)$/s.exec(key) ?? [];
   return containerId ? { containerId, path: normalizeFsPath(path) } : null;
 }

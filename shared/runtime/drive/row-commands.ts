@@ -1,6 +1,9 @@
 import { t } from "@lingui/core/macro";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { OpenOptions } from "../panes/open-defaults.ts";
+import type { DropTarget } from "./dragging/drop-target.ts";
+import { type DroppedFiles, FileDrops } from "./dragging/file-drops.ts";
+import { RowMoves } from "./dragging/row-moves.ts";
 import { createMenu } from "./menu/create-menu.ts";
 import type { DriveMenu } from "./menu/menu-entry.ts";
 import { rowMenu } from "./menu/row-menu.ts";
@@ -11,10 +14,16 @@ import { rowBehavior } from "./tree/row-behavior.ts";
 
 /** What clicks, keys, menus and drops do to the rows of the drive. */
 export class RowCommands {
+  private readonly moves: RowMoves;
+  private readonly fileDrops: FileDrops;
+
   constructor(
     private readonly runtime: AppRuntime,
     private readonly tree: DriveTree,
-  ) {}
+  ) {
+    this.moves = new RowMoves(runtime, tree);
+    this.fileDrops = new FileDrops(runtime, tree);
+  }
 
   open(row: DriveFlatRow, options: OpenOptions) {
     openRow(this.runtime, row, options);
@@ -46,6 +55,15 @@ export class RowCommands {
     if (flags.isFsEntry) this.tree.nameField.rename(key, flags.isFolder ? "dir" : "file");
     else this.tree.nameField.renameItem(key, node.name);
     return true;
+  }
+
+  /** Puts them into the folder on which they were dropped. */
+  moveInto(rows: readonly DriveFlatRow[], target: DropTarget): Promise<void> {
+    return this.moves.moveInto(rows, target);
+  }
+
+  takeFiles(files: DroppedFiles, target: DropTarget): Promise<void> {
+    return this.fileDrops.take(files, target);
   }
 
   canDelete(row: DriveFlatRow): boolean {

@@ -9,20 +9,37 @@ export interface DragItem {
   key: string;
 }
 
+interface DragListener {
+  /** Answers whether it may be dragged now. From then on the listener draws it. */
+  onBegin(): boolean;
+  /** Comes once for each drag, wherever that has ended. */
+  onEnd(): void;
+}
+
 /** Tells the drags of this page from all others, also from those of another window of the program. */
 const ownDragType = `application/x-tovane-drag-${Math.random().toString(36).slice(2)}`;
+
+const nothingToSee = "data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==";
 
 /** Knows what is being dragged in the page; the browser tells that only at the drop. */
 class DragDropManager {
   private item: DragItem | null = null;
+  private readonly emptyImage = new Image();
+
+  constructor() {
+    this.emptyImage.src = nothingToSee;
+  }
 
   /** Makes an element the source of an item. */
-  sourceProps(item: DragItem) {
+  sourceProps(item: DragItem, listener: DragListener) {
     return {
       draggable: true,
-      onDragStart: ({ dataTransfer }: DragEvent) => {
-        dataTransfer.setData(ownDragType, item.type);
+      onDragStart: (event: DragEvent) => {
+        if (!listener.onBegin()) return event.preventDefault();
+        event.dataTransfer.setData(ownDragType, item.type);
+        event.dataTransfer.setDragImage(this.emptyImage, 0, 0);
         this.item = item;
+        this.awaitEnd(event.currentTarget, listener);
       },
     };
   }
@@ -30,6 +47,19 @@ class DragDropManager {
   /** Null for a drag from elsewhere. */
   itemOf({ types }: Pick<DataTransfer, "types">): DragItem | null {
     return types.includes(ownDragType) ? this.item : null;
+  }
+
+  private awaitEnd(source: Element, { onEnd }: DragListener) {
+    const aborter = new AbortController();
+    const options = { capture: true, signal: aborter.signal };
+    const end = () => {
+      aborter.abort();
+      this.item = null;
+      onEnd();
+    };
+    window.addEventListener("dragend", end, options);
+    // No end is told to an element that has left the page. While something is dragged, no pointer moves.
+    window.addEventListener("pointermove", () => source.isConnected || end(), options);
   }
 }
 

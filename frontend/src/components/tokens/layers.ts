@@ -9,6 +9,7 @@ export const documentLayers = {
   bootOverlay: 100_000,
   /** "App updates", which is offered where the start hangs. */
   updatesDialog: 999_999,
+  dragPreview: 999_999,
   panels: 2_147_483_000,
   windowControls: 2_147_483_647,
 };

@@ -6,10 +6,11 @@ import {
   DRIVE_ITEM_DRAG_TYPE,
   getDragDropManager,
 } from "../../components/drag/drag-drop-manager.ts";
+import { hasFileDrag } from "../../components/drag/file-drag.ts";
 import { tint } from "../../components/tokens/colors.ts";
 import { fadeIn } from "../../components/tokens/fade-in.ts";
 import { spacing } from "../../components/tokens/sizes.ts";
-import { hasFileDrag, takeDroppedFiles } from "./dropped-files.ts";
+import { takeDroppedFiles } from "./dropped-files.ts";
 import { useDragOver } from "./use-drag-over.ts";
 
 const Zone = styled.div`

@@ -1,9 +1,5 @@
 import { t } from "@lingui/core/macro";
 
-export function hasFileDrag({ types }: Pick<DataTransfer, "types">): boolean {
-  return types.includes("Files");
-}
-
 /** The browser lists a dropped folder among the files; only its entry tells what it is. */
 export function splitDroppedFiles(data: Pick<DataTransfer, "files" | "items">) {
   const dropped = [...data.files];

@@ -2,16 +2,9 @@ import { observer } from "mobx-react-lite";
 import { type ReactNode, useRef, useState } from "react";
 import styled from "styled-components";
 import { ComposerInput } from "#shared/runtime/composer/composer-input.ts";
-import { LOAD_MORE_KEY_PREFIX } from "#shared/runtime/drive/node-keys.ts";
-import { driveRowToMention } from "#shared/runtime/mentions/drive-mentions.ts";
 import type { OmniboxSuggestion } from "#shared/runtime/omnibox/suggestion.ts";
 import type { Mention } from "#shared/types/mention.ts";
 import { classifyInput } from "#shared/url/typed-address.ts";
-import { Button } from "../../components/button/button.tsx";
-import {
-  DRIVE_ITEM_DRAG_TYPE,
-  getDragDropManager,
-} from "../../components/drag/drag-drop-manager.ts";
 import { SegmentedControl } from "../../components/form/segmented-control.tsx";
 import { ComposerActionButtons } from "../../composer/actions/composer-action-buttons.tsx";
 import { addComposerFiles } from "../../composer/attachments/add-composer-files.ts";
@@ -21,7 +14,6 @@ import {
   type ChatInputHandle,
   type ChatInputProps,
 } from "../../composer/chat-input.tsx";
-import { insertDriveMention } from "../../composer/insert-drive-mention.ts";
 import { IncognitoNotice } from "../../composer/landing/incognito-notice.tsx";
 import { LandingIntro } from "../../composer/landing/landing-intro.tsx";
 import { ComposerSuggestionList } from "../../composer/suggestions/composer-suggestion-list.tsx";
@@ -80,16 +72,6 @@ interface ComposerProps extends Partial<ChatInputProps> {
   children?: ReactNode;
 }
 
-const driveRows = [
-  { key: "fs:c1:docs/notes/plan.md", name: "plan.md" },
-  { key: `${LOAD_MORE_KEY_PREFIX}c1`, name: "Load more" },
-];
-
-function mentionOfRow(key: string): Mention {
-  const name = driveRows.find((row) => row.key === key)?.name ?? "";
-  return driveRowToMention({ key, name, nodeType: "file", isFsEntry: true, item: {} }, "gallery");
-}
-
 const Composer = observer(function Composer({
   caller = "thread",
   children,
@@ -105,7 +87,6 @@ const Composer = observer(function Composer({
   return (
     <ComposerDropZone
       onFilesDropped={(files) => void addComposerFiles(store, files)}
-      onDriveItemDropped={(key) => insertDriveMention(handle.current, key, mentionOfRow)}
       onError={(message) => runtime.toast.error(message)}
     >
       {children}
@@ -234,16 +215,6 @@ function Content() {
     <>
       <Sample name="Composers">
         <Composers />
-      </Sample>
-      <Sample name="Drive row">
-        {driveRows.map(({ key, name }) => (
-          <Button
-            key={key}
-            {...getDragDropManager().sourceProps({ type: DRIVE_ITEM_DRAG_TYPE, key })}
-          >
-            {name}
-          </Button>
-        ))}
       </Sample>
       <Sample name="Mention list">
         <MentionList />

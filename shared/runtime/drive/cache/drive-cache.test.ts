@@ -72,7 +72,7 @@ test("a directory that changes or moves concerns those below it, and no other", 
   ]);
 
   await list("", ["src/", "srcx/"]);
-  await cache.fs.moveEntry("c", "src", "app");
+  await cache.fs.moveEntries("c", new Map([["src", "app"]]));
   expect(await Promise.all(["", "app", "app/lib", "src", "srcx"].map(read))).toEqual([
     ["app/", "srcx/"],
     ["a"],

@@ -203,12 +203,13 @@ export class FsListingCache {
     await this.write([queries.deleteFsEntries(containerId, parentPath, names)]);
   }
 
-  /** After a rename or a move. What lies in a directory stays known. */
-  async moveEntry(containerId: string, from: string, to: string): Promise<void> {
-    await this.write([
+  /** After a rename or a move, by the old paths. What lies in a directory stays known. */
+  async moveEntries(containerId: string, moves: ReadonlyMap<string, string>): Promise<void> {
+    const statements = [...moves].flatMap(([from, to]) => [
       queries.moveFsEntry(containerId, splitFsPath(from), splitFsPath(to)),
       ...queries.rekeyDirectories(containerId, from, to),
     ]);
+    await this.write(statements);
   }
 
   private findEntry(containerId: string, parentPath: string, name: string) {

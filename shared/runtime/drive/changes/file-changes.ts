@@ -4,11 +4,14 @@ import type { FsEntry, FsEntryType } from "../../../sync/fs-entry.ts";
 import { toError } from "../../../to-error.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { followMovedFile } from "../../files/follow-moved-file.ts";
-import { fsNodeKey, joinFsPath, parseFsNodeKey, splitFsPath } from "../node-keys.ts";
+import { type FsPlace, fsNodeKey, joinFsPath, parseFsNodeKey, splitFsPath } from "../node-keys.ts";
 import type { DriveFlatRow } from "../tree/drive-row.ts";
 import type { DriveTree } from "../tree/drive-tree.ts";
 import { ContainerQueues } from "./container-queues.ts";
 import { refusedRequests } from "./refused-requests.ts";
+
+/** The reasons of the service, by the paths that it has left where they were. */
+export type Refusals = ReadonlyMap<string, string>;
 
 /** A file or folder that is to go, with what brings it back to the list. */
 interface ListedFile {
@@ -55,34 +58,72 @@ export class FileChanges {
     }
   }
 
-  /** Renames or moves, with all that lies below. */
-  async move(containerId: string, from: string, to: string): Promise<void> {
-    const { api, drive, toast } = this.runtime;
+  async rename(containerId: string, from: string, to: string): Promise<void> {
+    const refusals = await this.move(containerId, new Map([[from, to]]));
+    if (refusals.size > 0) this.runtime.toast.error(t`Rename failed`);
+  }
+
+  /** Within the container, with all that lies below. Answers what the service has refused. */
+  async move(containerId: string, moves: ReadonlyMap<string, string>): Promise<Refusals> {
+    const { api, drive } = this.runtime;
     const { spaceId } = this;
-    await this.showMove(containerId, from, to);
-    try {
-      await this.queues.run(containerId, () =>
+    await this.showMoves(containerId, moves);
+    const refusals = await this.queues.run(containerId, () =>
+      refusedRequests([...moves], ([from, to]) =>
         api.drive.driveRenameFsEntry(spaceId, containerId, from, to),
-      );
+      ),
+    );
+    const undone = new Map([...refusals.keys()].map(([from, to]) => [to, from]));
+    for (const [from, to] of moves) {
+      if (undone.has(to)) continue;
       followMovedFile(this.runtime, {
         from: { containerId, path: from },
         to: { containerId, path: to },
       });
-      // The service may have been asked too early for what lies there.
-      this.tree.loader.retryFailed();
-    } catch {
-      toast.error(t`Rename failed`);
-      await this.showMove(containerId, to, from);
-      await drive.cache.fs.invalidateDirectory(containerId, splitFsPath(from).dirPath);
     }
+    // The service may have been asked too early for what lies there.
+    if (undone.size < moves.size) this.tree.loader.retryFailed();
+    if (undone.size > 0) await this.showMoves(containerId, undone);
+    for (const dirPath of new Set([...undone].flat().map((path) => splitFsPath(path).dirPath))) {
+      await drive.cache.fs.invalidateDirectory(containerId, dirPath);
+    }
+    return new Map([...refusals].map(([[from], reason]) => [from, reason]));
   }
 
   /** The same for what somebody else has moved. */
-  async showMove(containerId: string, from: string, to: string): Promise<void> {
-    await this.runtime.drive.cache.fs.moveEntry(containerId, from, to);
-    const keys = [fsNodeKey(containerId, from), fsNodeKey(containerId, to)] as const;
-    this.tree.expansion.move(...keys);
-    this.tree.selection.move(...keys);
+  async showMoves(containerId: string, moves: ReadonlyMap<string, string>): Promise<void> {
+    await this.runtime.drive.cache.fs.moveEntries(containerId, moves);
+    const keyOf = (path: string) => fsNodeKey(containerId, path);
+    const keys = new Map([...moves].map(([from, to]) => [keyOf(from), keyOf(to)]));
+    this.tree.expansion.move(keys);
+    this.tree.selection.move(keys);
+  }
+
+  /** Into a folder of another container. It shows there once the service has done it. */
+  async transfer(
+    operation: "move" | "copy",
+    containerId: string,
+    paths: readonly string[],
+    target: FsPlace,
+  ): Promise<Refusals> {
+    const { api, drive } = this.runtime;
+    const { spaceId } = this;
+    const refusals = await this.queues.run(containerId, () =>
+      refusedRequests(paths, (sourcePath) =>
+        api.drive.driveCrossContainerOp(spaceId, operation, {
+          sourceContainerId: containerId,
+          sourcePath,
+          targetContainerId: target.containerId,
+          targetPath: joinFsPath(target.path, splitFsPath(sourcePath).entryName),
+        }),
+      ),
+    );
+    const { fs } = drive.cache;
+    for (const dirPath of new Set(paths.map((path) => splitFsPath(path).dirPath))) {
+      await fs.invalidateDirectory(containerId, dirPath);
+    }
+    await fs.invalidateDirectory(target.containerId, target.path);
+    return refusals;
   }
 
   /** Puts them into the trash, from which one "Undo" brings all of them back. */
@@ -135,7 +176,7 @@ export class FileChanges {
         ),
       ),
     );
-    return (await Promise.all(refused)).flat();
+    return (await Promise.all(refused)).flatMap((refusals) => [...refusals.keys()]);
   }
 
   private async inFolders(
@@ -155,7 +196,7 @@ export class FileChanges {
 }
 
 /** What lies in another one of them goes with that. */
-function outermost(rows: readonly DriveFlatRow[]): DriveFlatRow[] {
+export function outermost(rows: readonly DriveFlatRow[]): DriveFlatRow[] {
   const keys = new Set(rows.map(({ key }) => key));
   return rows.filter(({ key }) => {
     const place = parseFsNodeKey(key);

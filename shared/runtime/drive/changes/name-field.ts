@@ -104,7 +104,7 @@ export class NameField {
       if (isHiddenFsName(name) && !showHiddenFiles) this.tree.toggleHiddenFiles();
       if (!oldName) selection.show(fsNodeKey(containerId, path));
     });
-    if (oldName) await changes.move(containerId, joinFsPath(dirPath, oldName), path);
+    if (oldName) await changes.rename(containerId, joinFsPath(dirPath, oldName), path);
     else await changes.create(containerId, dirPath, name, type);
   }
 

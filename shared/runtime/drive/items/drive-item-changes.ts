@@ -128,9 +128,9 @@ export class DriveItemChanges {
       api.drive.driveDeletePermanently(spaceId, id),
     );
     runInAction(() => {
-      for (const id of refused) this.leavingIds.delete(id);
+      for (const id of refused.keys()) this.leavingIds.delete(id);
     });
-    if (refused.length > 0) toast.error(t`Failed to permanently delete`);
+    if (refused.size > 0) toast.error(t`Failed to permanently delete`);
   }
 
   private bringBack(ids: readonly string[], spaceId?: string | null): Promise<ItemPlace[] | null> {

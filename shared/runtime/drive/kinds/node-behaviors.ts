@@ -1,9 +1,5 @@
 import { type DropConstraint, notIntoOwnSubtree, sameContainer } from "./drop-constraints.ts";
-import {
-  classifyDriveNode,
-  type DriveNodeCategory,
-  type DriveNodeTraits,
-} from "./node-category.ts";
+import type { DriveNodeCategory } from "./node-category.ts";
 
 export interface DriveNodeBehavior {
   canDrag: boolean;
@@ -23,10 +19,6 @@ export interface DriveNodeBehavior {
   canOpen: boolean;
   canSelect: boolean;
   openMode: "expand" | "app" | "file" | "none";
-}
-
-export function driveNodeBehavior(traits: DriveNodeTraits): DriveNodeBehavior {
-  return driveNodeBehaviors[classifyDriveNode(traits)];
 }
 
 const items: readonly DriveNodeCategory[] = [

@@ -1,6 +1,6 @@
 import { action, observable } from "mobx";
 import { SelectionModel } from "../../selection/selection-model.ts";
-import { fsNodeKey, LOAD_MORE_KEY_PREFIX, movedPath, parseFsNodeKey } from "../node-keys.ts";
+import { fsNodeKey, LOAD_MORE_KEY_PREFIX, movedAmong, parseFsNodeKey } from "../node-keys.ts";
 
 /**
  * The selected rows of a drive, and the one among them that the keys go on from. They are either items, or
@@ -42,8 +42,8 @@ export class DriveSelection extends SelectionModel {
   }
 
   /** What is selected stays so under its new key. */
-  @action move(from: string, to: string) {
-    const moved = (key: string) => movedPath(key, from, to);
+  @action move(moves: ReadonlyMap<string, string>) {
+    const moved = (key: string) => movedAmong(key, moves);
     if (![...this.selectedIds].some((key) => moved(key) !== key)) return;
     this.selectedIds = new Set([...this.selectedIds].map(moved));
     this.rangeAnchorId &&= moved(this.rangeAnchorId);

@@ -5,6 +5,8 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import { type FsNodeState, isBlocked, obstacleOf } from "../availability.ts";
 import { FileChanges } from "../changes/file-changes.ts";
 import { NameField } from "../changes/name-field.ts";
+import { DriveDragging } from "../dragging/drive-dragging.ts";
+import { DropQuestion } from "../dragging/drop-question.ts";
 import { type DriveItem, isBrowsableContainer } from "../drive-items.ts";
 import { DriveItemChanges } from "../items/drive-item-changes.ts";
 import { fsNodeKey, parseFsNodeKey } from "../node-keys.ts";
@@ -42,6 +44,8 @@ export class DriveTree {
   readonly nameField: NameField;
   readonly uploads: DriveUploads;
   readonly commands: RowCommands;
+  readonly dragging = new DriveDragging(this);
+  readonly dropQuestion = new DropQuestion();
   private readonly top = new ItemLevel(this);
   private readonly pinnedFolders = new Map<string, PinnedFolder>();
 
@@ -66,6 +70,7 @@ export class DriveTree {
   }
 
   close() {
+    this.dragging.end();
     this.reveal.close();
     this.loader.close();
     this.listings.close();

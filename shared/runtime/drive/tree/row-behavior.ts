@@ -1,10 +1,15 @@
-import { type DriveNodeBehavior, driveNodeBehavior } from "../kinds/node-behaviors.ts";
+import { type DriveNodeBehavior, driveNodeBehaviors } from "../kinds/node-behaviors.ts";
+import { classifyDriveNode, type DriveNodeCategory } from "../kinds/node-category.ts";
 import type { DriveFlatRow } from "./drive-row.ts";
 
 /** What the row allows. "Load more…" is no node and is not to be asked. */
-export function rowBehavior({ node, flags }: DriveFlatRow): DriveNodeBehavior {
+export function rowBehavior(row: DriveFlatRow): DriveNodeBehavior {
+  return driveNodeBehaviors[rowCategory(row)];
+}
+
+export function rowCategory({ node, flags }: DriveFlatRow): DriveNodeCategory {
   const { item, type } = node;
-  return driveNodeBehavior({
+  return classifyDriveNode({
     type,
     componentTypes: item.componentTypes,
     containerType: item.containerType,

@@ -2,7 +2,7 @@ import { action, computed, observableRef, reaction } from "mobx";
 import { listOf, parseRecord, textOf } from "../../../json.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { Disposers } from "../../disposers.ts";
-import { fsNodeKey, movedPath, parseFsNodeKey, splitFsPath } from "../node-keys.ts";
+import { fsNodeKey, movedAmong, parseFsNodeKey, splitFsPath } from "../node-keys.ts";
 
 /** Whoever opens many rows in a row has them written once. */
 const SAVE_DELAY_MS = 500;
@@ -66,8 +66,8 @@ export class TreeExpansion {
   }
 
   /** What was open stays open at its new place. */
-  @action move(from: string, to: string) {
-    const keys = [...this.expandedKeys].map((key) => movedPath(key, from, to));
+  @action move(moves: ReadonlyMap<string, string>) {
+    const keys = [...this.expandedKeys].map((key) => movedAmong(key, moves));
     if (keys.some((key) => !this.isExpanded(key))) this.expandedKeys = new Set(keys);
   }
 

@@ -1,0 +1,58 @@
+import { compareStructural } from "mobx";
+import type { DragEvent } from "react";
+import type { DriveFlatRow } from "#shared/runtime/drive/tree/drive-row.ts";
+import { rowBehavior } from "#shared/runtime/drive/tree/row-behavior.ts";
+import { narrowed } from "#shared/runtime/narrowed.ts";
+import {
+  DRIVE_ITEM_DRAG_TYPE,
+  getDragDropManager,
+} from "../../components/drag/drag-drop-manager.ts";
+import { hasFileDrag } from "../../components/drag/file-drag.ts";
+import type { DriveList } from "../drive-list.ts";
+
+/** Has a row be dragged, and shows what a drag means for it. Only the rows that this changes are drawn again. */
+export function dragProps(row: DriveFlatRow, list: DriveList) {
+  const { dragging } = list.drive;
+  if (!dragging) return {};
+  const { key } = row;
+  const mark = narrowed(() => dragging.marks.get(key), compareStructural);
+  const isDragging = narrowed(() => dragging.isDragged(key));
+  const source =
+    rowBehavior(row).canDrag &&
+    getDragDropManager().sourceProps(
+      { type: DRIVE_ITEM_DRAG_TYPE, key },
+      { onBegin: () => dragging.begin(row), onEnd: () => dragging.end() },
+    );
+  return {
+    ...source,
+    ...dropProps(row, list),
+    isDragging,
+    isOver: mark !== undefined && !isDragging,
+    prevOver: mark?.prev,
+    nextOver: mark?.next,
+  };
+}
+
+/** Takes what is dropped on a row, or beside all rows. */
+export function dropProps(row: DriveFlatRow | null, list: DriveList) {
+  const { dragging } = list.drive;
+  if (!dragging) return {};
+  const isConcerned = ({ dataTransfer }: DragEvent) =>
+    dragging.grabbed ? getDragDropManager().itemOf(dataTransfer) : hasFileDrag(dataTransfer);
+  return {
+    onDragOver: (event: DragEvent) => {
+      if (!isConcerned(event)) return;
+      // Also where nothing can be dropped: the browser would open a file in place of the page.
+      event.preventDefault();
+      event.stopPropagation();
+      const effect = dragging.grabbed ? "move" : "copy";
+      event.dataTransfer.dropEffect = dragging.hover(row) ? effect : "none";
+    },
+    onDrop: (event: DragEvent) => {
+      if (!isConcerned(event)) return;
+      event.preventDefault();
+      event.stopPropagation();
+      list.drop(event.dataTransfer);
+    },
+  };
+}

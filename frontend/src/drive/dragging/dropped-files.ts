@@ -1,0 +1,55 @@
+import type { DroppedFiles } from "#shared/runtime/drive/dragging/file-drops.ts";
+
+interface ReadFiles {
+  files: File[];
+  /** Their paths. */
+  unreadable: string[];
+}
+
+/** To be called while the browser tells of the drop; it forgets the files right after. */
+export function droppedFiles({ files, items }: DataTransfer): DroppedFiles {
+  const plain = [...files];
+  const entries = [...items]
+    .map((item) => item.webkitGetAsEntry())
+    .filter((entry) => entry !== null);
+  const [first] = entries;
+  return {
+    folderName: entries.length === 1 && first?.isDirectory ? first.name : null,
+    read: async () => {
+      // What is dragged out of a web page may have no entry.
+      if (entries.length < plain.length) return { files: plain, unreadable: [] };
+      const read: ReadFiles = { files: [], unreadable: [] };
+      for (const entry of entries) await readInto(read, entry, entry.name);
+      return read;
+    },
+  };
+}
+
+async function readInto(read: ReadFiles, entry: FileSystemEntry, path: string): Promise<void> {
+  try {
+    if (entry.isDirectory) {
+      for (const child of await childrenOf(entry as FileSystemDirectoryEntry)) {
+        await readInto(read, child, `${path}/${child.name}`);
+      }
+      return;
+    }
+    const file = await new Promise<File>((...settle) =>
+      (entry as FileSystemFileEntry).file(...settle),
+    );
+    const { lastModified, type } = file;
+    read.files.push(new File([file], path, { lastModified, type }));
+  } catch {
+    read.unreadable.push(path);
+  }
+}
+
+/** The browser answers a hundred at a time, and at the end none. */
+async function childrenOf(directory: FileSystemDirectoryEntry): Promise<FileSystemEntry[]> {
+  const reader = directory.createReader();
+  const children: FileSystemEntry[] = [];
+  while (true) {
+    const next = await new Promise<FileSystemEntry[]>((...settle) => reader.readEntries(...settle));
+    if (next.length === 0) return children;
+    children.push(...next);
+  }
+}

@@ -1,0 +1,17 @@
+import type { DriveFlatRow } from "#shared/runtime/drive/tree/drive-row.ts";
+import { driveItemIcon } from "#shared/runtime/icons/drive-item-icon.ts";
+import { runtime } from "../runtime.ts";
+
+export function rowIcon({ flags, hasChildren, isExpanded, node }: DriveFlatRow) {
+  const { item, name } = node;
+  return driveItemIcon({
+    ...flags,
+    name,
+    type: item.type,
+    appId: item.id,
+    appName: name,
+    iconUrl: item.type === "app" ? runtime.drive.data.driveItemIconMap.get(item.id) : null,
+    hasChildren,
+    isExpanded,
+  });
+}

@@ -1,0 +1,105 @@
+import { action, computed, observable, observableRef } from "mobx";
+import type { DriveFlatRow } from "../tree/drive-row.ts";
+import type { DriveTree } from "../tree/drive-tree.ts";
+import {
+  canReceiveFiles,
+  canReceiveRow,
+  type DropTarget,
+  folderAbove,
+  receiverOf,
+} from "./drop-target.ts";
+import { SpringLoading } from "./spring-loading.ts";
+
+/** Which neighbours of a row are marked with it. */
+interface DropMark {
+  prev: boolean;
+  next: boolean;
+}
+
+const NO_KEYS: ReadonlySet<string> = new Set();
+
+/** What is dragged over the tree, and where it would land. Files of other programs are no rows of it. */
+export class DriveDragging {
+  /** The row that the pointer holds. */
+  @observableRef accessor grabbed: DriveFlatRow | null = null;
+  @observableRef accessor target: DropTarget | null = null;
+  @observable accessor isOverEmptyArea = false;
+  @observableRef private accessor draggedKeys = NO_KEYS;
+  private readonly springs: SpringLoading;
+
+  constructor(private readonly tree: DriveTree) {
+    this.springs = new SpringLoading(tree);
+  }
+
+  /** Takes along what is selected with the row. Answers false when it has to stay. */
+  @action begin(row: DriveFlatRow): boolean {
+    if (row.flags.isFsEntry && !this.tree.warning.guard(row.key)) return false;
+    const { selection } = this.tree;
+    this.grabbed = row;
+    this.draggedKeys = new Set(selection.isSelected(row.key) ? selection.selectedIds : [row.key]);
+    return true;
+  }
+
+  isDragged(key: string): boolean {
+    return this.draggedKeys.has(key);
+  }
+
+  /** The pointer is over this row, or beside them all. Answers whether a drop would do anything. */
+  @action hover(row: DriveFlatRow | null): boolean {
+    this.target = this.targetAt(row);
+    this.isOverEmptyArea = row === null && this.target !== null;
+    this.springs.rest(this.target);
+    return this.target !== null;
+  }
+
+  @action leave() {
+    // Nobody tells when files of other programs are let go elsewhere.
+    if (!this.grabbed) return this.end();
+    this.target = null;
+    this.isOverEmptyArea = false;
+    this.springs.rest(null);
+  }
+
+  /** Closes the folders that it has opened, but for the way to where it has ended. */
+  @action end() {
+    this.springs.end(this.target);
+    this.grabbed = null;
+    this.draggedKeys = NO_KEYS;
+    this.target = null;
+    this.isOverEmptyArea = false;
+  }
+
+  get draggedRows(): DriveFlatRow[] {
+    return this.tree.rows.filter(({ key }) => this.isDragged(key));
+  }
+
+  /** The rows that show where a drop would land: a folder and its files. */
+  @computed get marks(): ReadonlyMap<string, DropMark> {
+    const { target, tree } = this;
+    const marks = new Map<string, DropMark>();
+    if (!target || target === "root") return marks;
+    const { rows } = tree;
+    const isMarked = (row: DriveFlatRow | undefined) =>
+      row?.key === target.key || (row?.parentKey === target.key && !row.flags.isFolder);
+    let index = tree.keys.indexOf(target.key);
+    for (let row = rows[index]; row; row = rows[++index]) {
+      if (row.depth <= target.depth && row.key !== target.key) break;
+      if (!isMarked(row)) continue;
+      marks.set(row.key, { prev: isMarked(rows[index - 1]), next: isMarked(rows[index + 1]) });
+    }
+    return marks;
+  }
+
+  private targetAt(row: DriveFlatRow | null): DropTarget | null {
+    const { grabbed, tree } = this;
+    // Whoever lets go at once has only meant to click.
+    if (row && this.isDragged(row.key)) return null;
+    const receiver = row ? receiverOf(tree, row) : "root";
+    if (!grabbed) return canReceiveFiles(receiver) ? receiver : null;
+    if (!canReceiveRow(tree, grabbed, receiver)) return null;
+    if (receiver === "root" || receiver.key !== grabbed.parentKey) return receiver;
+    // It lies there already, so this leads one folder up.
+    const above = folderAbove(tree, receiver);
+    return above !== "root" && canReceiveRow(tree, grabbed, above) ? above : null;
+  }
+}

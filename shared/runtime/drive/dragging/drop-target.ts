@@ -1,0 +1,42 @@
+import type { DropEndpoint } from "../kinds/drop-constraints.ts";
+import {
+  canDropAcrossContainers,
+  canDropDriveNode,
+  dropTargetCategory,
+} from "../kinds/drop-rules.ts";
+import { LOAD_MORE_KEY_PREFIX, NEW_ENTRY_KEY, parseFsNodeKey } from "../node-keys.ts";
+import type { DriveFlatRow } from "../tree/drive-row.ts";
+import type { DriveTree } from "../tree/drive-tree.ts";
+import { rowBehavior, rowCategory } from "../tree/row-behavior.ts";
+
+/** A row that takes what is dropped on it, or the top of the drive. */
+export type DropTarget = DriveFlatRow | "root";
+
+/** Where a drop on the row leads: what takes none passes it on to the folder that it lies in. */
+export function receiverOf(tree: DriveTree, row: DriveFlatRow): DropTarget {
+  const isNode = !row.key.startsWith(LOAD_MORE_KEY_PREFIX) && row.key !== NEW_ENTRY_KEY;
+  return isNode && dropTargetCategory(rowCategory(row)) ? row : folderAbove(tree, row);
+}
+
+export function folderAbove({ rows }: DriveTree, { parentKey }: DriveFlatRow): DropTarget {
+  return (parentKey && rows.find(({ key }) => key === parentKey)) || "root";
+}
+
+export function canReceiveRow(tree: DriveTree, dragged: DriveFlatRow, target: DropTarget): boolean {
+  const source = endpointOf(dragged);
+  if (target === "root") return canDropDriveNode(source, { ...source, zone: "root" });
+  // An item would lie among the files without showing there.
+  if (!dragged.flags.isFsEntry && tree.showsFiles(target.node.item)) return false;
+  const end = endpointOf(target);
+  return canDropAcrossContainers(source, end) || canDropDriveNode(source, end);
+}
+
+/** Files of other programs that are dropped beside the rows go into "Files". */
+export function canReceiveFiles(target: DropTarget): boolean {
+  return target === "root" || rowBehavior(target).canAcceptNativeFiles;
+}
+
+function endpointOf(row: DriveFlatRow): DropEndpoint {
+  const { containerId = row.node.item.id } = parseFsNodeKey(row.key) ?? {};
+  return { category: rowCategory(row), containerId, path: row.node.fullPath };
+}

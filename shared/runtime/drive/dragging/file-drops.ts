@@ -1,0 +1,57 @@
+import { t } from "@lingui/core/macro";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { type FsPlace, parseFsNodeKey } from "../node-keys.ts";
+import type { DriveTree } from "../tree/drive-tree.ts";
+import type { DropTarget } from "./drop-target.ts";
+
+/** What was dropped from another program. */
+export interface DroppedFiles {
+  /** Of a folder that was dropped alone. */
+  folderName: string | null;
+  /** With all that lies in folders, and what could not be read there. */
+  read(): Promise<{ files: File[]; unreadable: string[] }>;
+}
+
+/** Copies dropped files into a container. Those that are dropped beside all rows go into "Files". */
+export class FileDrops {
+  constructor(
+    private readonly runtime: AppRuntime,
+    private readonly tree: DriveTree,
+  ) {}
+
+  async take({ folderName, read }: DroppedFiles, target: DropTarget): Promise<void> {
+    const { toast } = this.runtime;
+    const place = this.placeOf(target);
+    if (!place) return void toast.error(t`No storage container found`);
+    if (folderName !== null && !(await this.mayCopy(folderName))) return;
+    const { files, unreadable } = await read();
+    if (files.length + unreadable.length === 0) {
+      return void toast.error(t`Folder is empty or could not be read`);
+    }
+    await this.tree.uploads.upload(files, place, unreadable);
+  }
+
+  private placeOf(target: DropTarget): FsPlace | null {
+    if (target !== "root") {
+      return parseFsNodeKey(target.key) ?? { containerId: target.key, path: "" };
+    }
+    const storage = this.tree.items.items.find(({ isManaged }) => isManaged);
+    return storage ? { containerId: storage.id, path: "" } : null;
+  }
+
+  /** It may hold far more than the user thinks of. */
+  private async mayCopy(folderName: string): Promise<boolean> {
+    const answer = await this.tree.dropQuestion.ask({
+      title: t`"${folderName}": connect or copy?`,
+      options: [
+        {
+          id: "copy",
+          label: t`Copy folder`,
+          sublabel: t`Upload folder and its files into Drive`,
+          iconName: "copy",
+        },
+      ],
+    });
+    return answer !== null;
+  }
+}

@@ -1,0 +1,103 @@
+import { plural, t } from "@lingui/core/macro";
+import { lastPathSegment } from "../../../last-path-segment.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { outermost, type Refusals } from "../changes/file-changes.ts";
+import { type FsPlace, joinFsPath, parseFsNodeKey } from "../node-keys.ts";
+import type { DriveFlatRow } from "../tree/drive-row.ts";
+import type { DriveTree } from "../tree/drive-tree.ts";
+import type { DropTarget } from "./drop-target.ts";
+
+/** Moves rows to where they are dropped. What can't go there stays, and a toast names it. */
+export class RowMoves {
+  constructor(
+    private readonly runtime: AppRuntime,
+    private readonly tree: DriveTree,
+  ) {}
+
+  async moveInto(rows: readonly DriveFlatRow[], target: DropTarget): Promise<void> {
+    const places = outermost(rows).map(({ key }) => parseFsNodeKey(key) as FsPlace);
+    const [first] = places;
+    if (first && target !== "root") await this.moveFiles(first.containerId, places, target);
+  }
+
+  /** All that are selected together lie in one container. */
+  private async moveFiles(
+    containerId: string,
+    places: readonly FsPlace[],
+    target: DriveFlatRow,
+  ): Promise<void> {
+    const folder = parseFsNodeKey(target.key) ?? { containerId: target.key, path: "" };
+    const isWithin = folder.containerId === containerId;
+    const paths = places.map(({ path }) => path);
+    const moves = await this.free(
+      isWithin ? paths.filter((path) => !isAtOrBelow(folder.path, path)) : paths,
+      folder,
+    );
+    if (moves.size === 0) return;
+    const { changes, expansion } = this.tree;
+    if (isWithin) {
+      expansion.expand(target.key);
+      return this.tellRefusals(await changes.move(containerId, moves));
+    }
+    const operation = await this.askOperation([...moves.keys()]);
+    if (!operation) return;
+    const refusals = await changes.transfer(operation, containerId, [...moves.keys()], folder);
+    expansion.expand(target.key);
+    this.tellRefusals(refusals);
+  }
+
+  /** Those whose names are free in the folder, with their new paths. */
+  private async free(paths: readonly string[], folder: FsPlace): Promise<Map<string, string>> {
+    const { fs } = this.runtime.drive.cache;
+    const entries = (await fs.readCachedEntries(folder.containerId, folder.path)) ?? [];
+    const names = new Set(entries.map(({ name }) => name));
+    const moves = new Map<string, string>();
+    const taken: string[] = [];
+    for (const path of paths) {
+      const name = lastPathSegment(path);
+      const newPath = joinFsPath(folder.path, name);
+      if (newPath === path) continue;
+      if (names.has(name)) taken.push(name);
+      else moves.set(path, newPath);
+      names.add(name);
+    }
+    if (taken.length > 0) this.runtime.toast.error(takenText(taken));
+    return moves;
+  }
+
+  private async askOperation(paths: readonly string[]): Promise<"move" | "copy" | null> {
+    const name = lastPathSegment(paths[0] ?? "");
+    const count = paths.length;
+    const answer = await this.tree.dropQuestion.ask({
+      title: count > 1 ? t`Move or copy ${count} items?` : t`Move or copy "${name}"?`,
+      options: [
+        { id: "move", label: t`Move`, sublabel: t`Remove from source`, iconName: "arrow-right" },
+        { id: "copy", label: t`Copy`, sublabel: t`Keep original`, iconName: "copy" },
+      ],
+    });
+    return answer as "move" | "copy" | null;
+  }
+
+  private tellRefusals(refusals: Refusals) {
+    const [reason] = refusals.values();
+    if (!reason) return;
+    const names = quoted([...refusals.keys()].map(lastPathSegment));
+    this.runtime.toast.error(`${names}: ${reason}`);
+  }
+}
+
+function isAtOrBelow(path: string, folder: string): boolean {
+  return path === folder || path.startsWith(`${folder}/`);
+}
+
+function quoted(names: readonly string[]): string {
+  return names.map((name) => `"${name}"`).join(", ");
+}
+
+function takenText(names: readonly string[]): string {
+  const list = quoted(names);
+  return plural(names.length, {
+    one: `${list} already exists in this location`,
+    other: `${list} already exist in this location`,
+  });
+}

@@ -1,0 +1,87 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Locator, Page } from "playwright-core";
+import { ask } from "#platform/service/test-requests.ts";
+import { journey } from "./journey.ts";
+import { sidebar } from "./sidebar.ts";
+import { signIn } from "./sign-in.ts";
+import { messageBox, patiently, textIn } from "./thread-pane.ts";
+
+const tree = (page: Page) => page.getByRole("tree", { name: "Drive" });
+const row = (page: Page, name: string) =>
+  tree(page).getByRole("treeitem", { name, exact: true }).first();
+const names = (page: Page) => tree(page).getByRole("treeitem").allTextContents();
+
+/** Opens the storage "Files" with these folders, and answers where it lies on the disk. */
+async function openFiles(page: Page, ...folders: string[]): Promise<string> {
+  const { url, spaceId } = await signIn(page);
+  const { body } = await ask(url, "GET /dev/drive");
+  const { folder } = body.find((one: { spaceId: string }) => one.spaceId === spaceId);
+  for (const name of folders) mkdirSync(`${folder}/${name}`, { recursive: true });
+  await sidebar(page).getByRole("button", { name: "Drive" }).click();
+  await row(page, "Files").click();
+  await row(page, folders[0] ?? "").waitFor();
+  return folder;
+}
+
+/** Picks a row up, and rests on another. */
+async function dragOver(page: Page, name: string, target: string) {
+  await row(page, name).hover();
+  await page.mouse.down();
+  await row(page, target).hover();
+  await row(page, target).hover();
+}
+
+/** As a person drops them from another program. */
+async function dropFiles(page: Page, target: Locator, ...files: string[]) {
+  const { x, y } = (await target.boundingBox()) ?? { x: 0, y: 0 };
+  const devTools = await page.context().newCDPSession(page);
+  const data = { items: [], files, dragOperationsMask: 1 };
+  for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+    await devTools.send("Input.dispatchDragEvent", { type, data, x: x + 50, y: y + 10 });
+  }
+}
+
+journey("what is dragged moves, unless its name is taken", async ({ page, expect }) => {
+  const folder = await openFiles(page, "a", "b", "c", "target/b");
+  await row(page, "a").click();
+  await row(page, "c").click({ modifiers: ["Shift"] });
+  await dragOver(page, "a", "target");
+  await page.mouse.up();
+  await page.getByText('"b" already exists in this location').waitFor();
+  await expect.poll(() => names(page), patiently).toEqual(["Files", "b", "target", "a", "b", "c"]);
+  expect(readdirSync(`${folder}/target`)).toEqual(["a", "b", "c"]);
+});
+
+journey("a drag opens the folders on its way, and closes the others", async ({ page, expect }) => {
+  const folder = await openFiles(page, "a/a-inner", "b/b-inner", "moved");
+  await dragOver(page, "moved", "a");
+  await row(page, "a-inner").waitFor();
+  await row(page, "b").hover();
+  await row(page, "b-inner").hover();
+  await page.mouse.up();
+  await expect.poll(() => readdirSync(`${folder}/b/b-inner`), patiently).toEqual(["moved"]);
+  await expect.poll(() => names(page)).toEqual(["Files", "a", "b", "b-inner", "moved"]);
+
+  await dragOver(page, "moved", "a");
+  await row(page, "a-inner").waitFor();
+  await messageBox(page).hover();
+  await page.mouse.up();
+  await expect.poll(() => textIn(messageBox(page)), patiently).toBe("moved ");
+  await expect.poll(() => names(page)).toEqual(["Files", "a", "b", "b-inner", "moved"]);
+});
+
+journey("a folder from the desktop arrives whole", async ({ page, expect, onTestFinished }) => {
+  const folder = await openFiles(page, "target");
+  const desktop = mkdtempSync(join(tmpdir(), "desktop-"));
+  onTestFinished(() => rmSync(desktop, { recursive: true }));
+  mkdirSync(`${desktop}/photos/deep`, { recursive: true });
+  for (let number = 0; number < 120; number++) writeFileSync(`${desktop}/photos/${number}.txt`, "");
+  writeFileSync(`${desktop}/photos/deep/last.txt`, "last");
+  await dropFiles(page, row(page, "target"), `${desktop}/photos`);
+  await page.getByRole("button", { name: "Copy folder" }).click();
+  const count = () => readdirSync(`${folder}/target`, { recursive: true }).length;
+  await expect.poll(count, patiently).toBe(123);
+  expect(readFileSync(`${folder}/target/photos/deep/last.txt`, "utf8")).toBe("last");
+});
