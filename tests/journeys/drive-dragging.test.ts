@@ -21,16 +21,18 @@ async function openFiles(page: Page, ...folders: string[]): Promise<string> {
   for (const name of folders) mkdirSync(`${folder}/${name}`, { recursive: true });
   await sidebar(page).getByRole("button", { name: "Drive" }).click();
   await row(page, "Files").click();
-  await row(page, folders[0] ?? "").waitFor();
+  await row(page, folders[0]?.split("/")[0] ?? "").waitFor();
   return folder;
 }
 
-/** Picks a row up, and rests on another. */
-async function dragOver(page: Page, name: string, target: string) {
+/** Picks a row up, and rests on one thing after another. The browser reports each only at a second move. */
+async function drag(page: Page, name: string, ...targets: Locator[]) {
   await row(page, name).hover();
   await page.mouse.down();
-  await row(page, target).hover();
-  await row(page, target).hover();
+  for (const target of targets) {
+    await target.hover();
+    await target.hover();
+  }
 }
 
 /** As a person drops them from another program. */
@@ -47,7 +49,7 @@ journey("what is dragged moves, unless its name is taken", async ({ page, expect
   const folder = await openFiles(page, "a", "b", "c", "target/b");
   await row(page, "a").click();
   await row(page, "c").click({ modifiers: ["Shift"] });
-  await dragOver(page, "a", "target");
+  await drag(page, "a", row(page, "target"));
   await page.mouse.up();
   await page.getByText('"b" already exists in this location').waitFor();
   await expect.poll(() => names(page), patiently).toEqual(["Files", "b", "target", "a", "b", "c"]);
@@ -56,17 +58,19 @@ journey("what is dragged moves, unless its name is taken", async ({ page, expect
 
 journey("a drag opens the folders on its way, and closes the others", async ({ page, expect }) => {
   const folder = await openFiles(page, "a/a-inner", "b/b-inner", "moved");
-  await dragOver(page, "moved", "a");
-  await row(page, "a-inner").waitFor();
-  await row(page, "b").hover();
-  await row(page, "b-inner").hover();
+  await drag(
+    page,
+    "moved",
+    row(page, "a"),
+    row(page, "a-inner"),
+    row(page, "b"),
+    row(page, "b-inner"),
+  );
   await page.mouse.up();
   await expect.poll(() => readdirSync(`${folder}/b/b-inner`), patiently).toEqual(["moved"]);
   await expect.poll(() => names(page)).toEqual(["Files", "a", "b", "b-inner", "moved"]);
 
-  await dragOver(page, "moved", "a");
-  await row(page, "a-inner").waitFor();
-  await messageBox(page).hover();
+  await drag(page, "moved", row(page, "a"), row(page, "a-inner"), messageBox(page));
   await page.mouse.up();
   await expect.poll(() => textIn(messageBox(page)), patiently).toBe("moved ");
   await expect.poll(() => names(page)).toEqual(["Files", "a", "b", "b-inner", "moved"]);

@@ -22,11 +22,10 @@ export function folderAbove({ rows }: DriveTree, { parentKey }: DriveFlatRow): D
   return (parentKey && rows.find(({ key }) => key === parentKey)) || "root";
 }
 
-export function canReceiveRow(tree: DriveTree, dragged: DriveFlatRow, target: DropTarget): boolean {
+export function canReceiveRow(dragged: DriveFlatRow, target: DropTarget): boolean {
+  if (!dragged.flags.isFsEntry) return false;
   const source = endpointOf(dragged);
   if (target === "root") return canDropDriveNode(source, { ...source, zone: "root" });
-  // An item would lie among the files without showing there.
-  if (!dragged.flags.isFsEntry && tree.showsFiles(target.node.item)) return false;
   const end = endpointOf(target);
   return canDropAcrossContainers(source, end) || canDropDriveNode(source, end);
 }
