@@ -89,3 +89,28 @@ journey("a folder from the desktop arrives whole", async ({ page, expect, onTest
   await expect.poll(count, patiently).toBe(123);
   expect(readFileSync(`${folder}/target/photos/deep/last.txt`, "utf8")).toBe("last");
 });
+
+journey(
+  "folders of the drive are dragged into each other and out again",
+  async ({ page, expect }) => {
+    await openFiles(page, "file");
+    await row(page, "Files").click();
+    for (const name of ["Inner", "Outer"]) {
+      await page.evaluate(async (name) => {
+        const { tree } = window.__TOVANE_RUNTIME__?.drive ?? {};
+        const folder = await tree?.itemChanges.createFolder("");
+        await tree?.itemChanges.rename(String(folder?.id), name);
+      }, name);
+      await row(page, name).waitFor();
+    }
+    await drag(page, "Inner", row(page, "Outer"));
+    await page.mouse.up();
+    await expect.poll(() => names(page), patiently).toEqual(["Files", "Outer", "Inner"]);
+    const { height = 0 } = (await tree(page).boundingBox()) ?? {};
+    await row(page, "Inner").hover();
+    await page.mouse.down();
+    for (const y of [height - 10, height - 20]) await tree(page).hover({ position: { x: 50, y } });
+    await page.mouse.up();
+    await expect.poll(() => names(page), patiently).toEqual(["Files", "Inner", "Outer"]);
+  },
+);

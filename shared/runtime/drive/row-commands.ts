@@ -10,7 +10,7 @@ import { rowMenu } from "./menu/row-menu.ts";
 import type { DriveFlatRow } from "./tree/drive-row.ts";
 import type { DriveTree } from "./tree/drive-tree.ts";
 import { openRow } from "./tree/open-row.ts";
-import { rowBehavior } from "./tree/row-behavior.ts";
+import { hangsOnItem, rowBehavior } from "./tree/row-behavior.ts";
 
 /** What clicks, keys, menus and drops do to the rows of the drive. */
 export class RowCommands {
@@ -95,9 +95,4 @@ export class RowCommands {
     if (rows[0]?.flags.isFsEntry) return this.tree.changes.delete(rows);
     return this.tree.itemChanges.delete(rows.map(({ key }) => key));
   }
-}
-
-/** Such as the draft of an app, which is no file but goes with the app. */
-function hangsOnItem({ flags, node }: DriveFlatRow): boolean {
-  return !flags.isFsEntry && Boolean(node.item.parentDriveItemId);
 }

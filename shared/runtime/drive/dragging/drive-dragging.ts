@@ -96,10 +96,10 @@ export class DriveDragging {
     if (row && this.isDragged(row.key)) return null;
     const receiver = row ? receiverOf(tree, row) : "root";
     if (!grabbed) return canReceiveFiles(receiver) ? receiver : null;
-    if (!canReceiveRow(grabbed, receiver)) return null;
+    if (!canReceiveRow(tree, grabbed, receiver)) return null;
     if (receiver === "root" || receiver.key !== grabbed.parentKey) return receiver;
     // It lies there already, so this leads one folder up.
     const above = folderAbove(tree, receiver);
-    return above !== "root" && canReceiveRow(grabbed, above) ? above : null;
+    return above !== "root" && canReceiveRow(tree, grabbed, above) ? above : null;
   }
 }

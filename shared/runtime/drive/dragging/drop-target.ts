@@ -7,7 +7,7 @@ import {
 import { LOAD_MORE_KEY_PREFIX, NEW_ENTRY_KEY, parseFsNodeKey } from "../node-keys.ts";
 import type { DriveFlatRow } from "../tree/drive-row.ts";
 import type { DriveTree } from "../tree/drive-tree.ts";
-import { rowBehavior, rowCategory } from "../tree/row-behavior.ts";
+import { hangsOnItem, rowBehavior, rowCategory } from "../tree/row-behavior.ts";
 
 /** A row that takes what is dropped on it, or the top of the drive. */
 export type DropTarget = DriveFlatRow | "root";
@@ -22,10 +22,12 @@ export function folderAbove({ rows }: DriveTree, { parentKey }: DriveFlatRow): D
   return (parentKey && rows.find(({ key }) => key === parentKey)) || "root";
 }
 
-export function canReceiveRow(dragged: DriveFlatRow, target: DropTarget): boolean {
-  if (!dragged.flags.isFsEntry) return false;
+export function canReceiveRow(tree: DriveTree, dragged: DriveFlatRow, target: DropTarget): boolean {
+  if (hangsOnItem(dragged)) return false;
   const source = endpointOf(dragged);
   if (target === "root") return canDropDriveNode(source, { ...source, zone: "root" });
+  // An item would lie among the files without showing there.
+  if (!dragged.flags.isFsEntry && tree.showsFiles(target.node.item)) return false;
   const end = endpointOf(target);
   return canDropAcrossContainers(source, end) || canDropDriveNode(source, end);
 }

@@ -1,10 +1,12 @@
-import { plural, t } from "@lingui/core/macro";
+import { t } from "@lingui/core/macro";
 import { lastPathSegment } from "../../../last-path-segment.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { outermost, type Refusals } from "../changes/file-changes.ts";
+import { quoted, takenText } from "../changes/taken-names.ts";
 import { type FsPlace, joinFsPath, parseFsNodeKey } from "../node-keys.ts";
 import type { DriveFlatRow } from "../tree/drive-row.ts";
 import type { DriveTree } from "../tree/drive-tree.ts";
+import { hangsOnItem, rowBehavior } from "../tree/row-behavior.ts";
 import type { DropTarget } from "./drop-target.ts";
 
 /** Moves rows to where they are dropped. What can't go there stays, and a toast names it. */
@@ -15,9 +17,21 @@ export class RowMoves {
   ) {}
 
   async moveInto(rows: readonly DriveFlatRow[], target: DropTarget): Promise<void> {
-    const places = outermost(rows).map(({ key }) => parseFsNodeKey(key) as FsPlace);
+    const movable = rows.filter((row) => rowBehavior(row).canDrag && !hangsOnItem(row));
+    const places = outermost(movable).map(({ key }) => parseFsNodeKey(key) as FsPlace);
     const [first] = places;
-    if (first && target !== "root") await this.moveFiles(first.containerId, places, target);
+    if (!first) return this.moveItems(movable, target);
+    if (target !== "root") await this.moveFiles(first.containerId, places, target);
+  }
+
+  private async moveItems(rows: readonly DriveFlatRow[], target: DropTarget): Promise<void> {
+    const { expansion, itemChanges } = this.tree;
+    if (target !== "root") expansion.expand(target.key);
+    const folderPath = target === "root" ? "" : target.node.item.path;
+    await itemChanges.move(
+      rows.map(({ key }) => key),
+      folderPath,
+    );
   }
 
   /** All that are selected together lie in one container. */
@@ -88,16 +102,4 @@ export class RowMoves {
 
 function isAtOrBelow(path: string, folder: string): boolean {
   return path === folder || path.startsWith(`${folder}/`);
-}
-
-function quoted(names: readonly string[]): string {
-  return names.map((name) => `"${name}"`).join(", ");
-}
-
-function takenText(names: readonly string[]): string {
-  const list = quoted(names);
-  return plural(names.length, {
-    one: `${list} already exists in this location`,
-    other: `${list} already exist in this location`,
-  });
 }

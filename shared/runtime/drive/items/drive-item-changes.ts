@@ -7,12 +7,10 @@ import { toError } from "../../../to-error.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { createSqlWriter } from "../../db/sql-writer.ts";
 import { refusedRequests } from "../changes/refused-requests.ts";
+import { takenText } from "../changes/taken-names.ts";
 import { joinFsPath, normalizeFsPath, splitFsPath } from "../node-keys.ts";
 import type { RowWarning } from "../tree/row-warning.ts";
 import { type ItemPlace, ItemPlaces } from "./item-places.ts";
-
-/** A toast has no room for more. */
-const MAX_NAMES = 3;
 
 /**
  * Changes the items of the open space. They are synced rows, so a change holds at once, without a network
@@ -81,7 +79,8 @@ export class DriveItemChanges {
         return false;
       });
     });
-    if (refused && refused.length > 0) this.runtime.toast.error(takenText(refused));
+    if (refused && refused.length > 0)
+      this.runtime.toast.error(takenText(refused.map(({ name }) => name)));
   }
 
   /** Puts them into the trash, from which one "Undo" brings all of them back. */
@@ -174,12 +173,4 @@ function isBelowAny(path: string, folders: ReadonlySet<string>): boolean {
   let { dirPath } = splitFsPath(path);
   while (dirPath && !folders.has(dirPath)) dirPath = splitFsPath(dirPath).dirPath;
   return dirPath !== "";
-}
-
-function takenText(items: readonly ItemPlace[]): string {
-  const [first] = items;
-  if (items.length === 1 && first) return t`"${first.name}" already exists in this location`;
-  const names = items.slice(0, MAX_NAMES).map(({ name }) => `"${name}"`);
-  const list = names.join(", ") + (items.length > MAX_NAMES ? ", …" : "");
-  return t`These already exist in this location: ${list}`;
 }

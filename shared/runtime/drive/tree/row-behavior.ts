@@ -22,3 +22,8 @@ export function rowCategory({ node, flags }: DriveFlatRow): DriveNodeCategory {
     hasGitError: flags.isGitBacked && Boolean(item.syncError),
   });
 }
+
+/** Such as the draft of an app, which is no file but goes with the app. */
+export function hangsOnItem({ flags, node }: DriveFlatRow): boolean {
+  return !flags.isFsEntry && Boolean(node.item.parentDriveItemId);
+}
