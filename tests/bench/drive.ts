@@ -13,13 +13,13 @@ const filesInFolder = 1000;
 
 /** What 20,000 open rows cost the reader, and what a new file costs among them. */
 export async function measureDrive(url: string): Promise<Figure[]> {
-  const { spaceId } = await signIn(url, "collector");
+  const { spaceId } = await signIn(url, "archivist");
   const profile = await openProfile(url);
   try {
-    const page = await profile.openAs("collector");
+    const page = await profile.openAs("archivist");
     const { body } = await ask(url, "GET /dev/drive");
     const { containerId, folder } = body.find(
-      (one: { spaceId: string }) => one.spaceId === spaceId,
+      (one: { spaceId: string; name: string }) => one.spaceId === spaceId && one.name === "Files",
     );
     await sidebar(page).getByRole("button", { name: "Drive" }).click();
     await page.getByRole("treeitem", { name: "Files" }).click();
