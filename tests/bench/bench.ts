@@ -28,6 +28,7 @@ import { measureMenus } from "./menus.ts";
 import { measurePalette } from "./palette.ts";
 import { measurePreferences } from "./preferences.ts";
 import { measurePreviewedPage } from "./previewed-page.ts";
+import { measurePreviews } from "./previews.ts";
 import { measurePushes } from "./pushes.ts";
 import { measureDrawnSegments, measureRows } from "./rows.ts";
 import { measureScroller } from "./scroller.ts";
@@ -83,6 +84,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "drawn-reply": () => measureDrawnReply(service.url),
   markdown: () => measureMarkdown(browser),
   "previewed-page": () => measurePreviewedPage(browser),
+  previews: () => measurePreviews(service.url),
   tabs: () => measureTabs(service.url),
   "tab-strip": () => measureTabStrip(service.url),
   sidebar: () => measureSidebar(service.url),

@@ -29,19 +29,28 @@ journey(
       names.map((name) => `![](tovane://file/${files.containerId}/${name})`).join("\n\n");
 
     await play(page, {
-      text: cards("page.html", "docs/readme.md", "notes.txt", "clip.webm"),
+      text: cards("page.html", "docs/readme.md", "docs/logo.png", "clip.webm", "notes.txt"),
       ms: 0,
     });
     const heading = page.getByTitle("Preview: page.html").contentFrame().getByText("A page");
     await heading.waitFor(patiently);
-    const widthOf = (element: HTMLElement) =>
-      element instanceof HTMLVideoElement
-        ? element.videoWidth
-        : Reflect.get(element, "naturalWidth");
-    await expect.poll(() => page.getByRole("img", { name: "Logo" }).evaluate(widthOf)).toBe(120);
-    await expect.poll(() => page.locator("video").evaluate(widthOf)).toBeGreaterThan(0);
+    const widths = () =>
+      page
+        .locator("img[alt*=logo i], video")
+        .evaluateAll((shown) =>
+          shown.map((one) =>
+            Reflect.get(one, one.tagName === "IMG" ? "naturalWidth" : "videoWidth"),
+          ),
+        );
+    await expect.poll(widths, patiently).toEqual([120, 120, 320]);
     await page.getByText("![Logo](logo.png)").waitFor();
     await page.getByText("Nothing but text").waitFor();
+
+    const input = { action: "write", path: "notes.txt", content: "A better text" };
+    await play(page, { tool: "fs", input, ms: 0 }, { text: cards("notes.txt"), ms: 0 });
+    await expect
+      .poll(() => page.getByText("A better text", { exact: true }).count(), patiently)
+      .toBe(2);
 
     await send(page, "[mock:history,9]");
     await heading.waitFor({ state: "detached", ...patiently });

@@ -1,5 +1,6 @@
 import { action, observable, runInAction } from "mobx";
 import { expect, test, vi } from "vitest";
+import type { FileContentChange } from "../../types/realtime.ts";
 import { testRuntime } from "../testing.ts";
 import { PreviewStore } from "./preview-store.ts";
 
@@ -9,11 +10,18 @@ function start(...answers: Response[]) {
   const session = observable({ user: { id: "ada" } });
   const space = observable({ currentSpaceId: "s" });
   const syncStatus = observable({ connected: true });
+  let change: (file: FileContentChange) => void = () => {};
   const store = new PreviewStore(
     testRuntime({
       session,
       space,
       syncStatus,
+      broadcast: {
+        onFileContentChanged(listener) {
+          change = listener;
+          return () => {};
+        },
+      },
       db: { getAll: async () => [{ space_id: "s" }] },
       api: {
         fetch: async (path: string) => {
@@ -31,19 +39,35 @@ function start(...answers: Response[]) {
   const setConnected = action((isConnected: boolean) => {
     syncStatus.connected = isConnected;
   });
-  return { store, paths, session, space, setConnected };
+  return { store, paths, session, space, setConnected, change };
 }
 
 test("loads a file once, and again after a failure", async () => {
-  const uri = "tovane://file/c/a%20b.png";
+  const uri = "tovane://file/c/a%20b.md";
   const { store, paths } = start(new Response("", { status: 502 }), new Response("abc"));
   await Promise.all([store.loadPreview(uri), store.loadPreview(uri)]);
   expect(store.getPreview(uri)).toMatchObject({ loading: false, error: "Server error (502)" });
   await store.loadPreview(uri);
   await store.loadPreview(uri);
   expect(store.getPreview(uri)?.error).toBeUndefined();
-  expect(store.getPreview(uri)?.html).toBe("data:image/png;base64,YWJj");
-  expect(paths).toEqual(["/spaces/s/fs/c/a%20b.png", "/spaces/s/fs/c/a%20b.png"]);
+  expect(store.getPreview(uri)?.html).toBe("abc");
+  expect(paths).toEqual(["/spaces/s/fs/c/a%20b.md", "/spaces/s/fs/c/a%20b.md"]);
+});
+
+test("shows what a file holds now, without a note in between", async () => {
+  const uri = "tovane://file/c/a.md";
+  const { store, change } = start(new Response("old"), new Response("new"), new Response("newest"));
+  const release = store.retainPreview(uri);
+  const shown = () => store.getPreview(uri)?.html;
+  await vi.waitFor(() => expect(shown()).toBe("old"));
+  change({ containerId: "c", path: "b.md" });
+  change({ containerId: "c", path: "a.md" });
+  expect(store.getPreview(uri)).toMatchObject({ loading: false, html: "old" });
+  change({ containerId: "c", path: "a.md" });
+  await vi.waitFor(() => expect(shown()).toBe("newest"));
+  release();
+  change({ containerId: "c", path: "a.md" });
+  expect(shown()).toBeUndefined();
 });
 
 test("shows the next user nothing that the last one asked for", async () => {

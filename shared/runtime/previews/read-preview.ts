@@ -1,12 +1,14 @@
 import { t } from "@lingui/core/macro";
 import { selectDriveItemSpace } from "../../sync/queries/drive.ts";
+import { toError } from "../../to-error.ts";
 import { fsContentPath } from "../../url/api-path.ts";
 import type { DriveFileTarget } from "../../url/deep-link.ts";
 import { expectOkResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { readTextBody } from "../files/content/decode-text.ts";
+import { fileLoadErrorText } from "../files/content/file-errors.ts";
 import { hostedFileUrl } from "../files/content/read-file.ts";
-import { isTextFilePath } from "../files/path-kinds.ts";
+import { IMAGE_MIME_BY_EXTENSION, isTextFilePath } from "../files/path-kinds.ts";
 import type { FilePreview, FormField } from "./preview-store.ts";
 
 /** Of a file without a preview of its kind, no more than this is read, and only a text. */
@@ -14,11 +16,22 @@ const longestText = 1_000_000;
 /** Of a table a card shows only the beginning, and it can have gigabytes. */
 const tableStartLength = 20_000;
 
-/** Fetches what the card of a file shows. */
-export async function readPreview(
+/** Answers what the card of a file shows. */
+export function readPreview(
   runtime: AppRuntime,
   file: DriveFileTarget,
 ): Promise<Partial<FilePreview>> {
+  return readFile(runtime, file).catch((failure) => {
+    const isOutOfReach =
+      failure instanceof TypeError ||
+      /network request failed|failed to fetch|network error|offline|load failed|connection/i.test(
+        toError(failure).message,
+      );
+    return isOutOfReach ? { reconnecting: true } : { error: fileLoadErrorText(failure) };
+  });
+}
+
+async function readFile(runtime: AppRuntime, file: DriveFileTarget): Promise<Partial<FilePreview>> {
   const fetchFile = () => fetchContent(runtime, file);
   switch (file.previewType) {
     case "html": {
@@ -93,16 +106,16 @@ async function readStart(response: Response, length: number): Promise<string> {
 }
 
 async function dataUrlOf(response: Response, { extension }: DriveFileTarget): Promise<string> {
-  // Browsers tell other pictures by their bytes, and this kind only by its type.
-  const type = extension === "svg" ? "image/svg+xml" : `image/${extension}`;
-  const bytes = new Uint8Array(await response.arrayBuffer());
-  // A call takes only so many arguments.
-  const slice = 32_768;
-  let binary = "";
-  for (let start = 0; start < bytes.length; start += slice) {
-    binary += String.fromCharCode(...bytes.subarray(start, start + slice));
-  }
-  return `data:${type};base64,${btoa(binary)}`;
+  // Browsers tell other pictures by their bytes, and a drawing only by its type.
+  const type = IMAGE_MIME_BY_EXTENSION[extension] ?? "image/svg+xml";
+  const picture = (await response.blob()).slice(0, undefined, type);
+  // Encoding a photo here would keep the page busy for a tenth of a second.
+  const reader = new FileReader();
+  return new Promise((resolve, reject) => {
+    reader.onload = () => resolve(String(reader.result));
+    reader.onerror = () => reject(reader.error);
+    reader.readAsDataURL(picture);
+  });
 }
 
 function formFieldsOf(html: string): Pick<FilePreview, "hasForm" | "fields"> {
