@@ -5,6 +5,7 @@ import type { TimerClock } from "./contract.ts";
 import type { Database } from "./database.ts";
 import { Faults } from "./dev/faults.ts";
 import { DriveItems } from "./drive/drive-items.ts";
+import { SkillPlaces } from "./drive/skill-places.ts";
 import { FileHosts } from "./file-host/file-hosts.ts";
 import { ContainerEntries } from "./files/container-entries.ts";
 import { Containers } from "./files/containers.ts";
@@ -73,7 +74,13 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     codes: new SignInCodes(database, clock, print),
     containers,
     driveItems: new DriveItems(database, rows, containers, trash, clock),
-    entries: new ContainerEntries(containers, staged, trash, folderWatches),
+    entries: new ContainerEntries(
+      containers,
+      staged,
+      trash,
+      folderWatches,
+      new SkillPlaces(database, rows, clock),
+    ),
     faults,
     fileHosts: new FileHosts(database, spaces),
     files: new SpaceFiles(containers, staged, folderWatches),

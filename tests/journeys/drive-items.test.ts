@@ -1,7 +1,9 @@
 import type { Page } from "playwright-core";
+import { startService } from "../service-process.ts";
 import { names, openDrive, row, tree } from "./drive-tab.ts";
 import { journey } from "./journey.ts";
 import { sidebar } from "./sidebar.ts";
+import { signIn } from "./sign-in.ts";
 import { openMainThread, patiently } from "./thread-pane.ts";
 
 const choose = (page: Page, name: string) => page.getByRole("menuitem", { name }).click();
@@ -25,10 +27,8 @@ journey(
     };
     await sidebar(page).getByRole("button", { name: "More" }).click();
     await choose(page, "New folder");
-    await page.screenshot({ path: "/tmp/items-1.png" });
     await typeName(page, "Plans");
     await row(page, "Plans").click({ button: "right" });
-    await page.screenshot({ path: "/tmp/items-2.png" });
     await choose(page, "New folder");
     await typeName(page, "Old");
     await shows("Plans", "Old");
@@ -37,15 +37,60 @@ journey(
     await choose(page, "Rename");
     await typeName(page, "Files");
     await page.getByText("Name already exists").waitFor();
-    await page.screenshot({ path: "/tmp/items-3.png" });
     await tree(page).press("Enter");
     await typeName(page, "Ideas");
     await shows("Ideas", "Old");
 
     await tree(page).press("Delete");
     await shows();
-    await page.screenshot({ path: "/tmp/items-4.png" });
     await page.getByRole("button", { name: "Undo" }).click();
     await shows("Ideas", "Old");
+  },
+);
+
+journey(
+  "a deleted folder comes back beside one that has its name, or goes for good",
+  async ({ page, expect, ownService }) => {
+    const { url, data } = ownService;
+    await signIn(page, { url });
+    await openDrive(page);
+    const more = async (name: string) => {
+      await sidebar(page).getByRole("button", { name: "More" }).click();
+      await choose(page, name);
+    };
+    const menu = async (name: string, entry: string) => {
+      // In the trash, it also says for how long it stays there.
+      const shown = new RegExp(`^${name}( Permanently.*)?$`);
+      await page.getByRole("treeitem", { name: shown }).click({ button: "right" });
+      await choose(page, entry);
+    };
+    const shows = (...shown: string[]) =>
+      expect.poll(() => names(page), patiently).toEqual(["Files", ...shown]);
+    for (const inner of ["Old", "New"]) {
+      await more("New folder");
+      await typeName(page, "Plans");
+      await menu("Plans", "New folder");
+      await typeName(page, inner);
+      await shows("Plans", inner);
+      if (inner === "Old") await menu("Plans", "Delete");
+    }
+    await more("Open trash");
+    await menu("Plans", "Restore");
+    await page.getByText("Trash is empty").waitFor();
+    await more("Back to space");
+    await shows("Plans", "New", "Plans 2", "Old");
+
+    await menu("Plans", "Delete");
+    await more("Open trash");
+    page.on("dialog", (question) => question.accept());
+    await ownService.stop();
+    await menu("Plans", "Delete permanently");
+    await page.getByText("Failed to permanently delete").waitFor();
+    const service = await startService({ data, port: Number(new URL(url).port) });
+    await menu("Plans", "Delete permanently");
+    await page.getByText("Trash is empty").waitFor();
+    await more("Back to space");
+    await shows("Plans 2", "Old");
+    await service.stop();
   },
 );

@@ -9,6 +9,7 @@ import { DragPreview } from "./dragging/drag-preview.tsx";
 import { DropQuestionHost } from "./dragging/drop-question-host.tsx";
 import { DriveList } from "./drive-list.ts";
 import { DriveTreeView } from "./drive-tree-view.tsx";
+import { TrashFiles } from "./trash/trash-files.tsx";
 
 /** The files of the open space. */
 export const DriveFiles = observer(function DriveFiles() {
@@ -24,7 +25,8 @@ export const DriveFiles = observer(function DriveFiles() {
       </TreeLoadingState>
     );
   }
-  return <Tree key={currentSpaceId} tree={drive.tree} />;
+  const Files = drive.tree.trash.isOpen ? TrashFiles : Tree;
+  return <Files key={currentSpaceId} tree={drive.tree} />;
 });
 
 function Tree({ tree }: { tree: DriveTree }) {

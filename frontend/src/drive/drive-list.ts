@@ -2,6 +2,7 @@ import { observable, runInAction, when } from "mobx";
 import type { DriveMenu } from "#shared/runtime/drive/menu/menu-entry.ts";
 import { LOAD_MORE_KEY_PREFIX } from "#shared/runtime/drive/node-keys.ts";
 import type { RowCommands } from "#shared/runtime/drive/row-commands.ts";
+import type { DriveTrash } from "#shared/runtime/drive/trash/drive-trash.ts";
 import type { DriveFlatRow } from "#shared/runtime/drive/tree/drive-row.ts";
 import type { DriveTree } from "#shared/runtime/drive/tree/drive-tree.ts";
 import type { OpenOptions } from "#shared/runtime/panes/open-defaults.ts";
@@ -14,7 +15,7 @@ export type RowsOfDrive = Pick<
   DriveTree,
   "rows" | "selection" | "toggleExpanded" | "loadMore" | "warning"
 > &
-  Partial<Pick<DriveTree, "nameField" | "uploads" | "dragging">>;
+  Partial<Pick<DriveTree, "nameField" | "uploads" | "dragging"> & Pick<DriveTrash, "leavingIds">>;
 
 export type CommandsOfDrive = Pick<RowCommands, "open"> & Partial<RowCommands>;
 

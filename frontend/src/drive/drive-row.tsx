@@ -25,6 +25,7 @@ import { rowIcon } from "./row-icon.ts";
 import { selectionOf } from "./row-selection.ts";
 import { RowStatus } from "./row-status.tsx";
 import { filesStateText, rowTooltip } from "./row-texts.ts";
+import { TrashStatus } from "./trash/trash-status.tsx";
 
 export interface DriveRowProps {
   row: DriveFlatRow;
@@ -39,7 +40,8 @@ export const DriveRow = observer(function DriveRow({ row, list }: DriveRowProps)
   const { nameField } = list.drive;
   const isNamed = narrowed(() => nameField?.entry?.rowKey === row.key);
   const isUploading = narrowed(() => list.drive.uploads?.isUploadingTo(row) ?? false);
-  const { name } = node;
+  const isLeaving = narrowed(() => list.drive.leavingIds?.has(row.key) ?? false);
+  const { item, name } = node;
   const isExpandable = canExpand(row);
   const icon = rowIcon(row);
   const toggle = (event: MouseEvent) => {
@@ -58,7 +60,7 @@ export const DriveRow = observer(function DriveRow({ row, list }: DriveRowProps)
         {...selection}
         {...dragging}
         hidden={isHidden}
-        isUploading={isUploading && node.type === "file"}
+        isUploading={isLeaving || (isUploading && node.type === "file")}
         onClick={(event) => list.click(row, event)}
         onContextMenu={(event) => {
           event.preventDefault();
@@ -87,7 +89,11 @@ export const DriveRow = observer(function DriveRow({ row, list }: DriveRowProps)
             )}
             {secondary && <TreeRowSecondaryText>{secondary}</TreeRowSecondaryText>}
           </TreeRowLabel>
-          <RowStatus node={node} isUploading={isUploading} />
+          {item.deletedAt ? (
+            <TrashStatus deletedAt={item.deletedAt} isLeaving={isLeaving} />
+          ) : (
+            <RowStatus node={node} isUploading={isUploading} />
+          )}
           {!isNamed && <PinButton row={row} />}
         </TreeSubRow>
       </TreeRowContainer>

@@ -3,6 +3,7 @@ import { cp, rm } from "node:fs/promises";
 import { dirname, join, posix, sep } from "node:path";
 import { firstFreeName } from "#shared/sync/free-name.ts";
 import type { FsEntryType } from "#shared/sync/fs-entry.ts";
+import type { SkillPlaces } from "../drive/skill-places.ts";
 import { Refusal } from "../refusal.ts";
 import type { Container, Containers } from "./containers.ts";
 import { entryAt, followPath, namesInPath, statsAt } from "./disk-paths.ts";
@@ -37,6 +38,7 @@ export class ContainerEntries {
     private readonly staged: StagedWrites,
     private readonly trash: EntryTrash,
     private readonly watches: FolderWatches,
+    private readonly skills: SkillPlaces,
   ) {}
 
   /** Makes an empty file or a folder. */
@@ -58,6 +60,7 @@ export class ContainerEntries {
     const isOtherCase = source.place.toLowerCase() === target.place.toLowerCase();
     if (!isOtherCase || entryAt(target.place)?.ino !== stats.ino) requireRoom(target);
     renameSync(source.place, target.place);
+    this.skills.move(placeOf(source), placeOf(target));
     this.watches.tellMove(source, target);
     for (const entry of [source, target]) this.tell(entry, stats.isFile());
   }
@@ -96,7 +99,8 @@ export class ContainerEntries {
   delete(address: EntryAddress): void {
     const entry = this.find(address);
     const stats = requireThere(entry);
-    this.trash.put(entry.container.id, entry.path, entry.place);
+    const deletedAt = this.trash.put(entry.container.id, entry.path, entry.place);
+    this.skills.delete(placeOf(entry), deletedAt);
     this.tell(entry, stats.isFile());
   }
 
@@ -113,6 +117,8 @@ export class ContainerEntries {
     mkdirSync(dirname(entry.place), { recursive: true });
     renameSync(deleted.place, entry.place);
     this.trash.forget(deleted.id);
+    const from = { containerId: container.id, path: address.path };
+    this.skills.restore(from, placeOf(entry), deleted.deletedAt);
     this.tell(entry, isFile);
     return entry.path;
   }
@@ -142,6 +148,10 @@ export class ContainerEntries {
     if (isFile) this.watches.tellContent(container, path);
     this.watches.lookAt(container, path);
   }
+}
+
+function placeOf({ container, path }: Entry) {
+  return { containerId: container.id, path };
 }
 
 /** Where a folder lies, or can be made; null where a file lies, or what is outside the container. */

@@ -14,6 +14,7 @@ interface DeletedEntry {
   /** Where it lies meanwhile. */
   place: string;
   stats: Stats;
+  deletedAt: number;
 }
 
 /**
@@ -32,15 +33,16 @@ export class EntryTrash {
     this.folder = resolve(dataFolder, "trash");
   }
 
-  /** Takes in the file or folder that lies at `place`. */
-  put(containerId: string, path: string, place: string): void {
+  /** Takes in the file or folder that lies at `place`. Answers the time. */
+  put(containerId: string, path: string, place: string): number {
     const id = randomUUID();
+    const deletedAt = this.clock.now();
     mkdirSync(this.folder, { recursive: true });
     this.database.run("INSERT INTO deleted_entries VALUES (?, ?, ?, ?)", [
       id,
       containerId,
       path,
-      this.clock.now(),
+      deletedAt,
     ]);
     try {
       renameSync(place, this.placeOf(id));
@@ -48,19 +50,20 @@ export class EntryTrash {
       this.forget(id);
       throw error;
     }
+    return deletedAt;
   }
 
   /** What was deleted last at a path. */
   newestAt(containerId: string, path: string): DeletedEntry | null {
     const found = this.database.all(
-      `SELECT id FROM deleted_entries WHERE container_id = ? AND path = ?
+      `SELECT id, deleted_at FROM deleted_entries WHERE container_id = ? AND path = ?
        ORDER BY deleted_at DESC, rowid DESC`,
       [containerId, path],
     );
-    for (const { id } of found) {
+    for (const { id, deleted_at } of found) {
       const place = this.placeOf(String(id));
       const stats = entryAt(place);
-      if (stats) return { id: String(id), place, stats };
+      if (stats) return { id: String(id), place, stats, deletedAt: Number(deleted_at) };
     }
     return null;
   }

@@ -33,6 +33,10 @@ export class DriveData {
     return this.items.rows.filter((row) => !row.deleted_at);
   }
 
+  @computed get trashedRawRows(): readonly SqlRow[] {
+    return this.items.rows.filter((row) => row.deleted_at);
+  }
+
   @computed get driveItemNameMap(): ReadonlyMap<string, string> {
     return namesById(this.activeRawRows);
   }

@@ -26,7 +26,7 @@ export class RowCommands {
   }
 
   open(row: DriveFlatRow, options: OpenOptions) {
-    openRow(this.runtime, row, options);
+    if (rowBehavior(row).canOpen) openRow(this.runtime, row, options);
   }
 
   /** `selected` has the row itself too. */
@@ -94,5 +94,22 @@ export class RowCommands {
   moveToTrash(rows: readonly DriveFlatRow[]): Promise<void> {
     if (rows[0]?.flags.isFsEntry) return this.tree.changes.delete(rows);
     return this.tree.itemChanges.delete(rows.map(({ key }) => key));
+  }
+
+  /** Out of the trash. */
+  restore(rows: readonly DriveFlatRow[]): Promise<void> {
+    return this.tree.itemChanges.restore(rows.map(({ key }) => key));
+  }
+
+  async deletePermanently(rows: readonly DriveFlatRow[]): Promise<void> {
+    const count = rows.length;
+    const name = rows[0]?.node.name || t`this item`;
+    const isMeant = await this.runtime.confirm({
+      title: count > 1 ? t`Permanently delete ${count} items?` : t`Permanently delete "${name}"?`,
+      description: t`This cannot be undone.`,
+      confirmLabel: t`Delete`,
+      danger: true,
+    });
+    if (isMeant) await this.tree.itemChanges.deletePermanently(rows.map(({ key }) => key));
   }
 }

@@ -2,7 +2,7 @@ import { textOf } from "../../../json.ts";
 import type { SqlRow } from "../../../sync/engine.ts";
 import { firstFreeName } from "../../../sync/free-name.ts";
 import { joinFsPath, movedPath, normalizeFsPath, splitFsPath } from "../node-keys.ts";
-import { keeperOf } from "./trash-keeper.ts";
+import { keeperOf } from "../trash/trash-keeper.ts";
 
 /** An item as far as its place in the drive is concerned. */
 export interface ItemPlace {

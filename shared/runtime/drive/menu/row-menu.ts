@@ -73,6 +73,16 @@ function itemEntries(target: MenuTarget): MenuEntry[][] {
       label: count > 1 ? t`Delete ${deletable.length} items` : t`Delete`,
       run: () => void commands.moveToTrash(deletable),
     },
+    {
+      id: "restore",
+      label: count > 1 ? t`Restore ${count} items` : t`Restore`,
+      run: () => void commands.restore(selected),
+    },
+    {
+      id: "deletePermanently",
+      label: count > 1 ? t`Delete ${count} items permanently` : t`Delete permanently`,
+      run: () => void commands.deletePermanently(selected),
+    },
     { id: "copyName", label: t`Copy name`, run: () => runtime.copyToClipboard(name) },
     {
       id: "copyNames",
@@ -101,6 +111,7 @@ function itemEntries(target: MenuTarget): MenuEntry[][] {
   };
   const ids = (count > 1 ? batchContextMenu : listed).filter((id) => isPossible[id] ?? true);
   const actions = ids.flatMap((id) => known.filter((entry) => entry.id === id));
+  if (item.deletedAt) return [actions];
   const pins = count === 1 && tree.isPinned(item.id) ? [unpinEntry(target)] : [];
   if (!tree.showsFiles(item) || count > 1) return [pins, actions];
   return [newEntries(target, item.id, ""), actions, [hiddenFilesEntry(tree)]];

@@ -13,6 +13,7 @@ import { fsNodeKey, parseFsNodeKey } from "../node-keys.ts";
 import { RowCommands } from "../row-commands.ts";
 import { DriveReveal } from "../selection/drive-reveal.ts";
 import { DriveSelection } from "../selection/drive-selection.ts";
+import { DriveTrash } from "../trash/drive-trash.ts";
 import { DriveUploads } from "../uploads/drive-uploads.ts";
 import { DirectoryListings } from "./directory-listings.ts";
 import { DirectoryLoader } from "./directory-loader.ts";
@@ -41,6 +42,7 @@ export class DriveTree {
   /** Of files and folders in containers. */
   readonly changes: FileChanges;
   readonly itemChanges: DriveItemChanges;
+  readonly trash: DriveTrash;
   readonly nameField: NameField;
   readonly uploads: DriveUploads;
   readonly commands: RowCommands;
@@ -58,6 +60,7 @@ export class DriveTree {
     this.items = new ItemIndex(runtime);
     this.warning = new RowWarning(runtime);
     this.itemChanges = new DriveItemChanges(runtime, this.warning);
+    this.trash = new DriveTrash(runtime, this.itemChanges, this.warning);
     this.listings = new DirectoryListings(runtime, () => this.directories);
     this.loader = new DirectoryLoader(
       runtime,

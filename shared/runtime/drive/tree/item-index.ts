@@ -61,10 +61,10 @@ export class ItemIndex {
   }
 }
 
-function itemOf(
+export function itemOf(
   row: SqlRow,
-  containerType: DriveItemType | undefined,
-  managedStorageIds: readonly unknown[],
+  containerType?: DriveItemType,
+  managedStorageIds: readonly unknown[] = [],
 ): DriveItem {
   const item = {
     ...camelCaseRow(row),

@@ -98,12 +98,12 @@ function pathBelow({ path }: DriveItem): string {
   return `${normalizeFsPath(path)}/`;
 }
 
-function displayName({ name, path, type }: DriveItem): string {
+export function displayName({ name, path, type }: DriveItem): string {
   if (type === "storage" && name === "Files") return t`Files`;
   return name || splitFsPath(path).entryName;
 }
 
-function compareNodes(a: DriveTreeNode, b: DriveTreeNode): number {
+export function compareNodes(a: DriveTreeNode, b: DriveTreeNode): number {
   const byType = driveTypePriority(a.type) - driveTypePriority(b.type);
   return byType || a.name.toLowerCase().localeCompare(b.name.toLowerCase());
 }

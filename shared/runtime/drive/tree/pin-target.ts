@@ -14,6 +14,7 @@ export function pinTargetOf(runtime: AppRuntime, row: DriveFlatRow): PinTarget |
   const { flags, key, node } = row;
   const { item, name, type } = node;
   const spaceId = runtime.space.currentSpaceId ?? "";
+  if (item.deletedAt) return null;
   const place = parseFsNodeKey(key);
   if (place) {
     if (type !== "file") return null;

@@ -24,10 +24,11 @@ const DriveFiles = onDemand(async () => {
 });
 
 export const DriveTab = observer(function DriveTab() {
+  const isTrash = runtime.drive.tree?.trash.isOpen;
   const hasMenu = runtime.session.isLoggedInAsUser && runtime.space.currentSpaceId !== null;
   return (
     <>
-      <SidebarHeader title={t`Drive`} action={hasMenu && <MoreMenu />} />
+      <SidebarHeader title={isTrash ? t`Trash` : t`Drive`} action={hasMenu && <MoreMenu />} />
       <DriveFiles />
     </>
   );
@@ -42,7 +43,8 @@ const MoreMenu = observer(function MoreMenu() {
       </HeaderButton>
     );
   }
-  const create = drive.tree?.commands.createMenu();
+  const trash = drive.tree?.trash;
+  const create = trash?.isOpen ? null : drive.tree?.commands.createMenu();
   return (
     <BrowserDropdownMenu align="end" width={220}>
       <BrowserDropdownMenuTrigger>
@@ -61,6 +63,14 @@ const MoreMenu = observer(function MoreMenu() {
           <>
             <BrowserMenuSeparator />
             {nativeItemsToMenuElements(create.items, create.select)}
+          </>
+        )}
+        {trash && (
+          <>
+            <BrowserMenuSeparator />
+            <BrowserMenuItem onSelect={() => trash.toggle()}>
+              {trash.isOpen ? t`Back to space` : t`Open trash`}
+            </BrowserMenuItem>
           </>
         )}
       </BrowserDropdownMenuContent>
