@@ -1,13 +1,14 @@
+import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { useMemo } from "react";
+import { type RefObject, useMemo, useRef } from "react";
 import type { RenderBlock } from "#shared/runtime/thread/display/blocks/render-block.ts";
 import type { ThreadTab } from "#shared/runtime/thread/tab/thread-tab.ts";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
 import type { ChatFileRef } from "#shared/types/chat.ts";
+import { useFindBar } from "../../components/find/use-find-bar.ts";
 import { ThreadChromeBanner } from "../chips/thread-chrome-banner.tsx";
 import { MessageBlockRow } from "../frames/message-block-row.tsx";
 import { ThreadScroller } from "../scroller/thread-scroller.tsx";
-import { useFind } from "./use-find.ts";
 
 interface ThreadTranscriptProps {
   tab: ThreadTab;
@@ -21,7 +22,7 @@ export const ThreadTranscript = observer(function ThreadTranscript({
   thread,
   onSubmitEdit,
 }: ThreadTranscriptProps) {
-  const scrolling = useFind(tab, thread);
+  const scrollRef = useRef<HTMLDivElement>(null);
   const renderRow = useMemo(() => {
     const frame = {
       store: thread,
@@ -33,12 +34,34 @@ export const ThreadTranscript = observer(function ThreadTranscript({
     return (block: RenderBlock) => <MessageBlockRow block={block} {...frame} />;
   }, [tab, thread, onSubmitEdit]);
 
+  const hit = tab.findStore?.activeResult;
   return (
-    <ThreadScroller
-      store={thread}
-      renderRow={renderRow}
-      header={<ThreadChromeBanner chrome={thread.display.chrome} />}
-      {...scrolling}
-    />
+    <>
+      <ThreadScroller
+        store={thread}
+        renderRow={renderRow}
+        scrollRef={scrollRef}
+        header={<ThreadChromeBanner chrome={thread.display.chrome} />}
+        target={hit ?? { messageId: tab.scrollToMessageId, segmentId: tab.scrollToSegmentId }}
+        findActiveKey={hit?.key}
+        onScrollComplete={() => tab.scrollTo({})}
+      />
+      <FindBar tab={tab} thread={thread} boxRef={scrollRef} />
+    </>
   );
+});
+
+interface FindBarProps extends Pick<ThreadTranscriptProps, "tab" | "thread"> {
+  boxRef: RefObject<HTMLDivElement | null>;
+}
+
+/** Alone follows whether the thread is in view, so that a switch between tabs draws nothing else here. */
+const FindBar = observer(function FindBar({ tab, thread, boxRef }: FindBarProps) {
+  useFindBar(tab, {
+    boxRef,
+    name: t`Find in thread`,
+    takesKeys: () => thread.takesKeys,
+    isShown: thread.isShown,
+  });
+  return null;
 });

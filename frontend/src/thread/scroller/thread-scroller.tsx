@@ -121,6 +121,8 @@ const Transcript = observer(function Transcript(props: ThreadScrollerProps) {
   const ownRef = useRef<HTMLDivElement>(null);
   const boxRef = scrollRef ?? ownRef;
 
+  // Measured in the drawing that shows or hides it, since the next one may come after the first frame.
+  void [store.isActiveTab, store.isShown];
   const blocks = display.blocks.visibleRenderBlocks;
   const range = list.draw(blocks, display.hasMoreAbove);
   const stripKey = olderStepsRowKey(blocks, display.nestedActivityStripMessageId);

@@ -124,7 +124,6 @@ export class TranscriptList {
     );
     on(() => scroll.composerClearancePx);
     on(() => display.loadingOlder);
-    on(() => this.thread.isActiveTab);
 
     return () => {
       this.isAttached = false;
