@@ -72,7 +72,8 @@ export class TabPersistence {
     const { activeTabId, selectionHistory, openerByTabId } = this.store;
     const tabs = this.store.tabs.filter(isStoredTab);
     const tabIds = tabs.map(({ id }) => id);
-    const isStored = (id: string) => tabIds.includes(id);
+    const storedIds = new Set(tabIds);
+    const isStored = (id: string) => storedIds.has(id);
     return {
       tabs: tabs.map(({ config }) => config),
       tabIds,
