@@ -4,12 +4,13 @@ import { names, openDrive, row, tree } from "./drive-tab.ts";
 import { journey } from "./journey.ts";
 import { sidebar } from "./sidebar.ts";
 import { signIn } from "./sign-in.ts";
+import { tabNamed } from "./tab-strip.ts";
 import { openMainThread, patiently } from "./thread-pane.ts";
 
 const choose = (page: Page, name: string) => page.getByRole("menuitem", { name }).click();
 
 async function typeName(page: Page, name: string) {
-  const field = page.getByRole("textbox", { name: "Name" });
+  const field = page.getByRole("textbox", { name: "Name", exact: true });
   await field.fill(name);
   await field.press("Enter");
   await field.waitFor({ state: "detached" });
@@ -92,5 +93,24 @@ journey(
     await more("Back to space");
     await shows("Plans 2", "Old");
     await service.stop();
+  },
+);
+
+journey(
+  "a new skill opens its page, and keeps it when its folder gets a name",
+  async ({ page, expect }) => {
+    await signIn(page);
+    await openDrive(page);
+    await sidebar(page).getByRole("button", { name: "More" }).click();
+    await choose(page, "New skill");
+    await tabNamed(page, "New Skill").waitFor();
+    await row(page, "New Skill").click({ button: "right" });
+    await choose(page, "Rename");
+    await typeName(page, "digest");
+    await expect.poll(() => names(page), patiently).toEqual(["Files", "skills", "digest"]);
+    // Of a folder that is no skill any more, it would show the file.
+    await row(page, "digest").click();
+    await page.getByRole("textbox", { name: "Skill name" }).waitFor();
+    expect(await names(page)).toEqual(["Files", "skills", "digest"]);
   },
 );

@@ -33,3 +33,16 @@ test.each<[string, SqlRow[][], string[]]>([
   expect(titles()).toEqual(expected);
   expect(tabs.pinnedItems.map(({ title }) => title)).toEqual(expected);
 });
+
+test("an app's tab and pin take the name of its row", () => {
+  let onRows: SyncWatchOptions["onRows"];
+  const watch = (_: string, options: SyncWatchOptions) => {
+    onRows = options.onRows;
+    return { local: "ready", remote: "ready", dispose() {} };
+  };
+  const { tabs, titles } = startPanes(undefined, { sync: { watch: watch as never } });
+  tabs.pinTab(tabs.openApp("c", "Shop").id);
+  onRows?.([{ ...row, name: "Store" }]);
+  expect(titles()).toEqual(["Store"]);
+  expect(tabs.pinnedItems.map(({ title }) => title)).toEqual(["Store"]);
+});

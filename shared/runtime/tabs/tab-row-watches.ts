@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { compareStructural, reaction } from "mobx";
+import { textOf } from "../../json.ts";
 import type { SqlRow } from "../../sync/engine.ts";
 import { selectDriveItemSpace } from "../../sync/queries/drive.ts";
 import type { Statement } from "../../sync/queries/sql.ts";
@@ -8,6 +9,7 @@ import type { AppRuntime } from "../app-runtime.ts";
 import type { Disposer } from "../disposers.ts";
 import { watchRowById } from "../sync/watch-row-by-id.ts";
 import { type TabRowTarget, tabRowTarget } from "./config/tab-identity.ts";
+import { withAppName } from "./pins/pinned-item.ts";
 import type { TabsStore } from "./tabs-store.ts";
 
 /** The rows of tabs that nobody looks at must not get before the thread that a page opens with. */
@@ -109,12 +111,23 @@ export class TabRowWatches {
       else store.getShellForPin(pin)?.syncFromRow(row);
     }
     if (table === "threads") return this.applyThreadRow(id, row);
+    const name = textOf(row?.name);
+    if (name) this.renameApp(id, name);
     for (const tab of store.tabs) {
       if (tabRowTarget(tab.config)?.id !== id) continue;
       const mayStay = ("shouldExist" in tab && tab.shouldExist?.(row)) || (row && !row.deleted_at);
       // A second request would close a tab that is still asking.
       const isAsking = "pendingClose" in tab && tab.pendingClose;
       if (!mayStay && !isAsking) store.closeTab(tab.id, { isGone: true });
+    }
+  }
+
+  private renameApp(appId: string, name: string) {
+    const { pins, tabs } = this.store;
+    pins.renew((pin) => withAppName(pin, appId, name));
+    for (const tab of tabs) {
+      if (tab.type !== "app" || tab.appId !== appId || tab.config.appName === name) continue;
+      tab.setApp(appId, name, tab.config.iconUrl);
     }
   }
 

@@ -6,6 +6,7 @@ import { changeDriveItems, selectDriveItemPlaces } from "../../../sync/queries/d
 import { toError } from "../../../to-error.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { createSqlWriter } from "../../db/sql-writer.ts";
+import { withAppName } from "../../tabs/pins/pinned-item.ts";
 import { refusedRequests } from "../changes/refused-requests.ts";
 import { takenText } from "../changes/taken-names.ts";
 import { joinFsPath, normalizeFsPath, splitFsPath } from "../node-keys.ts";
@@ -60,6 +61,8 @@ export class DriveItemChanges {
       return false;
     });
     if (isTaken) this.warning.show(id, t`Name already exists`);
+    if (isTaken !== false) return;
+    this.runtime.panes.sidebarPins.renew((pin) => withAppName(pin, id, name));
   }
 
   /** Into a folder; the empty path is the top. Those whose name is taken there stay where they are. */

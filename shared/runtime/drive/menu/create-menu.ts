@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { pickFiles } from "../../page/pick-files.ts";
+import { createSkill } from "../skills/create-skill.ts";
 import type { DriveTree } from "../tree/drive-tree.ts";
 import { type DriveMenu, menuOf } from "./menu-entry.ts";
 
@@ -17,6 +18,7 @@ export function createMenu(runtime: AppRuntime, tree: DriveTree): DriveMenu {
           runtime.panes.chat.openNew({ type: "new", input: { text } });
         },
       },
+      { id: "skill", label: t`New skill`, run: () => void createSkill(runtime) },
       { id: "folder", label: t`New folder`, run: () => void tree.commands.createFolder() },
     ],
   ]);

@@ -28,6 +28,17 @@ export function appIdOf(config: TabConfig): string | undefined {
   return config.type === "app" || config.type === "app-logs" ? config.appId : undefined;
 }
 
+/** The pin itself when it stands for something else, or has the name already. */
+export function withAppName<Pin extends PinnedItem<{ type: string }>>(
+  pin: Pin,
+  appId: string,
+  appName: string,
+): Pin {
+  const config = pin.config as Partial<Extract<TabConfig, { type: "app" }>>;
+  if (config.type !== "app" || config.appId !== appId || config.appName === appName) return pin;
+  return { ...pin, title: appName, config: { ...config, appName } };
+}
+
 /** Which fields of a pin and a tab must agree; a type that is not listed never matches. */
 const matchedFields: Partial<Record<TabType, string[]>> = {
   thread: ["threadId"],

@@ -1,0 +1,18 @@
+import { t } from "@lingui/core/macro";
+import { toError } from "../../../to-error.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+
+/** The service makes the folder of the new skill among the files, and its page opens. */
+export async function createSkill({ api, db, panes, space, toast }: AppRuntime): Promise<void> {
+  const spaceId = space.currentSpaceId;
+  if (!spaceId) return;
+  const id = crypto.randomUUID();
+  const name = t`New Skill`;
+  try {
+    await db.insert("skills", { id, space_id: spaceId, name, enabled: 1, always_active: 1 });
+    const place = await api.drive.driveBeginSkill(spaceId, id, name);
+    panes.navigation.openResource({ config: { type: "file", spaceId, ...place } });
+  } catch (error) {
+    toast.error(toError(error).message || t`Failed to create skill file`);
+  }
+}
