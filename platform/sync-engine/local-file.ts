@@ -59,6 +59,11 @@ export class LocalFile {
     return { rows, rowsAffected: changes, changes };
   }
 
+  /** Whether the open transaction has changed anything so far. */
+  get hasChanges(): boolean {
+    return this.changed.size > 0;
+  }
+
   reads(sql: string): ReadonlySet<string> {
     return this.uses.of(sql).reads;
   }

@@ -138,6 +138,17 @@ test("rejects with SQLite's text, and a failed transaction leaves nothing behind
   expect(await queued(database)).toEqual([]);
 });
 
+test("a statement that changes no row writes nothing to the file", async () => {
+  const [database] = openTwo();
+  await database.execute("INSERT INTO bookmarks (id) VALUES ('a')");
+  const writes = () => database.getAll("SELECT total_changes() AS count");
+  const before = await writes();
+  await database.execute("DELETE FROM bookmarks WHERE id = 'b'");
+  expect(await writes()).toEqual(before);
+  await database.execute("DELETE FROM bookmarks WHERE id = 'a'");
+  expect(await writes()).not.toEqual(before);
+});
+
 test("a window that closes within a transaction rolls it back and lets the others go on", async () => {
   const [first, second] = openTwo();
   await new Promise<void>((started) => {

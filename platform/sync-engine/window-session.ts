@@ -51,7 +51,8 @@ export class WindowSession implements EngineSession {
       const before = this.resultOf(call);
       if (before) return before;
       const result = file.run(sql, params);
-      this.keepResult(call, result);
+      // What changed nothing may be asked again, and so costs no write to the disk.
+      if (file.hasChanges) this.keepResult(call, result);
       return result;
     });
   }
