@@ -7,6 +7,8 @@ import type {} from "./live-turn-page.ts";
 /** 600 texts and 600 tool calls. */
 const script = "[mock:rate,500,120]";
 const joinAtSegment = 1170;
+/** Two for the reply. Its tool calls also fill a folder, of which the page is told and asks once a second. */
+const writesPerSecond = 4;
 
 /** What a fast and long reply costs the page that follows it, and a browser that comes late. */
 export async function measureLiveTurn(url: string): Promise<Figure[]> {
@@ -55,7 +57,11 @@ export async function measureLiveTurn(url: string): Promise<Figure[]> {
         limit: 50,
         unit: " ms",
       },
-      { name: "Local write transactions a second", value: transactionsPerSecond, limit: 2 },
+      {
+        name: "Local write transactions a second",
+        value: transactionsPerSecond,
+        limit: writesPerSecond,
+      },
       { name: "A second browser has all of it", value: joined.tookMs, limit: 2000, unit: " ms" },
     ];
   } finally {

@@ -5,9 +5,8 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { createTestClock } from "../clock.ts";
 import { type DirectoryNews, WatchedDirectory } from "./watched-directory.ts";
 
-test("who has listed a directory in the middle of a burst hears how it ended", async () => {
+function watchFolder() {
   const folder = mkdtempSync(join(tmpdir(), "watched-"));
-  const [kept, passing] = [join(folder, "kept"), join(folder, "passing")];
   const clock = createTestClock("manual");
   const tell = vi.fn<(news: DirectoryNews) => void>();
   const directory = new WatchedDirectory(folder, folder, clock, { isThere: () => true, tell });
@@ -15,7 +14,12 @@ test("who has listed a directory in the middle of a burst hears how it ended", a
     directory.close();
     rmSync(folder, { recursive: true });
   });
+  return { folder, clock, tell, directory };
+}
 
+test("who has listed a directory in the middle of a burst hears how it ended", async () => {
+  const { folder, clock, tell, directory } = watchFolder();
+  const [kept, passing] = [join(folder, "kept"), join(folder, "passing")];
   writeFileSync(kept, "");
   await directory.read();
   rmSync(kept);
@@ -28,4 +32,18 @@ test("who has listed a directory in the middle of a burst hears how it ended", a
   expect(tell.mock.lastCall).toMatchObject([
     { added: [{ name: "kept" }], deleted: [{ name: "passing" }] },
   ]);
+});
+
+test("a directory that never rests is looked at once a second, also when the clock is set back", async () => {
+  const { folder, clock, tell, directory } = watchFolder();
+  const after = vi.spyOn(clock, "after");
+  await directory.read();
+  writeFileSync(join(folder, "first"), "");
+  directory.lookSoon();
+  clock.advance(300);
+  await vi.waitFor(() => expect(tell).toHaveBeenCalled());
+  clock.time -= 3_600_000;
+  writeFileSync(join(folder, "second"), "");
+  directory.lookSoon();
+  expect(after.mock.calls.map(([ms]) => ms)).toEqual([300, 1000]);
 });

@@ -5,8 +5,10 @@ import type { TimerClock } from "../contract.ts";
 import { type NamedEntry, readEntries, withDetails } from "./directory-listing.ts";
 import { statsAt } from "./disk-paths.ts";
 
-/** What changes within this time is told at once; a client hears of it half a second later at most. */
+/** What changes within this time is told at once; after a rest, a client hears of it within half a second. */
 const BURST_MS = 300;
+/** Where files never stop to come, each look would cost every client a write and a listing. */
+const SPACING_MS = 1000;
 
 /** What a space has not been told of yet. */
 export interface DirectoryNews {
@@ -39,6 +41,7 @@ export class WatchedDirectory {
   /** A look waits for its time, for the end of another one, or for somebody who listens. */
   private isDue = false;
   private isLooking = false;
+  private lastLookAt = Number.NEGATIVE_INFINITY;
   private isClosed = false;
   private cancelTimer: (() => void) | null = null;
 
@@ -76,7 +79,7 @@ export class WatchedDirectory {
     this.toldStates.set(name, this.stateOf(name));
   }
 
-  lookSoon(delayMs = BURST_MS): void {
+  lookSoon(delayMs = this.untilNextLookMs()): void {
     this.isDue = true;
     if (this.isClosed || this.isLooking || !this.listener.isThere()) return;
     if (this.cancelTimer && delayMs > 0) return;
@@ -92,10 +95,17 @@ export class WatchedDirectory {
     if (this.isDue) this.lookSoon();
   }
 
+  private untilNextLookMs(): number {
+    const restMs = this.lastLookAt + SPACING_MS - this.clock.now();
+    // The clock may have been set back.
+    return Math.min(Math.max(BURST_MS, restMs), SPACING_MS);
+  }
+
   private async look() {
     if (!this.entries || !this.listener.isThere()) return this.lookSoon();
     this.isDue = false;
     this.isLooking = true;
+    this.lastLookAt = this.clock.now();
     const touched = new Set(this.touched);
     this.touched.clear();
     const disputed = new Map(this.disputed);

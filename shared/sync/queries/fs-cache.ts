@@ -67,26 +67,48 @@ export function countFsEntries(containerId: string, path: string): Statement {
 /** What is listed of directories, by their paths. */
 export type FsEntriesByPath = ReadonlyMap<string, readonly FsEntry[]>;
 
-/**
- * Only what differs is written, so that nobody who shows the rest has to read it again. Rows are compared as
- * one text: SQLite would go through the whole list for each one that differs in several columns.
- */
+/** Only what differs is written, so that nobody who shows the rest has to read it again. */
 export function replaceFsEntries(
   containerId: string,
   directories: FsEntriesByPath,
   time: number,
 ): Statement[] {
   return [
-    sql`
-      DELETE FROM fs_entries WHERE ${isInOneOf(containerId, directories.keys())}
-        AND parent_path || '/' || name || '/' || is_dir || '/' || ifnull(CAST(size AS INTEGER), '')
-          || '/' || ifnull(CAST(modified_at AS INTEGER), '') NOT IN (
-          SELECT (value ->> 0) || '/' || (value ->> 1) || '/' || (value ->> 2)
-            || '/' || ifnull(CAST(value ->> 3 AS INTEGER), '')
-            || '/' || ifnull(CAST(value ->> 4 AS INTEGER), '')
-          FROM json_each(${entriesAsJson(directories)}))`,
+    sql`DELETE FROM fs_entries WHERE ${isOutdated(containerId, directories)}`,
     addFsEntries(containerId, directories, time),
   ];
+}
+
+/**
+ * The cached entries that are not listed just so. Rows are compared as one text: SQLite would go through the
+ * whole list for each one that differs in several columns.
+ */
+function isOutdated(containerId: string, directories: FsEntriesByPath): Fragment {
+  return fragment`${isInOneOf(containerId, directories.keys())}
+    AND parent_path || '/' || name || '/' || is_dir || '/' || ifnull(CAST(size AS INTEGER), '')
+      || '/' || ifnull(CAST(modified_at AS INTEGER), '') NOT IN (
+      SELECT (value ->> 0) || '/' || (value ->> 1) || '/' || (value ->> 2)
+        || '/' || ifnull(CAST(value ->> 3 AS INTEGER), '')
+        || '/' || ifnull(CAST(value ->> 4 AS INTEGER), '')
+      FROM json_each(${entriesAsJson(directories)}))`;
+}
+
+/** Has a row when the directories are cached just as they are listed, and none of them is stale. */
+export function selectIsCached(
+  containerId: string,
+  branch: string,
+  directories: ReadonlyMap<string, FsDirState>,
+  entries: FsEntriesByPath,
+): Statement {
+  const count = [...entries.values()].reduce((sum, { length }) => sum + length, 0);
+  return sql`
+    SELECT 1 AS is_cached WHERE ${directories.size} = (
+        SELECT count(*) FROM ${asListed(directories)} JOIN fs_dir_meta ON parent_path = value ->> 0
+        WHERE container_drive_item_id = ${containerId} AND branch = ${branch} AND status = 'ready'
+          AND has_more = value ->> 1 AND cursor IS value ->> 2)
+      AND ${count} = (
+        SELECT count(*) FROM fs_entries WHERE ${isInOneOf(containerId, directories.keys())})
+      AND NOT EXISTS (SELECT 1 FROM fs_entries WHERE ${isOutdated(containerId, entries)})`;
 }
 
 /** Leaves out the names that are there already. */
@@ -137,10 +159,7 @@ export function writeFsDirMeta(
   directories: ReadonlyMap<string, FsDirState>,
   time: number,
 ): Statement[] {
-  const rows = [...directories].map(([path, { hasMore, cursor }]) => {
-    return [path, Number(hasMore), cursor];
-  });
-  const listed = fragment`json_each(${JSON.stringify(rows)})`;
+  const listed = asListed(directories);
   return [
     sql`
       UPDATE fs_dir_meta SET branch = ${branch}, cached_at = ${time}, has_more = value ->> 1,
@@ -154,6 +173,13 @@ export function writeFsDirMeta(
       FROM ${listed} WHERE value ->> 0 NOT IN (
         SELECT parent_path FROM fs_dir_meta WHERE container_drive_item_id = ${containerId})`,
   ];
+}
+
+function asListed(directories: ReadonlyMap<string, FsDirState>): Fragment {
+  const rows = [...directories].map(([path, { hasMore, cursor }]) => {
+    return [path, Number(hasMore), cursor];
+  });
+  return fragment`json_each(${JSON.stringify(rows)})`;
 }
 
 /** Keeps a directory that somebody looks at from being evicted. */

@@ -52,6 +52,7 @@ describe("every builder", () => {
     replaceFsEntries: ["c", new Map(), 1],
     selectCachedText: [file],
     selectDeployJobs: ["app", 5],
+    selectIsCached: ["c", "", new Map(), new Map()],
     selectListings: [[{ containerId: "c", path: "" }]],
     selectSessionSpaces: [{ type: "user", userId: "u" }],
     writeCachedText: ["i", file, "", 1],

@@ -61,6 +61,27 @@ test("a change is taken over once, and only where the directory is known", async
   expect(await read("docs")).toBeNull();
 });
 
+test("a listing is written only where it tells something new", async () => {
+  const writes = vi.spyOn(runtime.db, "writeTransaction");
+  const isWritten = async (...listing: Parameters<typeof list>) => {
+    writes.mockClear();
+    await list(...listing);
+    return writes.mock.calls.length > 0;
+  };
+  await list("", ["docs/", "a"]);
+  await change("", ["b"]);
+  expect(await isWritten("", ["docs/", "a", "b"])).toBe(false);
+  for (const names of [["docs/", "a"], ["docs/", "a", "c"], ["a", "c", "docs"], []]) {
+    expect(await isWritten("", names)).toBe(true);
+    expect(await read("")).toEqual(names);
+    expect(await isWritten("", names)).toBe(false);
+  }
+  expect(await isWritten("", [], "f:a")).toBe(true);
+  await cache.fs.invalidateAll();
+  expect(await isWritten("", [], "f:a")).toBe(true);
+  expect(await cache.fs.readCachedState("c", "")).toMatchObject({ stale: false, cursor: "f:a" });
+});
+
 test("a directory that changes or moves concerns those below it, and no other", async () => {
   for (const path of ["src", "src/lib", "srcx"]) await list(path, ["a"]);
   await cache.fs.invalidateDirectory("c", "src");

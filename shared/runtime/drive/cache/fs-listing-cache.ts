@@ -98,7 +98,10 @@ export class FsListingCache {
     return Number(row?.count ?? 0);
   }
 
-  /** Takes the place of what is cached of these directories, by their paths. */
+  /**
+   * Takes the place of what is cached of these directories, by their paths. Most listings only confirm what the
+   * service has told, and then nothing is written: other writes and reads would wait for it.
+   */
   async replaceCacheEntries(
     containerId: string,
     branch: string,
@@ -112,8 +115,11 @@ export class FsListingCache {
       if (!page || (page.hasMore && !page.cursor?.startsWith("f:"))) return false;
       return !page.entries.some((entry) => entry.name === name && entry.type === "dir");
     });
+    const entries = entriesOf(pages);
+    const isCached = queries.selectIsCached(containerId, branch, pages, entries);
+    if (lost.length === 0 && (await this.runtime.db.getAll(...isCached)).length > 0) return;
     await this.write([
-      ...queries.replaceFsEntries(containerId, entriesOf(pages), time),
+      ...queries.replaceFsEntries(containerId, entries, time),
       ...queries.writeFsDirMeta(containerId, branch, pages, time),
       ...(lost.length > 0 ? queries.deleteDirectories(containerId, lost) : []),
     ]);
