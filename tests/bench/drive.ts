@@ -28,9 +28,10 @@ export async function measureDrive(url: string): Promise<Figure[]> {
     await openFolders(page, [`fs:${containerId}:short`], 200);
     const costAmongFew = await costOfNewFile(page, `${folder}/short`);
 
-    const names = Array.from({ length: 20 }, (_, index) => `long-${index}`);
+    const around = ["a", "a/b", "a/b/c", "a/b/c/d"];
+    const names = Array.from({ length: 20 }, (_, index) => `a/b/c/d/long-${index}`);
     for (const name of names) fill(`${folder}/${name}`, filesInFolder);
-    const keys = names.map((name) => `fs:${containerId}:${name}`);
+    const keys = [...around, ...names].map((name) => `fs:${containerId}:${name}`);
     await openFolders(page, keys, names.length * filesInFolder);
     const costAmongMany = await costOfNewFile(page, `${folder}/short`);
 
@@ -59,7 +60,7 @@ export async function measureDrive(url: string): Promise<Figure[]> {
 }
 
 function fill(folder: string, count: number) {
-  mkdirSync(folder);
+  mkdirSync(folder, { recursive: true });
   for (let number = 0; number < count; number++) writeFileSync(`${folder}/file-${number}.txt`, "");
 }
 

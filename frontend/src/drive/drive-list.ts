@@ -130,6 +130,7 @@ export class DriveList {
   /** The menu is for all selected rows when this is one of them. */
   showMenu(row: DriveFlatRow | undefined, point: MenuPoint) {
     if (!row || this.drive.nameField?.isInSight) return;
+    if (row.flags.isFsEntry && !this.drive.warning.guard(row.key)) return;
     if (!this.selection.isSelected(row.key)) this.selection.select(row.key);
     if (row.key.startsWith(LOAD_MORE_KEY_PREFIX)) return;
     const menu = this.commands.menuOf?.(row, this.selectedRows);

@@ -92,7 +92,7 @@ export const DriveRow = observer(function DriveRow({ row, list }: DriveRowProps)
           {item.deletedAt ? (
             <TrashStatus deletedAt={item.deletedAt} isLeaving={isLeaving} />
           ) : (
-            <RowStatus node={node} isUploading={isUploading} />
+            <RowStatus row={row} isUploading={isUploading} />
           )}
           {!isNamed && <PinButton row={row} />}
         </TreeSubRow>

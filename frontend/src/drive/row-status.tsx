@@ -2,8 +2,9 @@ import { CloudSlashIcon } from "@phosphor-icons/react/CloudSlash";
 import { SpinnerGapIcon } from "@phosphor-icons/react/SpinnerGap";
 import { WarningIcon } from "@phosphor-icons/react/Warning";
 import styled, { keyframes } from "styled-components";
-import type { DriveTreeNode } from "#shared/runtime/drive/tree/drive-row.ts";
+import type { DriveFlatRow, DriveTreeNode } from "#shared/runtime/drive/tree/drive-row.ts";
 import { TreeRowSpinner, TreeRowTrailing } from "../components/tree/tree-row.tsx";
+import { RemovedComputerBadge, SyncErrorBadge } from "./mount-badges.tsx";
 
 const appear = keyframes`
   from { opacity: 0; }
@@ -15,13 +16,16 @@ const LateSpinner = styled(TreeRowSpinner)`
 `;
 
 interface RowStatusProps {
-  node: DriveTreeNode;
+  row: DriveFlatRow;
   isUploading: boolean;
 }
 
 /** How the files behind a row stand, at its end. The row says the same in words. */
-export function RowStatus({ node, isUploading }: RowStatusProps) {
-  const { fsStatus = isUploading ? "loading" : undefined, fsUnavailableReason } = node;
+export function RowStatus({ row: { flags, node }, isUploading }: RowStatusProps) {
+  const { fsStatus = isUploading ? "loading" : undefined, fsUnavailableReason, item } = node;
+  const isRemoved = fsUnavailableReason === "unlinked" || fsUnavailableReason === "no-computer";
+  if (flags.isGitBacked && item.syncError) return <SyncErrorBadge item={item} />;
+  if (flags.isMount && isRemoved) return <RemovedComputerBadge item={item} />;
   if (!fsStatus) return null;
   return <TreeRowTrailing aria-hidden>{iconOf(fsStatus, fsUnavailableReason)}</TreeRowTrailing>;
 }

@@ -46,6 +46,14 @@ registerPanelCode(
   async () => (await import("./drive/drive-item-info.tsx")).DriveItemInfo,
 );
 registerPanelCode(
+  PanelContentKey.DriveSyncError,
+  async () => (await import("./drive/drive-sync-error.tsx")).DriveSyncError,
+);
+registerPanelCode(
+  PanelContentKey.RemovedDriveItem,
+  async () => (await import("./drive/removed-drive-item.tsx")).RemovedDriveItem,
+);
+registerPanelCode(
   PanelContentKey.ModelSelectPanel,
   async () => (await import("../components/model-picker/model-select-panel.tsx")).ModelSelectPanel,
 );

@@ -97,6 +97,8 @@ function itemEntries(target: MenuTarget): MenuEntry[][] {
         runtime.toast.success(t`Copied ID`);
       },
     },
+    { id: "cloneRetry", label: t`Retry clone`, run: () => void tree.mounts.retryClone(item) },
+    { id: "mountUnmount", label: t`Disconnect`, run: () => void tree.mounts.disconnect(item) },
     {
       id: "browseDraftFiles",
       label: isBrowsing ? t`Hide files` : t`Browse files`,

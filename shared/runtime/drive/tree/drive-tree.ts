@@ -9,6 +9,7 @@ import { DriveDragging } from "../dragging/drive-dragging.ts";
 import { DropQuestion } from "../dragging/drop-question.ts";
 import { type DriveItem, isBrowsableContainer } from "../drive-items.ts";
 import { DriveItemChanges } from "../items/drive-item-changes.ts";
+import { MountChanges } from "../mounts/mount-changes.ts";
 import { fsNodeKey, parseFsNodeKey } from "../node-keys.ts";
 import { RowCommands } from "../row-commands.ts";
 import { DriveReveal } from "../selection/drive-reveal.ts";
@@ -45,6 +46,7 @@ export class DriveTree {
   readonly trash: DriveTrash;
   readonly nameField: NameField;
   readonly uploads: DriveUploads;
+  readonly mounts: MountChanges;
   readonly commands: RowCommands;
   readonly dragging = new DriveDragging(this);
   readonly dropQuestion = new DropQuestion();
@@ -55,6 +57,7 @@ export class DriveTree {
     this.changes = new FileChanges(runtime, this);
     this.nameField = new NameField(runtime, this);
     this.uploads = new DriveUploads(runtime);
+    this.mounts = new MountChanges(runtime);
     this.commands = new RowCommands(runtime, this);
     this.expansion = new TreeExpansion(runtime);
     this.items = new ItemIndex(runtime);

@@ -1,0 +1,38 @@
+import { t } from "@lingui/core/macro";
+import { toError } from "../../../to-error.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import type { DriveItem } from "../drive-items.ts";
+
+/** What becomes of folders of computers that are connected to the drive. Nothing here fails: a toast tells. */
+export class MountChanges {
+  constructor(private readonly runtime: AppRuntime) {}
+
+  /** The folder itself stays as it is. */
+  async disconnect({ id, name }: DriveItem): Promise<void> {
+    const { db, drive, toast } = this.runtime;
+    const isWanted = await this.runtime.confirm({
+      title: t`Disconnect ${name || t`this folder`}?`,
+      description: t`This will remove the connected folder from your drive. Files on your computer will not be deleted.`,
+      confirmLabel: t`Disconnect`,
+      danger: true,
+    });
+    if (!isWanted) return;
+    try {
+      await db.delete("drive_items", "id = ?", [id]);
+      await drive.cache.eviction.evictContainer(id);
+    } catch (error) {
+      toast.error(toError(error).message);
+    }
+  }
+
+  /** The service is to fetch a repository once more. */
+  async retryClone({ id }: DriveItem): Promise<void> {
+    const { api, space, toast } = this.runtime;
+    if (!space.currentSpaceId) return;
+    try {
+      await api.drive.driveRetryClone(space.currentSpaceId, id);
+    } catch (error) {
+      toast.error(toError(error).message);
+    }
+  }
+}
