@@ -25,11 +25,12 @@ journey("a pinned folder stands above every tab with what lies in it", async ({ 
   await sidebar(page).getByRole("button", { name: "Chats" }).click();
   await pinnedRow("Projects").click({ button: "right" });
   await create("Looms");
-  await page.reload();
   await pinnedRow("Looms").click();
   await page.keyboard.press("Delete");
   await pinnedRow("Looms").waitFor({ state: "detached" });
   await page.getByRole("button", { name: "Undo" }).click();
+  await pinnedRow("Looms").waitFor();
+  await page.reload();
   await pinnedRow("Looms").waitFor();
 
   await pinnedRow("Projects").click({ button: "right" });
