@@ -10,7 +10,10 @@ import { messageBox, patiently, textIn } from "./thread-pane.ts";
 
 const tree = (page: Page) => page.getByRole("tree", { name: "Drive" });
 const row = (page: Page, name: string) =>
-  tree(page).getByRole("treeitem", { name, exact: true }).first();
+  tree(page)
+    .getByRole("treeitem")
+    .filter({ hasText: new RegExp(`^${name}$`) })
+    .first();
 const names = (page: Page) => tree(page).getByRole("treeitem").allTextContents();
 
 /** Opens the storage "Files" with these folders, and answers where it lies on the disk. */
@@ -114,3 +117,27 @@ journey(
     await expect.poll(() => names(page), patiently).toEqual(["Files", "Inner", "Outer"]);
   },
 );
+
+journey("between storages a drop asks whether to move or to copy", async ({ page, expect }) => {
+  const folder = await openFiles(page, "one", "two");
+  await page.evaluate(async () => {
+    const { db, space } = window.__TOVANE_RUNTIME__ ?? {};
+    await db?.execute(
+      `INSERT INTO drive_items (id, space_id, name, path, parent_path, type)
+       VALUES (?, ?, 'Archive', 'Archive', '', 'storage')`,
+      [crypto.randomUUID(), space?.currentSpaceId ?? null],
+    );
+  });
+  await row(page, "Archive").waitFor();
+  for (const [name, choice, ...shown] of [
+    ["one", "Copy", "Archive", "one", "Files", "one", "two"],
+    ["two", "Move", "Archive", "one", "two", "Files", "one"],
+  ] as const) {
+    await drag(page, name, row(page, "Archive"));
+    await page.mouse.up();
+    await page.getByText(`Move or copy "${name}"?`).waitFor();
+    await page.getByRole("button", { name: choice }).click();
+    await expect.poll(() => names(page), patiently).toEqual(shown);
+  }
+  expect(readdirSync(folder)).toEqual(["one"]);
+});

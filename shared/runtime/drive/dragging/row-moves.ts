@@ -3,7 +3,7 @@ import { lastPathSegment } from "../../../last-path-segment.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { outermost, type Refusals } from "../changes/file-changes.ts";
 import { quoted, takenText } from "../changes/taken-names.ts";
-import { type FsPlace, joinFsPath, parseFsNodeKey } from "../node-keys.ts";
+import { type FsPlace, joinFsPath, parseFsNodeKey, splitFsPath } from "../node-keys.ts";
 import type { DriveFlatRow } from "../tree/drive-row.ts";
 import type { DriveTree } from "../tree/drive-tree.ts";
 import { hangsOnItem, rowBehavior } from "../tree/row-behavior.ts";
@@ -43,10 +43,8 @@ export class RowMoves {
     const folder = parseFsNodeKey(target.key) ?? { containerId: target.key, path: "" };
     const isWithin = folder.containerId === containerId;
     const paths = places.map(({ path }) => path);
-    const moves = await this.free(
-      isWithin ? paths.filter((path) => !isAtOrBelow(folder.path, path)) : paths,
-      folder,
-    );
+    const moving = isWithin ? paths.filter((path) => canMoveWithin(path, folder.path)) : paths;
+    const moves = await this.free(moving, folder);
     if (moves.size === 0) return;
     const { changes, expansion } = this.tree;
     if (isWithin) {
@@ -69,10 +67,8 @@ export class RowMoves {
     const taken: string[] = [];
     for (const path of paths) {
       const name = lastPathSegment(path);
-      const newPath = joinFsPath(folder.path, name);
-      if (newPath === path) continue;
       if (names.has(name)) taken.push(name);
-      else moves.set(path, newPath);
+      else moves.set(path, joinFsPath(folder.path, name));
       names.add(name);
     }
     if (taken.length > 0) this.runtime.toast.error(takenText(taken));
@@ -100,6 +96,7 @@ export class RowMoves {
   }
 }
 
-function isAtOrBelow(path: string, folder: string): boolean {
-  return path === folder || path.startsWith(`${folder}/`);
+/** Not into itself, nor to where it is. */
+function canMoveWithin(path: string, folder: string): boolean {
+  return !`${folder}/`.startsWith(`${path}/`) && splitFsPath(path).dirPath !== folder;
 }
