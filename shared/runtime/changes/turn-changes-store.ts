@@ -134,6 +134,11 @@ export class TurnChangesStore implements RuntimeModule {
     return this.pendingAmong(this.index.pathsOfMessage.get(messageId));
   }
 
+  /** One path for each file, as the review lists them. */
+  pendingFilesForThread(threadId: string): TurnChangePath[] {
+    return firstOfEachFile(this.pendingPathsForThread(threadId), changeDisplayPath);
+  }
+
   distinctUnresolvedPathsForThread(threadId: string): TurnChangePath[] {
     return firstOfEachFile(this.pendingPathsForThread(threadId), (row) => row.path);
   }
@@ -186,8 +191,13 @@ export class TurnChangesStore implements RuntimeModule {
   }
 
   pendingChangeStatsForThread(threadId: string): LineStats | null {
+    return this.lineStatsOf(this.pendingFilesForThread(threadId));
+  }
+
+  /** Null as long as no line is known to have changed. */
+  lineStatsOf(rows: readonly TurnChangePath[]): LineStats | null {
     const sum = { added: 0, removed: 0 };
-    for (const { id } of firstOfEachFile(this.pendingPathsForThread(threadId), changeDisplayPath)) {
+    for (const { id } of rows) {
       const lineStats = this.viewLookups.lineStats(id);
       sum.added += lineStats?.added ?? 0;
       sum.removed += lineStats?.removed ?? 0;

@@ -29,8 +29,7 @@ const TooltipTarget = styled.span`
 /** The files that the agent has changed, and that are neither kept nor undone yet. */
 export const FileEditsBadge = observer(function FileEditsBadge({ store }: { store: Thread }) {
   const { display, fileReview: review, runtime } = store;
-  const { rows, lineStats } = review;
-  const editCount = rows.length;
+  const { fileCount: editCount, lineStats } = review;
   const isOpen = display.activePanel === FILE_EDITS_PANEL;
 
   const takesKeys = () => store.takesKeys && !display.panelDemo;
@@ -75,15 +74,26 @@ export const FileEditsBadge = observer(function FileEditsBadge({ store }: { stor
           controls={<Controls review={review} />}
           onClose={toggle}
         >
-          <FileEditRows
-            rows={rows}
-            onOpenFile={open}
-            onUndo={({ id }) => review.undo(id)}
-            onKeep={({ id }) => review.keep(id)}
-          />
+          <Files review={review} onOpenFile={open} />
         </ChipPanel>
       )}
     </>
+  );
+});
+
+interface FilesProps {
+  review: FileReview;
+  onOpenFile: OpenChangedFile;
+}
+
+const Files = observer(function Files({ review, onOpenFile }: FilesProps) {
+  return (
+    <FileEditRows
+      rows={review.rows}
+      onOpenFile={onOpenFile}
+      onUndo={({ id }) => review.undo(id)}
+      onKeep={({ id }) => review.keep(id)}
+    />
   );
 });
 

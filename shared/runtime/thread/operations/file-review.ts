@@ -20,9 +20,14 @@ export class FileReview {
     return this.changes.mergePendingReviewRowsForThread(this.thread.threadId);
   }
 
+  /** For who does not list the files: each diff that arrives has the rows made anew. */
+  get fileCount(): number {
+    return this.isDemo ? this.rows.length : this.files.length;
+  }
+
   @computedStruct get lineStats(): LineStats | null {
     if (this.isDemo) return { added: 156, removed: 12 };
-    return this.changes.pendingChangeStatsForThread(this.thread.threadId);
+    return this.changes.lineStatsOf(this.files);
   }
 
   /** The first row that keeps "Undo all" from working. */
@@ -92,6 +97,10 @@ export class FileReview {
 
   @action dismiss() {
     this.asked = null;
+  }
+
+  @computed private get files() {
+    return this.changes.pendingFilesForThread(this.thread.threadId);
   }
 
   private get changes() {
