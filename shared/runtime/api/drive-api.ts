@@ -33,8 +33,11 @@ export class DriveApi {
     return this.changeEntry(spaceId, "rename", { containerId, oldPath, newPath });
   }
 
-  driveDeleteFsEntry(spaceId: string, containerId: string, path: string) {
-    return this.changeEntry(spaceId, "delete", { containerId, path });
+  /** One that is gone already counts as deleted: a browser sends a request again when its answer is lost. */
+  async driveDeleteFsEntry(spaceId: string, containerId: string, path: string): Promise<void> {
+    const request = { param: { spaceId, change: "delete" }, json: { containerId, path } };
+    const response = await this.api.rpc.post("/spaces/:spaceId/fs/:change", request);
+    if (response.status !== 404) await expectOkResponse(response);
   }
 
   /** Answers where it lies now: its name may have been taken. */

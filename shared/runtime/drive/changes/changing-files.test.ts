@@ -118,6 +118,20 @@ test("several files that are deleted come back by one undo", async () => {
   await vi.waitFor(() => expect(rowsOf("docs", "a.txt")).toHaveLength(2));
 });
 
+test("a file whose deletion was answered to nobody can be brought back", async () => {
+  const { folder, request, rowsOf, runtime, shows, tree } = await openDrive();
+  const undo = vi.spyOn(runtime.toast, "undo");
+  const send = request.getMockImplementation() as typeof fetch;
+  request.mockImplementation(async (url, init) => {
+    if (String(url).endsWith("fs/delete")) await send(url, init);
+    return send(url, init);
+  });
+  await tree.changes.delete(rowsOf("a.txt"));
+  undo.mock.calls[0]?.[1]();
+  await vi.waitFor(() => expect(existsSync(`${folder}/a.txt`)).toBe(true));
+  await shows("docs", "deep", "plan.md", "a.txt", "b.txt");
+});
+
 test("what the service refuses shows as it was, and a toast tells why", async () => {
   const { keyOf, nameIt, request, rowsOf, runtime, shows, tree } = await openDrive();
   const error = vi.spyOn(runtime.toast, "error");
