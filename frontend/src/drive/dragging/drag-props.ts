@@ -17,8 +17,11 @@ export function dragProps(row: DriveFlatRow, list: DriveList) {
   const { key } = row;
   const mark = narrowed(() => dragging.marks.get(key), compareStructural);
   const isDragging = narrowed(() => dragging.isDragged(key));
+  // Whoever moves the pointer over a name that is typed selects its text.
+  const isNamed = narrowed(() => list.drive.nameField?.entry?.rowKey === key);
   const source =
     rowBehavior(row).canDrag &&
+    !isNamed &&
     getDragDropManager().sourceProps(
       { type: DRIVE_ITEM_DRAG_TYPE, key },
       { onBegin: () => dragging.begin(row), onEnd: () => dragging.end() },

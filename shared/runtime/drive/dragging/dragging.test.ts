@@ -1,0 +1,80 @@
+import { mkdirSync, readdirSync } from "node:fs";
+import { afterEach, expect, test, vi } from "vitest";
+import { openDrive } from "../../../../tests/drive-tree.ts";
+
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+test("a drop lands in the folder below the pointer, or one above that in which the row lies", async () => {
+  const { containerId, keyOf, tree } = await openDrive();
+  const rowAt = (path: string) =>
+    tree.rows.find(({ key }) => key === (path ? keyOf(path) : containerId)) ?? null;
+  const cases = [
+    // what is dragged, what is below the pointer, and where it would land
+    ["a.txt", "docs", "docs"],
+    ["a.txt", "docs/plan.md", "docs"],
+    ["a.txt", "docs/deep", "docs/deep"],
+    ["a.txt", "a.txt", null],
+    ["a.txt", "b.txt", null],
+    ["docs/plan.md", "docs/deep", "docs/deep"],
+    ["docs/plan.md", "docs", ""],
+    ["docs/plan.md", "docs/plan.md", null],
+    ["docs/plan.md", "b.txt", ""],
+    ["docs", "docs/deep", null],
+    ["docs", "docs/plan.md", null],
+  ] as const;
+  for (const [dragged, below, expected] of cases) {
+    const row = rowAt(dragged);
+    if (row) tree.dragging.begin(row);
+    tree.dragging.hover(rowAt(below));
+    const target = expected === null ? null : rowAt(expected);
+    expect(tree.dragging.target, `${dragged} over ${below}`).toBe(target);
+    tree.dragging.end();
+  }
+});
+
+test("a folder opens once a drag rests on it, and stays open only for a drop in it", async () => {
+  const { keyOf, rowsOf, shows, tree } = await openDrive();
+  const [docs, file] = rowsOf("docs", "a.txt");
+  tree.toggleExpanded(keyOf("docs"));
+  await shows("docs", "a.txt", "b.txt");
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const rest = (ms: number) => {
+    tree.dragging.hover(rowsOf("docs")[0] ?? null);
+    vi.advanceTimersByTime(ms);
+    return tree.isExpanded(keyOf("docs"));
+  };
+  if (!docs || !file) throw new Error("The rows are missing");
+  tree.dragging.begin(file);
+  expect(rest(500)).toBe(false);
+  expect(rest(500)).toBe(true);
+  tree.dragging.leave();
+  tree.dragging.end();
+  expect(tree.isExpanded(keyOf("docs"))).toBe(false);
+  tree.dragging.begin(file);
+  tree.dragging.hover(file);
+  expect(rest(500)).toBe(false);
+  tree.dragging.hover(file);
+  expect(rest(500)).toBe(false);
+  expect(rest(300)).toBe(true);
+  tree.dragging.end();
+  expect(tree.isExpanded(keyOf("docs"))).toBe(true);
+});
+
+test("what the service knows of a name that this page does not is told, and all others move", async () => {
+  const { folder, request, rowsOf, runtime, shows, tree } = await openDrive();
+  const error = vi.spyOn(runtime.toast, "error");
+  const send = request.getMockImplementation() as typeof fetch;
+  // The page hears of nothing while it asks.
+  request.mockImplementation(async (url, init) => {
+    if (String(url).endsWith("/fs/rename"))
+      mkdirSync(`${folder}/docs/deep/a.txt`, { recursive: true });
+    return send(url, init);
+  });
+  const [target, ...rows] = rowsOf("docs/deep", "docs/plan.md", "a.txt", "b.txt");
+  if (target) await tree.commands.moveInto(rows, target);
+  expect(error.mock.calls.flat()).toEqual(['"a.txt": An item with that name already exists']);
+  expect(readdirSync(folder).sort()).toEqual(["a.txt", "docs"]);
+  await shows("docs", "deep", "a.txt", "b.txt", "plan.md", "a.txt");
+});
