@@ -5,9 +5,23 @@ import { splitFsPath } from "#shared/runtime/drive/node-keys.ts";
 import type { DriveTree } from "#shared/runtime/drive/tree/drive-tree.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import { OverlayModal } from "../components/overlay/overlay-modal.tsx";
+import { DragPreview } from "./dragging/drag-preview.tsx";
+import { DropQuestionHost } from "./dragging/drop-question-host.tsx";
+import { useDragLeave } from "./dragging/use-drag-leave.ts";
 
-/** What rows of the drive open, whichever tab of the sidebar they are drawn in. */
-export const DriveDialogs = observer(function DriveDialogs({ tree }: { tree: DriveTree }) {
+/** What rows of the drive open and drag along, whichever tab of the sidebar they are drawn in. */
+export function DriveDialogs({ tree }: { tree: DriveTree }) {
+  useDragLeave(tree.dragging);
+  return (
+    <>
+      <ItemInfo tree={tree} />
+      <DropQuestionHost question={tree.dropQuestion} />
+      <DragPreview dragging={tree.dragging} />
+    </>
+  );
+}
+
+const ItemInfo = observer(function ItemInfo({ tree }: { tree: DriveTree }) {
   const close = () => tree.showInfo(null);
   if (!tree.infoItem) return null;
   return (

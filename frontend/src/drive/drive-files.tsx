@@ -5,8 +5,6 @@ import type { DriveTree } from "#shared/runtime/drive/tree/drive-tree.ts";
 import { SpinnerRing } from "../components/spinner/spinner-ring.tsx";
 import { TreeEmptyState, TreeLoadingState } from "../components/tree/tree-panel.tsx";
 import { runtime } from "../runtime.ts";
-import { DragPreview } from "./dragging/drag-preview.tsx";
-import { DropQuestionHost } from "./dragging/drop-question-host.tsx";
 import { DriveList } from "./drive-list.ts";
 import { DriveTreeView } from "./drive-tree-view.tsx";
 import { TrashFiles } from "./trash/trash-files.tsx";
@@ -31,11 +29,5 @@ export const DriveFiles = observer(function DriveFiles() {
 
 function Tree({ tree }: { tree: DriveTree }) {
   const [list] = useState(() => new DriveList(tree, tree.commands));
-  return (
-    <>
-      <DriveTreeView list={list} />
-      <DragPreview dragging={tree.dragging} />
-      <DropQuestionHost question={tree.dropQuestion} />
-    </>
-  );
+  return <DriveTreeView list={list} />;
 }

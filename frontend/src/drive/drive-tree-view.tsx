@@ -134,6 +134,7 @@ export const DriveTreeView = observer(function DriveTreeView(props: DriveTreeVie
     <Scroller
       ref={scroller}
       role="tree"
+      data-drive-list
       aria-label={label}
       aria-multiselectable
       aria-activedescendant={list.cursorElementId}
@@ -142,12 +143,9 @@ export const DriveTreeView = observer(function DriveTreeView(props: DriveTreeVie
       onClick={onClick}
       onContextMenu={onContextMenu}
       {...dropProps(null, list)}
-      onDragLeave={({ currentTarget, relatedTarget }) => {
-        if (!currentTarget.contains(relatedTarget as Node | null)) dragging?.leave();
-      }}
     >
       <TreeVirtualSizer role="presentation" style={{ height: rows.length * rowHeight }}>
-        {rowsToDraw(rows, start, end).map(({ row, index, end }) => {
+        {rowsToDraw(rows, start, end, dragging?.grabbed?.key).map(({ row, index, end }) => {
           const isSticky = end > index + 1 && row.depth < stickyLevels;
           const Row = row.key.startsWith(LOAD_MORE_KEY_PREFIX) ? LoadMoreRow : DriveRow;
           return (

@@ -9,16 +9,27 @@ export interface PlacedRow {
 
 type Rows = readonly Pick<DriveFlatRow, "depth">[];
 
-/** The rows from `start` up to before `end`, after the open folders above them in which they lie. */
-export function rowsToDraw(rows: readonly DriveFlatRow[], start: number, end: number): PlacedRow[] {
+/**
+ * The rows from `start` up to before `end`, after the open folders above them in which they lie. The one that
+ * is dragged stays too: the browser tells the end of a drag only to an element that is still there.
+ */
+export function rowsToDraw(
+  rows: readonly DriveFlatRow[],
+  start: number,
+  end: number,
+  draggedKey?: string,
+): PlacedRow[] {
   const last = Math.min(end, rows.length);
   const indexes = foldersAround(rows, start);
   for (let index = start; index < last; index++) indexes.push(index);
-  return indexes.map((index) => ({
+  const placed = indexes.map((index) => ({
     row: rows[index] as DriveFlatRow,
     index,
     end: endOfFolder(rows, index, Math.max(start, index + 1), last),
   }));
+  const dragged = draggedKey ? rows.findIndex(({ key }) => key === draggedKey) : -1;
+  if (dragged < 0 || indexes.includes(dragged)) return placed;
+  return [...placed, { row: rows[dragged] as DriveFlatRow, index: dragged, end: dragged + 1 }];
 }
 
 /** The outermost first. */
