@@ -20,6 +20,15 @@ export async function watchScriptTime(page: Page): Promise<() => Promise<number>
   };
 }
 
+/** The script that a page runs by itself in so many milliseconds: faces blink, and clocks go on. */
+export async function idleScriptMs(page: Page, waitMs: number): Promise<number> {
+  const sampleMs = 4000;
+  const scriptMs = await watchScriptTime(page);
+  const before = await scriptMs();
+  await page.waitForTimeout(sampleMs);
+  return (((await scriptMs()) - before) * waitMs) / sampleMs;
+}
+
 export async function metricsOf(page: Page): Promise<(name: string) => Promise<number>> {
   const session = await page.context().newCDPSession(page);
   await session.send("Performance.enable");

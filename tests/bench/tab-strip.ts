@@ -4,13 +4,14 @@ import { openBoxes, tabNamed } from "../journeys/tab-strip.ts";
 import type { Figure } from "./bench.ts";
 import { openProfile } from "./browser-profile.ts";
 import { median } from "./median.ts";
-import { countFrames, watchScriptTime } from "./page-meters.ts";
+import { countFrames, idleScriptMs, watchScriptTime } from "./page-meters.ts";
 import { countRenders, rendersOf } from "./render-count.ts";
 
 const tabCount = 200;
 const samples = 15;
 const gestureMs = 4000;
 const stripY = 20;
+const settledMs = 500;
 
 type Change = "setActiveTab" | "closeTab" | "pinTab";
 
@@ -82,6 +83,7 @@ async function timeChanges(page: Page): Promise<Figure[]> {
     const times: number[] = [];
     await openBoxes(page, tabCount);
     await page.waitForTimeout(1000);
+    const idleMs = await idleScriptMs(page, settledMs);
     for (let sample = 0; sample < samples; sample++) {
       const before = await scriptMs();
       await apply(page, change, 100 + sample);
@@ -89,7 +91,7 @@ async function timeChanges(page: Page): Promise<Figure[]> {
     }
     figures.push({
       name: `Script of ${name} one of 200 tabs`,
-      value: median(times),
+      value: median(times) - idleMs,
       limit: 8,
       unit: " ms",
     });
@@ -168,5 +170,5 @@ async function apply(page: Page, change: Change, index: number) {
     },
     [change, index] as const,
   );
-  await page.waitForTimeout(500);
+  await page.waitForTimeout(settledMs);
 }

@@ -4,7 +4,7 @@ import type { TabConfig } from "#shared/types/tab-config.ts";
 import type { Figure } from "./bench.ts";
 import { type BrowserProfile, openProfile } from "./browser-profile.ts";
 import { median } from "./median.ts";
-import { watchScriptTime } from "./page-meters.ts";
+import { idleScriptMs, watchScriptTime } from "./page-meters.ts";
 import { makeThread, post } from "./remote-threads.ts";
 import { countRenders, rendersOf } from "./render-count.ts";
 
@@ -17,6 +17,7 @@ declare global {
 
 const loads = 15;
 const switches = 20;
+const switchMs = 250;
 const lastWords = "answer 9";
 
 /** Whether 40 work tabs and 60 visited chats slow down a reload, and what a switch between tabs costs. */
@@ -90,14 +91,15 @@ async function timeSwitches(page: Page, ...tabIds: [string, string]) {
     await page.waitForTimeout(waitMs);
   };
   for (const index of [0, 1]) await show(index, 1500);
+  const idleMs = await idleScriptMs(page, switchMs);
   await page.evaluate(countMounts);
   const samples: number[] = [];
   for (let index = 0; index < switches; index++) {
     const before = await scriptMs();
-    await show(index, 250);
+    await show(index, switchMs);
     samples.push((await scriptMs()) - before);
   }
-  return { ms: median(samples), mounted: await page.evaluate(() => window.benchMounted) };
+  return { ms: median(samples) - idleMs, mounted: await page.evaluate(() => window.benchMounted) };
 }
 
 async function countDragRenders(page: Page): Promise<number> {
