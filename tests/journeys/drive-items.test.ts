@@ -60,8 +60,8 @@ journey(
       await choose(page, name);
     };
     const menu = async (name: string, entry: string) => {
-      // In the trash, it also says for how long it stays there.
-      const shown = new RegExp(`^${name}( Permanently.*)?$`);
+      // Its buttons, or the days that it still has in the trash, follow the name.
+      const shown = new RegExp(`^${name}( [A-Z].*)?$`);
       await page.getByRole("treeitem", { name: shown }).click({ button: "right" });
       await choose(page, entry);
     };

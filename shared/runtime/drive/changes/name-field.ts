@@ -1,11 +1,14 @@
 import { t } from "@lingui/core/macro";
-import { action, observable, observableRef, runInAction } from "mobx";
+import { action, observable, observableRef, runInAction, when } from "mobx";
 import type { FsEntryType } from "../../../sync/fs-entry.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { isHiddenFsName } from "../drive-items.ts";
 import { fsNodeKey, joinFsPath, NEW_ENTRY_KEY, parseFsNodeKey, splitFsPath } from "../node-keys.ts";
 import type { DriveTree } from "../tree/drive-tree.ts";
 import { entryNameFrom, isReservedName } from "./entry-name.ts";
+
+/** What is written comes to the rows by way of the database. */
+const ROW_ARRIVAL_MS = 300;
 
 /** What is getting a name: by itself an item of the drive. */
 export interface Named {
@@ -29,6 +32,8 @@ export interface NamedEntry extends Named {
 export class NameField {
   @observableRef accessor entry: Named | NamedEntry | null = null;
   @observable accessor value = "";
+  /** Its name is on its way to the row. */
+  private taken: Named | null = null;
 
   constructor(
     private readonly runtime: AppRuntime,
@@ -82,7 +87,7 @@ export class NameField {
   /** Takes the name, or tells below the row why not. Who only leaves an empty field gives it up. */
   async finish({ isLeaving = false } = {}): Promise<void> {
     const { entry } = this;
-    if (!entry) return;
+    if (!entry || entry === this.taken) return;
     if (!("containerId" in entry)) return this.finishItem(entry);
     if (!this.tree.warning.guard(entry.rowKey)) return;
     const { containerId, dirPath, oldName, type } = entry;
@@ -93,27 +98,43 @@ export class NameField {
     if (isReservedName(name)) return this.refuse(t`This name cannot be used`);
     const isTaken = await this.runtime.drive.cache.fs.hasEntry(containerId, dirPath, name);
     // It may have been given up meanwhile, or finished by another key.
-    if (this.entry !== entry) return;
+    if (this.entry !== entry || entry === this.taken) return;
     if (isTaken) return this.refuse(t`Name already exists`);
 
     const path = joinFsPath(dirPath, name);
+    const key = fsNodeKey(containerId, path);
     const { changes, selection, showHiddenFiles } = this.tree;
     runInAction(() => {
-      this.cancel();
       // It would seem lost.
       if (isHiddenFsName(name) && !showHiddenFiles) this.tree.toggleHiddenFiles();
-      if (!oldName) selection.show(fsNodeKey(containerId, path));
+      if (!oldName) selection.show(key);
     });
-    if (oldName) await changes.rename(containerId, joinFsPath(dirPath, oldName), path);
-    else await changes.create(containerId, dirPath, name, type);
+    const change = oldName
+      ? changes.rename(containerId, joinFsPath(dirPath, oldName), path)
+      : changes.create(containerId, dirPath, name, type);
+    await this.closeOnce(entry, () => this.tree.hasRow(key));
+    await change;
   }
 
   /** Without a network too. Under a name that is refused, the item has its old one again. */
-  private async finishItem({ rowKey, oldName }: Named): Promise<void> {
+  private async finishItem(entry: Named): Promise<void> {
+    const { rowKey, oldName } = entry;
+    const { itemChanges, items } = this.tree;
     const name = entryNameFrom(this.value);
     if (isReservedName(name)) return this.refuse(t`This name cannot be used`);
-    this.cancel();
-    if (name && name !== oldName) await this.tree.itemChanges.rename(rowKey, name);
+    if (!name || name === oldName) return this.cancel();
+    this.taken = entry;
+    const isRenamed = await itemChanges.rename(rowKey, name);
+    await this.closeOnce(entry, () => {
+      return !isRenamed || items.items.some((item) => item.id === rowKey && item.name === name);
+    });
+  }
+
+  /** If the field went before the row has its name, the old one would flash up. */
+  private async closeOnce(entry: Named, isShown: () => boolean): Promise<void> {
+    this.taken = entry;
+    await when(isShown, { timeout: ROW_ARRIVAL_MS }).catch(() => {});
+    if (this.entry === entry) this.cancel();
   }
 
   private begin(entry: Named | NamedEntry) {

@@ -47,7 +47,8 @@ export class DriveItemChanges {
     });
   }
 
-  async rename(id: string, name: string): Promise<void> {
+  /** Answers whether it has the name now. */
+  async rename(id: string, name: string): Promise<boolean> {
     const isTaken = await this.change((places) => {
       const [item] = places.withIds([id]);
       if (!item) return false;
@@ -61,8 +62,9 @@ export class DriveItemChanges {
       return false;
     });
     if (isTaken) this.warning.show(id, t`Name already exists`);
-    if (isTaken !== false) return;
+    if (isTaken !== false) return false;
     this.runtime.panes.sidebarPins.renew((pin) => withAppName(pin, id, name));
+    return true;
   }
 
   /** Into a folder; the empty path is the top. Those whose name is taken there stay where they are. */
