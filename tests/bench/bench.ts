@@ -14,6 +14,7 @@ import { measureDesktopHost } from "./desktop-host.ts";
 import { measureDesktopStart } from "./desktop-start.ts";
 import { measureDrawnReply } from "./drawn-reply.ts";
 import { measureDrive } from "./drive.ts";
+import { measureDriveDragging } from "./drive-dragging.ts";
 import { measureFileEditor } from "./file-editor.ts";
 import { measureFind } from "./find.ts";
 import { measureFirstRows } from "./first-rows.ts";
@@ -89,6 +90,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "tab-strip": () => measureTabStrip(service.url),
   sidebar: () => measureSidebar(service.url),
   drive: () => measureDrive(service.url),
+  "drive-dragging": () => measureDriveDragging(service.url),
   "large-log": () => measureLargeLog(service.url),
   scroller: () => measureScroller(service.url),
   "streaming-memory": () => measureStreamingMemory(service.url),

@@ -2,27 +2,23 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Locator, Page } from "playwright-core";
-import { ask } from "#platform/service/test-requests.ts";
+import { filesFolder, names, openDrive, tree } from "./drive-tab.ts";
 import { journey } from "./journey.ts";
-import { sidebar } from "./sidebar.ts";
 import { signIn } from "./sign-in.ts";
 import { messageBox, patiently, textIn } from "./thread-pane.ts";
 
-const tree = (page: Page) => page.getByRole("tree", { name: "Drive" });
+/** By its text alone: a button joins its name below the pointer. */
 const row = (page: Page, name: string) =>
   tree(page)
     .getByRole("treeitem")
     .filter({ hasText: new RegExp(`^${name}$`) })
     .first();
-const names = (page: Page) => tree(page).getByRole("treeitem").allTextContents();
 
 /** Opens the storage "Files" with these folders, and answers where it lies on the disk. */
 async function openFiles(page: Page, ...folders: string[]): Promise<string> {
-  const { url, spaceId } = await signIn(page);
-  const { body } = await ask(url, "GET /dev/drive");
-  const { folder } = body.find((one: { spaceId: string }) => one.spaceId === spaceId);
+  const folder = await filesFolder(await signIn(page));
   for (const name of folders) mkdirSync(`${folder}/${name}`, { recursive: true });
-  await sidebar(page).getByRole("button", { name: "Drive" }).click();
+  await openDrive(page);
   await row(page, "Files").click();
   await row(page, folders[0]?.split("/")[0] ?? "").waitFor();
   return folder;
