@@ -98,6 +98,7 @@ function itemEntries(target: MenuTarget): MenuEntry[][] {
       },
     },
     { id: "cloneRetry", label: t`Retry clone`, run: () => void tree.mounts.retryClone(item) },
+    { id: "mountResync", label: t`Re-sync`, run: () => void tree.mounts.resync(item) },
     { id: "mountUnmount", label: t`Disconnect`, run: () => void tree.mounts.disconnect(item) },
     {
       id: "browseDraftFiles",
@@ -108,6 +109,7 @@ function itemEntries(target: MenuTarget): MenuEntry[][] {
   const listed = row.flags.isDraftApp ? ["browseDraftFiles"] : contextMenu;
   const isPossible: Record<string, boolean> = {
     browseDraftFiles: canBrowseFiles(target),
+    mountResync: tree.mounts.canResync(item),
     // A container has its own for files.
     newFolder: row.flags.isFolder,
   };

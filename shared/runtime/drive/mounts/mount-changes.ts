@@ -25,6 +25,26 @@ export class MountChanges {
     }
   }
 
+  /** Whether the folder lies on this device, which can look into it. */
+  canResync({ computerId, mountPath }: DriveItem): boolean {
+    const { deviceComputerId, fs } = this.runtime.computer;
+    return Boolean(fs && mountPath) && computerId === deviceComputerId;
+  }
+
+  /** Tells the service what lies in the folder now, for its search. */
+  async resync({ id, mountPath }: DriveItem): Promise<void> {
+    const { api, computer, space, toast } = this.runtime;
+    if (!space.currentSpaceId || !mountPath || !computer.fs) return;
+    try {
+      const listed = await computer.fs.listDirectory(mountPath);
+      const entries = Array.isArray(listed) ? listed : listed.entries;
+      const files = entries.map(({ name, isDir, size }) => ({ path: name, isDir, size }));
+      await api.drive.driveIndexMount(space.currentSpaceId, id, files);
+    } catch (error) {
+      toast.error(toError(error).message);
+    }
+  }
+
   /** The service is to fetch a repository once more. */
   async retryClone({ id }: DriveItem): Promise<void> {
     const { api, space, toast } = this.runtime;

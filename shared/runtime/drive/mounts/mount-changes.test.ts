@@ -1,0 +1,28 @@
+import { expect, test, vi } from "vitest";
+import { testRuntime } from "../../testing.ts";
+import type { DriveItem } from "../drive-items.ts";
+import { MountChanges } from "./mount-changes.ts";
+
+test("a connected folder of this device, and no other, is looked through for the service's search", async () => {
+  const driveIndexMount = vi.fn();
+  const listDirectory = async (path: string) => {
+    if (path !== "/home/anna/notes") throw new Error("There is no such folder");
+    return [{ name: "a.txt", isDir: false, size: 3 }];
+  };
+  const runtime = testRuntime({
+    api: { drive: { driveIndexMount } as never },
+    computer: { deviceComputerId: "here", fs: { listDirectory } as never },
+    space: { currentSpaceId: "home" },
+  });
+  const error = vi.spyOn(runtime.toast, "error");
+  const mounts = new MountChanges(runtime);
+  const mount = { id: "m", type: "mount", mountPath: "/home/anna/notes" } as DriveItem;
+  expect(["here", "there"].map((computerId) => mounts.canResync({ ...mount, computerId }))).toEqual(
+    [true, false],
+  );
+  await mounts.resync(mount);
+  const files = [{ path: "a.txt", isDir: false, size: 3 }];
+  expect(driveIndexMount.mock.calls).toEqual([["home", "m", files]]);
+  await mounts.resync({ ...mount, mountPath: "/gone" });
+  expect(error).toHaveBeenCalledExactlyOnceWith("There is no such folder");
+});
