@@ -76,6 +76,9 @@ journey(
       if (inner === "Old") await menu("Plans", "Delete");
     }
     await more("Open trash");
+    // As a place for files, it would be coloured.
+    const trash = page.getByRole("tree", { name: "Trash" });
+    expect(await trash.getAttribute("data-over")).toBeNull();
     await menu("Plans", "Restore");
     await page.getByText("Trash is empty").waitFor();
     await more("Back to space");

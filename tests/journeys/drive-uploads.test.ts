@@ -24,3 +24,18 @@ journey(
     expect(readFileSync(`${folder}/old.txt`, "utf8")).toBe("old");
   },
 );
+
+journey("a page whose files are still on their way asks before it closes", async ({ page }) => {
+  await signIn(page);
+  await openFiles(page);
+  await page.route("**/drive/upload", () => {});
+  const picking = page.waitForEvent("filechooser");
+  await sidebar(page).getByRole("button", { name: "More" }).click();
+  await page.getByRole("menuitem", { name: "Upload files" }).click();
+  const file = { name: "new.txt", mimeType: "text/plain", buffer: Buffer.from("new") };
+  await (await picking).setFiles([file]);
+  await row(page, "new.txt").waitFor();
+  const asking = page.waitForEvent("dialog");
+  await page.close({ runBeforeUnload: true });
+  await (await asking).accept();
+});

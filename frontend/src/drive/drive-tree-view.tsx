@@ -97,7 +97,10 @@ export const DriveTreeView = observer(function DriveTreeView(props: DriveTreeVie
 
   const { dragging } = list.drive;
   useEffect(
-    () => autorun(() => scroller.current?.toggleAttribute("data-over", dragging?.isOverEmptyArea)),
+    () =>
+      autorun(() =>
+        scroller.current?.toggleAttribute("data-over", dragging?.isOverEmptyArea ?? false),
+      ),
     [dragging],
   );
 

@@ -61,7 +61,8 @@ export class WebAppRuntime extends PageRuntime {
   private askBeforeLosing(): Disposer {
     const ask = (event: BeforeUnloadEvent) => {
       void this.unsent.flush();
-      if (this.unsent.isAtRisk) event.preventDefault();
+      const isUploading = this.drive.tree?.uploads.isUploading;
+      if (this.unsent.isAtRisk || isUploading) event.preventDefault();
     };
     window.addEventListener("beforeunload", ask);
     return () => window.removeEventListener("beforeunload", ask);
