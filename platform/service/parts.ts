@@ -5,7 +5,7 @@ import type { TimerClock } from "./contract.ts";
 import type { Database } from "./database.ts";
 import { Faults } from "./dev/faults.ts";
 import { DriveItems } from "./drive/drive-items.ts";
-import { SkillPlaces } from "./drive/skill-places.ts";
+import { SkillRows } from "./drive/skill-rows.ts";
 import { FileHosts } from "./file-host/file-hosts.ts";
 import { ContainerEntries } from "./files/container-entries.ts";
 import { Containers } from "./files/containers.ts";
@@ -66,6 +66,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   const spaces = new Spaces(database, rows, callers, containers, clock);
   const broadcasts = new Broadcasts(callers, faults, clock);
   const folderWatches = new FolderWatches(broadcasts, clock);
+  const skills = new SkillRows(database, rows, clock);
   const trash = new EntryTrash(database, staged, clock, dataFolder);
   return {
     ...basis,
@@ -74,16 +75,10 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     codes: new SignInCodes(database, clock, print),
     containers,
     driveItems: new DriveItems(database, rows, containers, trash, clock),
-    entries: new ContainerEntries(
-      containers,
-      staged,
-      trash,
-      folderWatches,
-      new SkillPlaces(database, rows, clock),
-    ),
+    entries: new ContainerEntries(containers, staged, trash, folderWatches, skills),
     faults,
     fileHosts: new FileHosts(database, spaces),
-    files: new SpaceFiles(containers, staged, folderWatches),
+    files: new SpaceFiles(containers, staged, folderWatches, skills),
     folderWatches,
     rows,
     spaces,

@@ -248,19 +248,22 @@ test("a new skill gets its file once, whether its row comes before or after", as
   expect((await begin(randomUUID(), "../../a")).body.filePath).toBe("skills/..-..-a/SKILL.md");
 });
 
-test("a skill goes with its folder", async () => {
+test("a skill goes with its folder, and has the name that its file says", async () => {
   const post = (route: string, body: object) =>
     ask(service.url, `POST /spaces/${anna.spaceId}/${route}`, body, anna.token);
   const { containerId } = (await post(`skills/${randomUUID()}/init`, { name: "Digest" })).body;
   const skill = () => {
-    const [row] = service.select("SELECT file_path, deleted_at FROM skills");
-    return row?.deleted_at === null ? row.file_path : null;
+    const [row] = service.select("SELECT name, file_path, deleted_at FROM skills");
+    return row?.deleted_at === null ? `${row.name} at ${row.file_path}` : null;
   };
   await post("fs/rename", { containerId, oldPath: "skills/Digest", newPath: "skills/News" });
-  expect(skill()).toBe("skills/News/SKILL.md");
+  expect(skill()).toBe("Digest at skills/News/SKILL.md");
+  const content = "---\nname: Weekly news\n---\n";
+  await post(`containers/${containerId}/write`, { path: "skills/News/SKILL.md", content });
+  expect(skill()).toBe("Weekly news at skills/News/SKILL.md");
   await post("fs/delete", { containerId, path: "skills" });
   expect(skill()).toBeNull();
   await post("fs/create", { containerId, path: "skills", type: "dir" });
   await post("fs/restore", { containerId, path: "skills" });
-  expect(skill()).toBe("skills 2/News/SKILL.md");
+  expect(skill()).toBe("Weekly news at skills 2/News/SKILL.md");
 });

@@ -3,7 +3,7 @@ import { cp, rm } from "node:fs/promises";
 import { dirname, join, posix, sep } from "node:path";
 import { firstFreeName } from "#shared/sync/free-name.ts";
 import type { FsEntryType } from "#shared/sync/fs-entry.ts";
-import type { SkillPlaces } from "../drive/skill-places.ts";
+import type { SkillRows } from "../drive/skill-rows.ts";
 import { Refusal } from "../refusal.ts";
 import type { Container, Containers } from "./containers.ts";
 import { entryAt, followPath, namesInPath, statsAt } from "./disk-paths.ts";
@@ -38,7 +38,7 @@ export class ContainerEntries {
     private readonly staged: StagedWrites,
     private readonly trash: EntryTrash,
     private readonly watches: FolderWatches,
-    private readonly skills: SkillPlaces,
+    private readonly skills: SkillRows,
   ) {}
 
   /** Makes an empty file or a folder. */

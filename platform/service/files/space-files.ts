@@ -1,5 +1,6 @@
 import { readFileSync, rmdirSync } from "node:fs";
 import { dirname, posix } from "node:path";
+import type { SkillRows } from "../drive/skill-rows.ts";
 import { Refusal } from "../refusal.ts";
 import type { Container, Containers } from "./containers.ts";
 import { readSearched } from "./content-search.ts";
@@ -37,6 +38,7 @@ export class SpaceFiles {
     private readonly containers: Containers,
     private readonly staged: StagedWrites,
     private readonly watches: FolderWatches,
+    private readonly skills: SkillRows,
   ) {}
 
   /** One page of a directory. */
@@ -153,6 +155,8 @@ export class SpaceFiles {
       afterwards(file);
       this.tell(place);
     });
+    const { containerId, path } = place;
+    if (containerId && content) this.skills.read({ containerId, path }, content);
   }
 
   private tell({ spaceId, containerId, path }: FilePlace) {

@@ -1,11 +1,11 @@
 import { computed } from "mobx";
-import type { FileContent } from "../file-content.ts";
 import {
   type Frontmatter,
   parseFrontmatter,
   withBody,
   withFrontmatterField,
-} from "./frontmatter.ts";
+} from "../../../sync/frontmatter.ts";
+import type { FileContent } from "../file-content.ts";
 
 /** An open skill in its parts. Each is read out of the text of its file, and written back there. */
 export class SkillFile {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { withFrontmatterField } from "../skills/frontmatter.ts";
+import { withFrontmatterField } from "../../../sync/frontmatter.ts";
 import { skillTitle } from "./skill-title.ts";
 
 test.each([

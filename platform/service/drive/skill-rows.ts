@@ -1,4 +1,5 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
+import { parseFrontmatter } from "#shared/sync/frontmatter.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
 import type { SyncedRows } from "../sync/synced-rows.ts";
@@ -8,13 +9,27 @@ interface Place {
   path: string;
 }
 
-/** Keeps the rows of skills in step with their files, which members move and delete like any other. */
-export class SkillPlaces {
+/** Keeps the rows of skills in step with their files, which members change like any other. */
+export class SkillRows {
   constructor(
     private readonly database: Database,
     private readonly rows: SyncedRows,
     private readonly clock: Clock,
   ) {}
+
+  /** A file has this content now. That of a skill says what lists and searches show of it. */
+  read({ containerId, path }: Place, content: Uint8Array): void {
+    const [skill] = this.skillsAt({ containerId, path }, null);
+    if (skill?.file_path !== path) return;
+    const { fields } = parseFrontmatter(new TextDecoder().decode(content));
+    const fieldNamed = (key: string) => fields.find((field) => field.key === key)?.value ?? "";
+    const values: SqlRow = {
+      description: fieldNamed("description"),
+      always_active: Number(fieldNamed("alwaysActive").trim().toLowerCase() === "true"),
+    };
+    if (fieldNamed("name").trim()) values.name = fieldNamed("name").trim();
+    this.write(skill, values);
+  }
 
   /** A file or folder has moved. */
   move(from: Place, to: Place): void {
