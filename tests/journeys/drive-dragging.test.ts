@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Locator, Page } from "playwright-core";
+import { ask } from "#platform/service/test-requests.ts";
 import { filesFolder, names, openDrive, tree } from "./drive-tab.ts";
 import { journey } from "./journey.ts";
 import { signIn } from "./sign-in.ts";
@@ -136,4 +137,21 @@ journey("between storages a drop asks whether to move or to copy", async ({ page
     await expect.poll(() => names(page), patiently).toEqual(shown);
   }
   expect(readdirSync(folder)).toEqual(["one"]);
+
+  // What is not saved yet goes along.
+  writeFileSync(`${folder}/plan.txt`, "first");
+  await row(page, "plan.txt").click();
+  const editor = page.locator(".cm-content");
+  await editor.click();
+  await page.keyboard.type(" more");
+  await drag(page, "plan.txt", row(page, "Archive"));
+  await page.mouse.up();
+  await page.getByRole("button", { name: "Move" }).click();
+  await expect.poll(() => readdirSync(folder), patiently).toEqual(["one"]);
+  await editor.click();
+  await page.keyboard.press("ControlOrMeta+s");
+  const { body } = await ask(new URL(page.url()).origin, "GET /dev/drive");
+  const archive = body.find((one: { name: string }) => one.name === "Archive").folder;
+  const saved = () => readFileSync(`${archive}/plan.txt`, "utf8");
+  await expect.poll(saved, patiently).toBe("first more");
 });

@@ -32,8 +32,9 @@ function newPathOf(
 ): string | null {
   if (containerId !== from.containerId) return null;
   const oldPath = normalizeFsPath(filePath);
-  const path = movedPath(oldPath, from.path, to.path);
-  return path === oldPath ? null : path;
+  // At the top of another container it may have the same path.
+  const isMoved = oldPath === from.path || oldPath.startsWith(`${from.path}/`);
+  return isMoved ? movedPath(oldPath, from.path, to.path) : null;
 }
 
 function movedPin<Config extends SidebarPinConfig>(

@@ -108,16 +108,22 @@ export class FileChanges {
   ): Promise<Refusals> {
     const { api, drive } = this.runtime;
     const { spaceId } = this;
+    const newPathOf = (path: string) => joinFsPath(target.path, splitFsPath(path).entryName);
     const refusals = await this.queues.run(containerId, () =>
       refusedRequests(paths, (sourcePath) =>
         api.drive.driveCrossContainerOp(spaceId, operation, {
           sourceContainerId: containerId,
           sourcePath,
           targetContainerId: target.containerId,
-          targetPath: joinFsPath(target.path, splitFsPath(sourcePath).entryName),
+          targetPath: newPathOf(sourcePath),
         }),
       ),
     );
+    for (const path of operation === "move" ? paths : []) {
+      if (refusals.has(path)) continue;
+      const to = { containerId: target.containerId, path: newPathOf(path) };
+      followMovedFile(this.runtime, { from: { containerId, path }, to });
+    }
     const { fs } = drive.cache;
     for (const dirPath of new Set(paths.map((path) => splitFsPath(path).dirPath))) {
       await fs.invalidateDirectory(containerId, dirPath);
