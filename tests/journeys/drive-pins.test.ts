@@ -14,14 +14,21 @@ journey("a pinned folder stands above every tab with what lies in it", async ({ 
     await field.press("Enter");
     await field.waitFor({ state: "detached" });
   };
-  await tree(page).click({ button: "right", position: { x: 100, y: 300 } });
-  await create("Projects");
+  for (const name of ["Projects", "Wool"]) {
+    await tree(page).click({ button: "right", position: { x: 100, y: 300 } });
+    await create(name);
+  }
   await row(page, "Projects").hover();
   await row(page, "Projects").getByRole("button", { name: "Pin" }).click();
   await row(page, "Projects").waitFor({ state: "detached" });
 
   const pinned = page.getByRole("tree", { name: "Projects" });
   const pinnedRow = (name: string) => pinned.getByRole("treeitem", { name });
+  await row(page, "Wool").dragTo(pinnedRow("Projects"));
+  await row(page, "Wool").waitFor({ state: "detached" });
+  await pinnedRow("Wool").dragTo(tree(page), { targetPosition: { x: 100, y: 300 } });
+  await row(page, "Wool").waitFor();
+
   await sidebar(page).getByRole("button", { name: "Chats" }).click();
   await pinnedRow("Projects").click({ button: "right" });
   await create("Looms");

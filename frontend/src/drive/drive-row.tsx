@@ -55,6 +55,8 @@ export const DriveRow = observer(function DriveRow({ row, list }: DriveRowProps)
     <OverlayTooltip text={tooltip} side="right" delayMs={400} disabled={isNamed}>
       <TreeRowContainer
         role="treeitem"
+        // The buttons that come under the pointer are no part of its name.
+        aria-label={isNamed ? undefined : [name, secondary].filter(Boolean).join(" ")}
         aria-level={row.depth + 1}
         aria-expanded={isExpandable ? isExpanded : undefined}
         {...selection}

@@ -20,6 +20,11 @@ const Box = styled.div`
     padding-bottom: 0;
     overscroll-behavior: auto;
   }
+
+  /* A drop beside all rows means the tree below. */
+  > [role="tree"][data-over] {
+    background: none;
+  }
 `;
 
 interface PinnedFolderProps extends ComponentProps<"div"> {
@@ -53,12 +58,13 @@ export const PinnedFolder = observer(function PinnedFolder(props: PinnedFolderPr
 
 function listOf(tree: DriveTree, itemId: string): DriveList {
   const folder = tree.pinnedFolder(itemId);
-  const { nameField, uploads, warning } = tree;
+  const { dragging, nameField, uploads, warning } = tree;
   const drive: RowsOfDrive = {
     get rows() {
       return folder.rows;
     },
     selection: folder.selection,
+    dragging,
     nameField,
     uploads,
     warning,

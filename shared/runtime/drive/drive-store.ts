@@ -50,9 +50,9 @@ export class DriveStore implements RuntimeModule {
     });
   }
 
-  /** The rows of the tree that show. */
+  /** The rows that show, in the tree and above it. */
   get flatItems(): readonly DriveFlatRow[] {
-    return this.tree?.rows ?? [];
+    return this.tree?.allRows ?? [];
   }
 
   /** The ids of the apps whose files the tree shows. */

@@ -24,7 +24,7 @@ export function dragProps(row: DriveFlatRow, list: DriveList) {
     !isNamed &&
     getDragDropManager().sourceProps(
       { type: DRIVE_ITEM_DRAG_TYPE, key },
-      { onBegin: () => dragging.begin(row), onEnd: () => dragging.end() },
+      { onBegin: () => dragging.begin(row, list.selection), onEnd: () => dragging.end() },
     );
   return {
     ...source,

@@ -32,9 +32,8 @@ export class DriveDragging {
   }
 
   /** Takes along what is selected with the row. Answers false when it has to stay. */
-  @action begin(row: DriveFlatRow): boolean {
+  @action begin(row: DriveFlatRow, selection = this.tree.selection): boolean {
     if (row.flags.isFsEntry && !this.tree.warning.guard(row.key)) return false;
-    const { selection } = this.tree;
     this.grabbed = row;
     this.draggedKeys = new Set(selection.isSelected(row.key) ? selection.selectedIds : [row.key]);
     return true;
@@ -70,18 +69,18 @@ export class DriveDragging {
   }
 
   get draggedRows(): DriveFlatRow[] {
-    return this.tree.rows.filter(({ key }) => this.isDragged(key));
+    return this.tree.allRows.filter(({ key }) => this.isDragged(key));
   }
 
   /** The rows that show where a drop would land: a folder and its files. */
   @computed get marks(): ReadonlyMap<string, DropMark> {
-    const { target, tree } = this;
+    const { target } = this;
     const marks = new Map<string, DropMark>();
     if (!target || target === "root") return marks;
-    const { rows } = tree;
+    const rows = this.tree.allRows;
     const isMarked = (row: DriveFlatRow | undefined) =>
       row?.key === target.key || (row?.parentKey === target.key && !row.flags.isFolder);
-    let index = tree.keys.indexOf(target.key);
+    let index = rows.findIndex(({ key }) => key === target.key);
     for (let row = rows[index]; row; row = rows[++index]) {
       if (row.depth <= target.depth && row.key !== target.key) break;
       if (!isMarked(row)) continue;

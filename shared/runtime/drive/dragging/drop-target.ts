@@ -18,8 +18,8 @@ export function receiverOf(tree: DriveTree, row: DriveFlatRow): DropTarget {
   return isNode && dropTargetCategory(rowCategory(row)) ? row : folderAbove(tree, row);
 }
 
-export function folderAbove({ rows }: DriveTree, { parentKey }: DriveFlatRow): DropTarget {
-  return (parentKey && rows.find(({ key }) => key === parentKey)) || "root";
+export function folderAbove({ allRows }: DriveTree, { parentKey }: DriveFlatRow): DropTarget {
+  return (parentKey && allRows.find(({ key }) => key === parentKey)) || "root";
 }
 
 export function canReceiveRow(tree: DriveTree, dragged: DriveFlatRow, target: DropTarget): boolean {

@@ -25,12 +25,12 @@ export class SpringLoading {
   /** Closes them again, but for those that lead to where the drag has ended. */
   end(target: DropTarget | null) {
     this.rest(null);
-    const { rows, expansion } = this.tree;
+    const { allRows, expansion } = this.tree;
     let row = target === "root" ? null : target;
     while (row) {
       this.opened.delete(row.key);
       const { parentKey } = row;
-      row = (parentKey && rows.find(({ key }) => key === parentKey)) || null;
+      row = (parentKey && allRows.find(({ key }) => key === parentKey)) || null;
     }
     runInAction(() => {
       for (const key of this.opened) expansion.collapse(key);

@@ -2,6 +2,7 @@ import { action, computed, computedStruct, observable, observableRef } from "mob
 import { textOf } from "../../../json.ts";
 import type { Directory } from "../../../sync/queries/fs-listings.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import type { DriveFolderPinConfig } from "../../sidebar/sidebar-pins.ts";
 import { type FsNodeState, isBlocked, obstacleOf } from "../availability.ts";
 import { FileChanges } from "../changes/file-changes.ts";
 import { NameField } from "../changes/name-field.ts";
@@ -114,12 +115,16 @@ export class DriveTree {
     return folder;
   }
 
-  /** Also above the tree. */
+  /** With those of pinned folders. */
+  @computed get allRows(): readonly DriveFlatRow[] {
+    const pins = this.runtime.panes.sidebarPins.sectionItems.map(({ config }) => config);
+    const folders = pins.filter(({ type }) => type === "drive-folder") as DriveFolderPinConfig[];
+    if (folders.length === 0) return this.rows;
+    return this.rows.concat(...folders.map((one) => this.pinnedFolder(one.driveItemId).rows));
+  }
+
   hasRow(key: string): boolean {
-    const folders = [...this.pinnedFolders.values()];
-    return (
-      this.keys.includes(key) || folders.some(({ rows }) => rows.some((row) => row.key === key))
-    );
+    return this.allRows.some((row) => row.key === key);
   }
 
   isExpanded(key: string): boolean {
