@@ -8,7 +8,7 @@ import { journey } from "./journey.ts";
 import { switchSpace } from "./sidebar.ts";
 import { signIn } from "./sign-in.ts";
 import { tabNamed } from "./tab-strip.ts";
-import { openMainThread, patiently, send } from "./thread-pane.ts";
+import { messageBox, openMainThread, patiently, send, textIn } from "./thread-pane.ts";
 
 journey("the agent's files come and go in every browser", async ({ page, otherPage, expect }) => {
   await openMainThread(page, otherPage);
@@ -128,6 +128,35 @@ journey(
     await shows();
     await page.getByRole("button", { name: "Undo" }).click();
     await shows("notes", "a.txt", "b.txt", "new-c.txt");
+  },
+);
+
+journey(
+  "a name that is scrolled away keeps its text, and leaves the keys alone",
+  async ({ page, expect }) => {
+    const folder = await filesFolder(await signIn(page));
+    for (let number = 100; number < 300; number++) writeFileSync(`${folder}/${number}.txt`, "");
+    await openFiles(page);
+    await row(page, "100.txt").click();
+    await tree(page).press("Enter");
+    const field = page.getByRole("textbox", { name: "Name", exact: true });
+    const scrollTo = (top: number) => tree(page).evaluate((list, y) => list.scrollTo(0, y), top);
+    await field.fill("Half");
+    await scrollTo(4000);
+    await field.waitFor({ state: "detached" });
+    await scrollTo(0);
+    await page.locator("input:focus").waitFor();
+    await page.keyboard.type(" a name");
+    expect(await field.inputValue()).toBe("Half a name");
+
+    await scrollTo(4000);
+    await field.waitFor({ state: "detached" });
+    await messageBox(page).click();
+    await scrollTo(0);
+    await field.waitFor();
+    await page.keyboard.type("Hello");
+    await expect.poll(() => textIn(messageBox(page))).toBe("Hello");
+    expect(await field.inputValue()).toBe("Half a name");
   },
 );
 

@@ -1,4 +1,5 @@
 import { observable, runInAction, when } from "mobx";
+import type { Named } from "#shared/runtime/drive/changes/name-field.ts";
 import type { DriveMenu } from "#shared/runtime/drive/menu/menu-entry.ts";
 import { LOAD_MORE_KEY_PREFIX } from "#shared/runtime/drive/node-keys.ts";
 import type { RowCommands } from "#shared/runtime/drive/row-commands.ts";
@@ -31,6 +32,8 @@ export class DriveList {
   readonly cursorElementId = crypto.randomUUID();
   /** The rows "Load more…" whose page is on its way. */
   readonly loading = observable.set<string>();
+  /** Whose field for a name was drawn last. */
+  namedEntry: Named | null = null;
   /** The list's view says how: whatever opens or closes stays under the pointer. */
   keepInPlace = (_index: number) => {};
   scrollTo = (_index: number) => {};

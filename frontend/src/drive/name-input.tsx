@@ -21,12 +21,18 @@ export const NameInput = observer(function NameInput({ field, list }: NameInputP
 
   useLayoutEffect(() => {
     const element = input.current;
-    element?.focus({ preventScroll: true });
-    selectStem(element);
+    const isFirstShown = list.namedEntry !== field.entry;
+    list.namedEntry = field.entry;
+    // Whoever scrolls back to it may be writing elsewhere by now.
+    if (isFirstShown || element?.closest("[role=tree]") === document.activeElement) {
+      element?.focus({ preventScroll: true });
+    }
+    if (field.value === field.entry?.oldName) selectStem(element);
+    else element?.setSelectionRange(field.value.length, field.value.length);
     return () => {
       if (document.activeElement === element) list.focus();
     };
-  }, [list]);
+  }, [field, list]);
   useEffect(() => () => clearTimeout(leaving.current), []);
 
   const onKeyDown = (event: KeyboardEvent) => {
