@@ -92,6 +92,17 @@ test("a file whose deletion was answered to nobody can be brought back", async (
   await shows("docs", "deep", "plan.md", "a.txt", "b.txt");
 });
 
+test("an undo that the service refuses can be tried again", async () => {
+  const { folder, request, rowsOf, runtime, tree } = await openDrive();
+  const undo = vi.spyOn(runtime.toast, "undo");
+  await tree.changes.delete(rowsOf("a.txt"));
+  request.mockResolvedValueOnce(Response.json({}, { status: 503 }));
+  undo.mock.calls[0]?.[1]();
+  await vi.waitFor(() => expect(undo).toHaveBeenLastCalledWith("Undo failed", expect.anything()));
+  undo.mock.calls[1]?.[1]();
+  await vi.waitFor(() => expect(existsSync(`${folder}/a.txt`)).toBe(true));
+});
+
 test("what the service refuses shows as it was, and a toast tells why", async () => {
   const { keyOf, nameIt, request, rowsOf, runtime, shows, tree } = await openDrive();
   const error = vi.spyOn(runtime.toast, "error");

@@ -163,7 +163,8 @@ export class FileChanges {
     const refused = await this.request(files, (containerId, path) =>
       api.drive.driveRestoreFsEntry(spaceId, containerId, path),
     );
-    if (refused.length > 0) toast.error(t`Undo failed`);
+    // Nothing else leads to what lies in the trash of a container.
+    if (refused.length > 0) toast.undo(t`Undo failed`, () => void this.restore(spaceId, refused));
     await this.inFolders(files, (containerId, dirPath) =>
       drive.cache.fs.invalidateDirectory(containerId, dirPath),
     );
