@@ -125,7 +125,16 @@ journey("between storages a drop asks whether to move or to copy", async ({ page
       [crypto.randomUUID(), space?.currentSpaceId ?? null],
     );
   });
+  const drives = async () => (await ask(new URL(page.url()).origin, "GET /dev/drive")).body;
+  const archive = async () =>
+    (await drives()).find((one: { name: string }) => one.name === "Archive")?.folder;
+  // The service has to know it before its files are asked for, and the open folders are to be stored.
+  await expect.poll(archive, patiently).toBeTruthy();
+  await page.waitForTimeout(1000);
+  await page.reload();
+  await openDrive(page);
   await row(page, "Archive").waitFor();
+  await row(page, "one").waitFor();
   for (const [name, choice, ...shown] of [
     ["one", "Copy", "Archive", "one", "Files", "one", "two"],
     ["two", "Move", "Archive", "one", "two", "Files", "one"],
@@ -150,8 +159,6 @@ journey("between storages a drop asks whether to move or to copy", async ({ page
   await expect.poll(() => readdirSync(folder), patiently).toEqual(["one"]);
   await editor.click();
   await page.keyboard.press("ControlOrMeta+s");
-  const { body } = await ask(new URL(page.url()).origin, "GET /dev/drive");
-  const archive = body.find((one: { name: string }) => one.name === "Archive").folder;
-  const saved = () => readFileSync(`${archive}/plan.txt`, "utf8");
+  const saved = async () => readFileSync(`${await archive()}/plan.txt`, "utf8");
   await expect.poll(saved, patiently).toBe("first more");
 });
