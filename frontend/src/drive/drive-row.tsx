@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import type { MouseEvent } from "react";
+import { type MouseEvent, useState } from "react";
 import type { DriveFlatRow } from "#shared/runtime/drive/tree/drive-row.ts";
 import { narrowed } from "#shared/runtime/narrowed.ts";
 import { DriveTypeIcon } from "../components/icon/drive-type-icon.tsx";
@@ -35,6 +35,7 @@ export interface DriveRowProps {
 /** A row of the drive's tree: an item, or a file or folder in one. */
 export const DriveRow = observer(function DriveRow({ row, list }: DriveRowProps) {
   const { isExpanded, isHidden, node, subtitle } = row;
+  const [wasPointedAt, setWasPointedAt] = useState(false);
   const selection = selectionOf(row, list);
   const dragging = dragProps(row, list);
   const { nameField } = list.drive;
@@ -63,6 +64,7 @@ export const DriveRow = observer(function DriveRow({ row, list }: DriveRowProps)
         {...dragging}
         hidden={isHidden}
         isUploading={isLeaving || (isUploading && node.type === "file")}
+        onPointerEnter={() => setWasPointedAt(true)}
         onClick={(event) => list.click(row, event)}
         onContextMenu={(event) => {
           event.preventDefault();
@@ -96,7 +98,8 @@ export const DriveRow = observer(function DriveRow({ row, list }: DriveRowProps)
           ) : (
             <RowStatus row={row} isUploading={isUploading} />
           )}
-          {!isNamed && <PinButton row={row} />}
+          {/* Only the pointer shows it, and thousands of rows pass by without one. */}
+          {wasPointedAt && !isNamed && <PinButton row={row} />}
         </TreeSubRow>
       </TreeRowContainer>
     </OverlayTooltip>

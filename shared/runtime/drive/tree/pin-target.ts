@@ -21,7 +21,6 @@ export function pinTargetOf(runtime: AppRuntime, row: DriveFlatRow): PinTarget |
     const { containerId, path: filePath } = place;
     return { config: { type: "file", spaceId, containerId, filePath }, title: name };
   }
-  if (item.deletedAt) return null;
   const title = item.name || splitFsPath(item.path).entryName || t`Untitled`;
   if (type === "folder") {
     const { id: driveItemId, path } = item;
