@@ -46,6 +46,10 @@ journey(
     await shows();
     await page.getByRole("button", { name: "Undo" }).click();
     await shows("Ideas", "Old");
+    await row(page, "Ideas").click({ button: "right" });
+    await choose(page, "Delete");
+    // What was undone is not offered again beside it.
+    await page.getByRole("button", { name: "Undo" }).click();
   },
 );
 

@@ -36,6 +36,15 @@ export function ToastHost({ toasts = [], onAction, onLayout }: ToastHostProps) {
   }, [toasts]);
 
   useEffect(() => {
+    const ids = shownIds.current;
+    // The library would show them again beside the next one.
+    return () => {
+      for (const id of ids) toast.dismiss(id);
+      ids.clear();
+    };
+  }, []);
+
+  useEffect(() => {
     if (!stack.current) return;
     return observeToastLayout(stack.current, (layout) => reportLayout(layout));
   }, []);
