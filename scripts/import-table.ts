@@ -18,7 +18,7 @@ const madeOf: Record<string, string[]> = {
   tabs: ["thread/", "composer/", "drive/"],
   thread: ["transcript/index.ts", "composer/", "files/file-content-lightbox.tsx"],
   composer: ["editor/"],
-  files: ["editor/"],
+  files: ["editor/", "drive/"],
   overlay: ["editor/"],
 };
 

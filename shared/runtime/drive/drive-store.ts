@@ -50,9 +50,10 @@ export class DriveStore implements RuntimeModule {
     });
   }
 
-  /** The rows that show, in the tree and above it. */
+  /** The rows that show, in the tree, above it and beside it. */
   get flatItems(): readonly DriveFlatRow[] {
-    return this.tree?.allRows ?? [];
+    const { tree } = this;
+    return tree ? [...tree.allRows, ...[...tree.folders].flatMap(({ rows }) => rows)] : [];
   }
 
   /** The ids of the apps whose files the tree shows. */

@@ -6,11 +6,11 @@ import { type DroppedFiles, FileDrops } from "./dragging/file-drops.ts";
 import { RowMoves } from "./dragging/row-moves.ts";
 import { createMenu } from "./menu/create-menu.ts";
 import type { DriveMenu } from "./menu/menu-entry.ts";
-import { rowMenu } from "./menu/row-menu.ts";
+import { folderMenu, rowMenu } from "./menu/row-menu.ts";
 import type { DriveFlatRow } from "./tree/drive-row.ts";
-import type { DriveTree } from "./tree/drive-tree.ts";
 import { openRow } from "./tree/open-row.ts";
 import { hangsOnItem, rowBehavior } from "./tree/row-behavior.ts";
+import type { RowTree } from "./tree/row-tree.ts";
 
 /** What clicks, keys, menus and drops do to the rows of the drive. */
 export class RowCommands {
@@ -19,14 +19,14 @@ export class RowCommands {
 
   constructor(
     private readonly runtime: AppRuntime,
-    private readonly tree: DriveTree,
+    private readonly tree: RowTree,
   ) {
     this.moves = new RowMoves(runtime, tree);
     this.fileDrops = new FileDrops(runtime, tree);
   }
 
   open(row: DriveFlatRow, options: OpenOptions) {
-    if (rowBehavior(row).canOpen) openRow(this.runtime, row, options);
+    if (rowBehavior(row).canOpen) openRow(this.runtime, this.tree, row, options);
   }
 
   /** `selected` has the row itself too. */
@@ -34,8 +34,10 @@ export class RowCommands {
     return rowMenu(this.runtime, this.tree, row, selected);
   }
 
+  /** Of the empty space below the rows. */
   createMenu(): DriveMenu {
-    return createMenu(this.runtime, this.tree);
+    const { runtime, tree } = this;
+    return tree.base === "root" ? createMenu(runtime, tree) : folderMenu(runtime, tree, tree.base);
   }
 
   /** A folder of the drive, in another one or at the top. Its name can be typed at once. */

@@ -1,19 +1,30 @@
 import type { ReactNode } from "react";
-import styled from "styled-components";
+import styled, { css } from "styled-components";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 
-const Header = styled.button`
+const headerStyle = css`
   display: flex;
+  flex: none;
   align-items: center;
   justify-content: space-between;
   width: 100%;
   height: 36px;
   padding: 0 ${spacing.lg}px;
+  color: var(--text-muted);
+  font-size: ${fontSizes.body}px;
+`;
+
+/** Above a section that is always open. */
+export const PlainSectionHeader = styled.header`
+  ${headerStyle}
+  box-sizing: border-box;
+`;
+
+const Header = styled.button`
+  ${headerStyle}
   border: 0;
   outline: none;
   background: none;
-  color: var(--text-muted);
-  font-size: ${fontSizes.body}px;
   text-align: left;
 
   &:hover svg,

@@ -13,6 +13,7 @@ import { PanelSectionHeader } from "./panel-section-header.tsx";
 /** As high as its text, and at least three lines. */
 const Description = styled(TextArea)`
   display: block;
+  flex: none;
   width: calc(100% - ${2 * spacing.lg}px);
   min-height: calc(3lh + 22px);
   margin: 0 ${spacing.lg}px ${spacing.lg}px;

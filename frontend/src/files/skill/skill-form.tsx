@@ -7,6 +7,7 @@ import type { FileTab } from "#shared/runtime/files/tab/file-tab.ts";
 import { SegmentedControl } from "../../components/form/segmented-control.tsx";
 import { bodyLineHeight, fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { SkillDescription } from "./skill-description.tsx";
+import { SkillFiles } from "./skill-files.tsx";
 import { SkillInstructions } from "./skill-instructions.tsx";
 
 const Page = styled.div`
@@ -25,7 +26,9 @@ const Columns = styled.div`
 `;
 
 const Sidebar = styled.aside`
+  display: flex;
   flex: none;
+  flex-direction: column;
   width: 260px;
   overflow-y: auto;
   border-right: 1px solid var(--border);
@@ -94,6 +97,7 @@ export const SkillForm = observer(function SkillForm({ tab }: { tab: FileTab }) 
       <Columns>
         <Sidebar>
           <SkillDescription skill={skill} disabled={disabled} />
+          <SkillFiles content={tab.content} />
         </Sidebar>
         <Main>
           <Column>

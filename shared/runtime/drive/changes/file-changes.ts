@@ -95,8 +95,7 @@ export class FileChanges {
     await this.runtime.drive.cache.fs.moveEntries(containerId, moves);
     const keyOf = (path: string) => fsNodeKey(containerId, path);
     const keys = new Map([...moves].map(([from, to]) => [keyOf(from), keyOf(to)]));
-    this.tree.expansion.move(keys);
-    this.tree.selection.move(keys);
+    this.tree.followMoves(keys);
   }
 
   /** Into a folder of another container. It shows there once the service has done it. */

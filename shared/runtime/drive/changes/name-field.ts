@@ -4,7 +4,7 @@ import type { FsEntryType } from "../../../sync/fs-entry.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { isHiddenFsName } from "../drive-items.ts";
 import { fsNodeKey, joinFsPath, NEW_ENTRY_KEY, parseFsNodeKey, splitFsPath } from "../node-keys.ts";
-import type { DriveTree } from "../tree/drive-tree.ts";
+import type { RowTree } from "../tree/row-tree.ts";
 import { entryNameFrom, isReservedName } from "./entry-name.ts";
 
 /** What is written comes to the rows by way of the database. */
@@ -37,7 +37,7 @@ export class NameField {
 
   constructor(
     private readonly runtime: AppRuntime,
-    private readonly tree: DriveTree,
+    private readonly tree: RowTree,
   ) {}
 
   /** Its folder may have been closed meanwhile, or belong to another space. */

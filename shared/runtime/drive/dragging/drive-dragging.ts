@@ -1,6 +1,6 @@
 import { action, computed, observable, observableRef } from "mobx";
 import type { DriveFlatRow } from "../tree/drive-row.ts";
-import type { DriveTree } from "../tree/drive-tree.ts";
+import type { RowTree } from "../tree/row-tree.ts";
 import {
   canReceiveFiles,
   canReceiveRow,
@@ -27,7 +27,7 @@ export class DriveDragging {
   @observableRef private accessor draggedKeys = NO_KEYS;
   private readonly springs: SpringLoading;
 
-  constructor(private readonly tree: DriveTree) {
+  constructor(private readonly tree: RowTree) {
     this.springs = new SpringLoading(tree);
   }
 
@@ -93,12 +93,13 @@ export class DriveDragging {
     const { grabbed, tree } = this;
     // Whoever lets go at once has only meant to click.
     if (row && this.isDragged(row.key)) return null;
-    const receiver = row ? receiverOf(tree, row) : "root";
+    const receiver = row ? receiverOf(tree, row) : tree.base;
     if (!grabbed) return canReceiveFiles(receiver) ? receiver : null;
     if (!canReceiveRow(tree, grabbed, receiver)) return null;
-    if (receiver === "root" || receiver.key !== grabbed.parentKey) return receiver;
+    const home = folderAbove(tree, grabbed);
+    if (receiver === "root" || home === "root" || receiver.key !== home.key) return receiver;
     // It lies there already, so this leads one folder up.
     const above = folderAbove(tree, receiver);
-    return above !== "root" && canReceiveRow(tree, grabbed, above) ? above : null;
+    return above !== "root" && above !== home && canReceiveRow(tree, grabbed, above) ? above : null;
   }
 }

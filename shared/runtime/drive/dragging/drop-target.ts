@@ -6,23 +6,23 @@ import {
 } from "../kinds/drop-rules.ts";
 import { LOAD_MORE_KEY_PREFIX, NEW_ENTRY_KEY, parseFsNodeKey } from "../node-keys.ts";
 import type { DriveFlatRow } from "../tree/drive-row.ts";
-import type { DriveTree } from "../tree/drive-tree.ts";
 import { hangsOnItem, rowBehavior, rowCategory } from "../tree/row-behavior.ts";
+import type { RowTree } from "../tree/row-tree.ts";
 
 /** A row that takes what is dropped on it, or the top of the drive. */
 export type DropTarget = DriveFlatRow | "root";
 
 /** Where a drop on the row leads: what takes none passes it on to the folder that it lies in. */
-export function receiverOf(tree: DriveTree, row: DriveFlatRow): DropTarget {
+export function receiverOf(tree: RowTree, row: DriveFlatRow): DropTarget {
   const isNode = !row.key.startsWith(LOAD_MORE_KEY_PREFIX) && row.key !== NEW_ENTRY_KEY;
   return isNode && dropTargetCategory(rowCategory(row)) ? row : folderAbove(tree, row);
 }
 
-export function folderAbove({ allRows }: DriveTree, { parentKey }: DriveFlatRow): DropTarget {
-  return (parentKey && allRows.find(({ key }) => key === parentKey)) || "root";
+export function folderAbove({ allRows, base }: RowTree, { parentKey }: DriveFlatRow): DropTarget {
+  return (parentKey && allRows.find(({ key }) => key === parentKey)) || base;
 }
 
-export function canReceiveRow(tree: DriveTree, dragged: DriveFlatRow, target: DropTarget): boolean {
+export function canReceiveRow(tree: RowTree, dragged: DriveFlatRow, target: DropTarget): boolean {
   if (hangsOnItem(dragged)) return false;
   const source = endpointOf(dragged);
   if (target === "root") return canDropDriveNode(source, { ...source, zone: "root" });

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { type FsPlace, parseFsNodeKey } from "../node-keys.ts";
-import type { DriveTree } from "../tree/drive-tree.ts";
+import type { RowTree } from "../tree/row-tree.ts";
 import type { DropTarget } from "./drop-target.ts";
 
 /** What was dropped from another program. */
@@ -16,7 +16,7 @@ export interface DroppedFiles {
 export class FileDrops {
   constructor(
     private readonly runtime: AppRuntime,
-    private readonly tree: DriveTree,
+    private readonly tree: RowTree,
   ) {}
 
   async take({ folderName, read }: DroppedFiles, target: DropTarget): Promise<void> {

@@ -5,15 +5,15 @@ import { outermost, type Refusals } from "../changes/file-changes.ts";
 import { quoted, takenText } from "../changes/taken-names.ts";
 import { type FsPlace, joinFsPath, parseFsNodeKey, splitFsPath } from "../node-keys.ts";
 import type { DriveFlatRow } from "../tree/drive-row.ts";
-import type { DriveTree } from "../tree/drive-tree.ts";
 import { hangsOnItem, rowBehavior } from "../tree/row-behavior.ts";
+import type { RowTree } from "../tree/row-tree.ts";
 import type { DropTarget } from "./drop-target.ts";
 
 /** Moves rows to where they are dropped. What can't go there stays, and a toast names it. */
 export class RowMoves {
   constructor(
     private readonly runtime: AppRuntime,
-    private readonly tree: DriveTree,
+    private readonly tree: RowTree,
   ) {}
 
   async moveInto(rows: readonly DriveFlatRow[], target: DropTarget): Promise<void> {

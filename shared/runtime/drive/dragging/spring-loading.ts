@@ -1,5 +1,5 @@
 import { runInAction } from "mobx";
-import type { DriveTree } from "../tree/drive-tree.ts";
+import type { RowTree } from "../tree/row-tree.ts";
 import type { DropTarget } from "./drop-target.ts";
 
 /** Long enough to pass over a folder without opening it. */
@@ -11,7 +11,7 @@ export class SpringLoading {
   private awaited: string | null = null;
   private timer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(private readonly tree: DriveTree) {}
+  constructor(private readonly tree: RowTree) {}
 
   rest(target: DropTarget | null) {
     const isClosed = target !== null && target !== "root" && !target.isExpanded;

@@ -2,11 +2,11 @@ import { t } from "@lingui/core/macro";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { pickFiles } from "../../page/pick-files.ts";
 import { createSkill } from "../skills/create-skill.ts";
-import type { DriveTree } from "../tree/drive-tree.ts";
+import type { RowTree } from "../tree/row-tree.ts";
 import { type DriveMenu, menuOf } from "./menu-entry.ts";
 
 /** What can be added to a drive without a place for it. */
-export function createMenu(runtime: AppRuntime, tree: DriveTree): DriveMenu {
+export function createMenu(runtime: AppRuntime, tree: RowTree): DriveMenu {
   return menuOf([
     [
       { id: "upload", label: t`Upload files`, run: () => void uploadPicked(runtime, tree) },
@@ -25,7 +25,7 @@ export function createMenu(runtime: AppRuntime, tree: DriveTree): DriveMenu {
 }
 
 /** They go where everything lies that has no other place. */
-async function uploadPicked({ toast }: AppRuntime, tree: DriveTree): Promise<void> {
+async function uploadPicked({ toast }: AppRuntime, tree: RowTree): Promise<void> {
   const files = await pickFiles();
   if (files.length === 0) return;
   const storage = tree.items.items.find(({ isManaged }) => isManaged);

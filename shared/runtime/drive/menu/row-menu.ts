@@ -2,14 +2,17 @@ import { plural, t } from "@lingui/core/macro";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { parseFsNodeKey, splitFsPath } from "../node-keys.ts";
 import type { DriveFlatRow } from "../tree/drive-row.ts";
-import type { DriveTree } from "../tree/drive-tree.ts";
 import { pinTargetOf } from "../tree/pin-target.ts";
 import { rowBehavior } from "../tree/row-behavior.ts";
+import type { RowTree } from "../tree/row-tree.ts";
 import { type DriveMenu, type MenuEntry, menuOf } from "./menu-entry.ts";
 
-interface MenuTarget {
+interface PlaceOfMenu {
   runtime: AppRuntime;
-  tree: DriveTree;
+  tree: RowTree;
+}
+
+interface MenuTarget extends PlaceOfMenu {
   row: DriveFlatRow;
   /** With the row itself. */
   selected: readonly DriveFlatRow[];
@@ -18,13 +21,19 @@ interface MenuTarget {
 /** The menu of a row, or of all that are selected with it. It has only what can be done now. */
 export function rowMenu(
   runtime: AppRuntime,
-  tree: DriveTree,
+  tree: RowTree,
   row: DriveFlatRow,
   selected: readonly DriveFlatRow[],
 ): DriveMenu {
   const place = parseFsNodeKey(row.key);
   const target = { runtime, tree, row, selected };
   return menuOf(place ? fileEntries(target, place) : itemEntries(target));
+}
+
+/** What can be made in a folder that has no row. */
+export function folderMenu(runtime: AppRuntime, tree: RowTree, { key }: DriveFlatRow): DriveMenu {
+  const { containerId = "", path = "" } = parseFsNodeKey(key) ?? {};
+  return menuOf([newEntries({ runtime, tree }, containerId, path)]);
 }
 
 function fileEntries(
@@ -121,7 +130,7 @@ function itemEntries(target: MenuTarget): MenuEntry[][] {
   return [newEntries(target, item.id, ""), actions, [hiddenFilesEntry(tree)]];
 }
 
-function newEntries(target: MenuTarget, containerId: string, dirPath: string): MenuEntry[] {
+function newEntries(target: PlaceOfMenu, containerId: string, dirPath: string): MenuEntry[] {
   const { nameField } = target.tree;
   const enabled = canChangeFiles(target, containerId);
   const create = (type: "file" | "dir") => () => nameField.create(containerId, dirPath, type);
@@ -138,13 +147,13 @@ function unpinEntry({ runtime, row }: MenuTarget): MenuEntry {
   return { id: "unpin", label: t`Unpin`, run: () => pin && sidebarPins.unpin(pin.id) };
 }
 
-function hiddenFilesEntry(tree: DriveTree): MenuEntry {
+function hiddenFilesEntry(tree: RowTree): MenuEntry {
   const label = tree.showHiddenFiles ? t`Hide hidden files` : t`Show hidden files`;
   return { id: "toggleHiddenFiles", label, run: () => tree.toggleHiddenFiles() };
 }
 
 /** Not without a network, nor when the computer that has the files is gone. */
-function canChangeFiles({ runtime, tree }: MenuTarget, containerId: string): boolean {
+function canChangeFiles({ runtime, tree }: PlaceOfMenu, containerId: string): boolean {
   const container = tree.items.items.find(({ id }) => id === containerId);
   const reason = container && tree.obstacleTo(container).fsUnavailableReason;
   return runtime.utils.isOnline() && reason !== "unlinked" && reason !== "no-computer";

@@ -10,9 +10,9 @@ import {
 } from "../drive-items.ts";
 import { fsNodeKey, joinFsPath, LOAD_MORE_KEY_PREFIX, parseFsNodeKey } from "../node-keys.ts";
 import type { DriveFlatRow } from "./drive-row.ts";
-import type { DriveTree } from "./drive-tree.ts";
 import { compareEntries, compareNames, ListedEntries, type ListedEntry } from "./listed-entries.ts";
 import { driveNodeFlags } from "./node-flags.ts";
+import type { RowTree } from "./row-tree.ts";
 import { type RowContent, type Sibling, TreeLevel } from "./tree-level.ts";
 
 /** What can change in a row while its entry stays the same. */
@@ -40,8 +40,8 @@ export class DirectoryLevel extends TreeLevel {
   private readonly known = new WeakMap<ListedEntry, Entry>();
 
   constructor(
-    private readonly tree: DriveTree,
-    above: TreeLevel,
+    private readonly tree: RowTree,
+    above: TreeLevel | null,
     parentKey: string,
     private readonly container: DriveItem,
     private readonly path: string,

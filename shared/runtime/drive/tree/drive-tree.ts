@@ -15,6 +15,7 @@ import { fsNodeKey, parseFsNodeKey } from "../node-keys.ts";
 import { RowCommands } from "../row-commands.ts";
 import { DriveReveal } from "../selection/drive-reveal.ts";
 import { DriveSelection } from "../selection/drive-selection.ts";
+import type { SkillFolder } from "../skill-folder/skill-folder.ts";
 import { DriveTrash } from "../trash/drive-trash.ts";
 import { DriveUploads } from "../uploads/drive-uploads.ts";
 import { DirectoryListings } from "./directory-listings.ts";
@@ -51,6 +52,9 @@ export class DriveTree {
   readonly commands: RowCommands;
   readonly dragging = new DriveDragging(this);
   readonly dropQuestion = new DropQuestion();
+  readonly base = "root";
+  /** Other lists of files that are open beside the tree. */
+  readonly folders = observable.set<SkillFolder>([], { deep: false });
   private readonly top = new ItemLevel(this);
   private readonly pinnedFolders = new Map<string, PinnedFolder>();
 
@@ -133,13 +137,25 @@ export class DriveTree {
 
   toggleExpanded(key: string) {
     this.expansion.toggle(key);
-    if (!this.isExpanded(key)) return;
+    if (this.isExpanded(key)) this.lookInto(key);
+  }
+
+  /** The user has opened the row. */
+  lookInto(key: string) {
     this.loader.retryFailed();
     const place = parseFsNodeKey(key);
     if (!place) return;
     // What the user looks into stays in the cache.
     const { fs } = this.runtime.drive.cache;
     fs.readCachedState(place.containerId, place.path).catch(() => {});
+  }
+
+  /** What is open or selected stays so under its new key. */
+  @action followMoves(moves: ReadonlyMap<string, string>) {
+    for (const { expansion, selection } of [this, ...this.folders]) {
+      expansion.move(moves);
+      selection.move(moves);
+    }
   }
 
   @action toggleHiddenFiles() {
@@ -191,18 +207,25 @@ export class DriveTree {
   /** One that is being moved is not there yet for the service. */
   private onDirectoryGone(key: string) {
     const { containerId = "" } = parseFsNodeKey(key) ?? {};
-    if (!this.changes.isBusy(containerId)) this.expansion.collapse(key);
+    if (this.changes.isBusy(containerId)) return;
+    for (const { expansion } of [this, ...this.folders]) expansion.collapse(key);
   }
 
   /** The roots of all containers that can be reached, and the open directories in them. */
   @computedStruct private get directories(): readonly Directory[] {
-    const opened = [...this.expansion.expandedKeys].map(parseFsNodeKey);
+    const folders = [...this.folders];
+    const besides = folders.flatMap(({ key, expansion }) => [key, ...expansion.expandedKeys]);
+    const opened = [...new Set([...this.expansion.expandedKeys, ...besides])]
+      .map(parseFsNodeKey)
+      .filter((place) => place !== null);
+    const isShown = (item: DriveItem) =>
+      this.showsFiles(item) || folders.some(({ place }) => place.containerId === item.id);
     const reachable = this.items.items.filter(
-      (item) => this.showsFiles(item) && !isBlocked(this.obstacleTo(item)),
+      (item) => isShown(item) && !isBlocked(this.obstacleTo(item)),
     );
     return reachable.flatMap(({ id }) => [
       { containerId: id, path: "" },
-      ...opened.filter((place) => place !== null).filter(({ containerId }) => containerId === id),
+      ...opened.filter(({ containerId, path }) => path && containerId === id),
     ]);
   }
 }

@@ -4,7 +4,6 @@ import type { PaneNavigation } from "../../panes/navigation/pane-navigation.ts";
 import { testRuntime } from "../../testing.ts";
 import type { DriveItem } from "../drive-items.ts";
 import type { DriveFlatRow } from "./drive-row.ts";
-import type { DriveTree } from "./drive-tree.ts";
 import { driveNodeFlags } from "./node-flags.ts";
 import { openRow } from "./open-row.ts";
 
@@ -38,11 +37,10 @@ test.each<[string, DriveFlatRow, object | null]>([
   const toggleExpanded = vi.fn();
   const navigation = { openResource: ({ config }: { config: TabConfig }) => opened.push(config) };
   const runtime = testRuntime({
-    drive: { tree: { toggleExpanded } as unknown as DriveTree },
     panes: { navigation: navigation as unknown as PaneNavigation },
     space: { currentSpaceId: spaceId },
   });
-  openRow(runtime, row);
+  openRow(runtime, { toggleExpanded }, row);
   expect(opened).toEqual(config ? [config] : []);
   expect(toggleExpanded.mock.calls).toEqual(config ? [] : [[row.key]]);
 });

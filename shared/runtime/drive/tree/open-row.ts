@@ -5,12 +5,18 @@ import { joinFsPath, parseFsNodeKey } from "../node-keys.ts";
 import { SKILL_FILE } from "./directory-level.ts";
 import type { DriveFlatRow } from "./drive-row.ts";
 import { rowBehavior } from "./row-behavior.ts";
+import type { RowTree } from "./row-tree.ts";
 
 /** Opens a folder in the tree, and all else in a tab. */
-export function openRow(runtime: AppRuntime, row: DriveFlatRow, options: OpenOptions = {}) {
+export function openRow(
+  runtime: AppRuntime,
+  tree: Pick<RowTree, "toggleExpanded">,
+  row: DriveFlatRow,
+  options: OpenOptions = {},
+) {
   const config = tabConfigOf(row, runtime.space.currentSpaceId ?? "");
   if (config) runtime.panes.navigation.openResource({ ...options, config });
-  else if (rowBehavior(row).openMode === "expand") runtime.drive.tree?.toggleExpanded(row.key);
+  else if (rowBehavior(row).openMode === "expand") tree.toggleExpanded(row.key);
 }
 
 /** Null for a row that opens no tab. */
