@@ -134,8 +134,7 @@ journey(
       file("run.py", "def run(): pass"),
     ]);
     // Until then a click shows nothing.
-    await chips(page).getByText("run.py").waitFor();
-    await expect.poll(() => page.getByRole("status", { name: "Uploading" }).count()).toBe(0);
+    await expect.poll(() => readyChips(page).count()).toBe(3);
     await expectEachToShow();
     await send(page, "look");
     await transcript(page).getByText("I got your message").waitFor();
