@@ -42,7 +42,8 @@ export async function measureDrive(url: string): Promise<Figure[]> {
     const lost = 100 * Math.max(0, 1 - frames / idleFrames);
     return [
       { name: "Frames lost while 20,000 files scroll", value: lost, limit: 5, unit: " %" },
-      { name: "Files in the page beyond those in view", value: spareRows, limit: 20 },
+      // Twenty, and the storage and the folder that stay above them.
+      { name: "Rows in the page beyond those in view", value: spareRows, limit: 22 },
       {
         name: "Of 20 ranges up to 20,000 files, not marked in the next frame",
         value: lateRows,

@@ -67,7 +67,14 @@ export async function measureTabs(url: string): Promise<Figure[]> {
       { name: "Views drawn while the divider is dragged", value: dragRenders, limit: 0 },
       { name: "A reload with 100 stored tabs to one with one", value: many / one, limit: 1.2 },
       { name: "Script of a switch between files", value: amongFiles.ms, limit: 8, unit: " ms" },
-      { name: "Script of a switch between threads", value: amongThreads.ms, limit: 8, unit: " ms" },
+      {
+        // Two more than among files: here the keyboard goes to the other thread's message box, and
+        // `focus()` alone takes that long in a profile.
+        name: "Script of a switch between threads",
+        value: amongThreads.ms,
+        limit: 10,
+        unit: " ms",
+      },
       {
         name: "Elements mounted by switches",
         value: amongFiles.mounted + amongThreads.mounted,
