@@ -74,7 +74,6 @@ export class OpenPanels {
     console.error("[overlay] panel render failed", panelId, error, componentStack);
     const spec = this.find(panelId);
     if (!spec) return;
-    renewPanelContent(spec.contentKey);
     this.remove(panelId, "dismiss");
     const remedy = error instanceof MissingCodeError ? error.remedy : null;
     // Whoever can't be shown a toast can't be told in one.
@@ -82,6 +81,8 @@ export class OpenPanels {
   }
 
   private open(spec: PanelSpec) {
+    // The one before may have gone ahead of the news that its code can't come.
+    if (!this.find(spec.id)) renewPanelContent(spec.contentKey);
     if (spec.kind !== "tooltip" && !getPanelContent(spec.contentKey)) {
       console.warn(`[overlay] ${spec.kind} content key not found:`, spec.contentKey);
       this.remove(spec.id, "dismiss");

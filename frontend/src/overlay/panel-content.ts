@@ -24,7 +24,8 @@ export interface WidgetContentProps extends PanelContentProps {
 export type PanelContent = ComponentType<Record<string, unknown>>;
 
 const panelContentRegistry = new Map<string, PanelContent>();
-const lateContents = new Map<string, () => void>();
+/** What asks again for code that has not come, by key. */
+const failedContents = new Map<string, () => void>();
 
 /** The properties are what openers of the key send; they are not checked again here. */
 export function registerPanelContent<Properties>(
@@ -39,18 +40,22 @@ export function registerPanelCode<Properties>(
   key: PanelContentKey,
   load: () => Promise<ComponentType<Properties>>,
 ) {
-  const register = () =>
-    registerPanelContent(
-      key,
-      lazy(async () => ({ default: await fetchCode(load) })),
-    );
-  lateContents.set(key, register);
+  const fetchContent = async () => {
+    try {
+      return { default: await fetchCode(load) };
+    } catch (error) {
+      failedContents.set(key, register);
+      throw error;
+    }
+  };
+  const register = () => registerPanelContent(key, lazy(fetchContent));
   register();
 }
 
 /** React keeps the failure of a `lazy` view for good, so the next panel of this key gets a new one. */
 export function renewPanelContent(key: string | undefined) {
-  lateContents.get(key ?? "")?.();
+  failedContents.get(key ?? "")?.();
+  failedContents.delete(key ?? "");
 }
 
 export function getPanelContent(key: string | undefined): PanelContent | null {
