@@ -128,7 +128,10 @@ test("counts the changed lines, and again after a second write of the turn", asy
   await workUntil(() => counts.length > 0);
   await remote.finish(line);
   await expect.poll(() => counts).toEqual(["+1 -1", "+2 -1"]);
-  expect(changes.pendingChangeStatsForThread(remote.id)).toEqual({ added: 2, removed: 1 });
+  expect(changes.lineStatsOf(changes.pendingFilesForThread(remote.id))).toEqual({
+    added: 2,
+    removed: 1,
+  });
 });
 
 test("warns of later turns, whose rows go with the undo of a file", async () => {

@@ -190,10 +190,6 @@ export class TurnChangesStore implements RuntimeModule {
     return pending.length > 0 ? pending : this.historyReviewRowsForMessage(messageId);
   }
 
-  pendingChangeStatsForThread(threadId: string): LineStats | null {
-    return this.lineStatsOf(this.pendingFilesForThread(threadId));
-  }
-
   /** Null as long as no line is known to have changed. */
   lineStatsOf(rows: readonly TurnChangePath[]): LineStats | null {
     const sum = { added: 0, removed: 0 };
