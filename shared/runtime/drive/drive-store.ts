@@ -2,6 +2,7 @@ import { observableRef, runInAction } from "mobx";
 import type { AppRuntime } from "../app-runtime.ts";
 import { Disposers } from "../disposers.ts";
 import { followMovedFile } from "../files/follow-moved-file.ts";
+import type { GitStore } from "../git/git-store.ts";
 import { fetchCode } from "../page/fetch-code.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
 import { DriveCache } from "./cache/drive-cache.ts";
@@ -16,6 +17,8 @@ export class DriveStore implements RuntimeModule {
   readonly data: DriveData;
   /** Null until it is opened. */
   @observableRef accessor tree: DriveTree | null = null;
+  /** The repositories. Null until someone works with one. */
+  @observableRef accessor git: GitStore | null = null;
 
   private readonly disposers = new Disposers();
 
@@ -39,6 +42,8 @@ export class DriveStore implements RuntimeModule {
     this.disposers.dispose();
     this.tree?.close();
     this.tree = null;
+    this.git?.close();
+    this.git = null;
     this.data.close();
   }
 
@@ -47,6 +52,15 @@ export class DriveStore implements RuntimeModule {
     const { DriveTree } = await fetchCode(() => import("./tree/drive-tree.ts"));
     runInAction(() => {
       this.tree ??= new DriveTree(this.runtime);
+    });
+  }
+
+  /** Fails with a `MissingCodeError` when its code can't come. */
+  async openGit(): Promise<GitStore> {
+    const { GitStore } = await fetchCode(() => import("../git/git-store.ts"));
+    return runInAction(() => {
+      this.git ??= new GitStore(this.runtime);
+      return this.git;
     });
   }
 

@@ -8,7 +8,8 @@ import { UnsentCopies } from "./unsent-copies.ts";
 import { UnsentEntries } from "./unsent-entries.ts";
 import { jsonOf, originOf, type UnsentState, unsentState, writtenAtOf } from "./unsent-state.ts";
 
-export type UnsentKind = "agents" | "drafts" | "edits" | "files" | "outbox" | "recordings";
+export type UnsentKind =
+  "agents" | "commits" | "drafts" | "edits" | "files" | "outbox" | "recordings";
 
 /** An entry as it was written at one time. */
 export interface WrittenEntry {
