@@ -51,13 +51,14 @@ export const DriveRow = observer(function DriveRow({ row, list }: DriveRowProps)
   };
   const Chevron = isExpanded ? TreeChevronDown : TreeChevronRight;
   const secondary = (node.fsStatus === "unavailable" && filesStateText(node)) || subtitle;
+  const state = node.fsStatus === "cloning" && t`Cloning`;
   const tooltip = isUploading ? t`Uploading…` : rowTooltip(node);
   return (
     <OverlayTooltip text={tooltip} side="right" delayMs={400} disabled={isNamed}>
       <TreeRowContainer
         role="treeitem"
         // The buttons that come under the pointer are no part of its name.
-        aria-label={isNamed ? undefined : [name, secondary].filter(Boolean).join(" ")}
+        aria-label={isNamed ? undefined : [name, secondary, state].filter(Boolean).join(" ")}
         aria-level={row.depth + 1}
         aria-expanded={isExpandable ? isExpanded : undefined}
         {...selection}

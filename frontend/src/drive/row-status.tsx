@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { CloudSlashIcon } from "@phosphor-icons/react/CloudSlash";
 import { SpinnerGapIcon } from "@phosphor-icons/react/SpinnerGap";
 import { WarningIcon } from "@phosphor-icons/react/Warning";
@@ -27,7 +28,19 @@ export function RowStatus({ row: { flags, node }, isUploading }: RowStatusProps)
   if (flags.isGitBacked && item.syncError) return <SyncErrorBadge item={item} />;
   if (flags.isMount && isRemoved) return <RemovedComputerBadge item={item} />;
   if (!fsStatus) return null;
+  if (fsStatus === "cloning") return <CloningMark />;
   return <TreeRowTrailing aria-hidden>{iconOf(fsStatus, fsUnavailableReason)}</TreeRowTrailing>;
+}
+
+function CloningMark() {
+  return (
+    <TreeRowTrailing>
+      <TreeRowSpinner>
+        <SpinnerGapIcon size={12} />
+      </TreeRowSpinner>
+      {t`Cloning`}
+    </TreeRowTrailing>
+  );
 }
 
 function iconOf(status: DriveTreeNode["fsStatus"], reason: DriveTreeNode["fsUnavailableReason"]) {

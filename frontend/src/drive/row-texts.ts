@@ -6,6 +6,7 @@ import type { DriveTreeNode } from "#shared/runtime/drive/tree/drive-row.ts";
 export function filesStateText({ fsStatus, fsUnavailableReason, item }: DriveTreeNode) {
   if (fsStatus === "loading") return t`Loading`;
   if (fsStatus === "waking") return t`Waking computer…`;
+  if (fsStatus === "cloning") return t`Cloning repository…`;
   if (fsStatus !== "unavailable") return null;
   switch (fsUnavailableReason) {
     case "offline":

@@ -1,8 +1,8 @@
-import type { DriveItem } from "./drive-items.ts";
+import { type DriveItem, isGitBackedMount } from "./drive-items.ts";
 
 /** What a row says of the files below it; nothing when there is nothing to say. */
 export interface FsNodeState {
-  fsStatus?: "loading" | "waking" | "unavailable";
+  fsStatus?: "loading" | "waking" | "cloning" | "unavailable";
   fsUnavailableReason?: "no-computer" | "unlinked" | "offline" | "unreachable" | "not-synced";
 }
 
@@ -12,15 +12,20 @@ export function obstacleOf(item: DriveItem, computerState: string | undefined): 
   if (item.type === "storage") return {};
   if (computerState === "waking") return { fsStatus: "waking" };
   if (item.type !== "mount") return {};
-  if (!item.computerId) return { fsStatus: "unavailable", fsUnavailableReason: "no-computer" };
+  if (!item.checkoutComputerId && !item.computerId)
+    return { fsStatus: "unavailable", fsUnavailableReason: "no-computer" };
   if (computerState === "unlinked") {
     return { fsStatus: "unavailable", fsUnavailableReason: "unlinked" };
   }
   const isOff = computerState === "offline" || computerState === "stopped";
-  return isOff ? { fsStatus: "unavailable", fsUnavailableReason: "offline" } : {};
+  if (isOff) return { fsStatus: "unavailable", fsUnavailableReason: "offline" };
+  // Its branch is known once it has been fetched.
+  if (item.branch || !isGitBackedMount(item)) return {};
+  if (!item.syncError) return { fsStatus: "cloning" };
+  return { fsStatus: "unavailable", fsUnavailableReason: "not-synced" };
 }
 
 /** Nothing is asked of such a container: trying would not help. */
 export function isBlocked({ fsStatus }: FsNodeState): boolean {
-  return fsStatus === "unavailable";
+  return fsStatus === "unavailable" || fsStatus === "cloning";
 }

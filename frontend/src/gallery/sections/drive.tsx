@@ -56,6 +56,7 @@ const mount = { type: "mount", subtitle: "Engine" } as const;
 const drive: SampleEntry[] = [
   { name: "Files", type: "storage", isOpen: true, below: files },
   { name: "On a sleeping computer", ...mount, fsStatus: "waking" },
+  { name: "website", ...mount, fsStatus: "cloning" },
   { name: "Gone", ...mount, fsStatus: "unavailable", fsUnavailableReason: "no-computer" },
 ];
 

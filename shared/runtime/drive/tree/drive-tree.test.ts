@@ -220,6 +220,19 @@ test.each([
   expect(asked).toHaveLength(connection_state === "online" ? 2 : 1);
 });
 
+test("the files of a repository are asked for once it has been fetched", async () => {
+  const computer = { id: "office", connection_state: "online" };
+  const { add, shows, asked, runtime } = await openDrive({ computer });
+  const repo = { type: "mount", repo_url: "https://code.test/site.git", computer_id: "office" };
+  await add({ id: "site", name: "site", ...repo });
+  await add({ id: "wrong", name: "wrong", ...repo, sync_error: "not found" });
+  await shows("+ Files", "site", "wrong (not-synced)");
+  expect(asked).toHaveLength(1);
+  await runtime.db.execute("UPDATE drive_items SET branch = 'main' WHERE id = 'site'");
+  await shows("+ Files", "+ site", "wrong (not-synced)");
+  expect(asked).toHaveLength(2);
+});
+
 test("items lie in their folders, and those that are pinned above the tree", async () => {
   const { add, shows, tree, runtime } = await openDrive();
   await add({ id: "docs", name: "Docs", type: "folder" });
