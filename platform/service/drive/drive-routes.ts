@@ -15,7 +15,12 @@ const transfer = z.object({
   targetPath: z.string(),
 });
 
-const uploadedFile = z.object({ containerId: z.string(), path: z.string() });
+const uploadedFile = z.object({
+  containerId: z.string(),
+  path: z.string(),
+  /** It may have been renamed or deleted while the file came in. */
+  folder: z.string().optional(),
+});
 
 const newSkill = z.object({ name: z.string() });
 
@@ -42,8 +47,9 @@ export function driveRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     const received = staged.newPlace();
     try {
       const fields = await receiveFile(c.req.raw, received, settings.maxUploadBytes);
-      const { containerId, path } = parseBody(uploadedFile, fields);
-      entries.putInPlace({ spaceId: c.req.param("spaceId"), containerId, path }, received);
+      const { folder, ...place } = parseBody(uploadedFile, fields);
+      const { path } = place;
+      entries.putInPlace({ ...c.req.param(), ...place }, received, folder);
       return c.json({ path });
     } finally {
       await rm(received, { force: true });

@@ -65,9 +65,10 @@ export class ContainerEntries {
     for (const entry of [source, target]) this.tell(entry, stats.isFile());
   }
 
-  /** Puts a file that is complete into its place, with the folders above it. */
-  putInPlace(address: EntryAddress, file: string): void {
+  /** Puts a file that is complete into its place, with the folders above it but `folder`, which has to be there. */
+  putInPlace(address: EntryAddress, file: string, folder = ""): void {
     const entry = this.find(address);
+    if (folder) requireThere(this.find({ ...address, path: folder }));
     requireFree(entry);
     mkdirSync(dirname(entry.place), { recursive: true });
     renameSync(file, entry.place);

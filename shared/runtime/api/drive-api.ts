@@ -94,13 +94,13 @@ export class DriveApi {
     return this.api.fetch(fsContentPath(spaceId, containerId, path), { signal });
   }
 
-  /** The form holds "file", "containerId" and "path". */
-  async driveUpload(spaceId: string, form: FormData): Promise<void> {
+  /** The form holds "containerId", "path", "folder" and "file". Answers false when that folder is gone. */
+  async driveUpload(spaceId: string, form: FormData): Promise<boolean> {
     const path = `/spaces/${pathSegment(spaceId)}/drive/upload`;
-    await expectOkResponse(
-      this.api.fetch(path, { method: "POST", body: form }),
-      () => "Upload failed",
-    );
+    const response = await this.api.fetch(path, { method: "POST", body: form });
+    if (response.status === 404) return false;
+    await expectOkResponse(response, () => "Upload failed");
+    return true;
   }
 
   driveRetryClone(spaceId: string, driveItemId: string) {

@@ -10,7 +10,7 @@ import type { PinnedItem } from "../tabs/pins/pinned-item.ts";
 import { fileLocationKey } from "./file-location.ts";
 import { unsavedEditsOf } from "./unsaved-edits.ts";
 
-/** Tabs, pins and what is not saved go with a file that has moved, also with a folder above it. */
+/** Tabs, pins, uploads and what is not saved go with a file that has moved, also with a folder above it. */
 export function followMovedFile(runtime: AppRuntime, move: FsMove) {
   const { sidebarPins, tabStores, work } = runtime.panes;
   runInAction(() => {
@@ -21,6 +21,7 @@ export function followMovedFile(runtime: AppRuntime, move: FsMove) {
     work.tabs.pins.renew((pin) => movedPin(pin, move));
     sidebarPins.renew((pin) => movedPin(pin, move));
   });
+  runtime.drive.tree?.uploads.follow(move);
   // The tabs have taken their edits along, but for those that were not shown yet.
   moveKeptEdits(runtime, move);
 }

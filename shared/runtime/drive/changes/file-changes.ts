@@ -36,6 +36,11 @@ export class FileChanges {
     return this.queues.isBusy(containerId);
   }
 
+  /** Once the service has answered all that was asked of it so far. */
+  whenSettled(containerId: string): Promise<void> {
+    return this.queues.run(containerId, async () => {});
+  }
+
   async create(
     containerId: string,
     dirPath: string,

@@ -61,7 +61,7 @@ export class DriveTree {
   constructor(private readonly runtime: AppRuntime) {
     this.changes = new FileChanges(runtime, this);
     this.nameField = new NameField(runtime, this);
-    this.uploads = new DriveUploads(runtime);
+    this.uploads = new DriveUploads(runtime, this.changes);
     this.mounts = new MountChanges(runtime);
     this.commands = new RowCommands(runtime, this);
     this.expansion = new TreeExpansion(runtime);

@@ -1,7 +1,8 @@
-import { mkdirSync, readdirSync, readFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { autorun } from "mobx";
 import { expect, test, vi } from "vitest";
 import { openFiles } from "../../../../tests/drive-files.ts";
+import { openDrive } from "../../../../tests/drive-tree.ts";
 import { fsNodeKey } from "../node-keys.ts";
 import { DriveUploads } from "./drive-uploads.ts";
 
@@ -19,7 +20,7 @@ test("what can't arrive is named, replaces nothing, and keeps no other file back
       ? Response.json({ error: "Too large" }, { status: 413 })
       : send(url, init);
   });
-  const uploads = new DriveUploads(runtime);
+  const uploads = new DriveUploads(runtime, { whenSettled: async () => {} });
   const marked: string[] = [];
   const stop = autorun(() => {
     for (const name of ["a.txt", "old.txt"]) {
@@ -46,4 +47,41 @@ test("what can't arrive is named, replaces nothing, and keeps no other file back
   expect(readFileSync(`${folder}/docs/album/deep/b.txt`, "utf8")).toBe("new");
   await runtime.fs.loadDirectory(containerId, "docs");
   expect((await shown("docs")).sort()).toEqual(readdirSync(`${folder}/docs`).sort());
+});
+
+test("files go along with a folder that is renamed or deleted before they arrive", async () => {
+  const { containerId, folder, keyOf, request, rowsOf, runtime, shows, tree } = await openDrive();
+  const error = vi.spyOn(runtime.toast, "error");
+  const undo = vi.spyOn(runtime.toast, "undo");
+  const send = request.getMockImplementation() as typeof fetch;
+  /** What is done while the service waits for a file. */
+  const meanwhile: Record<string, () => Promise<void>> = {
+    "a.txt": () => tree.changes.rename(containerId, "docs", "notes"),
+    "c.txt": () => tree.changes.rename(containerId, "notes/album", "notes/photos"),
+    "e.txt": () => tree.changes.delete(rowsOf("notes")),
+  };
+  request.mockImplementation(async (url, init) => {
+    const file = init?.body instanceof FormData && init.body.get("file");
+    if (file instanceof File) {
+      const change = meanwhile[file.name.slice(-5)];
+      delete meanwhile[file.name.slice(-5)];
+      await change?.();
+    }
+    return send(url, init);
+  });
+  const files = (...names: string[]) => names.map((name) => new File(["new"], name));
+
+  const target = { containerId, path: "docs" };
+  await tree.uploads.upload(files("a.txt", "album/b.txt", "album/c.txt", "album/d.txt"), target);
+  await shows("notes", "deep", "photos", "a.txt", "plan.md", "a.txt", "b.txt");
+  expect(error).not.toHaveBeenCalled();
+  expect(readdirSync(`${folder}/notes/photos`)).toEqual(["b.txt", "c.txt", "d.txt"]);
+  expect(existsSync(`${folder}/docs`) || existsSync(`${folder}/notes/album`)).toBe(false);
+
+  await tree.uploads.upload(files("e.txt", "f.txt"), { containerId, path: "notes" });
+  expect(error).toHaveBeenLastCalledWith("Uploaded 0/2 files. Failed: e.txt, f.txt");
+  expect(readdirSync(folder)).toEqual(["a.txt", "b.txt"]);
+  undo.mock.lastCall?.[1]();
+  await vi.waitFor(() => expect(readdirSync(folder)).toEqual(["a.txt", "b.txt", "notes"]));
+  expect(tree.isExpanded(keyOf("notes"))).toBe(true);
 });
