@@ -21,6 +21,7 @@ import { Callers } from "./sync/callers.ts";
 import { SyncStreams } from "./sync/streams.ts";
 import { SyncedRows } from "./sync/synced-rows.ts";
 import { Transcripts } from "./transcription/transcripts.ts";
+import { Vault } from "./vault/vault.ts";
 
 /** What a service is given. */
 export interface ServiceBasis {
@@ -54,6 +55,7 @@ export interface ServiceParts extends ServiceBasis {
   transcripts: Transcripts;
   trash: EntryTrash;
   users: Users;
+  vault: Vault;
 }
 
 export function createParts(basis: ServiceBasis): ServiceParts {
@@ -89,5 +91,6 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     transcripts: new Transcripts(),
     trash,
     users: new Users(database, clock),
+    vault: new Vault(database, dataFolder),
   };
 }

@@ -209,4 +209,11 @@ export const schemaSteps: Record<string, string> = {
       deleted_at INTEGER NOT NULL
     ) STRICT;
     CREATE INDEX deleted_entries_by_path ON deleted_entries (container_id, path);`,
+
+  // What the rows of `secrets` stand for, encrypted.
+  secret_values: `
+    CREATE TABLE secret_values (
+      secret_id TEXT PRIMARY KEY,
+      value BLOB NOT NULL
+    ) STRICT, WITHOUT ROWID;`,
 };

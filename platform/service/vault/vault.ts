@@ -1,0 +1,80 @@
+import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
+import { existsSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Database } from "../database.ts";
+
+/** What a secret holds, by the keys of its fields. */
+export type SecretPayload = Record<string, string>;
+
+const algorithm = "aes-256-gcm";
+const keyBytes = 32;
+const nonceBytes = 12;
+const tagBytes = 16;
+
+/**
+ * The values of secrets, encrypted. What members see of a secret is its row in `secrets`; whoever has only the
+ * database learns no value, since the key lies beside it.
+ */
+export class Vault {
+  constructor(
+    private readonly database: Database,
+    private readonly dataFolder: string,
+  ) {}
+
+  /** Null when there is none, or when it was written with another key. */
+  read(secretId: string): SecretPayload | null {
+    const sql = "SELECT value FROM secret_values WHERE secret_id = ?";
+    const [row] = this.database.all(sql, [secretId]);
+    const key = this.storedKey();
+    if (!row || !key) return null;
+    try {
+      return decrypt(key, secretId, row.value as Uint8Array);
+    } catch {
+      return null;
+    }
+  }
+
+  write(secretId: string, payload: SecretPayload): void {
+    const value = encrypt(this.storedKey() ?? this.makeKey(), secretId, payload);
+    this.database.run("INSERT OR REPLACE INTO secret_values VALUES (?, ?)", [secretId, value]);
+  }
+
+  remove(secretId: string): void {
+    this.database.run("DELETE FROM secret_values WHERE secret_id = ?", [secretId]);
+  }
+
+  private get keyFile() {
+    return join(this.dataFolder, "vault.key");
+  }
+
+  private storedKey(): Buffer | null {
+    return existsSync(this.keyFile) ? readFileSync(this.keyFile) : null;
+  }
+
+  /** It is there whole or not at all: with half a key no secret could be written ever again. */
+  private makeKey(): Buffer {
+    const key = randomBytes(keyBytes);
+    const unfinished = `${this.keyFile}.new`;
+    writeFileSync(unfinished, key, { mode: 0o600, flush: true });
+    renameSync(unfinished, this.keyFile);
+    return key;
+  }
+}
+
+/** A value that is moved to another secret can't be read there. */
+function encrypt(key: Buffer, secretId: string, payload: SecretPayload): Buffer {
+  const nonce = randomBytes(nonceBytes);
+  const cipher = createCipheriv(algorithm, key, nonce).setAAD(Buffer.from(secretId));
+  const text = [cipher.update(JSON.stringify(payload), "utf8"), cipher.final()];
+  return Buffer.concat([nonce, cipher.getAuthTag(), ...text]);
+}
+
+function decrypt(key: Buffer, secretId: string, value: Uint8Array): SecretPayload {
+  const bytes = Buffer.from(value);
+  const textAt = nonceBytes + tagBytes;
+  const decipher = createDecipheriv(algorithm, key, bytes.subarray(0, nonceBytes))
+    .setAAD(Buffer.from(secretId))
+    .setAuthTag(bytes.subarray(nonceBytes, textAt));
+  const text = [decipher.update(bytes.subarray(textAt)), decipher.final()];
+  return JSON.parse(Buffer.concat(text).toString("utf8"));
+}
