@@ -1,5 +1,6 @@
-import type { MiddlewareHandler } from "hono";
+import type { Context, MiddlewareHandler } from "hono";
 import { cors } from "hono/cors";
+import type { ServiceEnv } from "./env.ts";
 import { Refusal } from "./refusal.ts";
 
 /** Whoever reads these answers can sign in as anybody. */
@@ -14,6 +15,8 @@ export function allowPageOrigins(origins: string[]): MiddlewareHandler {
   };
 }
 
+const localHost = /^(localhost|127\.0\.0\.1|\[::1\])(:\d+)?$/;
+
 /**
  * Other web sites can reach this machine too: by a name of their own that leads to it, or by requests
  * from their pages. Neither gets an answer.
@@ -21,10 +24,24 @@ export function allowPageOrigins(origins: string[]): MiddlewareHandler {
 export const refuseForeigners: MiddlewareHandler = (c, next) => {
   const host = c.req.header("Host") ?? "";
   const origin = c.req.header("Origin");
-  const isLocal = /^(localhost|127\.0\.0\.1|\[::1\])(:\d+)?$/.test(host);
-  if (isLocal && (!origin || origin === `http://${host}`)) return next();
+  if (localHost.test(host) && (!origin || origin === `http://${host}`)) return next();
   throw new Refusal(403, "This is for pages of this machine only.");
 };
+
+const loopbackAddress = /^(127\.|::1$|::ffff:127\.)/;
+
+/** By these a program tells that it passes on what others ask. */
+const forwardingHeader = /^(forwarded|via|x-forwarded-.*|x-real-ip)$/;
+
+/** A tunnel or a proxy on this machine may lead others to the service; they get no answer. */
+export function refuseOtherMachines(c: Context<ServiceEnv>): void {
+  const { headers, socket } = c.env?.incoming ?? {};
+  const isLocal =
+    loopbackAddress.test(socket?.remoteAddress ?? "") &&
+    localHost.test(headers?.host ?? "") &&
+    !Object.keys(headers ?? {}).some((name) => forwardingHeader.test(name));
+  if (!isLocal) throw new Refusal(403, "This is for callers on the machine of the service only.");
+}
 
 /**
  * A page of any web site can send a request here, though it may not read the answer. Signing in is for the

@@ -6,6 +6,9 @@ import { Refusal } from "../refusal.ts";
 /** The sample computer. There is one for the whole service; each space has files of its own on it. */
 export const OFFICE_ID = "office";
 
+/** As a device reports what it can do. What is missing follows from these. */
+const capabilities = { canRunProcesses: true, git: { clone: true } };
+
 export type ConnectionState = "online" | "offline";
 
 /** Brings the sample computer into a space. Without a state it stays as it is, at first online. */
@@ -32,6 +35,7 @@ export function joinOffice(parts: ServiceParts, spaceId: string, state?: Connect
     rows.write("computers", OFFICE_ID, {
       type: "device",
       platform: "linux",
+      config: JSON.stringify(capabilities),
       connection_state: state ?? office?.connection_state ?? "online",
       space_ids: JSON.stringify(database.all(sql, [OFFICE_ID]).map(({ space_id }) => space_id)),
       created_at: office?.created_at ?? now,

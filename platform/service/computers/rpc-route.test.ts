@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { request } from "node:http";
 import { dirname, join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import type { TestService } from "../contract.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
@@ -64,4 +65,55 @@ test("nobody gets beyond the disk, and a computer that is away or unknown says s
     status: 503,
     body: { error: "computer_offline" },
   });
+});
+
+test("a command runs in the computer's shell, without the service's settings and within its time", async () => {
+  process.env.SERVICE_TEST_SECRET = "secret";
+  onTestFinished(() => void delete process.env.SERVICE_TEST_SECRET);
+  const run = async (cmd: string, options = {}) => {
+    const { status, body } = await call("process.exec", { cmd, ...options });
+    return body.result ?? status;
+  };
+  const inFolder = `cd "$HOME"; pwd; echo "$A$SERVICE_TEST_SECRET" >&2; exit 3`;
+  expect(await run(inFolder, { env: { A: "é" } })).toEqual({
+    stdout: `${disk}\n`,
+    stderr: "é\n",
+    exitCode: 3,
+  });
+  mkdirSync(join(disk, "a b"));
+  expect(await run("pwd", { cwd: "a b" })).toMatchObject({ stdout: `${disk}/a b\n` });
+  expect(await run("pwd", { cwd: join(disk, "a b") })).toMatchObject({ stdout: `${disk}/a b\n` });
+  expect(await run("pwd", { cwd: "gone" })).toBe(404);
+
+  const long = await run("head -c 1048577 /dev/zero");
+  expect(long.stdout.length).toBe(2 ** 20);
+  expect(long.stderr).toContain("truncated after 1048576 bytes");
+
+  // The answer waits for all that the command has started.
+  expect(await run("sleep 60 & wait", { timeout: 200 })).toBe(504);
+});
+
+test("a command is for callers on this machine alone", async () => {
+  const statusFor = (headers: Record<string, string>) =>
+    new Promise((resolve, reject) => {
+      const body = JSON.stringify({ method: "process.exec", params: { cmd: "true" } });
+      const asked = request(`${service.url}/spaces/${anna.spaceId}/computers/office/rpc`, {
+        method: "POST",
+        headers: {
+          Authorization: `Bearer ${anna.token}`,
+          "Content-Length": String(body.length),
+          ...headers,
+        },
+      });
+      asked.once("response", (answer) => resolve(answer.resume().statusCode));
+      asked.once("error", reject).end(body);
+    });
+  expect(await statusFor({})).toBe(200);
+  const passedOn: Record<string, string>[] = [
+    { Host: "tovane.example" },
+    { "X-Forwarded-For": "10.0.0.1" },
+    { Forwarded: "for=10.0.0.1" },
+  ];
+  for (const headers of passedOn)
+    expect([headers, await statusFor(headers)]).toEqual([headers, 403]);
 });

@@ -9,10 +9,12 @@ import { statsAt } from "../files/disk-paths.ts";
 import { type FilePlace, placeOnComputer } from "../files/file-place.ts";
 import { fileNotFound } from "../files/not-found.ts";
 import { openDiskFile } from "../files/open-file.ts";
+import { refuseOtherMachines } from "../origins.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal, readBody } from "../refusal.ts";
 import { requireMember } from "../spaces/require-member.ts";
 import { refuseOffline, refuseOutOfReach } from "./office.ts";
+import { commandParams, runCommand } from "./run-command.ts";
 
 const ofFile = z.object({ filePath: z.string() });
 const ofCheckpoint = z.object({ checkpointId: z.string() });
@@ -21,6 +23,8 @@ const fileRequest = z.discriminatedUnion("method", [
   z.object({ method: z.literal("fs.read"), params: ofFile }),
   z.object({ method: z.literal("fs.write"), params: ofFile.extend({ data: z.base64() }) }),
 ]);
+
+const commandRequest = z.object({ method: z.literal("process.exec"), params: commandParams });
 
 const checkpointRequest = z.discriminatedUnion("method", [
   z.object({ method: z.literal("checkpoints.getManifest"), params: ofCheckpoint }),
@@ -42,7 +46,14 @@ export function rpcRoute(parts: ServiceParts): Hono<ServiceEnv> {
   const path = "/:spaceId/computers/:computerId/rpc";
   return new Hono<ServiceEnv>().post(path, requireMember(parts), async (c) => {
     const { spaceId, computerId } = c.req.param();
-    const request = await readBody(c, z.union([fileRequest, checkpointRequest]));
+    const request = await readBody(c, z.union([fileRequest, commandRequest, checkpointRequest]));
+
+    if (request.method === "process.exec") {
+      refuseOtherMachines(c);
+      refuseOutOfReach(parts, spaceId, computerId);
+      const disk = parts.containers.computerFolder(computerId, spaceId);
+      return c.json({ result: await runCommand(disk, request.params, c.req.raw.signal) });
+    }
 
     if (request.method === "fs.read" || request.method === "fs.write") {
       refuseOutOfReach(parts, spaceId, computerId);
