@@ -1,8 +1,10 @@
-import { spawn } from "node:child_process";
+import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
+import type { Socket } from "node:net";
 
 export interface ProcessOptions {
   cwd: string;
   env: NodeJS.ProcessEnv;
+  input?: string;
   timeoutMs: number;
   /** Ends the program before its time. */
   signal?: AbortSignal;
@@ -21,35 +23,46 @@ export interface ProcessResult {
 /** How long a program has to clean up, as git does with its locks, before it is killed. */
 const graceMs = 2000;
 
-/** Each leads a process group, by which it is ended with all that it has started. */
-const runningGroups = new Set<number>();
-process.on("exit", () => {
-  for (const group of runningGroups) endGroup(group, "SIGTERM");
-});
-
-/** Runs a program without a shell and waits until it and its children are done. Never rejects. */
+/**
+ * Runs a program without a shell and waits until it and its children are done. It ends with this process at the
+ * latest, also when that is killed. Never rejects.
+ */
 export function runProcess(
   program: string,
   args: readonly string[],
-  { cwd, env, timeoutMs, signal, maxBytes = Number.POSITIVE_INFINITY }: ProcessOptions,
+  { cwd, env, input, timeoutMs, signal, maxBytes = Number.POSITIVE_INFINITY }: ProcessOptions,
 ): Promise<ProcessResult> {
   return new Promise((resolve) => {
-    const child = spawn(program, args, {
-      cwd,
-      env,
-      detached: true,
-      stdio: ["ignore", "pipe", "pipe"],
-    });
+    const refuse = (error: Error) =>
+      resolve({
+        stdout: "",
+        stderr: `${program} could not be started: ${error.message}`,
+        exitCode: 127,
+        timedOut: false,
+      });
+    let child: ChildProcessWithoutNullStreams;
+    try {
+      // The leader of a group is ended with all that it has started.
+      child = spawn(program, args, { cwd, env, detached: true });
+    } catch (error) {
+      // An argument has a zero byte, or is too long.
+      return refuse(error as Error);
+    }
+    const { pid } = child;
+    if (!pid) return child.once("error", refuse);
+
+    tellGuard(`+ ${pid}`);
     const stdout = collect(child.stdout, maxBytes);
     const stderr = collect(child.stderr, maxBytes);
-    const { pid } = child;
-    if (pid) runningGroups.add(pid);
+    // It may end without having read all of it.
+    child.stdin.on("error", () => {});
+    child.stdin.end(input);
 
-    let ended: "timeout" | "abort" | null = null;
+    let cause: "timeout" | "abort" | null = null;
     let killTimer: NodeJS.Timeout | undefined;
-    const end = (cause: "timeout" | "abort") => {
-      if (ended || !pid) return;
-      ended = cause;
+    const end = (why: "timeout" | "abort") => {
+      if (cause) return;
+      cause = why;
       endGroup(pid, "SIGTERM");
       killTimer = setTimeout(() => endGroup(pid, "SIGKILL"), graceMs);
     };
@@ -58,31 +71,25 @@ export function runProcess(
     if (signal?.aborted) abort();
     signal?.addEventListener("abort", abort);
 
-    const finish = (exitCode: number, note = "") => {
+    child.once("close", (code) => {
       clearTimeout(timer);
+      clearTimeout(killTimer);
       signal?.removeEventListener("abort", abort);
-      if (ended && pid) {
-        // A child may have closed its streams and live on.
-        endGroup(pid, "SIGKILL");
-        clearTimeout(killTimer);
-      }
-      if (pid) runningGroups.delete(pid);
-      const cut = [stdout, stderr].some((stream) => stream.isCut);
-      const notes = [stderr.text(), cut ? `truncated after ${maxBytes} bytes` : "", note];
+      // A child may have closed its streams and live on.
+      if (cause) endGroup(pid, "SIGKILL");
+      tellGuard(`- ${pid}`);
+      const timedOut = cause === "timeout";
+      const notes = [
+        stderr.text(),
+        stdout.isCut || stderr.isCut ? `truncated after ${maxBytes} bytes` : "",
+        timedOut ? `${program} was ended after ${timeoutMs / 1000} s.` : "",
+      ];
       resolve({
         stdout: stdout.text(),
         stderr: notes.filter(Boolean).join("\n"),
-        exitCode,
-        timedOut: ended === "timeout",
+        exitCode: cause ? 124 : (code ?? 124),
+        timedOut,
       });
-    };
-    child.once("error", (error) => {
-      if (!pid) finish(127, `${program} could not be started: ${error.message}`);
-    });
-    child.once("close", (code) => {
-      if (!pid) return;
-      if (ended === "timeout") finish(124, `${program} was ended after ${timeoutMs / 1000} s.`);
-      else finish(ended ? 124 : (code ?? 124));
     });
   });
 }
@@ -95,13 +102,41 @@ function endGroup(group: number, signal: NodeJS.Signals) {
   }
 }
 
+/** Hears of each group that begins and ends. When its input ends, so has the process that it guards. */
+const guardScript = `
+  groups=
+  while read -r sign group; do
+    case $sign in
+      +) groups="$groups $group " ;;
+      -) groups="\${groups%% $group *}\${groups#* $group }" ;;
+    esac
+  done
+  for group in $groups; do kill -s TERM -- "-$group"; done
+  [ -z "$groups" ] || sleep ${graceMs / 1000}
+  for group in $groups; do kill -s KILL -- "-$group"; done`;
+
+let guardInput: Socket | null = null;
+
+function tellGuard(line: string) {
+  if (!guardInput?.writable) {
+    const guard = spawn("/bin/sh", ["-c", guardScript], {
+      cwd: "/",
+      detached: true,
+      stdio: ["pipe", "ignore", "ignore"],
+    });
+    guard.on("error", () => {});
+    guard.unref();
+    guardInput = guard.stdin as Socket;
+    guardInput.on("error", () => {});
+    guardInput.unref();
+  }
+  guardInput.write(`${line}\n`);
+}
+
 function collect(stream: NodeJS.ReadableStream, maxBytes: number) {
   const chunks: Buffer[] = [];
   let length = 0;
-  const collected = {
-    isCut: false,
-    text: () => Buffer.concat(chunks).toString("utf8"),
-  };
+  const collected = { isCut: false, text: () => Buffer.concat(chunks).toString("utf8") };
   stream.on("data", (chunk: Buffer) => {
     const rest = maxBytes - length;
     if (chunk.length > rest) collected.isCut = true;

@@ -67,17 +67,6 @@ test("a key file lasts as long as its command", async () => {
   expect(existsSync(file ?? "")).toBe(false);
 });
 
-test("what ends a command ends all that it has started", async () => {
-  const pids = join(folder, "pids");
-  const script = `!trap '' TERM; sleep 60 & echo $! $$ > '${pids}'; wait; wait`;
-  const run = runGit(folder, ["-c", `alias.wait=${script}`, "wait"], { timeoutMs: 700 });
-  const { exitCode, stderr, timedOut } = await run;
-  expect([exitCode, timedOut, stderr]).toEqual([124, true, "git was ended after 0.7 s."]);
-  // What has no parent left may stay listed as a zombie.
-  const list = "ps -o stat= -p $(tr ' ' , < \"$1\") | grep -v Z || true";
-  expect(execFileSync("sh", ["-c", list, "sh", pids], { encoding: "utf8" })).toBe("");
-});
-
 test("a folder that has lost its repository does not stand for the one around it", async () => {
   const inner = join(folder, "inner");
   mkdirSync(inner);

@@ -15,11 +15,13 @@ export type GitCredential =
 export interface GitOptions {
   credential?: GitCredential;
   env?: NodeJS.ProcessEnv;
+  /** For its standard input. */
+  input?: string;
   timeoutMs?: number;
   signal?: AbortSignal;
 }
 
-/** What the settings of a machine or a checkout may not change. */
+/** What the settings of the machine and of a checkout may not change. */
 const settings = [
   // A helper would keep the token on the disk.
   "credential.helper=",
@@ -30,6 +32,11 @@ const settings = [
   // They ask for a passphrase.
   "commit.gpgSign=false",
   "push.gpgSign=false",
+  // A server at work on something says so every few seconds.
+  "http.lowSpeedLimit=1",
+  "http.lowSpeedTime=60",
+  "checkout.defaultRemote=origin",
+  "submodule.recurse=false",
 ].flatMap((setting) => ["-c", setting]);
 
 /** Of the service's environment: its own settings, and what would lead git to another repository. */
@@ -43,28 +50,33 @@ const withheld =
 export async function runGit(
   place: string,
   args: readonly string[],
-  { credential, env, timeoutMs = 60_000, signal }: GitOptions = {},
+  { credential, env, input, timeoutMs = 60_000, signal }: GitOptions = {},
 ): Promise<ProcessResult> {
-  const secrets = credential && handOver(credential);
+  const access = accessBy(credential);
   try {
-    return await runProcess("git", [...settings, ...args], {
+    const result = await runProcess("git", [...settings, ...args], {
       cwd: place,
+      env: { ...environment(place), ...access.env, ...env },
+      input,
       timeoutMs,
       signal,
-      env: { ...environment(place), ...secrets?.env, ...env },
     });
+    return { ...result, stderr: withoutPasswords(result.stderr) };
   } finally {
-    secrets?.remove();
+    access.remove();
   }
 }
 
+/** Nothing of the machine's owner: whoever connects a repository would use their passwords and keys. */
 function environment(place: string): NodeJS.ProcessEnv {
   const inherited = Object.entries(process.env).filter(([name]) => !withheld.test(name));
   return {
-    // By these the owner of the machine may decide otherwise.
+    // By these the owner may decide otherwise.
     GIT_ALLOW_PROTOCOL: "http:https:ssh",
-    GIT_SSH_COMMAND: "ssh",
+    GIT_CONFIG_GLOBAL: "/dev/null",
     ...Object.fromEntries(inherited),
+    // The same as for the commands of members on this computer, who so see the same files as ignored.
+    HOME: dirname(place),
     LANGUAGE: "en",
     LC_ALL: "C.UTF-8",
     // A name such as ":(top)*" means that one file.
@@ -77,6 +89,11 @@ function environment(place: string): NodeJS.ProcessEnv {
   };
 }
 
+/** A terminal may have put one into the address of a remote. */
+function withoutPasswords(text: string): string {
+  return text.replace(/(\w:\/\/)[^\s/@]*:[^\s/@]*@/g, "$1");
+}
+
 /** Git calls this program with the question that it would ask a person. */
 const askpass = `#!/bin/sh
 case "$1" in
@@ -87,7 +104,10 @@ esac
 `;
 
 /** Puts a secret where this one command finds it, and nobody who reads its arguments. */
-function handOver(credential: GitCredential): { env: NodeJS.ProcessEnv; remove(): void } {
+function accessBy(credential?: GitCredential): { env: NodeJS.ProcessEnv; remove(): void } {
+  if (!credential) {
+    return { env: { GIT_SSH_COMMAND: sshWith("-o PubkeyAuthentication=no") }, remove: () => {} };
+  }
   const folder = mkdtempSync(join(tmpdir(), "git-credential-"));
   const remove = () => rmSync(folder, { recursive: true, force: true });
   const file = join(folder, "credential");
@@ -95,18 +115,20 @@ function handOver(credential: GitCredential): { env: NodeJS.ProcessEnv; remove()
     // ssh refuses a key without a line feed at its end, and one with line ends of Windows.
     const key = `${credential.privateKey.replaceAll("\r", "").trim()}\n`;
     writeFileSync(file, key, { mode: 0o600 });
-    const options = "-o IdentitiesOnly=yes -o BatchMode=yes -o StrictHostKeyChecking=accept-new";
-    const ssh = process.env.GIT_SSH_COMMAND ?? "ssh";
-    return { env: { GIT_SSH_COMMAND: `${ssh} -i '${file}' ${options}` }, remove };
+    return { env: { GIT_SSH_COMMAND: sshWith(`-o IdentitiesOnly=yes -i '${file}'`) }, remove };
   }
   writeFileSync(file, askpass, { mode: 0o700 });
   const { username, token, address } = credential;
-  const server = address.replace(/^(\w+:\/\/)(?:[^/@]*@)?([^/]*).*$/s, "$1$2");
   const env = {
     GIT_ASKPASS: file,
-    ASKPASS_SERVER: server,
+    ASKPASS_SERVER: address.replace(/^(\w+:\/\/)(?:[^/@]*@)?([^/]*).*$/s, "$1$2"),
     ASKPASS_USERNAME: username,
     ASKPASS_TOKEN: token,
   };
   return { env, remove };
+}
+
+function sshWith(options: string): string {
+  const program = process.env.GIT_SSH_COMMAND ?? "ssh -F none -o IdentityAgent=none";
+  return `${program} -o BatchMode=yes -o StrictHostKeyChecking=accept-new ${options}`;
 }

@@ -1,0 +1,71 @@
+import { execFileSync, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { runProcess } from "./run-process.ts";
+
+let folder: string;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "run-process-"));
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+/** Starts two processes, one of which does not mind being asked to end, and notes which. */
+const script = `sh -c "trap '' TERM; sleep 60; sleep 60" & echo "$!,$$" > pids; wait`;
+
+/** What has no parent left may stay listed as a zombie. */
+const living = () => {
+  const list = 'exec 2> /dev/null; ps -o stat= -p "$(cat pids)" | grep -v Z || true';
+  return execFileSync("sh", ["-c", list], { cwd: folder, encoding: "utf8" });
+};
+
+test("what takes too long ends with all that it has started", async () => {
+  const options = { cwd: folder, env: process.env, timeoutMs: 500 };
+  expect(await runProcess("sh", ["-c", script], options)).toEqual({
+    stdout: "",
+    stderr: "sh was ended after 0.5 s.",
+    exitCode: 124,
+    timedOut: true,
+  });
+  expect(living()).toBe("");
+});
+
+test("nothing outlives the process that has started it, however that ends", async () => {
+  const file = JSON.stringify(join(import.meta.dirname, "run-process.ts"));
+  const options = JSON.stringify({ cwd: folder, env: {}, timeoutMs: 60_000 });
+  const program = `import(${file}).then((it) => it.runProcess("/bin/sh", ["-c", ${JSON.stringify(script)}], ${options}))`;
+  const parent = spawn(process.execPath, ["--import", "tsx", "-e", program], { stdio: "inherit" });
+  await expect.poll(living, { timeout: 20_000 }).not.toBe("");
+  parent.kill("SIGKILL");
+  await once(parent, "exit");
+  await expect.poll(living, { timeout: 10_000 }).toBe("");
+});
+
+test("a stream is cut where it becomes too long", async () => {
+  const options = {
+    cwd: folder,
+    env: process.env,
+    timeoutMs: 10_000,
+    maxBytes: 4,
+    input: "123456",
+  };
+  expect(await runProcess("cat", [], options)).toMatchObject({
+    stdout: "1234",
+    stderr: "truncated after 4 bytes",
+    exitCode: 0,
+  });
+});
+
+test.each([
+  ["cat", ["a\0b"], ""],
+  ["cat", ["x".repeat(2 ** 22)], ""],
+  ["no-such-program", [], ""],
+  ["cat", [], "no-such-folder"],
+])("%s, when it can't be started, says so", async (program, args, place) => {
+  const options = { cwd: join(folder, place), env: process.env, timeoutMs: 10_000 };
+  const { exitCode, stderr } = await runProcess(program, args, options);
+  expect([exitCode, stderr]).toEqual([127, expect.stringContaining("could not be started")]);
+});
