@@ -24,6 +24,7 @@ import { fileHostTokenRoute } from "./file-host/token-route.ts";
 import { entryRoutes } from "./files/entry-routes.ts";
 import { fileRoutes } from "./files/file-routes.ts";
 import { moveOldFiles } from "./files/move-old-files.ts";
+import { codeHostRoutes } from "./git/code-host/code-host-routes.ts";
 import { chatAppRoutes } from "./messaging/chat-app-routes.ts";
 import { messagingRoutes } from "./messaging/setup-routes.ts";
 import { modelRoutes } from "./models/model-routes.ts";
@@ -105,6 +106,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   app.use(withFaults(faults));
   app.route("/dev", devRoutes(parts));
   app.route("/fake-providers", fakeProviderRoutes(parts));
+  app.route("/git", codeHostRoutes(parts));
   app.route("/auth", signInRoutes(parts));
   app.route("/auth", providerRoutes(parts));
   app.route("/account", accountRoutes(parts));

@@ -13,6 +13,7 @@ import { EntryTrash } from "./files/entry-trash.ts";
 import { FolderWatches } from "./files/folder-watches.ts";
 import { SpaceFiles } from "./files/space-files.ts";
 import { StagedWrites } from "./files/staged-writes.ts";
+import { CodeHost } from "./git/code-host/code-host.ts";
 import { Broadcasts } from "./realtime/broadcasts.ts";
 import { ToolChannel } from "./realtime/tool-channel.ts";
 import type { ServiceSettings } from "./settings.ts";
@@ -38,6 +39,7 @@ export interface ServiceBasis {
 export interface ServiceParts extends ServiceBasis {
   broadcasts: Broadcasts;
   callers: Callers;
+  codeHost: CodeHost;
   codes: SignInCodes;
   containers: Containers;
   driveItems: DriveItems;
@@ -74,6 +76,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     ...basis,
     broadcasts,
     callers,
+    codeHost: new CodeHost(dataFolder, staged),
     codes: new SignInCodes(database, clock, print),
     containers,
     driveItems: new DriveItems(database, rows, containers, trash, clock),

@@ -11,6 +11,9 @@ const largestRequest = 256 * 2 ** 20;
 /** These go to the disk as they come in. */
 const uploadPath = /^\/spaces\/[^/]+\/drive\/upload$/;
 
+/** Git reads these itself as they come in, and does not say how long a large push is. */
+const gitPath = /^\/git\/[^/]+\/[^/]+\.git\//;
+
 /** What a form has around its file. */
 const formSize = 2 ** 16;
 
@@ -23,6 +26,7 @@ export function limitBodies(
   { maxUploadBytes }: ServiceSettings,
 ): MiddlewareHandler<ServiceEnv> {
   return async (c, next) => {
+    if (gitPath.test(c.req.path)) return next();
     if (c.req.header("Transfer-Encoding")) {
       throw new Refusal(411, "A request must say how long it is.");
     }

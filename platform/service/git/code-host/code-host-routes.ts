@@ -1,0 +1,41 @@
+import { Hono } from "hono";
+import type { ServiceEnv } from "../../env.ts";
+import { refuseForeigners } from "../../origins.ts";
+import type { ServiceParts } from "../../parts.ts";
+import { Refusal } from "../../refusal.ts";
+import { answerGit } from "./http-backend.ts";
+
+/** Stands for one that has run out. */
+const refusedToken = "expired";
+
+/** What git asks of the repositories at `/git/<owner>/<name>.git`. */
+export function codeHostRoutes({ codeHost }: ServiceParts): Hono<ServiceEnv> {
+  const routes = new Hono<ServiceEnv>().use(refuseForeigners);
+  return routes.on(
+    ["GET", "POST"],
+    "/:owner{\\w[\\w.-]*}/:file{\\w[\\w.-]*\\.git}/:rest{.+}",
+    async (c) => {
+      const { owner, file, rest } = c.req.param();
+      const repository = await codeHost.find(`${owner}/${file.slice(0, -".git".length)}`);
+      if (!repository) throw new Refusal(404, "There is no such repository.");
+      const { username, token } = credentialsOf(c.req.header("Authorization"));
+      if (!repository.isPublic && (!token || token === refusedToken)) {
+        c.header("WWW-Authenticate", 'Basic realm="Tovane"');
+        return c.text("This repository needs a valid token.", 401);
+      }
+      return answerGit({
+        request: c.req.raw,
+        folder: codeHost.folder,
+        path: `/${owner}/${file}/${rest}`,
+        user: username || "anybody",
+      });
+    },
+  );
+}
+
+function credentialsOf(header = "") {
+  const encoded = /^Basic (.+)$/i.exec(header)?.[1] ?? "";
+  const [username = "", token = ""] = Buffer.from(encoded, "base64").toString().split(/:(.*)/s);
+  // Some hosts take a token in the place of the name.
+  return { username, token: token || username };
+}

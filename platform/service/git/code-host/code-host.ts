@@ -1,0 +1,106 @@
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, join, resolve } from "node:path";
+import { statsAt } from "../../files/disk-paths.ts";
+import type { StagedWrites } from "../../files/staged-writes.ts";
+import { runGit } from "../checkout/run-git.ts";
+import { type FirstCommit, importStream } from "./import-stream.ts";
+import { sampleRepositories } from "./sample-repositories.ts";
+
+export interface HostedRepository {
+  /** With its owner, as in "acme/website". */
+  name: string;
+  /** Anybody may read it. */
+  isPublic: boolean;
+}
+
+export interface NewRepository extends HostedRepository {
+  /** Refuses every push. */
+  isProtected?: boolean;
+  commits?: FirstCommit[];
+}
+
+const ending = ".git";
+
+/** Git's own mark of a repository that anybody may read. */
+const publicMark = "git-daemon-export-ok";
+
+/** Git asks this program for each branch that a push would change. */
+const protectingHook = `#!/bin/sh
+echo "error: Protected branch update failed for $1." >&2
+exit 1
+`;
+
+/** The repositories that the service holds itself: bare ones, in a folder for each owner. */
+export class CodeHost {
+  readonly folder: string;
+  private samples: Promise<unknown> | undefined;
+
+  constructor(
+    dataFolder: string,
+    private readonly staged: StagedWrites,
+  ) {
+    this.folder = resolve(dataFolder, "repositories");
+  }
+
+  async find(name: string): Promise<HostedRepository | null> {
+    await this.addSamples();
+    const folder = this.folderOf(name);
+    if (!statsAt(folder)?.isDirectory()) return null;
+    return { name, isPublic: existsSync(join(folder, publicMark)) };
+  }
+
+  async ofOwner(owner: string): Promise<HostedRepository[]> {
+    await this.addSamples();
+    const folder = join(this.folder, owner);
+    if (!isName(owner) || !statsAt(folder)?.isDirectory()) return [];
+    const names = readdirSync(folder).filter((name) => name.endsWith(ending));
+    const found = names
+      .sort()
+      .map((name) => this.find(`${owner}/${name.slice(0, -ending.length)}`));
+    return (await Promise.all(found)).filter((repository) => repository !== null);
+  }
+
+  /** Makes a repository; one that is there already stays as it is. */
+  async create({ name, isPublic, isProtected, commits = [] }: NewRepository): Promise<void> {
+    const folder = this.folderOf(name);
+    if (existsSync(folder)) return;
+    // It is there whole or not at all.
+    const unfinished = this.staged.newPlace();
+    mkdirSync(unfinished);
+    try {
+      await git(unfinished, ["init", "--quiet", "--bare", "--template=", "--initial-branch=main"]);
+      if (commits.length > 0) {
+        await git(unfinished, ["fast-import", "--quiet"], importStream(commits));
+      }
+      if (isPublic) writeFileSync(join(unfinished, publicMark), "");
+      if (isProtected) {
+        mkdirSync(join(unfinished, "hooks"));
+        writeFileSync(join(unfinished, "hooks/update"), protectingHook, { mode: 0o755 });
+      }
+      mkdirSync(dirname(folder), { recursive: true });
+      renameSync(unfinished, folder);
+    } finally {
+      rmSync(unfinished, { recursive: true, force: true });
+    }
+  }
+
+  private folderOf(name: string): string {
+    if (!name.split("/").every(isName)) throw new Error(`"${name}" is no name of a repository`);
+    return join(this.folder, name + ending);
+  }
+
+  /** They are made when somebody first asks for a repository. */
+  private addSamples(): Promise<unknown> {
+    this.samples ??= Promise.all(sampleRepositories.map((sample) => this.create(sample)));
+    return this.samples;
+  }
+}
+
+function isName(text: string): boolean {
+  return /^\w[\w.-]*$/.test(text);
+}
+
+async function git(folder: string, args: string[], input?: string) {
+  const { exitCode, stderr } = await runGit(folder, args, { input });
+  if (exitCode !== 0) throw new Error(`git ${args[0]} failed: ${stderr}`);
+}
