@@ -30,8 +30,16 @@ registerPanelCode(
   PanelContentKey.AuthLogin,
   async () => (await import("./account/auth-login.tsx")).AuthLogin,
 );
+registerPanelCode(
+  PanelContentKey.BranchPicker,
+  async () => (await import("./git/branch-picker.tsx")).BranchPicker,
+);
 registerPanelContent(PanelContentKey.BrowserMenu, BrowserMenu);
 registerPanelContent(PanelContentKey.CommandPalette, CommandPalette);
+registerPanelCode(
+  PanelContentKey.CommitModal,
+  async () => (await import("./git/commit-dialog.tsx")).CommitDialog,
+);
 registerPanelContent(PanelContentKey.ConfirmDialog, ConfirmDialog);
 registerPanelCode(
   PanelContentKey.DevError,

@@ -1,0 +1,62 @@
+import { t } from "@lingui/core/macro";
+import type { Ref } from "react";
+import styled from "styled-components";
+import { PrimaryButton } from "../../components/button/button.tsx";
+import { ShortcutHint } from "../../components/tooltip/shortcut-hint.tsx";
+import { ChangedFiles, FileFilter, StagedCount } from "./changed-files.tsx";
+import { Failure, Footer, MessageField } from "./side-parts.ts";
+import type { ChangedFilesView } from "./use-changed-files.ts";
+
+const KeyHint = styled(ShortcutHint)`
+  opacity: 0.7;
+
+  kbd {
+    min-width: 0;
+    padding: 0 2px;
+    background: none;
+    color: inherit;
+  }
+`;
+
+interface ChangesSideProps {
+  view: ChangedFilesView;
+  filterField: Ref<HTMLInputElement>;
+  message: string;
+  error: string | null;
+  isCommitting: boolean;
+  canCommit: boolean;
+  onMessage(text: string): void;
+  onCommit(): void;
+}
+
+/** What has changed, and below it the commit that is being written. */
+export function ChangesSide(props: ChangesSideProps) {
+  const { view, filterField, message, error, isCommitting, canCommit } = props;
+  const { stagedCount } = view;
+  const label = stagedCount === 1 ? t`Commit ${stagedCount} file` : t`Commit ${stagedCount} files`;
+  return (
+    <>
+      <StagedCount {...view} />
+      <FileFilter ref={filterField} text={view.filter} onChange={view.setFilter} />
+      <ChangedFiles view={view} />
+      <Footer>
+        <MessageField
+          value={message}
+          placeholder={t`Commit message (required)`}
+          aria-label={t`Commit message (required)`}
+          onChange={({ target }) => props.onMessage(target.value)}
+        />
+        {error && <Failure>{error}</Failure>}
+        <PrimaryButton
+          fullWidth
+          $size="lg"
+          disabled={!canCommit}
+          right={<KeyHint combo="mod+Enter" />}
+          onClick={props.onCommit}
+        >
+          {isCommitting ? t`Committing...` : label}
+        </PrimaryButton>
+      </Footer>
+    </>
+  );
+}

@@ -1,0 +1,70 @@
+import { t } from "@lingui/core/macro";
+import { memo, useState } from "react";
+import styled from "styled-components";
+import { onDemand } from "../../components/on-demand.tsx";
+import { Spinner } from "../../components/spinner/spinner.tsx";
+import { fadeIn } from "../../components/tokens/fade-in.ts";
+import { ListNote } from "./list-note.tsx";
+
+const FileContentViewer = onDemand(
+  async () =>
+    (await import("../../components/code-editor/file-content-viewer.tsx")).FileContentViewer,
+);
+
+const Pane = styled.div`
+  position: relative;
+  display: flex;
+  flex: 1;
+  min-width: 0;
+  background: var(--code-bg);
+`;
+
+/** The text before stays until then: most come sooner, and an empty pane would only flicker. */
+const Veil = styled.div`
+  position: absolute;
+  inset: 0;
+  display: grid;
+  place-items: center;
+  background: var(--code-bg);
+  animation: ${fadeIn} 150ms 300ms backwards;
+`;
+
+interface DiffPaneProps {
+  path: string | null;
+  diff: string | null;
+  content: string | null;
+  isTruncated: boolean;
+  isLoading: boolean;
+  /** Shown while no file is. */
+  emptyText: string;
+}
+
+/** A file as it is now, with what has changed marked in it. */
+export const DiffPane = memo(function DiffPane({ isLoading, ...file }: DiffPaneProps) {
+  const [last, setLast] = useState(file);
+  if (!isLoading && !isSame(last, file)) setLast(file);
+  const shown = isLoading ? last : file;
+  const isFirst = isLoading && last.diff === null;
+  return (
+    <Pane>
+      {!isFirst && <FileDiff {...shown} />}
+      {isLoading && (
+        <Veil>
+          <Spinner />
+        </Veil>
+      )}
+    </Pane>
+  );
+});
+
+type ShownFile = Omit<DiffPaneProps, "isLoading">;
+
+function isSame(one: ShownFile, other: ShownFile): boolean {
+  return (Object.keys(one) as (keyof ShownFile)[]).every((key) => one[key] === other[key]);
+}
+
+function FileDiff({ path, diff, content, isTruncated, emptyText }: ShownFile) {
+  if (path && isTruncated) return <ListNote>{t`Diff too large to display`}</ListNote>;
+  if (!path || !diff || content === null) return <ListNote>{emptyText}</ListNote>;
+  return <FileContentViewer filename={path} content={content} diff={diff} />;
+}

@@ -1,0 +1,31 @@
+import type { GitBranch } from "#shared/runtime/git/branch-picker-state.ts";
+import type { SyncMode } from "#shared/runtime/git/commit-dialog-props.ts";
+
+/** What the user asks for in the commit dialog. */
+export type CommitDialogAction =
+  | { type: "close" | "load-branches" | "load-history" }
+  | { type: SyncMode | "abort-merge" | "commit-merge" | "commit" }
+  | { type: "stage-all" | "unstage-all" }
+  | { type: "set-branch-filter" | "set-message"; value: string }
+  | { type: "hover-branch"; index: number }
+  | { type: "switch-branch"; branchName: string }
+  | { type: "select-history"; sha: string }
+  | { type: "toggle-file" | "select-file"; path: string };
+
+export type BranchPickerProps = {
+  repoName: string;
+  filter: string;
+  /** Those that match the filter. */
+  branches: readonly GitBranch[];
+  loading: boolean;
+  switching: string | null;
+  error: string | null;
+  selectedIdx: number;
+};
+
+export type BranchPickerAction =
+  | { type: "set-filter"; value: string }
+  | { type: "move"; delta: 1 | -1 }
+  | { type: "hover"; index: number }
+  | { type: "switch"; branchName: string }
+  | { type: "close" };

@@ -1,0 +1,59 @@
+import {
+  type ComponentProps,
+  type ReactNode,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+} from "react";
+import styled from "styled-components";
+import { useRowsInView } from "../../components/list/use-rows-in-view.ts";
+
+const Scroller = styled.div`
+  flex: 1;
+  min-height: 0;
+  overflow-y: auto;
+  overflow-anchor: none;
+`;
+
+interface RowListProps<Row> extends Omit<ComponentProps<"div">, "children"> {
+  rows: readonly Row[];
+  /** All are equally high. */
+  rowHeight: number;
+  keyOf(row: Row): string;
+  /** When this changes, its row is scrolled into view. */
+  currentKey: string | null;
+  children(row: Row, index: number): ReactNode;
+}
+
+/** A list of any length, of which the rows in view are drawn. */
+export function RowList<Row>({
+  rows,
+  rowHeight,
+  keyOf,
+  currentKey,
+  children,
+  ...rest
+}: RowListProps<Row>) {
+  const scroller = useRef<HTMLDivElement>(null);
+  const { start, end } = useRowsInView(scroller, rowHeight);
+  const paddingTop = Math.min(start, rows.length) * rowHeight;
+
+  const showCurrent = useEffectEvent((list: HTMLDivElement) => {
+    const index = rows.findIndex((row) => keyOf(row) === currentKey);
+    if (index === -1) return;
+    const highest = index * rowHeight;
+    const lowest = highest + rowHeight - list.clientHeight;
+    list.scrollTop = Math.min(highest, Math.max(lowest, list.scrollTop));
+  });
+  useLayoutEffect(() => {
+    if (currentKey !== null && scroller.current) showCurrent(scroller.current);
+  }, [currentKey]);
+
+  return (
+    <Scroller {...rest} ref={scroller}>
+      <div role="presentation" style={{ height: rows.length * rowHeight, paddingTop }}>
+        {rows.slice(start, end).map((row, index) => children(row, start + index))}
+      </div>
+    </Scroller>
+  );
+}
