@@ -8,6 +8,7 @@ import { AudioStore } from "./audio/audio-store.ts";
 import { ShellStore } from "./boot/shell-store.ts";
 import { SyncStatusStore } from "./boot/sync-status-store.ts";
 import { WallpaperGateStore } from "./boot/wallpaper-gate-store.ts";
+import { ComputerStore } from "./computers/computer-store.ts";
 import { DesktopDbClient } from "./db/desktop-db-client.ts";
 import { DebugStore } from "./dev-tools/debug-store.ts";
 import { DevToolsRegistry } from "./dev-tools/dev-tools-registry.ts";
@@ -32,7 +33,6 @@ import { BookmarksPlaceholder } from "./placeholders/bookmarks.ts";
 import { BrowserPlaceholder } from "./placeholders/browser.ts";
 import { BrowserHistoryPlaceholder } from "./placeholders/browser-history.ts";
 import { BrowserImportPlaceholder } from "./placeholders/browser-import.ts";
-import { ComputerPlaceholder } from "./placeholders/computer.ts";
 import { ComputerSettingsPlaceholder } from "./placeholders/computer-settings.ts";
 import { ConnectionsPlaceholder } from "./placeholders/connections.ts";
 import { CurrentDeviceStatePlaceholder } from "./placeholders/current-device-state.ts";
@@ -159,7 +159,7 @@ export const storeFactories = {
   recentlyClosed: (runtime) => new RecentlyClosedStore(runtime),
   session: (runtime) => new SessionStore(runtime),
   space: (runtime) => new SpaceStore(runtime),
-  computer: (runtime) => new ComputerPlaceholder(runtime),
+  computer: (runtime) => new ComputerStore(runtime),
   terminal: (runtime) => new TerminalPlaceholder(runtime),
   browser: (runtime) => new BrowserPlaceholder(runtime),
   audio: (runtime) => new AudioStore(runtime),

@@ -1,3 +1,4 @@
+import type { ChangedFile } from "../git/changed-files.ts";
 import { expectOkResponse, readJsonResponse } from "./responses.ts";
 import type { RouteClient } from "./route-client.ts";
 
@@ -5,7 +6,13 @@ export interface GitPullResult {
   kind: string;
   output: string;
   /** Only when `kind` is "conflicts". */
-  conflicts?: string[];
+  conflicts?: ChangedFile[];
+}
+
+export interface GitStatus {
+  ahead: number;
+  behind: number;
+  files: ChangedFile[];
 }
 
 /** What the service does with the repositories of a space. */
@@ -15,6 +22,14 @@ export class GitApi {
   gitConnect(spaceId: string, connection: object) {
     return readJsonResponse<Record<string, unknown>>(
       this.rpc.post("/spaces/:spaceId/git/connect", { param: { spaceId }, json: connection }),
+    );
+  }
+
+  /** @param options.fetch asks the remote first. */
+  gitStatus(spaceId: string, itemId: string, options: { fetch?: boolean } = {}) {
+    const request = { param: { spaceId, itemId }, query: { fetch: options.fetch ? 1 : undefined } };
+    return readJsonResponse<GitStatus>(
+      this.rpc.get("/spaces/:spaceId/git/:itemId/status", request),
     );
   }
 

@@ -60,12 +60,10 @@ test("a message waits for its commit, with its repository and through the end of
 });
 
 test("a conflict counts as solved by the newest check", () => {
-  const { change, openDialog } = repositories({ id: "repo", git_checked_at: 1 });
+  const { change, openDialog } = repositories({ id: "repo" });
   const { commit } = openDialog();
   const conflict = { path: "a.txt", status: "UU", conflictMarkerCount: 2 };
-  runInAction(() => {
-    commit.mergeState = { itemId: "repo", files: [conflict], checkedAt: 1 };
-  });
+  commit.takeStatus("repo", [conflict]);
 
   expect(commit.overlayProps).toMatchObject({
     bodyMode: "conflicts",
@@ -73,9 +71,9 @@ test("a conflict counts as solved by the newest check", () => {
     allConflictsResolved: false,
     syncDropdownActions: [{ type: "abort-merge" }],
   });
-  change({ git_checked_at: 2, uncommitted_files: recorded("UU", 0) });
+  change({ uncommitted_files: recorded("UU", 0) });
   expect(commit.allConflictsResolved).toBe(true);
-  change({ git_checked_at: 3, uncommitted_files: "[]" });
+  change({ uncommitted_files: "[]" });
   expect(commit.overlayProps.bodyMode).toBe("changes");
 });
 

@@ -1,8 +1,14 @@
 import { t } from "@lingui/core/macro";
-import { action, computed, observable, observableRef } from "mobx";
+import {
+  action,
+  compareStructural,
+  computed,
+  observable,
+  observableRef,
+  observableStruct,
+} from "mobx";
 import type { SqlRow } from "../../sync/engine.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { narrowed } from "../narrowed.ts";
 import { type ChangedFile, isConflicted, recordedFiles } from "./changed-files.ts";
 import type {
   CommitDialogProps,
@@ -15,12 +21,12 @@ import type {
 } from "./commit-dialog-props.ts";
 import type { GitStore } from "./git-store.ts";
 
-/** The conflicts that a pull has answered. */
-interface MergeState {
+/** What the service has found, until the repository's row tells it too. */
+interface StatusAnswer {
   itemId: string;
   files: readonly ChangedFile[];
-  /** The last check that the row told of then. What a later one has found is newer. */
-  checkedAt: number | null;
+  /** What the row told then: anything else is newer. */
+  recorded: unknown;
 }
 
 /** What the commit dialog shows of one repository, and what the user has set there. */
@@ -28,20 +34,25 @@ export class CommitDialogState {
   /** The repository's item in the drive. It stays when the dialog closes. */
   @observable accessor itemId: string | null = null;
   /** As the computer has listed them; null before. */
-  @observableRef accessor files: readonly ChangedFile[] | null = null;
+  @observableStruct accessor files: readonly ChangedFile[] | null = null;
   @observable accessor message = "";
-  @observable accessor committing = false;
+  /** Of the last commit. */
   @observable accessor error: string | null = null;
+  /** Why the files could not be listed. */
+  @observable accessor filesError: string | null = null;
   @observable accessor selectedFile: string | null = null;
-  @observableRef accessor diffResult: GitDiff | null = null;
+  @observableStruct accessor diffResult: GitDiff | null = null;
   @observable accessor diffLoading = false;
+  @observable accessor diffError: string | null = null;
   /** The newest first. */
   @observableRef accessor history: readonly GitCommit[] = [];
   @observable accessor historyLoading = false;
   @observable accessor historyError: string | null = null;
   @observable accessor selectedHistorySha: string | null = null;
-  @observableRef accessor mergeState: MergeState | null = null;
 
+  /** Repositories with a commit under way. */
+  readonly committingIds = observable.set<string>();
+  @observableRef private accessor answer: StatusAnswer | null = null;
   /** A file that comes later is part of the commit, like all that the user has not left out. */
   private readonly leftOut = observable.set<string>();
   private readonly stagedRecords = new WeakMap<ChangedFile, Record<"in" | "out", StagedFile>>();
@@ -57,11 +68,12 @@ export class CommitDialogState {
     this.itemId = itemId;
     this.files = null;
     this.message = this.messages.get(itemId)?.message ?? "";
-    this.committing = false;
     this.error = null;
+    this.filesError = null;
     this.selectedFile = null;
     this.diffResult = null;
     this.diffLoading = false;
+    this.diffError = null;
     this.historyLoading = false;
     this.historyError = null;
     if (!isSame || !this.message) this.leftOut.clear();
@@ -86,6 +98,23 @@ export class CommitDialogState {
     this.leftOut.replace(isAllIn ? this.effectiveFiles.map(({ path }) => path) : []);
   }
 
+  /** The new list comes later. */
+  @action onCommitted(itemId: string, message: string, paths: readonly string[]) {
+    if (this.messages.get(itemId)?.message === message) this.messages.remove(itemId);
+    if (itemId !== this.itemId) return;
+    // The next one may have been begun.
+    if (this.message === message) this.message = "";
+    const committed = new Set(paths);
+    this.files = this.effectiveFiles.filter(({ path }) => !committed.has(path));
+  }
+
+  /** Answers whether the files have changed since the last check. */
+  @action takeStatus(itemId: string, files: readonly ChangedFile[]): boolean {
+    if (itemId !== this.itemId || compareStructural(files, this.rowFiles)) return false;
+    this.answer = { itemId, files, recorded: this.recorded };
+    return true;
+  }
+
   @action setSelectedHistorySha(sha: string | null) {
     this.selectedHistorySha = sha;
   }
@@ -99,11 +128,14 @@ export class CommitDialogState {
     return Number(this.row?.git_checked_at) || null;
   }
 
+  /** What the last check has found. */
   @computed get rowFiles(): readonly ChangedFile[] {
-    return recordedFiles(narrowed(() => this.row?.uncommitted_files));
+    const { answer, itemId, recorded } = this;
+    const isNews = answer?.itemId === itemId && answer?.recorded === recorded;
+    return (isNews && answer?.files) || recordedFiles(recorded);
   }
 
-  /** What the last check has found fills the wait for the list. */
+  /** The last check fills the wait for the list. */
   @computed get effectiveFiles(): readonly ChangedFile[] {
     return this.files ?? this.rowFiles;
   }
@@ -130,14 +162,16 @@ export class CommitDialogState {
     });
   }
 
-  /** Those of the last check, for someone may have solved them since the pull. */
+  /** Of the last check, for anyone may have solved them since the pull. */
   @computed get conflictFiles(): readonly ChangedFile[] {
-    const { checkedAt, itemId, mergeState } = this;
-    const isNews = mergeState?.itemId === itemId && mergeState?.checkedAt === checkedAt;
-    const files = (isNews && mergeState?.files) || this.rowFiles;
-    return files
+    return this.rowFiles
       .filter(isConflicted)
       .map((file) => ({ ...file, conflictMarkerCount: file.conflictMarkerCount ?? 0 }));
+  }
+
+  /** Those that the dialog lists. */
+  get shownFiles(): readonly ChangedFile[] {
+    return this.hasMergeConflicts ? this.conflictFiles : this.effectiveFiles;
   }
 
   get hasMergeConflicts(): boolean {
@@ -146,6 +180,10 @@ export class CommitDialogState {
 
   get allConflictsResolved(): boolean {
     return this.hasMergeConflicts && this.conflictFiles.every((file) => !file.conflictMarkerCount);
+  }
+
+  get committing(): boolean {
+    return this.itemId !== null && this.committingIds.has(this.itemId);
   }
 
   get gitBusy(): boolean {
@@ -196,12 +234,16 @@ export class CommitDialogState {
       committing: this.committing,
       selectedFile: this.selectedFile,
       verified: this.verified,
-      error: this.error,
+      error: this.error ?? this.filesError ?? this.diffError,
       diff: this.diffResult?.diff ?? null,
       diffContent: this.diffResult?.content ?? null,
       diffTruncated: this.diffResult?.truncated ?? false,
       diffLoading: this.diffLoading,
     };
+  }
+
+  @computed private get recorded(): unknown {
+    return this.row?.uncommitted_files;
   }
 
   private get messages() {

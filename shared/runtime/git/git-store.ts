@@ -1,37 +1,283 @@
-import { action, observable } from "mobx";
+import { t } from "@lingui/core/macro";
+import { action, autorun, observable, observableRef, reaction, runInAction } from "mobx";
+import type { SqlRow } from "../../sync/engine.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { Disposers } from "../disposers.ts";
 import { BranchPickerState } from "./branch-picker-state.ts";
 import { CommitDialogState } from "./commit-dialog-state.ts";
+import { GitClient } from "./git-client.ts";
+import { failureText, pullFirstText, pushFailureText } from "./git-failures.ts";
+import { RepositoryReader } from "./repository-reader.ts";
 
-/** The repositories of the drive. */
+/** Other programs solve the conflicts, and tell nobody. */
+const CONFLICT_CHECK_MS = 2000;
+
+/**
+ * Works with the repositories of the drive. The service changes them, one change after another, and writes into
+ * their rows how they stand. So nothing is written here, and a change that fails leaves nothing to take back.
+ */
 export class GitStore {
   /** The repository whose commit dialog is open. */
   @observable accessor commitModalItemId: string | null = null;
+  @observableRef accessor pushFailure: { title: string; message: string } | null = null;
+  readonly client: GitClient;
   readonly commit: CommitDialogState;
   readonly branches = new BranchPickerState();
 
-  /** Repositories with a change under way. */
-  private readonly gitOpIds = observable.set<string>();
+  /** How many changes of each repository are under way. */
+  private readonly gitOps = observable.map<string, number>();
+  private readonly reader: RepositoryReader;
+  private conflictTimer: ReturnType<typeof setInterval> | undefined;
+  private readonly disposers = new Disposers();
 
-  constructor(runtime: AppRuntime) {
+  constructor(private readonly runtime: AppRuntime) {
+    this.client = new GitClient(runtime);
     this.commit = new CommitDialogState(runtime, this);
+    this.reader = new RepositoryReader(this.commit, this.client);
+    this.disposers.add(
+      reaction(
+        () => [runtime.session.user?.id, runtime.space.currentSpaceId].join(),
+        () => this.closeCommitModal(),
+      ),
+      reaction(
+        () => this.commitModalItemId && this.commit.shownFiles,
+        () => this.selectAnyFile(),
+      ),
+      autorun(() => this.watchConflicts()),
+      () => clearInterval(this.conflictTimer),
+    );
   }
 
   close() {
-    this.closeCommitModal();
+    this.disposers.dispose();
   }
 
   isGitOp(itemId: string): boolean {
-    return this.gitOpIds.has(itemId);
+    return this.gitOps.has(itemId);
   }
 
+  /** Shows at once what is known of the repository, and reads it anew. */
   @action openCommitModal(itemId: string) {
     this.commit.reset(itemId);
     this.commitModalItemId = itemId;
+    void this.check(itemId);
+    void this.reader.loadFiles();
   }
 
+  /** Also closes the branch picker. */
   @action closeCommitModal() {
     this.commitModalItemId = null;
     this.branches.close();
+  }
+
+  /** In the commit dialog. */
+  selectFile(path: string) {
+    void this.reader.selectFile(path);
+  }
+
+  /** In the commit dialog. */
+  loadHistory() {
+    void this.reader.loadHistory();
+  }
+
+  /** Asks the remote what is new there. */
+  fetch(itemId: string): Promise<void> {
+    const { git } = this.runtime.api;
+    return this.change(itemId, t`Failed to fetch git status`, (spaceId) =>
+      git.gitStatus(spaceId, itemId, { fetch: true }),
+    );
+  }
+
+  pull(itemId: string): Promise<void> {
+    const { git } = this.runtime.api;
+    return this.change(itemId, t`Failed to pull`, async (spaceId) => {
+      const { conflicts } = await git.gitPull(spaceId, itemId);
+      if (conflicts) this.commit.takeStatus(itemId, conflicts);
+    });
+  }
+
+  async push(itemId: string): Promise<void> {
+    const { git } = this.runtime.api;
+    const fail = action((message: string) => {
+      this.pushFailure = { title: t`Failed to push`, message };
+    });
+    if (Number(this.rowOf(itemId)?.commits_behind) > 0) return fail(pullFirstText());
+    await this.change(
+      itemId,
+      (reason) => fail(pushFailureText(reason)),
+      (spaceId) => git.gitPush(spaceId, itemId),
+    );
+  }
+
+  @action clearPushFailure() {
+    this.pushFailure = null;
+  }
+
+  /** Commits what is ticked in the commit dialog. */
+  async commitFromModal(): Promise<void> {
+    const { git } = this.runtime.api;
+    const { checked, itemId, message } = this.commit;
+    if (!itemId || !message.trim() || checked.size === 0) return;
+    const files = [...checked];
+    await this.changeByCommit(itemId, async (spaceId) => {
+      await git.gitCommit(spaceId, itemId, message.trim(), files);
+      this.commit.onCommitted(itemId, message, files);
+    });
+  }
+
+  async commitMerge(): Promise<void> {
+    const { git } = this.runtime.api;
+    const { allConflictsResolved, itemId } = this.commit;
+    if (!itemId || !allConflictsResolved) return;
+    await this.changeByCommit(itemId, async (spaceId) => {
+      await git.gitCommitMerge(spaceId, itemId);
+      this.commit.takeStatus(itemId, []);
+    });
+  }
+
+  abortMerge(itemId: string): Promise<void> {
+    const { git } = this.runtime.api;
+    return this.change(itemId, t`Failed to abort merge`, async (spaceId) => {
+      await git.gitAbortMerge(spaceId, itemId);
+      this.commit.takeStatus(itemId, []);
+    });
+  }
+
+  /** Opens the branch picker, unless the commit dialog is open, which has a list of its own. */
+  async loadBranches(itemId: string): Promise<void> {
+    const { branches } = this;
+    branches.open(itemId);
+    const set = (change: () => void) => branches.itemId === itemId && runInAction(change);
+    set(() => {
+      branches.error = null;
+      branches.loading = branches.branches.length === 0;
+    });
+    try {
+      const listed = await this.client.listBranches(itemId);
+      set(() => (branches.branches = listed));
+    } catch {
+      set(() => (branches.error = t`Failed to load branches`));
+    }
+    set(() => (branches.loading = false));
+  }
+
+  /** Asks first when there are uncommitted changes. */
+  @action async switchBranch(itemId: string, branch: string): Promise<void> {
+    const row = this.rowOf(itemId);
+    if (this.branches.switching) return;
+    if (row?.branch === branch) this.branches.close();
+    else if (Number(row?.uncommitted_count) > 0) this.branches.switchConfirm = { itemId, branch };
+    else await this.performSwitch(itemId, branch);
+  }
+
+  async confirmBranchSwitch(): Promise<void> {
+    const { switchConfirm } = this.branches;
+    this.cancelBranchSwitch();
+    if (switchConfirm) await this.performSwitch(switchConfirm.itemId, switchConfirm.branch);
+  }
+
+  @action cancelBranchSwitch() {
+    this.branches.switchConfirm = null;
+  }
+
+  private async performSwitch(itemId: string, branch: string): Promise<void> {
+    const { api, drive } = this.runtime;
+    const { branches } = this;
+    runInAction(() => {
+      branches.switching = branch;
+      branches.error = null;
+    });
+    const fail = action((reason: string) => {
+      branches.switching = null;
+      branches.error = /overwritten|local changes/i.test(reason)
+        ? t`Commit or discard your changes before switching branches`
+        : t`Failed to switch branch`;
+    });
+    await this.change(itemId, fail, async (spaceId) => {
+      await api.git.gitSwitchBranch(spaceId, itemId, branch);
+      branches.close();
+      drive.tree?.collapseDirectories(itemId);
+      await drive.cache.fs.invalidateContainer(itemId);
+    });
+  }
+
+  /** A failure is told by the commit dialog, as long as it shows this repository. */
+  private async changeByCommit(
+    itemId: string,
+    work: (spaceId: string) => Promise<void>,
+  ): Promise<void> {
+    const { commit } = this;
+    if (commit.committing) return;
+    const fail = action((reason: string) => {
+      if (this.commitModalItemId === itemId) commit.error = reason;
+      else this.toastFailure(t`Failed to commit`, reason);
+    });
+    runInAction(() => {
+      commit.error = null;
+      commit.committingIds.add(itemId);
+    });
+    await this.change(itemId, fail, work);
+    runInAction(() => commit.committingIds.delete(itemId));
+  }
+
+  /**
+   * Never fails.
+   *
+   * @param onFailure a text for a toast, or who else tells the user.
+   */
+  private async change(
+    itemId: string,
+    onFailure: string | ((reason: string) => void),
+    work: (spaceId: string) => Promise<unknown>,
+  ): Promise<void> {
+    const { currentSpaceId } = this.runtime.space;
+    if (!currentSpaceId) return;
+    const count = action((by: number) => {
+      const rest = (this.gitOps.get(itemId) ?? 0) + by;
+      if (rest > 0) this.gitOps.set(itemId, rest);
+      else this.gitOps.delete(itemId);
+    });
+    count(1);
+    try {
+      await work(currentSpaceId);
+    } catch (error) {
+      const reason = failureText(error);
+      if (typeof onFailure === "string") this.toastFailure(onFailure, reason);
+      else onFailure(reason);
+    }
+    await this.client.distrust(itemId).catch(() => {});
+    count(-1);
+    if (this.commitModalItemId === itemId) void this.reader.refresh();
+  }
+
+  private toastFailure(message: string, reason: string) {
+    this.runtime.toast.custom({ message, description: reason, type: "error", duration: 8000 });
+  }
+
+  /** Has the service look at the files, and answers whether it has found something new. */
+  private async check(itemId: string): Promise<boolean> {
+    const { api, space } = this.runtime;
+    if (!space.currentSpaceId) return false;
+    const status = await api.git.gitStatus(space.currentSpaceId, itemId).catch(() => null);
+    return status !== null && this.commit.takeStatus(itemId, status.files);
+  }
+
+  private watchConflicts() {
+    clearInterval(this.conflictTimer);
+    const itemId = this.commitModalItemId;
+    if (!itemId || !this.commit.hasMergeConflicts) return;
+    this.conflictTimer = setInterval(async () => {
+      if (await this.check(itemId)) void this.reader.refresh();
+    }, CONFLICT_CHECK_MS);
+  }
+
+  private selectAnyFile() {
+    const { selectedFile, shownFiles } = this.commit;
+    if (!this.commitModalItemId || shownFiles.some(({ path }) => path === selectedFile)) return;
+    void this.reader.selectFile(shownFiles[0]?.path ?? null);
+  }
+
+  private rowOf(itemId: string): SqlRow | undefined {
+    return this.runtime.drive.data.activeRawRows.find(({ id }) => id === itemId);
   }
 }

@@ -45,6 +45,11 @@ export function selectGitResult(id: string, repoState: string): Statement {
   return sql`SELECT payload FROM git_cache WHERE id = ${id} AND repo_state = ${repoState}`;
 }
 
+/** Of whatever state of the repository. */
+export function selectLastGitResult(id: string): Statement {
+  return sql`SELECT payload FROM git_cache WHERE id = ${id}`;
+}
+
 export function writeGitResult(
   id: string,
   itemId: string,

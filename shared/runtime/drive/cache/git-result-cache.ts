@@ -4,6 +4,7 @@ import {
   deleteGitResults,
   deleteGitResultsOfKinds,
   selectGitResult,
+  selectLastGitResult,
   touchGitResult,
   writeGitResult,
 } from "../../../sync/queries/drive-cache.ts";
@@ -31,6 +32,17 @@ export class GitResultCache {
     if (!row) return null;
     db.execute(...touchGitResult(id, Date.now())).catch(() => {});
     return (parseJson(row.payload) as Value | undefined) ?? null;
+  }
+
+  /** What was read last. It may be outdated, so it only fills the wait for a new reading. */
+  async readLast<Value>(
+    itemId: string,
+    kind: GitCacheKind,
+    cacheKey: string,
+  ): Promise<Value | null> {
+    const id = rowId(itemId, kind, cacheKey);
+    const [row] = await this.runtime.db.getAll(...selectLastGitResult(id));
+    return (parseJson(row?.payload) as Value | undefined) ?? null;
   }
 
   async write(

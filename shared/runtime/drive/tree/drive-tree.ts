@@ -140,6 +140,11 @@ export class DriveTree {
     if (this.isExpanded(key)) this.lookInto(key);
   }
 
+  /** Other files lie in the container now. */
+  collapseDirectories(containerId: string) {
+    for (const { expansion } of [this, ...this.folders]) expansion.collapseDirectories(containerId);
+  }
+
   /** The user has opened the row. */
   lookInto(key: string) {
     this.loader.retryFailed();

@@ -33,8 +33,12 @@ export class OpenRows {
   @action collapse(key: string) {
     const removed = canonical(key);
     const below = parseFsNodeKey(removed) ? `${removed}/` : fsNodeKey(removed, "");
-    const kept = [...this.expandedKeys].filter((one) => one !== removed && !one.startsWith(below));
-    if (kept.length < this.expandedKeys.size) this.expandedKeys = new Set(kept);
+    this.closeAll((one) => one === removed || one.startsWith(below));
+  }
+
+  /** All of its directories, but not the container itself. */
+  @action collapseDirectories(containerId: string) {
+    this.closeAll((key) => key.startsWith(fsNodeKey(containerId, "")));
   }
 
   /** What was open stays open at its new place. */
@@ -52,6 +56,11 @@ export class OpenRows {
       this.expand(appItemId);
     }
     this.browsingFiles = browsing;
+  }
+
+  private closeAll(isClosed: (key: string) => boolean) {
+    const kept = [...this.expandedKeys].filter((key) => !isClosed(key));
+    if (kept.length < this.expandedKeys.size) this.expandedKeys = new Set(kept);
   }
 
   @computed private get keysByParent(): ReadonlyMap<string | null, ReadonlySet<string>> {

@@ -1,0 +1,48 @@
+import { t } from "@lingui/core/macro";
+import { isNetworkError } from "../../http/network-error.ts";
+import { toError } from "../../to-error.ts";
+
+/** Mostly git's own words. */
+export function failureText(error: unknown): string {
+  return isNetworkError(error) ? t`Couldn't reach the server` : toError(error).message;
+}
+
+/** What the user can do about a refused push, by what git has written in English; else git's own text. */
+export function pushFailureText(message: string): string {
+  const says = (pattern: RegExp) => pattern.test(message);
+  if (
+    says(
+      /non-fast-forward|fetch first|remote contains work|tip of your current branch is behind|try pulling before pushing/i,
+    )
+  ) {
+    return pullFirstText();
+  }
+  if (
+    says(
+      /protected branch|protected.*hook declined|GH006|branch protection|cannot force-push|force-push.*protected/is,
+    )
+  ) {
+    return t`This branch is protected on the remote. Change the branch protection settings or push to another branch.`;
+  }
+  if (
+    says(
+      /permission denied|authentication failed|could not read Username|repository not found|403|401|write access|access rights/i,
+    )
+  ) {
+    return t`Tovane couldn't push because the remote rejected your credentials or permissions. Check your Git access and try again.`;
+  }
+  if (says(/large file|exceeds.*file size|file size limit|GH001|lfs|100\.00 MB/is)) {
+    return t`The push was rejected because it contains a file that is too large for the remote. Remove the large file or use Git LFS, then try again.`;
+  }
+  if (says(/no upstream|set-upstream|upstream branch/i)) {
+    return t`This branch does not have an upstream branch configured. Publish or set the upstream branch before pushing.`;
+  }
+  return (
+    message.trim() ||
+    t`Tovane couldn't push your commits. Pull the latest changes, check your connection, then try again.`
+  );
+}
+
+export function pullFirstText(): string {
+  return t`The repository has been updated since you last pulled. Try pulling before pushing.`;
+}
