@@ -5,7 +5,7 @@ import { DesktopProgram } from "../desktop-program.ts";
 import { startService } from "../service-process.ts";
 import { filesFolder, names, openDrive, openFiles, row, tree } from "./drive-tab.ts";
 import { journey } from "./journey.ts";
-import { switchSpace } from "./sidebar.ts";
+import { sidebar, switchSpace } from "./sidebar.ts";
 import { signIn } from "./sign-in.ts";
 import { tabNamed } from "./tab-strip.ts";
 import { messageBox, openMainThread, patiently, send, textIn } from "./thread-pane.ts";
@@ -55,6 +55,14 @@ journey(
     const before = [await top(file(2499)), await height()] as const;
     writeFileSync(`${folder}/long/file-0001-and-a-half.txt`, "");
     await expect.poll(height, patiently).toBeGreaterThan(before[1]);
+    expect(await top(file(2499))).toBe(before[0]);
+
+    await tree(page).press("Home");
+    await row(page, file(0)).click();
+    await tree(page).press("End");
+    await sidebar(page).getByRole("button", { name: "Chats" }).click();
+    await tree(page).waitFor({ state: "detached" });
+    await openDrive(page);
     expect(await top(file(2499))).toBe(before[0]);
   },
 );

@@ -73,8 +73,10 @@ export const DriveTreeView = observer(function DriveTreeView(props: DriveTreeVie
   const { rows } = list.drive;
   const client = useOverlayClient();
   const scroller = useRef<HTMLDivElement>(null);
-  const [rowHeight, setRowHeight] = useState(() => sidebarRowHeight());
-  list.keepInPlace = useSteadyScroll(scroller, rows, rowHeight);
+  const [rowHeight, setRowHeight] = useState(
+    () => list.selection.leftView?.rowHeight ?? sidebarRowHeight(),
+  );
+  list.keepInPlace = useSteadyScroll(scroller, list.selection, rows, rowHeight);
   const { start, end } = useRowsInView(scroller, rowHeight, spareRows, 4);
 
   useLayoutEffect(() => setRowHeight(sidebarRowHeight(scroller.current)), []);

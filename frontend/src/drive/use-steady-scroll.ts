@@ -1,10 +1,16 @@
 import { type RefObject, useLayoutEffect, useRef } from "react";
+import type { DriveSelection } from "#shared/runtime/drive/selection/drive-selection.ts";
 import type { DriveFlatRow } from "#shared/runtime/drive/tree/drive-row.ts";
+import { runtime } from "../runtime.ts";
 import { type HeldRow, steadyScrollTop } from "./steady-scroll.ts";
 
-/** Keeps what is in view in its place while rows come and go. Answers what has the next change keep another row there. */
+/**
+ * Keeps what is in view in its place while rows come and go, or while the list is hidden. Answers what has the next
+ * change keep another row there.
+ */
 export function useSteadyScroll(
   scroller: RefObject<HTMLElement | null>,
+  selection: DriveSelection,
   rows: readonly DriveFlatRow[],
   rowHeight: number,
 ) {
@@ -21,6 +27,21 @@ export function useSteadyScroll(
     element?.addEventListener("scroll", note, { passive: true });
     return () => element?.removeEventListener("scroll", note);
   }, [scroller]);
+
+  useLayoutEffect(() => {
+    const element = scroller.current;
+    const { leftView } = selection;
+    const spaceId = runtime.space.currentSpaceId;
+    if (element && leftView?.spaceId === spaceId) {
+      const count = Math.ceil(element.clientHeight / rowHeight);
+      element.scrollTop = steadyScrollTop({ ...leftView, count }, drawn.current);
+      scrollTop.current = element.scrollTop;
+    }
+    return () => {
+      const view = { rows: drawn.current, scrollTop: scrollTop.current, rowHeight };
+      selection.leftView = { ...view, spaceId };
+    };
+  }, [scroller, selection, rowHeight]);
 
   useLayoutEffect(() => {
     const element = scroller.current;

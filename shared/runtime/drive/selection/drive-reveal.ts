@@ -25,6 +25,8 @@ interface Place {
  */
 export class DriveReveal {
   @observableRef private accessor awaited: Place | null = null;
+  /** Of which the row was selected last: nobody loses their place in the tree by a look at their chats. */
+  private followedTab: OpenTab | null = null;
   private readonly disposers = new Disposers();
 
   constructor(
@@ -39,7 +41,9 @@ export class DriveReveal {
       reaction(
         () => this.openTab,
         (tab) => {
-          const place = tab && placeOf(tab);
+          if (!tab || tab === this.followedTab) return;
+          this.followedTab = tab;
+          const place = placeOf(tab);
           if (place) this.show(place);
         },
         { fireImmediately: true },

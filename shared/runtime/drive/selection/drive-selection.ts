@@ -2,6 +2,14 @@ import { action, observable } from "mobx";
 import { SelectionModel } from "../../selection/selection-model.ts";
 import { fsNodeKey, LOAD_MORE_KEY_PREFIX, movedAmong, parseFsNodeKey } from "../node-keys.ts";
 
+/** What a list showed when it was left. */
+export interface LeftView {
+  spaceId: string | null;
+  rows: readonly { key: string }[];
+  scrollTop: number;
+  rowHeight: number;
+}
+
 /**
  * The selected rows of a drive, and the one among them that the keys go on from. They are either items, or
  * files and folders of one container, so that whatever is done to them can be done to all.
@@ -10,6 +18,8 @@ export class DriveSelection extends SelectionModel {
   @observable accessor cursorKey: string | null = null;
   /** The list shows this row once it is there, and then forgets it. */
   @observable accessor keyToShow: string | null = null;
+  /** The list goes on from there when it shows again. */
+  leftView: LeftView | null = null;
   /** When the row of the cursor has gone, the keys go on from its place. */
   private cursorIndex = 0;
 

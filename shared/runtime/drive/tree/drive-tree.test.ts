@@ -285,4 +285,7 @@ test("the row of the file that is open is selected, unless the user selects anot
   const inFiles = ["  a.txt", "  b.txt", "  new.txt"];
   await shows("- Files", "  - docs", "    guide", "    plan.md", ...inFiles);
   expect(selected()).toEqual(["fs:files:a.txt"]);
+  sidebarPins.tabs.select("chats");
+  sidebarPins.tabs.select("drive");
+  expect(selected()).toEqual(["fs:files:a.txt"]);
 });
