@@ -1,6 +1,8 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { startService } from "../service-process.ts";
-import { names, openDrive, row, tree } from "./drive-tab.ts";
+import { filesFolder, names, openDrive, openFiles, row, tree } from "./drive-tab.ts";
 import { journey } from "./journey.ts";
 import { sidebar } from "./sidebar.ts";
 import { signIn } from "./sign-in.ts";
@@ -100,6 +102,30 @@ journey(
     await more("Back to space");
     await shows("Plans 2", "Old");
     await service.stop();
+  },
+);
+
+journey(
+  "a file comes back from the trash long after its deletion, in another browser too",
+  async ({ page, otherPage, expect }) => {
+    const account = await openMainThread(page, otherPage);
+    mkdirSync(join(await filesFolder(account), "docs"));
+    writeFileSync(join(await filesFolder(account), "docs/plan.md"), "plan");
+    for (const one of [page, otherPage]) {
+      await openFiles(one);
+      await row(one, "docs").click();
+    }
+    await sidebar(otherPage).getByRole("button", { name: "More" }).click();
+    await choose(otherPage, "Open trash");
+    await otherPage.getByText("Trash is empty").waitFor();
+    await row(page, "plan.md").click({ button: "right" });
+    await choose(page, "Move to Trash");
+    const trashed = otherPage.getByRole("treeitem", { name: "plan.md Files/docs" });
+    await trashed.getByRole("img", { name: "Permanently deleted in 7 days" }).waitFor();
+    await trashed.click({ button: "right" });
+    await choose(otherPage, "Restore");
+    await otherPage.getByText("Trash is empty").waitFor();
+    await expect.poll(() => names(page), patiently).toEqual(["Files", "docs", "plan.md"]);
   },
 );
 

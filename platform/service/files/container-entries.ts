@@ -3,11 +3,12 @@ import { cp, rm } from "node:fs/promises";
 import { dirname, join, posix, sep } from "node:path";
 import { firstFreeName } from "#shared/sync/free-name.ts";
 import type { FsEntryType } from "#shared/sync/fs-entry.ts";
+import type { TrashedFile } from "#shared/types/trashed-files.ts";
 import type { SkillRows } from "../drive/skill-rows.ts";
 import { Refusal } from "../refusal.ts";
 import type { Container, Containers } from "./containers.ts";
 import { entryAt, followPath, namesInPath, statsAt } from "./disk-paths.ts";
-import type { EntryTrash } from "./entry-trash.ts";
+import type { DeletedEntry, EntryTrash } from "./entry-trash.ts";
 import type { FolderWatches } from "./folder-watches.ts";
 import type { StagedWrites } from "./staged-writes.ts";
 
@@ -109,17 +110,44 @@ export class ContainerEntries {
    * Brings back what was deleted last at a path, with the folders above it. Answers where it lies now: its
    * name may be taken.
    */
-  restore(address: EntryAddress): string {
-    const container = this.containers.reach(address.spaceId, address.containerId);
-    const deleted = this.trash.newestAt(container.id, address.path);
+  restore({ spaceId, containerId, path }: EntryAddress): string {
+    const container = this.containers.reach(spaceId, containerId);
+    return this.bringBack(spaceId, this.trash.newestAt(container.id, path));
+  }
+
+  /** The same for one of several that may have been deleted at a path. */
+  restoreById(spaceId: string, id: string): string {
+    return this.bringBack(spaceId, this.trash.find(id));
+  }
+
+  /** What can be brought back into the containers of a space. */
+  trashedIn(spaceId: string): TrashedFile[] {
+    const deleted = this.trash.deletedIn(this.containers.ofSpace(spaceId).map(({ id }) => id));
+    return deleted.map(({ id, containerId, path, stats, deletedAt }) => {
+      const isDir = stats.isDirectory();
+      const kind = isDir
+        ? ({ type: "dir" } as const)
+        : ({ type: "file", size: stats.size } as const);
+      return { id, containerId, path, deletedAt, ...kind };
+    });
+  }
+
+  /** What is gone already, or belongs to another space, is left out. */
+  removeForGood(spaceId: string, ids: readonly string[]): void {
+    const known = new Set(this.trashedIn(spaceId).map(({ id }) => id));
+    this.trash.removeForGood(ids.filter((id) => known.has(id)));
+  }
+
+  private bringBack(spaceId: string, deleted: DeletedEntry | null): string {
     if (!deleted) throw new Refusal(404, "This is no longer in the trash.");
+    const { containerId, path } = deleted;
+    const container = this.containers.reach(spaceId, containerId);
     const isFile = deleted.stats.isFile();
-    const entry = this.freeEntryFor(address, container.folder, isFile);
+    const entry = this.freeEntryFor({ spaceId, containerId, path }, container.folder, isFile);
     mkdirSync(dirname(entry.place), { recursive: true });
     renameSync(deleted.place, entry.place);
     this.trash.forget(deleted.id);
-    const from = { containerId: container.id, path: address.path };
-    this.skills.restore(from, placeOf(entry), deleted.deletedAt);
+    this.skills.restore({ containerId, path }, placeOf(entry), deleted.deletedAt);
     this.tell(entry, isFile);
     return entry.path;
   }

@@ -128,6 +128,42 @@ test("what was deleted last at a path comes back first, beside what has taken it
   expect(found()).toMatchObject({ "x.txt": "newer", "a 2/": "", "a/x 3.txt": "third" });
 });
 
+test("the trash lists each file by itself, to be brought back or to go for good", async () => {
+  const listing = `GET /spaces/${anna.spaceId}/fs/trash`;
+  const list = async () => (await ask(service.url, listing, undefined, anna.token)).body;
+  const idOf = async (path: string) => {
+    return (await list()).files.find((file: { path: string }) => file.path === path).id;
+  };
+  put("a.txt", "b/c.txt", "d.txt");
+  await remove("a.txt");
+  const first = await idOf("a.txt");
+  service.clock.advance(1);
+  writeFileSync(join(folder, "a.txt"), "newer");
+  for (const path of ["a.txt", "b", "d.txt"]) await remove(path);
+  const deletedAt = service.clock.now();
+  const { files } = await list();
+  expect(files.map(({ id, ...file }: { id: string }) => file)).toEqual([
+    { containerId, path: "a.txt", type: "file", size: 5, deletedAt: deletedAt - 1 },
+    { containerId, path: "a.txt", type: "file", size: 5, deletedAt },
+    { containerId, path: "b", type: "dir", deletedAt },
+    { containerId, path: "d.txt", type: "file", size: 5, deletedAt },
+  ]);
+
+  const ben = await signIn(service.url, "ben");
+  const change = (name: string, ids: string[], user = anna) =>
+    ask(service.url, `POST /spaces/${user.spaceId}/fs/${name}`, { ids }, user.token);
+  const gone = "This is no longer in the trash.";
+  await change("purge", [first], ben);
+  const [b, d] = [await idOf("b"), await idOf("d.txt")];
+  expect((await change("restore", [d, "none", first])).body).toEqual({ refused: [["none", gone]] });
+  expect((await change("restore", [b], ben)).status).toBe(200);
+  expect(found()).toEqual({ "a.txt": "a.txt", "d.txt": "d.txt" });
+  await change("purge", [b, d]);
+  expect((await change("restore", [b])).body).toEqual({ refused: [[b, gone]] });
+  expect((await list()).files).toHaveLength(1);
+  expect((await ask(service.url, listing, undefined, ben.token)).status).toBe(404);
+});
+
 test("a deletion that was cut off is none", async () => {
   put("a.txt");
   const trash = join(dirname(dirname(folder)), "trash");

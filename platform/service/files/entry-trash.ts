@@ -9,8 +9,11 @@ import type { StagedWrites } from "./staged-writes.ts";
 /** How long what was deleted can be brought back. */
 export const TRASH_LASTS_MS = 7 * 86_400_000;
 
-interface DeletedEntry {
+export interface DeletedEntry {
   id: string;
+  containerId: string;
+  /** Where it lay. */
+  path: string;
   /** Where it lies meanwhile. */
   place: string;
   stats: Stats;
@@ -55,22 +58,31 @@ export class EntryTrash {
 
   /** What was deleted last at a path. */
   newestAt(containerId: string, path: string): DeletedEntry | null {
-    const found = this.database.all(
-      `SELECT id, deleted_at FROM deleted_entries WHERE container_id = ? AND path = ?
-       ORDER BY deleted_at DESC, rowid DESC`,
+    const [newest] = this.select(
+      "container_id = ? AND path = ? ORDER BY deleted_at DESC, rowid DESC",
       [containerId, path],
     );
-    for (const { id, deleted_at } of found) {
-      const place = this.placeOf(String(id));
-      const stats = entryAt(place);
-      if (stats) return { id: String(id), place, stats, deletedAt: Number(deleted_at) };
-    }
-    return null;
+    return newest ?? null;
+  }
+
+  find(id: string): DeletedEntry | null {
+    return this.select("id = ?", [id])[0] ?? null;
+  }
+
+  /** All that was deleted in these containers. */
+  deletedIn(containerIds: readonly string[]): DeletedEntry[] {
+    return this.select("container_id IN (SELECT value FROM json_each(?))", [
+      JSON.stringify(containerIds),
+    ]);
   }
 
   /** It lies somewhere else now. */
   forget(id: string): void {
     this.database.run("DELETE FROM deleted_entries WHERE id = ?", [id]);
+  }
+
+  removeForGood(ids: readonly string[]): void {
+    this.remove("id IN (SELECT value FROM json_each(?))", JSON.stringify(ids));
   }
 
   /** What was deleted in a container goes for good with it. */
@@ -80,6 +92,17 @@ export class EntryTrash {
 
   removeExpired(): void {
     this.remove("deleted_at <= ?", this.clock.now() - TRASH_LASTS_MS);
+  }
+
+  private select(condition: string, values: string[]): DeletedEntry[] {
+    const found = this.database.all(`SELECT * FROM deleted_entries WHERE ${condition}`, values);
+    return found.flatMap(({ id, container_id, path, deleted_at }) => {
+      const place = this.placeOf(String(id));
+      const stats = entryAt(place);
+      if (!stats) return [];
+      const address = { containerId: String(container_id), path: String(path) };
+      return [{ id: String(id), ...address, place, stats, deletedAt: Number(deleted_at) }];
+    });
   }
 
   private remove(condition: string, value: string | number) {

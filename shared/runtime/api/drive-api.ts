@@ -1,3 +1,4 @@
+import type { RefusalsReply, TrashedFile, TrashedFilesReply } from "../../types/trashed-files.ts";
 import { fsContentPath, pathSegment } from "../../url/api-path.ts";
 import { expectOkResponse, readJsonResponse } from "./responses.ts";
 import type { ApiTransport } from "./route-client.ts";
@@ -43,6 +44,28 @@ export class DriveApi {
   /** Answers where it lies now: its name may have been taken. */
   async driveRestoreFsEntry(spaceId: string, containerId: string, path: string): Promise<string> {
     return (await this.changeEntry(spaceId, "restore", { containerId, path })).path;
+  }
+
+  async driveTrashedFiles(spaceId: string): Promise<TrashedFile[]> {
+    const request = { param: { spaceId } };
+    const answer = this.api.rpc.get("/spaces/:spaceId/fs/trash", request);
+    return (await readJsonResponse<TrashedFilesReply>(answer)).files;
+  }
+
+  /** Answers those that stay in the trash, by their ids. */
+  async driveRestoreTrashedFiles(
+    spaceId: string,
+    ids: readonly string[],
+  ): Promise<Map<string, string>> {
+    const request = { param: { spaceId }, json: { ids } };
+    const answer = this.api.rpc.post("/spaces/:spaceId/fs/restore", request);
+    return new Map((await readJsonResponse<RefusalsReply>(answer)).refused);
+  }
+
+  /** Deletes them for good. */
+  drivePurgeTrashedFiles(spaceId: string, ids: readonly string[]): Promise<void> {
+    const request = { param: { spaceId }, json: { ids } };
+    return expectOkResponse(this.api.rpc.post("/spaces/:spaceId/fs/purge", request));
   }
 
   driveCrossContainerOp(spaceId: string, operation: "move" | "copy", json: ContainerTransfer) {

@@ -100,7 +100,7 @@ export class RowCommands {
 
   /** Out of the trash. */
   restore(rows: readonly DriveFlatRow[]): Promise<void> {
-    return this.tree.itemChanges.restore(rows.map(({ key }) => key));
+    return this.tree.trash.restore(rows);
   }
 
   async deletePermanently(rows: readonly DriveFlatRow[]): Promise<void> {
@@ -112,6 +112,6 @@ export class RowCommands {
       confirmLabel: t`Delete`,
       danger: true,
     });
-    if (isMeant) await this.tree.itemChanges.deletePermanently(rows.map(({ key }) => key));
+    if (isMeant) await this.tree.trash.deletePermanently(rows);
   }
 }

@@ -1,10 +1,11 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import type { DriveTree } from "#shared/runtime/drive/tree/drive-tree.ts";
 import { TreeEmptyState } from "../../components/tree/tree-panel.tsx";
 import { DriveList } from "../drive-list.ts";
 import { DriveTreeView } from "../drive-tree-view.tsx";
+import { LoadingFiles } from "../loading-files.tsx";
 
 /** What can still be brought back. */
 export const TrashFiles = observer(function TrashFiles({ tree }: { tree: DriveTree }) {
@@ -12,6 +13,18 @@ export const TrashFiles = observer(function TrashFiles({ tree }: { tree: DriveTr
   const [list] = useState(
     () => new DriveList(trash, { open() {}, menuOf: (...rows) => commands.menuOf(...rows) }),
   );
-  if (trash.rows.length === 0) return <TreeEmptyState>{t`Trash is empty`}</TreeEmptyState>;
-  return <DriveTreeView list={list} label={t`Trash`} />;
+  const { files, rows } = trash;
+  useEffect(() => files.follow(), [files]);
+  if (rows.length === 0 && files.isKnown) {
+    return <TreeEmptyState>{t`Trash is empty`}</TreeEmptyState>;
+  }
+  if (rows.length === 0 && !files.hasFailed) return <LoadingFiles />;
+  return (
+    <>
+      {files.hasFailed && !files.isKnown && (
+        <TreeEmptyState role="status">{t`Deleted files can't be shown right now`}</TreeEmptyState>
+      )}
+      <DriveTreeView list={list} label={t`Trash`} />
+    </>
+  );
 });

@@ -2,6 +2,7 @@ import { plural, t } from "@lingui/core/macro";
 import { grouped } from "../../../grouped.ts";
 import type { FsEntry, FsEntryType } from "../../../sync/fs-entry.ts";
 import { toError } from "../../../to-error.ts";
+import type { TrashedFile } from "../../../types/trashed-files.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { followMovedFile } from "../../files/follow-moved-file.ts";
 import { type FsPlace, fsNodeKey, joinFsPath, parseFsNodeKey, splitFsPath } from "../node-keys.ts";
@@ -162,6 +163,35 @@ export class FileChanges {
     toast.undo(deletionText(deleted), () => void this.restore(spaceId, deleted));
   }
 
+  /** Out of the trash, to where they lay. Answers by their ids what the service has refused. */
+  async bringBack(files: readonly TrashedFile[]): Promise<Refusals> {
+    const { api, drive } = this.runtime;
+    const { spaceId } = this;
+    const byContainer = grouped(files, ({ containerId }) => containerId);
+    const refusals = [...byContainer].map(([containerId, ofContainer]) => {
+      const ids = ofContainer.map(({ id }) => id);
+      return this.queues.run(containerId, () =>
+        api.drive.driveRestoreTrashedFiles(spaceId, ids).catch((error) => refusalOfAll(ids, error)),
+      );
+    });
+    const refused = new Map((await Promise.all(refusals)).flatMap((one) => [...one]));
+    for (const [containerId, ofContainer] of byContainer) {
+      for (const dirPath of new Set(ofContainer.map(({ path }) => splitFsPath(path).dirPath))) {
+        await drive.cache.fs.invalidateDirectory(containerId, dirPath);
+      }
+    }
+    return refused;
+  }
+
+  /** Out of the trash, for good. */
+  purge(files: readonly TrashedFile[]): Promise<Refusals> {
+    const ids = files.map(({ id }) => id);
+    return this.runtime.api.drive.drivePurgeTrashedFiles(this.spaceId, ids).then(
+      () => new Map(),
+      (error) => refusalOfAll(ids, error),
+    );
+  }
+
   private async restore(spaceId: string, files: readonly ListedFile[]): Promise<void> {
     const { api, drive, toast } = this.runtime;
     const refused = await this.request(files, (containerId, path) =>
@@ -218,6 +248,11 @@ export function outermost(rows: readonly DriveFlatRow[]): DriveFlatRow[] {
     }
     return !dirPath;
   });
+}
+
+function refusalOfAll(ids: readonly string[], error: unknown): Refusals {
+  const reason = toError(error).message;
+  return new Map(ids.map((id) => [id, reason]));
 }
 
 function listedFileOf({ key, node }: DriveFlatRow): ListedFile {

@@ -109,21 +109,17 @@ export class DriveItemChanges {
     );
   }
 
-  async restore(ids: readonly string[]): Promise<void> {
+  /** Answers the names of those that are back. */
+  async restore(ids: readonly string[]): Promise<string[]> {
     const restored = await this.bringBack(ids);
-    const [first] = restored ?? [];
-    if (!restored || !first) return;
-    const count = restored.length;
-    this.runtime.toast.success(
-      count === 1 ? t`Restored "${first.name}"` : t`Restored ${count} items`,
-    );
+    return (restored ?? []).map(({ name }) => name);
   }
 
-  /** Only the service can do that, so without it they stay in the trash. */
-  async deletePermanently(ids: readonly string[]): Promise<void> {
-    const { api, space, toast } = this.runtime;
+  /** Only the service can do that, so without it they stay in the trash. Answers whether all are gone. */
+  async deletePermanently(ids: readonly string[]): Promise<boolean> {
+    const { api, space } = this.runtime;
     const spaceId = space.currentSpaceId;
-    if (!spaceId) return;
+    if (!spaceId) return true;
     const asked = ids.filter((id) => !this.leavingIds.has(id));
     runInAction(() => {
       for (const id of asked) this.leavingIds.add(id);
@@ -134,7 +130,7 @@ export class DriveItemChanges {
     runInAction(() => {
       for (const id of refused.keys()) this.leavingIds.delete(id);
     });
-    if (refused.size > 0) toast.error(t`Failed to permanently delete`);
+    return refused.size === 0;
   }
 
   private bringBack(ids: readonly string[], spaceId?: string | null): Promise<ItemPlace[] | null> {

@@ -27,6 +27,7 @@ export class SkillFolder implements RowTree {
   readonly listings: DriveTree["listings"];
   readonly loader: DriveTree["loader"];
   readonly mounts: DriveTree["mounts"];
+  readonly trash: DriveTree["trash"];
   readonly uploads: DriveTree["uploads"];
   readonly expansion = new OpenRows();
   readonly selection = new DriveSelection(() => this.keys);
@@ -52,6 +53,7 @@ export class SkillFolder implements RowTree {
     this.listings = drive.listings;
     this.loader = drive.loader;
     this.mounts = drive.mounts;
+    this.trash = drive.trash;
     this.uploads = drive.uploads;
     this.warning = new RowWarning(runtime);
     this.nameField = new NameField(runtime, this);

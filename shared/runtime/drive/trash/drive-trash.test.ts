@@ -1,8 +1,10 @@
 import { expect, test } from "vitest";
 import { testRuntime } from "../../testing.ts";
+import { FileChanges } from "../changes/file-changes.ts";
 import { DriveItemChanges } from "../items/drive-item-changes.ts";
 import { RowWarning } from "../tree/row-warning.ts";
 import { DriveTrash } from "./drive-trash.ts";
+import { TrashedFiles } from "./trashed-files.ts";
 
 test("what was deleted with a folder, or out of it before, stands below that one", () => {
   const row = (path: string, deleted_at: number) => {
@@ -22,7 +24,13 @@ test("what was deleted with a folder, or out of it before, stands below that one
   ];
   const runtime = testRuntime({ drive: { data: { trashedRawRows } as never } });
   const warning = new RowWarning(runtime);
-  const trash = new DriveTrash(runtime, new DriveItemChanges(runtime, warning), warning);
+  const changes = new DriveItemChanges(runtime, warning);
+  const files = new TrashedFiles(
+    runtime,
+    new FileChanges(runtime, null as never),
+    changes.leavingIds,
+  );
+  const trash = new DriveTrash(runtime, changes, files, warning);
   for (const { id } of trashedRawRows) trash.toggleExpanded(id);
   expect(trash.rows.map(({ depth, key }) => "  ".repeat(depth) + key)).toEqual([
     "plans/alone 4",

@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { action, computed, observable, observableRef } from "mobx";
 import { grouped } from "../../../grouped.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
@@ -10,8 +11,12 @@ import { itemOf } from "../tree/item-index.ts";
 import type { RowWarning } from "../tree/row-warning.ts";
 import { keeperOf } from "./trash-keeper.ts";
 import { TrashLevel } from "./trash-level.ts";
+import type { TrashedFiles } from "./trashed-files.ts";
 
-/** The deleted items of the open space as rows. Each stands below the one with which it comes back. */
+/**
+ * What was deleted in the open space as rows: items, each below the one with which it comes back, and files of
+ * containers. Nothing here fails: a toast tells what became of it.
+ */
 export class DriveTrash {
   /** Whether it shows in place of the tree. */
   @observable accessor isOpen = false;
@@ -21,7 +26,8 @@ export class DriveTrash {
 
   constructor(
     private readonly runtime: AppRuntime,
-    private readonly changes: DriveItemChanges,
+    private readonly itemChanges: DriveItemChanges,
+    readonly files: TrashedFiles,
     readonly warning: RowWarning,
   ) {}
 
@@ -30,7 +36,7 @@ export class DriveTrash {
   }
 
   get leavingIds(): ReadonlySet<string> {
-    return this.changes.leavingIds;
+    return this.itemChanges.leavingIds;
   }
 
   @action toggle() {
@@ -43,12 +49,40 @@ export class DriveTrash {
     this.expandedIds = expanded;
   }
 
+  async restore(rows: readonly DriveFlatRow[]): Promise<void> {
+    const { toast } = this.runtime;
+    const [fileIds, itemIds] = this.idsOf(rows);
+    const names = await this.itemChanges.restore(itemIds);
+    const files = await this.files.restore(fileIds);
+    if (files.length < fileIds.length) toast.error(t`Failed to restore`);
+    names.push(...files);
+    const count = names.length;
+    const name = names[0] ?? "";
+    if (count > 0) toast.success(count === 1 ? t`Restored "${name}"` : t`Restored ${count} items`);
+  }
+
+  async deletePermanently(rows: readonly DriveFlatRow[]): Promise<void> {
+    const [fileIds, itemIds] = this.idsOf(rows);
+    const areGone = await Promise.all([
+      this.itemChanges.deletePermanently(itemIds),
+      this.files.deletePermanently(fileIds),
+    ]);
+    if (areGone.includes(false)) this.runtime.toast.error(t`Failed to permanently delete`);
+  }
+
   /** All its rows are there. */
   async loadMore() {}
 
   /** The empty id is the trash itself. */
   itemsIn(itemId: string): readonly DriveItem[] {
-    return this.byKeeper.get(itemId) ?? [];
+    const items = this.byKeeper.get(itemId) ?? [];
+    return itemId ? items : [...items, ...this.files.items];
+  }
+
+  private idsOf(rows: readonly DriveFlatRow[]): [fileIds: string[], itemIds: string[]] {
+    const ids = rows.map(({ key }) => key);
+    const isFile = (id: string) => this.files.folderOf(id) !== undefined;
+    return [ids.filter(isFile), ids.filter((id) => !isFile(id))];
   }
 
   @computed private get byKeeper(): ReadonlyMap<string, DriveItem[]> {

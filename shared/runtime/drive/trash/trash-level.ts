@@ -30,6 +30,7 @@ export class TrashLevel extends TreeLevel {
         flags: driveNodeFlags(item, key, NONE, NONE),
         hasChildren: this.trash.itemsIn(key).length > 0,
         isHidden: false,
+        subtitle: this.trash.files.folderOf(key),
       };
       const known = this.known.get(key);
       return known && compareStructural(known.content, content) ? known : { content };

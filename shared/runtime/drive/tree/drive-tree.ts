@@ -17,6 +17,7 @@ import { DriveReveal } from "../selection/drive-reveal.ts";
 import { DriveSelection } from "../selection/drive-selection.ts";
 import type { SkillFolder } from "../skill-folder/skill-folder.ts";
 import { DriveTrash } from "../trash/drive-trash.ts";
+import { TrashedFiles } from "../trash/trashed-files.ts";
 import { DriveUploads } from "../uploads/drive-uploads.ts";
 import { DirectoryListings } from "./directory-listings.ts";
 import { DirectoryLoader } from "./directory-loader.ts";
@@ -68,7 +69,12 @@ export class DriveTree {
     this.items = new ItemIndex(runtime);
     this.warning = new RowWarning(runtime);
     this.itemChanges = new DriveItemChanges(runtime, this.warning);
-    this.trash = new DriveTrash(runtime, this.itemChanges, this.warning);
+    this.trash = new DriveTrash(
+      runtime,
+      this.itemChanges,
+      new TrashedFiles(runtime, this.changes, this.itemChanges.leavingIds),
+      this.warning,
+    );
     this.listings = new DirectoryListings(runtime, () => this.directories);
     this.loader = new DirectoryLoader(
       runtime,

@@ -31,6 +31,7 @@ export interface RowTree
     | "showsFiles"
     | "toggleExpanded"
     | "toggleHiddenFiles"
+    | "trash"
     | "uploads"
     | "warning"
   > {
