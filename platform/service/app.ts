@@ -24,6 +24,7 @@ import { fileHostTokenRoute } from "./file-host/token-route.ts";
 import { entryRoutes } from "./files/entry-routes.ts";
 import { fileRoutes } from "./files/file-routes.ts";
 import { moveOldFiles } from "./files/move-old-files.ts";
+import { checkoutRoutes } from "./git/checkout/checkout-routes.ts";
 import { codeHostRoutes } from "./git/code-host/code-host-routes.ts";
 import { chatAppRoutes } from "./messaging/chat-app-routes.ts";
 import { messagingRoutes } from "./messaging/setup-routes.ts";
@@ -76,6 +77,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   parts.containers.addMissing();
   moveOldFiles(parts);
   const chat = startChat(parts);
+  parts.checkouts.start();
   const leaveTrash = emptyTrashInTime(parts);
   if (settings.syncDelayMs > 0) {
     faults.set({ method: "GET", path: CONNECTION_PATH, delayMs: settings.syncDelayMs });
@@ -121,6 +123,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   app.route("/spaces", driveRoutes(parts));
   app.route("/spaces", fileHostTokenRoute(parts));
   app.route("/spaces", changeRoutes(parts));
+  app.route("/spaces", checkoutRoutes(parts));
   app.route("/spaces", liveSessionRoutes(parts));
   app.route("/spaces", rpcRoute(parts));
   app.route("/messaging", messagingRoutes(parts));
@@ -141,6 +144,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
       sockets.close();
       chat.timers.close();
       leaveTrash();
+      parts.checkouts.close();
       parts.folderWatches.close();
     },
   };

@@ -13,6 +13,7 @@ import { EntryTrash } from "./files/entry-trash.ts";
 import { FolderWatches } from "./files/folder-watches.ts";
 import { SpaceFiles } from "./files/space-files.ts";
 import { StagedWrites } from "./files/staged-writes.ts";
+import { Checkouts } from "./git/checkout/checkouts.ts";
 import { CodeHost } from "./git/code-host/code-host.ts";
 import { Broadcasts } from "./realtime/broadcasts.ts";
 import { ToolChannel } from "./realtime/tool-channel.ts";
@@ -40,6 +41,7 @@ export interface ServiceParts extends ServiceBasis {
   broadcasts: Broadcasts;
   callers: Callers;
   codeHost: CodeHost;
+  checkouts: Checkouts;
   codes: SignInCodes;
   containers: Containers;
   driveItems: DriveItems;
@@ -72,11 +74,14 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   const folderWatches = new FolderWatches(broadcasts, clock);
   const skills = new SkillRows(database, rows, clock);
   const trash = new EntryTrash(database, staged, clock, dataFolder);
+  const users = new Users(database, clock);
+  const vault = new Vault(database, dataFolder);
   return {
     ...basis,
     broadcasts,
     callers,
     codeHost: new CodeHost(dataFolder, staged),
+    checkouts: new Checkouts({ clock, containers, database, rows, users, vault }),
     codes: new SignInCodes(database, clock, print),
     containers,
     driveItems: new DriveItems(database, rows, containers, trash, clock),
@@ -93,7 +98,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     tools: new ToolChannel(spaces, clock),
     transcripts: new Transcripts(),
     trash,
-    users: new Users(database, clock),
-    vault: new Vault(database, dataFolder),
+    users,
+    vault,
   };
 }

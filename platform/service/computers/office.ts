@@ -44,7 +44,11 @@ export function joinOffice(parts: ServiceParts, spaceId: string, state?: Connect
   });
 }
 
-export function refuseOffline(parts: ServiceParts, spaceId: string, computerId: string): void {
+export function refuseOffline(
+  parts: Pick<ServiceParts, "rows">,
+  spaceId: string,
+  computerId: string,
+): void {
   if (computerOf(parts, spaceId, computerId)?.connection_state === "offline") {
     throw new Refusal(503, "The computer is offline.");
   }
@@ -57,7 +61,11 @@ export function refuseOutOfReach(parts: ServiceParts, spaceId: string, computerI
   if (computer.connection_state === "offline") throw new Refusal(503, "computer_offline");
 }
 
-function computerOf({ rows }: ServiceParts, spaceId: string, computerId: string): SqlRow | null {
+function computerOf(
+  { rows }: Pick<ServiceParts, "rows">,
+  spaceId: string,
+  computerId: string,
+): SqlRow | null {
   const computer = rows.read("computers", computerId);
   return computer && String(computer.space_ids).includes(`"${spaceId}"`) ? computer : null;
 }

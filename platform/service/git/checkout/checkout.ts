@@ -1,0 +1,184 @@
+import { join } from "node:path";
+import { Refusal } from "../../refusal.ts";
+import type { ProcessResult } from "../../run-process.ts";
+import {
+  type ChangedFile,
+  type CheckoutStatus,
+  countConflictMarkers,
+  parseStatus,
+  statusArgs,
+} from "./checkout-status.ts";
+import { type GitCredential, type GitOptions, runGit } from "./run-git.ts";
+
+export interface Author {
+  name: string;
+  email: string;
+}
+
+export interface PullResult {
+  kind: "merged" | "up-to-date" | "conflicts";
+  output: string;
+  conflicts?: ChangedFile[];
+}
+
+/** A large repository takes its time. A remote that has fallen silent is given up much sooner. */
+const timeoutMs = 600_000;
+
+/** Has git read paths where no name can be taken for anything else, and as many as there are. */
+const fromInput = ["--pathspec-from-file=-", "--pathspec-file-nul"];
+
+/** The working copy of a repository. What git refuses is refused with git's own words. */
+export class Checkout {
+  constructor(
+    readonly folder: string,
+    private readonly access: { author: Author; credential?: GitCredential; signal: AbortSignal },
+  ) {}
+
+  async status(): Promise<CheckoutStatus> {
+    const { stdout } = await this.git(statusArgs);
+    const status = parseStatus(stdout);
+    for (const file of status.files) {
+      if (file.conflictMarkerCount === undefined) continue;
+      file.conflictMarkerCount = await countConflictMarkers(join(this.folder, file.path));
+    }
+    status.distance ??= status.upstream ? await this.distanceWithoutBase(status) : null;
+    return status;
+  }
+
+  async fetch(): Promise<void> {
+    const { credential } = this.access;
+    await this.git(["fetch", "--prune", "--no-recurse-submodules"], { credential });
+  }
+
+  /** Merges what the last fetch has brought. */
+  async merge(): Promise<PullResult> {
+    const before = await this.head();
+    const wasMerging = await this.isMerging();
+    const args = ["merge", "--no-edit", "--ff", "--no-squash", "--no-autostash", "@{upstream}"];
+    const result = await this.run(args);
+    const output = textOf(result);
+    if (result.exitCode !== 0) {
+      if (wasMerging || !(await this.isMerging())) throw new Refusal(409, output);
+      const { files } = await this.status();
+      return { kind: "conflicts", output, conflicts: files.filter(isConflicted) };
+    }
+    return { kind: (await this.head()) === before ? "up-to-date" : "merged", output };
+  }
+
+  async push(): Promise<void> {
+    const { credential } = this.access;
+    // "upstream" also where the branches have different names.
+    await this.git(["-c", "push.default=upstream", "push", "--no-follow-tags"], { credential });
+  }
+
+  /** Exactly the files with these paths, or all that have changed, whatever the index holds. */
+  async commit(message: string, wanted?: readonly string[]): Promise<void> {
+    const { files } = await this.status();
+    const changed = new Map(files.map((file) => [file.path, file]));
+    const paths = new Set<string>();
+    const unstaged: string[] = [];
+    for (const path of wanted ?? changed.keys()) {
+      const { isStaged, oldPath, status = "" } = changed.get(path) ?? {};
+      if (!isStaged) unstaged.push(path);
+      // Of a file that was added and then deleted, git knows nothing once that is in the index.
+      if (!/^[ARC]D$/.test(status)) paths.add(path);
+      if (oldPath) paths.add(oldPath);
+    }
+    if (paths.size === 0) throw new Refusal(409, "nothing to commit");
+
+    const isMerging = await this.isMerging();
+    const isPart = files.some(({ path }) => !paths.has(path));
+    // These git refuses. If the files were added before, it would take the conflicts for solved.
+    const isRefused = files.some(isConflicted) || (isMerging && isPart);
+    if (!isRefused) await this.add(unstaged);
+    const extent = isMerging && !isPart ? [] : ["--only", ...fromInput];
+    await this.git(["commit", "-m", message, ...extent], { input: [...paths].join("\0") });
+  }
+
+  /** Ends a merge whose conflicts are solved. */
+  async commitMerge(): Promise<void> {
+    const conflicts = (await this.status()).files.filter(isConflicted);
+    const open = conflicts.filter(({ conflictMarkerCount }) => conflictMarkerCount);
+    if (open.length > 0) {
+      const names = open.map(({ path }) => path).join(", ");
+      throw new Refusal(409, `There are still conflict markers in ${names}.`);
+    }
+    if (!(await this.isMerging())) throw new Refusal(409, "There is no merge to commit.");
+    await this.add(conflicts.map(({ path }) => path));
+    await this.git(["commit", "--no-edit", "--cleanup=strip"]);
+  }
+
+  async abortMerge(): Promise<void> {
+    await this.git(["merge", "--abort"]);
+  }
+
+  /** Also to a branch that only the remote has. */
+  async switchTo(branch: string): Promise<void> {
+    // These mean the branch before this one.
+    if (branch === "-" || branch.includes("@{")) {
+      throw new Refusal(409, `fatal: invalid reference: ${branch}`);
+    }
+    const args = ["switch", "--guess", "--no-recurse-submodules", "--end-of-options", branch];
+    const { exitCode, stderr } = await this.run(args);
+    if (exitCode === 0) return;
+    // It may have come since the last fetch.
+    if (!stderr.includes("invalid reference")) throw new Refusal(409, stderr);
+    await this.fetch();
+    await this.git(args);
+  }
+
+  private async add(paths: readonly string[]) {
+    if (paths.length === 0) return;
+    await this.git(["add", "--all", ...fromInput], { input: paths.join("\0") });
+  }
+
+  private async head(): Promise<string> {
+    return (await this.run(["rev-parse", "--quiet", "--verify", "HEAD"])).stdout;
+  }
+
+  private async isMerging(): Promise<boolean> {
+    return (await this.run(["rev-parse", "--quiet", "--verify", "MERGE_HEAD"])).exitCode === 0;
+  }
+
+  /** An empty repository gets its first commits, or has got them from somebody else. */
+  private async distanceWithoutBase({ commitHash }: CheckoutStatus) {
+    const count = async (...range: string[]) => {
+      const { stdout } = await this.run(["rev-list", "--count", ...range, "--"]);
+      return Number(stdout) || 0;
+    };
+    return commitHash
+      ? { ahead: await count("HEAD", "--not", "--remotes"), behind: 0 }
+      : { ahead: 0, behind: await count("@{upstream}") };
+  }
+
+  private async git(args: readonly string[], options?: GitOptions): Promise<ProcessResult> {
+    const result = await this.run(args, options);
+    if (result.exitCode !== 0) throw new Refusal(409, textOf(result));
+    return result;
+  }
+
+  private run(args: readonly string[], options?: GitOptions): Promise<ProcessResult> {
+    const { author, signal } = this.access;
+    const env = {
+      GIT_AUTHOR_NAME: author.name,
+      GIT_AUTHOR_EMAIL: author.email,
+      GIT_COMMITTER_NAME: author.name,
+      GIT_COMMITTER_EMAIL: author.email,
+    };
+    return runGit(this.folder, args, { signal, env, timeoutMs, ...options });
+  }
+}
+
+export function isConflicted({ conflictMarkerCount }: ChangedFile): boolean {
+  return conflictMarkerCount !== undefined;
+}
+
+/** Git tells some refusals on its ordinary output. */
+function textOf({ stdout, stderr }: ProcessResult): string {
+  return (
+    [stderr, stdout]
+      .map((text) => text.trim())
+      .filter(Boolean)
+      .join("\n") || "git has failed."
+  );
+}

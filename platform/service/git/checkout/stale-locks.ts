@@ -1,0 +1,37 @@
+import { readdir, readFile, readlink, rm } from "node:fs/promises";
+import { join, sep } from "node:path";
+
+/** Where git makes its locks, and whether also in the folders below. All that is in `objects` would be too much. */
+const places = [
+  { path: "", recursive: false },
+  { path: "objects", recursive: false },
+  { path: "objects/info", recursive: false },
+  { path: "refs", recursive: true },
+  { path: "logs", recursive: true },
+];
+
+/**
+ * Git that was killed leaves its locks behind, and does nothing more where it finds one. While any git is at work
+ * in the checkout, such as a commit in a terminal whose message is being written, they stay.
+ */
+export async function removeStaleLocks(folder: string): Promise<void> {
+  const locks: string[] = [];
+  for (const { path, recursive } of places) {
+    const place = join(folder, ".git", path);
+    const names = await readdir(place, { recursive }).catch(() => []);
+    locks.push(...names.filter((name) => name.endsWith(".lock")).map((name) => join(place, name)));
+  }
+  if (locks.length === 0 || (await isGitAtWork(folder))) return;
+  for (const lock of locks) await rm(lock, { force: true });
+}
+
+/** Only Linux tells. */
+async function isGitAtWork(folder: string): Promise<boolean> {
+  for (const process of await readdir("/proc").catch(() => [])) {
+    const name = await readFile(join("/proc", process, "comm"), "utf8").catch(() => "");
+    if (!name.startsWith("git")) continue;
+    const place = await readlink(join("/proc", process, "cwd")).catch(() => "");
+    if (place === folder || place.startsWith(folder + sep)) return true;
+  }
+  return false;
+}
