@@ -25,11 +25,15 @@ export class GitApi {
     );
   }
 
-  /** @param options.fetch asks the remote first. */
-  gitStatus(spaceId: string, itemId: string, options: { fetch?: boolean } = {}) {
-    const request = { param: { spaceId, itemId }, query: { fetch: options.fetch ? 1 : undefined } };
+  /** With `fetch` it asks the remote first. */
+  gitStatus(
+    spaceId: string,
+    itemId: string,
+    { fetch, signal }: { fetch?: boolean; signal?: AbortSignal } = {},
+  ) {
+    const request = { param: { spaceId, itemId }, query: { fetch: fetch ? 1 : undefined } };
     return readJsonResponse<GitStatus>(
-      this.rpc.get("/spaces/:spaceId/git/:itemId/status", request),
+      this.rpc.get("/spaces/:spaceId/git/:itemId/status", request, { signal }),
     );
   }
 

@@ -37,6 +37,11 @@ export class DriveData {
     return this.items.rows.filter((row) => row.deleted_at);
   }
 
+  /** Mounted folders that git keeps the history of. */
+  @computed get repositoryRows(): readonly SqlRow[] {
+    return this.activeRawRows.filter((row) => row.type === "mount" && (row.repo_url || row.branch));
+  }
+
   @computed get driveItemNameMap(): ReadonlyMap<string, string> {
     return namesById(this.activeRawRows);
   }

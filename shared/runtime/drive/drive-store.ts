@@ -1,4 +1,4 @@
-import { observableRef, runInAction } from "mobx";
+import { observableRef, runInAction, when } from "mobx";
 import type { AppRuntime } from "../app-runtime.ts";
 import { Disposers } from "../disposers.ts";
 import { followMovedFile } from "../files/follow-moved-file.ts";
@@ -50,9 +50,13 @@ export class DriveStore implements RuntimeModule {
   /** From here on the folders of the tree are loaded. Fails with a `MissingCodeError` when its code can't come. */
   async openTree(): Promise<void> {
     const { DriveTree } = await fetchCode(() => import("./tree/drive-tree.ts"));
+    if (this.tree) return;
     runInAction(() => {
-      this.tree ??= new DriveTree(this.runtime);
+      this.tree = new DriveTree(this.runtime);
     });
+    // The remotes of repositories are asked now and then, from the first repository on.
+    const hasRepository = () => this.data.repositoryRows.length > 0;
+    this.disposers.add(when(hasRepository, () => void this.openGit().catch(() => {})));
   }
 
   /** Fails with a `MissingCodeError` when its code can't come. */

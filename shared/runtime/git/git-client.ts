@@ -44,9 +44,12 @@ export class GitClient {
   constructor(private readonly runtime: AppRuntime) {}
 
   listFiles(itemId: string, options?: ReadOptions): Promise<ChangedFile[]> {
-    return this.read(itemId, "files", "", options, [], async (target) =>
-      parseStatus((await this.git(target, statusArgs)).stdout),
-    );
+    return this.read(itemId, "files", "", options, [], async (target) => {
+      const status = await this.git(target, statusArgs);
+      // Of too many files, the last name may be cut.
+      const end = isTruncatedExecOutput(status) ? status.stdout.lastIndexOf("\0") : undefined;
+      return parseStatus(status.stdout.slice(0, end));
+    });
   }
 
   listBranches(itemId: string, options?: ReadOptions): Promise<GitBranch[]> {

@@ -7,6 +7,7 @@ import { BranchPickerState } from "./branch-picker-state.ts";
 import { CommitDialogState } from "./commit-dialog-state.ts";
 import { GitClient } from "./git-client.ts";
 import { failureText, pullFirstText, pushFailureText } from "./git-failures.ts";
+import { RemoteChecks } from "./remote-checks.ts";
 import { RepositoryReader } from "./repository-reader.ts";
 
 /** Other programs solve the conflicts, and tell nobody. */
@@ -27,6 +28,7 @@ export class GitStore {
   /** How many changes of each repository are under way. */
   private readonly gitOps = observable.map<string, number>();
   private readonly reader: RepositoryReader;
+  private readonly remoteChecks: RemoteChecks;
   private conflictTimer: ReturnType<typeof setInterval> | undefined;
   private readonly disposers = new Disposers();
 
@@ -34,6 +36,7 @@ export class GitStore {
     this.client = new GitClient(runtime);
     this.commit = new CommitDialogState(runtime, this);
     this.reader = new RepositoryReader(this.commit, this.client);
+    this.remoteChecks = new RemoteChecks(runtime, this);
     this.disposers.add(
       reaction(
         () => [runtime.session.user?.id, runtime.space.currentSpaceId].join(),
@@ -45,6 +48,7 @@ export class GitStore {
       ),
       autorun(() => this.watchConflicts()),
       () => clearInterval(this.conflictTimer),
+      () => this.remoteChecks.close(),
     );
   }
 
