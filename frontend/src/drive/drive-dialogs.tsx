@@ -8,6 +8,7 @@ import { OverlayModal } from "../components/overlay/overlay-modal.tsx";
 import { DragPreview } from "./dragging/drag-preview.tsx";
 import { DropQuestionHost } from "./dragging/drop-question-host.tsx";
 import { useDragLeave } from "./dragging/use-drag-leave.ts";
+import { GitDialogs } from "./git/git-dialogs.tsx";
 
 /** What rows of the drive open and drag along, whichever tab of the sidebar they are drawn in. */
 export function DriveDialogs({ tree }: { tree: DriveTree }) {
@@ -16,6 +17,7 @@ export function DriveDialogs({ tree }: { tree: DriveTree }) {
     <>
       <ItemInfo tree={tree} />
       <DropQuestionHost question={tree.dropQuestion} />
+      <GitDialogs />
       <DragPreview dragging={tree.dragging} />
     </>
   );

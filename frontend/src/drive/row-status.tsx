@@ -5,6 +5,7 @@ import { WarningIcon } from "@phosphor-icons/react/Warning";
 import styled, { keyframes } from "styled-components";
 import type { DriveFlatRow, DriveTreeNode } from "#shared/runtime/drive/tree/drive-row.ts";
 import { TreeRowSpinner, TreeRowTrailing } from "../components/tree/tree-row.tsx";
+import { RepoChip } from "./git/repo-chip.tsx";
 import { RemovedComputerBadge, SyncErrorBadge } from "./mount-badges.tsx";
 
 const appear = keyframes`
@@ -27,7 +28,7 @@ export function RowStatus({ row: { flags, node }, isUploading }: RowStatusProps)
   const isRemoved = fsUnavailableReason === "unlinked" || fsUnavailableReason === "no-computer";
   if (flags.isGitBacked && item.syncError) return <SyncErrorBadge item={item} />;
   if (flags.isMount && isRemoved) return <RemovedComputerBadge item={item} />;
-  if (!fsStatus) return null;
+  if (!fsStatus) return flags.isGitBacked ? <RepoChip item={item} /> : null;
   if (fsStatus === "cloning") return <CloningMark />;
   return <TreeRowTrailing aria-hidden>{iconOf(fsStatus, fsUnavailableReason)}</TreeRowTrailing>;
 }

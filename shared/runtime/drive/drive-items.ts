@@ -35,6 +35,8 @@ export interface DriveItem {
   /** Why the last sync of a mount has failed. */
   syncError?: string | null;
   uncommittedCount?: number;
+  /** Of a repository: the changed files as JSON. */
+  uncommittedFiles?: string | null;
   commitsAhead?: number;
   commitsBehind?: number;
   /** When it went into the trash. */

@@ -241,7 +241,13 @@ export function CommitDialog(props: CommitDialogProps & PanelContentProps) {
           )}
         </Body>
       ) : (
-        <Body>{files.length === 0 && <ListNote isLoading />}</Body>
+        <Body>
+          {props.error ? (
+            <ListNote isError>{props.error}</ListNote>
+          ) : (
+            files.length === 0 && <ListNote isLoading />
+          )}
+        </Body>
       )}
     </Frame>
   );

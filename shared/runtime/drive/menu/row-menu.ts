@@ -6,6 +6,7 @@ import { pinTargetOf } from "../tree/pin-target.ts";
 import { rowBehavior } from "../tree/row-behavior.ts";
 import type { RowTree } from "../tree/row-tree.ts";
 import { type DriveMenu, type MenuEntry, menuOf } from "./menu-entry.ts";
+import { repositoryEntries } from "./repository-entries.ts";
 
 interface PlaceOfMenu {
   runtime: AppRuntime;
@@ -123,11 +124,14 @@ function itemEntries(target: MenuTarget): MenuEntry[][] {
     newFolder: row.flags.isFolder,
   };
   const ids = (count > 1 ? batchContextMenu : listed).filter((id) => isPossible[id] ?? true);
-  const actions = ids.flatMap((id) => known.filter((entry) => entry.id === id));
+  const among = (entries: MenuEntry[]) =>
+    ids.flatMap((id) => entries.filter((entry) => entry.id === id));
+  const actions = among(known);
   if (item.deletedAt) return [actions];
   const pins = count === 1 && tree.isPinned(item.id) ? [unpinEntry(target)] : [];
   if (!tree.showsFiles(item) || count > 1) return [pins, actions];
-  return [newEntries(target, item.id, ""), actions, [hiddenFilesEntry(tree)]];
+  const repository = among(repositoryEntries(runtime, item));
+  return [newEntries(target, item.id, ""), repository, actions, [hiddenFilesEntry(tree)]];
 }
 
 function newEntries(target: PlaceOfMenu, containerId: string, dirPath: string): MenuEntry[] {

@@ -1,0 +1,2 @@
+/** Above the commit dialog. */
+export const questionZIndex = 4100;
