@@ -26,6 +26,8 @@ import { fileRoutes } from "./files/file-routes.ts";
 import { moveOldFiles } from "./files/move-old-files.ts";
 import { checkoutRoutes } from "./git/checkout/checkout-routes.ts";
 import { codeHostRoutes } from "./git/code-host/code-host-routes.ts";
+import { Clones } from "./git/connecting/clones.ts";
+import { connectingRoutes } from "./git/connecting/connecting-routes.ts";
 import { chatAppRoutes } from "./messaging/chat-app-routes.ts";
 import { messagingRoutes } from "./messaging/setup-routes.ts";
 import { modelRoutes } from "./models/model-routes.ts";
@@ -78,6 +80,8 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   moveOldFiles(parts);
   const chat = startChat(parts);
   parts.checkouts.start();
+  const clones = new Clones(parts);
+  clones.start();
   const leaveTrash = emptyTrashInTime(parts);
   if (settings.syncDelayMs > 0) {
     faults.set({ method: "GET", path: CONNECTION_PATH, delayMs: settings.syncDelayMs });
@@ -123,6 +127,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   app.route("/spaces", driveRoutes(parts));
   app.route("/spaces", fileHostTokenRoute(parts));
   app.route("/spaces", changeRoutes(parts));
+  app.route("/spaces", connectingRoutes(parts, clones));
   app.route("/spaces", checkoutRoutes(parts));
   app.route("/spaces", liveSessionRoutes(parts));
   app.route("/spaces", rpcRoute(parts));
@@ -144,6 +149,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
       sockets.close();
       chat.timers.close();
       leaveTrash();
+      clones.close();
       parts.checkouts.close();
       parts.folderWatches.close();
     },

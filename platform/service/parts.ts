@@ -15,6 +15,7 @@ import { SpaceFiles } from "./files/space-files.ts";
 import { StagedWrites } from "./files/staged-writes.ts";
 import { Checkouts } from "./git/checkout/checkouts.ts";
 import { CodeHost } from "./git/code-host/code-host.ts";
+import { Installations } from "./git/connecting/installations.ts";
 import { Broadcasts } from "./realtime/broadcasts.ts";
 import { ToolChannel } from "./realtime/tool-channel.ts";
 import type { ServiceSettings } from "./settings.ts";
@@ -50,6 +51,7 @@ export interface ServiceParts extends ServiceBasis {
   fileHosts: FileHosts;
   files: SpaceFiles;
   folderWatches: FolderWatches;
+  installations: Installations;
   rows: SyncedRows;
   spaces: Spaces;
   staged: StagedWrites;
@@ -90,6 +92,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     fileHosts: new FileHosts(database, spaces),
     files: new SpaceFiles(containers, staged, folderWatches, skills),
     folderWatches,
+    installations: new Installations({ clock, database, rows, vault }),
     rows,
     spaces,
     staged,

@@ -13,6 +13,8 @@ export interface ServiceSettings {
   /** Of one file for the drive. */
   maxUploadBytes: number;
   providers: IdentityProviders;
+  /** Repositories lie below it. */
+  codeHostUrl: string;
   /** An origin of this service that no page of the client has, so frames may show what lies there. */
   originOf(name: string): string;
   /** Where replies find the samples. */
@@ -40,6 +42,7 @@ export function readSettings(env: Environment, port: number): ServiceSettings {
     maxSpaces: readCount(env, "SERVICE_MAX_SPACES") ?? Number.POSITIVE_INFINITY,
     maxUploadBytes: (readCount(env, "SERVICE_MAX_UPLOAD_MB") ?? 1000) * 2 ** 20,
     providers: standInProviders(`http://127.0.0.1:${port}`),
+    codeHostUrl: `http://127.0.0.1:${port}/git`,
     originOf,
     samplesUrl: `${originOf("samples")}/samples`,
     syncDelayMs: readCount(env, "SERVICE_SYNC_DELAY") ?? 0,

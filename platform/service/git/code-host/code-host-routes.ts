@@ -4,13 +4,16 @@ import { refuseForeigners } from "../../origins.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
 import { answerGit } from "./http-backend.ts";
+import { installPage } from "./install-page.ts";
 
 /** Stands for one that has run out. */
 const refusedToken = "expired";
 
-/** What git asks of the repositories at `/git/<owner>/<name>.git`. */
-export function codeHostRoutes({ codeHost }: ServiceParts): Hono<ServiceEnv> {
+/** What git asks of the repositories at `/git/<owner>/<name>.git`, and the page of an account. */
+export function codeHostRoutes(parts: ServiceParts): Hono<ServiceEnv> {
+  const { codeHost } = parts;
   const routes = new Hono<ServiceEnv>().use(refuseForeigners);
+  routes.route("/install", installPage(parts));
   return routes.on(
     ["GET", "POST"],
     "/:owner{\\w[\\w.-]*}/:file{\\w[\\w.-]*\\.git}/:rest{.+}",

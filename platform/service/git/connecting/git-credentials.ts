@@ -75,12 +75,21 @@ export function removeCredential({ database, rows, vault }: Parts, id: string): 
 /** What opens the repository of a drive item. Without it git asks as anybody could. */
 export function credentialOf(parts: Parts, item: SqlRow): GitCredential | undefined {
   const { credential_id, repo_url, space_id } = item;
-  // Members can write the columns of an item.
-  const row = credential_id && findCredential(parts, String(space_id), String(credential_id));
-  const payload = row && parts.vault.read(String(row.id));
+  return credential_id
+    ? credentialFor(parts, String(space_id), String(credential_id), String(repo_url ?? ""))
+    : undefined;
+}
+
+/** A credential of the space, for the server of this address alone. */
+export function credentialFor(
+  parts: Parts,
+  spaceId: string,
+  credentialId: string,
+  address: string,
+): GitCredential | undefined {
+  // Members can write the columns of an item, and so name any.
+  const payload = findCredential(parts, spaceId, credentialId) && parts.vault.read(credentialId);
   if (!payload) return undefined;
   const { username = "", token = "", private_key } = payload;
-  return private_key
-    ? { privateKey: private_key }
-    : { username, token, address: String(repo_url ?? "") };
+  return private_key ? { privateKey: private_key } : { username, token, address };
 }

@@ -1,0 +1,126 @@
+import { existsSync, renameSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { basename, join } from "node:path";
+import type { SqlRow } from "#shared/sync/engine.ts";
+import { firstFreeName } from "#shared/sync/free-name.ts";
+import { refuseOffline, refuseOutOfReach } from "../../computers/office.ts";
+import type { ServiceParts } from "../../parts.ts";
+import { Refusal } from "../../refusal.ts";
+import { type GitCredential, runGit } from "../checkout/run-git.ts";
+import { credentialOf } from "./git-credentials.ts";
+
+/** A large repository takes its time on a slow line. */
+const cloneTimeoutMs = 4 * 3_600_000;
+
+/** Whoever connects a repository waits for this answer. */
+const questionTimeoutMs = 30_000;
+
+/** Where a checkout lies. */
+export interface CheckoutPlace {
+  checkoutComputerId: string;
+  checkoutPath: string;
+}
+
+/**
+ * Brings repositories onto computers. An item whose repository is on its way has neither a branch nor an error;
+ * so every member sees it, and the next start goes on with it when the service is killed.
+ */
+export class Clones {
+  private readonly closing = new AbortController();
+  /** The items whose rows wait for the end of a clone. */
+  private readonly running = new Set<string>();
+
+  constructor(private readonly parts: ServiceParts) {}
+
+  /** Begins anew what an earlier start has left unfinished. */
+  start(): void {
+    const { checkouts, containers, database } = this.parts;
+    const unfinished = database.all(
+      `SELECT id, space_id FROM drive_items
+       WHERE repo_url <> '' AND checkout_path <> '' AND coalesce(branch, '') = ''
+         AND coalesce(sync_error, '') = '' AND deleted_at IS NULL`,
+    );
+    for (const { id, space_id } of unfinished) {
+      const [itemId, spaceId] = [String(id), String(space_id)];
+      const folder = containers.find(spaceId, itemId)?.folder;
+      // Only its row may have been missing.
+      const isThere = folder && existsSync(join(folder, ".git"));
+      if (isThere) void checkouts.status({ spaceId, itemId, userId: "" }).catch(() => {});
+      else void this.begin(itemId);
+    }
+  }
+
+  close(): void {
+    this.closing.abort();
+  }
+
+  /** Refuses with the words of git when the remote does not let us in, or is not there. */
+  async askRemote(address: string, credential: GitCredential | undefined): Promise<void> {
+    await this.git(["ls-remote", "--quiet", "--", address, "HEAD"], credential, questionTimeoutMs);
+  }
+
+  /** Clones the repository of an item onto its computer. The row tells how that ends. */
+  async begin(itemId: string): Promise<void> {
+    if (this.running.has(itemId)) return;
+    this.running.add(itemId);
+    const { rows } = this.parts;
+    rows.write("drive_items", itemId, { branch: null, commit_hash: null, sync_error: null });
+    try {
+      const item = rows.read("drive_items", itemId);
+      if (item) await this.clone(item, String(item.checkout_computer_id));
+    } catch (error) {
+      if (this.closing.signal.aborted) return;
+      if (!(error instanceof Refusal)) console.error("A repository could not be cloned:", error);
+      const sync_error = (error as Error).message;
+      if (rows.read("drive_items", itemId)) rows.write("drive_items", itemId, { sync_error });
+    } finally {
+      this.running.delete(itemId);
+    }
+  }
+
+  /** Whatever lies where the checkout shall be stays there, and the checkout goes beside it. */
+  async clone(item: SqlRow, computerId: string): Promise<CheckoutPlace> {
+    const { checkouts, clock, containers, rows, staged } = this.parts;
+    const [itemId, spaceId] = [String(item.id), String(item.space_id)];
+    refuseOffline(this.parts, spaceId, computerId);
+    refuseOutOfReach(this.parts, spaceId, computerId);
+    const unfinished = staged.newPlace();
+    try {
+      const command = ["clone", "--quiet", "--", String(item.repo_url), unfinished];
+      await this.git(command, credentialOf(this.parts, item), cloneTimeoutMs);
+      const disk = containers.computerFolder(computerId, spaceId);
+      const place = {
+        checkoutComputerId: computerId,
+        checkoutPath: freePlace(disk, basename(String(item.checkout_path || item.name))),
+      };
+      if (!rows.read("drive_items", itemId))
+        throw new Refusal(404, "This item is no longer there.");
+      renameSync(unfinished, place.checkoutPath);
+      rows.write("drive_items", itemId, {
+        checkout_computer_id: place.checkoutComputerId,
+        checkout_path: place.checkoutPath,
+        git_checked_at: clock.now(),
+        sync_error: null,
+      });
+      await checkouts.status({ spaceId, itemId, userId: "" });
+      return place;
+    } finally {
+      await rm(unfinished, { recursive: true, force: true });
+    }
+  }
+
+  private async git(args: string[], credential: GitCredential | undefined, timeoutMs: number) {
+    const { signal } = this.closing;
+    const place = this.parts.dataFolder;
+    const { exitCode, stderr } = await runGit(place, args, { credential, timeoutMs, signal });
+    if (exitCode !== 0) throw new Refusal(409, stderr.trim() || "git has failed.");
+  }
+}
+
+/** A place in a folder that nothing has, by this name or one like it. */
+export function freePlace(folder: string, name: string): string {
+  return join(
+    folder,
+    firstFreeName(name, (name) => existsSync(join(folder, name))),
+  );
+}

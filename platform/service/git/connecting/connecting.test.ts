@@ -1,0 +1,208 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { TestService } from "../../contract.ts";
+import { signIn, type TestUser } from "../../sync/testing.ts";
+import { ask } from "../../test-requests.ts";
+import { startTestService } from "../../testing.ts";
+
+let service: TestService;
+let anna: TestUser;
+let folder: string;
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), "connecting-"));
+  service = await startTestService({ file: join(folder, "service.db") });
+  anna = await signIn(service.url, "anna");
+  setOffice("online");
+});
+afterEach(async () => {
+  await service.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+function setOffice(connection_state: string) {
+  const space_ids = JSON.stringify([anna.spaceId]);
+  service.writeRow("computers", "office", { type: "device", space_ids, connection_state });
+}
+
+function call(route: string, body: object | null = null, user = anna) {
+  const [method, path] = route.split(" ");
+  return ask(service.url, `${method} /spaces/${anna.spaceId}/${path}`, body, user.token);
+}
+
+function connect(repoUrl: string, options: object = {}) {
+  const path = /([^/]*?)(\.git)?$/.exec(repoUrl)?.[1];
+  const request = { repoUrl, path, authMode: "public", checkoutComputerId: "office", ...options };
+  return call("POST git/connect", request);
+}
+
+const addressOf = (name: string) => `${service.url}/git/${name}.git`;
+
+const itemOf = (id: string) => service.select("SELECT * FROM drive_items WHERE id = ?", [id])[0];
+
+async function cloned(id: string) {
+  await vi.waitFor(() => expect(itemOf(id)?.branch || itemOf(id)?.sync_error).toBeTruthy(), 20_000);
+  return itemOf(id);
+}
+
+test("a repository comes into the drive, beside what has its name already, and its files open", async () => {
+  const disk = join(folder, "computers/office", anna.spaceId);
+  mkdirSync(join(disk, "website"), { recursive: true });
+  const { body } = await connect(addressOf("acme/website"));
+  const first = await cloned(body.id);
+  expect(first).toMatchObject({
+    name: "website",
+    type: "mount",
+    branch: "main",
+    commit_hash: expect.stringMatching(/^[0-9a-f]{40}$/),
+    repo_url: addressOf("acme/website"),
+    checkout_path: join(disk, "website 2"),
+  });
+  const listed = await call(`GET fs?containerId=${body.id}&path=`);
+  expect(listed.body.entries.map(({ name }: { name: string }) => name)).toContain("index.html");
+
+  const second = await cloned(
+    (await connect(addressOf("acme/empty"), { path: "website" })).body.id,
+  );
+  expect(second).toMatchObject({ name: "website 2", branch: "main", commit_hash: null });
+  expect(readdirSync(join(folder, "unfinished"))).toEqual([]);
+});
+
+test("what can't be cloned is refused with the reason, and leaves nothing", async () => {
+  const refusals: [string, object, number, string][] = [
+    [addressOf("acme/other"), {}, 409, "not found"],
+    [addressOf("acme/notes"), {}, 409, "could not read Username"],
+    [addressOf("acme/website"), { checkoutComputerId: "other" }, 404, "no such computer"],
+    [addressOf("acme/website"), { path: ".." }, 400, "no name"],
+    [addressOf("acme/website"), { authMode: "credential", credentialId: "x" }, 404, "credential"],
+    ...[
+      "ext::sh -c true",
+      "file:///etc",
+      "/etc",
+      "--upload-pack=x",
+      "a@-oProxyCommand=x:y",
+      "",
+    ].map((address): [string, object, number, string] => [
+      address,
+      { path: "a" },
+      400,
+      "no address",
+    ]),
+  ];
+  for (const [address, options, status, reason] of refusals) {
+    const { status: given, body } = await connect(address, options);
+    expect([address, given, body.error]).toEqual([
+      address,
+      status,
+      expect.stringContaining(reason),
+    ]);
+  }
+  setOffice("offline");
+  expect((await connect(addressOf("acme/website"))).status).toBe(503);
+  expect(service.select("SELECT 1 FROM drive_items WHERE type = 'mount'")).toEqual([]);
+});
+
+test("a token opens a private repository, and lies nowhere but in the vault", async () => {
+  const save = async (token: string) =>
+    (await call("POST git/credentials/pat", { name: "Notes", token })).body.id;
+  const chosen = (credentialId: string) => ({ authMode: "credential", credentialId });
+  const expired = await connect(addressOf("acme/notes"), chosen(await save("expired")));
+  expect([expired.status, expired.body.error]).toEqual([
+    409,
+    expect.stringContaining("Authentication failed"),
+  ]);
+
+  const typed = await connect(addressOf("acme/notes"), chosen(await save("open-sesame")));
+  const pasted = await connect(addressOf("acme/notes").replace("//", "//ben:open%20sesame@"));
+  const [first, second] = [await cloned(typed.body.id), await cloned(pasted.body.id)];
+  expect([first?.branch, second?.branch]).toEqual(["main", "main"]);
+  expect(second?.repo_url).toBe(addressOf("acme/notes"));
+  for (const item of [first, second]) {
+    expect(readFileSync(join(String(item?.checkout_path), ".git/config"), "utf8")).not.toMatch(
+      /sesame/,
+    );
+  }
+  const status = await call(`GET git/${second?.id}/status?fetch=1`);
+  expect(status).toEqual({ status: 200, body: { ahead: 0, behind: 0, files: [] } });
+  const rows = service.select("SELECT name, service, fields, metadata FROM secrets ORDER BY name");
+  expect(rows.map(({ name }) => name)).toEqual([
+    "Notes",
+    "Notes",
+    `ben at ${new URL(service.url).host}`,
+  ]);
+  expect(JSON.stringify(rows)).not.toMatch(/sesame/);
+
+  await call(`DELETE git/credentials/${first?.credential_id}`);
+  expect((await call(`GET git/${first?.id}/status?fetch=1`)).status).toBe(502);
+});
+
+test("an account is installed on its page, and opens its repositories to the space", async () => {
+  const found = async () => (await call("POST git/github/sync-installations")).body.credentials;
+  const openPage = async () => (await call("GET git/github/install-url")).body.url;
+  const install = async (page: string, account: string) => {
+    const answer = await fetch(page, { method: "POST", body: new URLSearchParams({ account }) });
+    return answer.text();
+  };
+  const page = await openPage();
+  expect(await (await fetch(page)).text()).toContain("Install</button>");
+  expect(await found()).toEqual([]);
+  expect(await install(page, "acme")).toContain("acme is connected");
+  const [acme] = await found();
+  expect(acme).toMatchObject({ name: "GitHub: acme", metadata: { accountLogin: "acme" } });
+
+  const { repos } = (await call(`GET git/github/repos?credentialId=${acme.id}`)).body;
+  expect(repos).toContainEqual({
+    id: "acme/notes",
+    fullName: "acme/notes",
+    private: true,
+    cloneUrl: addressOf("acme/notes"),
+  });
+  const options = { authMode: "credential", credentialId: acme.id };
+  expect(await cloned((await connect(addressOf("acme/notes"), options)).body.id)).toMatchObject({
+    branch: "main",
+  });
+
+  // "Add account or org" waits for what comes from now on.
+  const next = await openPage();
+  expect(await found()).toEqual([]);
+  await install(next, "other");
+  await install(next, "acme");
+  expect((await found()).map(({ name }: { name: string }) => name)).toEqual([
+    "GitHub: other",
+    "GitHub: acme",
+  ]);
+  expect((await found())[1].id).toBe(acme.id);
+  expect(await install(`${next}0`, "acme")).toContain("Out of date");
+});
+
+test("a clone that has failed says why, and one that was cut off is begun anew", async () => {
+  const { body } = await connect(addressOf("acme/website"));
+  await service.close();
+  const { port } = new URL(service.url);
+  const restart = async () => {
+    service = await startTestService({ file: join(folder, "service.db"), port: Number(port) });
+  };
+  await restart();
+  expect(await cloned(body.id)).toMatchObject({ branch: "main", sync_error: null });
+
+  const gone = `${service.url}/git/acme/gone.git`;
+  service.writeRow("drive_items", body.id, { repo_url: gone });
+  await call(`POST drive/retry-clone/${body.id}`);
+  expect(await cloned(body.id)).toMatchObject({
+    branch: null,
+    sync_error: expect.stringContaining("not found"),
+  });
+  service.writeRow("drive_items", body.id, { repo_url: addressOf("acme/website") });
+  await call(`POST drive/retry-clone/${body.id}`);
+  const item = await cloned(body.id);
+  expect(item).toMatchObject({ branch: "main", sync_error: null });
+
+  // Nobody's work is overwritten.
+  writeFileSync(join(String(item?.checkout_path), "draft"), "mine");
+  const again = await call(`POST drive/${body.id}/clone-to-computer`, { computerId: "office" });
+  expect(again.body.checkoutPath).not.toBe(item?.checkout_path);
+  expect(itemOf(body.id)).toMatchObject({ branch: "main", checkout_path: again.body.checkoutPath });
+  expect(readFileSync(join(String(item?.checkout_path), "draft"), "utf8")).toBe("mine");
+});
