@@ -20,6 +20,7 @@ import { measureFind } from "./find.ts";
 import { measureFirstRows } from "./first-rows.ts";
 import { measureFirstView } from "./first-view.ts";
 import { measureFrames } from "./frames.ts";
+import { measureGitStatus } from "./git-status.ts";
 import { measureLargeLog } from "./large-log.ts";
 import { measureLiveQueries } from "./live-queries.ts";
 import { measureLiveTurn } from "./live-turn.ts";
@@ -91,6 +92,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   sidebar: () => measureSidebar(service.url),
   drive: () => measureDrive(service.url),
   "drive-dragging": () => measureDriveDragging(service.url),
+  "git-status": () => measureGitStatus(service),
   "large-log": () => measureLargeLog(service.url),
   scroller: () => measureScroller(service.url),
   "streaming-memory": () => measureStreamingMemory(service.url),
