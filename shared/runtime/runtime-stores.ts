@@ -19,6 +19,7 @@ import { FileClient } from "./files/file-client.ts";
 import { FindOverlayStore } from "./find/find-overlay-store.ts";
 import { FrameStore } from "./frame/frame-store.ts";
 import { FsStore } from "./fs/fs-store.ts";
+import { ExternalAuthStore } from "./git/connecting/external-auth-store.ts";
 import { AssetRenderCache } from "./images/asset-render-cache.ts";
 import { LocaleStore } from "./locale/locale-store.ts";
 import { MentionsStore } from "./mentions/mentions-store.ts";
@@ -144,7 +145,7 @@ export const storeFactories = {
   browserImport: (runtime) => new BrowserImportPlaceholder(runtime),
   modelPreferences: (runtime) => new ModelPreferencesStore(runtime),
   urlIntake: (runtime) => new UrlIntakeStore(runtime),
-  externalAuth: () => new EmptyModule(),
+  externalAuth: (runtime) => new ExternalAuthStore(runtime),
   assetCache: (runtime) => new AssetRenderCache(runtime),
   sync: (runtime) => new SyncStore(runtime),
   locale: (runtime) => new LocaleStore(runtime),

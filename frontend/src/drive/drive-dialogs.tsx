@@ -5,9 +5,11 @@ import { splitFsPath } from "#shared/runtime/drive/node-keys.ts";
 import type { DriveTree } from "#shared/runtime/drive/tree/drive-tree.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import { OverlayModal } from "../components/overlay/overlay-modal.tsx";
+import { runtime } from "../runtime.ts";
 import { DragPreview } from "./dragging/drag-preview.tsx";
 import { DropQuestionHost } from "./dragging/drop-question-host.tsx";
 import { useDragLeave } from "./dragging/use-drag-leave.ts";
+import { ConnectRepoHost } from "./git/connect-repo-host.tsx";
 import { GitDialogs } from "./git/git-dialogs.tsx";
 
 /** What rows of the drive open and drag along, whichever tab of the sidebar they are drawn in. */
@@ -16,12 +18,18 @@ export function DriveDialogs({ tree }: { tree: DriveTree }) {
   return (
     <>
       <ItemInfo tree={tree} />
+      <ConnectRepo />
       <DropQuestionHost question={tree.dropQuestion} />
       <GitDialogs />
       <DragPreview dragging={tree.dragging} />
     </>
   );
 }
+
+const ConnectRepo = observer(function ConnectRepo() {
+  const { connectRepo } = runtime.drive;
+  return connectRepo?.isOpen ? <ConnectRepoHost form={connectRepo} /> : null;
+});
 
 const ItemInfo = observer(function ItemInfo({ tree }: { tree: DriveTree }) {
   const close = () => tree.showInfo(null);

@@ -42,6 +42,14 @@ registerPanelCode(
 );
 registerPanelContent(PanelContentKey.ConfirmDialog, ConfirmDialog);
 registerPanelCode(
+  PanelContentKey.ConnectComputer,
+  async () => (await import("./git/connecting/connect-computer.tsx")).ConnectComputer,
+);
+registerPanelCode(
+  PanelContentKey.ConnectRepo,
+  async () => (await import("./git/connecting/connect-repo.tsx")).ConnectRepo,
+);
+registerPanelCode(
   PanelContentKey.DevError,
   async () => (await import("./dialogs/dev-error.tsx")).DevError,
 );

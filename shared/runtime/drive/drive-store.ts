@@ -2,6 +2,7 @@ import { observableRef, runInAction, when } from "mobx";
 import type { AppRuntime } from "../app-runtime.ts";
 import { Disposers } from "../disposers.ts";
 import { followMovedFile } from "../files/follow-moved-file.ts";
+import type { ConnectRepoStore } from "../git/connecting/connect-repo-store.ts";
 import type { GitStore } from "../git/git-store.ts";
 import { fetchCode } from "../page/fetch-code.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
@@ -19,6 +20,8 @@ export class DriveStore implements RuntimeModule {
   @observableRef accessor tree: DriveTree | null = null;
   /** The repositories. Null until someone works with one. */
   @observableRef accessor git: GitStore | null = null;
+  /** The form that connects one. Null until it is opened. */
+  @observableRef accessor connectRepo: ConnectRepoStore | null = null;
 
   private readonly disposers = new Disposers();
 
@@ -44,6 +47,7 @@ export class DriveStore implements RuntimeModule {
     this.tree = null;
     this.git?.close();
     this.git = null;
+    this.connectRepo?.close();
     this.data.close();
   }
 
