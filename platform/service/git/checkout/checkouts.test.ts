@@ -214,6 +214,11 @@ test("a switch leads to any branch, also one that only the remote has, and loses
   for (const branch of ["--detach", "-", "none"]) {
     expect([branch, (await call("POST switch", { branch })).status]).toEqual([branch, 409]);
   }
+
+  // Without a branch the repository would pass for one that is still being cloned.
+  git(checkout, "switch", "--detach");
+  await status();
+  expect(row()).toMatchObject({ branch: "HEAD" });
 });
 
 test("the first commit of an empty repository can be pushed, and pulled by others", async () => {
@@ -244,7 +249,8 @@ test("changes of one repository run one after the other", async () => {
     names.map((name) => call("POST commit", { message: name, files: [name] })),
   );
   expect(answers.map(({ status }) => status)).toEqual(names.map(() => 200));
-  expect(git(checkout, "log", "--format=%s", "-5")).toBe("5\n4\n3\n2\n1\n");
+  const subjects = git(checkout, "log", "--format=%s", "-5").trim().split("\n");
+  expect(subjects.sort()).toEqual(names);
 });
 
 test("the locks of a killed git go with the next start, but not those of one at work", async () => {

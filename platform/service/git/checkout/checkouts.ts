@@ -187,7 +187,8 @@ function columnsOf({ branch, commitHash, distance, files }: CheckoutStatus): Sql
       c: conflictMarkerCount,
     }));
   return {
-    branch,
+    // As git calls it where no branch is checked out. Without any name it would pass for a clone on its way.
+    branch: branch ?? "HEAD",
     commit_hash: commitHash,
     commits_ahead: distance?.ahead ?? 0,
     commits_behind: distance?.behind ?? 0,
