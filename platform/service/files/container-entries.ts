@@ -170,7 +170,9 @@ export class ContainerEntries {
     const container = this.containers.reach(spaceId, containerId);
     const folder = folderAt(container.folder, names);
     if (!folder) throw folderIsGone();
-    return { container, path, place: join(folder, name) };
+    const place = join(folder, name);
+    this.containers.refuseGitFolder(place);
+    return { container, path, place };
   }
 
   private tell({ container, path }: Entry, isFile: boolean) {

@@ -1,5 +1,5 @@
-import { mkdirSync } from "node:fs";
-import { isAbsolute, join, relative, resolve } from "node:path";
+import { mkdirSync, realpathSync } from "node:fs";
+import { isAbsolute, join, relative, resolve, sep } from "node:path";
 import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
 import { driveSortKey } from "#shared/sync/drive-item-paths.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
@@ -15,6 +15,9 @@ import type { StagedWrites } from "./staged-writes.ts";
 const MAIN_CONTAINER = "main";
 
 const STORAGE_NAME = "Files";
+
+/** The folder with the disks of the computers that the service plays. */
+const COMPUTERS = "computers";
 
 /** A drive item that holds files. */
 export interface Container {
@@ -112,6 +115,16 @@ export class Containers {
     return made(this.diskOf(computerId, spaceId));
   }
 
+  /**
+   * What lies in a checkout's ".git" only git changes. The settings there name programs that git runs, so whoever
+   * wrote them would have a shell on the machine of the service.
+   */
+  refuseGitFolder(path: string): void {
+    const names = relative(join(realpathSync(this.dataFolder), COMPUTERS), path).split(sep);
+    if (names[0] === ".." || names.every((name) => name.toLowerCase() !== ".git")) return;
+    throw new Refusal(403, "Only git may change this.");
+  }
+
   private addMain(spaceId: string, id: string) {
     const now = this.clock.now();
     const times = { created_at: now, updated_at: now };
@@ -189,7 +202,7 @@ export class Containers {
   }
 
   private diskOf(computerId: string, spaceId: string): string {
-    return join(this.dataFolder, "computers", folderName(computerId), folderName(spaceId));
+    return join(this.dataFolder, COMPUTERS, folderName(computerId), folderName(spaceId));
   }
 }
 

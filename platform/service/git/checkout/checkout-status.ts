@@ -32,6 +32,8 @@ export const statusArgs = [
   "--ahead-behind",
   "--untracked-files=normal",
   "--find-renames",
+  // Git would go by the settings in there.
+  "--ignore-submodules=dirty",
   "-z",
 ];
 
