@@ -32,6 +32,7 @@ import { measurePreferences } from "./preferences.ts";
 import { measurePreviewedPage } from "./previewed-page.ts";
 import { measurePreviews } from "./previews.ts";
 import { measurePushes } from "./pushes.ts";
+import { measureRemoteChecks } from "./remote-checks.ts";
 import { measureDrawnSegments, measureRows } from "./rows.ts";
 import { measureScroller } from "./scroller.ts";
 import { measureSending } from "./sending.ts";
@@ -93,6 +94,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   drive: () => measureDrive(service.url),
   "drive-dragging": () => measureDriveDragging(service.url),
   "git-status": () => measureGitStatus(service),
+  "remote-checks": () => measureRemoteChecks(service.url),
   "large-log": () => measureLargeLog(service.url),
   scroller: () => measureScroller(service.url),
   "streaming-memory": () => measureStreamingMemory(service.url),
