@@ -19,6 +19,8 @@ const Bar = styled.nav`
   align-items: center;
   gap: ${spacing.xs}px;
   height: 60px;
+  /* A tab without a list is only as high as its text. */
+  margin-top: auto;
   padding: 0 ${sidebarPillGutter}px;
   -webkit-app-region: no-drag;
 
