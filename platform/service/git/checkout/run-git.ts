@@ -130,5 +130,7 @@ function accessBy(credential?: GitCredential): { env: NodeJS.ProcessEnv; remove(
 
 function sshWith(options: string): string {
   const program = process.env.GIT_SSH_COMMAND ?? "ssh -F none -o IdentityAgent=none";
-  return `${program} -o BatchMode=yes -o StrictHostKeyChecking=accept-new ${options}`;
+  // Users read what comes from it, and a new host is no error.
+  const quiet = "-o BatchMode=yes -o StrictHostKeyChecking=accept-new -o LogLevel=ERROR";
+  return `${program} ${quiet} ${options}`;
 }
