@@ -38,9 +38,10 @@ journey(
 
     await row(page, "Plans").click({ button: "right" });
     await choose(page, "Rename");
-    await typeName(page, "Files");
+    const field = page.getByRole("textbox", { name: "Name", exact: true });
+    await field.fill("Files");
+    await field.press("Enter");
     await page.getByText("Name already exists").waitFor();
-    await tree(page).press("Enter");
     await typeName(page, "Ideas");
     await shows("Ideas", "Old");
 

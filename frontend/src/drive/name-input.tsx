@@ -21,7 +21,7 @@ export const NameInput = observer(function NameInput({ field, list }: NameInputP
 
   useLayoutEffect(() => {
     const element = input.current;
-    const isFirstShown = list.namedEntry !== field.entry;
+    const isFirstShown = list.namedEntry !== field.entry && !field.isTakenBack;
     list.namedEntry = field.entry;
     // Whoever scrolls back to it may be writing elsewhere by now.
     if (isFirstShown || element?.closest("[role=tree]") === document.activeElement) {

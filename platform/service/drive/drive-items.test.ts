@@ -244,7 +244,7 @@ test("a new skill gets its file once, whether its row comes before or after", as
 
   const address = `${service.url}/spaces/${anna.spaceId}/fs/${containerId}/${paths[1]}`;
   const text = await (await fetch(`${address}?token=${anna.token}`)).text();
-  expect(text).toContain('name: "New Skill"');
+  expect(text).toContain('name: "New Skill 2"');
   expect((await begin(randomUUID(), "../../a")).body.filePath).toBe("skills/..-..-a/SKILL.md");
 });
 

@@ -37,14 +37,17 @@ export function beginSkill(parts: ServiceParts, { spaceId, skillId, name }: NewS
   const { id: containerId } = containers.main(spaceId);
   const placeOf = (path: string) => ({ spaceId, containerId, computerId: null, path });
   const isTaken = (name: string) => files.exists(placeOf(`${FOLDER}/${name}`));
-  const folder = firstFreeName(folderNameOf(name), isTaken);
+  const wished = folderNameOf(name);
+  const folder = firstFreeName(wished, isTaken);
+  // Two skills of one name could not be told apart.
+  const ownName = folder === wished ? name : folder;
   const filePath = `${FOLDER}/${folder}/SKILL.md`;
   const now = clock.now();
-  const row = skill ?? { space_id: spaceId, name, enabled: 1, always_active: 1, created_at: now };
+  const row = skill ?? { space_id: spaceId, enabled: 1, always_active: 1, created_at: now };
   database.transaction(() => {
-    files.write(placeOf(filePath), Buffer.from(textOf(name)));
+    files.write(placeOf(filePath), Buffer.from(textOf(ownName)));
     const place = { container_drive_item_id: containerId, file_path: filePath, updated_at: now };
-    rows.write("skills", skillId, { ...row, ...place });
+    rows.write("skills", skillId, { ...row, ...place, name: ownName });
   });
   return { containerId, filePath };
 }

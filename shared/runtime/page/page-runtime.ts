@@ -165,6 +165,7 @@ export class PageRuntime extends AppRuntime {
   private storeOnLeaving(): Disposer {
     const store = (event: Event) => {
       this.panes.flush();
+      this.drive.tree?.expansion.save();
       void this.unsent.flush();
       // The desktop program waits for it. A browser has asked the user before, and does not.
       if (this.unsent.isAtRisk) event.preventDefault();

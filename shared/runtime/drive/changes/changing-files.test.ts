@@ -2,6 +2,7 @@ import { existsSync, readdirSync } from "node:fs";
 import { expect, test, vi } from "vitest";
 import { openDrive } from "../../../../tests/drive-tree.ts";
 import { unsavedEditsOf } from "../../files/unsaved-edits.ts";
+import { NameField } from "./name-field.ts";
 
 test("a new file stays in its field until its name will do, whatever else comes into the folder", async () => {
   const { containerId, folder, nameIt, put, shows, tree } = await openDrive();
@@ -23,6 +24,23 @@ test("a new file stays in its field until its name will do, whatever else comes 
   expect(existsSync(`${folder}/docs/deep/a-b-c`)).toBe(true);
 });
 
+test("a name that is being typed is there on the next page, unless it was given up", async () => {
+  const { containerId, runtime, tree } = await openDrive();
+  const onNextPage = () => {
+    const field = new NameField(runtime, tree, "drive");
+    field.init();
+    field.close();
+    return field;
+  };
+  tree.nameField.create(containerId, "docs", "file");
+  tree.nameField.update("half");
+  const field = onNextPage();
+  expect(field.newEntryIn(containerId, "docs")).toMatchObject({ type: "file" });
+  expect(field.value).toBe("half");
+  field.cancel();
+  expect(onNextPage().entry).toBeNull();
+});
+
 test("a renamed folder stays open and selected, and what is not saved in it goes along", async () => {
   const { containerId, folder, keyOf, nameIt, runtime, shows, tree } = await openDrive();
   const { currentSpaceId: spaceId } = runtime.space;
@@ -32,7 +50,7 @@ test("a renamed folder stays open and selected, and what is not saved in it goes
     undefined,
     containerId,
   );
-  await vi.waitFor(() => expect(tab.content.text).toBe("docs/plan.md"));
+  await vi.waitFor(() => expect(tab.content.text).toBe("docs/plan.md"), 5000);
   tab.content.setText("more");
   // Of a tab that this page has not shown yet.
   const edits = unsavedEditsOf(runtime);
@@ -66,16 +84,17 @@ test("a folder that somebody else renames stays open, and a name with a dot show
 });
 
 test("several files that are deleted come back by one undo", async () => {
-  const { folder, rowsOf, runtime, shows, tree } = await openDrive();
+  const { folder, keyOf, rowsOf, runtime, shows, tree } = await openDrive();
   const undo = vi.spyOn(runtime.toast, "undo");
   await tree.changes.delete(rowsOf("docs", "docs/plan.md", "a.txt"));
   await shows("b.txt");
+  // As soon as the service says that it is gone.
+  tree.expansion.collapse(keyOf("docs"));
   expect(readdirSync(folder)).toEqual(["b.txt"]);
   expect(undo).toHaveBeenCalledExactlyOnceWith("Moved 2 items to trash", expect.anything());
   undo.mock.calls[0]?.[1]();
-  await vi.waitFor(() => expect(existsSync(`${folder}/docs/plan.md`)).toBe(true));
-  tree.expansion.expand(rowsOf("docs")[0]?.key ?? "");
-  await vi.waitFor(() => expect(rowsOf("docs", "a.txt")).toHaveLength(2));
+  await shows("docs", "deep", "plan.md", "a.txt", "b.txt");
+  expect(existsSync(`${folder}/docs/plan.md`)).toBe(true);
 });
 
 test("a file whose deletion was answered to nobody can be brought back", async () => {

@@ -142,7 +142,9 @@ export class FileChanges {
     const { api, drive, toast } = this.runtime;
     const { spaceId } = this;
     const { fs } = drive.cache;
-    const files = outermost(rows).map(listedFileOf);
+    const going = outermost(rows);
+    const files = going.map(listedFileOf);
+    const openAgain = this.tree.rememberOpen(going.map(({ key }) => key));
     await this.inFolders(files, (containerId, dirPath, entries) =>
       fs.deleteEntries(
         containerId,
@@ -160,7 +162,9 @@ export class FileChanges {
     if (refused.length > 0) toast.error(refusalText(refused.length, files.length));
     const deleted = files.filter((file) => !refused.includes(file));
     if (deleted.length === 0) return;
-    toast.undo(deletionText(deleted), () => void this.restore(spaceId, deleted));
+    toast.undo(deletionText(deleted), () => {
+      void this.restore(spaceId, deleted).then(openAgain);
+    });
   }
 
   /** Out of the trash, to where they lay. Answers by their ids what the service has refused. */

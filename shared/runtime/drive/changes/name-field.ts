@@ -1,7 +1,8 @@
 import { t } from "@lingui/core/macro";
-import { action, observable, observableRef, runInAction, when } from "mobx";
+import { action, observable, observableRef, reaction, runInAction, when } from "mobx";
 import type { FsEntryType } from "../../../sync/fs-entry.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import type { Disposer } from "../../disposers.ts";
 import { isHiddenFsName } from "../drive-items.ts";
 import { fsNodeKey, joinFsPath, NEW_ENTRY_KEY, parseFsNodeKey, splitFsPath } from "../node-keys.ts";
 import type { RowTree } from "../tree/row-tree.ts";
@@ -25,20 +26,44 @@ export interface NamedEntry extends Named {
   type: FsEntryType;
 }
 
+/** A name that is being typed, for the next page. */
+interface KeptName {
+  entry: Named | NamedEntry;
+  value: string;
+}
+
 /**
  * The one field in the tree in which a row gets its name. What is typed stays until it is taken or given up,
- * whatever happens to the rows meanwhile.
+ * whatever happens to the rows or the page meanwhile. Each space has its own.
  */
 export class NameField {
   @observableRef accessor entry: Named | NamedEntry | null = null;
   @observable accessor value = "";
+  /** It was begun before the page, or the space, was opened: the user may be writing elsewhere by now. */
+  isTakenBack = false;
   /** Its name is on its way to the row. */
   private taken: Named | null = null;
+  private stopFollowing: Disposer = () => {};
 
+  /** `place` tells the trees of a space apart. */
   constructor(
     private readonly runtime: AppRuntime,
     private readonly tree: RowTree,
+    private readonly place: string,
   ) {}
+
+  init() {
+    const { session, space } = this.runtime;
+    this.stopFollowing = reaction(
+      () => [session.user?.id, space.currentSpaceId].join(),
+      () => this.takeBack(),
+      { fireImmediately: true },
+    );
+  }
+
+  close() {
+    this.stopFollowing();
+  }
 
   /** Its folder may have been closed meanwhile, or belong to another space. */
   get isInSight(): boolean {
@@ -78,10 +103,12 @@ export class NameField {
 
   @action update(value: string) {
     this.value = value;
+    this.keep();
   }
 
   @action cancel() {
     this.entry = null;
+    this.keep();
   }
 
   /** Takes the name, or tells below the row why not. Who only leaves an empty field gives it up. */
@@ -116,7 +143,7 @@ export class NameField {
     await change;
   }
 
-  /** Without a network too. Under a name that is refused, the item has its old one again. */
+  /** Without a network too. */
   private async finishItem(entry: Named): Promise<void> {
     const { rowKey, oldName } = entry;
     const { itemChanges, items } = this.tree;
@@ -124,10 +151,11 @@ export class NameField {
     if (isReservedName(name)) return this.refuse(t`This name cannot be used`);
     if (!name || name === oldName) return this.cancel();
     this.taken = entry;
-    const isRenamed = await itemChanges.rename(rowKey, name);
-    await this.closeOnce(entry, () => {
-      return !isRenamed || items.items.some((item) => item.id === rowKey && item.name === name);
-    });
+    if (await itemChanges.rename(rowKey, name)) {
+      const hasName = () => items.items.some((item) => item.id === rowKey && item.name === name);
+      return this.closeOnce(entry, hasName);
+    }
+    this.taken = null;
   }
 
   /** If the field went before the row has its name, the old one would flash up. */
@@ -140,6 +168,30 @@ export class NameField {
   private begin(entry: Named | NamedEntry) {
     this.entry = entry;
     this.value = entry.oldName;
+    this.isTakenBack = false;
+    this.keep();
+  }
+
+  private keep() {
+    const { entry, keptNames, keptId, value } = this;
+    if (entry && value !== entry.oldName) keptNames.put(keptId, { entry, value });
+    else if (keptNames.get(keptId)) keptNames.remove(keptId);
+  }
+
+  @action private takeBack() {
+    const kept = this.keptNames.get(this.keptId);
+    this.entry = kept?.entry ?? null;
+    this.value = kept?.value ?? "";
+    this.isTakenBack = true;
+  }
+
+  private get keptNames() {
+    const { session, unsent } = this.runtime;
+    return unsent.entriesOf<KeptName>(`${session.user?.id}`, "names");
+  }
+
+  private get keptId(): string {
+    return `${this.runtime.space.currentSpaceId}:${this.place}`;
   }
 
   private refuse(reason: string) {

@@ -56,13 +56,14 @@ export class SkillFolder implements RowTree {
     this.trash = drive.trash;
     this.uploads = drive.uploads;
     this.warning = new RowWarning(runtime);
-    this.nameField = new NameField(runtime, this);
+    this.nameField = new NameField(runtime, this, this.key);
     this.commands = new RowCommands(runtime, this);
   }
 
   /** From here on its open directories are loaded. */
   @action open() {
     this.drive.folders.add(this);
+    this.nameField.init();
     const openKey = fsNodeKey(this.place.containerId, this.openPath);
     this.stopWaiting = when(
       () => this.selection.hasSelection || this.hasRow(openKey),
@@ -72,6 +73,7 @@ export class SkillFolder implements RowTree {
 
   @action close() {
     this.stopWaiting();
+    this.nameField.close();
     this.drive.folders.delete(this);
     this.dragging.end();
     this.warning.dismiss();

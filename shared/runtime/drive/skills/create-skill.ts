@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { toError } from "../../../to-error.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { splitFsPath } from "../node-keys.ts";
 
 /** The service makes the folder of the new skill among the files, and its page opens. */
 export async function createSkill({ api, db, panes, space, toast }: AppRuntime): Promise<void> {
@@ -12,6 +13,9 @@ export async function createSkill({ api, db, panes, space, toast }: AppRuntime):
     await db.insert("skills", { id, space_id: spaceId, name, enabled: 1, always_active: 1 });
     const place = await api.drive.driveBeginSkill(spaceId, id, name);
     panes.navigation.openResource({ config: { type: "file", spaceId, ...place } });
+    // The service has chosen another one where this was taken, maybe before it had the row.
+    const folderName = splitFsPath(splitFsPath(place.filePath).dirPath).entryName;
+    if (folderName !== name) await db.update("skills", { name: folderName }, "id = ?", [id]);
   } catch (error) {
     toast.error(toError(error).message || t`Failed to create skill file`);
   }

@@ -61,7 +61,7 @@ export class DriveTree {
 
   constructor(private readonly runtime: AppRuntime) {
     this.changes = new FileChanges(runtime, this);
-    this.nameField = new NameField(runtime, this);
+    this.nameField = new NameField(runtime, this, "drive");
     this.uploads = new DriveUploads(runtime, this.changes);
     this.mounts = new MountChanges(runtime);
     this.commands = new RowCommands(runtime, this);
@@ -84,10 +84,12 @@ export class DriveTree {
     );
     this.loader.init();
     this.reveal = new DriveReveal(runtime, this);
+    this.nameField.init();
   }
 
   close() {
     this.dragging.end();
+    this.nameField.close();
     this.reveal.close();
     this.loader.close();
     this.listings.close();
@@ -167,6 +169,16 @@ export class DriveTree {
       expansion.move(moves);
       selection.move(moves);
     }
+  }
+
+  /** Answers what opens these rows again, and those below them, as they are now. */
+  rememberOpen(keys: readonly string[]): () => void {
+    const lists = [this, ...this.folders].map(({ expansion }) => {
+      return { expansion, open: expansion.openWithin(keys) };
+    });
+    return () => {
+      for (const { expansion, open } of lists) for (const key of open) expansion.expand(key);
+    };
   }
 
   @action toggleHiddenFiles() {

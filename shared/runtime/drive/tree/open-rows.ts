@@ -15,6 +15,13 @@ export class OpenRows {
     return this.keysByParent.get(directoryKey) ?? NO_KEYS;
   }
 
+  /** Of these rows and all below them. */
+  openWithin(keys: readonly string[]): string[] {
+    return [...this.expandedKeys].filter((open) =>
+      keys.some((key) => open === key || open.startsWith(`${key}/`)),
+    );
+  }
+
   isExpanded(key: string): boolean {
     return this.expandedKeys.has(key);
   }

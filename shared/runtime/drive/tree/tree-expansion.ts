@@ -44,7 +44,7 @@ export class TreeExpansion extends OpenRows {
     this.browsingFiles = keysIn(saved?.browsingFiles);
   }
 
-  private save() {
+  save() {
     const { storage, baseStorage } = this.runtime;
     const key = this.storageKey;
     if (!key) return;
