@@ -65,10 +65,18 @@ export class Checkout {
     return { kind: (await this.head()) === before ? "up-to-date" : "merged", output };
   }
 
-  async push(): Promise<void> {
+  /** Settles what is pushed, so that a later change of the checkout need not wait for the remote. */
+  async preparePush(): Promise<() => Promise<void>> {
+    const branch = (await this.run(["symbolic-ref", "--quiet", "HEAD"])).stdout.trim();
+    const format = "--format=%(upstream:remotename) %(upstream:remoteref)";
+    const upstream = branch && (await this.git(["for-each-ref", format, branch])).stdout.trim();
+    const [remote = "", ref = ""] = upstream.split(" ");
+    // Without an upstream git tells what is missing.
+    const target = ref ? ["--", remote, `${branch}:${ref}`] : [];
     const { credential } = this.access;
-    // "upstream" also where the branches have different names.
-    await this.git(["-c", "push.default=upstream", "push", "--no-follow-tags"], { credential });
+    return async () => {
+      await this.git(["push", "--no-follow-tags", ...target], { credential });
+    };
   }
 
   /** Exactly the files with these paths, or all that have changed, whatever the index holds. */

@@ -23,7 +23,7 @@ export interface CheckoutAddress {
 class Workplace {
   /** Whatever reads or changes the files and the index. */
   readonly work = new WorkQueue();
-  /** A remote may take long to answer, and no commit waits for a mere question. */
+  /** Whatever asks a remote, which may take long to answer: no commit waits for that. */
   readonly network = new WorkQueue();
   remoteAnsweredAt: number | null = null;
 }
@@ -64,7 +64,7 @@ export class Checkouts {
     try {
       await this.askRemote(checkout, workplace);
     } catch (error) {
-      await this.record(address.itemId, checkout, workplace);
+      await this.record(address.itemId, checkout, workplace).catch(() => {});
       throw error instanceof Refusal ? new Refusal(502, error.message) : error;
     }
     return this.record(address.itemId, checkout, workplace);
@@ -116,11 +116,10 @@ export class Checkouts {
     }
   }
 
-  private pushFrom(checkout: Checkout, workplace: Workplace): Promise<void> {
-    return workplace.work.run(async () => {
-      await workplace.network.run(() => checkout.push());
-      workplace.remoteAnsweredAt = this.parts.clock.now();
-    });
+  private async pushFrom(checkout: Checkout, workplace: Workplace): Promise<void> {
+    const push = await workplace.work.run(() => checkout.preparePush());
+    await workplace.network.run(push);
+    workplace.remoteAnsweredAt = this.parts.clock.now();
   }
 
   private async askRemote(checkout: Checkout, workplace: Workplace) {
