@@ -112,22 +112,25 @@ journey("a change of the space waits for nothing, and lasts", async ({ context, 
   await signIn(page, { spaces: ["Alpha", "Beta"] });
   await switchSpace(page, "Alpha");
   await page.locator(".boot-gate-layer").waitFor({ state: "detached" });
-  const hindrances = await page.evaluateHandle(() => {
+  // Until the other space shows, nothing that is asked for gets an answer.
+  const loadingScreens = await page.evaluateHandle(() => {
     const seen: string[] = [];
     const runtime = window.__TOVANE_RUNTIME__ as NonNullable<Window["__TOVANE_RUNTIME__"]>;
     const send = runtime.fetch;
-    Object(runtime).fetch = (url: string, init: RequestInit) => {
-      const isShown = document.querySelector('[aria-description="Beta"]');
-      if (!isShown) seen.push(url);
-      return send(url, init);
-    };
+    const isShown = () => document.querySelector('[aria-description="Beta"]') !== null;
+    let answer = () => {};
+    const shown = new Promise<void>((resolve) => {
+      answer = resolve;
+    });
+    Object(runtime).fetch = (url: string, init: RequestInit) => shown.then(() => send(url, init));
     new MutationObserver(() => {
       if (document.querySelector(".boot-gate-layer")) seen.push("loading screen");
-    }).observe(document.body, { childList: true, subtree: true });
+      if (isShown()) answer();
+    }).observe(document.body, { attributes: true, childList: true, subtree: true });
     return seen;
   });
   await switchSpace(page, "Beta");
-  expect(await hindrances.jsonValue()).toEqual([]);
+  expect(await loadingScreens.jsonValue()).toEqual([]);
 
   await page.reload();
   await openSpace(page, "Beta").waitFor();

@@ -139,12 +139,14 @@ journey(
   "every kind of row has a height and keeps to the column, in both themes",
   async ({ page, expect }) => {
     // So tall that all rows are drawn at once.
-    await page.setViewportSize({ width: 1000, height: 12_000 });
+    await page.setViewportSize({ width: 1000, height: 16_000 });
     await openMainThread(page);
     await send(page, "[mock:showcase]");
     await waitForSavedReply(page);
     await openActivity(page);
     await openEverything(page);
+    // The rows that opened above the clicked ones have pushed the first ones out.
+    await transcript(page).evaluate((box) => box.scrollTo({ top: 0 }));
     const frame = transcript(page).getByTitle("App tool result");
     await expect
       .poll(async () => (await frame.boundingBox())?.height, patiently)
