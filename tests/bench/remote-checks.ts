@@ -14,7 +14,7 @@ export async function measureRemoteChecks(url: string): Promise<Figure[]> {
     type: "mount",
     name: `repository-${number}`,
     path: `repository-${number}`,
-    repo_url: `https://code.test/${number}.git`,
+    branch: "main",
   }));
   await user.upload(
     rows.map((data) => ({ op: "PUT", table: "drive_items", id: randomUUID(), data })),

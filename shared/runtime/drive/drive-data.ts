@@ -37,9 +37,9 @@ export class DriveData {
     return this.items.rows.filter((row) => row.deleted_at);
   }
 
-  /** Mounted folders that git keeps the history of. */
+  /** Mounted folders with git. One that is still being cloned has no branch. */
   @computed get repositoryRows(): readonly SqlRow[] {
-    return this.activeRawRows.filter((row) => row.type === "mount" && (row.repo_url || row.branch));
+    return this.activeRawRows.filter(({ branch, type }) => type === "mount" && branch);
   }
 
   @computed get driveItemNameMap(): ReadonlyMap<string, string> {

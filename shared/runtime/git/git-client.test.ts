@@ -133,7 +133,7 @@ test("a checkout that is gone is an error, and nothing of it is cached", async (
   write("new", "");
   renameSync(checkout, join(folder, "elsewhere"));
 
-  await expect(client.listFiles("repo")).rejects.toThrow();
+  await expect(client.listFiles("repo")).rejects.toThrow("no longer on its computer");
   await expect(client.listBranches("repo")).rejects.toThrow();
   await expect(client.history("repo")).rejects.toThrow();
   await expect(client.diff("repo", { path: "new", status: "??" })).rejects.toThrow();

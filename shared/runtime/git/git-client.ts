@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import type { AppRuntime } from "../app-runtime.ts";
 import { type ExecResult, isTruncatedExecOutput } from "../computers/computer-store.ts";
 import type { GitCacheKind } from "../drive/cache/git-result-cache.ts";
@@ -147,10 +148,14 @@ export class GitClient {
     return resultOf(await this.run(target, args));
   }
 
-  private run(target: GitTarget, args: readonly string[]): Promise<ExecResult> {
+  private async run(target: GitTarget, args: readonly string[]): Promise<ExecResult> {
     const { checkoutPath, commands, computerId } = target;
     const command = commands.git(checkoutPath, args);
-    return this.runtime.computer.exec(computerId, command, { timeout: GIT_LIMIT_MS });
+    const result = await this.runtime.computer.exec(computerId, command, { timeout: GIT_LIMIT_MS });
+    // The shell says that, before git begins.
+    const isGone = result.exitCode !== 0 && /(^|: )cd: |^Set-Location/.test(result.stderr);
+    if (isGone) throw new Error(t`The folder of this repository is no longer on its computer.`);
+    return result;
   }
 
   private targetOf(itemId: string): GitTarget | null {
