@@ -17,6 +17,13 @@ const LateSpinner = styled(TreeRowSpinner)`
   animation: ${appear} 150ms 300ms backwards;
 `;
 
+/** Stands where the branch will. */
+const Cloning = styled(TreeRowTrailing)`
+  gap: 4px;
+  padding-right: 6px;
+  font-size: var(--sidebar-font-size-xs, 11px);
+`;
+
 interface RowStatusProps {
   row: DriveFlatRow;
   isUploading: boolean;
@@ -35,12 +42,12 @@ export function RowStatus({ row: { flags, node }, isUploading }: RowStatusProps)
 
 function CloningMark() {
   return (
-    <TreeRowTrailing>
+    <Cloning>
       <TreeRowSpinner>
         <SpinnerGapIcon size={12} />
       </TreeRowSpinner>
       {t`Cloning`}
-    </TreeRowTrailing>
+    </Cloning>
   );
 }
 

@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { fetchCommandCode } from "../../page/fetch-code.ts";
 import { pickFiles } from "../../page/pick-files.ts";
 import { createSkill } from "../skills/create-skill.ts";
 import type { RowTree } from "../tree/row-tree.ts";
@@ -20,8 +21,14 @@ export function createMenu(runtime: AppRuntime, tree: RowTree): DriveMenu {
       },
       { id: "skill", label: t`New skill`, run: () => void createSkill(runtime) },
       { id: "folder", label: t`New folder`, run: () => void tree.commands.createFolder() },
+      { id: "connectRepo", label: t`Connect git repo`, run: () => void connectRepo(runtime) },
     ],
   ]);
+}
+
+async function connectRepo(runtime: AppRuntime): Promise<void> {
+  const load = () => import("../../git/connecting/connect-repo-store.ts");
+  (await fetchCommandCode(runtime, load))?.openConnectRepo(runtime);
 }
 
 /** They go where everything lies that has no other place. */

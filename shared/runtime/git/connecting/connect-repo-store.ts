@@ -90,7 +90,9 @@ export class ConnectRepoStore {
 
   @computed get canSubmit(): boolean {
     const hasPlace = this.authMode === "local-path" || this.checkoutComputer !== undefined;
-    return hasPlace && Boolean(this.draftUrl.trim()) && !this.isLoading;
+    // A credential that is being saved is meant to be used.
+    const isBusy = this.isLoading || this.savingCredential;
+    return hasPlace && Boolean(this.draftUrl.trim()) && !isBusy;
   }
 
   get isInstalling(): boolean {

@@ -39,6 +39,12 @@ const Footer = styled(DialogButtons)`
   padding: ${spacing.lg}px ${spacing.xl}px ${spacing.xl}px;
 `;
 
+/** Git tells its reasons in lines. */
+const Failure = styled(AuthFormError)`
+  text-align: start;
+  white-space: pre-line;
+`;
+
 const Modes = styled.div`
   display: grid;
   grid-template-columns: repeat(5, 1fr);
@@ -78,7 +84,7 @@ export function ConnectRepo(props: ConnectRepoPanelProps) {
               ? t`Add a folder from this computer to your space.`
               : t`Clone a Git repository into your space.`}
           </DialogText>
-          {error && <AuthFormError>{error}</AuthFormError>}
+          {error && <Failure>{error}</Failure>}
           <Modes>
             {modes().map(({ mode, label, Icon }) => (
               <ChoiceChip

@@ -1,0 +1,100 @@
+import { createServer, request } from "node:http";
+import type { AddressInfo } from "node:net";
+import { text } from "node:stream/consumers";
+import type { Page } from "playwright-core";
+import { onTestFinished } from "vitest";
+import { openDrive, row } from "./drive-tab.ts";
+import { journey } from "./journey.ts";
+import { sidebar } from "./sidebar.ts";
+import { openMainThread, patiently, send } from "./thread-pane.ts";
+
+const dialog = (page: Page) => page.getByRole("dialog", { name: "Connect repo" });
+const press = (page: Page, name: string) =>
+  dialog(page).getByRole("button", { name, exact: true }).click();
+const type = (page: Page, label: string, value: string) =>
+  dialog(page).getByLabel(label, { exact: true }).fill(value);
+
+/** Opens the drive of a space that has a computer for repositories. */
+async function openSpace(page: Page) {
+  const { url } = await openMainThread(page);
+  await send(page, "[mock:computer,online]");
+  await page.getByText("Office is online").waitFor();
+  await openDrive(page);
+  return url;
+}
+
+async function openForm(page: Page, mode: string) {
+  await sidebar(page).getByRole("button", { name: "More" }).click();
+  await page.getByRole("menuitem", { name: "Connect git repo" }).click();
+  await press(page, mode);
+}
+
+/** Stands before the service, and holds every clone until that is let go. */
+async function slowHost(url: string) {
+  let letGo = () => {};
+  const isReleased = new Promise<void>((resolve) => {
+    letGo = resolve;
+  });
+  const server = createServer(async (asked, answer) => {
+    const body = await text(asked);
+    if (body.includes("command=fetch")) await isReleased;
+    const { headers, method } = asked;
+    const passedOn = request(new URL(asked.url ?? "", url), { headers, method }, (given) => {
+      answer.writeHead(given.statusCode ?? 500, given.headers);
+      given.pipe(answer);
+    });
+    passedOn.end(body);
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => void server.close());
+  const { port } = server.address() as AddressInfo;
+  return { url: `http://127.0.0.1:${port}`, letGo };
+}
+
+journey("a public repository stands in the drive as soon as it is cloned", async ({ page }) => {
+  const host = await slowHost(await openSpace(page));
+  await openForm(page, "Public");
+  await type(page, "Repo URL", `${host.url}/git/acme/nothing.git`);
+  await page.keyboard.press("Enter");
+  await dialog(page).getByRole("alert").filter({ hasText: "not found" }).waitFor(patiently);
+  await type(page, "Repo URL", `${host.url}/git/acme/website.git`);
+  await press(page, "Connect");
+  await row(page, "website").getByText("Cloning").waitFor(patiently);
+  await dialog(page).waitFor({ state: "detached" });
+  host.letGo();
+  await row(page, "website").getByRole("button", { name: "Git branch main" }).waitFor(patiently);
+  await row(page, "website").click();
+  await row(page, "index.html").waitFor(patiently);
+});
+
+journey(
+  "a private one opens to an account, and to a token that holds",
+  async ({ context, page }) => {
+    const url = await openSpace(page);
+    await openForm(page, "GitHub");
+    const opening = context.waitForEvent("page");
+    await press(page, "Install GitHub App");
+    const installation = await opening;
+    await installation.getByLabel("Account").fill("acme");
+    await installation.getByRole("button", { name: "Install" }).click();
+    await press(page, "acme/notes private");
+    await press(page, "Connect");
+    await row(page, "notes").getByRole("button", { name: "Git branch main" }).waitFor(patiently);
+
+    await openForm(page, "Token");
+    await type(page, "Repo URL", `${url}/git/acme/notes.git`);
+    for (const [token, isGood] of [
+      ["expired", false],
+      ["ghp_1", true],
+    ] as const) {
+      await type(page, "Name", token);
+      await type(page, "Token", token);
+      await press(page, "Save token");
+      await press(page, "Connect");
+      if (isGood) continue;
+      await dialog(page).getByRole("alert").waitFor(patiently);
+      await press(page, "New");
+    }
+    await row(page, "notes 2").getByRole("button", { name: "Git branch main" }).waitFor(patiently);
+  },
+);
