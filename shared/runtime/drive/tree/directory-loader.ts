@@ -1,4 +1,4 @@
-import { action, computed, observable, reaction } from "mobx";
+import { action, computed, observable, reaction, when } from "mobx";
 import type { Directory } from "../../../sync/queries/fs-listings.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { Disposers } from "../../disposers.ts";
@@ -10,17 +10,25 @@ import type { DirectoryListings, Listing } from "./directory-listings.ts";
 /** The user's own requests need connections too. */
 const MAX_RUNNING = 4;
 
+/** What is written comes to the tree by way of the database. */
+const ARRIVAL_MS = 1000;
+
+/** The service may not know a new storage yet: its row is on the way. Each try waits twice as long as the one before. */
+const RETRY_MS = 1000;
+const MAX_RETRIES = 6;
+
 /** "offline" is the computer that has the files. */
 type Failure = "offline" | "unreachable";
 
 /**
  * Has the directories of the tree listed, each when it is not cached or may have changed. One that fails
- * waits for the next connection, or until the user opens something.
+ * is tried again for a while, and then waits for the next connection, or until the user opens something.
  */
 export class DirectoryLoader {
   private readonly states = observable.map<string, "running" | Failure>();
   /** The listings that directories had after they were last loaded: what is stale there is not yet read anew. */
   private readonly settled = new Map<string, Listing | undefined>();
+  private readonly retries = new Map<string, number>();
   private readonly openContainers = new Set<string>();
   private readonly disposers = new Disposers();
 
@@ -99,13 +107,42 @@ export class DirectoryLoader {
       do await this.request(directory);
       while (await this.isStale(directory));
       this.settled.set(key, this.listings.get(key));
+      this.retries.delete(key);
       this.setState(key, undefined);
     } catch (error) {
       if (!this.keys.has(key)) return this.setState(key, undefined);
       const isComputerOff = String(error).includes("computer_offline");
       this.setState(key, isComputerOff ? "offline" : "unreachable");
       if (error instanceof FsCacheDirectoryNotFoundError && directory.path) this.onGone(key);
+      else if (!isComputerOff) this.retryLater(key);
+      return;
     }
+    await this.replaceLost(directory);
+  }
+
+  /** The cache may have dropped it before the tree has read it, and nothing would tell of that. */
+  private async replaceLost(directory: Directory): Promise<void> {
+    const key = keyOf(directory);
+    const isRead = () => !this.keys.has(key) || !this.listings.get(key)?.isStale;
+    await when(isRead, { timeout: ARRIVAL_MS }).catch(() => {});
+    if (isRead() || this.states.has(key)) return;
+    const { path, containerId } = directory;
+    const { cache } = this.runtime.drive;
+    const isLost = (await cache.fs.readCachedState(containerId, path)) === null;
+    if (isLost) await this.request(directory).catch(() => {});
+  }
+
+  private retryLater(key: string) {
+    const count = this.retries.get(key) ?? 0;
+    if (count === MAX_RETRIES) return;
+    this.retries.set(key, count + 1);
+    setTimeout(
+      () => {
+        const isWaiting = this.states.get(key) === "unreachable";
+        if (isWaiting && this.runtime.server.reachable) this.setState(key, undefined);
+      },
+      RETRY_MS * 2 ** count,
+    );
   }
 
   private async request({ containerId, path }: Directory): Promise<void> {
@@ -129,7 +166,9 @@ export class DirectoryLoader {
     for (const [key, state] of this.states) {
       if (state !== "running" && !keys.has(key)) this.states.delete(key);
     }
-    for (const key of this.settled.keys()) if (!keys.has(key)) this.settled.delete(key);
+    for (const known of [this.settled, this.retries]) {
+      for (const key of known.keys()) if (!keys.has(key)) known.delete(key);
+    }
     for (const id of this.openContainers) {
       if (keys.has(fsNodeKey(id, ""))) continue;
       this.openContainers.delete(id);

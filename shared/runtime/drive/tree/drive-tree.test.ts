@@ -82,7 +82,7 @@ async function openDrive({ storage = memoryStorage(), computer = {} as SqlRow } 
     add,
     close,
     rows: () => rows,
-    shows: (...lines: string[]) => vi.waitFor(() => expect(rows.map(lineOf)).toEqual(lines)),
+    shows: (...lines: string[]) => vi.waitFor(() => expect(rows.map(lineOf)).toEqual(lines), 5000),
     cut: () => {
       isReachable = false;
     },
@@ -139,6 +139,30 @@ test("without the service, folders that were open show from the cache, and one t
   await shows("- Files", "  - docs", "    guide", "    plan.md", ...cached);
   await runtime.drive.cache.fs.invalidateAll();
   await vi.waitFor(() => expect(asked.slice(4).sort()).toEqual(["", "docs", "docs/guide"]));
+});
+
+test("a storage that the service does not know yet is asked for again", async () => {
+  const { add, cut, mend, shows } = await openDrive();
+  await shows("+ Files");
+  cut();
+  await add({ id: "new", name: "New", type: "storage" });
+  await shows("+ Files", "+ New (unreachable)");
+  mend();
+  await shows("+ Files", "+ New");
+});
+
+test("a folder comes back when the cache drops it before the tree has read it", async () => {
+  const { asked, runtime, shows, tree } = await openDrive();
+  tree.toggleExpanded("files");
+  await shows("- Files", "  + docs", "  a.txt", "  b.txt");
+  const load = runtime.fs.loadDirectory;
+  vi.spyOn(runtime.fs, "loadDirectory").mockImplementationOnce(async (...place) => {
+    await load(...place);
+    await runtime.drive.cache.fs.forgetDirectory(...place);
+  });
+  tree.toggleExpanded("fs:files:docs");
+  await shows("- Files", "  - docs", "    + guide", "    plan.md", "  a.txt", "  b.txt");
+  expect(asked).toEqual(["", "docs", "docs"]);
 });
 
 test("an open folder that is gone is not asked for again", async () => {
