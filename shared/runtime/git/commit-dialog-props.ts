@@ -12,7 +12,7 @@ export interface GitCommit {
 
 export interface GitDiff {
   diff: string;
-  /** The file as it is now, with line feeds only. */
+  /** The file as it is now, with line feeds only. Empty for what is no text. */
   content: string;
   /** The computer has cut one of them. */
   truncated: boolean;

@@ -2,6 +2,7 @@ import { observable, runInAction } from "mobx";
 import { expect, test } from "vitest";
 import type { SqlRow } from "../../sync/engine.ts";
 import { memoryStorage, testRuntime } from "../testing.ts";
+import { storageOfWindows } from "../unsent/testing.ts";
 import type { ChangedFile } from "./changed-files.ts";
 import { GitStore } from "./git-store.ts";
 
@@ -47,16 +48,29 @@ test("a new list keeps what the user has left out, and takes what is new along",
   expect(commit.checked.size).toBe(0);
 });
 
-test("a message waits for its commit, with its repository and through the end of the page", () => {
-  const drive = repositories({ id: "repo" }, { id: "other" });
-  const git = drive.openDialog();
+test("a message waits for its commit, with its repository, in all windows and later pages", () => {
+  const { openWindow, tellAll } = storageOfWindows();
+  const open = () =>
+    openWindow((storage) => {
+      const runtime = testRuntime(
+        { session: { user: { id: "ada" } }, drive: { data: { activeRawRows: [] } } as never },
+        { storage },
+      );
+      return { runtime, git: new GitStore(runtime) };
+    }).git;
+  const [git, other] = [open(), open()];
+  for (const one of [git, other]) one.openCommitModal("repo");
   git.commit.setMessage("Mend the door");
-  git.openCommitModal("other");
+  tellAll();
 
+  expect(other.commit.message).toBe("Mend the door");
+  git.openCommitModal("elsewhere");
   expect(git.commit.message).toBe("");
   git.openCommitModal("repo");
   expect(git.commit.message).toBe("Mend the door");
-  expect(drive.openDialog().commit.message).toBe("Mend the door");
+  other.commit.onCommitted("repo", "Mend the door", []);
+  tellAll();
+  expect(git.commit.message).toBe("");
 });
 
 test("a conflict counts as solved by the newest check", () => {

@@ -19,6 +19,7 @@ import type {
   SyncDropdownAction,
   SyncMode,
 } from "./commit-dialog-props.ts";
+import { CommitMessage } from "./commit-message.ts";
 import type { GitStore } from "./git-store.ts";
 
 /** What the service has found, until the repository's row tells it too. */
@@ -35,7 +36,6 @@ export class CommitDialogState {
   @observable accessor itemId: string | null = null;
   /** As the computer has listed them; null before. */
   @observableStruct accessor files: readonly ChangedFile[] | null = null;
-  @observable accessor message = "";
   /** Of the last commit. */
   @observable accessor error: string | null = null;
   /** Why the files could not be listed. */
@@ -53,6 +53,7 @@ export class CommitDialogState {
   /** Repositories with a commit under way. */
   readonly committingIds = observable.set<string>();
   @observableRef private accessor answer: StatusAnswer | null = null;
+  private readonly draft: CommitMessage;
   /** A file that comes later is part of the commit, like all that the user has not left out. */
   private readonly leftOut = observable.set<string>();
   private readonly stagedRecords = new WeakMap<ChangedFile, Record<"in" | "out", StagedFile>>();
@@ -60,14 +61,16 @@ export class CommitDialogState {
   constructor(
     private readonly runtime: AppRuntime,
     private readonly git: GitStore,
-  ) {}
+  ) {
+    this.draft = new CommitMessage(runtime);
+  }
 
   /** For the dialog that opens. A message stays with its repository until it is committed, and with it what is left out. */
   @action reset(itemId: string) {
     const isSame = itemId === this.itemId;
     this.itemId = itemId;
     this.files = null;
-    this.message = this.messages.get(itemId)?.message ?? "";
+    this.draft.open(itemId);
     this.error = null;
     this.filesError = null;
     this.selectedFile = null;
@@ -82,11 +85,14 @@ export class CommitDialogState {
     this.selectedHistorySha = null;
   }
 
-  @action setMessage(message: string) {
-    this.message = message;
-    if (!this.itemId) return;
-    if (message) this.messages.put(this.itemId, { message });
-    else this.messages.remove(this.itemId);
+  /** The next user or space begins anew, also in the same repository. */
+  @action leave() {
+    this.itemId = null;
+    this.draft.close();
+  }
+
+  setMessage(message: string) {
+    this.draft.set(message);
   }
 
   @action toggleFile(path: string) {
@@ -100,10 +106,8 @@ export class CommitDialogState {
 
   /** The new list comes later. */
   @action onCommitted(itemId: string, message: string, paths: readonly string[]) {
-    if (this.messages.get(itemId)?.message === message) this.messages.remove(itemId);
+    this.draft.onCommitted(itemId, message);
     if (itemId !== this.itemId) return;
-    // The next one may have been begun.
-    if (this.message === message) this.message = "";
     const committed = new Set(paths);
     this.files = this.effectiveFiles.filter(({ path }) => !committed.has(path));
   }
@@ -182,6 +186,10 @@ export class CommitDialogState {
     return this.hasMergeConflicts && this.conflictFiles.every((file) => !file.conflictMarkerCount);
   }
 
+  get message(): string {
+    return this.draft.text;
+  }
+
   get committing(): boolean {
     return this.itemId !== null && this.committingIds.has(this.itemId);
   }
@@ -244,11 +252,6 @@ export class CommitDialogState {
 
   @computed private get recorded(): unknown {
     return this.row?.uncommitted_files;
-  }
-
-  private get messages() {
-    const { session, unsent } = this.runtime;
-    return unsent.entriesOf<{ message: string }>(`${session.user?.id}`, "commits");
   }
 }
 

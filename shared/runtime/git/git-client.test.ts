@@ -120,6 +120,9 @@ test("a diff comes with the text of its file", async () => {
   expect(changed.diff).toContain("-two");
   const fresh = await client.diff("repo", { path: "new", status: "??" });
   expect(fresh.diff).toContain("+fresh");
+  write("picture", "\0\x01");
+  const picture = await client.diff("repo", { path: "picture", status: "??" });
+  expect(picture).toMatchObject({ content: "", diff: expect.stringMatching(/^Binary files /m) });
   const inFolder = await client.diff("repo", { path: "folder/", status: "??" });
   expect(inFolder.diff).toBe("(new file — no content preview)");
   rmSync(join(checkout, "[a] $x.txt"));

@@ -78,10 +78,11 @@ export class GitClient {
         this.diffOf(target, file),
         this.contentOf(target, file),
       ]);
+      const isBinary = /^Binary files /m.test(diff.stdout);
       return {
         diff: diff.stdout,
-        content: text.stdout.replaceAll(/\r\n?/g, "\n"),
-        truncated: [diff, text].some(isTruncatedExecOutput),
+        content: isBinary ? "" : text.stdout.replaceAll(/\r\n?/g, "\n"),
+        truncated: !isBinary && [diff, text].some(isTruncatedExecOutput),
       };
     });
   }

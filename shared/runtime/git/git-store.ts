@@ -40,7 +40,7 @@ export class GitStore {
     this.disposers.add(
       reaction(
         () => [runtime.session.user?.id, runtime.space.currentSpaceId].join(),
-        () => this.closeCommitModal(),
+        () => this.leave(),
       ),
       reaction(
         () => this.commitModalItemId && this.commit.shownFiles,
@@ -49,6 +49,7 @@ export class GitStore {
       autorun(() => this.watchConflicts()),
       () => clearInterval(this.conflictTimer),
       () => this.remoteChecks.close(),
+      () => this.leave(),
     );
   }
 
@@ -264,6 +265,13 @@ export class GitStore {
     if (!space.currentSpaceId) return false;
     const status = await api.git.gitStatus(space.currentSpaceId, itemId).catch(() => null);
     return status !== null && this.commit.takeStatus(itemId, status.files);
+  }
+
+  /** The session or the space. */
+  @action private leave() {
+    this.closeCommitModal();
+    this.clearPushFailure();
+    this.commit.leave();
   }
 
   private watchConflicts() {

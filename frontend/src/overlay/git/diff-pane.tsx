@@ -66,5 +66,8 @@ function isSame(one: ShownFile, other: ShownFile): boolean {
 function FileDiff({ path, diff, content, isTruncated, emptyText }: ShownFile) {
   if (path && isTruncated) return <ListNote>{t`Diff too large to display`}</ListNote>;
   if (!path || !diff || content === null) return <ListNote>{emptyText}</ListNote>;
+  // Of what is no text, git says just that.
+  const [note] = (!content && diff.match(/^(Binary files .*|\(.*\))$/m)) || [];
+  if (note) return <ListNote>{note}</ListNote>;
   return <FileContentViewer filename={path} content={content} diff={diff} />;
 }
