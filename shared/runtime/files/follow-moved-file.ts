@@ -2,7 +2,7 @@ import { runInAction } from "mobx";
 import { lastPathSegment } from "../../last-path-segment.ts";
 import { moveEditedText } from "../../sync/queries/edited-texts.ts";
 import type { FsMove } from "../../types/realtime.ts";
-import type { FileTabConfig } from "../../types/tab-config.ts";
+import type { FileTabConfig, TabConfig } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { movedPath, normalizeFsPath } from "../drive/node-keys.ts";
 import type { SidebarPinConfig } from "../sidebar/sidebar-pins.ts";
@@ -13,6 +13,7 @@ import { unsavedEditsOf } from "./unsaved-edits.ts";
 /** Tabs, pins, uploads and what is not saved go with a file that has moved, also with a folder above it. */
 export function followMovedFile(runtime: AppRuntime, move: FsMove) {
   const { sidebarPins, tabStores, work } = runtime.panes;
+  const moved = (config: TabConfig) => movedConfig(config, move);
   runInAction(() => {
     for (const { content } of tabStores.flatMap((store) => store.tabsOfType("file"))) {
       const path = newPathOf(content, move);
@@ -20,6 +21,8 @@ export function followMovedFile(runtime: AppRuntime, move: FsMove) {
     }
     work.tabs.pins.renew((pin) => movedPin(pin, move));
     sidebarPins.renew((pin) => movedPin(pin, move));
+    runtime.recentlyClosed.renewTabs(moved);
+    runtime.recents.renewTabs(moved);
   });
   runtime.drive.tree?.uploads.follow(move);
   // The tabs have taken their edits along, but for those that were not shown yet.
@@ -38,20 +41,24 @@ function newPathOf(
   return isMoved ? movedPath(oldPath, from.path, to.path) : null;
 }
 
+/** The same object for what the move does not concern. */
+function movedConfig<Config extends TabConfig | SidebarPinConfig>(
+  config: Config,
+  move: FsMove,
+): Config {
+  const filePath = config.type === "file" ? newPathOf(config, move) : null;
+  if (filePath === null) return config;
+  return { ...config, filePath, containerId: move.to.containerId, location: undefined };
+}
+
 function movedPin<Config extends SidebarPinConfig>(
   pin: PinnedItem<Config>,
   move: FsMove,
 ): PinnedItem<Config> {
-  const config: SidebarPinConfig = pin.config;
-  const filePath = config.type === "file" ? newPathOf(config, move) : null;
-  if (config.type !== "file" || filePath === null) return pin;
-  const { containerId } = move.to;
-  const hadFileName = pin.title === lastPathSegment(config.filePath);
-  return {
-    ...pin,
-    title: hadFileName ? lastPathSegment(filePath) : pin.title,
-    config: { ...pin.config, filePath, containerId, location: undefined },
-  };
+  const config = movedConfig(pin.config, move);
+  if (config === pin.config || config.type !== "file" || pin.config.type !== "file") return pin;
+  const hadFileName = pin.title === lastPathSegment(pin.config.filePath);
+  return { ...pin, config, title: hadFileName ? lastPathSegment(config.filePath) : pin.title };
 }
 
 function moveKeptEdits(runtime: AppRuntime, { from, to }: FsMove) {

@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observableRef } from "mobx";
 import { listOf } from "../../json.ts";
+import type { TabConfig } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { fetchCommandCode } from "../page/fetch-code.ts";
 import { EmptyModule } from "../runtime-module.ts";
@@ -15,7 +16,7 @@ import {
   type RecordedItem,
 } from "./recent-item.ts";
 import { normalizeRecentUrl, recentFromHistoryRow } from "./recent-sites.ts";
-import { recentFromTab } from "./recent-tabs.ts";
+import { recentFromTab, withConfig } from "./recent-tabs.ts";
 
 const maxRecorded = 50;
 const maxShown = 10;
@@ -88,6 +89,14 @@ export class RecentsStore extends EmptyModule {
     const spaceId = "spaceId" in tab.config ? tab.config.spaceId : space.currentSpaceId;
     if (!item || !userId || !spaceId) return;
     this.keep([{ ...item, userId, spaceId }, ...this.recorded]);
+    this.store();
+  }
+
+  /** What they show may lie elsewhere now. */
+  @action renewTabs(renewed: (config: TabConfig) => TabConfig) {
+    const items = this.recorded.map((item) => withConfig(item, renewed));
+    if (items.every((item) => this.recorded.includes(item))) return;
+    this.keep(items);
     this.store();
   }
 

@@ -54,6 +54,13 @@ export class RecentlyClosedStore extends EmptyModule {
     this.insert(0, { kind: "window", sessionId, closedAt, windowSnapshot });
   }
 
+  /** What they show may lie elsewhere now. */
+  @action renewTabs(renewed: (config: TabConfig) => TabConfig) {
+    this.ofAllScopes = this.ofAllScopes.map((entry) =>
+      entry.kind === "tab" ? { ...entry, tabConfig: renewed(entry.tabConfig) } : entry,
+    );
+  }
+
   @action consumeBySessionId(sessionId: string): ClosedEntry | undefined {
     const consumed = this.entries.find((entry) => entry.sessionId === sessionId);
     if (consumed) this.ofAllScopes = this.ofAllScopes.filter((entry) => entry !== consumed);

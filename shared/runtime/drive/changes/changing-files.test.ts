@@ -59,6 +59,8 @@ test("a renamed folder stays open and selected, and what is not saved in it goes
   edits?.put(editKey("docs/deep/new.txt"), edit);
   const { sidebarPins, work } = runtime.panes;
   sidebarPins.pinConfig(tab.config, tab.title);
+  runtime.recents.recordTab(tab);
+  runtime.recentlyClosed.recordTabClose(tab.config, "work", 0);
   sidebarPins.tabs.select("drive");
   work.setVisible(true);
   tree.selection.select(keyOf("docs"));
@@ -68,6 +70,10 @@ test("a renamed folder stays open and selected, and what is not saved in it goes
   expect(tree.selection.selectedIdsArray).toEqual([keyOf("notes")]);
   expect(tab.content).toMatchObject({ filePath: "notes/plan.md", text: "more", isDirty: true });
   expect(sidebarPins.isConfigPinned(tab.config)).toBe(true);
+  const [closed] = runtime.recentlyClosed.entries;
+  expect(closed).toMatchObject({ tabConfig: { filePath: "notes/plan.md" } });
+  const [recent] = runtime.recents.spaceTabItems;
+  expect(recent).toMatchObject({ title: "plan.md", subtitle: "Files / notes/plan.md" });
   expect(edits?.get(editKey("notes/deep/new.txt"))).toEqual(edit);
   expect(await tab.content.save(runtime)).toBe(true);
   expect(readdirSync(folder).sort()).toEqual(["a.txt", "b.txt", "notes"]);
