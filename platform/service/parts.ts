@@ -1,6 +1,7 @@
 import { SignInCodes } from "./auth/sign-in-codes.ts";
 import { Tokens } from "./auth/tokens.ts";
 import { Users } from "./auth/users.ts";
+import { ChangedFiles } from "./changes/changed-files.ts";
 import type { TimerClock } from "./contract.ts";
 import type { Database } from "./database.ts";
 import { Faults } from "./dev/faults.ts";
@@ -87,7 +88,14 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     codes: new SignInCodes(database, clock, print),
     containers,
     driveItems: new DriveItems(database, rows, containers, trash, clock),
-    entries: new ContainerEntries(containers, staged, trash, folderWatches, skills),
+    entries: new ContainerEntries(
+      containers,
+      staged,
+      trash,
+      folderWatches,
+      skills,
+      new ChangedFiles(database, rows),
+    ),
     faults,
     fileHosts: new FileHosts(database, spaces),
     files: new SpaceFiles(containers, staged, folderWatches, skills),

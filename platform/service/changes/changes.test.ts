@@ -201,6 +201,24 @@ test("a message is undone with all later ones, and redone to where each file sto
   expect(thread.row).toMatchObject({ file_undo_message_id: null, file_undo_change_ids: null });
 });
 
+test("an undo finds a file that was renamed since, alone or with its folder", async () => {
+  await thread.play(write("docs/a.txt", "one"));
+  await thread.play(write("docs/a.txt", "two"), write("docs/new.txt", "new"));
+  const rename = (oldPath: string, newPath: string) =>
+    askSpace("POST fs/rename", { containerId: filesId(), oldPath, newPath });
+  await rename("docs/a.txt", "docs/b.txt");
+  await rename("docs", "notes");
+  await thread.play(write("notes/b.txt", "three"));
+  await undo(1);
+  expect(await textsOf("docs/a.txt", "notes/b.txt", "notes/new.txt")).toEqual([null, "one", null]);
+  await rename("notes/b.txt", "c.txt");
+  await redo();
+  expect(await textsOf("notes/b.txt", "c.txt", "notes/new.txt")).toEqual([null, "three", "new"]);
+  expect(paths().map(({ path }) => path)).toEqual(
+    ["c.txt", "c.txt", "notes/new.txt", "c.txt"].map(stored),
+  );
+});
+
 test("nothing is redone after a new message or a revert, and an edit takes the snapshots along", async () => {
   await thread.play(write("c.txt", "one"));
   await thread.play(write("c.txt", "two"));

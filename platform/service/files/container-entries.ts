@@ -4,6 +4,7 @@ import { dirname, join, posix, sep } from "node:path";
 import { firstFreeName } from "#shared/sync/free-name.ts";
 import type { FsEntryType } from "#shared/sync/fs-entry.ts";
 import type { TrashedFile } from "#shared/types/trashed-files.ts";
+import type { ChangedFiles } from "../changes/changed-files.ts";
 import type { SkillRows } from "../drive/skill-rows.ts";
 import { Refusal } from "../refusal.ts";
 import type { Container, Containers } from "./containers.ts";
@@ -40,6 +41,7 @@ export class ContainerEntries {
     private readonly trash: EntryTrash,
     private readonly watches: FolderWatches,
     private readonly skills: SkillRows,
+    private readonly changes: ChangedFiles,
   ) {}
 
   /** Makes an empty file or a folder. */
@@ -62,6 +64,7 @@ export class ContainerEntries {
     if (!isOtherCase || entryAt(target.place)?.ino !== stats.ino) requireRoom(target);
     renameSync(source.place, target.place);
     this.skills.move(placeOf(source), placeOf(target));
+    this.changes.move(placeOf(source), placeOf(target));
     this.watches.tellMove(source, target);
     for (const entry of [source, target]) this.tell(entry, stats.isFile());
   }
@@ -182,7 +185,7 @@ export class ContainerEntries {
 }
 
 function placeOf({ container, path }: Entry) {
-  return { containerId: container.id, path };
+  return { spaceId: container.spaceId, containerId: container.id, path };
 }
 
 /** Where a folder lies, or can be made; null where a file lies, or what is outside the container. */
