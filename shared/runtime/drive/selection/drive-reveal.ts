@@ -2,6 +2,7 @@ import { action, computed, observableRef, reaction } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { Disposers } from "../../disposers.ts";
 import type { OpenTab } from "../../tabs/open-tab.ts";
+import type { DriveItem } from "../drive-items.ts";
 import { fsNodeKey, joinFsPath, normalizeFsPath, splitFsPath } from "../node-keys.ts";
 import type { DriveTree } from "../tree/drive-tree.ts";
 
@@ -69,21 +70,23 @@ export class DriveReveal {
     expansion.expand(path ? fsNodeKey(containerId, path) : containerId);
   }
 
-  /** Of the work area, while the user can see the tree. */
+  /** Of the work area, while the user can see the tree, or a pinned folder with its file. */
   private get openTab(): OpenTab | null {
     const { sidebarPins, work } = this.runtime.panes;
-    return sidebarPins.tabs.active === "drive" && work.visible ? work.activeTab : null;
+    const tab = work.visible ? work.activeTab : null;
+    if (!tab || sidebarPins.tabs.active === "drive") return tab;
+    const { items, pinnedFoldersShown } = this.tree;
+    if (pinnedFoldersShown.length === 0) return null;
+    const item = items.items.find(({ id }) => id === placeOf(tab)?.itemId);
+    const foldersAbove = item ? this.foldersAbove(item) : [];
+    return pinnedFoldersShown.some(({ itemId }) => foldersAbove.includes(itemId)) ? tab : null;
   }
 
   @action private show(place: Place) {
     if (place.spaceId !== this.runtime.space.currentSpaceId) return;
     const { expansion, items } = this.tree;
     const item = items.items.find(({ id }) => id === place.itemId);
-    const itemPath = normalizeFsPath(item?.path ?? "");
-    for (const { id, path, type } of items.items) {
-      const isAbove = type === "folder" && itemPath.startsWith(`${normalizeFsPath(path)}/`);
-      if (isAbove) expansion.expand(id);
-    }
+    for (const id of item ? this.foldersAbove(item) : []) expansion.expand(id);
     if (place.path) expansion.expand(place.itemId);
     let folder = "";
     for (const name of splitFsPath(place.path).dirPath.split("/").filter(Boolean)) {
@@ -93,26 +96,47 @@ export class DriveReveal {
     this.await(place);
   }
 
+  /** The ids of the items in which this one lies. */
+  private foldersAbove(item: DriveItem): string[] {
+    const itemPath = normalizeFsPath(item.path);
+    const above = this.tree.items.items.filter(
+      ({ path, type }) => type === "folder" && itemPath.startsWith(`${normalizeFsPath(path)}/`),
+    );
+    return above.map(({ id }) => id);
+  }
+
+  /** The tree comes last: it does not show what is pinned. */
+  private get lists() {
+    return [...this.tree.pinnedFoldersShown, this.tree];
+  }
+
+  private isShown(key: string): boolean {
+    return this.lists.some(({ keys }) => keys.includes(key));
+  }
+
   /** Null until it is known which row stands for the place. */
   @computed private get awaitedKey(): string | null {
     const { awaited, tree } = this;
     if (!awaited) return null;
     const { itemId, path } = awaited;
     const key = path ? fsNodeKey(itemId, path) : itemId;
-    if (tree.keys.includes(key)) return key;
+    if (this.isShown(key)) return key;
     // A file that has no row of its own is hidden, on a later page, or makes a skill of its folder.
     const { dirPath } = splitFsPath(path);
     const listing = tree.listings.get(fsNodeKey(itemId, dirPath));
     const isListed = typeof listing?.entries === "string" && !listing.isStale;
     const folderKey = dirPath ? fsNodeKey(itemId, dirPath) : itemId;
-    return isListed && tree.keys.includes(folderKey) ? folderKey : null;
+    return isListed && this.isShown(folderKey) ? folderKey : null;
   }
 
-  private end(key: string) {
-    const { selection } = this.tree;
+  @action private end(key: string) {
     this.await(null);
-    // The user has opened it from there, maybe beside others.
-    if (!selection.isSelected(key)) selection.show(key);
+    const list = this.lists.find(({ keys }) => keys.includes(key));
+    for (const { selection } of this.lists) {
+      if (selection !== list?.selection) selection.clear();
+      // The user has opened it from there, maybe beside others.
+      else if (!selection.isSelected(key)) selection.show(key);
+    }
   }
 
   @action private await(place: Place | null) {

@@ -313,3 +313,20 @@ test("the row of the file that is open is selected, unless the user selects anot
   sidebarPins.tabs.select("drive");
   expect(selected()).toEqual(["fs:files:a.txt"]);
 });
+
+test("a file in a pinned folder is selected there, whatever the sidebar shows", async () => {
+  const { add, tree, shows, runtime } = await openDrive();
+  const { sidebarPins, work } = runtime.panes;
+  await add({ id: "work", name: "Work", type: "folder" });
+  const place = { path: "Work/Notes", parent_path: "Work/" };
+  await add({ id: "notes", name: "Notes", type: "storage", ...place });
+  await shows("+ Files", "+ Work");
+  const folder = { type: "drive-folder", spaceId: "home", driveItemId: "work" } as const;
+  sidebarPins.pinConfig({ ...folder, path: "Work" }, "Work");
+  work.setVisible(true);
+  work.tabs.openFile("docs/plan.md", "home", undefined, "notes");
+  const { selection } = tree.pinnedFolder("work");
+  const selected = ["fs:notes:docs/plan.md"];
+  await vi.waitFor(() => expect(selection.selectedIdsArray).toEqual(selected), 5000);
+  expect(tree.selection.hasSelection).toBe(false);
+});

@@ -127,12 +127,17 @@ export class DriveTree {
     return folder;
   }
 
-  /** With those of pinned folders. */
-  @computed get allRows(): readonly DriveFlatRow[] {
+  /** Those that stand above the tree. */
+  @computed get pinnedFoldersShown(): readonly PinnedFolder[] {
     const pins = this.runtime.panes.sidebarPins.sectionItems.map(({ config }) => config);
     const folders = pins.filter(({ type }) => type === "drive-folder") as DriveFolderPinConfig[];
-    if (folders.length === 0) return this.rows;
-    return this.rows.concat(...folders.map((one) => this.pinnedFolder(one.driveItemId).rows));
+    return folders.map(({ driveItemId }) => this.pinnedFolder(driveItemId));
+  }
+
+  /** With those of pinned folders. */
+  @computed get allRows(): readonly DriveFlatRow[] {
+    const folders = this.pinnedFoldersShown;
+    return folders.length > 0 ? this.rows.concat(...folders.map(({ rows }) => rows)) : this.rows;
   }
 
   hasRow(key: string): boolean {

@@ -7,18 +7,22 @@ import { ItemLevel } from "./item-level.ts";
 
 /** A folder that stands above the tree, with all that lies in it. It has no rows when it is gone. */
 export class PinnedFolder {
-  readonly selection = new DriveSelection(() => this.rows.map(({ key }) => key));
+  readonly selection = new DriveSelection(() => this.keys);
   private readonly top: FolderLevel;
 
   constructor(
     readonly tree: DriveTree,
-    itemId: string,
+    readonly itemId: string,
   ) {
     this.top = new FolderLevel(tree, itemId);
   }
 
   @computed get rows(): readonly DriveFlatRow[] {
     return this.top.rows;
+  }
+
+  @computed get keys(): readonly string[] {
+    return this.rows.map(({ key }) => key);
   }
 }
 
