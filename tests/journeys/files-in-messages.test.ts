@@ -4,6 +4,7 @@ import { startService } from "../service-process.ts";
 import { journey } from "./journey.ts";
 import { drawnPicture } from "./pictures.ts";
 import { signIn } from "./sign-in.ts";
+import { tabNamed } from "./tab-strip.ts";
 import { emptyThread, patiently, play, send, transcript } from "./thread-pane.ts";
 
 journey(
@@ -18,9 +19,10 @@ journey(
     mkdirSync(`${files.folder}/docs`);
     for (const [name, content] of Object.entries({
       "docs/logo.png": (await drawnPicture(page, "logo.png", 120, 60)).buffer,
-      "docs/readme.md": "![Logo](logo.png)\n\n```\n![Logo](logo.png)\n```",
+      "docs/readme.md": "![Logo](logo.png) [More](../more.txt)\n\n```\n![Logo](logo.png)\n```",
       "clip.webm": new Uint8Array(await clip.arrayBuffer()),
       "notes.txt": "Nothing but text",
+      "more.txt": "",
       "page.html": "<h1>A page</h1>",
     })) {
       writeFileSync(`${files.folder}/${name}`, content);
@@ -45,6 +47,8 @@ journey(
     await expect.poll(widths, patiently).toEqual([120, 120, 320]);
     await page.getByText("![Logo](logo.png)").waitFor();
     await page.getByText("Nothing but text").waitFor();
+    await page.getByRole("link", { name: "More", exact: true }).click();
+    await tabNamed(page, "more.txt").waitFor();
 
     const input = { action: "write", path: "notes.txt", content: "A better text" };
     await play(page, { tool: "fs", input, ms: 0 }, { text: cards("notes.txt"), ms: 0 });

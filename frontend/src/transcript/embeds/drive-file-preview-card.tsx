@@ -6,6 +6,7 @@ import type { FilePreview } from "#shared/runtime/previews/preview-store.ts";
 import { ResourceChip } from "../../components/links/resource-chip.tsx";
 import { runtime } from "../../runtime.ts";
 import { ErrorWithRetry } from "../error-with-retry.tsx";
+import type { MarkdownFilePlace } from "./beside-file.ts";
 import { HtmlPreview } from "./html-preview.tsx";
 import { ImageLightboxModal } from "./image-lightbox-modal.tsx";
 import { PreviewCard, PreviewNote } from "./preview-card.ts";
@@ -53,7 +54,7 @@ const Data = styled.div`
 const shownLength = 5000;
 
 /** Draws the text of a markdown file. It is handed in, since markdown is what draws these cards. */
-export type MarkdownView = ComponentType<{ text: string; hostedAt?: string }>;
+export type MarkdownView = ComponentType<MarkdownFilePlace & { text: string }>;
 
 /** A file of the drive, shown inside a message. */
 export const DriveFilePreviewCard = observer(function DriveFilePreviewCard({
@@ -126,7 +127,7 @@ function PreviewContent({ preview, Markdown }: { preview: FilePreview; Markdown:
     case "markdown":
       return (
         <Padded>
-          <Markdown text={html} hostedAt={hostedAt} />
+          <Markdown text={html} uri={uri} hostedAt={hostedAt} />
         </Padded>
       );
     case "data":

@@ -6,8 +6,8 @@ import { isMessageDeepLink } from "#shared/url/link-checks.ts";
 import { ChipDisplayMode } from "../../components/links/link-context.ts";
 import { ResourceChip } from "../../components/links/resource-chip.tsx";
 import { CodeBlock } from "../code/code-block.tsx";
+import { fromFile, type MarkdownFilePlace } from "../embeds/beside-file.ts";
 import { isEmbeddableSource } from "../embeds/classify-embed.ts";
-import { withHostedPictures } from "../embeds/hosted-pictures.ts";
 import { MarkdownEmbed } from "../embeds/markdown-embed.tsx";
 import { markText } from "./find-marks.tsx";
 import { MarkdownTable } from "./markdown-table.tsx";
@@ -58,9 +58,8 @@ const NodeView = memo(
   ({ node: before }, { node: now }) => before === now || compareStructural(before, now),
 );
 
-function MarkdownFile({ text, hostedAt }: { text: string; hostedAt?: string }) {
-  const { blocks } = parseMarkdown(text);
-  return drawNodes(hostedAt ? withHostedPictures(blocks, hostedAt) : blocks);
+function MarkdownFile({ text, ...place }: MarkdownFilePlace & { text: string }) {
+  return drawNodes(fromFile(parseMarkdown(text).blocks, place));
 }
 
 function drawElement(node: ElementNode): ReactNode {
