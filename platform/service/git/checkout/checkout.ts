@@ -83,9 +83,10 @@ export class Checkout {
   async commit(message: string, wanted?: readonly string[]): Promise<void> {
     const { files } = await this.status();
     const changed = new Map(files.map((file) => [file.path, file]));
+    const chosen = new Set(wanted ?? changed.keys());
     const paths = new Set<string>();
     const unstaged: string[] = [];
-    for (const path of wanted ?? changed.keys()) {
+    for (const path of chosen) {
       const { isStaged, oldPath, status = "" } = changed.get(path) ?? {};
       if (!isStaged) unstaged.push(path);
       // Of a file that was added and then deleted, git knows nothing once that is in the index.
@@ -95,7 +96,7 @@ export class Checkout {
     if (paths.size === 0) throw new Refusal(409, "nothing to commit");
 
     const isMerging = await this.isMerging();
-    const isPart = files.some(({ path }) => !paths.has(path));
+    const isPart = files.some(({ path }) => !chosen.has(path));
     // These git refuses. If the files were added before, it would take the conflicts for solved.
     const isRefused = files.some(isConflicted) || (isMerging && isPart);
     if (!isRefused) await this.add(unstaged);
@@ -183,10 +184,5 @@ export function isConflicted({ conflictMarkerCount }: ChangedFile): boolean {
 
 /** Git tells some refusals on its ordinary output. */
 function textOf({ stdout, stderr }: ProcessResult): string {
-  return (
-    [stderr, stdout]
-      .map((text) => text.trim())
-      .filter(Boolean)
-      .join("\n") || "git has failed."
-  );
+  return `${stderr}\n${stdout}`.trim() || "git has failed.";
 }
