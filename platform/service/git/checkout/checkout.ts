@@ -54,8 +54,10 @@ export class Checkout {
   async merge(): Promise<PullResult> {
     const before = await this.head();
     const wasMerging = await this.isMerging();
-    const args = ["merge", "--no-edit", "--ff", "--no-squash", "--no-autostash", "@{upstream}"];
-    const result = await this.run(args);
+    // Git writes the name into the conflict markers as it is given.
+    const { stdout } = await this.git(["rev-parse", "--abbrev-ref", "@{upstream}"]);
+    const options = ["--no-edit", "--ff", "--no-squash", "--no-autostash"];
+    const result = await this.run(["merge", ...options, stdout.trim()]);
     const output = textOf(result);
     if (result.exitCode !== 0) {
       if (wasMerging || !(await this.isMerging())) throw new Refusal(409, output);

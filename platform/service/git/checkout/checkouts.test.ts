@@ -182,6 +182,7 @@ test("a merge with conflicts is committed once they are solved, or given up", as
   const pull = async () =>
     expect((await call("POST pull")).body).toMatchObject({ kind: "conflicts", conflicts });
   await pull();
+  expect(readFileSync(join(checkout, "a.txt"), "utf8")).toContain(">>>>>>> origin/main\n");
   expect((await call("POST pull")).status).toBe(409);
   expect((await call("POST commit-merge")).status).toBe(409);
   for (const files of [["c.txt"], ["a.txt"], undefined]) {
