@@ -1,6 +1,6 @@
 import { execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -34,14 +34,24 @@ test("what takes too long ends with all that it has started", async () => {
 });
 
 test("nothing outlives the process that has started it, however that ends", async () => {
-  const file = JSON.stringify(join(import.meta.dirname, "run-process.ts"));
-  const options = JSON.stringify({ cwd: folder, env: {}, timeoutMs: 60_000 });
-  const program = `import(${file}).then((it) => it.runProcess("/bin/sh", ["-c", ${JSON.stringify(script)}], ${options}))`;
-  const parent = spawn(process.execPath, ["--import", "tsx", "-e", program], { stdio: "inherit" });
+  const program = `
+    const { writeFileSync } = await import("node:fs");
+    const { guardedFolder } = await import("${import.meta.dirname}/process-guard.ts");
+    const { runProcess } = await import("${import.meta.dirname}/run-process.ts");
+    writeFileSync("secret-place", guardedFolder());
+    const options = { cwd: ".", env: process.env, timeoutMs: 60_000 };
+    await runProcess("sh", ["-c", ${JSON.stringify(script)}], options);`;
+  writeFileSync(join(folder, "program.mjs"), program);
+  const tsx = import.meta.resolve("tsx");
+  const options = { cwd: folder, stdio: "inherit" } as const;
+  const parent = spawn(process.execPath, ["--import", tsx, "program.mjs"], options);
   await expect.poll(living, { timeout: 20_000 }).not.toBe("");
+  const secretPlace = readFileSync(join(folder, "secret-place"), "utf8");
+  expect(existsSync(secretPlace)).toBe(true);
   parent.kill("SIGKILL");
   await once(parent, "exit");
   await expect.poll(living, { timeout: 10_000 }).toBe("");
+  expect(existsSync(secretPlace)).toBe(false);
 });
 
 test("a stream is cut where it becomes too long", async () => {

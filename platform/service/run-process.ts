@@ -1,5 +1,5 @@
 import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
-import type { Socket } from "node:net";
+import { graceMs, guardGroup } from "./process-guard.ts";
 
 export interface ProcessOptions {
   cwd: string;
@@ -19,9 +19,6 @@ export interface ProcessResult {
   exitCode: number;
   timedOut: boolean;
 }
-
-/** How long a program has to clean up, as git does with its locks, before it is killed. */
-const graceMs = 2000;
 
 /**
  * Runs a program without a shell and waits until it and its children are done. It ends with this process at the
@@ -51,7 +48,7 @@ export function runProcess(
     const { pid } = child;
     if (!pid) return child.once("error", refuse);
 
-    tellGuard(`+ ${pid}`);
+    const release = guardGroup(pid);
     const stdout = collect(child.stdout, maxBytes);
     const stderr = collect(child.stderr, maxBytes);
     // It may end without having read all of it.
@@ -77,7 +74,7 @@ export function runProcess(
       signal?.removeEventListener("abort", abort);
       // A child may have closed its streams and live on.
       if (cause) endGroup(pid, "SIGKILL");
-      tellGuard(`- ${pid}`);
+      release();
       const timedOut = cause === "timeout";
       const notes = [
         stderr.text(),
@@ -100,37 +97,6 @@ function endGroup(group: number, signal: NodeJS.Signals) {
   } catch {
     // All of it has ended.
   }
-}
-
-/** Hears of each group that begins and ends. When its input ends, so has the process that it guards. */
-const guardScript = `
-  groups=
-  while read -r sign group; do
-    case $sign in
-      +) groups="$groups $group " ;;
-      -) groups="\${groups%% $group *}\${groups#* $group }" ;;
-    esac
-  done
-  for group in $groups; do kill -s TERM -- "-$group"; done
-  [ -z "$groups" ] || sleep ${graceMs / 1000}
-  for group in $groups; do kill -s KILL -- "-$group"; done`;
-
-let guardInput: Socket | null = null;
-
-function tellGuard(line: string) {
-  if (!guardInput?.writable) {
-    const guard = spawn("/bin/sh", ["-c", guardScript], {
-      cwd: "/",
-      detached: true,
-      stdio: ["pipe", "ignore", "ignore"],
-    });
-    guard.on("error", () => {});
-    guard.unref();
-    guardInput = guard.stdin as Socket;
-    guardInput.on("error", () => {});
-    guardInput.unref();
-  }
-  guardInput.write(`${line}\n`);
 }
 
 function collect(stream: NodeJS.ReadableStream, maxBytes: number) {

@@ -1,6 +1,6 @@
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import { guardedFolder } from "../../process-guard.ts";
 import { type ProcessResult, runProcess } from "../../run-process.ts";
 
 export type GitCredential =
@@ -108,7 +108,7 @@ function accessBy(credential?: GitCredential): { env: NodeJS.ProcessEnv; remove(
   if (!credential) {
     return { env: { GIT_SSH_COMMAND: sshWith("-o PubkeyAuthentication=no") }, remove: () => {} };
   }
-  const folder = mkdtempSync(join(tmpdir(), "git-credential-"));
+  const folder = mkdtempSync(join(guardedFolder(), "credential-"));
   const remove = () => rmSync(folder, { recursive: true, force: true });
   const file = join(folder, "credential");
   if ("privateKey" in credential) {
