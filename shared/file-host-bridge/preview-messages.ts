@@ -14,6 +14,13 @@ export interface PreviewSizeReport {
   __tovane_pages: readonly PreviewPageBox[] | null;
 }
 
+/** What the user has typed or chosen. `place` tells fields of one name apart. */
+export interface TypedField {
+  name: string;
+  place: number;
+  value: string | boolean;
+}
+
 /** What a previewed document tells the page that shows it. */
 export type PreviewDocumentMessage =
   | PreviewSizeReport
@@ -24,11 +31,14 @@ export type PreviewDocumentMessage =
   | { type: "tovane-preview-zoom"; deltaY: number; clientX: number; clientY: number }
   | { type: "tovane-preview-zoom-key"; key: string }
   | { type: "tovane-preview-zoom-dblclick"; clientX: number; clientY: number }
-  | { type: "tovane-preview-link"; url: string; meta: boolean };
+  | { type: "tovane-preview-link"; url: string; meta: boolean }
+  /** Without fields it asks for those that it had when it was last shown. */
+  | { type: "tovane-preview-typed"; fields?: readonly TypedField[] };
 
 /** What it hears from that page. */
 export type PreviewHostMessage =
   | { type: "tovane-vault-response"; id: number; refs: Record<string, unknown>; error?: string }
+  | { type: "tovane-preview-typed"; fields: readonly TypedField[] }
   | { type: "tovane-preview-gutter"; gap: number };
 
 export type PostToHost = (message: PreviewDocumentMessage) => void;

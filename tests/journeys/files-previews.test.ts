@@ -3,7 +3,7 @@ import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { injectFileHostBridge } from "#shared/file-host-bridge/file-host-bridge.ts";
 import { journey } from "./journey.ts";
-import { openMainThread, patiently, play } from "./thread-pane.ts";
+import { openMainThread, patiently, play, send, transcript } from "./thread-pane.ts";
 
 /** Has a reply show these documents on cards. */
 async function openCards(page: Page, documents: Record<string, string>) {
@@ -95,6 +95,39 @@ journey("a form sends references in place of its secrets, or nothing", async ({ 
     ["by", "button"],
   ]);
 });
+
+journey(
+  "what was typed into a document is there when the reader comes back, but for secrets",
+  async ({ page, expect }) => {
+    await openCards(page, {
+      "form.html": `<form><input name="user"><textarea name="note"></textarea>
+        <input type="radio" name="size" value="s" checked><input type="radio" name="size" value="l">
+        <select name="colour"><option>red<option>blue</select>
+        <input name="code" data-tovane-secret><input name="word" type="password"></form>`,
+    });
+    const form = card(page, "form.html").contentFrame();
+    const typed = { user: "ada", note: "two\nlines", code: "4711", word: "hunter2" };
+    await form.locator("[name=user]").waitFor(patiently);
+    for (const [name, text] of Object.entries(typed)) {
+      await form.locator(`[name=${name}]`).fill(text);
+    }
+    await form.locator("[value=l]").check();
+    await form.locator("[name=colour]").selectOption("blue");
+    const values = () =>
+      form.locator("form").evaluate((element: HTMLFormElement) => {
+        return [...new FormData(element).values()];
+      });
+    const kept = ["ada", "two\nlines", "l", "blue", "", ""];
+
+    await send(page, "[mock:history,9]");
+    await card(page, "form.html").waitFor({ state: "detached", ...patiently });
+    await transcript(page).press("Home");
+    await expect.poll(values, patiently).toEqual(kept);
+    await page.reload();
+    await transcript(page).press("Home");
+    await expect.poll(values, patiently).toEqual(kept);
+  },
+);
 
 journey("a document tells which of its parts are pages", async ({ page, expect }) => {
   const documents = {

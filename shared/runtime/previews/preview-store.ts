@@ -1,5 +1,5 @@
 import { action, observable, reaction } from "mobx";
-import type { PreviewPageBox } from "../../file-host-bridge/preview-messages.ts";
+import type { PreviewPageBox, TypedField } from "../../file-host-bridge/preview-messages.ts";
 import type { FileContentChange } from "../../types/realtime.ts";
 import { type DriveFileTarget, type PreviewType, parseLinkTarget } from "../../url/deep-link.ts";
 import type { AppRuntime } from "../app-runtime.ts";
@@ -166,6 +166,28 @@ export class PreviewStore implements RuntimeModule {
     this.change(uri, {
       fields: fields.map((field) => (field === first ? { ...field, isSecret } : field)),
     });
+  }
+
+  /** What the user has typed into a document: its frame goes when its message is scrolled far away. */
+  typedIn(uri: string): readonly TypedField[] {
+    return this.forms.get(this.formId(uri))?.fields ?? [];
+  }
+
+  /** But for what the user has marked private. */
+  keepTyped(uri: string, typed: readonly TypedField[]) {
+    const privateNames = this.fieldsOf(uri).flatMap((field) => (field.isSecret ? field.name : []));
+    const fields = typed.filter(({ name }) => !privateNames.includes(name));
+    if (fields.length > 0) this.forms.put(this.formId(uri), { fields });
+    else if (this.forms.get(this.formId(uri))) this.forms.remove(this.formId(uri));
+  }
+
+  private get forms() {
+    const { session, unsent } = this.runtime;
+    return unsent.entriesOf<{ fields: TypedField[] }>(`${session.user?.id}`, "forms");
+  }
+
+  private formId(uri: string): string {
+    return `${this.runtime.space.currentSpaceId}:${uri}`;
   }
 
   private fieldsOf(uri: string): readonly FormField[] {

@@ -1,4 +1,4 @@
-import type { PreviewPageBox } from "#shared/file-host-bridge/preview-messages.ts";
+import type { PreviewPageBox, TypedField } from "#shared/file-host-bridge/preview-messages.ts";
 import { isRecord, listOf } from "#shared/json.ts";
 import { parseUrl } from "#shared/url/own-addresses.ts";
 
@@ -11,6 +11,21 @@ export function sizeReportOf(message: Record<string, unknown>) {
 
 function isPageBox(box: unknown): box is PreviewPageBox {
   return isRecord(box) && isSize(box.height) && isSize(box.width) && Number.isFinite(box.top);
+}
+
+/** A document that tells more than anyone types has another purpose. */
+const longestTyped = 100_000;
+
+/** What was typed into a document, as that tells it. */
+export function typedFieldsOf({ fields }: Record<string, unknown>): TypedField[] {
+  const typed = listOf(fields).filter(isTypedField);
+  return JSON.stringify(typed).length > longestTyped ? [] : typed;
+}
+
+function isTypedField(field: unknown): field is TypedField {
+  if (!isRecord(field) || !isSize(field.place)) return false;
+  const { name, value } = field;
+  return typeof name === "string" && (typeof value === "string" || typeof value === "boolean");
 }
 
 function isSize(value: unknown): value is number {

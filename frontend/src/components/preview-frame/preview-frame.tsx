@@ -11,6 +11,7 @@ import styled from "styled-components";
 import type {
   PreviewHostMessage,
   PreviewPageBox,
+  TypedField,
 } from "#shared/file-host-bridge/preview-messages.ts";
 import { isRecord, recordOf } from "#shared/json.ts";
 import { runtime } from "../../runtime.ts";
@@ -21,6 +22,7 @@ import {
   isFromDocument,
   previewSandbox,
   sizeReportOf,
+  typedFieldsOf,
 } from "./frame-messages.ts";
 import { LoadFailure } from "./load-failure.tsx";
 import { PageNavigation } from "./page-navigation.tsx";
@@ -89,6 +91,8 @@ export interface PreviewFrameProps {
   initialHeight?: number;
   initialPages?: readonly PreviewPageBox[];
   onHeight?(height: number, pages: readonly PreviewPageBox[]): void;
+  /** Keeps what is typed into the document, for when it is loaded again. */
+  typing?: { read(): readonly TypedField[]; keep(fields: readonly TypedField[]): void };
   /** For who can give the document another address: the old one may have expired, or led nowhere for a while. */
   onFail?(): void;
   onRetry?(): void;
@@ -105,6 +109,7 @@ export function PreviewFrame({
   initialHeight = 0,
   initialPages = [],
   onHeight,
+  typing,
   onFail,
   onRetry,
   maxViewportFraction,
@@ -180,6 +185,11 @@ export function PreviewFrame({
     if (!source || source !== frame.current?.contentWindow) return;
     if (!isRecord(data) || !isFromDocument(src, event)) return;
     if (data.type === "tovane-vault") return void answerVault(data);
+    if (data.type === "tovane-preview-typed") {
+      if (data.fields) return typing?.keep(typedFieldsOf(data));
+      const fields = typing?.read() ?? [];
+      return fields.length > 0 ? post({ type: "tovane-preview-typed", fields }) : undefined;
+    }
     const report = sizeReportOf(data);
     if (report) return takeReport(report);
     if (forwardPreviewEscape(data)) return;
