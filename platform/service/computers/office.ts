@@ -44,21 +44,28 @@ export function joinOffice(parts: ServiceParts, spaceId: string, state?: Connect
   });
 }
 
+const computerIsOffline = "The computer is offline.";
+
 export function refuseOffline(
   parts: Pick<ServiceParts, "rows">,
   spaceId: string,
   computerId: string,
 ): void {
   if (computerOf(parts, spaceId, computerId)?.connection_state === "offline") {
-    throw new Refusal(503, "The computer is offline.");
+    throw new Refusal(503, computerIsOffline);
   }
 }
 
-/** As `refuseOffline`, for files: who opens one is told by this error that the computer may come back. */
-export function refuseOutOfReach(parts: ServiceParts, spaceId: string, computerId: string): void {
+/** As `refuseOffline`, and also refuses a computer that the space does not have. */
+export function refuseOutOfReach(
+  parts: Pick<ServiceParts, "rows">,
+  spaceId: string,
+  computerId: string,
+  offline = computerIsOffline,
+): void {
   const computer = computerOf(parts, spaceId, computerId);
   if (!computer) throw new Refusal(404, "There is no such computer in this space.");
-  if (computer.connection_state === "offline") throw new Refusal(503, "computer_offline");
+  if (computer.connection_state === "offline") throw new Refusal(503, offline);
 }
 
 function computerOf(

@@ -56,7 +56,8 @@ export function rpcRoute(parts: ServiceParts): Hono<ServiceEnv> {
     }
 
     if (request.method === "fs.read" || request.method === "fs.write") {
-      refuseOutOfReach(parts, spaceId, computerId);
+      // By this word who opens a file knows that the computer may come back.
+      refuseOutOfReach(parts, spaceId, computerId, "computer_offline");
       const { filePath } = request.params;
       const place = placeOnComputer(spaceId, computerId, filePath);
       if (!place) throw new Refusal(400, `"${filePath}" is no path of a file.`);

@@ -53,7 +53,7 @@ export class CodeHost {
     await this.addSamples();
     const folder = join(this.folder, owner);
     if (!isName(owner) || !statsAt(folder)?.isDirectory()) return [];
-    const names = readdirSync(folder).filter((name) => name.endsWith(ending));
+    const names = readdirSync(folder).filter((name) => isName(name) && name.endsWith(ending));
     const found = names
       .sort()
       .map((name) => this.find(`${owner}/${name.slice(0, -ending.length)}`));

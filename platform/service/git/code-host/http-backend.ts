@@ -21,8 +21,8 @@ export async function answerGit(asked: BackendRequest): Promise<Response> {
   });
   child.on("error", (error) => child.stdout.destroy(error));
   // Either side may leave before the end.
-  const sent = body ? pipeline(Readable.fromWeb(body as never), child.stdin) : child.stdin.end();
-  Promise.resolve(sent).catch(() => child.kill());
+  if (body) pipeline(Readable.fromWeb(body as never), child.stdin).catch(() => child.kill());
+  else child.stdin.end();
 
   const chunks: AsyncIterator<Buffer> = child.stdout[Symbol.asyncIterator]();
   const { head, rest } = await readHead(chunks);

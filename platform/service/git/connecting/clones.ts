@@ -3,11 +3,12 @@ import { rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { firstFreeName } from "#shared/sync/free-name.ts";
-import { refuseOffline, refuseOutOfReach } from "../../computers/office.ts";
+import { refuseOutOfReach } from "../../computers/office.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
 import { type GitCredential, runGit } from "../checkout/run-git.ts";
 import { credentialOf } from "./git-credentials.ts";
+import { parseRemoteAddress } from "./remote-address.ts";
 
 /** A large repository takes its time on a slow line. */
 const cloneTimeoutMs = 4 * 3_600_000;
@@ -59,12 +60,16 @@ export class Clones {
     await this.git(["ls-remote", "--quiet", "--", address, "HEAD"], credential, questionTimeoutMs);
   }
 
+  retry(itemId: string): void {
+    if (this.running.has(itemId)) return;
+    this.parts.rows.write("drive_items", itemId, { branch: null, sync_error: null });
+    void this.begin(itemId);
+  }
+
   /** Clones the repository of an item onto its computer. The row tells how that ends. */
   async begin(itemId: string): Promise<void> {
-    if (this.running.has(itemId)) return;
-    this.running.add(itemId);
     const { rows } = this.parts;
-    rows.write("drive_items", itemId, { branch: null, commit_hash: null, sync_error: null });
+    this.running.add(itemId);
     try {
       const item = rows.read("drive_items", itemId);
       if (item) await this.clone(item, String(item.checkout_computer_id));
@@ -82,19 +87,20 @@ export class Clones {
   async clone(item: SqlRow, computerId: string): Promise<CheckoutPlace> {
     const { checkouts, clock, containers, rows, staged } = this.parts;
     const [itemId, spaceId] = [String(item.id), String(item.space_id)];
-    refuseOffline(this.parts, spaceId, computerId);
     refuseOutOfReach(this.parts, spaceId, computerId);
+    // Members can write this column too.
+    const { url } = parseRemoteAddress(String(item.repo_url));
     const unfinished = staged.newPlace();
     try {
-      const command = ["clone", "--quiet", "--", String(item.repo_url), unfinished];
+      const command = ["clone", "--quiet", "--", url, unfinished];
       await this.git(command, credentialOf(this.parts, item), cloneTimeoutMs);
       const disk = containers.computerFolder(computerId, spaceId);
       const place = {
         checkoutComputerId: computerId,
         checkoutPath: freePlace(disk, basename(String(item.checkout_path || item.name))),
       };
-      if (!rows.read("drive_items", itemId))
-        throw new Refusal(404, "This item is no longer there.");
+      const isWanted = rows.read("drive_items", itemId) !== null;
+      if (!isWanted) throw new Refusal(404, "This item is no longer there.");
       renameSync(unfinished, place.checkoutPath);
       rows.write("drive_items", itemId, {
         checkout_computer_id: place.checkoutComputerId,

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { z } from "zod";
 import { driveSortKey } from "#shared/sync/drive-item-paths.ts";
-import { refuseOffline, refuseOutOfReach } from "../../computers/office.ts";
+import { refuseOutOfReach } from "../../computers/office.ts";
 import { namesInPath } from "../../files/disk-paths.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
@@ -30,7 +30,6 @@ export async function connectRepository(
   const { clock, containers, database, driveItems, rows } = parts;
   if (namesInPath(path)?.length !== 1) throw new Refusal(400, `"${path}" is no name for a folder.`);
   const { url, login } = parseRemoteAddress(repoUrl);
-  refuseOffline(parts, spaceId, checkoutComputerId);
   refuseOutOfReach(parts, spaceId, checkoutComputerId);
   const chosenId = authMode === "credential" && credentialId ? credentialId : null;
   const chosen = chosenId ? credentialFor(parts, spaceId, chosenId, url) : undefined;

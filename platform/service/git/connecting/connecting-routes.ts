@@ -39,7 +39,7 @@ export function connectingRoutes(parts: ServiceParts, clones: Clones): Hono<Serv
   routes.post("/drive/retry-clone/:itemId", member, (c) => {
     const { spaceId, itemId } = c.req.param();
     itemOf(spaceId, itemId);
-    void clones.begin(itemId);
+    clones.retry(itemId);
     return c.json({});
   });
 

@@ -187,13 +187,17 @@ test("a clone that has failed says why, and one that was cut off is begun anew",
   await restart();
   expect(await cloned(body.id)).toMatchObject({ branch: "main", sync_error: null });
 
-  const gone = `${service.url}/git/acme/gone.git`;
-  service.writeRow("drive_items", body.id, { repo_url: gone });
-  await call(`POST drive/retry-clone/${body.id}`);
-  expect(await cloned(body.id)).toMatchObject({
-    branch: null,
-    sync_error: expect.stringContaining("not found"),
-  });
+  const failures = [
+    [addressOf("acme/gone"), "not found"],
+    // Members can write this column, and it leads to no file of the machine.
+    [join(folder, "repositories/acme/notes.git"), "no address"],
+  ];
+  for (const [repo_url = "", reason] of failures) {
+    service.writeRow("drive_items", body.id, { repo_url });
+    await call(`POST drive/retry-clone/${body.id}`);
+    const sync_error = expect.stringContaining(String(reason));
+    expect(await cloned(body.id)).toMatchObject({ branch: null, sync_error });
+  }
   service.writeRow("drive_items", body.id, { repo_url: addressOf("acme/website") });
   await call(`POST drive/retry-clone/${body.id}`);
   const item = await cloned(body.id);
