@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { join, relative } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import { runGit } from "./run-git.ts";
 
@@ -75,4 +75,16 @@ test("a folder that has lost its repository does not stand for the one around it
     stderr: expect.stringContaining("not a git repository"),
   });
   expect((await runGit(join(folder, "gone"), ["status"])).exitCode).toBe(127);
+});
+
+test("the settings of a repository around the place do not count", async () => {
+  const [own, other] = [await startServer(), await startServer()];
+  const setting = `url.${other.address}.insteadOf`;
+  execFileSync("git", ["-C", folder, "config", setting, own.address]);
+  const place = join(folder, "data");
+  mkdirSync(place);
+  for (const way of [place, relative("", place)]) {
+    const { stderr } = await runGit(way, ["ls-remote", "--", own.address]);
+    expect(stderr).toContain(new URL(own.address).host);
+  }
 });

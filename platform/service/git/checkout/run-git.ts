@@ -1,5 +1,5 @@
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { dirname, join, resolve } from "node:path";
 import { guardedFolder } from "../../process-guard.ts";
 import { type ProcessResult, runProcess } from "../../run-process.ts";
 
@@ -56,7 +56,8 @@ export async function runGit(
   try {
     const result = await runProcess("git", [...settings, ...args], {
       cwd: place,
-      env: { ...environment(place), ...access.env, ...env },
+      // Git heeds whole paths only.
+      env: { ...environment(resolve(place)), ...access.env, ...env },
       input,
       timeoutMs,
       signal,
