@@ -138,6 +138,7 @@ journey(
     await sidebar(page).getByRole("button", { name: "More" }).click();
     await choose(page, "New skill");
     await tabNamed(page, "New Skill").waitFor();
+    await tree(page).getByRole("treeitem", { name: "New Skill", selected: true }).waitFor();
     await row(page, "New Skill").click({ button: "right" });
     await choose(page, "Rename");
     await typeName(page, "digest");

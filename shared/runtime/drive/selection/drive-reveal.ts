@@ -3,7 +3,14 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import { Disposers } from "../../disposers.ts";
 import type { OpenTab } from "../../tabs/open-tab.ts";
 import type { DriveItem } from "../drive-items.ts";
-import { fsNodeKey, joinFsPath, normalizeFsPath, splitFsPath } from "../node-keys.ts";
+import {
+  fsNodeKey,
+  joinFsPath,
+  normalizeFsPath,
+  parseFsNodeKey,
+  splitFsPath,
+} from "../node-keys.ts";
+import { SKILL_FILE } from "../tree/directory-level.ts";
 import type { DriveTree } from "../tree/drive-tree.ts";
 
 export interface FolderReference {
@@ -52,6 +59,10 @@ export class DriveReveal {
       reaction(
         () => this.awaitedKey,
         (key) => key && this.end(key),
+      ),
+      reaction(
+        () => this.skillOfSelected,
+        (key) => key && tree.selection.show(key),
       ),
     );
   }
@@ -127,6 +138,15 @@ export class DriveReveal {
     const isListed = typeof listing?.entries === "string" && !listing.isStale;
     const folderKey = dirPath ? fsNodeKey(itemId, dirPath) : itemId;
     return isListed && this.isShown(folderKey) ? folderKey : null;
+  }
+
+  /** The row of a new skill comes after its file, and then the folder stands for that. */
+  @computed private get skillOfSelected(): string | null {
+    const { items, selection } = this.tree;
+    const place = parseFsNodeKey(selection.firstSelectedId ?? "");
+    const { dirPath, entryName } = splitFsPath(place?.path ?? "");
+    const folderKey = fsNodeKey(place?.containerId ?? "", dirPath);
+    return entryName === SKILL_FILE && items.skillFolders.has(folderKey) ? folderKey : null;
   }
 
   @action private end(key: string) {
