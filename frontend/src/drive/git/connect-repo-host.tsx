@@ -14,7 +14,10 @@ export const ConnectRepoHost = observer(function ConnectRepoHost({
   form: ConnectRepoStore;
 }) {
   const [needsComputer, setNeedsComputer] = useState(false);
-  const pickLocalPath = () => setNeedsComputer(true);
+  const pickLocalPath = () => {
+    if (runtime.isLocalMountAvailable) form.refuseLocalPath();
+    else setNeedsComputer(true);
+  };
   return (
     <>
       <OverlayModal

@@ -89,10 +89,9 @@ export class ConnectRepoStore {
   }
 
   @computed get canSubmit(): boolean {
-    const hasPlace = this.authMode === "local-path" || this.checkoutComputer !== undefined;
     // A credential that is being saved is meant to be used.
     const isBusy = this.isLoading || this.savingCredential;
-    return hasPlace && Boolean(this.draftUrl.trim()) && !isBusy;
+    return Boolean(this.draftUrl.trim() && this.checkoutComputer) && !isBusy;
   }
 
   get isInstalling(): boolean {
@@ -116,6 +115,13 @@ export class ConnectRepoStore {
 
   @action setDraftUrl(url: string) {
     this.draftUrl = url;
+  }
+
+  /** No device gives its folders to a space yet. */
+  refuseLocalPath() {
+    this.set({
+      error: t`Could not add this local folder. Connect this computer first, then try again.`,
+    });
   }
 
   @action setCheckoutComputerId(id: string) {
@@ -203,12 +209,6 @@ export class ConnectRepoStore {
 
   private async connect(address: string): Promise<void> {
     const { authMode, checkoutComputer, runtime, spaceId } = this;
-    if (authMode === "local-path") {
-      // No device has given its folders to a space yet.
-      throw new Error(
-        t`Could not add this local folder. Connect this computer first, then try again.`,
-      );
-    }
     const credentialId = authMode === "public" ? null : this.credentialId;
     await runtime.api.git.gitConnect(spaceId, {
       repoUrl: address,

@@ -47,7 +47,7 @@ const Failure = styled(AuthFormError)`
 
 const Modes = styled.div`
   display: grid;
-  grid-template-columns: repeat(5, 1fr);
+  grid-template-columns: repeat(auto-fit, minmax(84px, 1fr));
   gap: ${spacing.field}px;
 `;
 
