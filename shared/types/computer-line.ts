@@ -1,0 +1,197 @@
+/**
+ * What a computer's program says to the service and to the desktop program, and they to it: records of JSON. On the
+ * web socket each is a text message, on the device's own socket a line.
+ */
+
+export const COMPUTER_PATH = "/ws/computer";
+
+/** Pages warn when the program speaks another version. */
+export const COMPUTER_PROTOCOL_VERSION = 7;
+
+/** On both lines either side may call the other. */
+export interface ComputerCall {
+  type: "rpc";
+  id: string;
+  method: string;
+  params?: unknown;
+}
+
+export type ComputerAnswer =
+  | { type: "rpc-response"; id: string; result: unknown }
+  | { type: "rpc-response"; id: string; error: string };
+
+/** What a computer tells without being asked. It tells a line only of the watches and shells that were begun or attached there. */
+export type ComputerEvent =
+  | { type: "watch-event"; watchId: string; event: ComputerFileChange }
+  | { type: "terminal.output"; sessionId: string; data: string }
+  | { type: "terminal.exit"; sessionId: string; exitCode: number };
+
+/** Both paths are absolute. */
+export interface ComputerFileChange {
+  path: string;
+  parentDirPath: string;
+  type: "create" | "delete" | "modify";
+}
+
+// The web socket to the service.
+
+/** The first message. */
+export interface ComputerHello {
+  type: "hello";
+  /** A machine token, or the API token of the user whose device it is. */
+  token: string;
+  computerId: string;
+  report: ComputerReport;
+}
+
+/** Goes into the computer's row as it is. */
+export interface ComputerReport {
+  /** What it can do, as JSON. */
+  config: string;
+  platform: string;
+  os_username: string;
+  workspace_path: string;
+  current_daemon_version: string;
+}
+
+/** With these codes the service ends the connection of a computer that it refuses. */
+export const COMPUTER_REFUSED = { token: 4401, computer: 4404 } as const;
+
+export type ComputerToService =
+  | ComputerHello
+  | ComputerAnswer
+  | ComputerEvent
+  /**
+   * A piece of a file, in base64, before the answer to "fs.read", which then has no `data`. The pieces joined are the
+   * base64 of the whole.
+   */
+  | { type: "rpc-part"; id: string; data: string }
+  /** Calls a `ServiceMethod`. */
+  | ComputerCall;
+
+export type ServiceToComputer =
+  | { type: "welcome" }
+  | ComputerCall
+  | ComputerAnswer
+  /** The receiver has passed on so many pieces in all. The computer is never more than `MAX_PIECES_AHEAD` before that. */
+  | { type: "rpc-taken"; id: string; count: number }
+  /** Nobody waits for the answer any more: a command is ended, a file read no further. */
+  | { type: "rpc-cancel"; id: string }
+  /** After the welcome, and whenever its label or spaces change. */
+  | ({ type: "metadata-update" } & Omit<ComputerMetadata, "workspacePath">);
+
+/** A multiple of three, so that the pieces' base64 can be joined; of at most 256 KiB. */
+export const PIECE_BYTES = 262_143;
+
+export const MAX_PIECES_AHEAD = 8;
+
+/** What a computer asks of the service. */
+export interface ServiceMethods {
+  /** An API token whose identity is the computer. Only for one that came with a machine token. */
+  "computer.createApiToken": { params: Record<string, never>; result: { token: string } };
+}
+
+// The socket for the programs of the device.
+
+export interface ComputerMetadata {
+  computerId: string;
+  computerLabel: string;
+  workspacePath: string;
+  spaces: { id: string; name: string; logoPath?: string }[];
+}
+
+export type ServerLinkPhase = "connecting" | "authenticated" | "disconnected" | "auth-failed";
+
+export interface ServerLinkState {
+  computerId?: string;
+  hasMachineToken: boolean;
+  /** The service can reach this computer now. */
+  usable: boolean;
+  /** "closed" while there is none and none is being opened. */
+  socketPhase: "closed" | "connecting" | "open";
+}
+
+/** What runs on this device right now. */
+export interface CurrentDeviceSnapshot {
+  sequence: number;
+  generatedAt: number;
+  terminals?: { id: string; name: string; cwd: string }[];
+  desktops?: { sessionId: string }[];
+  browser?: { status: string; windows: unknown[] };
+  setup?: {
+    displayAvailable: boolean;
+    dependenciesInstalled: boolean;
+    dependenciesInstallStartedAt: number | null;
+    autoLogin: boolean | null;
+    osUsername: string;
+  } | null;
+}
+
+export type DeviceToProgram = ComputerCall | ComputerAnswer | { type: "ping" };
+
+export type ProgramToDevice =
+  | ComputerCall
+  | ComputerAnswer
+  | ComputerEvent
+  | { type: "pong" | "server-auth-failed" | "credentials-cleared" }
+  | { type: "server-link-status"; computerId?: string; phase: ServerLinkPhase }
+  | { type: "desktop-permissions-changed"; accessibility: boolean; screenRecording: boolean }
+  | ({ type: "metadata-update"; protocolVersion: number } & ComputerMetadata)
+  | ({ type: "current-device-state" } & CurrentDeviceSnapshot);
+
+// The methods that every computer answers. Paths may begin with "~"; others that are not absolute begin in its home.
+
+export interface ComputerEntry {
+  name: string;
+  isDir: boolean;
+  size: number;
+  mtimeMs: number;
+}
+
+export interface ComputerMethods {
+  /** The whole directory as a list, or with a `limit` a page, in the order of `compareFsEntries`. */
+  "fs.list": {
+    params: { dirPath: string; limit?: number; cursor?: string };
+    result: ComputerEntry[] | { entries: ComputerEntry[]; hasMore: boolean; cursor: string | null };
+  };
+  /** The whole file, or `length` bytes from `offset` on. */
+  "fs.read": {
+    params: { filePath: string; offset?: number; length?: number };
+    result: { data: string };
+  };
+  "fs.stat": {
+    params: { filePath: string };
+    result: { size: number; isFile: boolean; isDirectory: boolean; mtimeMs: number };
+  };
+  /** Replaces the file as a whole, and makes the folders that it lies in. */
+  "fs.write": { params: { filePath: string; data: string }; result: { success: true } };
+  "fs.watchRoot": {
+    params: { watchId: string; rootPath: string; excludes?: readonly string[] };
+    result: { success: true };
+  };
+  "fs.unwatchRoot": { params: { watchId: string }; result: { success: true } };
+  "process.exec": {
+    params: { cmd: string; cwd?: string; timeout?: number; env?: Record<string, string> };
+    result: { stdout: string; stderr: string; exitCode: number };
+  };
+  /** Attaches to the shell too. One that runs with this id already is attached to as it is. */
+  "terminal.spawn": {
+    params: { sessionId?: string; cwd?: string; name?: string; shell?: string };
+    result: { success: boolean; sessionId?: string; error?: string };
+  };
+  /** `data` resets the emulator and draws the screen as it is now. */
+  "terminal.attach": {
+    params: { sessionId: string };
+    result: { success: boolean; data?: string[]; error?: string };
+  };
+  "terminal.input": { params: { sessionId: string; data: string }; result: { success: boolean } };
+  "terminal.resize": {
+    params: { sessionId: string; cols: number; rows: number };
+    result: { success: boolean };
+  };
+  "terminal.kill": { params: { sessionId: string }; result: { success: boolean } };
+  "terminal.list": {
+    params: Record<string, never>;
+    result: { id: string; name: string; cwd: string; createdAt: number }[];
+  };
+}
