@@ -95,6 +95,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
       folderWatches,
       skills,
       new ChangedFiles(database, rows),
+      clock,
     ),
     faults,
     fileHosts: new FileHosts(database, spaces),

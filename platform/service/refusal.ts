@@ -19,6 +19,23 @@ export function errorBody(text: string): { error: string; message: string } {
   return { error: text, message: text };
 }
 
+/** Changes each by itself, so that one that is refused keeps no other back. Answers those with the reasons. */
+export async function refusedAmong<Name extends string>(
+  names: Iterable<Name>,
+  change: (name: Name) => unknown,
+): Promise<[Name, string][]> {
+  const refused: [Name, string][] = [];
+  for (const name of names) {
+    try {
+      await change(name);
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      refused.push([name, error.message]);
+    }
+  }
+  return refused;
+}
+
 /** The JSON of a request. One of another shape is refused, with `text` or with what is wrong. */
 export async function readBody<Body>(
   c: Context,

@@ -1,19 +1,17 @@
 import { rm } from "node:fs/promises";
 import { Hono } from "hono";
 import { z } from "zod";
+import type { RefusalsReply } from "#shared/types/file-changes.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
-import { parseBody, Refusal, readBody } from "../refusal.ts";
+import { parseBody, Refusal, readBody, refusedAmong } from "../refusal.ts";
 import { requireMember } from "../spaces/require-member.ts";
 import { receiveFile } from "./receive-file.ts";
 import { beginSkill } from "./skill-files.ts";
 
-const transfer = z.object({
-  sourceContainerId: z.string(),
-  sourcePath: z.string(),
-  targetContainerId: z.string(),
-  targetPath: z.string(),
-});
+const containers = z.object({ sourceContainerId: z.string(), targetContainerId: z.string() });
+const transfer = containers.extend({ sourcePath: z.string(), targetPath: z.string() });
+const transfers = containers.extend({ moves: z.array(z.tuple([z.string(), z.string()])) });
 
 const uploadedFile = z.object({
   containerId: z.string(),
@@ -32,15 +30,20 @@ export function driveRoutes(parts: ServiceParts): Hono<ServiceEnv> {
 
   routes.post("/drive/ops/:operation{move|copy}", member, async (c) => {
     const { spaceId, operation } = c.req.param();
-    const { sourceContainerId, sourcePath, targetContainerId, targetPath } = await readBody(
-      c,
-      transfer,
-    );
-    const source = { spaceId, containerId: sourceContainerId, path: sourcePath };
-    const target = { spaceId, containerId: targetContainerId, path: targetPath };
-    if (operation === "move") entries.move(source, target);
-    else await entries.copy(source, target);
-    return c.json({ path: targetPath });
+    const asked = await readBody(c, z.union([transfers, transfer]));
+    const { sourceContainerId, targetContainerId } = asked;
+    const carry = (from: string, to: string) => {
+      const source = { spaceId, containerId: sourceContainerId, path: from };
+      const target = { spaceId, containerId: targetContainerId, path: to };
+      return operation === "move" ? entries.move(source, target) : entries.copy(source, target);
+    };
+    if (!("moves" in asked)) {
+      await carry(asked.sourcePath, asked.targetPath);
+      return c.json({ path: asked.targetPath });
+    }
+    const moves = new Map(asked.moves);
+    const refused = await refusedAmong(moves.keys(), (from) => carry(from, moves.get(from) ?? ""));
+    return c.json({ refused } satisfies RefusalsReply);
   });
 
   routes.post("/drive/upload", member, async (c) => {

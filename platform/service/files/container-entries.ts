@@ -3,10 +3,11 @@ import { cp, rm } from "node:fs/promises";
 import { dirname, join, posix, sep } from "node:path";
 import { firstFreeName } from "#shared/sync/free-name.ts";
 import type { FsEntryType } from "#shared/sync/fs-entry.ts";
-import type { TrashedFile } from "#shared/types/trashed-files.ts";
+import type { DeletionsReply, RefusalsReply, TrashedFile } from "#shared/types/file-changes.ts";
 import type { ChangedFiles } from "../changes/changed-files.ts";
+import type { Clock } from "../contract.ts";
 import type { SkillRows } from "../drive/skill-rows.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal, refusedAmong } from "../refusal.ts";
 import type { Container, Containers } from "./containers.ts";
 import { entryAt, followPath, namesInPath, statsAt } from "./disk-paths.ts";
 import type { DeletedEntry, EntryTrash } from "./entry-trash.ts";
@@ -27,6 +28,11 @@ interface Entry {
   place: string;
 }
 
+interface FoundEntry {
+  entry: Entry;
+  stats: Stats;
+}
+
 /** No disk takes longer names. */
 const MAX_NAME_BYTES = 255;
 
@@ -42,6 +48,7 @@ export class ContainerEntries {
     private readonly watches: FolderWatches,
     private readonly skills: SkillRows,
     private readonly changes: ChangedFiles,
+    private readonly clock: Clock,
   ) {}
 
   /** Makes an empty file or a folder. */
@@ -103,10 +110,31 @@ export class ContainerEntries {
   /** Puts a file, or a folder with all below it, into the trash. */
   delete(address: EntryAddress): void {
     const entry = this.find(address);
-    const stats = requireThere(entry);
-    const deletedAt = this.trash.put(entry.container.id, entry.path, entry.place);
-    this.skills.delete(placeOf(entry), deletedAt);
-    this.tell(entry, stats.isFile());
+    this.putIntoTrash(entry.container, [{ entry, stats: requireThere(entry) }]);
+  }
+
+  /** The same for many. What is gone already counts as deleted. */
+  async deleteAll(
+    { spaceId, containerId }: Omit<EntryAddress, "path">,
+    paths: readonly string[],
+  ): Promise<DeletionsReply> {
+    const container = this.containers.reach(spaceId, containerId);
+    const there: FoundEntry[] = [];
+    const refused = await refusedAmong(paths, (path) => {
+      const entry = this.find({ spaceId, containerId, path });
+      const stats = entryAt(entry.place);
+      if (stats) there.push({ entry, stats });
+    });
+    const ids = this.putIntoTrash(container, there);
+    const reasons = new Map(refused);
+    for (const { entry } of there) {
+      if (!ids.has(entry.path)) reasons.set(entry.path, "This could not be deleted.");
+    }
+    const trashed = paths.flatMap((path): DeletionsReply["trashed"] => {
+      const id = ids.get(path) ?? this.trash.newestAt(container.id, path)?.id;
+      return id && !reasons.has(path) ? [[path, id]] : [];
+    });
+    return { trashed, refused: [...reasons] };
   }
 
   /**
@@ -115,12 +143,21 @@ export class ContainerEntries {
    */
   restore({ spaceId, containerId, path }: EntryAddress): string {
     const container = this.containers.reach(spaceId, containerId);
-    return this.bringBack(spaceId, this.trash.newestAt(container.id, path));
+    const deleted = this.trash.newestAt(container.id, path);
+    const restoredPath = this.bringBack(spaceId, deleted);
+    if (deleted) this.trash.forget([deleted.id]);
+    return restoredPath;
   }
 
-  /** The same for one of several that may have been deleted at a path. */
-  restoreById(spaceId: string, id: string): string {
-    return this.bringBack(spaceId, this.trash.find(id));
+  /** The same for many, by the ids that they have in the trash. */
+  async restoreAll(spaceId: string, ids: readonly string[]): Promise<RefusalsReply> {
+    const restored: string[] = [];
+    const refused = await refusedAmong(ids, (id) => {
+      this.bringBack(spaceId, this.trash.find(id));
+      restored.push(id);
+    });
+    this.trash.forget(restored);
+    return { refused };
   }
 
   /** What can be brought back into the containers of a space. */
@@ -141,6 +178,18 @@ export class ContainerEntries {
     this.trash.removeForGood(ids.filter((id) => known.has(id)));
   }
 
+  private putIntoTrash(container: Container, found: readonly FoundEntry[]): Map<string, string> {
+    const deletedAt = this.clock.now();
+    const places = new Map(found.map(({ entry }) => [entry.path, entry.place]));
+    const ids = this.trash.put(container.id, places, deletedAt);
+    for (const { entry, stats } of found) {
+      if (!ids.has(entry.path)) continue;
+      this.skills.delete(placeOf(entry), deletedAt);
+      this.tell(entry, stats.isFile());
+    }
+    return ids;
+  }
+
   private bringBack(spaceId: string, deleted: DeletedEntry | null): string {
     if (!deleted) throw new Refusal(404, "This is no longer in the trash.");
     const { containerId, path } = deleted;
@@ -149,7 +198,6 @@ export class ContainerEntries {
     const entry = this.freeEntryFor({ spaceId, containerId, path }, container.folder, isFile);
     mkdirSync(dirname(entry.place), { recursive: true });
     renameSync(deleted.place, entry.place);
-    this.trash.forget(deleted.id);
     this.skills.restore({ containerId, path }, placeOf(entry), deleted.deletedAt);
     this.tell(entry, isFile);
     return entry.path;

@@ -164,6 +164,35 @@ test("the trash lists each file by itself, to be brought back or to go for good"
   expect((await ask(service.url, listing, undefined, ben.token)).status).toBe(404);
 });
 
+test("of many that change at once, one that is refused keeps no other back", async () => {
+  put("a/b.txt", "c.txt", "d.txt", "e.txt");
+  const send = async (route: string, body: object) =>
+    (await ask(service.url, `POST /spaces/${anna.spaceId}/${route}`, body, anna.token)).body;
+  const moves = [
+    ["c.txt", "a/c.txt"],
+    ["d.txt", "a/b.txt"],
+    ["none", "a/none"],
+    ["e.txt", "a/e.txt"],
+  ];
+  const refused = [
+    ["d.txt", "An item with that name already exists"],
+    ["none", '"none" is no longer there.'],
+  ];
+  expect(await send("fs/rename", { containerId, moves })).toEqual({ refused });
+  expect(Object.keys(found())).toEqual(["a/", "a/b.txt", "a/c.txt", "a/e.txt", "d.txt"]);
+
+  const paths = ["a", "gone.txt", "../x", "d.txt"];
+  const asked = { containerId, paths };
+  const { trashed, refused: kept } = await send("fs/delete", asked);
+  expect(kept).toEqual([["../x", '"../x" is no path of a file.']]);
+  expect(found()).toEqual({});
+  // Asked once more, it has nothing left to delete, and still tells how to bring it back.
+  expect(await send("fs/delete", asked)).toEqual({ trashed, refused: kept });
+  const ids = trashed.map(([, id]: string[]) => id);
+  expect(await send("fs/restore", { ids })).toEqual({ refused: [] });
+  expect(Object.keys(found())).toEqual(["a/", "a/b.txt", "a/c.txt", "a/e.txt", "d.txt"]);
+});
+
 test("a deletion that was cut off is none", async () => {
   put("a.txt");
   const trash = join(dirname(dirname(folder)), "trash");

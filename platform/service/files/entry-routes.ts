@@ -1,19 +1,27 @@
 import { Hono } from "hono";
 import { z } from "zod";
-import type { RefusalsReply, TrashedFilesReply } from "#shared/types/trashed-files.ts";
+import type { RefusalsReply, TrashedFilesReply } from "#shared/types/file-changes.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
-import { Refusal, readBody } from "../refusal.ts";
+import { readBody, refusedAmong } from "../refusal.ts";
 import { requireMember } from "../spaces/require-member.ts";
 
 const entry = z.object({ containerId: z.string(), path: z.string() });
 const newEntry = entry.extend({ type: z.enum(["file", "dir"]) });
+const deletions = z.object({ containerId: z.string(), paths: z.array(z.string()) });
 const trashed = z.object({ ids: z.array(z.string()) });
+const renames = z.object({
+  containerId: z.string(),
+  moves: z.array(z.tuple([z.string(), z.string()])),
+});
 const rename = z.object({ containerId: z.string(), oldPath: z.string(), newPath: z.string() });
 
-/** What members do with the files and folders of a container. Each answers where the entry lies now. */
+/**
+ * What members do with the files and folders of a container. A change of one answers where it lies now, a
+ * change of many what was refused.
+ */
 export function entryRoutes(parts: ServiceParts): Hono<ServiceEnv> {
-  const { database, entries } = parts;
+  const { entries } = parts;
   const member = requireMember(parts);
   const routes = new Hono<ServiceEnv>().basePath("/:spaceId/fs");
 
@@ -24,24 +32,33 @@ export function entryRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   });
 
   routes.post("/rename", member, async (c) => {
-    const { containerId, oldPath, newPath } = await readBody(c, rename);
-    const container = { ...c.req.param(), containerId };
-    entries.move({ ...container, path: oldPath }, { ...container, path: newPath });
-    return c.json({ path: newPath });
+    const asked = await readBody(c, z.union([renames, rename]));
+    const container = { ...c.req.param(), containerId: asked.containerId };
+    const move = (from: string, to: string) =>
+      entries.move({ ...container, path: from }, { ...container, path: to });
+    if (!("moves" in asked)) {
+      move(asked.oldPath, asked.newPath);
+      return c.json({ path: asked.newPath });
+    }
+    const moves = new Map(asked.moves);
+    const refused = await refusedAmong(moves.keys(), (from) => move(from, moves.get(from) ?? ""));
+    return c.json({ refused } satisfies RefusalsReply);
   });
 
   routes.post("/delete", member, async (c) => {
-    const address = await readBody(c, entry);
-    entries.delete({ ...c.req.param(), ...address });
-    return c.json({ path: address.path });
+    const { spaceId } = c.req.param();
+    const asked = await readBody(c, z.union([deletions, entry]));
+    if ("paths" in asked)
+      return c.json(await entries.deleteAll({ spaceId, ...asked }, asked.paths));
+    entries.delete({ spaceId, ...asked });
+    return c.json({ path: asked.path });
   });
 
   routes.post("/restore", member, async (c) => {
     const { spaceId } = c.req.param();
     const asked = await readBody(c, z.union([trashed, entry]));
-    if (!("ids" in asked)) return c.json({ path: entries.restore({ spaceId, ...asked }) });
-    const restore = (id: string) => entries.restoreById(spaceId, id);
-    return c.json(database.transaction(() => eachByItself(asked.ids, restore)));
+    if ("ids" in asked) return c.json(await entries.restoreAll(spaceId, asked.ids));
+    return c.json({ path: entries.restore({ spaceId, ...asked }) });
   });
 
   routes.get("/trash", member, (c) => {
@@ -54,18 +71,4 @@ export function entryRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     entries.removeForGood(c.req.param("spaceId"), ids);
     return c.json({});
   });
-}
-
-/** What is refused keeps nothing else back. */
-function eachByItself(ids: readonly string[], change: (id: string) => unknown): RefusalsReply {
-  const refused: RefusalsReply["refused"] = [];
-  for (const id of ids) {
-    try {
-      change(id);
-    } catch (error) {
-      if (!(error instanceof Refusal)) throw error;
-      refused.push([id, error.message]);
-    }
-  }
-  return { refused };
 }

@@ -36,24 +36,26 @@ export class EntryTrash {
     this.folder = resolve(dataFolder, "trash");
   }
 
-  /** Takes in the file or folder that lies at `place`. Answers the time. */
-  put(containerId: string, path: string, place: string): number {
-    const id = randomUUID();
-    const deletedAt = this.clock.now();
+  /**
+   * Takes in what lies at these places on the disk, by their paths in the container. Answers the ids by those
+   * paths; what can't be moved has none.
+   */
+  put(containerId: string, places: ReadonlyMap<string, string>, deletedAt: number) {
+    const ids = new Map([...places.keys()].map((path) => [path, randomUUID()]));
     mkdirSync(this.folder, { recursive: true });
-    this.database.run("INSERT INTO deleted_entries VALUES (?, ?, ?, ?)", [
-      id,
-      containerId,
-      path,
-      deletedAt,
-    ]);
-    try {
-      renameSync(place, this.placeOf(id));
-    } catch (error) {
-      this.forget(id);
-      throw error;
+    this.database.run(
+      "INSERT INTO deleted_entries SELECT value ->> 1, ?, value ->> 0, ? FROM json_each(?)",
+      [containerId, deletedAt, JSON.stringify([...ids])],
+    );
+    for (const [path, place] of places) {
+      try {
+        renameSync(place, this.placeOf(ids.get(path) as string));
+      } catch (error) {
+        ids.delete(path);
+        console.error(`${place} could not be deleted: ${(error as Error).message}`);
+      }
     }
-    return deletedAt;
+    return ids;
   }
 
   /** What was deleted last at a path. */
@@ -76,9 +78,11 @@ export class EntryTrash {
     ]);
   }
 
-  /** It lies somewhere else now. */
-  forget(id: string): void {
-    this.database.run("DELETE FROM deleted_entries WHERE id = ?", [id]);
+  /** They lie somewhere else now. */
+  forget(ids: readonly string[]): void {
+    this.database.run("DELETE FROM deleted_entries WHERE id IN (SELECT value FROM json_each(?))", [
+      JSON.stringify(ids),
+    ]);
   }
 
   removeForGood(ids: readonly string[]): void {

@@ -1,13 +1,17 @@
-import type { RefusalsReply, TrashedFile, TrashedFilesReply } from "../../types/trashed-files.ts";
+import type {
+  DeletionsReply,
+  RefusalsReply,
+  TrashedFile,
+  TrashedFilesReply,
+} from "../../types/file-changes.ts";
 import { fsContentPath, pathSegment } from "../../url/api-path.ts";
 import { expectOkResponse, readJsonResponse } from "./responses.ts";
 import type { ApiTransport } from "./route-client.ts";
 
 export interface ContainerTransfer {
   sourceContainerId: string;
-  sourcePath: string;
   targetContainerId: string;
-  targetPath: string;
+  moves: readonly (readonly [sourcePath: string, targetPath: string])[];
 }
 
 /** Where the file of a skill lies. */
@@ -27,23 +31,27 @@ export class DriveApi {
   constructor(private readonly api: ApiTransport) {}
 
   driveCreateFsEntry(spaceId: string, containerId: string, path: string, type: "file" | "dir") {
-    return this.changeEntry(spaceId, "create", { containerId, path, type });
+    const request = { param: { spaceId }, json: { containerId, path, type } };
+    return expectOkResponse(this.api.rpc.post("/spaces/:spaceId/fs/create", request));
   }
 
-  driveRenameFsEntry(spaceId: string, containerId: string, oldPath: string, newPath: string) {
-    return this.changeEntry(spaceId, "rename", { containerId, oldPath, newPath });
+  /** By the old paths. Answers those that stay, with the reasons. */
+  driveRenameFsEntries(
+    spaceId: string,
+    containerId: string,
+    moves: ReadonlyMap<string, string>,
+  ): Promise<Map<string, string>> {
+    return this.changeEntries(spaceId, "rename", { containerId, moves: [...moves] });
   }
 
-  /** One that is gone already counts as deleted: a browser sends a request again when its answer is lost. */
-  async driveDeleteFsEntry(spaceId: string, containerId: string, path: string): Promise<void> {
-    const request = { param: { spaceId, change: "delete" }, json: { containerId, path } };
-    const response = await this.api.rpc.post("/spaces/:spaceId/fs/:change", request);
-    if (response.status !== 404) await expectOkResponse(response);
-  }
-
-  /** Answers where it lies now: its name may have been taken. */
-  async driveRestoreFsEntry(spaceId: string, containerId: string, path: string): Promise<string> {
-    return (await this.changeEntry(spaceId, "restore", { containerId, path })).path;
+  /** Into the trash. What is gone already counts as deleted. */
+  async driveDeleteFsEntries(
+    spaceId: string,
+    containerId: string,
+    paths: readonly string[],
+  ): Promise<DeletionsReply> {
+    const request = { param: { spaceId }, json: { containerId, paths } };
+    return readJsonResponse(this.api.rpc.post("/spaces/:spaceId/fs/delete", request));
   }
 
   async driveTrashedFiles(spaceId: string): Promise<TrashedFile[]> {
@@ -52,27 +60,26 @@ export class DriveApi {
     return (await readJsonResponse<TrashedFilesReply>(answer)).files;
   }
 
-  /** Answers those that stay in the trash, by their ids. */
-  async driveRestoreTrashedFiles(
-    spaceId: string,
-    ids: readonly string[],
-  ): Promise<Map<string, string>> {
-    const request = { param: { spaceId }, json: { ids } };
-    const answer = this.api.rpc.post("/spaces/:spaceId/fs/restore", request);
-    return new Map((await readJsonResponse<RefusalsReply>(answer)).refused);
+  /** By the ids that they have in the trash. Answers those that stay there, with the reasons. */
+  driveRestoreFsEntries(spaceId: string, ids: readonly string[]): Promise<Map<string, string>> {
+    return this.changeEntries(spaceId, "restore", { ids });
   }
 
   /** Deletes them for good. */
-  drivePurgeTrashedFiles(spaceId: string, ids: readonly string[]): Promise<void> {
+  drivePurgeFsEntries(spaceId: string, ids: readonly string[]): Promise<void> {
     const request = { param: { spaceId }, json: { ids } };
     return expectOkResponse(this.api.rpc.post("/spaces/:spaceId/fs/purge", request));
   }
 
-  driveCrossContainerOp(spaceId: string, operation: "move" | "copy", json: ContainerTransfer) {
-    const param = { spaceId, operation };
-    return expectOkResponse(
-      this.api.rpc.post("/spaces/:spaceId/drive/ops/:operation", { param, json }),
-    );
+  /** By the old paths. Answers those that were not taken over, with the reasons. */
+  async driveCrossContainerOp(
+    spaceId: string,
+    operation: "move" | "copy",
+    json: ContainerTransfer,
+  ): Promise<Map<string, string>> {
+    const request = { param: { spaceId, operation }, json };
+    const answer = this.api.rpc.post("/spaces/:spaceId/drive/ops/:operation", request);
+    return new Map((await readJsonResponse<RefusalsReply>(answer)).refused);
   }
 
   /** Deletes an item of the trash for good. One that is gone already counts as deleted. */
@@ -141,10 +148,13 @@ export class DriveApi {
     );
   }
 
-  private changeEntry(spaceId: string, change: string, json: object) {
-    const param = { spaceId, change };
-    return readJsonResponse<{ path: string }>(
-      this.api.rpc.post("/spaces/:spaceId/fs/:change", { param, json }),
-    );
+  private async changeEntries(
+    spaceId: string,
+    change: "rename" | "restore",
+    json: object,
+  ): Promise<Map<string, string>> {
+    const request = { param: { spaceId, change }, json };
+    const answer = this.api.rpc.post("/spaces/:spaceId/fs/:change", request);
+    return new Map((await readJsonResponse<RefusalsReply>(answer)).refused);
   }
 }

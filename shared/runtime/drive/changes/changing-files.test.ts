@@ -82,7 +82,8 @@ test("a renamed folder stays open and selected, and what is not saved in it goes
 test("a folder that somebody else renames stays open, and a name with a dot shows", async () => {
   const { containerId, nameIt, runtime, shows, tree } = await openDrive();
   const spaceId = String(runtime.space.currentSpaceId);
-  await runtime.api.drive.driveRenameFsEntry(spaceId, containerId, "docs", "notes");
+  const moves = new Map([["docs", "notes"]]);
+  await runtime.api.drive.driveRenameFsEntries(spaceId, containerId, moves);
   await shows("notes", "deep", "plan.md", "a.txt", "b.txt");
   tree.nameField.create(containerId, "notes", "file");
   await nameIt(".env");

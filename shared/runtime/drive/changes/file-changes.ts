@@ -1,22 +1,25 @@
 import { plural, t } from "@lingui/core/macro";
 import { grouped } from "../../../grouped.ts";
+import { lastPathSegment } from "../../../last-path-segment.ts";
 import type { FsEntry, FsEntryType } from "../../../sync/fs-entry.ts";
 import { toError } from "../../../to-error.ts";
-import type { TrashedFile } from "../../../types/trashed-files.ts";
+import type { TrashedFile } from "../../../types/file-changes.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { followMovedFile } from "../../files/follow-moved-file.ts";
 import { type FsPlace, fsNodeKey, joinFsPath, parseFsNodeKey, splitFsPath } from "../node-keys.ts";
 import type { DriveFlatRow } from "../tree/drive-row.ts";
 import type { DriveTree } from "../tree/drive-tree.ts";
 import { ContainerQueues } from "./container-queues.ts";
-import { refusedRequests } from "./refused-requests.ts";
 
-/** The reasons of the service, by the paths that it has left where they were. */
+/** The reasons of the service, by the paths, or ids in the trash, that it has left where they were. */
 export type Refusals = ReadonlyMap<string, string>;
+
+type TrashedPlace = Pick<TrashedFile, "id" | "containerId" | "path">;
 
 /** A file or folder that is to go, with what brings it back to the list. */
 interface ListedFile {
   containerId: string;
+  path: string;
   dirPath: string;
   entry: FsEntry;
 }
@@ -74,14 +77,12 @@ export class FileChanges {
     const { api, drive } = this.runtime;
     const { spaceId } = this;
     await this.showMoves(containerId, moves);
-    const refusals = await this.queues.run(containerId, () =>
-      refusedRequests([...moves], ([from, to]) =>
-        api.drive.driveRenameFsEntry(spaceId, containerId, from, to),
-      ),
+    const refusals = await this.ask(containerId, [...moves.keys()], () =>
+      api.drive.driveRenameFsEntries(spaceId, containerId, moves),
     );
-    const undone = new Map([...refusals.keys()].map(([from, to]) => [to, from]));
+    const undone = new Map([...refusals.keys()].map((from) => [moves.get(from) ?? "", from]));
     for (const [from, to] of moves) {
-      if (undone.has(to)) continue;
+      if (refusals.has(from)) continue;
       followMovedFile(this.runtime, {
         from: { containerId, path: from },
         to: { containerId, path: to },
@@ -93,7 +94,7 @@ export class FileChanges {
     for (const dirPath of new Set([...undone].flat().map((path) => splitFsPath(path).dirPath))) {
       await drive.cache.fs.invalidateDirectory(containerId, dirPath);
     }
-    return new Map([...refusals].map(([[from], reason]) => [from, reason]));
+    return refusals;
   }
 
   /** The same for what somebody else has moved. */
@@ -114,15 +115,12 @@ export class FileChanges {
     const { api, drive } = this.runtime;
     const { spaceId } = this;
     const newPathOf = (path: string) => joinFsPath(target.path, splitFsPath(path).entryName);
-    const refusals = await this.queues.run(containerId, () =>
-      refusedRequests(paths, (sourcePath) =>
-        api.drive.driveCrossContainerOp(spaceId, operation, {
-          sourceContainerId: containerId,
-          sourcePath,
-          targetContainerId: target.containerId,
-          targetPath: newPathOf(sourcePath),
-        }),
-      ),
+    const refusals = await this.ask(containerId, paths, () =>
+      api.drive.driveCrossContainerOp(spaceId, operation, {
+        sourceContainerId: containerId,
+        targetContainerId: target.containerId,
+        moves: paths.map((path) => [path, newPathOf(path)]),
+      }),
     );
     for (const path of operation === "move" ? paths : []) {
       if (refusals.has(path)) continue;
@@ -152,31 +150,38 @@ export class FileChanges {
         entries.map(({ name }) => name),
       ),
     );
-    const refused = await this.request(files, (containerId, path) =>
-      api.drive.driveDeleteFsEntry(spaceId, containerId, path),
+    const trashed: TrashedPlace[] = [];
+    const refused: ListedFile[] = [];
+    const deletions = [...grouped(files, ({ containerId }) => containerId)].map(
+      async ([containerId, ofContainer]) => {
+        const paths = ofContainer.map(({ path }) => path);
+        const refusals = await this.ask(containerId, paths, async () => {
+          const answer = await api.drive.driveDeleteFsEntries(spaceId, containerId, paths);
+          trashed.push(...answer.trashed.map(([path, id]) => ({ id, containerId, path })));
+          return new Map(answer.refused);
+        });
+        refused.push(...ofContainer.filter(({ path }) => refusals.has(path)));
+      },
     );
+    await Promise.all(deletions);
     await this.inFolders(refused, async (containerId, dirPath, entries) => {
       await fs.addEntries(containerId, dirPath, entries);
       await fs.invalidateDirectory(containerId, dirPath);
     });
     if (refused.length > 0) toast.error(refusalText(refused.length, files.length));
-    const deleted = files.filter((file) => !refused.includes(file));
-    if (deleted.length === 0) return;
-    toast.undo(deletionText(deleted), () => {
-      void this.restore(spaceId, deleted).then(openAgain);
+    if (trashed.length === 0) return;
+    toast.undo(deletionText(trashed), () => {
+      void this.undoDeletion(spaceId, trashed).then(openAgain);
     });
   }
 
   /** Out of the trash, to where they lay. Answers by their ids what the service has refused. */
-  async bringBack(files: readonly TrashedFile[]): Promise<Refusals> {
+  async bringBack(spaceId: string, files: readonly TrashedPlace[]): Promise<Refusals> {
     const { api, drive } = this.runtime;
-    const { spaceId } = this;
     const byContainer = grouped(files, ({ containerId }) => containerId);
     const refusals = [...byContainer].map(([containerId, ofContainer]) => {
       const ids = ofContainer.map(({ id }) => id);
-      return this.queues.run(containerId, () =>
-        api.drive.driveRestoreTrashedFiles(spaceId, ids).catch((error) => refusalOfAll(ids, error)),
-      );
+      return this.ask(containerId, ids, () => api.drive.driveRestoreFsEntries(spaceId, ids));
     });
     const refused = new Map((await Promise.all(refusals)).flatMap((one) => [...one]));
     for (const [containerId, ofContainer] of byContainer) {
@@ -187,41 +192,25 @@ export class FileChanges {
     return refused;
   }
 
-  /** Out of the trash, for good. */
-  purge(files: readonly TrashedFile[]): Promise<Refusals> {
-    const ids = files.map(({ id }) => id);
-    return this.runtime.api.drive.drivePurgeTrashedFiles(this.spaceId, ids).then(
-      () => new Map(),
-      (error) => refusalOfAll(ids, error),
-    );
+  private async undoDeletion(spaceId: string, files: readonly TrashedPlace[]): Promise<void> {
+    const refusals = await this.bringBack(spaceId, files);
+    const left = files.filter(({ id }) => refusals.has(id));
+    if (left.length === 0) return;
+    this.runtime.toast.undo(t`Undo failed`, () => void this.undoDeletion(spaceId, left));
   }
 
-  private async restore(spaceId: string, files: readonly ListedFile[]): Promise<void> {
-    const { api, drive, toast } = this.runtime;
-    const refused = await this.request(files, (containerId, path) =>
-      api.drive.driveRestoreFsEntry(spaceId, containerId, path),
+  /** When the request fails, it has failed for all that it names. */
+  private ask(
+    containerId: string,
+    names: readonly string[],
+    send: () => Promise<Refusals>,
+  ): Promise<Refusals> {
+    return this.queues.run(containerId, () =>
+      send().catch((error) => {
+        const reason = toError(error).message;
+        return new Map(names.map((name) => [name, reason]));
+      }),
     );
-    // Nothing else leads to what lies in the trash of a container.
-    if (refused.length > 0) toast.undo(t`Undo failed`, () => void this.restore(spaceId, refused));
-    await this.inFolders(files, (containerId, dirPath) =>
-      drive.cache.fs.invalidateDirectory(containerId, dirPath),
-    );
-  }
-
-  /** Answers those for which the service has refused it. */
-  private async request(
-    files: readonly ListedFile[],
-    send: (containerId: string, path: string) => Promise<unknown>,
-  ): Promise<ListedFile[]> {
-    const byContainer = grouped(files, ({ containerId }) => containerId);
-    const refused = [...byContainer].map(([containerId, ofContainer]) =>
-      this.queues.run(containerId, () =>
-        refusedRequests(ofContainer, ({ dirPath, entry }) =>
-          send(containerId, joinFsPath(dirPath, entry.name)),
-        ),
-      ),
-    );
-    return (await Promise.all(refused)).flatMap((refusals) => [...refusals.keys()]);
   }
 
   private async inFolders(
@@ -254,16 +243,11 @@ export function outermost(rows: readonly DriveFlatRow[]): DriveFlatRow[] {
   });
 }
 
-function refusalOfAll(ids: readonly string[], error: unknown): Refusals {
-  const reason = toError(error).message;
-  return new Map(ids.map((id) => [id, reason]));
-}
-
 function listedFileOf({ key, node }: DriveFlatRow): ListedFile {
   const { containerId = "", path = "" } = parseFsNodeKey(key) ?? {};
   const type = node.type === "folder" ? "dir" : "file";
   const entry: FsEntry = { name: node.name, type, size: node.item.size ?? undefined };
-  return { containerId, dirPath: splitFsPath(path).dirPath, entry };
+  return { containerId, path, dirPath: splitFsPath(path).dirPath, entry };
 }
 
 function keyOfFolder({ containerId, dirPath }: ListedFile): string {
@@ -275,9 +259,11 @@ function refusalText(count: number, askedCount: number): string {
   return plural(count, { one: "# delete failed", other: "# deletes failed" });
 }
 
-function deletionText(deleted: readonly ListedFile[]): string {
+function deletionText(deleted: readonly TrashedPlace[]): string {
   const [first] = deleted;
-  if (deleted.length === 1 && first) return t`Moved "${first.entry.name}" to trash`;
+  if (deleted.length === 1 && first) {
+    return t`Moved "${lastPathSegment(first.path)}" to trash`;
+  }
   return plural(deleted.length, {
     one: "Moved # item to trash",
     other: "Moved # items to trash",

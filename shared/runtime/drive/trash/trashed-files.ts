@@ -6,7 +6,8 @@ import {
   reaction,
   runInAction,
 } from "mobx";
-import type { TrashedFile } from "../../../types/trashed-files.ts";
+import { toError } from "../../../to-error.ts";
+import type { TrashedFile } from "../../../types/file-changes.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { type Disposer, Disposers } from "../../disposers.ts";
 import type { FileChanges, Refusals } from "../changes/file-changes.ts";
@@ -55,7 +56,7 @@ export class TrashedFiles {
 
   /** Whether it has ever told what there is in the open space. */
   get isKnown(): boolean {
-    return this.listing?.spaceId === this.runtime.space.currentSpaceId;
+    return this.listing?.spaceId === this.spaceId;
   }
 
   @computed get items(): readonly DriveItem[] {
@@ -85,7 +86,7 @@ export class TrashedFiles {
   /** Answers the names of those that are back. */
   async restore(ids: readonly string[]): Promise<string[]> {
     const files = this.withIds(ids);
-    const refusals = await this.remove(files, () => this.changes.bringBack(files));
+    const refusals = await this.remove(files, () => this.changes.bringBack(this.spaceId, files));
     const restored = files.filter(({ id }) => !refusals.has(id));
     return restored.map(({ path }) => splitFsPath(path).entryName);
   }
@@ -93,7 +94,14 @@ export class TrashedFiles {
   /** Answers whether they are gone for good; else all of them stay. */
   async deletePermanently(ids: readonly string[]): Promise<boolean> {
     const files = this.withIds(ids);
-    const refusals = await this.remove(files, () => this.changes.purge(files));
+    const fileIds = files.map(({ id }) => id);
+    const { drive } = this.runtime.api;
+    const refusals = await this.remove(files, () =>
+      drive.drivePurgeFsEntries(this.spaceId, fileIds).then(
+        () => new Map(),
+        (error) => new Map(fileIds.map((id) => [id, toError(error).message])),
+      ),
+    );
     return refusals.size === 0;
   }
 
@@ -131,13 +139,16 @@ export class TrashedFiles {
   }
 
   private async load(): Promise<void> {
-    const { api, space } = this.runtime;
-    const spaceId = space.currentSpaceId ?? "";
-    const files = await api.drive.driveTrashedFiles(spaceId).catch(() => null);
+    const { spaceId } = this;
+    const files = await this.runtime.api.drive.driveTrashedFiles(spaceId).catch(() => null);
     runInAction(() => {
       this.hasFailed = files === null;
       if (files) this.listing = { spaceId, files };
     });
+  }
+
+  private get spaceId(): string {
+    return this.runtime.space.currentSpaceId ?? "";
   }
 
   private withIds(ids: readonly string[]): TrashedFile[] {

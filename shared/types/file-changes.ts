@@ -19,5 +19,11 @@ export interface TrashedFilesReply {
 
 /** Of a request that changes many things, those that stay as they were, each with the reason. */
 export interface RefusalsReply {
-  refused: [id: string, reason: string][];
+  refused: [name: string, reason: string][];
+}
+
+/** The answer of `POST /spaces/:spaceId/fs/delete` for several paths. */
+export interface DeletionsReply extends RefusalsReply {
+  /** Under which id each path lies in the trash. What was gone already may have none. */
+  trashed: [path: string, id: string][];
 }
