@@ -5,6 +5,9 @@
 
 export const COMPUTER_PATH = "/ws/computer";
 
+/** The variable in which a program that the service starts finds its token. */
+export const COMPUTER_TOKEN_VARIABLE = "COMPUTER_TOKEN";
+
 /** Pages warn when the program speaks another version. */
 export const COMPUTER_PROTOCOL_VERSION = 7;
 
@@ -20,7 +23,10 @@ export type ComputerAnswer =
   | { type: "rpc-response"; id: string; result: unknown }
   | { type: "rpc-response"; id: string; error: string };
 
-/** What a computer tells without being asked. It tells a line only of the watches and shells that were begun or attached there. */
+/**
+ * What a computer tells without being asked. It tells the service, and the programs of the device, only of the watches
+ * and shells that each has begun or attached; a new web socket begins with none.
+ */
 export type ComputerEvent =
   | { type: "watch-event"; watchId: string; event: ComputerFileChange }
   | { type: "terminal.output"; sessionId: string; data: string }
@@ -89,6 +95,8 @@ export const MAX_PIECES_AHEAD = 8;
 export interface ServiceMethods {
   /** An API token whose identity is the computer. Only for one that came with a machine token. */
   "computer.createApiToken": { params: Record<string, never>; result: { token: string } };
+  /** None of the computer's machine tokens holds any longer. */
+  "computer.revokeMachineTokens": { params: Record<string, never>; result: { success: true } };
 }
 
 // The socket for the programs of the device.

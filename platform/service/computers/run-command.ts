@@ -1,8 +1,8 @@
 import { resolve } from "node:path";
 import { z } from "zod";
+import { runProcess } from "#shared/device/run-process.ts";
 import { statsAt } from "../files/disk-paths.ts";
 import { Refusal } from "../refusal.ts";
-import { runProcess } from "../run-process.ts";
 
 export const commandParams = z.object({
   cmd: z.string(),

@@ -1,6 +1,6 @@
 import { join } from "node:path";
+import type { ProcessResult } from "#shared/device/run-process.ts";
 import { Refusal } from "../../refusal.ts";
-import type { ProcessResult } from "../../run-process.ts";
 import {
   type ChangedFile,
   type CheckoutStatus,

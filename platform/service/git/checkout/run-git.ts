@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
-import { guardedFolder } from "../../process-guard.ts";
-import { type ProcessResult, runProcess } from "../../run-process.ts";
+import { guardedFolder } from "#shared/device/process-guard.ts";
+import { type ProcessResult, runProcess } from "#shared/device/run-process.ts";
 
 export type GitCredential =
   | {

@@ -45,7 +45,7 @@ export function guardedFolder(): string {
 
 function theGuard(): Guard {
   if (running?.input.writable) return running;
-  const folder = mkdtempSync(join(tmpdir(), "service-"));
+  const folder = mkdtempSync(join(tmpdir(), "guarded-"));
   const guard = spawn("/bin/sh", ["-c", script, "guard", folder], {
     cwd: "/",
     detached: true,
