@@ -1,4 +1,5 @@
 import { build } from "vite";
+import { bundleComputer } from "#platform/computer/bundle.ts";
 import { pagesConfig } from "./pages.ts";
 import { bundleShell } from "./shell.ts";
 
@@ -8,5 +9,6 @@ const folder = process.argv[2] ?? "dist/packaged";
 
 await Promise.all([
   build({ ...pagesConfig(`${folder}/dist`), logLevel: "warn" }),
+  bundleComputer(`${folder}/computer.js`),
   bundleShell(folder, { isPackaged: true }),
 ]);

@@ -1,4 +1,5 @@
 import { build } from "vite";
+import { bundleComputer } from "#platform/computer/bundle.ts";
 import { bundleService } from "#platform/service/bundle.ts";
 import { pagesConfig } from "./pages.ts";
 import { bundleShell } from "./shell.ts";
@@ -9,5 +10,6 @@ const folder = process.argv[2] ?? "dist";
 await Promise.all([
   build({ ...pagesConfig(`${folder}/pages`), logLevel: "warn" }),
   bundleService(`${folder}/service.js`, readBuildSettings()),
+  bundleComputer(`${folder}/computer.js`),
   bundleShell(`${folder}/desktop`, { isPackaged: false }),
 ]);

@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
+import { bundleComputer } from "#platform/computer/bundle.ts";
 import { findBrowser, findDisplay } from "#platform/desktop/chromium/browser-process.ts";
 import { appDataFolder } from "#platform/desktop/chromium/folders.ts";
 import { handOverToOwner } from "#platform/desktop/chromium/single-instance.ts";
@@ -54,7 +55,10 @@ async function build(script: string, settings = {}) {
 async function buildShellAlone() {
   if (isPackaged) return;
   const { bundleShell } = await import("./shell.ts");
-  await bundleShell("dist/desktop", { isPackaged });
+  await Promise.all([
+    bundleShell("dist/desktop", { isPackaged }),
+    bundleComputer("dist/computer.js"),
+  ]);
 }
 
 /** Its first line is its address; all that follows, such as the codes for signing in, is passed on. */

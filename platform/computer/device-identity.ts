@@ -1,0 +1,176 @@
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { z } from "zod";
+import {
+  COMPUTER_PROTOCOL_VERSION,
+  type ComputerMetadata,
+  type ProgramToDevice,
+  type ServerLinkPhase,
+  type ServerLinkState,
+} from "#shared/types/computer-line.ts";
+import { type Methods, method } from "./calls.ts";
+import type { ServiceLine } from "./lines/service-line.ts";
+
+const stored = z.object({
+  url: z.string(),
+  computerId: z.string(),
+  computerLabel: z.string().default(""),
+  spaces: z
+    .array(z.object({ id: z.string(), name: z.string(), logoPath: z.string().optional() }))
+    .default([]),
+});
+
+const credentials = z.object({
+  url: z.string().min(1),
+  computerId: z.string().min(1),
+  token: z.string().min(1),
+  machineToken: z.string().min(1).optional(),
+});
+
+/** What a call that needs the service waits for at most while that is being connected. */
+const CONNECT_MS = 5000;
+
+/** Which computer this device is to the service. It lasts, so that the device comes online before any page asks. */
+export class DeviceIdentity {
+  private known: z.infer<typeof stored> | null;
+  private machineToken: string | null;
+  private readonly waiting = new Set<() => void>();
+
+  constructor(
+    private readonly folder: string,
+    private readonly workspacePath: string,
+    private readonly service: ServiceLine,
+    private readonly tell: (message: ProgramToDevice) => void,
+    /** Ends the connections of all programs of the device. */
+    private readonly hangUp: () => void,
+  ) {
+    this.known = stored.safeParse(parse(read(this.file("computer.json")))).data ?? null;
+    this.machineToken = read(this.file("machine-token")) || null;
+  }
+
+  get metadata(): ComputerMetadata | null {
+    if (!this.known) return null;
+    const { url: _, ...metadata } = this.known;
+    return { ...metadata, workspacePath: this.workspacePath };
+  }
+
+  /** The metadata as programs are told of it. */
+  get news(): ProgramToDevice | null {
+    const { metadata } = this;
+    const protocolVersion = COMPUTER_PROTOCOL_VERSION;
+    return metadata && { type: "metadata-update", protocolVersion, ...metadata };
+  }
+
+  /** Goes online with what was stored, where that is enough. */
+  connect() {
+    const { known, machineToken: token } = this;
+    if (known && token) this.service.connect({ ...known, token, isMachineToken: true });
+  }
+
+  notePhase(phase: ServerLinkPhase) {
+    const { computerId } = this.known ?? {};
+    this.tell({ type: "server-link-status", computerId, phase });
+    if (phase === "auth-failed") this.tell({ type: "server-auth-failed" });
+    if (phase !== "authenticated") return;
+    for (const goOn of this.waiting) goOn();
+    this.waiting.clear();
+  }
+
+  noteMetadata(metadata: Omit<ComputerMetadata, "workspacePath">) {
+    if (metadata.computerId !== this.known?.computerId) return;
+    this.store({ ...this.known, ...metadata });
+    if (this.news) this.tell(this.news);
+  }
+
+  methods(): Methods {
+    const none = z.object({});
+    return {
+      "computer.getMetadata": method(none, () => this.metadata),
+
+      "computer.getServerLinkState": method(none, (): ServerLinkState => {
+        const { socketPhase } = this.service;
+        return {
+          computerId: this.known?.computerId,
+          hasMachineToken: this.machineToken !== null,
+          usable: socketPhase === "open",
+          socketPhase,
+        };
+      }),
+
+      "computer.setServerCredentials": method(credentials, ({ machineToken, ...address }) => {
+        const { url, computerId, token } = address;
+        const isKnown = this.known?.url === url && this.known.computerId === computerId;
+        if (!isKnown) this.store(stored.parse({ url, computerId }));
+        // That of another computer is worth nothing to this one.
+        if (machineToken || !isKnown) this.storeMachineToken(machineToken ?? null);
+        this.service.connect({ ...address, isMachineToken: machineToken === token });
+        return { success: true };
+      }),
+
+      "computer.getSyncToken": method(none, async () => {
+        if (!this.machineToken) return { success: false };
+        await this.untilConnected();
+        const { token } = await this.service.call("computer.createApiToken", {});
+        return { success: true, token };
+      }),
+
+      "computer.revokeMachineToken": method(none, async () => {
+        // Where the service can't be reached, the token is at least forgotten here.
+        await this.service.call("computer.revokeMachineTokens", {}).catch(() => {});
+        this.storeMachineToken(null);
+        this.service.close();
+        this.tell({ type: "credentials-cleared" });
+        // After the answer.
+        setImmediate(this.hangUp);
+        return { success: true };
+      }),
+    };
+  }
+
+  private untilConnected(): Promise<void> {
+    if (this.service.socketPhase === "open") return Promise.resolve();
+    return new Promise((resolve) => {
+      this.waiting.add(resolve);
+      setTimeout(resolve, CONNECT_MS).unref();
+    });
+  }
+
+  private store(known: z.infer<typeof stored>) {
+    this.known = known;
+    this.write("computer.json", JSON.stringify(known));
+  }
+
+  private storeMachineToken(token: string | null) {
+    if (token === this.machineToken) return;
+    this.machineToken = token;
+    if (token) this.write("machine-token", token);
+    else rmSync(this.file("machine-token"), { force: true });
+  }
+
+  private write(name: string, text: string) {
+    mkdirSync(this.folder, { recursive: true, mode: 0o700 });
+    const draft = this.file(`${name}.tmp`);
+    writeFileSync(draft, text, { mode: 0o600 });
+    renameSync(draft, this.file(name));
+  }
+
+  private file(name: string): string {
+    return join(this.folder, name);
+  }
+}
+
+function read(file: string): string {
+  try {
+    return readFileSync(file, "utf8");
+  } catch {
+    return "";
+  }
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return null;
+  }
+}

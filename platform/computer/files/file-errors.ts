@@ -1,0 +1,19 @@
+/** What clients read where nothing lies at a path. */
+export type Missing = "file_not_found" | "directory_not_found";
+
+const missingCodes = ["ENOENT", "ENOTDIR", "ENAMETOOLONG", "ELOOP"];
+const deniedCodes = ["EACCES", "EPERM"];
+
+/** Has an operation on the disk fail in words that clients know. */
+export async function orExplain<Result>(
+  missing: Missing,
+  operation: Promise<Result>,
+): Promise<Result> {
+  try {
+    return await operation;
+  } catch (error) {
+    const { code = "", message } = error as NodeJS.ErrnoException;
+    if (missingCodes.includes(code)) throw new Error(missing);
+    throw new Error(deniedCodes.includes(code) ? "Permission denied" : message);
+  }
+}

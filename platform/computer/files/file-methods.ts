@@ -1,0 +1,57 @@
+import { stat } from "node:fs/promises";
+import { z } from "zod";
+import { type Methods, method } from "../calls.ts";
+import type { Places } from "../places.ts";
+import { orExplain } from "./file-errors.ts";
+import { listFolder } from "./list-folder.ts";
+import { readPieces } from "./read-file.ts";
+import { writeWhole } from "./write-file.ts";
+
+/** A text can't be much longer than what this gives in base64. */
+const MAX_BYTES_AT_ONCE = 256 * 2 ** 20;
+
+const ofFile = z.object({ filePath: z.string() });
+const ofPart = ofFile.extend({
+  offset: z.int().min(0).optional(),
+  length: z.int().min(0).optional(),
+});
+const ofFolder = z.object({
+  dirPath: z.string(),
+  limit: z.int().min(1).optional(),
+  cursor: z.string().optional(),
+});
+
+export function fileMethods(places: Places): Methods {
+  return {
+    "fs.list": method(ofFolder, ({ dirPath, ...page }) => {
+      return listFolder(places.resolve(dirPath), page);
+    }),
+
+    "fs.read": method(ofPart, async ({ filePath, ...part }, { signal, sendPiece }) => {
+      const pieces: string[] = [];
+      let length = 0;
+      for await (const piece of readPieces(places.resolve(filePath), part)) {
+        signal.throwIfAborted();
+        if (sendPiece) {
+          await sendPiece(piece);
+          continue;
+        }
+        pieces.push(piece);
+        length += piece.length;
+        if (length > (MAX_BYTES_AT_ONCE * 4) / 3) throw new Error("The file is too large.");
+      }
+      return sendPiece ? {} : { data: pieces.join("") };
+    }),
+
+    "fs.stat": method(ofFile, async ({ filePath }) => {
+      const stats = await orExplain("file_not_found", stat(places.resolve(filePath)));
+      const { size, mtimeMs } = stats;
+      return { size, mtimeMs, isFile: stats.isFile(), isDirectory: stats.isDirectory() };
+    }),
+
+    "fs.write": method(ofFile.extend({ data: z.base64() }), async ({ filePath, data }) => {
+      await writeWhole(places.resolve(filePath), Buffer.from(data, "base64"));
+      return { success: true };
+    }),
+  };
+}

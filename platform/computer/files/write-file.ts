@@ -1,0 +1,41 @@
+import { randomBytes } from "node:crypto";
+import { chmod, mkdir, realpath, rename, rm, stat, writeFile } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { orExplain } from "./file-errors.ts";
+
+/** Replaces a file as a whole: whoever reads it, or a crash, finds the old content or the new one. */
+export async function writeWhole(path: string, data: Buffer): Promise<void> {
+  await orExplain("directory_not_found", replace(path, data));
+}
+
+async function replace(path: string, data: Buffer) {
+  // A link stays one.
+  const target = await realpath(path).catch(() => path);
+  const stats = await stat(target).catch(() => null);
+  if (stats && !stats.isFile()) throw new Error(`"${path}" is no file.`);
+  if (!stats) await makeFolder(dirname(target));
+  const ending = `.${randomBytes(6).toString("hex")}.tmp`;
+  // A name may have 255 bytes, and signs have up to four.
+  const draft = join(dirname(target), `.${basename(target).slice(0, 50)}${ending}`);
+  try {
+    await writeFile(draft, data, { flag: "wx" });
+    if (stats) await chmod(draft, stats.mode);
+    await rename(draft, target);
+  } catch (error) {
+    await rm(draft, { force: true }).catch(() => {});
+    // The folder may be closed to us, and the file open.
+    if (!stats || !["EACCES", "EPERM"].includes((error as NodeJS.ErrnoException).code ?? "")) {
+      throw error;
+    }
+    await writeFile(target, data);
+  }
+}
+
+/** Node.js 20 tries for ever to make a folder and its parents where the system knows of none, as in /proc. */
+async function makeFolder(folder: string): Promise<void> {
+  if (await stat(folder).catch(() => null)) return;
+  await makeFolder(dirname(folder));
+  await mkdir(folder).catch((error) => {
+    if (error.code !== "EEXIST") throw error;
+  });
+}

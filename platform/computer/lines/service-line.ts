@@ -1,0 +1,228 @@
+import { EventEmitter, once } from "node:events";
+import { WebSocket } from "ws";
+import {
+  COMPUTER_PATH,
+  COMPUTER_REFUSED,
+  type ComputerAnswer,
+  type ComputerCall,
+  type ComputerReport,
+  type ComputerToService,
+  MAX_PIECES_AHEAD,
+  type ServerLinkPhase,
+  type ServerLinkState,
+  type ServiceMethods,
+  type ServiceToComputer,
+} from "#shared/types/computer-line.ts";
+import { answerCall, type Caller, type Methods } from "../calls.ts";
+
+/** The service pings every 15 s. */
+const SILENCE_MS = 40_000;
+const MAX_RETRY_MS = 30_000;
+const CALL_MS = 10_000;
+const BUSY_BYTES = 2 ** 20;
+
+export interface ServiceAddress {
+  /** The service's own address, by http or as web socket. */
+  url: string;
+  computerId: string;
+  token: string;
+  /** By such a token the service knows the computer itself, and by any other one its user. */
+  isMachineToken: boolean;
+}
+
+type Metadata = Omit<Extract<ServiceToComputer, { type: "metadata-update" }>, "type">;
+
+interface Listener {
+  onPhase(phase: ServerLinkPhase): void;
+  onMetadata(metadata: Metadata): void;
+}
+
+/** A call of the service that has no answer yet. */
+class RunningCall {
+  readonly abort = new AbortController();
+  private readonly events = new EventEmitter();
+  private sent = 0;
+  private taken = 0;
+
+  /** Waits until one more piece may be on its way. */
+  async nextPiece() {
+    const { signal } = this.abort;
+    while (this.sent - this.taken >= MAX_PIECES_AHEAD) await once(this.events, "taken", { signal });
+    signal.throwIfAborted();
+    this.sent++;
+  }
+
+  noteTaken(count: number) {
+    this.taken = count;
+    this.events.emit("taken");
+  }
+}
+
+/** Holds the web socket to the service, and answers what comes over it. */
+export class ServiceLine implements Caller {
+  private address: ServiceAddress | null = null;
+  private socket: WebSocket | null = null;
+  private isWelcome = false;
+  private failures = 0;
+  private lastTryAt = 0;
+  private retryTimer: NodeJS.Timeout | undefined;
+  private silenceTimer: NodeJS.Timeout | undefined;
+  private readonly running = new Map<string, RunningCall>();
+  private readonly ownCalls = new Map<string, (answer: ComputerAnswer | null) => void>();
+  private callCount = 0;
+
+  constructor(
+    private readonly methods: Methods,
+    private readonly report: ComputerReport,
+    /** Ends what the service has begun on a socket that has closed. */
+    private readonly forget: (caller: Caller) => void,
+    private readonly listener?: Listener,
+  ) {}
+
+  get socketPhase(): ServerLinkState["socketPhase"] {
+    if (!this.socket) return "closed";
+    return this.isWelcome ? "open" : "connecting";
+  }
+
+  get isBusy(): boolean {
+    return (this.socket?.bufferedAmount ?? 0) > BUSY_BYTES;
+  }
+
+  send(message: ComputerToService) {
+    if (this.socket?.readyState === WebSocket.OPEN) this.socket.send(JSON.stringify(message));
+  }
+
+  /** Connects anew where the address differs. A token alone waits for the next connection. */
+  connect(address: ServiceAddress) {
+    const { address: before } = this;
+    this.address = address;
+    const isSame = (["url", "computerId", "isMachineToken"] as const).every((name) => {
+      return before?.[name] === address[name];
+    });
+    if (isSame && this.socket) return;
+    this.failures = 0;
+    this.drop();
+    // Whoever answers each refusal with another token gets no faster than this.
+    this.tryAfter(Math.max(0, this.lastTryAt + 1000 - Date.now()));
+  }
+
+  close() {
+    this.address = null;
+    clearTimeout(this.retryTimer);
+    this.drop();
+  }
+
+  /** Calls the service. Fails while there is no connection. */
+  async call<Name extends keyof ServiceMethods>(
+    method: Name,
+    params: ServiceMethods[Name]["params"],
+  ): Promise<ServiceMethods[Name]["result"]> {
+    if (!this.isWelcome) throw new Error("The service can't be reached.");
+    const id = `computer-${++this.callCount}`;
+    const answer = await new Promise<ComputerAnswer | null>((resolve) => {
+      this.ownCalls.set(id, resolve);
+      setTimeout(resolve, CALL_MS, null).unref();
+      this.send({ type: "rpc", id, method, params });
+    });
+    this.ownCalls.delete(id);
+    if (!answer) throw new Error("The service has not answered.");
+    if ("error" in answer) throw new Error(answer.error);
+    return answer.result as ServiceMethods[Name]["result"];
+  }
+
+  private tryAfter(ms: number) {
+    clearTimeout(this.retryTimer);
+    this.retryTimer = setTimeout(() => this.open(), ms);
+  }
+
+  private open() {
+    if (!this.address) return;
+    const { url, computerId, token } = this.address;
+    this.lastTryAt = Date.now();
+    const address = url.replace(/^http/, "ws").replace(/\/+$/, "") + COMPUTER_PATH;
+    const socket = new WebSocket(address, { handshakeTimeout: 10_000, perMessageDeflate: false });
+    this.socket = socket;
+    this.listener?.onPhase("connecting");
+    this.expectNoSilence(socket);
+    socket.on("open", () => {
+      this.send({ type: "hello", token, computerId, report: this.report });
+    });
+    socket.on("ping", () => this.expectNoSilence(socket));
+    socket.on("message", (data) => {
+      this.expectNoSilence(socket);
+      this.receive(JSON.parse(String(data)));
+    });
+    // "close" follows.
+    socket.on("error", () => {});
+    socket.on("close", (code) => {
+      if (this.socket !== socket) return;
+      this.drop();
+      const isRefused = code === COMPUTER_REFUSED.token;
+      this.tryAfter(Math.min(1000 * 2 ** this.failures++, MAX_RETRY_MS));
+      this.listener?.onPhase(isRefused ? "auth-failed" : "disconnected");
+    });
+  }
+
+  private expectNoSilence(socket: WebSocket) {
+    clearTimeout(this.silenceTimer);
+    this.silenceTimer = setTimeout(() => socket.terminate(), SILENCE_MS);
+  }
+
+  /** Leaves the socket, and all that has begun on it. */
+  private drop() {
+    const { socket } = this;
+    this.socket = null;
+    this.isWelcome = false;
+    clearTimeout(this.silenceTimer);
+    socket?.terminate();
+    for (const { abort } of this.running.values()) abort.abort();
+    this.running.clear();
+    for (const settle of this.ownCalls.values()) settle(null);
+    this.forget(this);
+  }
+
+  private receive(message: ServiceToComputer) {
+    switch (message.type) {
+      case "welcome":
+        this.isWelcome = true;
+        this.failures = 0;
+        this.listener?.onPhase("authenticated");
+        return;
+      case "metadata-update": {
+        const { type: _, ...metadata } = message;
+        this.listener?.onMetadata(metadata);
+        return;
+      }
+      case "rpc":
+        void this.answer(message);
+        return;
+      case "rpc-response":
+        this.ownCalls.get(message.id)?.(message);
+        return;
+      case "rpc-taken":
+        this.running.get(message.id)?.noteTaken(message.count);
+        return;
+      case "rpc-cancel":
+        this.running.get(message.id)?.abort.abort();
+        return;
+    }
+  }
+
+  private async answer(call: ComputerCall) {
+    const { id } = call;
+    const { socket } = this;
+    const running = new RunningCall();
+    this.running.set(id, running);
+    const answer = await answerCall(this.methods, call, {
+      caller: this,
+      signal: running.abort.signal,
+      sendPiece: async (data) => {
+        await running.nextPiece();
+        this.send({ type: "rpc-part", id, data });
+      },
+    });
+    if (this.socket !== socket) return;
+    this.running.delete(id);
+    this.send(answer);
+  }
+}

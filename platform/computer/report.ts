@@ -1,0 +1,49 @@
+import { accessSync, constants } from "node:fs";
+import { userInfo } from "node:os";
+import { delimiter, join } from "node:path";
+import type { ComputerReport } from "#shared/types/computer-line.ts";
+import type { Methods } from "./calls.ts";
+import type { Places } from "./places.ts";
+
+/** Goes up when the program answers more or otherwise than before. */
+const VERSION = "1.0.0";
+
+/** What the service writes into this computer's row. */
+export function describeComputer(
+  { home }: Places,
+  methods: Methods,
+  { PATH = "" }: Record<string, string>,
+): ComputerReport {
+  const clone = isProgram("git", PATH);
+  const no = { show: false, canEnable: false };
+  const config = {
+    canRunProcesses: true,
+    canHostRepos: clone,
+    canHostAppWorkspace: true,
+    git: { clone },
+    lifecycle: { canWake: false, canStop: false },
+    terminals: { show: true, canCreate: true },
+    browsers: { show: false, canConnect: false },
+    snapshots: no,
+    workspacePath: { show: true, canEdit: true },
+    deviceMethods: { runtime: "daemon", methods: Object.keys(methods) },
+  };
+  return {
+    config: JSON.stringify(config),
+    platform: process.platform,
+    os_username: userInfo().username,
+    workspace_path: home,
+    current_daemon_version: VERSION,
+  };
+}
+
+export function isProgram(name: string, path: string): boolean {
+  return path.split(delimiter).some((folder) => {
+    try {
+      accessSync(join(folder, name), constants.X_OK);
+      return true;
+    } catch {
+      return false;
+    }
+  });
+}

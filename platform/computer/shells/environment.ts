@@ -1,0 +1,23 @@
+/** All that the agent's computers get of the service's environment, which may hold what is for the service alone. */
+const passedOn = ["PATH", "LANG", "LC_ALL", "LC_CTYPE", "TZ", "TMPDIR", "USER", "LOGNAME", "SHELL"];
+
+/** What the desktop program and its start have set for themselves. */
+const ownSettings =
+  /^(ELECTRON_|TOVANE_|SERVICE_|DEV_SERVER_PORT$|LOG_LEVEL$|NODE_|npm_|INIT_CWD$)/;
+
+type Environment = Record<string, string>;
+
+/** What the commands of one of the agent's computers find, with a home of its own. */
+export function agentEnvironment(home: string, from = process.env): Environment {
+  return { ...pick(from, (name) => passedOn.includes(name)), HOME: home };
+}
+
+/** What the commands on a user's device find: their own environment. */
+export function deviceEnvironment(from = process.env): Environment {
+  return pick(from, (name) => !ownSettings.test(name));
+}
+
+function pick(from: NodeJS.ProcessEnv, isPicked: (name: string) => boolean): Environment {
+  const entries = Object.entries(from).filter(([name, value]) => value && isPicked(name));
+  return Object.fromEntries(entries) as Environment;
+}
