@@ -29,6 +29,14 @@ async function openForm(page: Page, mode: string) {
   await press(page, mode);
 }
 
+async function connectByToken(page: Page, token: string) {
+  await type(page, "Name", token);
+  await type(page, "Token", token);
+  // In its field this saves the token.
+  await page.keyboard.press("Enter");
+  await press(page, "Connect");
+}
+
 /** Stands before the service, and holds every clone until that is let go. */
 async function slowHost(url: string) {
   let letGo = () => {};
@@ -53,7 +61,10 @@ async function slowHost(url: string) {
 
 journey("a public repository stands in the drive as soon as it is cloned", async ({ page }) => {
   const host = await slowHost(await openSpace(page));
+  // Only who opens the form loads it.
+  const itsCode = page.waitForRequest(/\/connect-repo-[\w-]{8}\.js$/);
   await openForm(page, "Public");
+  await itsCode;
   await type(page, "Repo URL", `${host.url}/git/acme/nothing.git`);
   await page.keyboard.press("Enter");
   await dialog(page).getByRole("alert").filter({ hasText: "not found" }).waitFor(patiently);
@@ -81,20 +92,16 @@ journey(
     await press(page, "Connect");
     await row(page, "notes").getByRole("button", { name: "Git branch main" }).waitFor(patiently);
 
-    await openForm(page, "Token");
+    await openForm(page, "GitHub");
+    page.once("dialog", (question) => question.accept());
+    await press(page, "Disconnect account");
+    await dialog(page).getByText("Connect your GitHub account").waitFor(patiently);
+    await press(page, "Token");
     await type(page, "Repo URL", `${url}/git/acme/notes.git`);
-    for (const [token, isGood] of [
-      ["expired", false],
-      ["ghp_1", true],
-    ] as const) {
-      await type(page, "Name", token);
-      await type(page, "Token", token);
-      await press(page, "Save token");
-      await press(page, "Connect");
-      if (isGood) continue;
-      await dialog(page).getByRole("alert").waitFor(patiently);
-      await press(page, "New");
-    }
+    await connectByToken(page, "expired");
+    await dialog(page).getByRole("alert").waitFor(patiently);
+    await press(page, "New");
+    await connectByToken(page, "ghp_1");
     await row(page, "notes 2").getByRole("button", { name: "Git branch main" }).waitFor(patiently);
   },
 );
