@@ -121,10 +121,14 @@ journey(
 
     await send(page, "[mock:history,9]");
     await card(page, "form.html").waitFor({ state: "detached", ...patiently });
-    await transcript(page).press("Home");
+    const goBack = async () => {
+      await transcript(page).press("Home");
+      return card(page, "form.html").count();
+    };
+    await expect.poll(goBack, patiently).toBe(1);
     await expect.poll(values, patiently).toEqual(kept);
     await page.reload();
-    await transcript(page).press("Home");
+    await expect.poll(goBack, patiently).toBe(1);
     await expect.poll(values, patiently).toEqual(kept);
   },
 );

@@ -1,9 +1,11 @@
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
 import type { FileContent } from "#shared/runtime/files/file-content.ts";
+import { fileLocationKey } from "#shared/runtime/files/file-location.ts";
 import type { FileTab } from "#shared/runtime/files/tab/file-tab.ts";
 import { PreviewFrame } from "../components/preview-frame/preview-frame.tsx";
 import { ZoomablePreview } from "../components/zoomable-preview/zoomable-preview.tsx";
+import { runtime } from "../runtime.ts";
 import { FileFailure, FileLoading } from "./file-notices.tsx";
 import { FileHeader } from "./header/file-header.tsx";
 import { takesKeys } from "./takes-keys.ts";
@@ -31,7 +33,7 @@ interface HtmlPreviewProps {
 
 /** A web page as it looks. */
 export const HtmlPreview = observer(function HtmlPreview({ content, active }: HtmlPreviewProps) {
-  const { filePath, fileName, previewSrc } = content;
+  const { filePath, fileName, location, previewSrc } = content;
   if (content.htmlPreviewMode === "loading") return <FileLoading content={content} />;
   if (!previewSrc) {
     return <FileFailure text={content.loadError} onRetry={() => content.retryPreviewSrc()} />;
@@ -39,7 +41,12 @@ export const HtmlPreview = observer(function HtmlPreview({ content, active }: Ht
   return (
     <Area>
       <ZoomablePreview active={active} resetKey={filePath}>
-        <PreviewFrame fill src={previewSrc} title={fileName} />
+        <PreviewFrame
+          fill
+          src={previewSrc}
+          title={fileName}
+          typing={location ? runtime.preview.typingIn(fileLocationKey(location)) : undefined}
+        />
       </ZoomablePreview>
     </Area>
   );

@@ -34,6 +34,11 @@ export interface FilePreview {
   fields: readonly FormField[];
 }
 
+export interface DocumentTyping {
+  read(): readonly TypedField[];
+  keep(fields: readonly TypedField[]): void;
+}
+
 /** The files of the drive that messages show, each loaded once for the user and the space. */
 export class PreviewStore implements RuntimeModule {
   /** In bytes. A thread can show thousands of pictures, and its reader sees a few at a time. */
@@ -168,26 +173,26 @@ export class PreviewStore implements RuntimeModule {
     });
   }
 
-  /** What the user has typed into a document: its frame goes when its message is scrolled far away. */
-  typedIn(uri: string): readonly TypedField[] {
-    return this.forms.get(this.formId(uri))?.fields ?? [];
-  }
-
-  /** But for what the user has marked private. */
-  keepTyped(uri: string, typed: readonly TypedField[]) {
-    const privateNames = this.fieldsOf(uri).flatMap((field) => (field.isSecret ? field.name : []));
-    const fields = typed.filter(({ name }) => !privateNames.includes(name));
-    if (fields.length > 0) this.forms.put(this.formId(uri), { fields });
-    else if (this.forms.get(this.formId(uri))) this.forms.remove(this.formId(uri));
+  /**
+   * Keeps what the user types into a document, but for what is marked private: its frame goes when its message is
+   * scrolled far away, and begins anew when the file changes.
+   */
+  typingIn(uri: string): DocumentTyping {
+    const id = `${this.runtime.space.currentSpaceId}:${uri}`;
+    return {
+      read: () => this.forms.get(id)?.fields ?? [],
+      keep: (typed) => {
+        const secrets = this.fieldsOf(uri).filter(({ isSecret }) => isSecret);
+        const fields = typed.filter((field) => !secrets.some(({ name }) => name === field.name));
+        if (fields.length > 0) this.forms.put(id, { fields });
+        else if (this.forms.get(id)) this.forms.remove(id);
+      },
+    };
   }
 
   private get forms() {
     const { session, unsent } = this.runtime;
-    return unsent.entriesOf<{ fields: TypedField[] }>(`${session.user?.id}`, "forms");
-  }
-
-  private formId(uri: string): string {
-    return `${this.runtime.space.currentSpaceId}:${uri}`;
+    return unsent.entriesOf<{ fields: readonly TypedField[] }>(`${session.user?.id}`, "forms");
   }
 
   private fieldsOf(uri: string): readonly FormField[] {

@@ -11,9 +11,9 @@ import styled from "styled-components";
 import type {
   PreviewHostMessage,
   PreviewPageBox,
-  TypedField,
 } from "#shared/file-host-bridge/preview-messages.ts";
 import { isRecord, recordOf } from "#shared/json.ts";
+import type { DocumentTyping } from "#shared/runtime/previews/preview-store.ts";
 import { runtime } from "../../runtime.ts";
 import { isEditableTarget } from "../menu/native-menu.ts";
 import { SpinnerRing } from "../spinner/spinner-ring.tsx";
@@ -92,7 +92,7 @@ export interface PreviewFrameProps {
   initialPages?: readonly PreviewPageBox[];
   onHeight?(height: number, pages: readonly PreviewPageBox[]): void;
   /** Keeps what is typed into the document, for when it is loaded again. */
-  typing?: { read(): readonly TypedField[]; keep(fields: readonly TypedField[]): void };
+  typing?: DocumentTyping;
   /** For who can give the document another address: the old one may have expired, or led nowhere for a while. */
   onFail?(): void;
   onRetry?(): void;

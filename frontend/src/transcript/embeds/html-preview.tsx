@@ -92,7 +92,7 @@ export function HtmlPreview({ preview }: { preview: FilePreview }) {
         initialHeight={height}
         initialPages={pages}
         onHeight={(...size) => store.setPreviewHeight(uri, ...size)}
-        typing={{ read: () => store.typedIn(uri), keep: (fields) => store.keepTyped(uri, fields) }}
+        typing={store.typingIn(uri)}
         onFail={() => store.setPreviewLost(uri)}
         onRetry={() => void store.refreshPreviewSrc(uri)}
       />
