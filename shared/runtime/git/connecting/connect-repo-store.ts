@@ -3,11 +3,11 @@ import { action, computed, observable, observableRef, reaction, runInAction } fr
 import type { SqlRow } from "../../../sync/engine.ts";
 import type { Statement } from "../../../sync/queries/sql.ts";
 import { selectGitCredentialSecrets } from "../../../sync/queries/vault.ts";
-import { toError } from "../../../to-error.ts";
 import type { CheckoutComputer, GithubRepo, RepoAuthMode } from "../../../types/connect-repo.ts";
 import { readJsonResponse } from "../../api/responses.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { Disposers } from "../../disposers.ts";
+import { failureText } from "../git-failures.ts";
 import { checkoutComputers } from "./checkout-computers.ts";
 import { CredentialDraft } from "./credential-draft.ts";
 import { GitCredentials } from "./git-credentials.ts";
@@ -166,7 +166,7 @@ export class ConnectRepoStore {
       if (!installed) this.set({ error: externalAuth.state.error ?? null });
       else if (this.authMode === "github") this.setCredentialId(installed.credentialId);
     } catch (error) {
-      this.set({ error: toError(error).message || t`Failed to open GitHub install` });
+      this.set({ error: failureText(error) || t`Failed to open GitHub install` });
     }
     this.set({ installing: false });
   }
@@ -202,7 +202,7 @@ export class ConnectRepoStore {
       await this.connect(this.draftUrl.trim());
       this.close();
     } catch (error) {
-      this.set({ error: toError(error).message });
+      this.set({ error: failureText(error) });
     }
     this.set({ isLoading: false });
   }
@@ -234,7 +234,7 @@ export class ConnectRepoStore {
       this.credentials.add(mode, { id, name: json.name });
       if (mode === this.authMode) this.setCredentialId(id);
     } catch (error) {
-      this.set({ saveCredentialError: toError(error).message });
+      this.set({ saveCredentialError: failureText(error) });
     }
     this.set({ savingCredential: false });
   }
