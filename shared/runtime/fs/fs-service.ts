@@ -52,6 +52,9 @@ export class FsService {
     this.disposers.add(
       runtime.broadcast.onConnected(() => this.distrustCache()),
       runtime.broadcast.onFsInvalidated((containerId) => this.voidRequests(containerId)),
+      runtime.broadcast.onFileContentChanged(({ containerId }) => {
+        if (this.watches.has(containerId)) this.gitStatus.schedule(containerId);
+      }),
     );
     // Nobody has listened since the last page was closed.
     this.distrustCache();
