@@ -2,6 +2,7 @@ import { rm } from "node:fs/promises";
 import { Hono } from "hono";
 import { z } from "zod";
 import type { RefusalsReply } from "#shared/types/file-changes.ts";
+import { answerOnce } from "../answer-once.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { parseBody, Refusal, readBody, refusedAmong } from "../refusal.ts";
@@ -26,9 +27,10 @@ const newSkill = z.object({ name: z.string() });
 export function driveRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   const { driveItems, entries, rows, settings, staged } = parts;
   const member = requireMember(parts);
+  const once = answerOnce(parts.clock);
   const routes = new Hono<ServiceEnv>().basePath("/:spaceId");
 
-  routes.post("/drive/ops/:operation{move|copy}", member, async (c) => {
+  routes.post("/drive/ops/:operation{move|copy}", member, once, async (c) => {
     const { spaceId, operation } = c.req.param();
     const asked = await readBody(c, z.union([transfers, transfer]));
     const { sourceContainerId, targetContainerId } = asked;
@@ -46,7 +48,7 @@ export function driveRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     return c.json({ refused } satisfies RefusalsReply);
   });
 
-  routes.post("/drive/upload", member, async (c) => {
+  routes.post("/drive/upload", member, once, async (c) => {
     const received = staged.newPlace();
     try {
       const fields = await receiveFile(c.req.raw, received, settings.maxUploadBytes);
@@ -59,7 +61,7 @@ export function driveRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     }
   });
 
-  routes.delete("/drive/:itemId", member, (c) => {
+  routes.delete("/drive/:itemId", member, once, (c) => {
     const { spaceId, itemId } = c.req.param();
     if (c.req.query("permanent") !== "true") {
       throw new Refusal(400, "An item goes into the trash by way of its row.");
@@ -72,7 +74,7 @@ export function driveRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     return c.json({});
   });
 
-  return routes.post("/skills/:skillId/init", member, async (c) => {
+  return routes.post("/skills/:skillId/init", member, once, async (c) => {
     const { spaceId, skillId } = c.req.param();
     const { name } = await readBody(c, newSkill);
     return c.json(beginSkill(parts, { spaceId, skillId, name }));

@@ -193,6 +193,27 @@ test("of many that change at once, one that is refused keeps no other back", asy
   expect(Object.keys(found())).toEqual(["a/", "a/b.txt", "a/c.txt", "a/e.txt", "d.txt"]);
 });
 
+test("a request that is repeated with its key changes nothing more, and gets the same answer", async () => {
+  put("a.txt");
+  const send = async (path: string, key: string, user = anna) => {
+    const answer = await fetch(`${service.url}/spaces/${anna.spaceId}/fs/create`, {
+      method: "POST",
+      headers: { Authorization: `Bearer ${user.token}`, "Idempotency-Key": key },
+      body: JSON.stringify({ containerId, path, type: "file" }),
+    });
+    return answer.status;
+  };
+  expect(await Promise.all([send("b.txt", "1"), send("b.txt", "1")])).toEqual([200, 200]);
+  await remove("b.txt");
+  expect(await send("b.txt", "1")).toBe(200);
+  expect(found()).toEqual({ "a.txt": "a.txt" });
+  expect(await send("b.txt", "1", await signIn(service.url, "ben"))).toBe(404);
+  // What was refused has changed nothing, and may be possible now.
+  expect(await send("a.txt", "2")).toBe(409);
+  await remove("a.txt");
+  expect(await send("a.txt", "2")).toBe(200);
+});
+
 test("a deletion that was cut off is none", async () => {
   put("a.txt");
   const trash = join(dirname(dirname(folder)), "trash");

@@ -1,6 +1,7 @@
 import { Hono } from "hono";
 import { z } from "zod";
 import type { RefusalsReply, TrashedFilesReply } from "#shared/types/file-changes.ts";
+import { answerOnce } from "../answer-once.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { readBody, refusedAmong } from "../refusal.ts";
@@ -23,15 +24,16 @@ const rename = z.object({ containerId: z.string(), oldPath: z.string(), newPath:
 export function entryRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   const { entries } = parts;
   const member = requireMember(parts);
+  const once = answerOnce(parts.clock);
   const routes = new Hono<ServiceEnv>().basePath("/:spaceId/fs");
 
-  routes.post("/create", member, async (c) => {
+  routes.post("/create", member, once, async (c) => {
     const { type, ...address } = await readBody(c, newEntry);
     entries.create({ ...c.req.param(), ...address }, type);
     return c.json({ path: address.path });
   });
 
-  routes.post("/rename", member, async (c) => {
+  routes.post("/rename", member, once, async (c) => {
     const asked = await readBody(c, z.union([renames, rename]));
     const container = { ...c.req.param(), containerId: asked.containerId };
     const move = (from: string, to: string) =>
@@ -45,7 +47,7 @@ export function entryRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     return c.json({ refused } satisfies RefusalsReply);
   });
 
-  routes.post("/delete", member, async (c) => {
+  routes.post("/delete", member, once, async (c) => {
     const { spaceId } = c.req.param();
     const asked = await readBody(c, z.union([deletions, entry]));
     if ("paths" in asked)
@@ -54,7 +56,7 @@ export function entryRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     return c.json({ path: asked.path });
   });
 
-  routes.post("/restore", member, async (c) => {
+  routes.post("/restore", member, once, async (c) => {
     const { spaceId } = c.req.param();
     const asked = await readBody(c, z.union([trashed, entry]));
     if ("ids" in asked) return c.json(await entries.restoreAll(spaceId, asked.ids));
@@ -66,7 +68,7 @@ export function entryRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     return c.json({ files } satisfies TrashedFilesReply);
   });
 
-  return routes.post("/purge", member, async (c) => {
+  return routes.post("/purge", member, once, async (c) => {
     const { ids } = await readBody(c, trashed);
     entries.removeForGood(c.req.param("spaceId"), ids);
     return c.json({});

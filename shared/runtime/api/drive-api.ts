@@ -7,6 +7,7 @@ import type {
 import { fsContentPath, pathSegment } from "../../url/api-path.ts";
 import { expectOkResponse, readJsonResponse } from "./responses.ts";
 import type { ApiTransport } from "./route-client.ts";
+import { sendUntilAnswered } from "./send-until-answered.ts";
 
 export interface ContainerTransfer {
   sourceContainerId: string;
@@ -32,7 +33,11 @@ export class DriveApi {
 
   driveCreateFsEntry(spaceId: string, containerId: string, path: string, type: "file" | "dir") {
     const request = { param: { spaceId }, json: { containerId, path, type } };
-    return expectOkResponse(this.api.rpc.post("/spaces/:spaceId/fs/create", request));
+    return expectOkResponse(
+      sendUntilAnswered((options) =>
+        this.api.rpc.post("/spaces/:spaceId/fs/create", request, options),
+      ),
+    );
   }
 
   /** By the old paths. Answers those that stay, with the reasons. */
@@ -51,7 +56,11 @@ export class DriveApi {
     paths: readonly string[],
   ): Promise<DeletionsReply> {
     const request = { param: { spaceId }, json: { containerId, paths } };
-    return readJsonResponse(this.api.rpc.post("/spaces/:spaceId/fs/delete", request));
+    return readJsonResponse(
+      sendUntilAnswered((options) =>
+        this.api.rpc.post("/spaces/:spaceId/fs/delete", request, options),
+      ),
+    );
   }
 
   async driveTrashedFiles(spaceId: string): Promise<TrashedFile[]> {
@@ -68,7 +77,11 @@ export class DriveApi {
   /** Deletes them for good. */
   drivePurgeFsEntries(spaceId: string, ids: readonly string[]): Promise<void> {
     const request = { param: { spaceId }, json: { ids } };
-    return expectOkResponse(this.api.rpc.post("/spaces/:spaceId/fs/purge", request));
+    return expectOkResponse(
+      sendUntilAnswered((options) =>
+        this.api.rpc.post("/spaces/:spaceId/fs/purge", request, options),
+      ),
+    );
   }
 
   /** By the old paths. Answers those that were not taken over, with the reasons. */
@@ -78,21 +91,29 @@ export class DriveApi {
     json: ContainerTransfer,
   ): Promise<Map<string, string>> {
     const request = { param: { spaceId, operation }, json };
-    const answer = this.api.rpc.post("/spaces/:spaceId/drive/ops/:operation", request);
+    const answer = sendUntilAnswered((options) =>
+      this.api.rpc.post("/spaces/:spaceId/drive/ops/:operation", request, options),
+    );
     return new Map((await readJsonResponse<RefusalsReply>(answer)).refused);
   }
 
   /** Deletes an item of the trash for good. One that is gone already counts as deleted. */
   async driveDeletePermanently(spaceId: string, itemId: string): Promise<void> {
     const request = { param: { spaceId, itemId }, query: { permanent: "true" } };
-    const response = await this.api.rpc.delete("/spaces/:spaceId/drive/:itemId", request);
+    const response = await sendUntilAnswered((options) =>
+      this.api.rpc.delete("/spaces/:spaceId/drive/:itemId", request, options),
+    );
     if (response.status !== 404) await expectOkResponse(response);
   }
 
   /** Makes the file of a new skill. */
   driveBeginSkill(spaceId: string, skillId: string, name: string): Promise<SkillPlace> {
     const request = { param: { spaceId, skillId }, json: { name } };
-    return readJsonResponse(this.api.rpc.post("/spaces/:spaceId/skills/:skillId/init", request));
+    return readJsonResponse(
+      sendUntilAnswered((options) =>
+        this.api.rpc.post("/spaces/:spaceId/skills/:skillId/init", request, options),
+      ),
+    );
   }
 
   /** The index only helps the search, so a refusal is no failure. */
@@ -127,7 +148,9 @@ export class DriveApi {
   /** The form holds "containerId", "path", "folder" and "file". Answers false when that folder is gone. */
   async driveUpload(spaceId: string, form: FormData): Promise<boolean> {
     const path = `/spaces/${pathSegment(spaceId)}/drive/upload`;
-    const response = await this.api.fetch(path, { method: "POST", body: form });
+    const response = await sendUntilAnswered((options) =>
+      this.api.fetch(path, { ...options, method: "POST", body: form }),
+    );
     if (response.status === 404) return false;
     await expectOkResponse(response, () => "Upload failed");
     return true;
@@ -154,7 +177,9 @@ export class DriveApi {
     json: object,
   ): Promise<Map<string, string>> {
     const request = { param: { spaceId, change }, json };
-    const answer = this.api.rpc.post("/spaces/:spaceId/fs/:change", request);
+    const answer = sendUntilAnswered((options) =>
+      this.api.rpc.post("/spaces/:spaceId/fs/:change", request, options),
+    );
     return new Map((await readJsonResponse<RefusalsReply>(answer)).refused);
   }
 }

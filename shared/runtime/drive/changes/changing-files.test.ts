@@ -118,6 +118,30 @@ test("a file whose deletion was answered to nobody can be brought back", async (
   await shows("docs", "deep", "plan.md", "a.txt", "b.txt");
 });
 
+test("changes whose answers are lost are made once, and never read as failed", async () => {
+  const { containerId, folder, request, rowsOf, runtime, shows, tree } = await openDrive();
+  const error = vi.spyOn(runtime.toast, "error");
+  const undo = vi.spyOn(runtime.toast, "undo");
+  const send = request.getMockImplementation() as typeof fetch;
+  const answered = new Set<string>();
+  request.mockImplementation(async (url, init) => {
+    const answer = await send(url, init);
+    if (init?.method !== "POST" || answered.has(String(url))) return answer;
+    answered.add(String(url));
+    throw new TypeError("Failed to fetch");
+  });
+  await tree.changes.create(containerId, "", "new.txt", "file");
+  await tree.changes.rename(containerId, "b.txt", "c.txt");
+  const target = { containerId, path: "docs" };
+  await tree.uploads.upload([new File(["sent"], "photo.png")], target);
+  await tree.changes.delete(rowsOf("a.txt"));
+  expect(readdirSync(folder).sort()).toEqual(["c.txt", "docs", "new.txt"]);
+  undo.mock.calls[0]?.[1]();
+  await shows("docs", "deep", "photo.png", "plan.md", "a.txt", "c.txt", "new.txt");
+  expect(answered.size).toBe(5);
+  expect([error.mock.calls, undo.mock.calls.length]).toEqual([[], 1]);
+});
+
 test("an undo that the service refuses can be tried again", async () => {
   const { folder, request, rowsOf, runtime, tree } = await openDrive();
   const undo = vi.spyOn(runtime.toast, "undo");

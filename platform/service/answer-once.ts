@@ -1,0 +1,39 @@
+import type { MiddlewareHandler } from "hono";
+import type { Clock } from "./contract.ts";
+import type { ServiceEnv } from "./env.ts";
+
+/** Who has got no answer by then has long given up. */
+const KEPT_MS = 600_000;
+
+interface Answer {
+  time: number;
+  /** Null when nothing was changed: the request may be tried again. */
+  response: Promise<Response | null>;
+}
+
+/**
+ * An answer may be lost on its way, and then clients, or browsers by themselves, send the request again. With the
+ * same `Idempotency-Key` its change is made only once, and the answer is that of the first time.
+ */
+export function answerOnce(clock: Clock): MiddlewareHandler<ServiceEnv> {
+  const answers = new Map<string, Answer>();
+  return async (c, next) => {
+    const given = c.req.header("Idempotency-Key");
+    if (!given) return next();
+    const key = `${c.req.path} ${given}`;
+    const known = await answers.get(key)?.response;
+    if (known) {
+      // Browsers read no answer before they have sent all.
+      await c.req.raw.body?.pipeTo(new WritableStream());
+      return known.clone();
+    }
+    const time = clock.now();
+    for (const [old, answer] of answers) if (answer.time < time - KEPT_MS) answers.delete(old);
+    const response = next().then(
+      () => (c.res.ok ? c.res.clone() : null),
+      () => null,
+    );
+    answers.set(key, { time, response });
+    await response;
+  };
+}
