@@ -90,6 +90,27 @@ test("a folder that somebody else renames stays open, and a name with a dot show
   await shows("notes", "deep", ".env", "plan.md", "a.txt", "b.txt");
 });
 
+test("a name that is being typed goes along with what somebody else moves", async () => {
+  const { containerId, folder, keyOf, runtime, shows, tree } = await openDrive();
+  const { nameField } = tree;
+  const spaceId = String(runtime.space.currentSpaceId);
+  const move = (from: string, to: string) =>
+    runtime.api.drive.driveRenameFsEntries(spaceId, containerId, new Map([[from, to]]));
+  nameField.create(containerId, "docs", "file");
+  nameField.update("new.txt");
+  await move("docs", "notes");
+  await shows("notes", "", "deep", "plan.md", "a.txt", "b.txt");
+  await nameField.finish();
+  expect(existsSync(`${folder}/notes/new.txt`)).toBe(true);
+
+  nameField.rename(keyOf("notes/plan.md"), "file");
+  nameField.update("mine.md");
+  await move("notes/plan.md", "notes/theirs.md");
+  await shows("notes", "deep", "new.txt", "theirs.md", "a.txt", "b.txt");
+  await nameField.finish();
+  await shows("notes", "deep", "mine.md", "new.txt", "a.txt", "b.txt");
+});
+
 test("several files that are deleted come back by one undo", async () => {
   const { folder, keyOf, rowsOf, runtime, shows, tree } = await openDrive();
   const undo = vi.spyOn(runtime.toast, "undo");

@@ -4,7 +4,14 @@ import type { FsEntryType } from "../../../sync/fs-entry.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { Disposer } from "../../disposers.ts";
 import { isHiddenFsName } from "../drive-items.ts";
-import { fsNodeKey, joinFsPath, NEW_ENTRY_KEY, parseFsNodeKey, splitFsPath } from "../node-keys.ts";
+import {
+  fsNodeKey,
+  joinFsPath,
+  movedAmong,
+  NEW_ENTRY_KEY,
+  parseFsNodeKey,
+  splitFsPath,
+} from "../node-keys.ts";
 import type { RowTree } from "../tree/row-tree.ts";
 import { entryNameFrom, isReservedName } from "./entry-name.ts";
 
@@ -108,6 +115,25 @@ export class NameField {
 
   @action cancel() {
     this.entry = null;
+    this.keep();
+  }
+
+  /** Somebody else has moved the file, or a folder above it. */
+  @action followMoves(moves: ReadonlyMap<string, string>) {
+    const { entry, value } = this;
+    if (!entry || entry === this.taken || !("containerId" in entry)) return;
+    const { containerId, dirPath, oldName } = entry;
+    const key = fsNodeKey(containerId, joinFsPath(dirPath, oldName));
+    const rowKey = movedAmong(key, moves);
+    const { path } = parseFsNodeKey(rowKey) ?? {};
+    if (path === undefined || rowKey === key) return;
+    if (oldName) {
+      const { dirPath, entryName } = splitFsPath(path);
+      this.entry = { ...entry, rowKey, dirPath, oldName: entryName };
+      if (value === oldName) this.value = entryName;
+    } else {
+      this.entry = { ...entry, dirPath: path };
+    }
     this.keep();
   }
 

@@ -168,11 +168,12 @@ export class DriveTree {
     fs.readCachedState(place.containerId, place.path).catch(() => {});
   }
 
-  /** What is open or selected stays so under its new key. */
+  /** What is open, selected or getting a name stays so under its new key. */
   @action followMoves(moves: ReadonlyMap<string, string>) {
-    for (const { expansion, selection } of [this, ...this.folders]) {
+    for (const { expansion, nameField, selection } of [this, ...this.folders]) {
       expansion.move(moves);
       selection.move(moves);
+      nameField.followMoves(moves);
     }
   }
 
