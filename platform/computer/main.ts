@@ -2,43 +2,41 @@ import { fstatSync, mkdirSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { parseArgs } from "node:util";
-import { COMPUTER_TOKEN_VARIABLE } from "#shared/types/computer-line.ts";
-import type { Methods } from "./calls.ts";
+import { COMPUTER_TOKEN_VARIABLE, type ProgramToDevice } from "#shared/types/computer-line.ts";
+import { Computer } from "./computer.ts";
 import { DeviceIdentity } from "./device-identity.ts";
-import { fileMethods } from "./files/file-methods.ts";
 import { DeviceLine } from "./lines/device-line.ts";
 import { ServiceLine } from "./lines/service-line.ts";
-import { Places } from "./places.ts";
-import { describeComputer } from "./report.ts";
-import { commandMethods } from "./shells/command-methods.ts";
 import { agentEnvironment, deviceEnvironment } from "./shells/environment.ts";
 
 const usage = "computer.js --service URL --computer ID --home FOLDER | --device --home FOLDER";
 
 /** Serves the user's own disk. The folder is where the desktop program keeps what belongs to the device. */
 async function startDevice(folder: string) {
-  const places = new Places(homedir());
-  const environment = deviceEnvironment();
-  const methods = methodsOf(places, environment);
   const stateFolder = join(folder, "daemon");
-
-  const report = describeComputer(places, methods, environment);
-  const service = new ServiceLine(methods, report, () => {}, {
+  const computer = new Computer(homedir(), deviceEnvironment(), () => device.send(snapshot()));
+  const service = new ServiceLine(computer, {
     onPhase: (phase) => identity.notePhase(phase),
     onMetadata: (metadata) => identity.noteMetadata(metadata),
   });
   const identity = new DeviceIdentity(
     stateFolder,
-    places.home,
+    computer.report.workspace_path,
     service,
     (message) => device.send(message),
     () => device.hangUp(),
   );
   const device = new DeviceLine(
     join(stateFolder, "daemon.sock"),
-    { ...methods, ...identity.methods() },
-    () => (identity.news ? [identity.news] : []),
+    { ...computer.methods, ...identity.methods() },
+    () => [...(identity.news ? [identity.news] : []), snapshot()],
   );
+  let sequence = 0;
+  const snapshot = (): ProgramToDevice => {
+    const terminals = computer.shells.list.map(({ id, name, cwd }) => ({ id, name, cwd }));
+    sequence++;
+    return { type: "current-device-state", sequence, generatedAt: Date.now(), terminals };
+  };
   if (!(await device.open())) process.exit(0);
   identity.connect();
 }
@@ -46,17 +44,9 @@ async function startDevice(folder: string) {
 /** Serves a folder as the disk of one of the agent's computers. */
 function startAgentComputer(url: string, computerId: string, home: string) {
   mkdirSync(home, { recursive: true });
-  const places = new Places(home);
-  const environment = agentEnvironment(home);
-  const methods = methodsOf(places, environment);
-  const report = describeComputer(places, methods, environment);
+  const service = new ServiceLine(new Computer(home, agentEnvironment(home)));
   const token = process.env[COMPUTER_TOKEN_VARIABLE] ?? "";
-  const service = new ServiceLine(methods, report, () => {});
   service.connect({ url, computerId, token, isMachineToken: true });
-}
-
-function methodsOf(places: Places, environment: Record<string, string>): Methods {
-  return { ...fileMethods(places), ...commandMethods(places, environment) };
 }
 
 /** However the program that has started this one ends, its channel or the input that it holds ends with it. */

@@ -37,8 +37,10 @@ export function describeComputer(
   };
 }
 
+/** Whether there is a program at this path or, for a mere name, in one of the folders of `PATH`. */
 export function isProgram(name: string, path: string): boolean {
-  return path.split(delimiter).some((folder) => {
+  const folders = name.includes("/") ? [""] : path.split(delimiter);
+  return folders.some((folder) => {
     try {
       accessSync(join(folder, name), constants.X_OK);
       return true;

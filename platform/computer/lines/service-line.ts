@@ -5,7 +5,6 @@ import {
   COMPUTER_REFUSED,
   type ComputerAnswer,
   type ComputerCall,
-  type ComputerReport,
   type ComputerToService,
   MAX_PIECES_AHEAD,
   type ServerLinkPhase,
@@ -13,7 +12,8 @@ import {
   type ServiceMethods,
   type ServiceToComputer,
 } from "#shared/types/computer-line.ts";
-import { answerCall, type Caller, type Methods } from "../calls.ts";
+import { answerCall, type Caller } from "../calls.ts";
+import type { Computer } from "../computer.ts";
 
 /** The service pings every 15 s. */
 const SILENCE_MS = 40_000;
@@ -72,10 +72,7 @@ export class ServiceLine implements Caller {
   private callCount = 0;
 
   constructor(
-    private readonly methods: Methods,
-    private readonly report: ComputerReport,
-    /** Ends what the service has begun on a socket that has closed. */
-    private readonly forget: (caller: Caller) => void,
+    private readonly computer: Pick<Computer, "methods" | "report" | "forget">,
     private readonly listener?: Listener,
   ) {}
 
@@ -145,7 +142,7 @@ export class ServiceLine implements Caller {
     this.listener?.onPhase("connecting");
     this.expectNoSilence(socket);
     socket.on("open", () => {
-      this.send({ type: "hello", token, computerId, report: this.report });
+      this.send({ type: "hello", token, computerId, report: this.computer.report });
     });
     socket.on("ping", () => this.expectNoSilence(socket));
     socket.on("message", (data) => {
@@ -178,7 +175,7 @@ export class ServiceLine implements Caller {
     for (const { abort } of this.running.values()) abort.abort();
     this.running.clear();
     for (const settle of this.ownCalls.values()) settle(null);
-    this.forget(this);
+    this.computer.forget(this);
   }
 
   private receive(message: ServiceToComputer) {
@@ -213,7 +210,7 @@ export class ServiceLine implements Caller {
     const { socket } = this;
     const running = new RunningCall();
     this.running.set(id, running);
-    const answer = await answerCall(this.methods, call, {
+    const answer = await answerCall(this.computer.methods, call, {
       caller: this,
       signal: running.abort.signal,
       sendPiece: async (data) => {

@@ -1,0 +1,131 @@
+import { type FSWatcher, watch } from "node:fs";
+import { lstat, readdir } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import type { ComputerFileChange } from "#shared/types/computer-line.ts";
+
+/** What changes within this time is looked at once: a file that is written in many steps has changed once. */
+const BURST_MS = 100;
+/** The system has a limit for all programs together. What lies deeper than so many folders is not followed. */
+const MAX_FOLDERS = 8000;
+
+/** There one watcher serves a whole tree; elsewhere each folder needs its own. */
+const watchesTrees = process.platform === "darwin";
+
+interface WatchedFolder {
+  inode: number;
+  watcher: FSWatcher | null;
+  names: Set<string>;
+}
+
+/** Follows a folder with all below it. Links are not followed, nor what has one of the excluded names. */
+export class WatchedTree {
+  private readonly folders = new Map<string, WatchedFolder>();
+  private readonly touched = new Set<string>();
+  private timer: NodeJS.Timeout | null = null;
+  private isLooking = false;
+  private isClosed = false;
+
+  constructor(
+    private readonly root: string,
+    private readonly excludes: ReadonlySet<string>,
+    private readonly onChange: (change: ComputerFileChange) => void,
+  ) {}
+
+  /** Answers when all changes from now on will be told. */
+  open(): Promise<void> {
+    return this.follow([this.root], () => {});
+  }
+
+  close() {
+    this.isClosed = true;
+    if (this.timer) clearTimeout(this.timer);
+    for (const { watcher } of this.folders.values()) watcher?.close();
+    this.folders.clear();
+  }
+
+  /** Level by level, so that the nearest folders are followed in any case. */
+  private async follow(level: string[], onFound: (folder: string, name: string) => void) {
+    while (level.length > 0) {
+      const next: string[] = [];
+      for (const folder of level) {
+        const stats = await lstat(folder).catch(() => null);
+        if (this.isClosed || this.folders.size >= MAX_FOLDERS) return;
+        if (!stats || this.folders.has(folder)) continue;
+        // First the watcher, so that nothing comes between.
+        const watcher = watchesTrees && folder !== this.root ? null : this.watch(folder);
+        const names = new Set<string>();
+        this.folders.set(folder, { inode: stats.ino, watcher, names });
+        for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+          const { name } = entry;
+          if (this.excludes.has(name) || names.has(name)) continue;
+          names.add(name);
+          onFound(folder, name);
+          if (entry.isDirectory()) next.push(join(folder, name));
+        }
+      }
+      level = next;
+    }
+  }
+
+  private watch(folder: string): FSWatcher | null {
+    const options = { persistent: false, recursive: watchesTrees };
+    try {
+      const watcher = watch(folder, options, (_, name) => {
+        if (name) this.touch(join(folder, name));
+      });
+      return watcher.on("error", () => watcher.close());
+    } catch {
+      // It has gone, or is closed to us, or the system follows no more.
+      return null;
+    }
+  }
+
+  private touch(path: string) {
+    if (!this.folders.has(dirname(path)) || this.excludes.has(basename(path))) return;
+    this.touched.add(path);
+    if (!this.isLooking) this.timer ??= setTimeout(() => this.look(), BURST_MS);
+  }
+
+  private async look() {
+    this.isLooking = true;
+    const touched = [...this.touched];
+    this.touched.clear();
+    for (const path of touched) await this.compare(path);
+    this.isLooking = false;
+    this.timer = null;
+    if (this.touched.size > 0 && !this.isClosed) {
+      this.timer = setTimeout(() => this.look(), BURST_MS);
+    }
+  }
+
+  private async compare(path: string) {
+    const stats = await lstat(path).catch(() => null);
+    const parent = dirname(path);
+    const name = basename(path);
+    const names = this.folders.get(parent)?.names;
+    if (!names || this.isClosed) return;
+    const tell = (type: ComputerFileChange["type"]) => {
+      this.onChange({ type, path, parentDirPath: parent });
+    };
+    // Another folder may have taken the place of the one that was followed.
+    if (this.folders.has(path) && this.folders.get(path)?.inode !== stats?.ino) this.leave(path);
+    if (!stats) {
+      if (names.delete(name)) tell("delete");
+      return;
+    }
+    tell(names.has(name) ? "modify" : "create");
+    names.add(name);
+    if (!stats.isDirectory()) return;
+    await this.follow([path], (folder, child) => {
+      this.onChange({ type: "create", path: join(folder, child), parentDirPath: folder });
+    });
+  }
+
+  private leave(path: string) {
+    for (const [folder, { watcher }] of this.folders) {
+      if (folder !== path && !folder.startsWith(`${path}/`)) continue;
+      watcher?.close();
+      this.folders.delete(folder);
+    }
+  }
+}

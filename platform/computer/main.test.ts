@@ -1,0 +1,205 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { type AddressInfo, connect, type Socket } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { type WebSocket, WebSocketServer } from "ws";
+import { readJsonLines } from "#shared/device/json-lines.ts";
+import {
+  COMPUTER_PATH,
+  type ComputerHello,
+  MAX_PIECES_AHEAD,
+  PIECE_BYTES,
+} from "#shared/types/computer-line.ts";
+
+type Message = { type: string } & Record<string, unknown>;
+
+let folder: string;
+let service: WebSocketServer;
+let url: string;
+const children = new Set<ChildProcess>();
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), "computer-"));
+  service = new WebSocketServer({ port: 0, path: COMPUTER_PATH });
+  await once(service, "listening");
+  url = `ws://127.0.0.1:${(service.address() as AddressInfo).port}`;
+});
+
+afterEach(() => {
+  for (const child of children) child.kill("SIGKILL");
+  for (const client of service.clients) client.terminate();
+  service.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+function start(...args: string[]): ChildProcess {
+  const script = ["--import", "tsx", "platform/computer/main.ts", ...args];
+  const env = { ...process.env, COMPUTER_TOKEN: "secret" };
+  const child = spawn(process.execPath, script, {
+    env,
+    stdio: ["ignore", "inherit", "inherit", "ipc"],
+  });
+  children.add(child);
+  return child;
+}
+
+/** One end of a line: what came over it, and answers to calls. */
+class Line {
+  readonly received: Message[] = [];
+  private count = 0;
+
+  constructor(private readonly write: (message: object) => void) {}
+
+  call(method: string, params: object = {}): Promise<Message> {
+    const id = `call-${++this.count}`;
+    this.write({ type: "rpc", id, method, params });
+    return this.next("rpc-response", { id });
+  }
+
+  send(message: object) {
+    this.write(message);
+  }
+
+  async next(type: string, members: object = {}): Promise<Message> {
+    const isMeant = (message: Message) =>
+      Object.entries({ type, ...members }).every(([name, value]) => message[name] === value);
+    await expect.poll(() => this.received.some(isMeant), { timeout: 15_000 }).toBe(true);
+    return this.received.splice(this.received.findIndex(isMeant), 1)[0] as Message;
+  }
+}
+
+/** Waits for the program as the service does, and welcomes it. */
+async function serviceLine(): Promise<{ line: Line; socket: WebSocket; hello: ComputerHello }> {
+  const [socket] = (await once(service, "connection")) as [WebSocket];
+  const line = new Line((message) => socket.send(JSON.stringify(message)));
+  socket.on("message", (data) => line.received.push(JSON.parse(String(data))));
+  const hello = (await line.next("hello")) as unknown as ComputerHello;
+  line.send({ type: "welcome" });
+  return { line, socket, hello };
+}
+
+/** Connects as the desktop program does. */
+async function deviceLine(): Promise<{ line: Line; socket: Socket }> {
+  const path = join(folder, "daemon/daemon.sock");
+  await expect.poll(() => existsSync(path), { timeout: 15_000 }).toBe(true);
+  const socket = connect(path);
+  const line = new Line((message) => socket.write(`${JSON.stringify(message)}\n`));
+  readJsonLines<Message>(socket, (message) => line.received.push(message));
+  return { line, socket };
+}
+
+test("a computer of the agent serves its folder, and comes back when the line breaks", async () => {
+  start("--service", url.replace("ws", "http"), "--computer", "office", "--home", folder);
+  const { line, socket, hello } = await serviceLine();
+  expect(hello).toMatchObject({
+    token: "secret",
+    computerId: "office",
+    report: { workspace_path: folder },
+  });
+  const { result } = await line.call("process.exec", { cmd: 'echo "$HOME $COMPUTER_TOKEN"; pwd' });
+  expect(result).toEqual({ stdout: `${folder} \n${folder}\n`, stderr: "", exitCode: 0 });
+
+  // Nobody waits for the answer any more, so the command ends.
+  const cmd = "trap 'touch ended; exit' TERM; touch begun; while :; do sleep 0.05; done";
+  const running = line.call("process.exec", { cmd });
+  await expect.poll(() => existsSync(join(folder, "begun"))).toBe(true);
+  socket.terminate();
+  running.catch(() => {});
+  const next = await serviceLine();
+  await expect.poll(() => existsSync(join(folder, "ended")), { timeout: 10_000 }).toBe(true);
+  expect(await next.line.call("terminal.list")).toMatchObject({ result: [] });
+});
+
+test("a file goes to the service no faster than that passes it on", async () => {
+  const content = Buffer.from(Array.from({ length: 20 * PIECE_BYTES + 5 }, (_, at) => at % 251));
+  writeFileSync(join(folder, "film"), content);
+  start("--service", url, "--computer", "office", "--home", folder);
+  const { line } = await serviceLine();
+  const answer = line.call("fs.read", { filePath: "film" });
+  let text = "";
+  for (let count = 1; count <= 21; count++) {
+    text += (await line.next("rpc-part")).data;
+    const waiting = line.received.filter(({ type }) => type === "rpc-part").length;
+    expect(waiting).toBeLessThan(MAX_PIECES_AHEAD);
+    line.send({ type: "rpc-taken", id: "call-1", count });
+  }
+  expect(await answer).toMatchObject({ result: {} });
+  expect(Buffer.from(text, "base64").equals(content)).toBe(true);
+
+  const stopped = line.call("fs.read", { filePath: "film" });
+  await line.next("rpc-part", { id: "call-2" });
+  line.send({ type: "rpc-cancel", id: "call-2" });
+  expect(await stopped).toMatchObject({ error: expect.any(String) });
+});
+
+test("a device goes online with the credentials that it was given, until they are revoked", async () => {
+  const first = start("--device", "--home", folder);
+  const device = await deviceLine();
+  expect(await device.line.call("computer.getServerLinkState")).toMatchObject({
+    result: { hasMachineToken: false, usable: false, socketPhase: "closed" },
+  });
+  expect(await device.line.call("computer.getMetadata")).toMatchObject({ result: null });
+  const credentials = { url, computerId: "c1", token: "machine", machineToken: "machine" };
+  let online = serviceLine();
+  await device.line.call("computer.setServerCredentials", credentials);
+  expect((await online).hello).toMatchObject({ token: "machine", computerId: "c1" });
+  await device.line.next("server-link-status", { phase: "authenticated" });
+  const metadata = { computerId: "c1", computerLabel: "Desk", spaces: [{ id: "s", name: "Home" }] };
+  (await online).line.send({ type: "metadata-update", ...metadata });
+  await device.line.next("metadata-update", { computerLabel: "Desk" });
+  expect(statSync(join(folder, "daemon/machine-token")).mode & 0o777).toBe(0o600);
+  expect(statSync(join(folder, "daemon/daemon.sock")).mode & 0o777).toBe(0o600);
+  expect(statSync(join(folder, "daemon")).mode & 0o777).toBe(0o700);
+
+  // Another one leaves the device to the first.
+  expect((await once(start("--device", "--home", folder), "exit"))[0]).toBe(0);
+
+  // By now it needs nobody to go online.
+  first.kill("SIGKILL");
+  await once(first, "exit");
+  online = serviceLine();
+  start("--device", "--home", folder);
+  const { line, socket } = await online;
+  const again = await deviceLine();
+  expect(await again.line.next("metadata-update")).toMatchObject(metadata);
+  const token = again.line.call("computer.getSyncToken");
+  const request = await line.next("rpc", { method: "computer.createApiToken" });
+  line.send({ type: "rpc-response", id: request.id, result: { token: "api" } });
+  expect(await token).toMatchObject({ result: { success: true, token: "api" } });
+
+  const revoked = again.line.call("computer.revokeMachineToken");
+  const closed = Promise.all([once(again.socket, "close"), once(socket, "close")]);
+  const revoking = await line.next("rpc", { method: "computer.revokeMachineTokens" });
+  line.send({ type: "rpc-response", id: revoking.id, result: { success: true } });
+  expect(await revoked).toMatchObject({ result: { success: true } });
+  await closed;
+  expect(existsSync(join(folder, "daemon/machine-token"))).toBe(false);
+});
+
+test("nothing of a computer outlives its starter, however that ends", async () => {
+  const args = ["--import", "tsx", "platform/computer/main.ts", "--device", "--home", folder];
+  const program = `require("node:child_process").spawn(process.execPath, ${JSON.stringify(args)}, { stdio: ["ignore", "inherit", "inherit", "ipc"] })`;
+  const starter = spawn(process.execPath, ["-e", program], { stdio: "inherit" });
+  children.add(starter);
+  const { line } = await deviceLine();
+  const note = (name: string) => `echo $$ > ${folder}/${name}; exec sleep 60`;
+  void line.call("process.exec", { cmd: note("command") }).catch(() => {});
+  for (const sessionId of ["one", "two"]) {
+    await line.call("terminal.spawn", { sessionId, shell: "/bin/sh" });
+    await line.call("terminal.input", { sessionId, data: `sh -c '${note(sessionId)}'\n` });
+  }
+  const living = () =>
+    ["command", "one", "two"].map((name) => {
+      const file = join(folder, name);
+      const pid = existsSync(file) && readFileSync(file, "utf8").trim();
+      if (!pid) return null;
+      const stat = existsSync(`/proc/${pid}/stat`) && readFileSync(`/proc/${pid}/stat`, "utf8");
+      return Boolean(stat) && !String(stat).includes(") Z");
+    });
+  await expect.poll(living, { timeout: 10_000 }).toEqual([true, true, true]);
+  starter.kill("SIGKILL");
+  await expect.poll(living, { timeout: 10_000 }).toEqual([false, false, false]);
+});

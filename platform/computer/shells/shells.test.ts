@@ -1,0 +1,105 @@
+import { setImmediate as untilNextTurn } from "node:timers/promises";
+import { expect, test } from "vitest";
+import type { ComputerEvent, ComputerMethods } from "#shared/types/computer-line.ts";
+import { answerCall, type Caller } from "../calls.ts";
+import { Places } from "../places.ts";
+import { Screen } from "./screen.ts";
+import { Shells } from "./shells.ts";
+
+type Name = keyof ComputerMethods & `terminal.${string}`;
+
+/** Someone who calls this computer, and the text that they would show. */
+class TestCaller implements Caller {
+  isBusy = false;
+  text = "";
+  exitCode: number | null = null;
+
+  constructor(private readonly shells: Shells) {}
+
+  send(event: ComputerEvent) {
+    if (event.type === "terminal.output") this.text += event.data;
+    if (event.type === "terminal.exit") this.exitCode = event.exitCode;
+  }
+
+  async call<M extends Name>(method: M, params: ComputerMethods[M]["params"]) {
+    const call = { type: "rpc", id: "1", method, params } as const;
+    const signal = new AbortController().signal;
+    const answer = await answerCall(this.shells.methods(), call, { caller: this, signal });
+    if ("error" in answer) throw new Error(answer.error);
+    return answer.result as ComputerMethods[M]["result"];
+  }
+
+  /** Puts what was drawn before in the place of all that was told before, as an emulator does. */
+  async attach() {
+    const { data } = await this.call("terminal.attach", { sessionId: "a" });
+    if (data) this.text = data.join("");
+  }
+
+  screen(): Promise<string> {
+    const screen = Screen.create(80, 24);
+    screen.write(this.text, () => {});
+    return screen.draw();
+  }
+}
+
+const startShells = () => {
+  const environment = { PATH: process.env.PATH ?? "", PS1: "$ ", SHELL: "/bin/sh" };
+  return new Shells(new Places("/"), environment);
+};
+
+test("who attaches in the midst of much output sees the same screen as who was there from the start", async () => {
+  const shells = startShells();
+  const [first, second, slow] = [1, 2, 3].map(() => new TestCaller(shells)) as [
+    TestCaller,
+    TestCaller,
+    TestCaller,
+  ];
+  expect(await first.call("terminal.spawn", { sessionId: "a", cwd: "/tmp" })).toEqual({
+    success: true,
+    sessionId: "a",
+  });
+  await slow.attach();
+  slow.isBusy = true;
+  const data = "i=0; while [ $i -lt 60000 ]; do i=$((i+1)); echo line $i; done; exit 3\n";
+  await first.call("terminal.input", { sessionId: "a", data });
+  slow.isBusy = false;
+  // What is lost on the way stays in view only when it happens near the end.
+  while (second.exitCode === null) {
+    await second.attach();
+    await untilNextTurn();
+  }
+  expect(second.exitCode).toBe(3);
+  expect(first.text).toContain("line 60000\r\n");
+  expect(await first.screen()).toContain("line 60000");
+  expect(await second.screen()).toBe(await first.screen());
+  expect(await slow.screen()).toBe(await first.screen());
+  expect(await first.call("terminal.list", {})).toEqual([]);
+});
+
+test("a shell goes on while nobody follows it, and ends when it is killed", async () => {
+  const shells = startShells();
+  const caller = new TestCaller(shells);
+  // A client asks again after it has lost its connection.
+  const both = [1, 2].map(() => caller.call("terminal.spawn", { sessionId: "a", cwd: "/tmp" }));
+  await Promise.all(both);
+  expect(await caller.call("terminal.list", {})).toMatchObject([{ id: "a", cwd: "/tmp" }]);
+  shells.forget(caller);
+  const data = "trap '' HUP; stty size; pwd\n";
+  await caller.call("terminal.resize", { sessionId: "a", cols: 120, rows: 30 });
+  await caller.call("terminal.input", { sessionId: "a", data });
+  const attach = () => caller.attach().then(() => caller.text);
+  await expect.poll(attach).toMatch(/30 120\r\n.*\/tmp/s);
+  expect(await caller.call("terminal.kill", { sessionId: "a" })).toEqual({ success: true });
+  await expect.poll(() => caller.exitCode, { timeout: 10_000 }).not.toBe(null);
+  expect(await caller.call("terminal.attach", { sessionId: "a" })).toMatchObject({
+    success: false,
+  });
+});
+
+test.each([
+  [{ cwd: "/nowhere" }, 'There is no folder "/nowhere".'],
+  [{ shell: "no-such-shell" }, 'This computer has no "no-such-shell".'],
+])("a shell that can't start says why: %o", async (params, error) => {
+  const caller = new TestCaller(startShells());
+  expect(await caller.call("terminal.spawn", params)).toEqual({ success: false, error });
+});

@@ -1,0 +1,130 @@
+import { randomUUID } from "node:crypto";
+import { stat } from "node:fs/promises";
+import { basename } from "node:path";
+import { z } from "zod";
+import { type Caller, type Methods, method } from "../calls.ts";
+import type { Places } from "../places.ts";
+import { isProgram } from "../report.ts";
+import { Screen } from "./screen.ts";
+import { Shell } from "./shell.ts";
+
+const size = { cols: 80, rows: 24 };
+
+const ofSession = z.object({ sessionId: z.string() });
+const sideLength = z.int().min(1).max(10_000);
+const spawnParams = z.object({
+  sessionId: z.string().min(1).optional(),
+  cwd: z.string().optional(),
+  name: z.string().optional(),
+  shell: z.string().optional(),
+});
+
+/** All shells of this computer, whoever has begun them. */
+export class Shells {
+  private readonly running = new Map<string, Shell>();
+  /** Of those that are being started. */
+  private readonly starting = new Map<string, Promise<Shell>>();
+
+  constructor(
+    private readonly places: Places,
+    private readonly environment: Record<string, string>,
+    private readonly onChange: () => void = () => {},
+  ) {}
+
+  get list(): { id: string; name: string; cwd: string; createdAt: number }[] {
+    return [...this.running.values()].map(({ id, name, cwd, createdAt }) => {
+      return { id, name, cwd, createdAt };
+    });
+  }
+
+  /** The caller can't be told of any shell any more. The shells go on. */
+  forget(caller: Caller) {
+    for (const shell of this.running.values()) shell.leave(caller);
+  }
+
+  methods(): Methods {
+    return {
+      "terminal.spawn": method(spawnParams, async (params, { caller }) => {
+        const { sessionId = randomUUID() } = params;
+        try {
+          const shell = await this.startOnce(sessionId, params);
+          shell.follow(caller);
+          return { success: true, sessionId };
+        } catch (error) {
+          return { success: false, error: (error as Error).message };
+        }
+      }),
+
+      "terminal.attach": method(ofSession, async ({ sessionId }, { caller }) => {
+        const shell = this.running.get(sessionId);
+        if (!shell) return { success: false, error: "The terminal has ended." };
+        return { success: true, data: [await shell.attach(caller)] };
+      }),
+
+      "terminal.input": method(ofSession.extend({ data: z.string() }), ({ sessionId, data }) => {
+        return this.change(sessionId, (shell) => shell.write(data));
+      }),
+
+      "terminal.resize": method(
+        ofSession.extend({ cols: sideLength, rows: sideLength }),
+        ({ sessionId, cols, rows }) => this.change(sessionId, (shell) => shell.resize(cols, rows)),
+      ),
+
+      "terminal.kill": method(ofSession, ({ sessionId }) => {
+        return this.change(sessionId, (shell) => shell.kill());
+      }),
+
+      "terminal.list": method(z.object({}), () => this.list),
+    };
+  }
+
+  private change(sessionId: string, act: (shell: Shell) => void) {
+    const shell = this.running.get(sessionId);
+    if (shell) act(shell);
+    return { success: shell !== undefined };
+  }
+
+  /** A client that has lost its connection asks for the same shell again. */
+  private async startOnce(id: string, params: z.infer<typeof spawnParams>): Promise<Shell> {
+    const known = this.running.get(id) ?? this.starting.get(id);
+    if (known) return known;
+    const starting = this.start(id, params).finally(() => this.starting.delete(id));
+    this.starting.set(id, starting);
+    return starting;
+  }
+
+  private async start(
+    id: string,
+    { cwd = "", shell, name }: z.infer<typeof spawnParams>,
+  ): Promise<Shell> {
+    const folder = this.places.resolve(cwd);
+    const stats = await stat(folder).catch(() => null);
+    if (!stats?.isDirectory()) throw new Error(`There is no folder "${cwd}".`);
+    const { SHELL, PATH = "" } = this.environment;
+    const program = shell || SHELL || "/bin/sh";
+    if (!isProgram(program, PATH)) throw new Error(`This computer has no "${program}".`);
+
+    const { spawn } = await import("@lydell/node-pty");
+    // Programs on macOS start without what the user's profile sets.
+    const process = spawn(program, globalThis.process.platform === "darwin" ? ["-l"] : [], {
+      ...size,
+      name: "xterm-256color",
+      cwd: folder,
+      env: { LANG: "C.UTF-8", COLORTERM: "truecolor", ...this.environment },
+    });
+    const started = new Shell(
+      id,
+      name || basename(program),
+      folder,
+      process,
+      Screen.create(size.cols, size.rows),
+      () => {
+        this.running.delete(id);
+        this.onChange();
+      },
+    );
+    this.running.set(id, started);
+    this.onChange();
+    return started;
+  }
+}
