@@ -5,7 +5,6 @@ import { fileLocationKey } from "#shared/runtime/files/file-location.ts";
 import type { FileTab } from "#shared/runtime/files/tab/file-tab.ts";
 import { PreviewFrame } from "../components/preview-frame/preview-frame.tsx";
 import { ZoomablePreview } from "../components/zoomable-preview/zoomable-preview.tsx";
-import { runtime } from "../runtime.ts";
 import { FileFailure, FileLoading } from "./file-notices.tsx";
 import { FileHeader } from "./header/file-header.tsx";
 import { takesKeys } from "./takes-keys.ts";
@@ -45,7 +44,7 @@ export const HtmlPreview = observer(function HtmlPreview({ content, active }: Ht
           fill
           src={previewSrc}
           title={fileName}
-          typing={location ? runtime.preview.typingIn(fileLocationKey(location)) : undefined}
+          uri={location ? fileLocationKey(location) : undefined}
         />
       </ZoomablePreview>
     </Area>

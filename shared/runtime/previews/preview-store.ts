@@ -1,5 +1,5 @@
 import { action, observable, reaction } from "mobx";
-import type { PreviewPageBox, TypedField } from "../../file-host-bridge/preview-messages.ts";
+import type { PreviewPageBox } from "../../file-host-bridge/preview-messages.ts";
 import type { FileContentChange } from "../../types/realtime.ts";
 import { type DriveFileTarget, type PreviewType, parseLinkTarget } from "../../url/deep-link.ts";
 import type { AppRuntime } from "../app-runtime.ts";
@@ -32,11 +32,6 @@ export interface FilePreview {
   pages?: readonly PreviewPageBox[];
   hasForm: boolean;
   fields: readonly FormField[];
-}
-
-export interface DocumentTyping {
-  read(): readonly TypedField[];
-  keep(fields: readonly TypedField[]): void;
 }
 
 /** The files of the drive that messages show, each loaded once for the user and the space. */
@@ -171,28 +166,6 @@ export class PreviewStore implements RuntimeModule {
     this.change(uri, {
       fields: fields.map((field) => (field === first ? { ...field, isSecret } : field)),
     });
-  }
-
-  /**
-   * Keeps what the user types into a document, but for what is marked private: its frame goes when its message is
-   * scrolled far away, and begins anew when the file changes.
-   */
-  typingIn(uri: string): DocumentTyping {
-    const id = `${this.runtime.space.currentSpaceId}:${uri}`;
-    return {
-      read: () => this.forms.get(id)?.fields ?? [],
-      keep: (typed) => {
-        const secrets = this.fieldsOf(uri).filter(({ isSecret }) => isSecret);
-        const fields = typed.filter((field) => !secrets.some(({ name }) => name === field.name));
-        if (fields.length > 0) this.forms.put(id, { fields });
-        else if (this.forms.get(id)) this.forms.remove(id);
-      },
-    };
-  }
-
-  private get forms() {
-    const { session, unsent } = this.runtime;
-    return unsent.entriesOf<{ fields: readonly TypedField[] }>(`${session.user?.id}`, "forms");
   }
 
   private fieldsOf(uri: string): readonly FormField[] {

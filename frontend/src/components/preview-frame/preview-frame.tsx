@@ -13,7 +13,7 @@ import type {
   PreviewPageBox,
 } from "#shared/file-host-bridge/preview-messages.ts";
 import { isRecord, recordOf } from "#shared/json.ts";
-import type { DocumentTyping } from "#shared/runtime/previews/preview-store.ts";
+import { documentTyping } from "#shared/runtime/previews/document-typing.ts";
 import { runtime } from "../../runtime.ts";
 import { isEditableTarget } from "../menu/native-menu.ts";
 import { SpinnerRing } from "../spinner/spinner-ring.tsx";
@@ -91,8 +91,8 @@ export interface PreviewFrameProps {
   initialHeight?: number;
   initialPages?: readonly PreviewPageBox[];
   onHeight?(height: number, pages: readonly PreviewPageBox[]): void;
-  /** Keeps what is typed into the document, for when it is loaded again. */
-  typing?: DocumentTyping;
+  /** Names the file. What is typed into it is kept under this, for when it is loaded again. */
+  uri?: string;
   /** For who can give the document another address: the old one may have expired, or led nowhere for a while. */
   onFail?(): void;
   onRetry?(): void;
@@ -109,7 +109,7 @@ export function PreviewFrame({
   initialHeight = 0,
   initialPages = [],
   onHeight,
-  typing,
+  uri,
   onFail,
   onRetry,
   maxViewportFraction,
@@ -186,6 +186,7 @@ export function PreviewFrame({
     if (!isRecord(data) || !isFromDocument(src, event)) return;
     if (data.type === "tovane-vault") return void answerVault(data);
     if (data.type === "tovane-preview-typed") {
+      const typing = uri ? documentTyping(runtime, uri) : null;
       if (data.fields) return typing?.keep(typedFieldsOf(data));
       const fields = typing?.read() ?? [];
       return fields.length > 0 ? post({ type: "tovane-preview-typed", fields }) : undefined;

@@ -92,7 +92,7 @@ export function HtmlPreview({ preview }: { preview: FilePreview }) {
         initialHeight={height}
         initialPages={pages}
         onHeight={(...size) => store.setPreviewHeight(uri, ...size)}
-        typing={store.typingIn(uri)}
+        uri={uri}
         onFail={() => store.setPreviewLost(uri)}
         onRetry={() => void store.refreshPreviewSrc(uri)}
       />

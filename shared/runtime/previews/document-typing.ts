@@ -1,0 +1,27 @@
+import type { TypedField } from "../../file-host-bridge/preview-messages.ts";
+import type { AppRuntime } from "../app-runtime.ts";
+
+export interface DocumentTyping {
+  read(): readonly TypedField[];
+  keep(fields: readonly TypedField[]): void;
+}
+
+/**
+ * Keeps what the user types into a document, but for what is marked private: its frame goes when its message is
+ * scrolled far away, and begins anew when the file changes. `uri` names the file, as its preview does if it has one.
+ */
+export function documentTyping(runtime: AppRuntime, uri: string): DocumentTyping {
+  const { preview, session, space, unsent } = runtime;
+  const userId = `${session.user?.id}`;
+  const forms = unsent.entriesOf<{ fields: readonly TypedField[] }>(userId, "forms");
+  const id = `${space.currentSpaceId}:${uri}`;
+  return {
+    read: () => forms.get(id)?.fields ?? [],
+    keep: (typed) => {
+      const secrets = preview.getPreview(uri)?.fields.filter(({ isSecret }) => isSecret) ?? [];
+      const fields = typed.filter((field) => !secrets.some(({ name }) => name === field.name));
+      if (fields.length > 0) forms.put(id, { fields });
+      else if (forms.get(id)) forms.remove(id);
+    },
+  };
+}
