@@ -39,27 +39,7 @@ export function recentFromTab(tab: OpenTab, timestamp: number): RecentItem | nul
   };
 }
 
-/** The item itself when its tab shows the same as before. */
-export function withConfig<Item extends RecentItem>(
-  item: Item,
-  renewed: (config: TabConfig) => TabConfig,
-): Item {
-  const before = item.config;
-  const config = before && renewed(before);
-  if (!config || config === before) return item;
-  const [id, label] = keyAndLabel(config) ?? [item.id, item.subtitle];
-  const [, oldLabel = ""] = keyAndLabel(before) ?? [];
-  const hadOwnTitle = item.title !== defaultTabTitle(before);
-  return {
-    ...item,
-    id,
-    config,
-    title: hadOwnTitle ? item.title : defaultTabTitle(config),
-    subtitle: item.subtitle.replace(oldLabel, () => label),
-  };
-}
-
-function keyAndLabel(config: TabConfig): [key: string, label: string] | null {
+export function keyAndLabel(config: TabConfig): [key: string, label: string] | null {
   switch (config.type) {
     case "file": {
       const { spaceId, driveItemId, filePath } = config;

@@ -1,7 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observableRef } from "mobx";
 import { listOf } from "../../json.ts";
-import type { TabConfig } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { fetchCommandCode } from "../page/fetch-code.ts";
 import { EmptyModule } from "../runtime-module.ts";
@@ -16,7 +15,7 @@ import {
   type RecordedItem,
 } from "./recent-item.ts";
 import { normalizeRecentUrl, recentFromHistoryRow } from "./recent-sites.ts";
-import { recentFromTab, withConfig } from "./recent-tabs.ts";
+import { recentFromTab } from "./recent-tabs.ts";
 
 const maxRecorded = 50;
 const maxShown = 10;
@@ -92,11 +91,9 @@ export class RecentsStore extends EmptyModule {
     this.store();
   }
 
-  /** What they show may lie elsewhere now. */
-  @action renewTabs(renewed: (config: TabConfig) => TabConfig) {
-    const items = this.recorded.map((item) => withConfig(item, renewed));
-    if (items.every((item) => this.recorded.includes(item))) return;
-    this.keep(items);
+  /** What they lead to may lie elsewhere now. */
+  @action renew(renewed: (item: RecordedItem) => RecordedItem) {
+    this.keep(this.recorded.map(renewed));
     this.store();
   }
 

@@ -1,5 +1,4 @@
 import type { MarkdownNode } from "#shared/sync/markdown/nodes.ts";
-import { parseLinkTarget } from "#shared/url/deep-link.ts";
 import { classifyEmbed } from "./classify-embed.ts";
 
 /** Of a markdown file: its link, and where it is served if it has pictures. */
@@ -19,15 +18,12 @@ export function fromFile(nodes: readonly MarkdownNode[], place: MarkdownFilePlac
 }
 
 export function linkFromFile(href: string, uri: string): string {
-  const file = parseLinkTarget(uri);
-  if (isWhole(href) || file.type !== "drive-file") return href;
-  const path = file.path.split("/").map(encodeURIComponent).join("/");
+  const [, container, path] = /^(.*?\bfile\/[^/]+)(\/.*)/.exec(uri) ?? [];
   // Whatever leads further up than the container ends at its top.
-  const root = "https://container/";
-  if (!URL.canParse(href, root + path)) return href;
-  const { pathname, hash } = new URL(href, root + path);
-  const containerEnd = uri.indexOf(file.containerId) + file.containerId.length;
-  return uri.slice(0, containerEnd) + pathname + hash;
+  const base = `https://container${path}`;
+  if (!container || isWhole(href) || !URL.canParse(href, base)) return href;
+  const { pathname, hash } = new URL(href, base);
+  return container + pathname + hash;
 }
 
 function hostedAddress(src: string, { hostedAt }: MarkdownFilePlace): string {

@@ -69,11 +69,13 @@ test("a renamed folder stays open and selected, and what is not saved in it goes
   await shows("notes", "deep", "plan.md", "a.txt", "b.txt");
   expect(tree.selection.selectedIdsArray).toEqual([keyOf("notes")]);
   expect(tab.content).toMatchObject({ filePath: "notes/plan.md", text: "more", isDirty: true });
-  expect(sidebarPins.isConfigPinned(tab.config)).toBe(true);
-  const [closed] = runtime.recentlyClosed.entries;
-  expect(closed).toMatchObject({ tabConfig: { filePath: "notes/plan.md" } });
-  const [recent] = runtime.recents.spaceTabItems;
-  expect(recent).toMatchObject({ title: "plan.md", subtitle: "Files / notes/plan.md" });
+  await vi.waitFor(() => {
+    expect(sidebarPins.isConfigPinned(tab.config)).toBe(true);
+    const [closed] = runtime.recentlyClosed.entries;
+    expect(closed).toMatchObject({ tabConfig: { filePath: "notes/plan.md" } });
+    const [recent] = runtime.recents.spaceTabItems;
+    expect(recent).toMatchObject({ title: "plan.md", subtitle: "Files / notes/plan.md" });
+  }, 5000);
   expect(edits?.get(editKey("notes/deep/new.txt"))).toEqual(edit);
   expect(await tab.content.save(runtime)).toBe(true);
   expect(readdirSync(folder).sort()).toEqual(["a.txt", "b.txt", "notes"]);
