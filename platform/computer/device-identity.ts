@@ -34,6 +34,8 @@ const CONNECT_MS = 5000;
 export class DeviceIdentity {
   private known: z.infer<typeof stored> | null;
   private machineToken: string | null;
+  /** The service may have refused it. Then the user's token is worth more. */
+  private isRefused = false;
   private readonly waiting = new Set<() => void>();
 
   constructor(
@@ -70,7 +72,10 @@ export class DeviceIdentity {
   notePhase(phase: ServerLinkPhase) {
     const { computerId } = this.known ?? {};
     this.tell({ type: "server-link-status", computerId, phase });
-    if (phase === "auth-failed") this.tell({ type: "server-auth-failed" });
+    if (phase === "auth-failed") {
+      this.isRefused = true;
+      this.tell({ type: "server-auth-failed" });
+    }
     if (phase !== "authenticated") return;
     for (const goOn of this.waiting) goOn();
     this.waiting.clear();
@@ -78,7 +83,12 @@ export class DeviceIdentity {
 
   noteMetadata(metadata: Omit<ComputerMetadata, "workspacePath">) {
     if (metadata.computerId !== this.known?.computerId) return;
-    this.store({ ...this.known, ...metadata });
+    try {
+      this.store({ ...this.known, ...metadata });
+    } catch (error) {
+      // It is known until this program ends, and the service tells it again.
+      console.error((error as Error).message);
+    }
     if (this.news) this.tell(this.news);
   }
 
@@ -103,7 +113,8 @@ export class DeviceIdentity {
         if (!isKnown) this.store(stored.parse({ url, computerId }));
         // That of another computer is worth nothing to this one.
         if (machineToken || !isKnown) this.storeMachineToken(machineToken ?? null);
-        this.service.connect({ ...address, isMachineToken: machineToken === token });
+        const own = machineToken ?? (this.isRefused ? null : this.machineToken);
+        this.service.connect({ ...address, token: own ?? token, isMachineToken: own !== null });
         return { success: true };
       }),
 
@@ -143,6 +154,7 @@ export class DeviceIdentity {
   private storeMachineToken(token: string | null) {
     if (token === this.machineToken) return;
     this.machineToken = token;
+    this.isRefused = false;
     if (token) this.write("machine-token", token);
     else rmSync(this.file("machine-token"), { force: true });
   }

@@ -9,6 +9,7 @@ import { type WebSocket, WebSocketServer } from "ws";
 import { readJsonLines } from "#shared/device/json-lines.ts";
 import {
   COMPUTER_PATH,
+  COMPUTER_REFUSED,
   type ComputerHello,
   MAX_PIECES_AHEAD,
   PIECE_BYTES,
@@ -170,10 +171,24 @@ test("a device goes online with the credentials that it was given, until they ar
   line.send({ type: "rpc-response", id: request.id, result: { token: "api" } });
   expect(await token).toMatchObject({ result: { success: true, token: "api" } });
 
+  // A page that has only its user's token changes nothing, unless the service refuses the stored one.
+  const userCredentials = { url, computerId: "c1", token: "user" };
+  await again.line.call("computer.setServerCredentials", userCredentials);
+  online = serviceLine();
+  socket.close(COMPUTER_REFUSED.token);
+  expect((await online).hello.token).toBe("machine");
+  await again.line.next("server-auth-failed");
+  online = serviceLine();
+  await again.line.call("computer.setServerCredentials", userCredentials);
+  expect((await online).hello.token).toBe("user");
+  online = serviceLine();
+  await again.line.call("computer.setServerCredentials", { ...credentials, machineToken: "new" });
+  const last = await online;
+
   const revoked = again.line.call("computer.revokeMachineToken");
-  const closed = Promise.all([once(again.socket, "close"), once(socket, "close")]);
-  const revoking = await line.next("rpc", { method: "computer.revokeMachineTokens" });
-  line.send({ type: "rpc-response", id: revoking.id, result: { success: true } });
+  const closed = Promise.all([once(again.socket, "close"), once(last.socket, "close")]);
+  const revoking = await last.line.next("rpc", { method: "computer.revokeMachineTokens" });
+  last.line.send({ type: "rpc-response", id: revoking.id, result: { success: true } });
   expect(await revoked).toMatchObject({ result: { success: true } });
   await closed;
   expect(existsSync(join(folder, "daemon/machine-token"))).toBe(false);

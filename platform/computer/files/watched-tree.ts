@@ -74,8 +74,9 @@ export class WatchedTree {
         if (name) this.touch(join(folder, name));
       });
       return watcher.on("error", () => watcher.close());
-    } catch {
-      // It has gone, or is closed to us, or the system follows no more.
+    } catch (error) {
+      // It has gone or is closed to us, or the system's limit is reached.
+      console.error(`${folder} can't be watched: ${(error as Error).message}`);
       return null;
     }
   }

@@ -19,6 +19,8 @@ import type { Computer } from "../computer.ts";
 const SILENCE_MS = 40_000;
 const MAX_RETRY_MS = 30_000;
 const CALL_MS = 10_000;
+/** A written file comes in one message, and no text can be much longer. */
+const MAX_MESSAGE_BYTES = 500 * 2 ** 20;
 const BUSY_BYTES = 2 ** 20;
 
 export interface ServiceAddress {
@@ -137,7 +139,11 @@ export class ServiceLine implements Caller {
     const { url, computerId, token } = this.address;
     this.lastTryAt = Date.now();
     const address = url.replace(/^http/, "ws").replace(/\/+$/, "") + COMPUTER_PATH;
-    const socket = new WebSocket(address, { handshakeTimeout: 10_000, perMessageDeflate: false });
+    const socket = new WebSocket(address, {
+      handshakeTimeout: 10_000,
+      maxPayload: MAX_MESSAGE_BYTES,
+      perMessageDeflate: false,
+    });
     this.socket = socket;
     this.listener?.onPhase("connecting");
     this.expectNoSilence(socket);
