@@ -10,6 +10,8 @@ import { startChat } from "./chat/chat.ts";
 import { chatRoutes } from "./chat/routes/chat-routes.ts";
 import { watchRefusals } from "./chat/routes/refusals.ts";
 import { threadRoutes } from "./chat/routes/thread-routes.ts";
+import { computerRoutes } from "./computers/computer-routes.ts";
+import { ComputerSockets } from "./computers/computer-sockets.ts";
 import { liveSessionRoutes } from "./computers/live-session-routes.ts";
 import { rpcRoute } from "./computers/rpc-route.ts";
 import { devRoutes } from "./dev/dev-routes.ts";
@@ -74,10 +76,12 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   const sockets = new WebSockets(faults, [
     new SyncConnections(parts),
     new MuxSockets(parts, requests),
+    new ComputerSockets(parts),
   ]);
   new RowPushes(parts);
   parts.containers.addMissing();
   moveOldFiles(parts);
+  parts.connectedComputers.start();
   const chat = startChat(parts);
   parts.checkouts.start();
   const clones = new Clones(parts);
@@ -130,6 +134,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   app.route("/spaces", connectingRoutes(parts, clones));
   app.route("/spaces", checkoutRoutes(parts));
   app.route("/spaces", liveSessionRoutes(parts));
+  app.route("/spaces", computerRoutes(parts));
   app.route("/spaces", rpcRoute(parts));
   app.route("/messaging", messagingRoutes(parts));
   app.route("/", chatAppRoutes(parts));

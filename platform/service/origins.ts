@@ -1,6 +1,6 @@
-import type { Context, MiddlewareHandler } from "hono";
+import type { IncomingMessage } from "node:http";
+import type { MiddlewareHandler } from "hono";
 import { cors } from "hono/cors";
-import type { ServiceEnv } from "./env.ts";
 import { Refusal } from "./refusal.ts";
 
 /** Whoever reads these answers can sign in as anybody. */
@@ -33,14 +33,13 @@ const loopbackAddress = /^(127\.|::1$|::ffff:127\.)/;
 /** By these a program tells that it passes on what others ask. */
 const forwardingHeader = /^(forwarded|via|x-forwarded-.*|x-real-ip)$/;
 
-/** A tunnel or a proxy on this machine may lead others to the service; they get no answer. */
-export function refuseOtherMachines(c: Context<ServiceEnv>): void {
-  const { headers, socket } = c.env?.incoming ?? {};
-  const isLocal =
-    loopbackAddress.test(socket?.remoteAddress ?? "") &&
-    localHost.test(headers?.host ?? "") &&
-    !Object.keys(headers ?? {}).some((name) => forwardingHeader.test(name));
-  if (!isLocal) throw new Refusal(403, "This is for callers on the machine of the service only.");
+/** A tunnel or a proxy on this machine may lead others to the service. */
+export function isFromThisMachine({ headers, socket }: IncomingMessage): boolean {
+  return (
+    loopbackAddress.test(socket.remoteAddress ?? "") &&
+    localHost.test(headers.host ?? "") &&
+    !Object.keys(headers).some((name) => forwardingHeader.test(name))
+  );
 }
 
 /**

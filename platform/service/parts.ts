@@ -1,7 +1,11 @@
+import { MachineTokens } from "./auth/machine-tokens.ts";
 import { SignInCodes } from "./auth/sign-in-codes.ts";
 import { Tokens } from "./auth/tokens.ts";
 import { Users } from "./auth/users.ts";
 import { ChangedFiles } from "./changes/changed-files.ts";
+import { ComputerRows } from "./computers/computer-rows.ts";
+import { ConnectedComputers } from "./computers/connected-computers.ts";
+import { Devices } from "./computers/devices.ts";
 import type { TimerClock } from "./contract.ts";
 import type { Database } from "./database.ts";
 import { Faults } from "./dev/faults.ts";
@@ -45,7 +49,10 @@ export interface ServiceParts extends ServiceBasis {
   codeHost: CodeHost;
   checkouts: Checkouts;
   codes: SignInCodes;
+  computers: ComputerRows;
+  connectedComputers: ConnectedComputers;
   containers: Containers;
+  devices: Devices;
   driveItems: DriveItems;
   entries: ContainerEntries;
   faults: Faults;
@@ -53,6 +60,7 @@ export interface ServiceParts extends ServiceBasis {
   files: SpaceFiles;
   folderWatches: FolderWatches;
   installations: Installations;
+  machineTokens: MachineTokens;
   rows: SyncedRows;
   spaces: Spaces;
   staged: StagedWrites;
@@ -69,6 +77,8 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   const { clock, database, dataFolder, settings, print } = basis;
   const rows = new SyncedRows(database);
   const callers = new Callers(database, rows);
+  const computers = new ComputerRows(database, rows, clock);
+  const devices = new Devices(database, computers);
   const faults = new Faults();
   const staged = new StagedWrites(database, dataFolder);
   const containers = new Containers(database, rows, clock, staged, dataFolder);
@@ -86,7 +96,10 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     codeHost: new CodeHost(dataFolder, staged),
     checkouts: new Checkouts({ clock, containers, database, rows, users, vault }),
     codes: new SignInCodes(database, clock, print),
+    computers,
+    connectedComputers: new ConnectedComputers(database, rows, computers),
     containers,
+    devices,
     driveItems: new DriveItems(database, rows, containers, trash, clock),
     entries: new ContainerEntries(
       containers,
@@ -102,12 +115,13 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     files: new SpaceFiles(containers, staged, folderWatches, skills),
     folderWatches,
     installations: new Installations({ clock, database, rows, vault }),
+    machineTokens: new MachineTokens(database),
     rows,
     spaces,
     staged,
     streams: new SyncStreams(database, rows, callers, clock),
     tokens: new Tokens(database, clock, settings.tokenSeconds),
-    tools: new ToolChannel(spaces, clock),
+    tools: new ToolChannel(spaces, devices, clock),
     transcripts: new Transcripts(),
     trash,
     users,

@@ -216,4 +216,19 @@ export const schemaSteps: Record<string, string> = {
       secret_id TEXT PRIMARY KEY,
       value BLOB NOT NULL
     ) STRICT, WITHOUT ROWID;`,
+
+  // Which computer a user's device is, and what the device last called itself.
+  devices: `
+    CREATE TABLE devices (
+      user_id TEXT NOT NULL REFERENCES users ON DELETE CASCADE,
+      device_id TEXT NOT NULL,
+      computer_id TEXT NOT NULL,
+      name TEXT NOT NULL,
+      PRIMARY KEY (user_id, device_id)
+    ) STRICT, WITHOUT ROWID;
+    CREATE INDEX devices_by_computer ON devices (computer_id);
+    CREATE TABLE machine_token_series (
+      computer_id TEXT PRIMARY KEY,
+      series INTEGER NOT NULL
+    ) STRICT, WITHOUT ROWID;`,
 };

@@ -1,5 +1,6 @@
 import { schemeUrl } from "#shared/url/scheme-url.ts";
 import type { IdentityProviders } from "./auth/providers.ts";
+import { COMPUTER_ACCESS, type ComputerAccess } from "./computers/reach.ts";
 import { standInProviders } from "./fake-providers/routes.ts";
 
 /** What is chosen at the start of the service. */
@@ -12,6 +13,8 @@ export interface ServiceSettings {
   maxSpaces: number;
   /** Of one file for the drive. */
   maxUploadBytes: number;
+  /** Who may reach computers by this service. */
+  computers: ComputerAccess;
   providers: IdentityProviders;
   /** Repositories lie below it. */
   codeHostUrl: string;
@@ -41,6 +44,7 @@ export function readSettings(env: Environment, port: number): ServiceSettings {
     tokenSeconds: readCount(env, "SERVICE_TOKEN_SECONDS") ?? 15 * 60,
     maxSpaces: readCount(env, "SERVICE_MAX_SPACES") ?? Number.POSITIVE_INFINITY,
     maxUploadBytes: (readCount(env, "SERVICE_MAX_UPLOAD_MB") ?? 1000) * 2 ** 20,
+    computers: readComputerAccess(env),
     providers: standInProviders(`http://127.0.0.1:${port}`),
     codeHostUrl: `http://127.0.0.1:${port}/git`,
     originOf,
@@ -54,6 +58,12 @@ function readCount(env: Environment, name: string): number | null {
   if (!text) return null;
   if (/^\d+$/.test(text)) return Number(text);
   throw new Error(`${name} is "${text}", which is no whole number.`);
+}
+
+function readComputerAccess({ SERVICE_COMPUTERS: text }: Environment): ComputerAccess {
+  const access = COMPUTER_ACCESS.find((known) => known === (text || "local"));
+  if (access) return access;
+  throw new Error(`SERVICE_COMPUTERS is "${text}", and not one of ${COMPUTER_ACCESS.join(", ")}.`);
 }
 
 function readOrigins(env: Environment, name: string): string[] {

@@ -8,6 +8,8 @@ import { fileHostName } from "./file-host/file-hosts.ts";
 export interface SocketRoute {
   readonly path: string;
   readonly maxMessageBytes: number;
+  /** Why a request gets no web socket, for a route that not everybody may open. */
+  obstacleTo?(request: IncomingMessage): Promise<string | null>;
   add(socket: WebSocket): void;
   /** Ends what the route does by itself. */
   close(): void;
@@ -40,6 +42,8 @@ export class WebSockets {
     if (!served || fileHostName(request.headers.host)) return refuse(socket, 404);
 
     const { route, server } = served;
+    const obstacle = await route.obstacleTo?.(request);
+    if (obstacle) return refuse(socket, 403, obstacle);
     const fault = this.faults.take("GET", route.path);
     if (fault) await this.faults.hold(fault, "GET", route.path);
     if (fault?.lose) socket.destroy();
@@ -48,6 +52,9 @@ export class WebSockets {
   }
 }
 
-function refuse(socket: Duplex, status: number) {
-  socket.end(`HTTP/1.1 ${status} Refused\r\nConnection: close\r\nContent-Length: 0\r\n\r\n`);
+function refuse(socket: Duplex, status: number, reason = "") {
+  const length = Buffer.byteLength(reason);
+  socket.end(
+    `HTTP/1.1 ${status} Refused\r\nConnection: close\r\nContent-Length: ${length}\r\n\r\n${reason}`,
+  );
 }

@@ -1,4 +1,5 @@
 import type { Page } from "playwright-core";
+import { registerDevice } from "#platform/service/computers/testing.ts";
 import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
 import { openSignedIn, signIn } from "./sign-in.ts";
@@ -31,7 +32,8 @@ journey(
   "one page of a computer answers a tool call, also after its line was cut",
   async ({ context, page, expect, ownService: { url } }) => {
     const { spaceId } = await signIn(page, { url });
-    const computerId = crypto.randomUUID();
+    const token = await page.evaluate(() => window.__TOVANE_RUNTIME__?.auth.getAuthToken());
+    const { id: computerId } = await registerDevice(url, { spaceId, token: token ?? "" });
     const callTool = () => ask(url, "POST /dev/tool", { spaceId, computerId, toolName: "tab" });
     const second = await context.newPage();
     await openSignedIn(second, url);

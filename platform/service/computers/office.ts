@@ -1,4 +1,3 @@
-import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
@@ -12,35 +11,20 @@ const capabilities = { canRunProcesses: true, git: { clone: true } };
 export type ConnectionState = "online" | "offline";
 
 /** Brings the sample computer into a space. Without a state it stays as it is, at first online. */
-export function joinOffice(parts: ServiceParts, spaceId: string, state?: ConnectionState): void {
-  const { clock, database, rows } = parts;
-  const now = clock.now();
-  const office = rows.read("computers", OFFICE_ID);
-  const membershipId = deterministicUuid(spaceId, OFFICE_ID);
-  const membership = rows.read("computer_space_memberships", membershipId);
-  if (membership && !state) return;
-
-  const sql = "SELECT DISTINCT space_id FROM computer_space_memberships WHERE computer_id = ?";
+export function joinOffice(
+  { computers, database }: ServiceParts,
+  spaceId: string,
+  state?: ConnectionState,
+): void {
+  const office = computers.read(OFFICE_ID);
   database.transaction(() => {
-    if (!membership) {
-      rows.write("computer_space_memberships", membershipId, {
-        computer_id: OFFICE_ID,
-        space_id: spaceId,
-        label: "Office",
-        joined_at: now,
-        created_at: now,
-        updated_at: now,
-      });
-    }
-    rows.write("computers", OFFICE_ID, {
+    computers.write(OFFICE_ID, {
       type: "device",
       platform: "linux",
       config: JSON.stringify(capabilities),
       connection_state: state ?? office?.connection_state ?? "online",
-      space_ids: JSON.stringify(database.all(sql, [OFFICE_ID]).map(({ space_id }) => space_id)),
-      created_at: office?.created_at ?? now,
-      updated_at: now,
     });
+    computers.join(spaceId, OFFICE_ID, "Office");
   });
 }
 

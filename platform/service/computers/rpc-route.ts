@@ -5,26 +5,14 @@ import type { CheckpointManifestReply, ManifestReply } from "#shared/types/chang
 import { restoreRequest, snapshotQuery } from "../changes/change-routes.ts";
 import { Checkpoint } from "../changes/checkpoint.ts";
 import type { ServiceEnv } from "../env.ts";
-import { statsAt } from "../files/disk-paths.ts";
-import { type FilePlace, placeOnComputer } from "../files/file-place.ts";
-import { fileNotFound } from "../files/not-found.ts";
-import { openDiskFile } from "../files/open-file.ts";
-import { refuseOtherMachines } from "../origins.ts";
 import type { ServiceParts } from "../parts.ts";
-import { Refusal, readBody } from "../refusal.ts";
+import { parseBody, Refusal, readBody } from "../refusal.ts";
 import { requireMember } from "../spaces/require-member.ts";
-import { refuseOffline, refuseOutOfReach } from "./office.ts";
-import { commandParams, runCommand } from "./run-command.ts";
+import { OFFICE_ID, refuseOffline, refuseOutOfReach } from "./office.ts";
+import { answerForOffice } from "./office-answers.ts";
+import { refuseOutsiders } from "./reach.ts";
 
-const ofFile = z.object({ filePath: z.string() });
 const ofCheckpoint = z.object({ checkpointId: z.string() });
-
-const fileRequest = z.discriminatedUnion("method", [
-  z.object({ method: z.literal("fs.read"), params: ofFile }),
-  z.object({ method: z.literal("fs.write"), params: ofFile.extend({ data: z.base64() }) }),
-]);
-
-const commandRequest = z.object({ method: z.literal("process.exec"), params: commandParams });
 
 const checkpointRequest = z.discriminatedUnion("method", [
   z.object({ method: z.literal("checkpoints.getManifest"), params: ofCheckpoint }),
@@ -41,60 +29,62 @@ const checkpointRequest = z.discriminatedUnion("method", [
   }),
 ]);
 
+/** What a turn has changed on a computer the service knows itself. */
+const checkpointMethods = checkpointRequest.options.map(({ shape }) => shape.method.value);
+
+const anyRequest = z.object({
+  method: z.string(),
+  params: z.looseObject({}).default({}),
+  timeoutMs: z.number().min(1).max(3_600_000).optional(),
+});
+
 /** Calls a method on a computer of a space. */
 export function rpcRoute(parts: ServiceParts): Hono<ServiceEnv> {
   const path = "/:spaceId/computers/:computerId/rpc";
   return new Hono<ServiceEnv>().post(path, requireMember(parts), async (c) => {
     const { spaceId, computerId } = c.req.param();
-    const request = await readBody(c, z.union([fileRequest, commandRequest, checkpointRequest]));
+    const request = await readBody(c, anyRequest);
+    const { method, params, timeoutMs } = request;
 
-    if (request.method === "process.exec") {
-      refuseOtherMachines(c);
-      refuseOutOfReach(parts, spaceId, computerId);
-      const disk = parts.containers.computerFolder(computerId, spaceId);
-      return c.json({ result: await runCommand(disk, request.params, c.req.raw.signal) });
+    if (checkpointMethods.some((known) => known === method)) {
+      refuseOffline(parts, spaceId, computerId);
+      const known = parseBody(checkpointRequest, request);
+      const { checkpointId: changeId } = known.params;
+      const address = { userId: c.get("identity"), spaceId, computerId, changeId };
+      return c.json({ result: resultOf(new Checkpoint(parts, address), known) });
     }
 
-    if (request.method === "fs.read" || request.method === "fs.write") {
-      // By this word who opens a file knows that the computer may come back.
-      refuseOutOfReach(parts, spaceId, computerId, "computer_offline");
-      const { filePath } = request.params;
-      const place = placeOnComputer(spaceId, computerId, filePath);
-      if (!place) throw new Refusal(400, `"${filePath}" is no path of a file.`);
-      if (request.method === "fs.read") {
-        const json = Readable.toWeb(await readFileReply(parts, place)) as ReadableStream;
-        return c.body(json, 200, { "Content-Type": "application/json" });
-      }
-      parts.files.write(place, Buffer.from(request.params.data, "base64"));
-      return c.json({ result: { success: true } });
+    await refuseOutsiders(parts.settings.computers, c);
+    // By this word who opens a file knows that the computer may come back.
+    const offline = method.startsWith("fs.") ? "computer_offline" : undefined;
+    refuseOutOfReach(parts, spaceId, computerId, offline);
+    const { signal } = c.req.raw;
+    const line = parts.connectedComputers.find(computerId);
+    if (!line && computerId !== OFFICE_ID) {
+      throw new Refusal(503, offline ?? "The computer is offline.");
     }
-
-    refuseOffline(parts, spaceId, computerId);
-    const { checkpointId: changeId } = request.params;
-    const address = { userId: c.get("identity"), spaceId, computerId, changeId };
-    return c.json({ result: resultOf(new Checkpoint(parts, address), request) });
+    const reply =
+      line?.stream(method, params, { timeoutMs, signal }) ??
+      answerForOffice(parts, spaceId, request, signal);
+    const first = await reply.next();
+    if (method !== "fs.read") return c.json({ result: first.value });
+    const json = Readable.toWeb(fileReply(first, reply)) as ReadableStream;
+    return c.body(json, 200, { "Content-Type": "application/json" });
   });
 }
 
 /** The answer to "fs.read", bit by bit: a file may be larger than the memory. */
-async function readFileReply({ files }: ServiceParts, place: FilePlace): Promise<Readable> {
-  const path = files.pathOf(place);
-  if (!path || !statsAt(path)?.isFile()) throw new Refusal(404, fileNotFound);
-  const file = await openDiskFile(path);
-
+function fileReply(
+  first: IteratorResult<string, unknown>,
+  pieces: AsyncGenerator<string, unknown>,
+): Readable {
   async function* reply() {
     yield '{"result":{"data":"';
-    // Base64 has four signs for each three bytes.
-    let rest = Buffer.alloc(0);
-    for await (const chunk of file.size > 0 ? file.stream(0, file.size) : []) {
-      const bytes = Buffer.concat([rest, chunk]);
-      const length = bytes.length - (bytes.length % 3);
-      yield bytes.toString("base64", 0, length);
-      rest = bytes.subarray(length);
-    }
-    yield `${rest.toString("base64")}"}}`;
+    if (!first.done) yield first.value;
+    yield* pieces;
+    yield '"}}';
   }
-  return Readable.from(reply(), { objectMode: false }).once("close", () => file.close());
+  return Readable.from(reply(), { objectMode: false }).once("close", () => pieces.return(null));
 }
 
 function resultOf(checkpoint: Checkpoint, { method, params }: z.infer<typeof checkpointRequest>) {

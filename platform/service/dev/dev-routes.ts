@@ -6,6 +6,7 @@ import type { ServiceEnv } from "../env.ts";
 import { refuseForeigners } from "../origins.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal, readBody } from "../refusal.ts";
+import { computerReportRoutes } from "./computer-routes.ts";
 import { inboxPage } from "./inbox-page.ts";
 import { realtimeRoutes } from "./realtime-routes.ts";
 
@@ -28,6 +29,7 @@ export function devRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   const routes = new Hono<ServiceEnv>();
   routes.use(refuseForeigners);
   routes.route("/", realtimeRoutes(parts));
+  routes.route("/", computerReportRoutes(parts));
 
   // The rest of `PROOF_PATH`.
   routes.get("/proof/:challenge", (c) => {

@@ -1,6 +1,7 @@
 import { once } from "node:events";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import WebSocket from "ws";
+import { registerDevice } from "../computers/testing.ts";
 import type { TestService } from "../contract.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
@@ -9,11 +10,14 @@ import { openTestPage } from "./testing.ts";
 
 let service: TestService;
 let anna: TestUser;
+/** Anna's computer. */
+let computerId: string;
 
 beforeEach(async () => {
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   service = await startTestService();
   anna = await signIn(service.url, "anna");
+  computerId = (await registerDevice(service.url, anna)).id;
 });
 afterEach(async () => {
   await service.close();
@@ -21,11 +25,11 @@ afterEach(async () => {
 });
 
 function openPage(handshake = {}, options?: WebSocket.ClientOptions) {
-  return openTestPage(service.url, { ...anna, computerId: "pc", ...handshake }, options);
+  return openTestPage(service.url, { ...anna, computerId, ...handshake }, options);
 }
 
-function callTool(computerId = "pc") {
-  const call = { spaceId: anna.spaceId, computerId, toolName: "tab", input: { id: 1 } };
+function callTool(id = computerId) {
+  const call = { spaceId: anna.spaceId, computerId: id, toolName: "tab", input: { id: 1 } };
   return ask(service.url, "POST /dev/tool", call);
 }
 
@@ -60,6 +64,10 @@ test("lets no other member catch the calls of a computer", async () => {
   const ben = await signIn(service.url, "ben");
   await ask(service.url, "POST /dev/spaces", { email: ben.email, spaceId: anna.spaceId });
   const annas = await openPage();
+  // He knows the id of her device too.
+  expect((await registerDevice(service.url, { ...anna, token: ben.token })).id).not.toBe(
+    computerId,
+  );
   await openPage({ token: ben.token });
   const call = callTool();
   annas.answer((await annas.next()).request.toolCallId, "done");

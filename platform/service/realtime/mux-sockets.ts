@@ -2,12 +2,13 @@ import type { WebSocket } from "ws";
 import { z } from "zod";
 import { AUTH_CHANNEL, MUX_PATH, REQUEST_CHANNEL, TOOL_CHANNEL } from "#shared/types/realtime.ts";
 import { FaultyLine } from "../dev/faulty-line.ts";
+import { parseJson } from "../parse-json.ts";
 import type { ServiceParts } from "../parts.ts";
 import type { SocketRoute } from "../web-sockets.ts";
+import { Heartbeat } from "./heartbeat.ts";
 import type { RequestChannel } from "./request-channel.ts";
 import type { MuxPage } from "./tool-channel.ts";
 
-const pingEveryMs = 15_000;
 const silentForMs = 60_000;
 
 const handshake = z.object({
@@ -22,33 +23,29 @@ export class MuxSockets implements SocketRoute {
   readonly path = MUX_PATH;
   /** The answer of a tool may hold screenshots. */
   readonly maxMessageBytes = 32_000_000;
-  /** When each socket last answered a ping. */
-  private readonly sockets = new Map<WebSocket, number>();
-  private readonly heartbeat = setInterval(() => this.ping(), pingEveryMs);
+  private readonly heartbeat: Heartbeat;
 
   constructor(
     private readonly parts: ServiceParts,
     private readonly requests: RequestChannel,
   ) {
+    this.heartbeat = new Heartbeat(parts.clock, silentForMs);
     parts.faults.onSet(({ breaks }) => {
-      if (breaks(MUX_PATH)) for (const socket of this.sockets.keys()) socket.terminate();
+      if (breaks(MUX_PATH)) this.heartbeat.endAll();
     });
   }
 
   close() {
-    clearInterval(this.heartbeat);
+    this.heartbeat.close();
   }
 
   add(socket: WebSocket) {
-    const { clock, tools } = this.parts;
+    const { tools } = this.parts;
     let accepted: Promise<MuxPage | null> | undefined;
-    this.sockets.set(socket, clock.now());
-    socket.on("pong", () => this.sockets.set(socket, clock.now()));
-    socket.on("error", () => socket.terminate());
-    socket.on("close", () => this.sockets.delete(socket));
+    this.heartbeat.watch(socket);
     socket.on("message", async (data, isBinary) => {
       // No channel of this service takes bytes.
-      const frame = isBinary ? null : parseFrame(String(data));
+      const frame = isBinary ? null : (parseJson(String(data)) as { ch?: unknown } | null);
       accepted ??= this.accept(socket, frame);
       const page = await accepted;
       if (page && frame?.ch === TOOL_CHANNEL) tools.receive(page, frame);
@@ -77,20 +74,5 @@ export class MuxSockets implements SocketRoute {
     });
     void send(AUTH_CHANNEL, { ok: true });
     return page;
-  }
-
-  private ping() {
-    for (const [socket, answeredAt] of this.sockets) {
-      if (this.parts.clock.now() - answeredAt >= silentForMs) socket.terminate();
-      else socket.ping();
-    }
-  }
-}
-
-function parseFrame(text: string): { ch?: unknown } | null {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
   }
 }

@@ -5,6 +5,7 @@ import {
   TOOL_CHANNEL,
   type ToolChannelMessage,
 } from "#shared/types/realtime.ts";
+import type { Devices } from "../computers/devices.ts";
 import type { TimerClock } from "../contract.ts";
 import { Refusal } from "../refusal.ts";
 import type { Spaces } from "../spaces/spaces.ts";
@@ -30,18 +31,15 @@ export interface MuxPage {
 export class ToolChannel {
   /** In the order in which they were accepted. */
   private readonly pages = new Set<MuxPage>();
-  /** Who was the first to name each computer. Any member can read its id, and could catch its calls. */
-  private readonly owners = new Map<string, string>();
   private readonly waiting = new Map<string, (result: ClientToolResult) => void>();
 
   constructor(
     private readonly spaces: Spaces,
+    private readonly devices: Devices,
     private readonly clock: TimerClock,
   ) {}
 
   add(page: MuxPage) {
-    const computer = computerOf(page);
-    if (!this.owners.has(computer)) this.owners.set(computer, page.identity);
     this.pages.add(page);
   }
 
@@ -49,15 +47,20 @@ export class ToolChannel {
     this.pages.delete(page);
   }
 
+  /** Any member can name a computer, and would catch its calls: only a page of who registered it gets them. */
   call(spaceId: string, computerId: string, request: ClientToolInvocation) {
-    const owner = this.owners.get(computerOf({ spaceId, computerId }));
-    const page = this.pagesOf(spaceId, owner).findLast((open) => open.computerId === computerId);
+    const page = this.pagesIn(spaceId).findLast((open) => {
+      return open.computerId === computerId && this.devices.isOf(open.identity, computerId);
+    });
     return this.ask(page, request);
   }
 
   /** On whichever of the user's devices has connected last. */
   callUser(spaceId: string, userId: string, request: ClientToolInvocation) {
-    return this.ask(this.pagesOf(spaceId, userId).at(-1), request);
+    return this.ask(
+      this.pagesIn(spaceId).findLast(({ identity }) => identity === userId),
+      request,
+    );
   }
 
   receive(page: MuxPage, message: unknown) {
@@ -65,9 +68,10 @@ export class ToolChannel {
     if (data) this.waiting.get(keyOf(page, data.toolCallId))?.(data.response);
   }
 
-  private pagesOf(spaceId: string, identity: string | undefined): MuxPage[] {
-    if (!identity || !this.spaces.hasMember(spaceId, identity)) return [];
-    return [...this.pages].filter((page) => page.spaceId === spaceId && page.identity === identity);
+  private pagesIn(spaceId: string): MuxPage[] {
+    return [...this.pages].filter((page) => {
+      return page.spaceId === spaceId && this.spaces.hasMember(spaceId, page.identity);
+    });
   }
 
   /** Every page would run the tool, so only one is asked. */
@@ -87,10 +91,6 @@ export class ToolChannel {
       void page.send(TOOL_CHANNEL, { type: "exec", request } satisfies ToolChannelMessage);
     }).finally(() => this.waiting.delete(key));
   }
-}
-
-function computerOf({ spaceId, computerId }: Pick<MuxPage, "spaceId" | "computerId">): string {
-  return JSON.stringify([spaceId, computerId]);
 }
 
 /** Not the socket: a page whose line dropped while the tool ran answers on its next one. */

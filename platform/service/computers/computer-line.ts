@@ -1,0 +1,82 @@
+import type { ComputerToService, ServiceToComputer } from "#shared/types/computer-line.ts";
+import type { TimerClock } from "../contract.ts";
+import { Refusal } from "../refusal.ts";
+import { PendingCall } from "./pending-call.ts";
+
+export interface CallOptions {
+  /** How long the computer may take to say something. */
+  timeoutMs?: number;
+  /** Ends the call on the computer too. */
+  signal?: AbortSignal;
+}
+
+type Reply = Extract<ComputerToService, { type: "rpc-part" | "rpc-response" }>;
+
+const defaultTimeoutMs = 30_000;
+
+/** The connection to the program of one computer. */
+export class ComputerLine {
+  private readonly calls = new Map<string, PendingCall<Reply>>();
+  private lastId = 0;
+
+  constructor(
+    readonly computerId: string,
+    /** The program came with a machine token, and not with the API token of its user. */
+    readonly hasMachineToken: boolean,
+    readonly send: (message: ServiceToComputer) => void,
+    private readonly clock: TimerClock,
+  ) {}
+
+  /** Answers the result of a method as a whole. */
+  async call(method: string, params: unknown, options?: CallOptions): Promise<unknown> {
+    const reply = this.stream(method, params, options);
+    const pieces: string[] = [];
+    for (;;) {
+      const { done, value } = await reply.next();
+      if (!done) pieces.push(value);
+      else return method === "fs.read" ? { data: pieces.join(""), ...(value as object) } : value;
+    }
+  }
+
+  /** Yields the base64 of a file piece by piece, and answers the rest of the result. Who leaves early ends the call. */
+  async *stream(
+    method: string,
+    params: unknown,
+    { timeoutMs = defaultTimeoutMs, signal }: CallOptions = {},
+  ): AsyncGenerator<string, unknown> {
+    const id = String(++this.lastId);
+    const call = new PendingCall<Reply>(this.clock);
+    const abort = () => call.fail(new Refusal(503, "Nobody waits for this any more."));
+    if (signal?.aborted) abort();
+    signal?.addEventListener("abort", abort);
+    this.calls.set(id, call);
+    let isAnswered = false;
+    try {
+      this.send({ type: "rpc", id, method, params });
+      for (let count = 1; ; count++) {
+        const reply = await call.next(timeoutMs);
+        if (reply.type === "rpc-response") {
+          isAnswered = true;
+          if ("error" in reply) throw new Refusal(422, reply.error);
+          return reply.result;
+        }
+        yield reply.data;
+        this.send({ type: "rpc-taken", id, count });
+      }
+    } finally {
+      this.calls.delete(id);
+      signal?.removeEventListener("abort", abort);
+      if (!isAnswered) this.send({ type: "rpc-cancel", id });
+    }
+  }
+
+  receive(reply: Reply): void {
+    this.calls.get(reply.id)?.add(reply);
+  }
+
+  /** The program is gone. */
+  end(): void {
+    const lost = new Refusal(503, "The connection to the computer was lost.");
+    for (const call of this.calls.values()) call.fail(lost);
+  }
+}

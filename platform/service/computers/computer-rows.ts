@@ -1,0 +1,69 @@
+import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
+import type { SqlRow } from "#shared/sync/engine.ts";
+import type { TableName } from "#shared/sync/schema.ts";
+import type { Clock } from "../contract.ts";
+import type { Database } from "../database.ts";
+import type { SyncedRows } from "../sync/synced-rows.ts";
+
+/** Writes the rows of computers, and of the spaces that they belong to. */
+export class ComputerRows {
+  constructor(
+    private readonly database: Database,
+    private readonly rows: SyncedRows,
+    private readonly clock: Clock,
+  ) {
+    rows.onChange((write) => {
+      if (write?.table !== "computer_space_memberships") return;
+      const ids = [write.before?.computer_id, write.after?.computer_id];
+      for (const id of new Set(ids)) if (id) this.followMemberships(String(id));
+    });
+  }
+
+  /** Null for one that was deleted. */
+  read(computerId: string): SqlRow | null {
+    const row = this.rows.read("computers", computerId);
+    return row?.deleted_at === null ? row : null;
+  }
+
+  /** A computer tells the same again and again, which is no news to any page. */
+  write(computerId: string, values: SqlRow): void {
+    this.writeNews("computers", computerId, values);
+  }
+
+  /** Who is in the space already keeps their name. */
+  join(spaceId: string, computerId: string, label: string): void {
+    const sql = "SELECT 1 FROM computer_space_memberships WHERE computer_id = ? AND space_id = ?";
+    if (this.database.all(sql, [computerId, spaceId]).length > 0) return;
+    this.writeNews("computer_space_memberships", deterministicUuid(spaceId, computerId), {
+      computer_id: computerId,
+      space_id: spaceId,
+      label,
+      joined_at: this.clock.now(),
+    });
+  }
+
+  /** In the spaces where it still has the name that it gave itself. */
+  rename(computerId: string, from: string, to: string): void {
+    const sql = "SELECT id FROM computer_space_memberships WHERE computer_id = ? AND label = ?";
+    for (const { id } of this.database.all(sql, [computerId, from])) {
+      this.writeNews("computer_space_memberships", String(id), { label: to });
+    }
+  }
+
+  private writeNews(table: TableName, id: string, values: SqlRow) {
+    const before = this.rows.read(table, id);
+    const isNews = Object.entries(values).some(([name, value]) => before?.[name] !== value);
+    if (before && !isNews) return;
+    const now = this.clock.now();
+    this.rows.write(table, id, { created_at: now, ...before, ...values, updated_at: now });
+  }
+
+  /** By this column everybody knows in which spaces a computer is. */
+  private followMemberships(computerId: string) {
+    if (!this.rows.read("computers", computerId)) return;
+    const sql = `SELECT DISTINCT space_id FROM computer_space_memberships WHERE computer_id = ?
+      ORDER BY space_id`;
+    const ids = this.database.all(sql, [computerId]).map(({ space_id }) => space_id);
+    this.write(computerId, { space_ids: JSON.stringify(ids) });
+  }
+}

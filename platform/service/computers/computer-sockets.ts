@@ -1,0 +1,124 @@
+import type { IncomingMessage } from "node:http";
+import type { WebSocket } from "ws";
+import { z } from "zod";
+import {
+  COMPUTER_PATH,
+  COMPUTER_REFUSED,
+  type ComputerHello,
+  type ServiceMethods,
+  type ServiceToComputer,
+} from "#shared/types/computer-line.ts";
+import { parseJson } from "../parse-json.ts";
+import type { ServiceParts } from "../parts.ts";
+import { Heartbeat } from "../realtime/heartbeat.ts";
+import type { SocketRoute } from "../web-sockets.ts";
+import { ComputerLine } from "./computer-line.ts";
+import { obstacleToComputers } from "./reach.ts";
+
+/** A computer that is silent for so long is offline. */
+const silentForMs = 40_000;
+
+const hello: z.ZodType<ComputerHello> = z.object({
+  type: z.literal("hello"),
+  token: z.string(),
+  computerId: z.string(),
+  report: z.object({
+    config: z.string(),
+    platform: z.string(),
+    os_username: z.string(),
+    workspace_path: z.string(),
+    current_daemon_version: z.string(),
+  }),
+});
+
+const id = z.string();
+
+const reply = z.union([
+  z.object({ type: z.literal("rpc-part"), id, data: z.string() }),
+  z.object({ type: z.literal("rpc-response"), id, error: z.string() }),
+  z.object({ type: z.literal("rpc-response"), id, result: z.unknown() }),
+  z.object({ type: z.literal("rpc"), id, method: z.string() }),
+]);
+
+/** The web sockets of the programs that are computers. The first message of each says which one it is. */
+export class ComputerSockets implements SocketRoute {
+  readonly path = COMPUTER_PATH;
+  /** A command may write 1 MiB to each of its streams, and JSON needs up to six signs for one. */
+  readonly maxMessageBytes = 32_000_000;
+  private readonly heartbeat: Heartbeat;
+
+  constructor(private readonly parts: ServiceParts) {
+    this.heartbeat = new Heartbeat(parts.clock, silentForMs);
+    parts.faults.onSet(({ breaks }) => {
+      if (breaks(COMPUTER_PATH)) this.heartbeat.endAll();
+    });
+  }
+
+  close() {
+    this.heartbeat.close();
+    this.parts.connectedComputers.close();
+  }
+
+  obstacleTo(request: IncomingMessage): Promise<string | null> {
+    return obstacleToComputers(this.parts.settings.computers, request);
+  }
+
+  add(socket: WebSocket) {
+    let accepted: Promise<ComputerLine | null> | undefined;
+    this.heartbeat.watch(socket);
+    socket.on("message", async (data) => {
+      const message = parseJson(String(data));
+      if (!accepted) {
+        accepted = this.accept(socket, message);
+        return;
+      }
+      const line = await accepted;
+      if (line) this.receive(line, message);
+    });
+  }
+
+  private async accept(socket: WebSocket, message: unknown): Promise<ComputerLine | null> {
+    const { clock, computers, connectedComputers } = this.parts;
+    const { data } = hello.safeParse(message);
+    const credential = data && (await this.credentialOf(data));
+    if (socket.readyState !== socket.OPEN) return null;
+    if (!credential || !computers.read(data.computerId)) {
+      socket.close(credential ? COMPUTER_REFUSED.computer : COMPUTER_REFUSED.token);
+      return null;
+    }
+    const send = (record: ServiceToComputer) => socket.send(JSON.stringify(record));
+    const line = new ComputerLine(data.computerId, credential === "machine", send, clock);
+    socket.once("close", () => connectedComputers.remove(line));
+    connectedComputers.add(line, data.report);
+    return line;
+  }
+
+  /** Null for a token that does not stand for the computer. */
+  private async credentialOf({ token, computerId }: ComputerHello) {
+    const { devices, machineTokens, tokens } = this.parts;
+    if ((await machineTokens.verify(token)) === computerId) return "machine";
+    const user = await tokens.verify(token);
+    return user && devices.isOf(user.identity, computerId) ? "user" : null;
+  }
+
+  private receive(line: ComputerLine, message: unknown) {
+    const { data } = reply.safeParse(message);
+    if (data?.type === "rpc") void this.answer(line, data);
+    else if (data) line.receive(data);
+  }
+
+  private async answer(line: ComputerLine, { id, method }: { id: string; method: string }) {
+    const { machineTokens, tokens } = this.parts;
+    const { computerId, hasMachineToken, send } = line;
+    const answer = (result: ServiceMethods[keyof ServiceMethods]["result"]) =>
+      send({ type: "rpc-response", id, result });
+    if (method === "computer.revokeMachineTokens") {
+      machineTokens.revoke(computerId);
+      answer({ success: true });
+    } else if (method === "computer.createApiToken" && hasMachineToken) {
+      answer({ token: await tokens.sign(computerId) });
+    } else {
+      send({ type: "rpc-response", id, error: `The service does not answer ${method}.` });
+    }
+  }
+}

@@ -1,0 +1,88 @@
+import type { ComputerReport } from "#shared/types/computer-line.ts";
+import type { Database } from "../database.ts";
+import type { SyncedRows } from "../sync/synced-rows.ts";
+import type { ComputerLine } from "./computer-line.ts";
+import type { ComputerRows } from "./computer-rows.ts";
+import { OFFICE_ID } from "./office.ts";
+
+/** Tables of which a computer is told what concerns it. */
+const toldTables = new Set(["computer_space_memberships", "spaces"]);
+
+/** The computers whose programs are connected. Their rows say so to everybody. */
+export class ConnectedComputers {
+  private readonly lines = new Map<string, ComputerLine>();
+  /** What each was told last of its name and its spaces. */
+  private readonly told = new WeakMap<ComputerLine, string>();
+  private hasNews = false;
+
+  constructor(
+    private readonly database: Database,
+    rows: SyncedRows,
+    private readonly computers: ComputerRows,
+  ) {
+    rows.onChange((write) => {
+      if (!write || toldTables.has(write.table)) this.hasNews = true;
+    });
+    database.onCommit(() => {
+      if (!this.hasNews) return;
+      this.hasNews = false;
+      for (const line of this.lines.values()) this.tellMetadata(line);
+    });
+  }
+
+  /** A service that was killed has left the rows of its computers as they were. */
+  start(): void {
+    const sql = "SELECT id FROM computers WHERE connection_state = 'online' AND id <> ?";
+    for (const { id } of this.database.all(sql, [OFFICE_ID])) {
+      this.computers.write(String(id), { connection_state: "offline" });
+    }
+  }
+
+  close(): void {
+    for (const line of this.lines.values()) this.remove(line);
+  }
+
+  find(computerId: string): ComputerLine | undefined {
+    return this.lines.get(computerId);
+  }
+
+  /** The newest program speaks for its computer: an older connection may only seem to stand. */
+  add(line: ComputerLine, report: ComputerReport): void {
+    const { computerId } = line;
+    this.lines.get(computerId)?.end();
+    this.lines.set(computerId, line);
+    line.send({ type: "welcome" });
+    this.tellMetadata(line);
+    this.computers.write(computerId, { ...report, connection_state: "online" });
+  }
+
+  remove(line: ComputerLine): void {
+    line.end();
+    const { computerId } = line;
+    if (this.lines.get(computerId) !== line) return;
+    this.lines.delete(computerId);
+    this.computers.write(computerId, { connection_state: "offline" });
+  }
+
+  private tellMetadata(line: ComputerLine) {
+    const { computerId } = line;
+    const found = this.database.all(
+      `SELECT spaces.id, name, logo_path AS logoPath, label
+       FROM computer_space_memberships AS membership JOIN spaces ON spaces.id = space_id
+       WHERE computer_id = ? AND deleted_at IS NULL ORDER BY membership.created_at, spaces.id`,
+      [computerId],
+    );
+    const spaces = found.map(({ id, name, logoPath }) => {
+      return {
+        id: String(id),
+        name: String(name),
+        ...(logoPath && { logoPath: String(logoPath) }),
+      };
+    });
+    const metadata = { computerId, computerLabel: String(found[0]?.label ?? ""), spaces };
+    const text = JSON.stringify(metadata);
+    if (this.told.get(line) === text) return;
+    this.told.set(line, text);
+    line.send({ type: "metadata-update", ...metadata });
+  }
+}

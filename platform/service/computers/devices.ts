@@ -1,0 +1,83 @@
+import { randomUUID } from "node:crypto";
+import { z } from "zod";
+import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Database } from "../database.ts";
+import type { ComputerRows } from "./computer-rows.ts";
+
+export const deviceDescription = z.object({
+  platform: z.string(),
+  /** Its name. */
+  label: z.string().trim().min(1),
+  deviceId: z.string().min(1).optional(),
+  /** What a device without an id of its own is known by. */
+  computerId: z.string().min(1).optional(),
+  appVersion: z.string().optional(),
+  capabilities: z.looseObject({}).optional(),
+});
+
+type DeviceDescription = z.infer<typeof deviceDescription>;
+
+/** Knows which computers the devices of users are. */
+export class Devices {
+  constructor(
+    private readonly database: Database,
+    private readonly computers: ComputerRows,
+  ) {}
+
+  /**
+   * Brings a device into a space, and answers which computer it is. The id of a device is no proof, since all
+   * members can read it: another user's is believed only when `provenId` is known from a machine token.
+   */
+  register(
+    spaceId: string,
+    identity: string,
+    device: DeviceDescription,
+    provenId: string | null,
+  ): string {
+    return this.database.transaction(() => {
+      const { platform, label, appVersion, capabilities } = device;
+      const id = this.find(identity, device) ?? this.existing(provenId) ?? randomUUID();
+      const row = this.computers.read(id);
+      const columns: SqlRow = { type: "device", platform, deleted_at: null };
+      if (device.deviceId) columns.device_id = device.deviceId;
+      if (appVersion) columns.current_app_version = appVersion;
+      if (!row) columns.connection_state = "offline";
+      if (!row?.config && capabilities) columns.config = JSON.stringify(capabilities);
+      this.computers.write(id, columns);
+
+      this.computers.rename(id, this.nameOf(id) ?? label, label);
+      this.computers.join(spaceId, id, label);
+      this.database.run("UPDATE devices SET name = ? WHERE computer_id = ?", [label, id]);
+      if (id !== identity) {
+        const sql = "INSERT OR REPLACE INTO devices VALUES (?, ?, ?, ?)";
+        this.database.run(sql, [identity, device.deviceId ?? device.computerId ?? id, id, label]);
+      }
+      return id;
+    });
+  }
+
+  /** Whether a user has registered a computer, or is that computer. */
+  isOf(identity: string, computerId: string): boolean {
+    const sql = "SELECT 1 FROM devices WHERE computer_id = ? AND user_id = ?";
+    return identity === computerId || this.database.all(sql, [computerId, identity]).length > 0;
+  }
+
+  /** The computer as which this user, or the computer itself, is known already. */
+  private find(identity: string, { deviceId, computerId }: DeviceDescription): string | undefined {
+    if (this.computers.read(identity)) return identity;
+    if (!deviceId && computerId && this.isOf(identity, computerId))
+      return this.existing(computerId);
+    const sql = "SELECT computer_id FROM devices WHERE user_id = ? AND device_id = ?";
+    const [known] = this.database.all(sql, [identity, deviceId ?? computerId ?? ""]);
+    return this.existing(known?.computer_id);
+  }
+
+  private existing(computerId: unknown): string | undefined {
+    return computerId && this.computers.read(String(computerId)) ? String(computerId) : undefined;
+  }
+
+  private nameOf(computerId: string): string | undefined {
+    const sql = "SELECT name FROM devices WHERE computer_id = ? LIMIT 1";
+    return this.database.all(sql, [computerId])[0]?.name as string | undefined;
+  }
+}

@@ -1,0 +1,48 @@
+import type { IncomingMessage } from "node:http";
+import type { Socket } from "node:net";
+import type { Context } from "hono";
+import type { ServiceEnv } from "../env.ts";
+import { isFromThisMachine } from "../origins.ts";
+import { Refusal } from "../refusal.ts";
+import { ownerOfPeer } from "./connection-owner.ts";
+
+/** Who may reach computers by this service: callers on its machine, nobody, or every member from anywhere. */
+export const COMPUTER_ACCESS = ["local", "off", "anyone"] as const;
+
+export type ComputerAccess = (typeof COMPUTER_ACCESS)[number];
+
+export const computersAreOff = "Computers are switched off (SERVICE_COMPUTERS=off).";
+
+/** A connection belongs to one program as long as it lasts. */
+const isOwnUser = new WeakMap<Socket, Promise<boolean>>();
+
+/**
+ * Why a request may not lead to a computer; null when it may. A shell is power over the machine, and whoever
+ * reaches this service can sign in as anybody.
+ */
+export async function obstacleToComputers(
+  access: ComputerAccess,
+  request: IncomingMessage | undefined,
+): Promise<string | null> {
+  if (access === "off") return computersAreOff;
+  if (access === "anyone") return null;
+  if (!request || !isFromThisMachine(request)) {
+    return "Computers answer callers on the machine of the service only.";
+  }
+  const { socket } = request;
+  const isOwn = isOwnUser.get(socket) ?? comesFromOwnUser(socket);
+  isOwnUser.set(socket, isOwn);
+  return (await isOwn) ? null : "Computers answer programs of the service's own user only.";
+}
+
+export async function refuseOutsiders(access: ComputerAccess, c: Context<ServiceEnv>) {
+  const obstacle = await obstacleToComputers(access, c.env?.incoming);
+  if (obstacle) throw new Refusal(403, obstacle);
+}
+
+/** Only Linux tells whose a connection is. */
+async function comesFromOwnUser(socket: Socket): Promise<boolean> {
+  if (process.platform !== "linux") return true;
+  const owner = await ownerOfPeer(socket);
+  return owner === 0 || owner === process.getuid?.();
+}

@@ -1,0 +1,54 @@
+import { once } from "node:events";
+import WebSocket from "ws";
+import type {
+  ComputerReport,
+  ComputerToService,
+  ServiceToComputer,
+} from "#shared/types/computer-line.ts";
+import type { TestUser } from "../sync/testing.ts";
+import { ask } from "../test-requests.ts";
+
+const report: ComputerReport = {
+  config: '{"canRunProcesses":true}',
+  platform: "linux",
+  os_username: "anna",
+  workspace_path: "/home/anna",
+  current_daemon_version: "1",
+};
+
+/** Registers a device as its user's page does. */
+export async function registerDevice(
+  url: string,
+  { spaceId, token }: Pick<TestUser, "spaceId" | "token">,
+  device: object = {},
+): Promise<{ id: string; machineToken: string }> {
+  const description = { platform: "linux", label: "Laptop", deviceId: "laptop", ...device };
+  const route = `POST /spaces/${spaceId}/computers/register`;
+  const { status, body } = await ask(url, route, description, token);
+  if (status !== 200) throw new Error(`${status} ${JSON.stringify(body)}`);
+  return body;
+}
+
+type Call = Extract<ServiceToComputer, { type: "rpc" }>;
+
+/** The program of a computer, which answers as its test says. */
+export async function openTestComputer(
+  url: string,
+  hello: { computerId: string; token: string },
+  answer: (call: Call, send: (message: ComputerToService) => void) => void = () => {},
+  options?: WebSocket.ClientOptions,
+) {
+  const socket = new WebSocket(`${url.replace("http", "ws")}/ws/computer`, options);
+  const received: ServiceToComputer[] = [];
+  const send = (message: ComputerToService) => socket.send(JSON.stringify(message));
+  const closed = new Promise<number>((resolve) => socket.once("close", resolve));
+  socket.on("message", (data) => {
+    const message: ServiceToComputer = JSON.parse(String(data));
+    received.push(message);
+    if (message.type === "rpc") answer(message, send);
+  });
+  await once(socket, "open");
+  send({ type: "hello", report, ...hello });
+  await Promise.race([once(socket, "message"), closed]);
+  return { socket, received, closed, send };
+}
