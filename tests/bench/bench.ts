@@ -8,6 +8,7 @@ import { measureAccounts } from "./accounts.ts";
 import { measureCatchingUp } from "./catching-up.ts";
 import { measureChanges } from "./changes.ts";
 import { measureCodeEditor } from "./code-editor.ts";
+import { measureCommitDialog } from "./commit-dialog.ts";
 import { measureComposerControls } from "./composer-controls.ts";
 import { measureControls } from "./controls.ts";
 import { measureDesktopHost } from "./desktop-host.ts";
@@ -93,6 +94,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   sidebar: () => measureSidebar(service.url),
   drive: () => measureDrive(service.url),
   "drive-dragging": () => measureDriveDragging(service.url),
+  "commit-dialog": () => measureCommitDialog(service.url),
   "git-status": () => measureGitStatus(service),
   "remote-checks": () => measureRemoteChecks(service.url),
   "large-log": () => measureLargeLog(service.url),
