@@ -7,6 +7,7 @@ import type { ComputerFileChange } from "#shared/types/computer-line.ts";
 const BURST_MS = 100;
 /** The system has a limit for all programs together. What lies deeper than so many folders is not followed. */
 const MAX_FOLDERS = 8000;
+const AT_ONCE = 32;
 
 /** There one watcher serves a whole tree; elsewhere each folder needs its own. */
 const watchesTrees = process.platform === "darwin";
@@ -45,26 +46,34 @@ export class WatchedTree {
 
   /** Level by level, so that the nearest folders are followed in any case. */
   private async follow(level: string[], onFound: (folder: string, name: string) => void) {
-    while (level.length > 0) {
-      const next: string[] = [];
-      for (const folder of level) {
-        const stats = await lstat(folder).catch(() => null);
-        if (this.isClosed || this.folders.size >= MAX_FOLDERS) return;
-        if (!stats || this.folders.has(folder)) continue;
-        // First the watcher, so that nothing comes between.
-        const watcher = watchesTrees && folder !== this.root ? null : this.watch(folder);
-        const names = new Set<string>();
-        this.folders.set(folder, { inode: stats.ino, watcher, names });
-        for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
-          const { name } = entry;
-          if (this.excludes.has(name) || names.has(name)) continue;
-          names.add(name);
-          onFound(folder, name);
-          if (entry.isDirectory()) next.push(join(folder, name));
-        }
-      }
-      level = next;
+    const waiting = [...level];
+    while (waiting.length > 0 && this.folders.size < MAX_FOLDERS) {
+      const folders = waiting.splice(0, AT_ONCE);
+      const found = await Promise.all(folders.map((folder) => this.followOne(folder, onFound)));
+      waiting.push(...found.flat());
     }
+  }
+
+  /** Answers the folders in it. */
+  private async followOne(
+    folder: string,
+    onFound: (folder: string, name: string) => void,
+  ): Promise<string[]> {
+    const stats = await lstat(folder).catch(() => null);
+    const isFull = this.folders.size >= MAX_FOLDERS;
+    if (!stats || isFull || this.isClosed || this.folders.has(folder)) return [];
+    // First the watcher, so that nothing comes between.
+    const watcher = watchesTrees && folder !== this.root ? null : this.watch(folder);
+    const names = new Set<string>();
+    this.folders.set(folder, { inode: stats.ino, watcher, names });
+    const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+    return entries.flatMap((entry) => {
+      const { name } = entry;
+      if (this.excludes.has(name) || names.has(name)) return [];
+      names.add(name);
+      onFound(folder, name);
+      return entry.isDirectory() ? [join(folder, name)] : [];
+    });
   }
 
   private watch(folder: string): FSWatcher | null {
