@@ -30,10 +30,11 @@ export async function openRepository(
   const repoUrl = `${url}/git/${name}.git`;
   const path = name.split("/").at(-1) ?? "";
   const itemId = await page.evaluate(
-    async (connection) => {
+    async (json) => {
       const { api, space } = window.__TOVANE_RUNTIME__ ?? {};
-      const answer = await api?.git.gitConnect(space?.currentSpaceId ?? "", connection);
-      return String(answer?.id);
+      const request = { param: { spaceId: space?.currentSpaceId ?? "" }, json };
+      const answer = await api?.rpc.post("/spaces/:spaceId/git/connect", request);
+      return String((await answer?.json())?.id);
     },
     { repoUrl, path, authMode: "public", checkoutComputerId: "office" },
   );

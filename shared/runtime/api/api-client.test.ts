@@ -1,6 +1,8 @@
 import { describe, expect, test, vi } from "vitest";
 import { testRuntime } from "../testing.ts";
 import type { ApiClient } from "./api-client.ts";
+import { AppsApi } from "./apps-api.ts";
+import { GitApi } from "./git-api.ts";
 import { AuthRequiredError } from "./responses.ts";
 
 /** A signed-in page whose requests all get the same answer. */
@@ -102,9 +104,9 @@ test.each([
 });
 
 type Call = (api: ApiClient) => Promise<unknown>;
-const start: Call = (api) => api.apps.callComponentAction("a", "start");
-const run: Call = (api) => api.apps.callProcessAction("a", "run");
-const push: Call = (api) => api.git.gitPush("s", "i");
+const start: Call = (api) => new AppsApi(api.rpc).callComponentAction("a", "start");
+const run: Call = (api) => new AppsApi(api.rpc).callProcessAction("a", "run");
+const push: Call = (api) => new GitApi(api.rpc).gitPush("s", "i");
 
 test.each<[string, Call, number, string]>([
   ["Component start failed", start, 502, "<html>"],
@@ -119,9 +121,17 @@ test.each<[string, Call, number, string]>([
 
 test.each<[string, string, Call]>([
   ["/apps/a/process/run", "{}", run],
-  ["/apps/a/component/stop", "", (api) => api.apps.callProcessAction("a", "stop", { x: 1 })],
-  ["/apps/a/process/enable", "", (api) => api.apps.callProcessAction("a", "enable")],
-  ["/spaces/s/git/i/commit", '{"message":"m"}', (api) => api.git.gitCommit("s", "i", "m")],
+  [
+    "/apps/a/component/stop",
+    "",
+    (api) => new AppsApi(api.rpc).callProcessAction("a", "stop", { x: 1 }),
+  ],
+  ["/apps/a/process/enable", "", (api) => new AppsApi(api.rpc).callProcessAction("a", "enable")],
+  [
+    "/spaces/s/git/i/commit",
+    '{"message":"m"}',
+    (api) => new GitApi(api.rpc).gitCommit("s", "i", "m"),
+  ],
 ])("an operation posts to %s", async (path, body, call) => {
   const { api, requests } = setUp();
   await call(api);
@@ -146,7 +156,7 @@ describe("a log", () => {
         log.close();
         setImmediate(resolve);
       };
-      const log = api.apps.streamDeployLogs("a", "j", onRecord, () => {
+      const log = new AppsApi(api.rpc).streamDeployLogs("a", "j", onRecord, () => {
         told.push("end");
         setImmediate(resolve);
       });

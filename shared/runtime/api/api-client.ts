@@ -3,9 +3,7 @@ import type { AppRuntime } from "../app-runtime.ts";
 import { SocketRequests } from "../realtime/socket-requests.ts";
 import { takeReplySeat } from "../realtime/stream-seat.ts";
 import { EmptyModule } from "../runtime-module.ts";
-import { AppsApi } from "./apps-api.ts";
 import { DriveApi } from "./drive-api.ts";
-import { GitApi } from "./git-api.ts";
 import { AuthRequiredError } from "./responses.ts";
 import { createRouteClient, type RouteClient } from "./route-client.ts";
 
@@ -18,8 +16,6 @@ export class ApiClient extends EmptyModule {
     this.send(path, init, (ours) => [init.headers, ours]),
   );
   readonly drive: DriveApi = new DriveApi(this);
-  readonly apps = new AppsApi(this.rpc);
-  readonly git = new GitApi(this.rpc);
   private socketRequests: SocketRequests | undefined;
 
   constructor(

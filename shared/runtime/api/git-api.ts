@@ -15,7 +15,7 @@ export interface GitStatus {
   files: ChangedFile[];
 }
 
-/** What the service does with the repositories of a space. */
+/** What the service does with the repositories of a space. No start needs it, so whoever does makes one. */
 export class GitApi {
   constructor(private readonly rpc: RouteClient) {}
 

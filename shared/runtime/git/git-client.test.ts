@@ -123,8 +123,11 @@ test("a diff comes with the text of its file", async () => {
   write("picture", "\0\x01");
   const picture = await client.diff("repo", { path: "picture", status: "??" });
   expect(picture).toMatchObject({ content: "", diff: expect.stringMatching(/^Binary files /m) });
-  const inFolder = await client.diff("repo", { path: "folder/", status: "??" });
-  expect(inFolder.diff).toBe("(new file — no content preview)");
+  write("empty", "");
+  for (const path of ["empty", "folder/"]) {
+    const { diff } = await client.diff("repo", { path, status: "??" });
+    expect(diff).toBe("(new file — no content preview)");
+  }
   rmSync(join(checkout, "[a] $x.txt"));
   const deleted = await client.diff("repo", { path: "[a] $x.txt", status: "D" });
   expect(deleted).toMatchObject({ content: "" });

@@ -127,7 +127,8 @@ export class GitClient {
       const args = [...diffArgs, "--no-index", "--", "/dev/null", path];
       // Git ends with 1 where it has found a difference.
       const added = resultOf(await this.run(target, args), 1);
-      return { ...added, stdout: added.stdout || NEW_FILE };
+      const hasContent = /^(@@ |Binary files )/m.test(added.stdout);
+      return { ...added, stdout: hasContent ? added.stdout : NEW_FILE };
     }
     const changed = await this.run(target, [...diffArgs, "HEAD", "--", path]);
     if (changed.exitCode === 0 && changed.stdout.trim()) return changed;

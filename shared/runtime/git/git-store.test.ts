@@ -39,7 +39,7 @@ function repository(row: SqlRow = {}, answers: Record<string, (...args: never[])
     fs: { invalidateContainer: async () => {} },
   };
   const asked: unknown[] = [];
-  const git = new Proxy(
+  const api = new Proxy(
     {},
     {
       get:
@@ -51,13 +51,12 @@ function repository(row: SqlRow = {}, answers: Record<string, (...args: never[])
     },
   );
   const runtime = testRuntime({
-    api: { git } as never,
     computer: { exec },
     computerSettings: { computerMap: new Map() },
     drive: { cache, data: Object.assign(data, { repositoryRows: [] }), tree: null } as never,
     space: { currentSpaceId: "space" },
   });
-  const store = new GitStore(runtime);
+  const store = new GitStore(runtime, api as never);
   const settle = () => vi.advanceTimersByTimeAsync(1000);
   return { asked, computer, runtime, setRow, settle, store };
 }

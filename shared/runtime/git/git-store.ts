@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { action, autorun, observable, observableRef, reaction, runInAction } from "mobx";
 import type { SqlRow } from "../../sync/engine.ts";
+import { GitApi } from "../api/git-api.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { Disposers } from "../disposers.ts";
 import { BranchPickerState } from "./branch-picker-state.ts";
@@ -32,11 +33,14 @@ export class GitStore {
   private conflictTimer: ReturnType<typeof setInterval> | undefined;
   private readonly disposers = new Disposers();
 
-  constructor(private readonly runtime: AppRuntime) {
+  constructor(
+    private readonly runtime: AppRuntime,
+    private readonly api: GitApi = new GitApi(runtime.api.rpc),
+  ) {
     this.client = new GitClient(runtime);
     this.commit = new CommitDialogState(runtime, this);
     this.reader = new RepositoryReader(this.commit, this.client);
-    this.remoteChecks = new RemoteChecks(runtime, this);
+    this.remoteChecks = new RemoteChecks(runtime, api, (itemId) => this.isGitOp(itemId));
     this.disposers.add(
       reaction(
         () => [runtime.session.user?.id, runtime.space.currentSpaceId].join(),
@@ -87,22 +91,19 @@ export class GitStore {
 
   /** Asks the remote what is new there. */
   fetch(itemId: string): Promise<void> {
-    const { git } = this.runtime.api;
     return this.change(itemId, t`Failed to fetch git status`, (spaceId) =>
-      git.gitStatus(spaceId, itemId, { fetch: true }),
+      this.api.gitStatus(spaceId, itemId, { fetch: true }),
     );
   }
 
   pull(itemId: string): Promise<void> {
-    const { git } = this.runtime.api;
     return this.change(itemId, t`Failed to pull`, async (spaceId) => {
-      const { conflicts } = await git.gitPull(spaceId, itemId);
+      const { conflicts } = await this.api.gitPull(spaceId, itemId);
       if (conflicts) this.commit.takeStatus(itemId, conflicts);
     });
   }
 
   async push(itemId: string): Promise<void> {
-    const { git } = this.runtime.api;
     const fail = action((message: string) => {
       this.pushFailure = { title: t`Failed to push`, message };
     });
@@ -110,7 +111,7 @@ export class GitStore {
     await this.change(
       itemId,
       (reason) => fail(pushFailureText(reason)),
-      (spaceId) => git.gitPush(spaceId, itemId),
+      (spaceId) => this.api.gitPush(spaceId, itemId),
     );
   }
 
@@ -120,30 +121,27 @@ export class GitStore {
 
   /** Commits what is ticked in the commit dialog. */
   async commitFromModal(): Promise<void> {
-    const { git } = this.runtime.api;
     const { checked, itemId, message } = this.commit;
     if (!itemId || !message.trim() || checked.size === 0) return;
     const files = [...checked];
     await this.changeByCommit(itemId, async (spaceId) => {
-      await git.gitCommit(spaceId, itemId, message.trim(), files);
+      await this.api.gitCommit(spaceId, itemId, message.trim(), files);
       this.commit.onCommitted(itemId, message, files);
     });
   }
 
   async commitMerge(): Promise<void> {
-    const { git } = this.runtime.api;
     const { allConflictsResolved, itemId } = this.commit;
     if (!itemId || !allConflictsResolved) return;
     await this.changeByCommit(itemId, async (spaceId) => {
-      await git.gitCommitMerge(spaceId, itemId);
+      await this.api.gitCommitMerge(spaceId, itemId);
       this.commit.takeStatus(itemId, []);
     });
   }
 
   abortMerge(itemId: string): Promise<void> {
-    const { git } = this.runtime.api;
     return this.change(itemId, t`Failed to abort merge`, async (spaceId) => {
-      await git.gitAbortMerge(spaceId, itemId);
+      await this.api.gitAbortMerge(spaceId, itemId);
       this.commit.takeStatus(itemId, []);
     });
   }
@@ -186,7 +184,7 @@ export class GitStore {
   }
 
   private async performSwitch(itemId: string, branch: string): Promise<void> {
-    const { api, drive } = this.runtime;
+    const { drive } = this.runtime;
     const { branches } = this;
     runInAction(() => {
       branches.switching = branch;
@@ -199,7 +197,7 @@ export class GitStore {
         : t`Failed to switch branch`;
     });
     await this.change(itemId, fail, async (spaceId) => {
-      await api.git.gitSwitchBranch(spaceId, itemId, branch);
+      await this.api.gitSwitchBranch(spaceId, itemId, branch);
       branches.close();
       drive.tree?.collapseDirectories(itemId);
       await drive.cache.fs.invalidateContainer(itemId);
@@ -261,9 +259,9 @@ export class GitStore {
 
   /** Has the service look at the files, and answers whether it has found something new. */
   private async check(itemId: string): Promise<boolean> {
-    const { api, space } = this.runtime;
+    const { space } = this.runtime;
     if (!space.currentSpaceId) return false;
-    const status = await api.git.gitStatus(space.currentSpaceId, itemId).catch(() => null);
+    const status = await this.api.gitStatus(space.currentSpaceId, itemId).catch(() => null);
     return status !== null && this.commit.takeStatus(itemId, status.files);
   }
 

@@ -18,14 +18,13 @@ test("each remote is asked every five minutes, and no two at once", async () => 
     asked.push(id);
     await new Promise((resolve) => setTimeout(resolve, 1000));
     if (id === "silent") throw new TypeError("Failed to fetch");
+    return { ahead: 0, behind: 0, files: [] };
   };
   const runtime = testRuntime({
-    api: { git: { gitStatus } } as never,
     drive: { data: { repositoryRows: rows } } as never,
     space: { currentSpaceId: "s" },
   });
-  const isGitOp = (id: string) => id === "busy";
-  const checks = new RemoteChecks(runtime, { isGitOp });
+  const checks = new RemoteChecks(runtime, { gitStatus }, (id) => id === "busy");
 
   await vi.advanceTimersByTimeAsync(900);
   expect(asked).toEqual(["new"]);

@@ -1,6 +1,6 @@
 import type { SqlRow } from "../../sync/engine.ts";
+import type { GitApi } from "../api/git-api.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { GitStore } from "./git-store.ts";
 
 const PERIOD_MS = 300_000;
 /** A remote that keeps silent must not keep the others waiting. */
@@ -17,7 +17,8 @@ export class RemoteChecks {
 
   constructor(
     private readonly runtime: AppRuntime,
-    private readonly git: Pick<GitStore, "isGitOp">,
+    private readonly api: Pick<GitApi, "gitStatus">,
+    private readonly isBusy: (itemId: string) => boolean,
   ) {
     this.timer = setInterval(() => void this.checkAll(), PERIOD_MS);
     void this.checkAll();
@@ -52,14 +53,14 @@ export class RemoteChecks {
   private get dueRows(): readonly SqlRow[] {
     const since = Date.now() - PERIOD_MS;
     return this.runtime.drive.data.repositoryRows.filter(
-      (row) => Number(row.git_checked_at ?? 0) <= since && !this.git.isGitOp(String(row.id)),
+      (row) => Number(row.git_checked_at ?? 0) <= since && !this.isBusy(String(row.id)),
     );
   }
 
   private async check(itemId: string): Promise<void> {
-    const { api, space } = this.runtime;
+    const { space } = this.runtime;
     if (!space.currentSpaceId) return;
     const signal = AbortSignal.any([this.closing.signal, AbortSignal.timeout(LONGEST_CHECK_MS)]);
-    await api.git.gitStatus(space.currentSpaceId, itemId, { fetch: true, signal });
+    await this.api.gitStatus(space.currentSpaceId, itemId, { fetch: true, signal });
   }
 }

@@ -4,6 +4,7 @@ import type { SqlRow } from "../../../sync/engine.ts";
 import type { Statement } from "../../../sync/queries/sql.ts";
 import { selectGitCredentialSecrets } from "../../../sync/queries/vault.ts";
 import type { CheckoutComputer, GithubRepo, RepoAuthMode } from "../../../types/connect-repo.ts";
+import { GitApi } from "../../api/git-api.ts";
 import { readJsonResponse } from "../../api/responses.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { Disposers } from "../../disposers.ts";
@@ -210,7 +211,7 @@ export class ConnectRepoStore {
   private async connect(address: string): Promise<void> {
     const { authMode, checkoutComputer, runtime, spaceId } = this;
     const credentialId = authMode === "public" ? null : this.credentialId;
-    await runtime.api.git.gitConnect(spaceId, {
+    await new GitApi(runtime.api.rpc).gitConnect(spaceId, {
       repoUrl: address,
       path: folderNameOf(address),
       authMode: credentialId ? "credential" : "public",
