@@ -14,7 +14,9 @@ const usage = "computer.js --service URL --computer ID --home FOLDER | --device 
 /** Serves the user's own disk. The folder is where the desktop program keeps what belongs to the device. */
 async function startDevice(folder: string) {
   const stateFolder = join(folder, "daemon");
-  const computer = new Computer(homedir(), deviceEnvironment(), () => device.send(snapshot()));
+  const computer = new Computer(homedir(), stateFolder, deviceEnvironment(), () =>
+    device.send(snapshot()),
+  );
   const service = new ServiceLine(computer, {
     onPhase: (phase) => identity.notePhase(phase),
     onMetadata: (metadata) => identity.noteMetadata(metadata),
@@ -44,7 +46,8 @@ async function startDevice(folder: string) {
 /** Serves a folder as the disk of one of the agent's computers. */
 function startAgentComputer(url: string, computerId: string, home: string) {
   mkdirSync(home, { recursive: true });
-  const service = new ServiceLine(new Computer(home, agentEnvironment(home)));
+  const computer = new Computer(home, join(home, ".computer"), agentEnvironment(home));
+  const service = new ServiceLine(computer);
   const token = process.env[COMPUTER_TOKEN_VARIABLE] ?? "";
   service.connect({ url, computerId, token, isMachineToken: true });
 }

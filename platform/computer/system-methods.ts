@@ -1,22 +1,29 @@
+import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { z } from "zod";
 import { type Methods, method } from "./calls.ts";
 
 const none = z.object({});
 
 /** The desktop itself, and what is kept about the computer. Much of it only answers so far. */
-export function systemMethods(): Methods {
+export function systemMethods(stateFolder: string): Methods {
   const ignore = method(none, () => ({ success: true }));
   // Other systems ask their user first, and nothing here does that.
   const isGranted = process.platform === "linux";
   const permissions = method(none, () => {
     return { accessibility: isGranted, screenRecording: isGranted };
   });
-  let isTracking = false;
-  const fileTracking = (change?: boolean) =>
+  const trackingFlag = join(stateFolder, "file-tracking");
+  const fileTracking = (change = () => {}) =>
     method(none, () => {
-      isTracking = change ?? isTracking;
-      return { state: isTracking ? "enabled" : "disabled", needsLocalApproval: false };
+      change();
+      const state = existsSync(trackingFlag) ? "enabled" : "disabled";
+      return { state, needsLocalApproval: false };
     });
+  const enable = () => {
+    mkdirSync(stateFolder, { recursive: true, mode: 0o700 });
+    writeFileSync(trackingFlag, "");
+  };
 
   return {
     "desktop.checkPermissions": permissions,
@@ -28,8 +35,8 @@ export function systemMethods(): Methods {
       return { error: `There is no desktop session "${sessionId}".` };
     }),
     "checkpoints.status": fileTracking(),
-    "checkpoints.enable": fileTracking(true),
-    "checkpoints.disable": fileTracking(false),
+    "checkpoints.enable": fileTracking(enable),
+    "checkpoints.disable": fileTracking(() => rmSync(trackingFlag, { force: true })),
     "computer.setNotifyUsers": ignore,
     "computer.reconcileState": ignore,
     "daemon.canRestartNow": method(none, () => ({ ok: true })),
