@@ -74,6 +74,11 @@ journey("a drag opens the folders on its way, and closes the others", async ({ p
   await page.mouse.up();
   await expect.poll(() => textIn(messageBox(page)), patiently).toBe("moved ");
   await expect.poll(() => names(page)).toEqual(["Files", "a", "b", "b-inner", "moved"]);
+
+  await drag(page, "moved", row(page, "a"), row(page, "a-inner"));
+  await page.keyboard.press("Escape");
+  await page.mouse.up();
+  await expect.poll(() => names(page)).toEqual(["Files", "a", "b", "b-inner", "moved"]);
 });
 
 journey("a folder from the desktop arrives whole", async ({ page, expect, onTestFinished }) => {

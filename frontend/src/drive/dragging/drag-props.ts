@@ -24,7 +24,14 @@ export function dragProps(row: DriveFlatRow, list: DriveList) {
     !isNamed &&
     getDragDropManager().sourceProps(
       { type: DRIVE_ITEM_DRAG_TYPE, key },
-      { onBegin: () => dragging.begin(row, list.selection), onEnd: () => dragging.end() },
+      {
+        onBegin: () => dragging.begin(row, list.selection),
+        onEnd: () => {
+          // A drop has ended it already. Whoever gives it up by Escape is still over a row.
+          dragging.leave();
+          dragging.end();
+        },
+      },
     );
   return {
     ...source,
