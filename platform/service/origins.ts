@@ -33,11 +33,14 @@ const loopbackAddress = /^(127\.|::1$|::ffff:127\.)/;
 /** By these a program tells that it passes on what others ask. */
 const forwardingHeader = /^(forwarded|via|x-forwarded-.*|x-real-ip)$/;
 
+/** The service also has names of its own there, for documents. */
+const nameOfThisMachine = /^([\w-]+\.)*localhost(:\d+)?$/;
+
 /** A tunnel or a proxy on this machine may lead others to the service. */
 export function isFromThisMachine({ headers, socket }: IncomingMessage): boolean {
   return (
     loopbackAddress.test(socket.remoteAddress ?? "") &&
-    localHost.test(headers.host ?? "") &&
+    [localHost, nameOfThisMachine].some((names) => names.test(headers.host ?? "")) &&
     !Object.keys(headers).some((name) => forwardingHeader.test(name))
   );
 }

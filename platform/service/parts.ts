@@ -5,7 +5,9 @@ import { Users } from "./auth/users.ts";
 import { ChangedFiles } from "./changes/changed-files.ts";
 import { ComputerRows } from "./computers/computer-rows.ts";
 import { ConnectedComputers } from "./computers/connected-computers.ts";
+import { DeviceFolders } from "./computers/device-folders.ts";
 import { Devices } from "./computers/devices.ts";
+import { FolderNews } from "./computers/folder-news.ts";
 import type { TimerClock } from "./contract.ts";
 import type { Database } from "./database.ts";
 import { Faults } from "./dev/faults.ts";
@@ -52,6 +54,7 @@ export interface ServiceParts extends ServiceBasis {
   computers: ComputerRows;
   connectedComputers: ConnectedComputers;
   containers: Containers;
+  deviceFolders: DeviceFolders;
   devices: Devices;
   driveItems: DriveItems;
   entries: ContainerEntries;
@@ -78,6 +81,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   const rows = new SyncedRows(database);
   const callers = new Callers(database, rows);
   const computers = new ComputerRows(database, rows, clock);
+  const connectedComputers = new ConnectedComputers(database, rows, computers);
   const devices = new Devices(database, computers);
   const faults = new Faults();
   const staged = new StagedWrites(database, dataFolder);
@@ -97,8 +101,9 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     checkouts: new Checkouts({ clock, containers, database, rows, users, vault }),
     codes: new SignInCodes(database, clock, print),
     computers,
-    connectedComputers: new ConnectedComputers(database, rows, computers),
+    connectedComputers,
     containers,
+    deviceFolders: new DeviceFolders(rows, connectedComputers, new FolderNews(broadcasts, clock)),
     devices,
     driveItems: new DriveItems(database, rows, containers, trash, clock),
     entries: new ContainerEntries(

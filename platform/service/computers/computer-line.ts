@@ -1,4 +1,8 @@
-import type { ComputerToService, ServiceToComputer } from "#shared/types/computer-line.ts";
+import type {
+  ComputerFileChange,
+  ComputerToService,
+  ServiceToComputer,
+} from "#shared/types/computer-line.ts";
 import type { TimerClock } from "../contract.ts";
 import { Refusal } from "../refusal.ts";
 import { PendingCall } from "./pending-call.ts";
@@ -12,11 +16,14 @@ export interface CallOptions {
 
 type Reply = Extract<ComputerToService, { type: "rpc-part" | "rpc-response" }>;
 
+type WatchEvent = Extract<ComputerToService, { type: "watch-event" }>;
+
 const defaultTimeoutMs = 30_000;
 
 /** The connection to the program of one computer. */
 export class ComputerLine {
   private readonly calls = new Map<string, PendingCall<Reply>>();
+  private readonly watches = new Map<string, (change: ComputerFileChange) => void>();
   private lastId = 0;
 
   constructor(
@@ -70,8 +77,14 @@ export class ComputerLine {
     }
   }
 
-  receive(reply: Reply): void {
-    this.calls.get(reply.id)?.add(reply);
+  /** Hears of what a watch of this name sees. */
+  onFileChange(watchId: string, listener: (change: ComputerFileChange) => void): void {
+    this.watches.set(watchId, listener);
+  }
+
+  receive(message: Reply | WatchEvent): void {
+    if (message.type === "watch-event") this.watches.get(message.watchId)?.(message.event);
+    else this.calls.get(message.id)?.add(message);
   }
 
   /** The program is gone. */

@@ -33,7 +33,14 @@ const hello: z.ZodType<ComputerHello> = z.object({
 
 const id = z.string();
 
-const reply = z.union([
+const fileChange = z.object({
+  path: z.string(),
+  parentDirPath: z.string(),
+  type: z.enum(["create", "delete", "modify"]),
+});
+
+const news = z.union([
+  z.object({ type: z.literal("watch-event"), watchId: id, event: fileChange }),
   z.object({ type: z.literal("rpc-part"), id, data: z.string() }),
   z.object({ type: z.literal("rpc-response"), id, error: z.string() }),
   z.object({ type: z.literal("rpc-response"), id, result: z.unknown() }),
@@ -102,7 +109,7 @@ export class ComputerSockets implements SocketRoute {
   }
 
   private receive(line: ComputerLine, message: unknown) {
-    const { data } = reply.safeParse(message);
+    const { data } = news.safeParse(message);
     if (data?.type === "rpc") void this.answer(line, data);
     else if (data) line.receive(data);
   }

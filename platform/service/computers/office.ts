@@ -52,7 +52,8 @@ export function refuseOutOfReach(
   if (computer.connection_state === "offline") throw new Refusal(503, offline);
 }
 
-function computerOf(
+/** Null for one that the space does not have. */
+export function computerOf(
   { rows }: Pick<ServiceParts, "rows">,
   spaceId: string,
   computerId: string,

@@ -1,4 +1,5 @@
 import { Hono } from "hono";
+import { refuseOutsiders } from "../computers/reach.ts";
 import { withFaults } from "../dev/faults.ts";
 import type { ServiceEnv } from "../env.ts";
 import { openSpaceFile } from "../files/files-and-uploads.ts";
@@ -18,6 +19,9 @@ export function fileHostApp(parts: ServiceParts): Hono<ServiceEnv> {
     // A worker of a previewed site would go on answering with what it has kept, whatever is saved since.
     if (!host || c.req.header("Service-Worker")) throw new Refusal(404, fileNotFound);
     const path = c.req.param("path");
+    if (parts.deviceFolders.find(host.spaceId, host.containerId)) {
+      await refuseOutsiders(parts.settings.computers, c);
+    }
     const file = await openSpaceFile(parts, { ...host, path });
     // The origin's name is a secret.
     const headers = { "Referrer-Policy": "same-origin" };

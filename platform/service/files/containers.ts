@@ -60,7 +60,10 @@ export class Containers {
   ): Container & { folder: string } {
     const container = this.find(spaceId, containerId);
     if (!container) throw new Refusal(404, refusal);
-    const { folder } = container;
+    const { folder, id } = container;
+    if (!folder && this.rows.read("drive_items", id)?.mount_path) {
+      throw new Refusal(409, "This can only be changed on the computer that the folder lies on.");
+    }
     if (!folder) throw new Refusal(503, "computer_offline");
     return { ...container, folder };
   }

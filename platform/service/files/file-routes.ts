@@ -3,6 +3,7 @@ import { z } from "zod";
 import { parseFsCursor } from "#shared/sync/fs-entry.ts";
 import type { ContentSearchReply } from "#shared/types/content-search.ts";
 import { bearerOf } from "../auth/require-identity.ts";
+import { refuseOutsiders } from "../computers/reach.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal, readBody } from "../refusal.ts";
@@ -38,17 +39,27 @@ const tokenOf = (c: Context) => bearerOf(c) || (c.req.query("token") ?? "");
 
 /** The files in the containers of a space, for its members. */
 export function fileRoutes(parts: ServiceParts): Hono<ServiceEnv> {
-  const { files } = parts;
+  const { deviceFolders, files, settings } = parts;
   const member = requireMember(parts);
   const routes = new Hono<ServiceEnv>().basePath("/:spaceId");
+  /** Null where the files are the service's own. */
+  const deviceFolderOf = async (c: Context<ServiceEnv>, containerId: string) => {
+    const folder = deviceFolders.find(c.req.param("spaceId") ?? "", containerId);
+    if (folder) await refuseOutsiders(settings.computers, c);
+    return folder;
+  };
 
   routes.get("/fs", member, async (c) => {
     const { containerId, path, ...page } = readQuery(c, pageQuery);
+    const folder = await deviceFolderOf(c, containerId);
+    if (folder) return c.json(await deviceFolders.list(folder, path, page));
     return c.json(await files.list(c.req.param("spaceId"), containerId, path, page));
   });
 
   routes.get("/fs/tree", member, async (c) => {
     const { containerId, path, ...size } = readQuery(c, treeQuery);
+    const folder = await deviceFolderOf(c, containerId);
+    if (folder) return c.json(await deviceFolders.listTree(folder, path, size));
     return c.json(await files.listTree(c.req.param("spaceId"), containerId, path, size));
   });
 
@@ -65,6 +76,7 @@ export function fileRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   const reader = requireMember(parts, tokenOf, containerNotFound);
   routes.get("/fs/:containerId/:path{.+}", reader, async (c) => {
     const { spaceId, containerId, path } = c.req.param();
+    await deviceFolderOf(c, containerId);
     // What changes from now on is told, or the reader would keep what it gets here.
     files.follow(spaceId, containerId, path).catch(() => {});
     const file = await openSpaceFile(parts, { spaceId, containerId, path });
@@ -73,7 +85,8 @@ export function fileRoutes(parts: ServiceParts): Hono<ServiceEnv> {
 
   return routes.post("/containers/:containerId/write", member, async (c) => {
     const { path, content } = await readBody(c, textFile);
-    writeSpaceText(parts, { ...c.req.param(), path }, content);
+    await deviceFolderOf(c, c.req.param("containerId"));
+    await writeSpaceText(parts, { ...c.req.param(), path }, content);
     return c.json({ ok: true });
   });
 }

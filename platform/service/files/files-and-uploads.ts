@@ -13,9 +13,11 @@ interface Address {
 }
 
 export async function openSpaceFile(
-  { clock, database, files }: ServiceParts,
+  { clock, database, deviceFolders, files }: ServiceParts,
   { spaceId, containerId, path }: Address,
 ): Promise<OpenFile> {
+  const folder = deviceFolders.find(spaceId, containerId);
+  if (folder) return deviceFolders.open(folder, path);
   if (containerId !== spaceId) return openDiskFile(files.fileAt(spaceId, containerId, path));
   const upload = new ThreadFiles(database, clock).read(spaceId, path);
   if (!upload) throw new Refusal(404, fileNotFound);
@@ -23,11 +25,13 @@ export async function openSpaceFile(
 }
 
 /** A new file gets the folders above it. An upload is only ever changed. */
-export function writeSpaceText(
-  { broadcasts, clock, database, files }: ServiceParts,
+export async function writeSpaceText(
+  { broadcasts, clock, database, deviceFolders, files }: ServiceParts,
   { spaceId, containerId, path }: Address,
   text: string,
-): void {
+): Promise<void> {
+  const folder = deviceFolders.find(spaceId, containerId);
+  if (folder) return deviceFolders.write(folder, path, text);
   if (containerId !== spaceId) {
     files.writeText(spaceId, containerId, path, text);
     return;

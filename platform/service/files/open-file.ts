@@ -33,7 +33,7 @@ const mimeTypes = {
 };
 
 /** So much of a file without a known ending tells whether it is text. */
-const sampleLength = 65_536;
+export const sampleLength = 65_536;
 
 export async function openDiskFile(path: string): Promise<OpenFile> {
   const file = await open(path).catch(() => {
@@ -45,7 +45,7 @@ export async function openDiskFile(path: string): Promise<OpenFile> {
   };
   const { size } = await file.stat();
   return {
-    mimeType: getMimeType(path, mimeTypes) ?? sniffedType(await read(0, sampleLength)),
+    mimeType: await mimeTypeOf(path, () => read(0, sampleLength)),
     size,
     read,
     stream: (start, end) => file.createReadStream({ start, end: end - 1 }),
@@ -62,6 +62,11 @@ export function openStoredFile({ mimeType, content }: StoredFile): OpenFile {
     stream: (start, end) => Readable.from(bytes.subarray(start, end)),
     close: async () => {},
   };
+}
+
+/** By its name, or else by the beginning of its content. */
+export async function mimeTypeOf(path: string, readSample: () => Promise<Buffer>) {
+  return getMimeType(path, mimeTypes) ?? sniffedType(await readSample());
 }
 
 function sniffedType(sample: Buffer): string {

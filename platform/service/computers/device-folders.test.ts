@@ -1,0 +1,115 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { answerCall } from "#platform/computer/calls.ts";
+import { fileMethods } from "#platform/computer/files/file-methods.ts";
+import { Places } from "#platform/computer/places.ts";
+import type { TestService } from "../contract.ts";
+import { signIn, type TestUser } from "../sync/testing.ts";
+import { ask } from "../test-requests.ts";
+import { startTestService } from "../testing.ts";
+import { openTestComputer, registerDevice } from "./testing.ts";
+
+let service: TestService;
+let anna: TestUser;
+let folder: string;
+let device: Awaited<ReturnType<typeof openTestComputer>>;
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), "device-"));
+  service = await startTestService();
+  anna = await signIn(service.url, "anna");
+  const { id, machineToken: token } = await registerDevice(service.url, anna);
+  const methods = { ...fileMethods(new Places(folder)), "fs.watchRoot": () => ({ success: true }) };
+  device = await openTestComputer(service.url, { computerId: id, token }, (call, send) => {
+    const context = {
+      caller: { isBusy: false, send },
+      signal: new AbortController().signal,
+      sendPiece: async (data: string) => send({ type: "rpc-part", id: call.id, data }),
+    };
+    void answerCall(methods, call, context).then(send);
+  });
+  service.writeRow("drive_items", "mount", {
+    space_id: anna.spaceId,
+    type: "mount",
+    name: "Work",
+    path: "Work",
+    computer_id: id,
+    mount_path: join(folder, "work"),
+  });
+  mkdirSync(join(folder, "work/docs/deep"), { recursive: true });
+  writeFileSync(join(folder, "work/docs/a.txt"), "0123456789");
+});
+afterEach(async () => {
+  await service.close();
+  rmSync(folder, { recursive: true });
+});
+
+const get = (path: string, headers = {}) =>
+  fetch(`${service.url}/spaces/${anna.spaceId}/${path}`, {
+    headers: { Authorization: `Bearer ${anna.token}`, ...headers },
+  });
+
+test("members list, read and write a folder of a device, until that is offline", async () => {
+  expect(await (await get("fs?containerId=mount")).json()).toMatchObject({
+    entries: [{ name: "docs", type: "dir" }],
+    hasMore: false,
+  });
+  const { listings } = await (await get("fs/tree?containerId=mount&budget=0")).json();
+  expect(Object.keys(listings)).toEqual(["", "docs"]);
+  expect(listings.docs.entries).toMatchObject([{ name: "deep" }, { name: "a.txt", size: 10 }]);
+
+  const part = await get("fs/mount/docs/a.txt", { Range: "bytes=2-4" });
+  expect([part.status, await part.text()]).toEqual([206, "234"]);
+  const write = { path: "docs/b.txt", content: "Grüße" };
+  const route = `POST /spaces/${anna.spaceId}/containers/mount/write`;
+  expect((await ask(service.url, route, write, anna.token)).status).toBe(200);
+  expect(readFileSync(join(folder, "work/docs/b.txt"), "utf8")).toBe("Grüße");
+
+  const refusals: Record<string, [number, string]> = {
+    "fs?containerId=mount&path=gone": [404, "directory_not_found"],
+    "fs/mount/gone.txt": [404, "file_not_found"],
+    "fs?containerId=mount&path=..": [400, '".." is no path of a file.'],
+  };
+  for (const [path, [status, error]] of Object.entries(refusals)) {
+    const answer = await get(path);
+    expect([path, answer.status, (await answer.json()).error]).toEqual([path, status, error]);
+  }
+  const passedOn = { "X-Forwarded-For": "10.0.0.9" };
+  expect((await get("fs?containerId=mount", passedOn)).status).toBe(403);
+  expect((await get("fs/mount/docs/a.txt", passedOn)).status).toBe(403);
+
+  device.socket.terminate();
+  await vi.waitFor(async () => {
+    const answer = await get("fs?containerId=mount");
+    expect([answer.status, (await answer.json()).error]).toEqual([503, "computer_offline"]);
+  });
+});
+
+test("the space hears what changes in a folder that was listed", async () => {
+  const stream = await get(`broadcast/subscribe?token=${anna.token}`);
+  const reader = stream.body?.pipeThrough(new TextDecoderStream()).getReader();
+  let heard = "";
+  void (async () => {
+    for (;;) {
+      const { value, done } = (await reader?.read().catch(() => null)) ?? { done: true };
+      if (done) return;
+      heard += value;
+    }
+  })();
+  await get("fs?containerId=mount");
+  const parentDirPath = join(folder, "work/docs");
+  for (const name of ["a.txt", "gone.txt"]) {
+    const event = { path: join(parentDirPath, name), parentDirPath, type: "modify" } as const;
+    device.send({ type: "watch-event", watchId: "mount", event });
+  }
+  await vi.waitFor(() => expect(heard).toContain("file:content-changed"), 5_000);
+  const [, changes] = /event: fs:changes\ndata: (.*)/.exec(heard) ?? [];
+  expect(JSON.parse(JSON.parse(changes ?? ""))).toMatchObject({
+    containerId: "mount",
+    path: "docs",
+    added: [{ name: "a.txt", type: "file", size: 10 }],
+    deleted: ["gone.txt"],
+  });
+});

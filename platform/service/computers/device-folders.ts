@@ -1,0 +1,153 @@
+import { posix } from "node:path";
+import { Readable } from "node:stream";
+import { type FsEntry, fsCursorOf } from "#shared/sync/fs-entry.ts";
+import type { ComputerEntry, ComputerMethods } from "#shared/types/computer-line.ts";
+import { type ListedPage, MAX_PAGE_SIZE, type NamedEntry } from "../files/directory-listing.ts";
+import { namesInPath } from "../files/disk-paths.ts";
+import { fileNotFound } from "../files/not-found.ts";
+import { mimeTypeOf, type OpenFile, sampleLength } from "../files/open-file.ts";
+import { Refusal } from "../refusal.ts";
+import type { SyncedRows } from "../sync/synced-rows.ts";
+import type { ComputerLine } from "./computer-line.ts";
+import type { ConnectedComputers } from "./connected-computers.ts";
+import type { FolderNews } from "./folder-news.ts";
+import { computerOf } from "./office.ts";
+
+/** A folder of a device that is mounted into the drive of a space. */
+export interface DeviceFolder {
+  containerId: string;
+  spaceId: string;
+  computerId: string;
+  /** Where it lies on the device. */
+  root: string;
+}
+
+/** Open trees ask for everything below; nobody looks in here first. */
+const unseenFolders = new Set([".git", "node_modules"]);
+
+/** How computers say what clients of the service know as a 404. */
+const notFound = [fileNotFound, "directory_not_found"];
+
+/** Reads and writes folders of devices, by way of the programs there. */
+export class DeviceFolders {
+  constructor(
+    private readonly rows: SyncedRows,
+    private readonly connected: ConnectedComputers,
+    private readonly news: FolderNews,
+  ) {}
+
+  /** Null for a container whose files the service has itself. */
+  find(spaceId: string, containerId: string): DeviceFolder | null {
+    const item = this.rows.read("drive_items", containerId);
+    if (item?.type !== "mount" || !item.mount_path || item.space_id !== spaceId) return null;
+    const [computerId, root] = [String(item.computer_id), String(item.mount_path)];
+    return { containerId, spaceId, computerId, root };
+  }
+
+  async list(
+    folder: DeviceFolder,
+    path: string,
+    { limit = MAX_PAGE_SIZE, after }: { limit?: number; after?: NamedEntry } = {},
+  ): Promise<ListedPage & { branch: string }> {
+    const line = this.reach(folder);
+    await this.news.follow(line, folder);
+    const dirPath = placeIn(folder, path);
+    const answer = await ask(line, "fs.list", {
+      dirPath,
+      limit: Math.min(limit, MAX_PAGE_SIZE),
+      ...(after && { cursor: fsCursorOf(after) }),
+    });
+    const page = Array.isArray(answer) ? { entries: answer, hasMore: false, cursor: null } : answer;
+    return { ...page, entries: page.entries.map(toFsEntry), branch: "" };
+  }
+
+  /** `minDepth` levels of directories, and deeper ones until there are `budget` entries. */
+  async listTree(
+    folder: DeviceFolder,
+    path: string,
+    { minDepth, budget }: { minDepth: number; budget: number },
+  ): Promise<{ listings: Record<string, ListedPage>; branch: string }> {
+    const { branch, ...first } = await this.list(folder, path);
+    const listings: Record<string, ListedPage> = { [path]: first };
+    let count = first.entries.length;
+    let level = foldersIn(path, first);
+    for (let depth = 1; level.length > 0; depth++) {
+      const next: string[] = [];
+      for (const below of level) {
+        if (depth >= minDepth && count >= budget) return { branch, listings };
+        // It may have gone meanwhile, or be closed to the user.
+        const listed = await this.list(folder, below).catch(() => null);
+        if (!listed) continue;
+        const { branch: _, ...page } = listed;
+        listings[below] = page;
+        count += page.entries.length;
+        next.push(...foldersIn(below, page));
+      }
+      level = next;
+    }
+    return { branch, listings };
+  }
+
+  async open(folder: DeviceFolder, path: string): Promise<OpenFile> {
+    const line = this.reach(folder);
+    await this.news.follow(line, folder);
+    const filePath = placeIn(folder, path);
+    const { isFile, size } = await ask(line, "fs.stat", { filePath });
+    if (!isFile) throw new Refusal(404, fileNotFound);
+    const stream = (start: number, end: number) =>
+      Readable.from(readBytes(line, { filePath, offset: start, length: end - start }));
+    const read = async (start: number, end: number) =>
+      Buffer.concat(await stream(start, end).toArray());
+    const mimeType = await mimeTypeOf(path, () => read(0, sampleLength));
+    return { mimeType, size, read, stream, close: async () => {} };
+  }
+
+  async write(folder: DeviceFolder, path: string, text: string): Promise<void> {
+    const filePath = placeIn(folder, path);
+    const data = Buffer.from(text).toString("base64");
+    await ask(this.reach(folder), "fs.write", { filePath, data });
+  }
+
+  private reach({ spaceId, computerId }: DeviceFolder): ComputerLine {
+    // The device may also have left the space.
+    const isThere = computerOf({ rows: this.rows }, spaceId, computerId) !== null;
+    const line = isThere && this.connected.find(computerId);
+    if (!line) throw new Refusal(503, "computer_offline");
+    return line;
+  }
+}
+
+async function ask<Name extends keyof ComputerMethods>(
+  line: ComputerLine,
+  method: Name,
+  params: ComputerMethods[Name]["params"],
+): Promise<ComputerMethods[Name]["result"]> {
+  try {
+    return (await line.call(method, params)) as ComputerMethods[Name]["result"];
+  } catch (error) {
+    const { message } = error as Error;
+    throw notFound.includes(message) ? new Refusal(404, message) : error;
+  }
+}
+
+async function* readBytes(
+  line: ComputerLine,
+  part: ComputerMethods["fs.read"]["params"],
+): AsyncGenerator<Buffer> {
+  for await (const piece of line.stream("fs.read", part)) yield Buffer.from(piece, "base64");
+}
+
+function placeIn({ root }: DeviceFolder, path: string): string {
+  const names = namesInPath(path);
+  if (!names) throw new Refusal(400, `"${path}" is no path of a file.`);
+  return posix.join(root, ...names);
+}
+
+function toFsEntry({ name, isDir, size, mtimeMs }: ComputerEntry): FsEntry {
+  return { name, type: isDir ? "dir" : "file", size, modifiedAt: Math.floor(mtimeMs) };
+}
+
+function foldersIn(path: string, { entries }: ListedPage): string[] {
+  const seen = entries.filter(({ name, type }) => type === "dir" && !unseenFolders.has(name));
+  return seen.map(({ name }) => posix.join(path, name));
+}
