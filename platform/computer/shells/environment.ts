@@ -3,7 +3,7 @@ const passedOn = ["PATH", "LANG", "LC_ALL", "LC_CTYPE", "TZ", "TMPDIR", "USER", 
 
 /** What the desktop program and its start have set for themselves. */
 const ownSettings =
-  /^(ELECTRON_|TOVANE_|SERVICE_|DEV_SERVER_PORT$|LOG_LEVEL$|NODE_|npm_|INIT_CWD$)/;
+  /^(ELECTRON_|TOVANE_|SERVICE_|DEV_SERVER_PORT$|LOG_LEVEL$|NODE_|npm_|INIT_CWD$|COMPUTER_TOKEN$)/;
 
 type Environment = Record<string, string>;
 
@@ -14,7 +14,12 @@ export function agentEnvironment(home: string, from = process.env): Environment 
 
 /** What the commands on a user's device find: their own environment. */
 export function deviceEnvironment(from = process.env): Environment {
-  return pick(from, (name) => !ownSettings.test(name));
+  const environment = pick(from, (name) => !ownSettings.test(name));
+  // npm puts the programs of the checkout before the user's own.
+  if (!from.npm_lifecycle_event) return environment;
+  const folders = environment.PATH?.split(":") ?? [];
+  const PATH = folders.filter((folder) => !folder.includes("/node_modules/")).join(":");
+  return { ...environment, PATH };
 }
 
 function pick(from: NodeJS.ProcessEnv, isPicked: (name: string) => boolean): Environment {
