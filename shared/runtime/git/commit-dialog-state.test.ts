@@ -74,7 +74,7 @@ test("a message waits for its commit, with its repository, in all windows and la
 });
 
 test("a conflict counts as solved by the newest check", () => {
-  const { change, openDialog } = repositories({ id: "repo" });
+  const { change, openDialog } = repositories({ id: "repo", uncommitted_files: null });
   const { commit } = openDialog();
   const conflict = { path: "a.txt", status: "UU", conflictMarkerCount: 2 };
   commit.takeStatus("repo", [conflict]);
@@ -87,7 +87,8 @@ test("a conflict counts as solved by the newest check", () => {
   });
   change({ uncommitted_files: recorded("UU", 0) });
   expect(commit.allConflictsResolved).toBe(true);
-  change({ uncommitted_files: "[]" });
+  // In another window, or by a terminal.
+  change({ uncommitted_files: null });
   expect(commit.overlayProps.bodyMode).toBe("changes");
 });
 

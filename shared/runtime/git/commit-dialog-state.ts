@@ -22,14 +22,6 @@ import type {
 import { CommitMessage } from "./commit-message.ts";
 import type { GitStore } from "./git-store.ts";
 
-/** What the service has found, until the repository's row tells it too. */
-interface StatusAnswer {
-  itemId: string;
-  files: readonly ChangedFile[];
-  /** What the row told then: anything else is newer. */
-  recorded: unknown;
-}
-
 /** What the commit dialog shows of one repository, and what the user has set there. */
 export class CommitDialogState {
   /** The repository's item in the drive. It stays when the dialog closes. */
@@ -52,7 +44,8 @@ export class CommitDialogState {
 
   /** Repositories with a commit under way. */
   readonly committingIds = observable.set<string>();
-  @observableRef private accessor answer: StatusAnswer | null = null;
+  /** What the service has answered, until the repository's row tells it too. */
+  @observableRef private accessor answer: readonly ChangedFile[] | null = null;
   private readonly draft: CommitMessage;
   /** A file that comes later is part of the commit, like all that the user has not left out. */
   private readonly leftOut = observable.set<string>();
@@ -70,6 +63,7 @@ export class CommitDialogState {
     const isSame = itemId === this.itemId;
     this.itemId = itemId;
     this.files = null;
+    this.answer = null;
     this.draft.open(itemId);
     this.error = null;
     this.filesError = null;
@@ -115,8 +109,13 @@ export class CommitDialogState {
   /** Answers whether the files have changed since the last check. */
   @action takeStatus(itemId: string, files: readonly ChangedFile[]): boolean {
     if (itemId !== this.itemId || compareStructural(files, this.rowFiles)) return false;
-    this.answer = { itemId, files, recorded: this.recorded };
+    this.answer = files;
     return true;
+  }
+
+  /** The row has something newer. */
+  @action dropAnswer() {
+    this.answer = null;
   }
 
   @action setSelectedHistorySha(sha: string | null) {
@@ -134,9 +133,7 @@ export class CommitDialogState {
 
   /** What the last check has found. */
   @computed get rowFiles(): readonly ChangedFile[] {
-    const { answer, itemId, recorded } = this;
-    const isNews = answer?.itemId === itemId && answer?.recorded === recorded;
-    return (isNews && answer?.files) || recordedFiles(recorded);
+    return this.answer ?? recordedFiles(this.recorded);
   }
 
   /** The last check fills the wait for the list. */
@@ -250,7 +247,7 @@ export class CommitDialogState {
     };
   }
 
-  @computed private get recorded(): unknown {
+  @computed get recorded(): unknown {
     return this.row?.uncommitted_files;
   }
 }

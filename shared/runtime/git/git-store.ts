@@ -47,6 +47,10 @@ export class GitStore {
         () => this.leave(),
       ),
       reaction(
+        () => this.commit.recorded,
+        () => this.commit.dropAnswer(),
+      ),
+      reaction(
         () => this.commitModalItemId && this.commit.shownFiles,
         () => this.selectAnyFile(),
       ),
