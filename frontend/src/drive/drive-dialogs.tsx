@@ -4,13 +4,18 @@ import type { DriveItem } from "#shared/runtime/drive/drive-items.ts";
 import { splitFsPath } from "#shared/runtime/drive/node-keys.ts";
 import type { DriveTree } from "#shared/runtime/drive/tree/drive-tree.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
+import { onDemand } from "../components/on-demand.tsx";
 import { OverlayModal } from "../components/overlay/overlay-modal.tsx";
 import { runtime } from "../runtime.ts";
 import { DragPreview } from "./dragging/drag-preview.tsx";
 import { DropQuestionHost } from "./dragging/drop-question-host.tsx";
 import { useDragLeave } from "./dragging/use-drag-leave.ts";
 import { ConnectRepoHost } from "./git/connect-repo-host.tsx";
-import { GitDialogs } from "./git/git-dialogs.tsx";
+
+const GitDialogs = onDemand(
+  async () => (await import("./git/git-dialogs.tsx")).GitDialogs,
+  () => true,
+);
 
 /** What rows of the drive open and drag along, whichever tab of the sidebar they are drawn in. */
 export function DriveDialogs({ tree }: { tree: DriveTree }) {
@@ -20,11 +25,16 @@ export function DriveDialogs({ tree }: { tree: DriveTree }) {
       <ItemInfo tree={tree} />
       <ConnectRepo />
       <DropQuestionHost question={tree.dropQuestion} />
-      <GitDialogs />
+      <Repositories />
       <DragPreview dragging={tree.dragging} />
     </>
   );
 }
+
+const Repositories = observer(function Repositories() {
+  const { git } = runtime.drive;
+  return git && <GitDialogs git={git} />;
+});
 
 const ConnectRepo = observer(function ConnectRepo() {
   const { connectRepo } = runtime.drive;

@@ -8,9 +8,7 @@ import { CommitDialogHost } from "./commit-dialog-host.tsx";
 import { questionZIndex } from "./question-z-index.ts";
 
 /** What the repositories of the drive show and ask. */
-export const GitDialogs = observer(function GitDialogs() {
-  const { git } = runtime.drive;
-  if (!git) return null;
+export const GitDialogs = observer(function GitDialogs({ git }: { git: GitStore }) {
   return (
     <>
       {git.commitModalItemId ? (
