@@ -22,11 +22,10 @@ async function chooseInMenu(page: Page, name: string, entry: string) {
 }
 
 journey(
-  "changes are committed by the keyboard, and pushed after those of others are pulled",
-  async ({ page, otherPage, ownService, expect }) => {
-    const { url } = ownService;
-    const { email, folder } = await openRepository(page, "acme/website", ownService);
-    await signIn(otherPage, { email, url });
+  "changes are committed by the keyboard, and every browser follows",
+  async ({ page, otherPage, expect }) => {
+    const { email, folder } = await openRepository(page, "acme/website");
+    await signIn(otherPage, { email });
     await openDrive(otherPage);
     for (const name of ["README.md", "index.html", "my notes é.txt"]) {
       writeFileSync(`${folder}/${name}`, "changed\n");
@@ -49,12 +48,24 @@ journey(
       "my notes é.txt",
     ]);
     await chip(otherPage, "website", "Commit 1 modified file").waitFor(patiently);
+  },
+);
 
+journey(
+  "a push has to wait until the changes of others are pulled",
+  async ({ page, ownService }) => {
+    const { folder } = await openRepository(page, "acme/website", ownService);
     const colleague = cloneAside(page, "acme/website");
-    writeFileSync(`${colleague}/contact.txt`, "");
-    git(colleague, "add", ".");
-    git(colleague, "commit", "-qm", "Add a file");
+    for (const [clone, name] of [
+      [colleague, "contact.txt"],
+      [folder, "news.txt"],
+    ] as const) {
+      writeFileSync(`${clone}/${name}`, "");
+      git(clone, "add", ".");
+      git(clone, "commit", "-qm", "Add a file");
+    }
     git(colleague, "push", "-q");
+    await chip(page, "website", "Git branch main").click();
     await fetchIn(page);
     await syncButton(page, "Pull").waitFor(patiently);
     await page.keyboard.press("Escape");
