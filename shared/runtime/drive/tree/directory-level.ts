@@ -10,7 +10,7 @@ import {
 } from "../drive-items.ts";
 import { fsNodeKey, joinFsPath, LOAD_MORE_KEY_PREFIX, parseFsNodeKey } from "../node-keys.ts";
 import type { DriveFlatRow } from "./drive-row.ts";
-import { compareEntries, compareNames, ListedEntries, type ListedEntry } from "./listed-entries.ts";
+import { ListedEntries, type ListedEntry } from "./listed-entries.ts";
 import { driveNodeFlags } from "./node-flags.ts";
 import type { RowTree } from "./row-tree.ts";
 import { type RowContent, type Sibling, TreeLevel } from "./tree-level.ts";
@@ -52,9 +52,8 @@ export class DirectoryLevel extends TreeLevel {
 
   @computed get siblings(): readonly Sibling[] {
     const { showHiddenFiles } = this.tree;
-    const isPaged = this.hasMore && this.container.type === "storage";
     const siblings: Sibling[] = this.newEntry ? [this.newEntry] : [];
-    for (const entry of this.listed.read(this.entries, isPaged ? compareNames : compareEntries)) {
+    for (const entry of this.listed.read(this.entries)) {
       const sibling = this.siblingOf(entry);
       const isShown = showHiddenFiles || !sibling.content.isHidden;
       if (isShown && !this.isSkillFile(entry.name)) siblings.push(sibling);

@@ -220,7 +220,7 @@ test("a directory that has more ends with a row that loads the next page", async
   const { tree, disk, shows, rows, runtime } = await openDrive();
   disk[""] = ["b/", "a", "c", "…"];
   tree.toggleExpanded("files");
-  await shows("- Files", "  a", "  + b", "  c", "  Load more…");
+  await shows("- Files", "  + b", "  a", "  c", "  Load more…");
   const loadNextPage = vi.spyOn(runtime.fs, "loadNextPage").mockRejectedValue(new Error());
   await tree.loadMore(rows().at(-1) as DriveFlatRow);
   expect(loadNextPage).toHaveBeenCalledExactlyOnceWith("files", "");

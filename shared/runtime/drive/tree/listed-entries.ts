@@ -4,22 +4,18 @@ export interface ListedEntry {
   size: number | null;
 }
 
-type Order = (a: ListedEntry, b: ListedEntry) => number;
-
 /** Up to so many are put into their places one by one; more are sorted with all others. */
 const MAX_INSERTED = 100;
 
 /** As the user's language sorts. */
 const { compare: compareTexts } = new Intl.Collator();
 
-/** The pages of a storage hold its names in their order, whichever are folders. */
-export function compareNames(a: ListedEntry, b: ListedEntry): number {
-  return compareTexts(a.name, b.name);
-}
-
-/** Directories first, and names with a dot before the others. */
-export function compareEntries(a: ListedEntry, b: ListedEntry): number {
-  return rankOf(a) - rankOf(b) || compareNames(a, b);
+/**
+ * Directories first, as in the pages of a listing, and names with a dot before the others. No further page
+ * changes the order of those that are shown.
+ */
+function compareEntries(a: ListedEntry, b: ListedEntry): number {
+  return rankOf(a) - rankOf(b) || compareTexts(a.name, b.name);
 }
 
 /**
@@ -28,27 +24,24 @@ export function compareEntries(a: ListedEntry, b: ListedEntry): number {
  */
 export class ListedEntries {
   private text = "";
-  private order: Order = compareEntries;
   private sorted: readonly ListedEntry[] = [];
 
   /** The text has an entry a line, as `selectListings` writes it. */
-  read(text: string, order: Order): readonly ListedEntry[] {
+  read(text: string): readonly ListedEntry[] {
     const [gone, added] = differentLines(this.text, text);
     if (gone.length > 0) {
       const names = new Set(gone.map((line) => entryOf(line).name));
       this.sorted = this.sorted.filter(({ name }) => !names.has(name));
     }
     if (added.length > 0) this.sorted = this.withAdded(added.map(entryOf));
-    if (order !== this.order) this.sorted = this.sorted.toSorted(order);
     this.text = text;
-    this.order = order;
     return this.sorted;
   }
 
   private withAdded(added: readonly ListedEntry[]): readonly ListedEntry[] {
     const all = [...this.sorted];
-    if (added.length > MAX_INSERTED) return [...all, ...added].sort(this.order);
-    for (const entry of added) all.splice(placeOf(entry, all, this.order), 0, entry);
+    if (added.length > MAX_INSERTED) return [...all, ...added].sort(compareEntries);
+    for (const entry of added) all.splice(placeOf(entry, all), 0, entry);
     return all;
   }
 }
@@ -61,11 +54,11 @@ function rankOf({ isDir, name }: ListedEntry): number {
   return (isDir ? 0 : 2) + (name.startsWith(".") ? 0 : 1);
 }
 
-function placeOf(entry: ListedEntry, sorted: readonly ListedEntry[], order: Order): number {
+function placeOf(entry: ListedEntry, sorted: readonly ListedEntry[]): number {
   let [from, to] = [0, sorted.length];
   while (from < to) {
     const middle = (from + to) >> 1;
-    if (order(sorted[middle] as ListedEntry, entry) <= 0) from = middle + 1;
+    if (compareEntries(sorted[middle] as ListedEntry, entry) <= 0) from = middle + 1;
     else to = middle;
   }
   return from;
