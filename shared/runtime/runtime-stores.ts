@@ -9,6 +9,7 @@ import { ShellStore } from "./boot/shell-store.ts";
 import { SyncStatusStore } from "./boot/sync-status-store.ts";
 import { WallpaperGateStore } from "./boot/wallpaper-gate-store.ts";
 import { ComputerStore } from "./computers/computer-store.ts";
+import { CurrentDeviceStateStore } from "./computers/current-device-state.ts";
 import { DesktopDbClient } from "./db/desktop-db-client.ts";
 import { DebugStore } from "./dev-tools/debug-store.ts";
 import { DevToolsRegistry } from "./dev-tools/dev-tools-registry.ts";
@@ -36,7 +37,6 @@ import { BrowserHistoryPlaceholder } from "./placeholders/browser-history.ts";
 import { BrowserImportPlaceholder } from "./placeholders/browser-import.ts";
 import { ComputerSettingsPlaceholder } from "./placeholders/computer-settings.ts";
 import { ConnectionsPlaceholder } from "./placeholders/connections.ts";
-import { CurrentDeviceStatePlaceholder } from "./placeholders/current-device-state.ts";
 import { CustomizePlaceholder } from "./placeholders/customize.ts";
 import { DatabasesPlaceholder } from "./placeholders/databases.ts";
 import { DefaultBrowserPlaceholder } from "./placeholders/default-browser.ts";
@@ -103,7 +103,7 @@ export const storeFactories = {
   accountGate: (runtime) => new AccountGateStore(runtime),
   syncStatus: (runtime) => new SyncStatusStore(runtime),
   unread: (runtime) => new UnreadStore(runtime),
-  currentDeviceState: () => new CurrentDeviceStatePlaceholder(),
+  currentDeviceState: () => new CurrentDeviceStateStore(),
   userPreferences: (runtime) => new UserPreferencesStore(runtime),
   announcements: (runtime) => new AnnouncementsStore(runtime),
   incognito: (runtime) => new IncognitoPreference(runtime),

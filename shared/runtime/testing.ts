@@ -27,6 +27,11 @@ export function testAuth(token?: string): AuthClient {
   return auth;
 }
 
+/** Gives a real store other members, also where it only computes them. */
+export function replaceMembers<Store extends object>(store: Store, members: object): Store {
+  return Object.defineProperties(store, Object.getOwnPropertyDescriptors(members));
+}
+
 /** A runtime without a page, for tests of its stores. */
 export function testRuntime(
   fakes: FakeStores = {},

@@ -123,9 +123,9 @@ export interface ServerLinkState {
 export interface CurrentDeviceSnapshot {
   sequence: number;
   generatedAt: number;
-  terminals?: { id: string; name: string; cwd: string }[];
-  desktops?: { sessionId: string }[];
-  browser?: { status: string; windows: unknown[] };
+  terminals?: { id: string; name?: string; cwd?: string }[];
+  desktops?: { sessionId: string; display?: string; username?: string; canClose?: boolean }[];
+  browser?: { status: string; windows: { tabs: { browserTabId: string; url?: string }[] }[] };
   setup?: {
     displayAvailable: boolean;
     dependenciesInstalled: boolean;

@@ -1,9 +1,13 @@
 import { recordOf } from "../../json.ts";
+import type { SqlRow } from "../../sync/engine.ts";
 import type { SpaceSummary } from "../../types/accounts.ts";
 import { readJsonResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { DeviceFiles } from "../fs/device-files.ts";
 import { EmptyModule } from "../runtime-module.ts";
+
+/** How this device's own line to the service stands. */
+export type ComputerLinkStatus = "disconnected" | "connecting" | "connected" | "failed";
 
 /** What a command has written and how it has ended. */
 export interface ExecResult {
@@ -20,22 +24,60 @@ export interface ExecOptions {
   env?: Record<string, string>;
 }
 
-/** The one door to the computers of the open space. This device is none of them yet. */
+/** The row of this device as its own daemon tells it, before sync does. */
+export type DeviceComputerRow = SqlRow & { id: string; label: string; connection_state: string };
+
+const EXEC_MS = 30_000;
+/** Leaves the computer the time to tell of a command that it has ended. */
+const EXEC_ANSWER_MS = 5_000;
+
+/**
+ * The one door to the computers of the open space. In a browser the service leads to all of them, and the page is
+ * none itself; `DesktopComputer` is the one of the desktop program.
+ */
 export class ComputerStore extends EmptyModule {
-  readonly deviceComputerId: string | null = null;
-  readonly hasMachineToken: boolean = false;
-  readonly hasSignedOutLinkedComputer: boolean = false;
-  readonly currentDeviceComputer: { label: string | null } | null = null;
   /** Null where no daemon reaches the files of this device. */
   readonly fs: DeviceFiles | null = null;
-  readonly computerSpaces: { id: string; name: string }[] = [];
 
-  constructor(private readonly runtime: AppRuntime) {
+  constructor(protected readonly runtime: AppRuntime) {
     super();
   }
 
-  /** Has the service call a method on a computer of the open space. */
-  async deviceRpc<Result>(computerId: string, method: string, params: object, timeoutMs = 30_000) {
+  get deviceComputerId(): string | null {
+    return null;
+  }
+
+  /** The device's computer can speak to the service without a user. */
+  get hasMachineToken(): boolean {
+    return false;
+  }
+
+  /** The device has been a computer, and is signed out as such. */
+  get hasSignedOutLinkedComputer(): boolean {
+    return this.deviceComputerId !== null && !this.hasMachineToken;
+  }
+
+  /** This device's daemon answers, also without the service. */
+  get localControlAvailable(): boolean {
+    return false;
+  }
+
+  get currentDeviceComputer(): DeviceComputerRow | null {
+    return null;
+  }
+
+  /** The spaces that the device's computer belongs to. */
+  get computerSpaces(): readonly SpaceSummary[] {
+    return [];
+  }
+
+  /** Calls a method on a computer of the open space. */
+  async deviceRpc<Result>(
+    computerId: string,
+    method: string,
+    params: object = {},
+    timeoutMs = 30_000,
+  ): Promise<Result> {
     const { api, space } = this.runtime;
     const spaceId = space.currentSpaceId;
     if (!spaceId) throw new Error("Cannot call computer without an active space");
@@ -45,9 +87,14 @@ export class ComputerStore extends EmptyModule {
   }
 
   /** Runs a command in the computer's shell. Fails only when it could not run to its end. */
-  async exec(computerId: string, cmd: string, options: ExecOptions = {}): Promise<ExecResult> {
-    const params = { cmd, ...options };
-    const answer = await this.deviceRpc(computerId, "process.exec", params, options.timeout);
+  async exec(
+    computerId: string,
+    cmd: string,
+    { timeout = EXEC_MS, ...options }: ExecOptions = {},
+  ): Promise<ExecResult> {
+    const params = { cmd, timeout, ...options };
+    const limitMs = timeout + EXEC_ANSWER_MS;
+    const answer = await this.deviceRpc(computerId, "process.exec", params, limitMs);
     const { stdout, stderr, exitCode } = recordOf(answer);
     if (typeof stdout !== "string" || typeof stderr !== "string" || typeof exitCode !== "number") {
       throw new Error("Computer exec returned an invalid response");
@@ -55,19 +102,37 @@ export class ComputerStore extends EmptyModule {
     return { stdout, stderr, exitCode };
   }
 
+  // What only a device with a daemon does.
+
+  /** Makes this device a computer of the space. Never fails: it goes on trying. */
+  async registerDevice(_spaceId: string): Promise<void> {}
+
+  /** The id of this device's computer, once its row is in the local database. */
+  async getDeviceComputerId(_spaceId: string): Promise<string | null> {
+    return null;
+  }
+
   async loadComputerIdentity(): Promise<void> {}
 
-  syncComputerSpaces(_spaces: SpaceSummary[]) {}
+  setStatus(_status: ComputerLinkStatus) {}
 
+  syncComputerSpaces(_spaces: readonly SpaceSummary[]) {}
+
+  /** From now on API tokens are those of this device's computer. */
   configureComputerAuth() {}
 
+  /** The computer stays online while its user goes. */
   async switchToMachineToken(): Promise<void> {}
 
   async revokeMachineToken(): Promise<void> {}
 
-  setStatus(_status: "connected" | "connecting" | "disconnected" | "failed") {}
+  async killTerminal(_sessionId: string): Promise<void> {}
 
-  async registerDevice(_spaceId: string): Promise<void> {}
+  async closeDesktopSession(_sessionId: string): Promise<unknown> {
+    return undefined;
+  }
+
+  async destroyBrowserTab(_browserTabId: string): Promise<void> {}
 }
 
 export function isTruncatedExecOutput({ stderr }: ExecResult): boolean {

@@ -4,6 +4,7 @@ import type { ShellBridge } from "../../types/shell-bridge.ts";
 import { FIRST_WINDOW_ID } from "../../types/windows.ts";
 import { schemeUrl } from "../../url/scheme-url.ts";
 import { DesktopAccounts } from "../accounts/desktop-accounts.ts";
+import { DesktopComputer } from "../computers/device/desktop-computer.ts";
 import type { Disposer } from "../disposers.ts";
 import { type PageModules, PageRuntime } from "../page/page-runtime.ts";
 import type { CachedAsset, ConfirmOptions } from "../platform-hooks.ts";
@@ -43,6 +44,7 @@ export class DesktopAppRuntime extends PageRuntime {
       modules,
       {
         accounts: () => new DesktopAccounts(),
+        computer: (runtime) => new DesktopComputer(runtime),
         updates: (runtime) => new DesktopUpdatesStore(runtime),
         windows: (runtime) => new DesktopWindowsStore(runtime),
         ...stores,

@@ -2,6 +2,7 @@ import { mkdirSync, renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { openFiles } from "../../../tests/drive-files.ts";
+import { replaceMembers } from "../testing.ts";
 import { ServerFsSource } from "./server-fs-source.ts";
 
 const numbered = (count: number) =>
@@ -120,7 +121,7 @@ test("only a folder that is mounted from this device is read here", async () => 
   vi.spyOn(runtime.drive.data, "activeRawRows", "get").mockReturnValue(rows);
   const listDirectory = vi.fn(async () => [{ name: "mine.txt", isDir: false, size: 1 }]);
   const readFile = () => Promise.reject(new Error("No such file"));
-  Object.assign(runtime.computer, { deviceComputerId: "this", fs: { listDirectory, readFile } });
+  replaceMembers(runtime.computer, { deviceComputerId: "this", fs: { listDirectory, readFile } });
 
   await runtime.fs.loadDirectory("own", "");
   expect(request).not.toHaveBeenCalled();

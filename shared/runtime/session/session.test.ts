@@ -12,7 +12,7 @@ import { until } from "#platform/sync-engine/testing.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { AuthClient } from "../auth/auth-client.ts";
 import type { RuntimeOptions } from "../runtime-options.ts";
-import { memoryStorage, testRuntime } from "../testing.ts";
+import { memoryStorage, replaceMembers, testRuntime } from "../testing.ts";
 
 let service: TestService;
 let anna: TestUser;
@@ -110,7 +110,7 @@ const filesOnDevice = () =>
   readdirSync(device.folder).flatMap((file) => nameOf(/user-(.*)\.db$/.exec(file)?.[1]) ?? []);
 
 function linkComputer({ auth, computer }: AppRuntime) {
-  return Object.assign(computer, {
+  return replaceMembers(computer, {
     hasMachineToken: true,
     deviceComputerId: "c1",
     configureComputerAuth: () => auth.configureCustomTokenSource(unreachable),

@@ -1,0 +1,64 @@
+import type { ProgramToDevice } from "../../../types/computer-line.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import type { Disposer } from "../../disposers.ts";
+
+/** What the daemon says, and what the shell says of it. */
+export type DaemonMessage =
+  | ProgramToDevice
+  | { type: "daemon-status"; connected: boolean }
+  | { type: "daemon-bootstrap-error"; error: Record<string, unknown> };
+
+interface PendingCall {
+  settle(answer: { result?: unknown; error?: string }): void;
+}
+
+const CALL_MS = 30_000;
+
+/** Calls the daemon of this device. The shell carries that, and hands each message of the daemon to every window. */
+export class DaemonLine {
+  private readonly pending = new Map<string, PendingCall>();
+  /** An answer to the page before a reload must not settle a call of this one. */
+  private lastNumber = Date.now();
+
+  constructor(private readonly runtime: AppRuntime) {}
+
+  get isThere(): boolean {
+    return window.tovaneComputer !== undefined;
+  }
+
+  /** The listener hears all but the answers to calls. */
+  listen(onMessage: (message: DaemonMessage) => void): Disposer | null {
+    const stop = window.tovaneComputer?.onMessage((received) => {
+      const message = received as DaemonMessage;
+      if (message.type === "rpc-response") return this.pending.get(message.id)?.settle(message);
+      if (message.type === "daemon-status" && !message.connected) this.failAll();
+      onMessage(message);
+    });
+    return stop ?? null;
+  }
+
+  async call<Result>(method: string, params: object = {}, limitMs = CALL_MS): Promise<Result> {
+    const bridge = window.tovaneComputer;
+    if (!bridge) throw new Error("Computer IPC bridge not available");
+    const { windowId } = this.runtime;
+    const id = `crpc-${windowId && `${windowId}-`}${++this.lastNumber}`;
+    return new Promise<Result>((resolve, reject) => {
+      const settle: PendingCall["settle"] = ({ result, error }) => {
+        clearTimeout(timer);
+        this.pending.delete(id);
+        if (error === undefined) resolve(result as Result);
+        else reject(new Error(error));
+      };
+      const late = { error: `Computer RPC ${method} timed out` };
+      const timer = setTimeout(settle, limitMs, late);
+      this.pending.set(id, { settle });
+      bridge.send({ type: "rpc", id, method, params });
+    });
+  }
+
+  /** Whatever the daemon was doing has ended with it. */
+  private failAll() {
+    const error = "Tovane background service is not connected";
+    for (const { settle } of [...this.pending.values()]) settle({ error });
+  }
+}

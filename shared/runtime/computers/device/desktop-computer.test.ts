@@ -1,0 +1,129 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { testDevice } from "./testing.ts";
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+});
+
+/** The service knows the device as "own", and its commands write "service". */
+function device() {
+  const diagnostics: unknown[] = [];
+  const made = testDevice((path, body) => {
+    if (path.endsWith("/register")) return { id: "own", machineToken: "machine" };
+    if (path.endsWith("/rpc")) return { result: { stdout: "service", stderr: "", exitCode: 0 } };
+    diagnostics.push(body.trigger);
+    return {};
+  });
+  return { ...made, diagnostics };
+}
+
+const done = { result: { stdout: "daemon", stderr: "", exitCode: 0 } };
+
+test("the daemon of this device answers without the service, while it is there", async () => {
+  const { computer, daemon } = device();
+  daemon.answers["process.exec"] = done;
+  computer.init();
+  await computer.registerDevice("a");
+  await vi.advanceTimersByTimeAsync(0);
+  expect(computer.status).toBe("connected");
+  const outputs = async () => {
+    const results = await Promise.all(["own", "other"].map((id) => computer.exec(id, "ls")));
+    return results.map(({ stdout }) => stdout);
+  };
+  expect(await outputs()).toEqual(["daemon", "service"]);
+  daemon.setConnected(false);
+  expect(await outputs()).toEqual(["service", "service"]);
+});
+
+test("a command fails with the daemon that runs it, and an answer that comes late is nobody's", async () => {
+  const { computer, daemon } = device();
+  computer.init();
+  await computer.registerDevice("a");
+  await vi.advanceTimersByTimeAsync(0);
+  daemon.answers["process.exec"] = null;
+  const late = expect(computer.exec("own", "sleep 40")).rejects.toThrow("timed out");
+  await vi.advanceTimersByTimeAsync(34_999);
+  const running = expect(computer.exec("own", "sleep 9")).rejects.toThrow("is not connected");
+  await vi.advanceTimersByTimeAsync(1);
+  await late;
+  const [first] = daemon.callsOf("process.exec");
+  daemon.reply(first?.id ?? "", done);
+  daemon.setConnected(false);
+  await running;
+});
+
+test("a daemon that comes late or anew gets the credentials and the watches at once", async () => {
+  const { computer, daemon, diagnostics, runtime } = device();
+  const distrust = vi.fn(async () => {});
+  runtime.drive.cache.fs.invalidateAll = distrust;
+  daemon.connected = false;
+  computer.init();
+  await computer.registerDevice("a");
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([daemon.calls, diagnostics]).toEqual([[], []]);
+
+  daemon.setConnected(true);
+  await vi.advanceTimersByTimeAsync(0);
+  const credentials = { computerId: "own", token: "machine", machineToken: "machine" };
+  expect(daemon.callsOf("computer.setServerCredentials")).toMatchObject([{ params: credentials }]);
+  await computer.fs.watch("mount", "/home/ann", ["node_modules"]);
+
+  daemon.setConnected(false);
+  expect([computer.status, runtime.currentDeviceState.status]).toEqual(["disconnected", "idle"]);
+  daemon.setConnected(true);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(daemon.callsOf("computer.setServerCredentials")).toHaveLength(2);
+  expect(daemon.callsOf("fs.watchRoot")).toHaveLength(2);
+  expect([computer.status, distrust.mock.calls.length]).toEqual(["connected", 1]);
+});
+
+test("credentials that the daemon does not take are offered ever more rarely", async () => {
+  const { computer, daemon, diagnostics } = device();
+  daemon.answers["computer.setServerCredentials"] = { error: "disk full" };
+  computer.init();
+  await computer.registerDevice("a");
+  await vi.advanceTimersByTimeAsync(0);
+  const triedAt: number[] = [];
+  for (let second = 1; second <= 95; second++) {
+    const before = daemon.callsOf("computer.setServerCredentials").length;
+    await vi.advanceTimersByTimeAsync(1000);
+    const after = daemon.callsOf("computer.setServerCredentials").length;
+    if (after > before) triedAt.push(second);
+  }
+  expect(triedAt).toEqual([2, 6, 14, 30, 60, 90]);
+  expect(computer.status).toBe("failed");
+  expect(diagnostics).toEqual(["credential-push-failed", "credential-push-failed"]);
+});
+
+test("a page speaks for the computer that it has registered, whatever the daemon is to others", async () => {
+  const { computer, daemon } = device();
+  computer.init();
+  await computer.registerDevice("a");
+  await vi.advanceTimersByTimeAsync(0);
+  daemon.said.send({ type: "server-link-status", computerId: "other", phase: "auth-failed" });
+  expect(computer).toMatchObject({ status: "connected", deviceComputerId: "own" });
+  daemon.said.send({ type: "server-link-status", computerId: "own", phase: "disconnected" });
+  expect(computer).toMatchObject({ status: "connecting", consecutiveFailures: 1 });
+});
+
+test("a signed-out device learns who it is, and gets its tokens from the daemon", async () => {
+  const { computer, daemon, runtime } = device();
+  Object.assign(daemon.link, { computerId: "own", hasMachineToken: true, usable: true });
+  const spaces = [{ id: "a", name: "Home" }];
+  const metadata = { computerId: "own", computerLabel: "Desk", workspacePath: "/home/ann", spaces };
+  daemon.answers["computer.getMetadata"] = { result: metadata };
+  daemon.answers["computer.getSyncToken"] = { result: { success: true, token: "computer-token" } };
+  await computer.loadComputerIdentity();
+  expect(computer).toMatchObject({
+    hasMachineToken: true,
+    currentDeviceComputer: { id: "own", label: "Desk", connection_state: "online" },
+    computerSpaces: spaces,
+  });
+  computer.configureComputerAuth();
+  expect(await runtime.auth.initTokenResult()).toEqual({ ok: true, token: "computer-token" });
+
+  await computer.revokeMachineToken();
+  expect(computer).toMatchObject({ hasMachineToken: false, hasSignedOutLinkedComputer: true });
+});

@@ -1,0 +1,315 @@
+import { action, computed, observable, observableRef } from "mobx";
+import { selectComputerById } from "../../../sync/queries/computers.ts";
+import type { SpaceSummary } from "../../../types/accounts.ts";
+import type { ComputerMetadata } from "../../../types/computer-line.ts";
+import { TRANSIENT_ERROR } from "../../auth/auth-token.ts";
+import { waitAtMost } from "../../db/time-limit.ts";
+import type { Disposer } from "../../disposers.ts";
+import {
+  type ComputerLinkStatus,
+  ComputerStore,
+  type DeviceComputerRow,
+} from "../computer-store.ts";
+import { DaemonLine, type DaemonMessage } from "./daemon-line.ts";
+import { describeDevice } from "./describe-device.ts";
+import { DeviceFolders } from "./device-folders.ts";
+import { DeviceIdentity } from "./device-identity.ts";
+import { DeviceRegistration } from "./device-registration.ts";
+import { DeviceTerminals } from "./device-terminals.ts";
+import { LinkDiagnostics } from "./link-diagnostics.ts";
+import { ServerLink } from "./server-link.ts";
+
+/** Whoever logs out waits for it. */
+const HANDOVER_MS = 2_000;
+const ROW_MS = 15_000;
+const POLL_MS = 100;
+
+/**
+ * The device of the desktop program: a computer of each space that is opened on it. Its daemon is a program of its
+ * own, which this page reaches without the service.
+ */
+export class DesktopComputer extends ComputerStore {
+  @observable accessor status: ComputerLinkStatus = "disconnected";
+  @observable accessor consecutiveFailures = 0;
+  @observable accessor currentComputerId: string | null = null;
+  @observable override accessor hasMachineToken = false;
+  @observableRef override accessor computerSpaces: readonly SpaceSummary[] = [];
+  /** The shell reaches the daemon. */
+  @observable accessor desktopConnectedToLocalDaemon = false;
+  @observable accessor desktopAccessibility = false;
+  @observable accessor desktopScreenRecording = false;
+  @observableRef accessor daemonMetadata: ComputerMetadata | null = null;
+  /** Why there is no daemon. */
+  @observableRef accessor daemonBootstrapError: Record<string, unknown> | null = null;
+
+  /** As the service gave it to this page, which stores it nowhere. */
+  machineToken: string | null = null;
+
+  readonly line = new DaemonLine(this.runtime);
+  readonly terminal = new DeviceTerminals(this.runtime, this.line);
+  override readonly fs = new DeviceFolders(this.line);
+  readonly link = new ServerLink(this.runtime, this);
+  readonly diagnostics = new LinkDiagnostics(this.runtime, this);
+  private readonly registration = new DeviceRegistration(this.runtime, this);
+  private readonly identity = new DeviceIdentity(this.runtime, this);
+  private stopListening: Disposer | null = null;
+
+  override init() {
+    if (this.line.isThere) void this.loadComputerIdentity();
+  }
+
+  override close() {
+    this.stopListening?.();
+    this.stopListening = null;
+    this.registration.close();
+    this.identity.close();
+    this.link.close();
+  }
+
+  override get deviceComputerId(): string | null {
+    return this.currentComputerId ?? this.daemonMetadata?.computerId ?? null;
+  }
+
+  override get localControlAvailable(): boolean {
+    return this.desktopConnectedToLocalDaemon;
+  }
+
+  get localDesktopPermissions() {
+    if (!this.localControlAvailable) return null;
+    return {
+      accessibilityGranted: this.desktopAccessibility,
+      screenRecordingGranted: this.desktopScreenRecording,
+    };
+  }
+
+  @computed override get currentDeviceComputer(): DeviceComputerRow | null {
+    const { deviceComputerId, daemonMetadata, status } = this;
+    if (!deviceComputerId || !daemonMetadata) return null;
+    return describeDevice(deviceComputerId, daemonMetadata, status === "connected");
+  }
+
+  get lastRegisterError(): string | null {
+    return this.registration.lastError;
+  }
+
+  // ---- calls
+
+  /** The daemon of this device answers without the service, as long as it can be reached. */
+  override deviceRpc<Result>(
+    computerId: string,
+    method: string,
+    params: object = {},
+    timeoutMs = 30_000,
+  ): Promise<Result> {
+    const isHere = this.localControlAvailable && computerId === this.deviceComputerId;
+    if (isHere) return this.line.call(method, params, timeoutMs);
+    return super.deviceRpc(computerId, method, params, timeoutMs);
+  }
+
+  async spawnLocalTerminal({ cwd, shell }: { cwd?: string; shell?: string }) {
+    const { success, id } = await this.terminal.create({ cwd, name: shell, shell });
+    return success && id ? { id } : null;
+  }
+
+  override async killTerminal(sessionId: string): Promise<void> {
+    await this.line.call("terminal.kill", { sessionId });
+  }
+
+  override closeDesktopSession(sessionId: string): Promise<unknown> {
+    return this.line.call("desktop.closeSession", { sessionId });
+  }
+
+  /** Nothing opens web pages on this device yet. */
+  override async destroyBrowserTab(browserTabId: string): Promise<void> {
+    throw new Error(`Browser tab identity is unavailable: ${browserTabId}`);
+  }
+
+  refreshDesktopPermissions(): Promise<void> {
+    return this.readPermissions("desktop.checkPermissions");
+  }
+
+  requestDesktopPermissions(target?: string): Promise<void> {
+    return this.readPermissions("desktop.requestPermissions", target ? { target } : {});
+  }
+
+  // ---- this device as a computer of the space
+
+  override async registerDevice(spaceId: string): Promise<void> {
+    if (window.tovane?.device) await this.registration.register(spaceId);
+  }
+
+  override async getDeviceComputerId(spaceId: string): Promise<string | null> {
+    await this.registerDevice(spaceId);
+    if (this.currentComputerId) await this.waitForLocalComputerRow(this.currentComputerId);
+    return this.currentComputerId;
+  }
+
+  /** Whoever names the computer in a row relies on its own. */
+  async waitForLocalComputerRow(computerId: string, limitMs = ROW_MS): Promise<void> {
+    const { db } = this.runtime;
+    const [query, values] = selectComputerById(computerId);
+    if (!query) throw new Error(`Cannot wait for computer ${computerId}: query is disabled`);
+    if (!(await isTrueWithin(limitMs, async () => db.hasEngine))) {
+      throw new Error(
+        `Local sync engine is not open; cannot resolve device computer ${computerId}`,
+      );
+    }
+    const hasRow = async () => (await db.getAll(query, values)).length > 0;
+    if (await isTrueWithin(limitMs, hasRow)) return;
+    throw new Error(`Device computer ${computerId} is absent from local sync after registration`);
+  }
+
+  onRegistered(computerId: string) {
+    this.link.start(computerId);
+    if (this.daemonBootstrapError) this.noteBootstrapError(this.daemonBootstrapError);
+  }
+
+  // ---- who this device is
+
+  override loadComputerIdentity(): Promise<void> {
+    this.stopListening ??= this.line.listen((message) => this.receive(message));
+    return this.identity.load();
+  }
+
+  async resolveManagedComputerId(): Promise<string | null> {
+    await this.loadComputerIdentity();
+    return this.deviceComputerId;
+  }
+
+  override configureComputerAuth() {
+    this.runtime.auth.configureCustomTokenSource(async () => {
+      const answer = this.line.call<{ success: boolean; token?: string }>("computer.getSyncToken");
+      const { success, token } = await answer;
+      return success && token ? { ok: true, token } : TRANSIENT_ERROR;
+    });
+  }
+
+  override async switchToMachineToken(): Promise<void> {
+    if (this.machineToken) await waitAtMost(HANDOVER_MS, this.link.push());
+  }
+
+  override async revokeMachineToken(): Promise<void> {
+    await this.line.call("computer.revokeMachineToken").catch(() => {});
+    this.forgetMachineToken();
+    this.setMetadata(null);
+  }
+
+  @action keepMachineToken(token: string) {
+    this.machineToken = token;
+    this.hasMachineToken = true;
+  }
+
+  @action private forgetMachineToken() {
+    this.machineToken = null;
+    this.hasMachineToken = false;
+  }
+
+  @action setHasMachineToken(hasMachineToken: boolean) {
+    this.hasMachineToken = hasMachineToken;
+  }
+
+  @action setCurrentComputerId(computerId: string | null) {
+    this.currentComputerId = computerId;
+  }
+
+  @action setMetadata(metadata: ComputerMetadata | null) {
+    this.daemonMetadata = metadata;
+  }
+
+  @action override syncComputerSpaces(spaces: readonly SpaceSummary[]) {
+    this.computerSpaces = spaces;
+  }
+
+  // ---- how it can be reached
+
+  @action override setStatus(status: ComputerLinkStatus) {
+    this.status = status;
+    if (status === "connected") this.consecutiveFailures = 0;
+  }
+
+  @action noteLinkFailure(status: ComputerLinkStatus) {
+    this.status = status;
+    this.consecutiveFailures++;
+  }
+
+  @action setDaemonStatus(isConnected: boolean) {
+    const { currentDeviceState } = this.runtime;
+    if (isConnected === this.desktopConnectedToLocalDaemon) return;
+    this.desktopConnectedToLocalDaemon = isConnected;
+    if (isConnected) {
+      currentDeviceState.beginWaiting();
+      void this.welcomeDaemon();
+    } else {
+      currentDeviceState.clear();
+      this.setStatus("disconnected");
+      const localRpcError = "Desktop app cannot reach the local daemon RPC endpoint";
+      void this.diagnostics.report("local-daemon-unreachable", { localRpcError });
+    }
+  }
+
+  @action noteBootstrapError(error: Record<string, unknown>) {
+    this.daemonBootstrapError = error;
+    const localRpcError = String(error.message);
+    void this.diagnostics.report("daemon-bootstrap-failed", { localRpcError });
+  }
+
+  /** It may be a new one, which knows nothing of what this page has told the last. */
+  private async welcomeDaemon(): Promise<void> {
+    await Promise.all([this.identity.refresh(), this.link.push()]);
+    const hadWatches = await this.fs.renewWatches();
+    if (hadWatches) await this.runtime.drive.cache.fs.invalidateAll().catch(() => {});
+  }
+
+  private receive(message: DaemonMessage) {
+    switch (message.type) {
+      case "daemon-status":
+        return this.setDaemonStatus(message.connected);
+      case "daemon-bootstrap-error":
+        return this.noteBootstrapError(message.error);
+      case "metadata-update": {
+        const { type: _, ...metadata } = message;
+        return this.identity.noteMetadata(metadata);
+      }
+      case "server-link-status":
+        return this.link.notePhase(message.phase, message.computerId);
+      case "server-auth-failed":
+        return this.link.noteRefusal();
+      case "credentials-cleared":
+        return this.forgetMachineToken();
+      case "current-device-state":
+        return this.runtime.currentDeviceState.applySnapshot(message);
+      case "desktop-permissions-changed":
+        return this.applyPermissions(message);
+      case "watch-event":
+        return this.fs.noteChange(message.watchId, message.event);
+      case "terminal.output":
+        return this.terminal.noteOutput(message.sessionId, message.data);
+      case "terminal.exit":
+        return this.terminal.noteExit(message.sessionId, message.exitCode);
+    }
+  }
+
+  /** What could not be asked stays as it was. */
+  private async readPermissions(method: string, params = {}): Promise<void> {
+    const answer = await this.line.call<DesktopPermissions>(method, params).catch(() => null);
+    if (answer) this.applyPermissions(answer);
+  }
+
+  @action private applyPermissions({ accessibility, screenRecording }: DesktopPermissions) {
+    this.desktopAccessibility = accessibility;
+    this.desktopScreenRecording = screenRecording;
+  }
+}
+
+interface DesktopPermissions {
+  accessibility: boolean;
+  screenRecording: boolean;
+}
+
+async function isTrueWithin(limitMs: number, isTrue: () => Promise<boolean>): Promise<boolean> {
+  for (let waitedMs = 0; waitedMs <= limitMs; waitedMs += POLL_MS) {
+    if (await isTrue()) return true;
+    await new Promise((resolve) => setTimeout(resolve, POLL_MS));
+  }
+  return false;
+}

@@ -1,0 +1,91 @@
+import { deleteTerminalSession, insertTerminalSession } from "../../../sync/queries/computers.ts";
+import type { Statement } from "../../../sync/queries/sql.ts";
+import type { ComputerMethods } from "../../../types/computer-line.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import type { Disposer } from "../../disposers.ts";
+import { Listeners } from "../../listeners.ts";
+import type { DaemonLine } from "./daemon-line.ts";
+
+type Answer<Method extends keyof ComputerMethods> = ComputerMethods[Method]["result"];
+
+/** Somebody looks at an empty terminal meanwhile. */
+const ATTACH_MS = 5_000;
+
+/** The shells of this device. Each has a row, by which all members of the space see it. */
+export class DeviceTerminals {
+  private readonly outputs = new Listeners<{ sessionId: string; data: string }>();
+  private readonly exits = new Listeners<{ sessionId: string; exitCode: number }>();
+
+  constructor(
+    private readonly runtime: AppRuntime,
+    private readonly line: DaemonLine,
+  ) {}
+
+  async create(options: { id?: string; cwd?: string; name?: string; shell?: string } = {}) {
+    const { id: sessionId, cwd, name, shell } = options;
+    const { computer, space } = this.runtime;
+    const params = { sessionId, cwd, name, shell };
+    const answer = await this.line.call<Answer<"terminal.spawn">>("terminal.spawn", params);
+    const { success, sessionId: id, error } = answer;
+    const { currentSpaceId: spaceId } = space;
+    const { deviceComputerId: computerId } = computer;
+    if (success && id && spaceId && computerId) {
+      await this.change(insertTerminalSession({ id, spaceId, computerId, cwd, name }, Date.now()));
+    }
+    return { success, id, error };
+  }
+
+  async attach(sessionId: string) {
+    const params = { sessionId };
+    const answer = this.line.call<Answer<"terminal.attach">>("terminal.attach", params, ATTACH_MS);
+    const { success, data = [], error } = await answer;
+    return { success, data, error };
+  }
+
+  write(sessionId: string, data: string) {
+    return this.line.call<Answer<"terminal.input">>("terminal.input", { sessionId, data });
+  }
+
+  resize(sessionId: string, cols: number, rows: number) {
+    const params = { sessionId, cols, rows };
+    return this.line.call<Answer<"terminal.resize">>("terminal.resize", params);
+  }
+
+  async close(sessionId: string) {
+    const answer = await this.line.call<Answer<"terminal.kill">>("terminal.kill", { sessionId });
+    if (answer.success) this.forget(sessionId);
+    return answer;
+  }
+
+  async list() {
+    const terminals = await this.line.call<Answer<"terminal.list">>("terminal.list", {}, ATTACH_MS);
+    return { success: true, terminals };
+  }
+
+  onData(listener: (sessionId: string, data: string) => void): Disposer {
+    return this.outputs.add(({ sessionId, data }) => listener(sessionId, data));
+  }
+
+  onExit(listener: (sessionId: string, exitCode: number) => void): Disposer {
+    return this.exits.add(({ sessionId, exitCode }) => listener(sessionId, exitCode));
+  }
+
+  noteOutput(sessionId: string, data: string) {
+    this.outputs.send({ sessionId, data });
+  }
+
+  noteExit(sessionId: string, exitCode: number) {
+    this.exits.send({ sessionId, exitCode });
+    this.forget(sessionId);
+  }
+
+  private forget(sessionId: string) {
+    this.runtime.panes.closeSessionTabs("terminal", sessionId);
+    void this.change(deleteTerminalSession(sessionId));
+  }
+
+  /** The shell runs or ends whether or not its row can be written. */
+  private async change(statement: Statement): Promise<void> {
+    await this.runtime.db.execute(...statement).catch(() => {});
+  }
+}
