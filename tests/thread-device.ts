@@ -2,7 +2,7 @@ import { onTestFinished, vi } from "vitest";
 import { TestThread } from "#platform/service/chat/testing.ts";
 import type { TestService } from "#platform/service/contract.ts";
 import { signIn, type TestUser } from "#platform/service/sync/testing.ts";
-import { startTestService } from "#platform/service/testing.ts";
+import { startTestService, type TestServiceOptions } from "#platform/service/testing.ts";
 import { createSyncEngineTwin } from "#platform/sync-engine/node/twin.ts";
 import { until } from "#platform/sync-engine/testing.ts";
 import type { AppRuntime } from "#shared/runtime/app-runtime.ts";
@@ -11,8 +11,8 @@ import { plainTextOf } from "#shared/runtime/thread/records/messages.ts";
 import { Thread } from "#shared/runtime/thread/thread.ts";
 
 /** A service whose agent works only while a test waits, and one thread in it. */
-export async function startConversation() {
-  const service = await startTestService({ timers: "manual" });
+export async function startConversation(options?: TestServiceOptions) {
+  const service = await startTestService({ timers: "manual", ...options });
   onTestFinished(() => service.close());
   service.clock.time = Date.now();
   const user = await signIn(service.url, "anna");

@@ -82,6 +82,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   parts.containers.addMissing();
   moveOldFiles(parts);
   parts.connectedComputers.start();
+  parts.office.start();
   const chat = startChat(parts);
   parts.checkouts.start();
   const clones = new Clones(parts);
@@ -151,6 +152,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     rows,
     upgrade: (request, socket, head) => sockets.upgrade(request, socket, head),
     close() {
+      parts.office.close();
       sockets.close();
       chat.timers.close();
       leaveTrash();

@@ -28,6 +28,7 @@ async function start() {
       database,
       settings,
       dataFolder,
+      computerScript: join(import.meta.dirname, "computer.js"),
       print: console.log,
       pages,
     });

@@ -8,6 +8,7 @@ import { ConnectedComputers } from "./computers/connected-computers.ts";
 import { DeviceFolders } from "./computers/device-folders.ts";
 import { Devices } from "./computers/devices.ts";
 import { FolderNews } from "./computers/folder-news.ts";
+import { Office } from "./computers/office.ts";
 import type { TimerClock } from "./contract.ts";
 import type { Database } from "./database.ts";
 import { Faults } from "./dev/faults.ts";
@@ -40,6 +41,8 @@ export interface ServiceBasis {
   settings: ServiceSettings;
   /** Holds the files of the spaces, and the secret by which the service proves whose it is. */
   dataFolder: string;
+  /** The program that is a computer. Without it the agent's computers answer nothing. */
+  computerScript?: string;
   /** Tells whoever runs the service something. */
   print(line: string): void;
 }
@@ -64,6 +67,7 @@ export interface ServiceParts extends ServiceBasis {
   folderWatches: FolderWatches;
   installations: Installations;
   machineTokens: MachineTokens;
+  office: Office;
   rows: SyncedRows;
   spaces: Spaces;
   staged: StagedWrites;
@@ -82,6 +86,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   const callers = new Callers(database, rows);
   const computers = new ComputerRows(database, rows, clock);
   const connectedComputers = new ConnectedComputers(database, rows, computers);
+  const machineTokens = new MachineTokens(database);
   const devices = new Devices(database, computers);
   const faults = new Faults();
   const staged = new StagedWrites(database, dataFolder);
@@ -120,7 +125,14 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     files: new SpaceFiles(containers, staged, folderWatches, skills),
     folderWatches,
     installations: new Installations({ clock, database, rows, vault }),
-    machineTokens: new MachineTokens(database),
+    machineTokens,
+    office: new Office({
+      ...basis,
+      computers,
+      connectedComputers,
+      containers,
+      machineTokens,
+    }),
     rows,
     spaces,
     staged,

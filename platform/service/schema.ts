@@ -231,4 +231,8 @@ export const schemaSteps: Record<string, string> = {
       computer_id TEXT PRIMARY KEY,
       series INTEGER NOT NULL
     ) STRICT, WITHOUT ROWID;`,
+
+  // Those of the agent's computers that shall not run.
+  switched_off_computers: `
+    CREATE TABLE switched_off_computers (id TEXT PRIMARY KEY) STRICT, WITHOUT ROWID;`,
 };

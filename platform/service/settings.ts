@@ -16,6 +16,8 @@ export interface ServiceSettings {
   /** Who may reach computers by this service. */
   computers: ComputerAccess;
   providers: IdentityProviders;
+  /** Where programs of this machine reach the service. */
+  url: string;
   /** Repositories lie below it. */
   codeHostUrl: string;
   /** An origin of this service that no page of the client has, so frames may show what lies there. */
@@ -38,6 +40,7 @@ export function readSettings(env: Environment, port: number): ServiceSettings {
     `http://127.0.0.1:${number}`,
     `http://localhost:${number}`,
   ]);
+  const url = `http://127.0.0.1:${port}`;
   const originOf = (name: string) => `http://${name}.localhost:${port}`;
   return {
     pageOrigins: [...ownOrigins, desktopOrigin, ...readOrigins(env, "SERVICE_PAGE_ORIGINS")],
@@ -45,8 +48,9 @@ export function readSettings(env: Environment, port: number): ServiceSettings {
     maxSpaces: readCount(env, "SERVICE_MAX_SPACES") ?? Number.POSITIVE_INFINITY,
     maxUploadBytes: (readCount(env, "SERVICE_MAX_UPLOAD_MB") ?? 1000) * 2 ** 20,
     computers: readComputerAccess(env),
-    providers: standInProviders(`http://127.0.0.1:${port}`),
-    codeHostUrl: `http://127.0.0.1:${port}/git`,
+    providers: standInProviders(url),
+    url,
+    codeHostUrl: `${url}/git`,
     originOf,
     samplesUrl: `${originOf("samples")}/samples`,
     syncDelayMs: readCount(env, "SERVICE_SYNC_DELAY") ?? 0,

@@ -22,12 +22,14 @@ export interface TestServiceOptions {
   env?: Environment;
   /** With "manual" the agent does nothing until the test advances the clock. */
   timers?: TestTimers;
+  /** The built program of a computer, for "Office". */
+  computerScript?: string;
   print?(line: string): void;
 }
 
 /** Starts a service in this process. */
 export async function startTestService(options: TestServiceOptions = {}): Promise<TestService> {
-  const { print = () => {} } = options;
+  const { computerScript, print = () => {} } = options;
   const clock = createTestClock(options.timers ?? "real");
   const ownFolder = options.file ? null : mkdtempSync(join(tmpdir(), "service-"));
   const dataFolder = ownFolder ?? dirname(options.file ?? "");
@@ -35,7 +37,15 @@ export async function startTestService(options: TestServiceOptions = {}): Promis
   const pages = options.pages ? servePages(options.pages) : undefined;
   const { url, server, service } = await serve(options.port ?? 0, (port) => {
     const settings = readSettings(options.env ?? {}, port);
-    return createService({ clock, database, settings, dataFolder, print, pages });
+    return createService({
+      clock,
+      database,
+      settings,
+      dataFolder,
+      computerScript,
+      print,
+      pages,
+    });
   });
 
   // Upgraded sockets leave the server's own list of connections.

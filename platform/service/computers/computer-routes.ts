@@ -5,7 +5,7 @@ import type { ServiceParts } from "../parts.ts";
 import { readBody } from "../refusal.ts";
 import { requireMember } from "../spaces/require-member.ts";
 import { deviceDescription } from "./devices.ts";
-import { refuseOutOfReach } from "./office.ts";
+import { refuseOutOfReach } from "./refusals.ts";
 
 const registration = deviceDescription.extend({ machineToken: z.string().optional() });
 

@@ -1,9 +1,9 @@
+import { EventEmitter, once } from "node:events";
 import type { ComputerReport } from "#shared/types/computer-line.ts";
 import type { Database } from "../database.ts";
 import type { SyncedRows } from "../sync/synced-rows.ts";
 import type { ComputerLine } from "./computer-line.ts";
 import type { ComputerRows } from "./computer-rows.ts";
-import { OFFICE_ID } from "./office.ts";
 
 /** Tables of which a computer is told what concerns it. */
 const toldTables = new Set(["computer_space_memberships", "spaces"]);
@@ -13,6 +13,7 @@ export class ConnectedComputers {
   private readonly lines = new Map<string, ComputerLine>();
   /** What each was told last of its name and its spaces. */
   private readonly told = new WeakMap<ComputerLine, string>();
+  private readonly added = new EventEmitter();
   private hasNews = false;
 
   constructor(
@@ -32,8 +33,8 @@ export class ConnectedComputers {
 
   /** A service that was killed has left the rows of its computers as they were. */
   start(): void {
-    const sql = "SELECT id FROM computers WHERE connection_state = 'online' AND id <> ?";
-    for (const { id } of this.database.all(sql, [OFFICE_ID])) {
+    const sql = "SELECT id FROM computers WHERE connection_state = 'online'";
+    for (const { id } of this.database.all(sql)) {
       this.computers.write(String(id), { connection_state: "offline" });
     }
   }
@@ -46,6 +47,13 @@ export class ConnectedComputers {
     return this.lines.get(computerId);
   }
 
+  /** Nothing when no program has connected as this computer in time. */
+  async waitFor(computerId: string, timeoutMs: number): Promise<ComputerLine | undefined> {
+    const signal = AbortSignal.timeout(timeoutMs);
+    if (!this.find(computerId)) await once(this.added, computerId, { signal }).catch(() => {});
+    return this.find(computerId);
+  }
+
   /** The newest program speaks for its computer: an older connection may only seem to stand. */
   add(line: ComputerLine, report: ComputerReport): void {
     const { computerId } = line;
@@ -54,6 +62,7 @@ export class ConnectedComputers {
     line.send({ type: "welcome" });
     this.tellMetadata(line);
     this.computers.write(computerId, { ...report, connection_state: "online" });
+    this.added.emit(computerId);
   }
 
   remove(line: ComputerLine): void {

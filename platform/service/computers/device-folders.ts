@@ -11,7 +11,7 @@ import type { SyncedRows } from "../sync/synced-rows.ts";
 import type { ComputerLine } from "./computer-line.ts";
 import type { ConnectedComputers } from "./connected-computers.ts";
 import type { FolderNews } from "./folder-news.ts";
-import { computerOf } from "./office.ts";
+import { computerOf } from "./refusals.ts";
 
 /** A folder of a device that is mounted into the drive of a space. */
 export interface DeviceFolder {

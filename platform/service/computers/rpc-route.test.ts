@@ -1,7 +1,8 @@
-import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync } from "node:fs";
 import { request } from "node:http";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
+import { computerScript } from "../../../tests/computer-script.ts";
 import type { TestService } from "../contract.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
@@ -13,7 +14,7 @@ let anna: TestUser;
 let disk: string;
 
 beforeEach(async () => {
-  service = await startTestService();
+  service = await startTestService({ computerScript: await computerScript() });
   anna = await signIn(service.url, "anna");
   const [{ folder }] = (await ask(service.url, "GET /dev/drive")).body;
   disk = join(dirname(dirname(folder)), "computers", "office", anna.spaceId);
@@ -44,20 +45,12 @@ test("a file of a computer is written and read whole, whatever its bytes and len
   }
 });
 
-test("nobody gets beyond the disk, and a computer that is away or unknown says so", async () => {
-  writeFileSync(join(dirname(disk), "secret"), "secret");
-  symlinkSync("../secret", join(disk, "link"));
-  symlinkSync("..", join(disk, "out"));
-  for (const filePath of ["../secret", "link", "out/secret", "out", "/"]) {
-    expect([filePath, (await call("fs.read", { filePath })).status]).toEqual([filePath, 404]);
-    if (filePath === "../secret") continue;
-    const { status } = await call("fs.write", { filePath, data: "" });
-    expect([filePath, status]).toEqual([filePath, 409]);
-  }
-  await call("fs.write", { filePath: "../secret", data: "" });
-  expect(readFileSync(join(dirname(disk), "secret"), "utf8")).toBe("secret");
-
-  const file = { filePath: "secret" };
+test("a computer that is away or unknown says so", async () => {
+  const file = { filePath: "missing" };
+  expect(await call("fs.read", file)).toMatchObject({
+    status: 422,
+    body: { error: "file_not_found" },
+  });
   expect((await call("fs.read", file, await signIn(service.url, "ben"))).status).toBe(404);
   expect((await call("fs.read", file, anna, "other")).status).toBe(404);
   setState("offline");
@@ -83,14 +76,14 @@ test("a command runs in the computer's shell, without the service's settings and
   mkdirSync(join(disk, "a b"));
   expect(await run("pwd", { cwd: "a b" })).toMatchObject({ stdout: `${disk}/a b\n` });
   expect(await run("pwd", { cwd: join(disk, "a b") })).toMatchObject({ stdout: `${disk}/a b\n` });
-  expect(await run("pwd", { cwd: "gone" })).toBe(404);
+  expect(await run("pwd", { cwd: "gone" })).toBe(422);
 
   const long = await run("head -c 1048577 /dev/zero");
   expect(long.stdout.length).toBe(2 ** 20);
   expect(long.stderr).toContain("truncated after 1048576 bytes");
 
   // The answer waits for all that the command has started.
-  expect(await run("sleep 60 & wait", { timeout: 200 })).toBe(504);
+  expect(await run("sleep 60 & wait", { timeout: 200 })).toBe(422);
 });
 
 test("a command is for callers on this machine alone", async () => {

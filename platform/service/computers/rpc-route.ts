@@ -8,9 +8,9 @@ import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { parseBody, Refusal, readBody } from "../refusal.ts";
 import { requireMember } from "../spaces/require-member.ts";
-import { OFFICE_ID, refuseOffline, refuseOutOfReach } from "./office.ts";
-import { answerForOffice } from "./office-answers.ts";
+import { OFFICE_ID } from "./office.ts";
 import { refuseOutsiders } from "./reach.ts";
+import { refuseOffline, refuseOutOfReach } from "./refusals.ts";
 
 const ofCheckpoint = z.object({ checkpointId: z.string() });
 
@@ -41,6 +41,7 @@ const anyRequest = z.object({
 /** Calls a method on a computer of a space. */
 export function rpcRoute(parts: ServiceParts): Hono<ServiceEnv> {
   const path = "/:spaceId/computers/:computerId/rpc";
+  const { connectedComputers, office, settings } = parts;
   return new Hono<ServiceEnv>().post(path, requireMember(parts), async (c) => {
     const { spaceId, computerId } = c.req.param();
     const request = await readBody(c, anyRequest);
@@ -54,18 +55,16 @@ export function rpcRoute(parts: ServiceParts): Hono<ServiceEnv> {
       return c.json({ result: resultOf(new Checkpoint(parts, address), known) });
     }
 
-    await refuseOutsiders(parts.settings.computers, c);
+    await refuseOutsiders(settings.computers, c);
     // By this word who opens a file knows that the computer may come back.
     const offline = method.startsWith("fs.") ? "computer_offline" : undefined;
     refuseOutOfReach(parts, spaceId, computerId, offline);
     const { signal } = c.req.raw;
-    const line = parts.connectedComputers.find(computerId);
-    if (!line && computerId !== OFFICE_ID) {
-      throw new Refusal(503, offline ?? "The computer is offline.");
-    }
-    const reply =
-      line?.stream(method, params, { timeoutMs, signal }) ??
-      answerForOffice(parts, spaceId, request, signal);
+    const isOffice = computerId === OFFICE_ID;
+    const line = isOffice ? await office.reach() : connectedComputers.find(computerId);
+    if (!line) throw new Refusal(503, offline ?? "The computer is offline.");
+    const given = isOffice ? office.paramsFor(spaceId, method, params) : params;
+    const reply = line.stream(method, given, { timeoutMs, signal });
     const first = await reply.next();
     if (method !== "fs.read") return c.json({ result: first.value });
     const json = Readable.toWeb(fileReply(first, reply)) as ReadableStream;

@@ -113,6 +113,11 @@ export class Containers {
     this.staged.removeAll(this.ownFolder(containerId));
   }
 
+  /** The disk of a computer that belongs to the service. Each space has a part of it. */
+  computerHome(computerId: string): string {
+    return join(this.dataFolder, COMPUTERS, folderName(computerId));
+  }
+
   /** The part of a space of the disk of a computer that the service plays. */
   computerFolder(computerId: string, spaceId: string): string {
     return made(this.diskOf(computerId, spaceId));
@@ -205,7 +210,7 @@ export class Containers {
   }
 
   private diskOf(computerId: string, spaceId: string): string {
-    return join(this.dataFolder, COMPUTERS, folderName(computerId), folderName(spaceId));
+    return join(this.computerHome(computerId), folderName(spaceId));
   }
 }
 

@@ -1,10 +1,12 @@
 import { expect, test, vi } from "vitest";
+import type { TestServiceOptions } from "#platform/service/testing.ts";
 import { until } from "#platform/sync-engine/testing.ts";
+import { computerScript } from "../../../tests/computer-script.ts";
 import { startConversation } from "../../../tests/thread-device.ts";
 import { FileContent } from "./file-content.ts";
 
-async function startFiles() {
-  const { openDevice, service } = await startConversation();
+async function startFiles(options?: TestServiceOptions) {
+  const { openDevice, service } = await startConversation(options);
   const { runtime, intercept } = await openDevice();
   const spaceId = runtime.space.currentSpaceId ?? "";
   return {
@@ -74,7 +76,8 @@ test("a document is shown from an address of its own path, another one each time
 });
 
 test("a file of a computer is read, written and begun like any other", async () => {
-  const { runtime, service, spaceId } = await startFiles();
+  const options = { computerScript: await computerScript() };
+  const { runtime, service, spaceId } = await startFiles(options);
   const space_ids = JSON.stringify([spaceId]);
   const setState = (connection_state: string) =>
     service.writeRow("computers", "office", { type: "device", space_ids, connection_state });

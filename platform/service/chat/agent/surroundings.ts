@@ -3,7 +3,7 @@ import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
 import type { FileEditInfo, JsonRecord, ToolOutput } from "#shared/types/chat.ts";
 import type { ClientToolResult } from "#shared/types/realtime.ts";
 import type { ChangeRecorder } from "../../changes/change-recorder.ts";
-import { type ConnectionState, joinOffice, OFFICE_ID } from "../../computers/office.ts";
+import { type ConnectionState, OFFICE_ID } from "../../computers/office.ts";
 import { type Bytes, placeInContainer, placeOnComputer } from "../../files/file-place.ts";
 import type { ServiceParts } from "../../parts.ts";
 import type { ChatRows } from "../rows/chat-rows.ts";
@@ -116,7 +116,7 @@ export class Surroundings {
   }
 
   switchOffice(state?: ConnectionState): void {
-    joinOffice(this.parts.service, this.message.spaceId, state);
+    this.parts.service.office.join(this.message.spaceId, state);
   }
 
   expireChanges(): void {

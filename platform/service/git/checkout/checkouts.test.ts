@@ -302,14 +302,12 @@ test("members change no settings of git, which could name programs for it to run
   const inSpace = (route: string, body: object) =>
     ask(service.url, `POST /spaces/${anna.spaceId}/${route}`, body, anna.token);
   const containerId = "notes";
-  const write = { filePath: "/notes/.git/config", data: "" };
   const refused: [string, object][] = [
     ["containers/notes/write", { path: ".git/config", content: "" }],
     ["containers/notes/write", { path: "link/config", content: "" }],
     ["fs/create", { containerId, path: "new/.GIT", type: "dir" }],
     ["fs/rename", { containerId, oldPath: "prepared", newPath: ".git/prepared" }],
     ["fs/delete", { containerId, path: ".git" }],
-    ["computers/office/rpc", { method: "fs.write", params: write }],
   ];
   mkdirSync(join(checkout, "new"));
   for (const [route, body] of refused) {

@@ -1,7 +1,7 @@
 import { existsSync, realpathSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { SqlRow } from "#shared/sync/engine.ts";
-import { refuseOffline } from "../../computers/office.ts";
+import { refuseOffline } from "../../computers/refusals.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
 import { credentialOf } from "../connecting/git-credentials.ts";

@@ -3,7 +3,7 @@ import { rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { firstFreeName } from "#shared/sync/free-name.ts";
-import { refuseOutOfReach } from "../../computers/office.ts";
+import { refuseOutOfReach } from "../../computers/refusals.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
 import { type GitCredential, runGit } from "../checkout/run-git.ts";

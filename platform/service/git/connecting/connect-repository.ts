@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { z } from "zod";
 import { driveSortKey } from "#shared/sync/drive-item-paths.ts";
-import { refuseOutOfReach } from "../../computers/office.ts";
+import { refuseOutOfReach } from "../../computers/refusals.ts";
 import { namesInPath } from "../../files/disk-paths.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";

@@ -1,0 +1,68 @@
+import { spawn } from "node:child_process";
+import { COMPUTER_TOKEN_VARIABLE } from "#shared/types/computer-line.ts";
+import type { MachineTokens } from "../auth/machine-tokens.ts";
+import type { TimerClock } from "../contract.ts";
+
+const firstRetryMs = 1000;
+const lastRetryMs = 30_000;
+
+interface Program {
+  script: string;
+  serviceUrl: string;
+  computerId: string;
+  home: string;
+}
+
+/** Keeps the program of one of the agent's computers running while that is switched on. */
+export class AgentComputer {
+  /** Ends the program, or what waits to start it; null while it is switched off. */
+  private end: (() => void) | null = null;
+
+  constructor(
+    private readonly program: Program,
+    private readonly machineTokens: MachineTokens,
+    private readonly clock: TimerClock,
+  ) {}
+
+  switchOn(): void {
+    if (!this.end) this.start(firstRetryMs);
+  }
+
+  switchOff(): void {
+    this.end?.();
+    this.end = null;
+  }
+
+  private start(retryMs: number) {
+    let isWanted = true;
+    this.end = () => {
+      isWanted = false;
+    };
+    void this.machineTokens.sign(this.program.computerId).then((token) => {
+      if (isWanted) this.run(token, retryMs);
+    });
+  }
+
+  private run(token: string, retryMs: number) {
+    const { computerId, home, script, serviceUrl } = this.program;
+    const args = [script, "--service", serviceUrl, "--computer", computerId, "--home", home];
+    const startedAt = this.clock.now();
+    // It ends with the pipe, however the service ends. Ctrl+C in the service's terminal is not for it.
+    const child = spawn(process.execPath, args, {
+      env: { ...process.env, [COMPUTER_TOKEN_VARIABLE]: token },
+      stdio: ["pipe", "ignore", "inherit"],
+      detached: true,
+    });
+    const end = () => void child.kill();
+    this.end = end;
+    child.on("error", () => {});
+    child.stdin.on("error", () => {});
+    child.once("close", () => {
+      if (this.end !== end) return;
+      const hasRunWell = this.clock.now() - startedAt > lastRetryMs;
+      const delayMs = hasRunWell ? firstRetryMs : retryMs;
+      const nextMs = Math.min(2 * delayMs, lastRetryMs);
+      this.end = this.clock.after(delayMs, () => this.start(nextMs));
+    });
+  }
+}

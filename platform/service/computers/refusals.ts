@@ -1,0 +1,37 @@
+import type { SqlRow } from "#shared/sync/engine.ts";
+import type { ServiceParts } from "../parts.ts";
+import { Refusal } from "../refusal.ts";
+
+const computerIsOffline = "The computer is offline.";
+
+export function refuseOffline(
+  parts: Pick<ServiceParts, "rows">,
+  spaceId: string,
+  computerId: string,
+): void {
+  if (computerOf(parts, spaceId, computerId)?.connection_state === "offline") {
+    throw new Refusal(503, computerIsOffline);
+  }
+}
+
+/** As `refuseOffline`, and also refuses a computer that the space does not have. */
+export function refuseOutOfReach(
+  parts: Pick<ServiceParts, "rows">,
+  spaceId: string,
+  computerId: string,
+  offline = computerIsOffline,
+): void {
+  const computer = computerOf(parts, spaceId, computerId);
+  if (!computer) throw new Refusal(404, "There is no such computer in this space.");
+  if (computer.connection_state === "offline") throw new Refusal(503, offline);
+}
+
+/** Null for one that the space does not have. */
+export function computerOf(
+  { rows }: Pick<ServiceParts, "rows">,
+  spaceId: string,
+  computerId: string,
+): SqlRow | null {
+  const computer = rows.read("computers", computerId);
+  return computer && String(computer.space_ids).includes(`"${spaceId}"`) ? computer : null;
+}
