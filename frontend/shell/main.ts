@@ -5,6 +5,7 @@ import { findPortOwner } from "#shared/device/server-proof.ts";
 import { toError } from "#shared/to-error.ts";
 import type { ShellFacts } from "./bridge/install-bridge.ts";
 import { systemClock } from "./clock.ts";
+import { deviceProgram } from "./daemon/device-program.ts";
 import { Shell } from "./shell.ts";
 import { readBuildEnv } from "./start/build-env.ts";
 import { type Launch, readEnvironment, type ShellEnvironment } from "./start/environment.ts";
@@ -58,7 +59,10 @@ async function main() {
   const serviceData = resolve(host.app.appPath, SERVICE_DATA || ".data");
   const pageServer = new PageServer(() => findPortOwner(Number(DEV_SERVER_PORT), serviceData));
   const bridgeScript = readBridgeScript(environment);
-  await startShell(new Shell(host, environment, systemClock, bridgeScript, pageServer));
+  const runDevice = deviceProgram(
+    join(resourcesPath, launch.isPackaged ? "" : "..", "computer.js"),
+  );
+  await startShell(new Shell(host, environment, systemClock, bridgeScript, pageServer, runDevice));
 }
 
 /** The build has made `pageBridge` of the folder `bridge/`; the host supplies the rest of the names. */

@@ -1,7 +1,10 @@
 import type { DesktopHost } from "#platform/desktop/contract.ts";
-import { authFilePath } from "#shared/local-auth/auth-file.ts";
+import { attempt } from "#shared/attempt.ts";
+import { authFilePath, deviceHome } from "#shared/local-auth/auth-file.ts";
 import { AccountsRegistry } from "./accounts/accounts-registry.ts";
 import type { Clock } from "./clock.ts";
+import { DaemonLink } from "./daemon/daemon-link.ts";
+import type { RunDeviceProgram } from "./daemon/device-program.ts";
 import { AppIdentities } from "./ipc/app-identity.ts";
 import { InitialTabs } from "./ipc/initial-tabs.ts";
 import { PageCalls } from "./ipc/page-calls.ts";
@@ -24,6 +27,7 @@ export class Shell {
   readonly initialTabs = new InitialTabs();
   readonly viewSuspensions: ViewSuspensions;
   readonly appIdentities: AppIdentities;
+  readonly daemon: DaemonLink;
   private accounts: AccountsRegistry | null = null;
 
   constructor(
@@ -33,6 +37,7 @@ export class Shell {
     /** The text that runs in the program's own pages before their scripts. */
     readonly bridgeScript: string,
     readonly pageServer: PageServer,
+    runDeviceProgram: RunDeviceProgram,
   ) {
     const userData = () => host.app.getPath("userData");
     this.appData = new AppData(userData, environment.variables);
@@ -42,6 +47,12 @@ export class Shell {
     this.calls = new PageCalls(host.ipc, this.registry);
     this.viewSuspensions = new ViewSuspensions(clock);
     this.appIdentities = new AppIdentities(clock);
+    const home = deviceHome(environment.variables.TOVANE_HOME);
+    this.daemon = new DaemonLink(home, clock, runDeviceProgram, (message) => {
+      for (const { window } of this.registry.getAll()) {
+        attempt(() => window.page.send("computer:message", message));
+      }
+    });
   }
 
   /** Made at its first use, by when the user-data folder is settled. */

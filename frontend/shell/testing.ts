@@ -7,8 +7,9 @@ import type { ComputerBridge } from "#shared/types/daemon.ts";
 import type { ShellBridge } from "#shared/types/shell-bridge.ts";
 import { registerAccountsIpc } from "./accounts/accounts-ipc.ts";
 import { installBridge } from "./bridge/install-bridge.ts";
+import { registerDaemonIpc } from "./daemon/daemon-ipc.ts";
+import type { RunDeviceProgram } from "./daemon/device-program.ts";
 import { registerAppIdentityIpc } from "./ipc/app-identity.ts";
-import { registerDaemonIpc } from "./ipc/daemon-client.ts";
 import { registerQuitIpc, registerWindowIndependentIpc } from "./ipc/program-routes.ts";
 import { registerRoutes } from "./ipc/register-routes.ts";
 import { Shell } from "./shell.ts";
@@ -19,8 +20,9 @@ import type { ShellWindowOptions } from "./windows/shell-window.ts";
 /** A shell on the host's twin, without windows or routes: a local, unpackaged one unless told. */
 export function testShell({
   variables,
+  runDevice = async () => null,
   ...options
-}: Partial<HostOptions> & { variables?: Variables } = {}) {
+}: Partial<HostOptions> & { variables?: Variables; runDevice?: RunDeviceProgram } = {}) {
   const host = createMemoryHost({ isPackaged: false, ...options });
   const home = host.app.getPath("home");
   onTestFinished(() => rmSync(home, { recursive: true, force: true }));
@@ -31,7 +33,7 @@ export function testShell({
     variables: { TOVANE_ENV: "local", TOVANE_HOME: home, ...variables },
   });
   const pageServer = new PageServer(async () => "own");
-  return { host, shell: new Shell(host, environment, host.clock, "", pageServer) };
+  return { host, shell: new Shell(host, environment, host.clock, "", pageServer, runDevice) };
 }
 
 /** Lets the loads that have begun on the twin come to their end. */

@@ -7,9 +7,13 @@ import { emptyStore, type LocalAuthStore, normalizeStore } from "./local-auth.ts
 // The file has no lock, so nothing here waits: the less time lies between a read and its write, the
 // less likely it is that another program's change falls between them.
 
+/** Where the programs of this device keep what they share. */
+export function deviceHome(home?: string): string {
+  return home || process.env.TOVANE_HOME || join(homedir(), ".tovane");
+}
+
 export function authFilePath({ home, env }: { home?: string; env?: string } = {}): string {
-  const root = home || process.env.TOVANE_HOME || join(homedir(), ".tovane");
-  return join(root, env || process.env.TOVANE_ENV || "prod", "auth.json");
+  return join(deviceHome(home), env || process.env.TOVANE_ENV || "prod", "auth.json");
 }
 
 /** Throws a `SyntaxError` for a file that is not JSON. */

@@ -1,3 +1,12 @@
+import type { ProgramToDevice } from "./computer-line.ts";
+
+/** What a page hears: what the daemon says, and what the shell says of it. */
+export type DaemonMessage =
+  | ProgramToDevice
+  | { type: "daemon-status"; connected: boolean }
+  /** It could not be started. */
+  | { type: "daemon-bootstrap-error"; error: Record<string, unknown> };
+
 export interface DaemonStatus {
   connected: boolean;
   /** What the daemon last said of itself. */

@@ -3,7 +3,7 @@ import type { RuntimeErrorsBridge } from "./analytics.ts";
 import type { ComputerBridge, DaemonStatus } from "./daemon.ts";
 import type { NativeMenuItemSpec } from "./menu.ts";
 import type { OverlayBridge } from "./overlay.ts";
-import type { DialogBridge, QuitBridge } from "./shell-dialogs.ts";
+import type { DialogBridge, OpenedPath, QuitBridge } from "./shell-dialogs.ts";
 import type { ShellShortcuts } from "./shell-shortcuts.ts";
 import type { AuthBridge } from "./sign-in.ts";
 import type { TabsBridge } from "./tab-drag.ts";
@@ -79,6 +79,8 @@ export interface ShellBridge extends ShellShortcuts {
     openExternal?(url: string): Promise<void>;
     /** For web addresses only. */
     openSystemBrowser?(url: string): Promise<{ success: boolean }>;
+    /** Shows a folder or file of this device in the system's own program. "~" is the user's home. */
+    openPath?(path: string): Promise<OpenedPath>;
   };
   /** Links from outside the page. Those that came before anybody listened go to the first listener. */
   onOpenFromOS?(listener: (event: OpenFromOsEvent) => void): () => void;

@@ -25,6 +25,17 @@ export interface JsDialogAnswer {
 }
 
 export interface DialogBridge {
-  onJsDialog(listener: (request: JsDialogRequest) => void): () => void;
-  respondJsDialog(answer: JsDialogAnswer): void;
+  onJsDialog?(listener: (request: JsDialogRequest) => void): () => void;
+  respondJsDialog?(answer: JsDialogAnswer): void;
+  /** The user chooses a folder of this device. */
+  openDirectory?(): Promise<ChosenFolder>;
 }
+
+export type ChosenFolder =
+  /** The id stands for this machine and its user. */
+  | { success: true; path: string; name: string; deviceId: string }
+  | { success: false; canceled: true }
+  | { success: false; canceled?: false; error: string };
+
+export type OpenedPath =
+  { success: true; path: string } | { success: false; error: string; path?: string };

@@ -1,6 +1,5 @@
 import { attempt } from "#shared/attempt.ts";
 import type { ComputerSpacesCache, NewAccount, SpaceSummary } from "#shared/types/accounts.ts";
-import { callDaemon } from "../ipc/daemon-client.ts";
 import type { Shell } from "../shell.ts";
 import { loggedInUserIds } from "./accounts-registry.ts";
 import { clearUserPartition, removeAndWipe } from "./wipe-account.ts";
@@ -61,7 +60,7 @@ export function registerAccountsIpc(shell: Shell) {
 /** The daemon forwards the notifications of these users, if it is there. */
 export function syncNotifyUsersToDaemon(shell: Shell) {
   const userIds = loggedInUserIds(shell.getAccountsRegistry());
-  callDaemon("computer.setNotifyUsers", { userIds }, daemonTimeoutMs).catch(() => {});
+  shell.daemon.call("computer.setNotifyUsers", { userIds }, daemonTimeoutMs).catch(() => {});
 }
 
 function broadcast(shell: Shell) {

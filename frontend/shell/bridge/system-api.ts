@@ -16,7 +16,9 @@ export function createSystemApi(transport: BridgeTransport): ShellBridge {
     shell: {
       openExternal: (url) => request(transport, "shell:openExternal", url),
       openSystemBrowser: (url) => request(transport, "shell:openSystemBrowser", url),
+      openPath: (path) => request(transport, "shell:openPath", path),
     },
+    dialog: { openDirectory: () => request(transport, "dialog:openDirectory") },
     device: {
       getId: () => request(transport, "device:getId"),
       getName: () => request(transport, "device:getName"),

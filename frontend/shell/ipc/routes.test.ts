@@ -1,4 +1,5 @@
 // @vitest-environment happy-dom
+import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import type { NewWindowRequest } from "#shared/types/windows.ts";
 import { servingShell, settle } from "../testing.ts";
@@ -183,13 +184,24 @@ test("the tokens of apps last until they expire or are cleared", async () => {
   expect(tokens()).toEqual([null, null, null]);
 });
 
-test("a call to the daemon is refused at once", async () => {
-  const { tovaneComputer, transport } = await servingShell().openWindow();
-  const heard = vi.fn();
-  tovaneComputer.onMessage(heard);
-  transport.message("computer:send", { type: "rpc", id: "1" });
-  tovaneComputer.send({ type: "rpc", id: "2", method: "computer.status" });
-  expect(heard.mock.calls.flat()).toEqual([
-    { type: "rpc-response", id: "2", error: "Tovane background service is not connected" },
-  ]);
+test("a folder of this device is chosen, and shown in the system's own program", async () => {
+  const { host, openWindow } = servingShell();
+  const { dialog, shell } = (await openWindow()).tovane;
+  const home = host.app.getPath("home");
+  const opened = vi.spyOn(host.system, "openPath");
+
+  expect(await dialog.openDirectory()).toEqual({ success: false, canceled: true });
+  host.answers.open.push({ canceled: false, filePaths: [join(home, "Work")] });
+  const chosen = { success: true, path: join(home, "Work"), name: "Work" };
+  expect(await dialog.openDirectory()).toEqual({
+    ...chosen,
+    deviceId: expect.stringMatching(/^[\da-f]{16}$/),
+  });
+
+  const missing = { success: false, error: "Folder does not exist", path: join(home, "Work") };
+  expect(await shell.openPath("~/Work")).toEqual(missing);
+  expect(await shell.openPath("~")).toEqual({ success: true, path: home });
+  opened.mockResolvedValueOnce("No program opens it.");
+  expect(await shell.openPath(home)).toEqual({ success: false, error: "No program opens it." });
+  expect(opened.mock.calls).toEqual([[home], [home]]);
 });

@@ -29,8 +29,6 @@ export const installAppUpdateRpc = nothingYet;
 export const setUpUpdater = nothingYet;
 export const setupE2EIdleTimeout = nothingYet;
 
-export async function bootDaemonLink(_shell: Shell) {}
-
 /** Answers the exit code: there is no daemon to install. */
 export async function runInstallTask(_shell: Shell): Promise<number> {
   return 1;

@@ -1,6 +1,6 @@
 import type { DesktopHost } from "#platform/desktop/contract.ts";
 import { listOf, recordOf } from "#shared/json.ts";
-import { registerDaemonIpc } from "../ipc/daemon-client.ts";
+import { registerDaemonIpc } from "../daemon/daemon-ipc.ts";
 import { registerQuitIpc, registerWindowIndependentIpc } from "../ipc/program-routes.ts";
 import type { Shell } from "../shell.ts";
 import { setEngineSwitches } from "./engine-switches.ts";

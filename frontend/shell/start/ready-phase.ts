@@ -52,7 +52,7 @@ export async function runReadyPhase(shell: Shell) {
   }
   clock.after(protocolDelayMs, () => shell.links.claimScheme());
 
-  await later.bootDaemonLink(shell);
+  shell.daemon.open();
   later.installAppUpdateRpc(shell);
   later.setUpUpdater(shell);
   if (!isComputerMode) later.setupE2EIdleTimeout(shell);

@@ -35,14 +35,14 @@ export function QuitDialogHost() {
 export function JsDialogHost() {
   const [queue, setQueue] = useState<JsDialogRequest[]>([]);
   const dialog = window.tovane?.dialog;
-  useEffect(() => dialog?.onJsDialog((next) => setQueue((asked) => [...asked, next])), [dialog]);
+  useEffect(() => dialog?.onJsDialog?.((next) => setQueue((asked) => [...asked, next])), [dialog]);
   const [request] = queue;
   if (!request) return null;
 
   const { id, message, detail, buttons = [] } = request;
   const paragraphs = [message, detail].map((text) => text?.trim()).filter(Boolean);
   const answer = (accepted: boolean) => {
-    dialog?.respondJsDialog({ id, accepted });
+    dialog?.respondJsDialog?.({ id, accepted });
     setQueue((asked) => asked.filter((other) => other !== request));
   };
   return (

@@ -1,0 +1,145 @@
+// @vitest-environment happy-dom
+import { mkdirSync, rmSync } from "node:fs";
+import { createServer, type Socket } from "node:net";
+import { dirname, join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { readJsonLines } from "#shared/device/json-lines.ts";
+import type { ComputerCall } from "#shared/types/computer-line.ts";
+import { printedLines, servingShell } from "../testing.ts";
+
+/** A daemon that answers each call with its method's name, but none to "sleep". */
+function startDaemon(home: string) {
+  const path = join(home, "daemon/daemon.sock");
+  mkdirSync(dirname(path), { recursive: true });
+  rmSync(path, { force: true });
+  const sockets = new Set<Socket>();
+  const heard = vi.fn();
+  const send = (message: object) => {
+    for (const socket of sockets) socket.write(`${JSON.stringify(message)}\n`);
+  };
+  const server = createServer((socket) => {
+    sockets.add(socket);
+    socket.once("close", () => sockets.delete(socket));
+    readJsonLines<ComputerCall>(socket, (call) => {
+      heard(call);
+      const { type, id, method } = call;
+      if (type === "rpc" && method !== "sleep") send({ type: "rpc-response", id, result: method });
+    });
+  }).listen(path);
+  const hangUp = () => {
+    for (const socket of sockets) socket.destroy();
+  };
+  const stop = () => {
+    server.close();
+    hangUp();
+  };
+  onTestFinished(stop);
+  return { heard, send, hangUp, stop };
+}
+
+/** Two windows that hear what the daemon says, and a clock that leaves the sockets time. */
+async function openShell(runDevice = async (): Promise<string | null> => null) {
+  const { host, shell, openWindow } = servingShell({ runDevice });
+  const windows = [await openWindow(), await openWindow()] as const;
+  const heard = windows.map(({ tovaneComputer }) => {
+    const listener = vi.fn();
+    tovaneComputer.onMessage(listener);
+    return listener;
+  });
+  const pass = async (ms: number) => {
+    for (let left = ms; left > 0; left -= 100) {
+      host.clock.advance(100);
+      for (let turn = 0; turn < 5; turn++) await new Promise((resolve) => setImmediate(resolve));
+    }
+  };
+  const home = shell.environment.variables.TOVANE_HOME as string;
+  return { host, shell, home, page: windows[0], heard, pass };
+}
+
+test("carries calls to the daemon, and what that says to every window", async () => {
+  const { shell, home, page, heard, pass } = await openShell();
+  const { tovaneComputer, tovane, transport } = page;
+  const hear = (message: object) =>
+    vi.waitFor(() => {
+      for (const listener of heard) expect(listener).toHaveBeenLastCalledWith(message);
+    });
+  tovaneComputer.send({ type: "rpc", id: "1", method: "early" });
+  await hear({
+    type: "rpc-response",
+    id: "1",
+    error: "Tovane background service is not connected",
+  });
+
+  const waiting = shell.daemon.call("computer.setNotifyUsers", { userIds: [] });
+  const daemon = startDaemon(home);
+  shell.daemon.open();
+  expect(await waiting).toBe("computer.setNotifyUsers");
+  await hear({ type: "daemon-status", connected: true });
+
+  transport.message("computer:send", { type: "rpc", id: "2" });
+  tovaneComputer.send({ type: "rpc", id: "3", method: "fs.list", params: { dirPath: "~" } });
+  await hear({ type: "rpc-response", id: "3", result: "fs.list" });
+  expect(daemon.heard.mock.calls.map(([{ method }]) => method)).toEqual([
+    "computer.setNotifyUsers",
+    "fs.list",
+  ]);
+
+  const metadata = { computerId: "c", computerLabel: "Laptop", spaces: [] };
+  daemon.send({ type: "metadata-update", ...metadata });
+  await hear({ type: "metadata-update", ...metadata });
+  expect(await tovane.daemon.getStatus()).toEqual({
+    connected: true,
+    metadata,
+    bootstrapError: null,
+  });
+
+  const late = expect(shell.daemon.call("sleep", {}, 300)).rejects.toThrow("RPC timeout: sleep");
+  await pass(300);
+  await late;
+
+  // It lives on, and is there again at once.
+  daemon.hangUp();
+  await hear({ type: "daemon-status", connected: false });
+  await pass(200);
+  await hear({ type: "daemon-status", connected: true });
+});
+
+test("the shell's own methods answer pages and the daemon", async () => {
+  const { shell, home, page, heard } = await openShell();
+  shell.daemon.localMethods.set("browser.add", ({ a, b }) => Number(a) + Number(b));
+  page.tovaneComputer.send({ type: "rpc", id: "1", method: "browser.add", params: { a: 1, b: 2 } });
+  await vi.waitFor(() => {
+    expect(heard[0]).toHaveBeenCalledWith({ type: "rpc-response", id: "1", result: 3 });
+  });
+
+  const daemon = startDaemon(home);
+  shell.daemon.open();
+  await vi.waitFor(() => expect(shell.daemon.status.connected).toBe(true));
+  daemon.send({ type: "rpc", id: "2", method: "browser.add", params: { a: 2, b: 2 } });
+  daemon.send({ type: "rpc", id: "3", method: "browser.none" });
+  const error = "Unknown local method: browser.none";
+  await vi.waitFor(() => {
+    expect(daemon.heard).toHaveBeenCalledWith({ type: "rpc-response", id: "2", result: 4 });
+    expect(daemon.heard).toHaveBeenCalledWith({ type: "rpc-response", id: "3", error });
+  });
+});
+
+test("starts the daemon where none answers, and again after longer and longer waits", async () => {
+  const lines = printedLines();
+  const starts: number[] = [];
+  const { host, shell, home, heard, pass } = await openShell(async () => {
+    starts.push(host.clock.now);
+    return "No memory";
+  });
+  const begin = host.clock.now;
+  shell.daemon.open();
+  await pass(100_000);
+  const waits = starts.map((time, index) => time - (starts[index - 1] ?? begin));
+  expect(waits.map((ms) => Math.round(ms / 1000))).toEqual([2, 1, 2, 4, 8, 16, 30, 30]);
+  expect(shell.daemon.status.bootstrapError).toMatchObject({ message: "No memory" });
+  expect([heard[0]?.mock.calls.length, lines.length]).toEqual([1, 1]);
+
+  startDaemon(home);
+  await pass(30_000);
+  expect(shell.daemon.status).toMatchObject({ connected: true, bootstrapError: null });
+});

@@ -1,0 +1,195 @@
+import { connect, type Socket } from "node:net";
+import { join } from "node:path";
+import { readJsonLines } from "#shared/device/json-lines.ts";
+import { recordOf } from "#shared/json.ts";
+import { toError } from "#shared/to-error.ts";
+import type {
+  ComputerAnswer,
+  ComputerCall,
+  DeviceToProgram,
+  ProgramToDevice,
+} from "#shared/types/computer-line.ts";
+import type { DaemonMessage, DaemonStatus } from "#shared/types/daemon.ts";
+import type { Clock } from "../clock.ts";
+import type { RunDeviceProgram } from "./device-program.ts";
+
+const NOT_CONNECTED = "Tovane background service is not connected";
+
+/** While the program comes up, and after it has hung up. */
+const RETRY_MS = 200;
+
+/**
+ * The first window comes before the program. And where that of another desktop program has ended, its own starter
+ * is to be the first to start it again.
+ */
+const FIRST_START_MS = 2000;
+const RESTART_MS = 1000;
+const MAX_RESTART_MS = 30_000;
+
+/** A program that has lived for so long did not fail because of how it was started. */
+const SOUND_MS = 10_000;
+
+const MAX_WAITING_LINES = 200;
+
+/** Begins the ids of the shell's own calls. */
+const OWN_CALL = "main-";
+
+type LocalMethod = (params: Record<string, unknown>) => unknown;
+
+/**
+ * The shell's line to the program that is this device, the local daemon. It carries the calls of pages there, and tells
+ * every window what the daemon says. Where none answers it starts one, and again whenever that has ended.
+ */
+export class DaemonLink {
+  /** What the shell itself answers, to pages and to the daemon. */
+  readonly localMethods = new Map<string, LocalMethod>();
+
+  /** Null while nobody answers. */
+  private socket: Socket | null = null;
+  private metadata: DaemonStatus["metadata"] = null;
+  private bootstrapError: DaemonStatus["bootstrapError"] = null;
+  private isRunning = false;
+  /** Whether the daemon that runs has answered since its start. */
+  private hasAnswered = false;
+  /** How many daemons in a row have ended soon. */
+  private failures = 0;
+  private readonly waitingLines: string[] = [];
+  private readonly ownCalls = new Map<string, (answer: ComputerAnswer) => void>();
+  private callCount = 0;
+
+  constructor(
+    /** Where the files of this device lie that all its desktop programs share. */
+    private readonly home: string,
+    private readonly clock: Clock,
+    private readonly runProgram: RunDeviceProgram,
+    private readonly tellPages: (message: DaemonMessage) => void,
+  ) {}
+
+  get status(): DaemonStatus {
+    const { metadata, bootstrapError } = this;
+    return { connected: this.socket !== null, metadata, bootstrapError };
+  }
+
+  /** Never fails: the line is tried again for as long as the shell runs. */
+  open() {
+    const socket = connect(join(this.home, "daemon", "daemon.sock"));
+    socket.once("connect", () => this.noteConnected(socket));
+    // "close" follows.
+    socket.on("error", () => {});
+    socket.once("close", () => {
+      if (this.socket === socket) this.noteClosed();
+      else this.awaitProgram();
+    });
+    readJsonLines<ProgramToDevice>(socket, (message) => this.receive(message));
+  }
+
+  /** Rejects with the daemon's own text, or when there is no answer in time. */
+  call(method: string, params: object = {}, timeoutMs = 5000): Promise<unknown> {
+    const id = `${OWN_CALL}${++this.callCount}`;
+    return new Promise((resolve, reject) => {
+      const settle = (answer: ComputerAnswer) => {
+        cancelTimer();
+        this.ownCalls.delete(id);
+        if ("error" in answer) reject(new Error(answer.error));
+        else resolve(answer.result);
+      };
+      const late: ComputerAnswer = { type: "rpc-response", id, error: `RPC timeout: ${method}` };
+      const cancelTimer = this.clock.after(timeoutMs, () => settle(late));
+      this.ownCalls.set(id, settle);
+      this.send({ type: "rpc", id, method, params });
+    });
+  }
+
+  /** Every window hears the answer. */
+  async relay(call: ComputerCall) {
+    if (this.localMethods.has(call.method)) return this.tellPages(await this.answer(call));
+    if (this.socket) return this.send(call);
+    this.tellPages({ type: "rpc-response", id: call.id, error: NOT_CONNECTED });
+  }
+
+  private send(message: DeviceToProgram) {
+    const line = `${JSON.stringify(message)}\n`;
+    if (this.socket) this.socket.write(line);
+    else if (this.waitingLines.length < MAX_WAITING_LINES) this.waitingLines.push(line);
+  }
+
+  private noteConnected(socket: Socket) {
+    this.socket = socket;
+    this.hasAnswered = true;
+    this.bootstrapError = null;
+    for (const line of this.waitingLines.splice(0)) socket.write(line);
+    this.tellStatus();
+  }
+
+  /** The daemon may live on: it also ends the line when its user has taken its token back. */
+  private noteClosed() {
+    this.socket = null;
+    this.tellStatus();
+    this.clock.after(RETRY_MS, () => this.open());
+  }
+
+  private tellStatus() {
+    this.tellPages({ type: "daemon-status", connected: this.socket !== null });
+  }
+
+  private async receive(message: ProgramToDevice) {
+    switch (message.type) {
+      case "pong":
+        return;
+      case "rpc":
+        return this.send(await this.answer(message));
+      case "rpc-response":
+        // One that comes too late is for nobody.
+        if (message.id.startsWith(OWN_CALL)) return this.ownCalls.get(message.id)?.(message);
+        break;
+      case "metadata-update": {
+        const { type: _, ...metadata } = message;
+        this.metadata = metadata;
+        break;
+      }
+    }
+    this.tellPages(message);
+  }
+
+  private async answer({ id, method, params }: ComputerCall): Promise<ComputerAnswer> {
+    try {
+      const run = this.localMethods.get(method);
+      if (!run) throw new Error(`Unknown local method: ${method}`);
+      return { type: "rpc-response", id, result: await run(recordOf(params)) };
+    } catch (error) {
+      return { type: "rpc-response", id, error: toError(error).message };
+    }
+  }
+
+  /** Nobody answers. */
+  private awaitProgram() {
+    if (this.isRunning) return this.clock.after(RETRY_MS, () => this.open());
+    const restartMs = Math.min(RESTART_MS * 2 ** (this.failures - 1), MAX_RESTART_MS);
+    return this.clock.after(this.failures ? restartMs : FIRST_START_MS, () => {
+      void this.run();
+      this.open();
+    });
+  }
+
+  private async run() {
+    const startedAt = this.clock.now;
+    this.isRunning = true;
+    this.hasAnswered = false;
+    const reason = await this.runProgram(this.home);
+    this.isRunning = false;
+    // Without a reason it has found another that serves this device.
+    if (reason === null) this.failures = 0;
+    else if (this.clock.now - startedAt < SOUND_MS) this.failures++;
+    else this.failures = 1;
+    if (reason && !this.hasAnswered) this.noteFailedStart(reason);
+  }
+
+  private noteFailedStart(message: string) {
+    // Pages report each one that they hear of.
+    if (this.bootstrapError?.message === message) return;
+    console.warn(`The program of this device does not start: ${message}`);
+    const error = { message, stack: null, platform: process.platform, ts: this.clock.now };
+    this.bootstrapError = error;
+    this.tellPages({ type: "daemon-bootstrap-error", error });
+  }
+}

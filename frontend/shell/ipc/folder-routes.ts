@@ -1,0 +1,31 @@
+import { existsSync } from "node:fs";
+import { hostname, userInfo } from "node:os";
+import { basename, join } from "node:path";
+import { hashHardwareId } from "#shared/device/device-id.ts";
+import { toError } from "#shared/to-error.ts";
+import type { ChosenFolder, OpenedPath } from "#shared/types/shell-dialogs.ts";
+import type { Shell } from "../shell.ts";
+
+/** Folders of this device: the user chooses one, or sees one in the system's file manager. */
+export function registerFolderRoutes({ calls, host }: Shell) {
+  calls.registerWindowIpc("dialog:openDirectory", async ({ window }): Promise<ChosenFolder> => {
+    try {
+      const options = { kind: "folder", title: "Select folder to mount" } as const;
+      const { canceled, filePaths } = await host.dialogs.open(window, options);
+      const [path] = filePaths;
+      if (canceled || !path) return { success: false, canceled: true };
+      const deviceId = hashHardwareId(`${hostname()}:${userInfo().username}`);
+      return { success: true, path, name: basename(path), deviceId };
+    } catch (error) {
+      return { success: false, error: toError(error).message };
+    }
+  });
+
+  calls.handle("shell:openPath", async (_, given): Promise<OpenedPath> => {
+    if (typeof given !== "string") throw new Error("A path is a text.");
+    const path = given.startsWith("~") ? join(host.app.getPath("home"), given.slice(1)) : given;
+    if (!existsSync(path)) return { success: false, error: "Folder does not exist", path };
+    const error = await host.system.openPath(path);
+    return error ? { success: false, error } : { success: true, path };
+  });
+}
