@@ -10,6 +10,7 @@ import { SyncStatusStore } from "./boot/sync-status-store.ts";
 import { WallpaperGateStore } from "./boot/wallpaper-gate-store.ts";
 import { ComputerStore } from "./computers/computer-store.ts";
 import { CurrentDeviceStateStore } from "./computers/current-device-state.ts";
+import { ComputerSettingsStore } from "./computers/list/computer-settings-store.ts";
 import { DesktopDbClient } from "./db/desktop-db-client.ts";
 import { DebugStore } from "./dev-tools/debug-store.ts";
 import { DevToolsRegistry } from "./dev-tools/dev-tools-registry.ts";
@@ -35,7 +36,6 @@ import { BookmarksPlaceholder } from "./placeholders/bookmarks.ts";
 import { BrowserPlaceholder } from "./placeholders/browser.ts";
 import { BrowserHistoryPlaceholder } from "./placeholders/browser-history.ts";
 import { BrowserImportPlaceholder } from "./placeholders/browser-import.ts";
-import { ComputerSettingsPlaceholder } from "./placeholders/computer-settings.ts";
 import { ConnectionsPlaceholder } from "./placeholders/connections.ts";
 import { CustomizePlaceholder } from "./placeholders/customize.ts";
 import { DatabasesPlaceholder } from "./placeholders/databases.ts";
@@ -107,7 +107,7 @@ export const storeFactories = {
   userPreferences: (runtime) => new UserPreferencesStore(runtime),
   announcements: (runtime) => new AnnouncementsStore(runtime),
   incognito: (runtime) => new IncognitoPreference(runtime),
-  computerSettings: (runtime) => new ComputerSettingsPlaceholder(runtime),
+  computerSettings: (runtime) => new ComputerSettingsStore(runtime),
   appLifecycle: () => new EmptyModule(),
   liveSession: (runtime) => new LiveSessionPlaceholder(runtime),
   apiKeys: () => new EmptyModule(),

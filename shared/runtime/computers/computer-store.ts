@@ -25,7 +25,15 @@ export interface ExecOptions {
 }
 
 /** The row of this device as its own daemon tells it, before sync does. */
-export type DeviceComputerRow = SqlRow & { id: string; label: string; connection_state: string };
+export type DeviceComputerRow = SqlRow & {
+  id: string;
+  label: string;
+  type: string;
+  platform: string;
+  connection_state: string;
+  lifecycle_operation: string;
+  lifecycle_operation_error: string | null;
+};
 
 const EXEC_MS = 30_000;
 /** Leaves the computer the time to tell of a command that it has ended. */

@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { readJsonResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { LIVE_SESSIONS_ROUTE, type LiveSessionRecord } from "../computers/list/computer-actions.ts";
 import { EmptyModule } from "../runtime-module.ts";
-import { LIVE_SESSIONS_ROUTE, type LiveSessionRecord } from "./computer-settings.ts";
 
 /** Starts, opens and ends the live views of computers, and keeps no list of them. */
 export class LiveSessionPlaceholder extends EmptyModule {

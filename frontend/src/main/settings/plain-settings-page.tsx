@@ -12,6 +12,7 @@ import { Card } from "../../components/page/card.ts";
 import { PageDescription, PageHeader, PageTitle } from "../../components/page/page-text.ts";
 import { Select } from "../../components/select/select.tsx";
 import { runtime } from "../../runtime.ts";
+import { PlainComputerList } from "./plain-computer-list.tsx";
 import { Page, SectionNote, Setting } from "./plain-page.tsx";
 import { PlainSpaceSettings } from "./plain-space-settings.tsx";
 
@@ -35,6 +36,7 @@ export const PlainSettingsPage = observer(function PlainSettingsPage() {
         <ModelSettings />
       </Card>
       <PlainSpaceSettings />
+      <PlainComputerList />
     </Page>
   );
 });

@@ -21,7 +21,8 @@ export async function resolveOpenRoute(
   const { apps, automations, computerSettings, customize, settings, space, tabs } = runtime;
   const open = <Type extends TabType>(config: TabConfig & { type: Type }) =>
     navigation.openResource<Type>({ ...options, config });
-  const showRunning = (id: string) => {
+  const showRunning = async (id: string) => {
+    await computerSettings.whenRead();
     if (!navigation.openBackgroundResource(id, options))
       throw new Error(t`This is no longer open.`);
   };
@@ -73,6 +74,7 @@ export async function resolveOpenRoute(
     }
     case "desktop": {
       const { computerId, sessionId, focusTarget } = route;
+      await computerSettings.whenRead();
       const computer = computerSettings.displayComputers.find(({ id }) => id === computerId);
       if (!computer) throw new Error(t`This computer is no longer there.`);
       const computerLabel = computer.label ?? computerId;

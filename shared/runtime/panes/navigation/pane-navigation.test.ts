@@ -9,6 +9,7 @@ function withRows(rows: SqlRow[] = []) {
     db: { getAll: async () => rows as never, watchRows: () => () => {} },
   });
   Object.assign(page.runtime, { canBrowse: false });
+  Object.assign(page.runtime.computerSettings, { whenRead: async () => {} });
   const handedOn = vi.spyOn(page.runtime.utils, "openUrl");
   const told = vi.spyOn(page.runtime.toast, "error");
   return { ...page, navigation: page.panes.navigation, handedOn, told };

@@ -1,0 +1,56 @@
+import { recordOf } from "../../../json.ts";
+import { readJsonResponse } from "../../api/responses.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+
+export const LIVE_SESSIONS_ROUTE = "/spaces/:spaceId/computers/:computerId/live-sessions";
+
+export interface LiveSessionRecord {
+  sessionId?: string;
+  url?: string;
+  protocol?: string;
+}
+
+/** What the user can have done with the computers of the open space, and with what runs there. */
+export class ComputerActions {
+  constructor(private readonly runtime: AppRuntime) {}
+
+  async getLiveSession(computerId: string, sessionId: string): Promise<LiveSessionRecord | null> {
+    const { api, space } = this.runtime;
+    const spaceId = space.currentSpaceId;
+    if (!spaceId) return null;
+    const param = { spaceId, computerId, sessionId };
+    return readJsonResponse(api.rpc.get(`${LIVE_SESSIONS_ROUTE}/:sessionId`, { param }));
+  }
+
+  /** On this device it works without a space too. */
+  async killTerminal(sessionId: string): Promise<void> {
+    const { computer, computerSettings, currentDeviceState, panes } = this.runtime;
+    const isHere = currentDeviceState.terminals.some(({ id }) => id === sessionId);
+    const session = computerSettings.terminalSessions.find(({ id }) => id === sessionId);
+    panes.closeSessionTabs("terminal", sessionId);
+    this.forgetRow("terminal_sessions", sessionId);
+    if (isHere) await computer.killTerminal(sessionId);
+    else if (session) await computer.deviceRpc(session.computer_id, "terminal.kill", { sessionId });
+  }
+
+  async killDesktopSession(sessionId: string): Promise<void> {
+    const { computer, currentDeviceState } = this.runtime;
+    if (currentDeviceState.desktops.some((desktop) => desktop.sessionId === sessionId)) {
+      const { error } = recordOf(await computer.closeDesktopSession(sessionId));
+      if (error) return;
+    }
+    this.forgetRow("live_sessions", sessionId);
+  }
+
+  async killBrowserTab(browserTabId: string): Promise<void> {
+    const { computer, currentDeviceState } = this.runtime;
+    const isHere = currentDeviceState.liveBrowserTabIds.has(browserTabId);
+    this.forgetRow("browser_tabs", browserTabId);
+    if (isHere) await computer.destroyBrowserTab(browserTabId);
+  }
+
+  /** The computer's own news would take it away as well, only later. */
+  private forgetRow(table: "terminal_sessions" | "live_sessions" | "browser_tabs", id: string) {
+    void this.runtime.db.delete(table, "id = ?", [id]).catch(() => {});
+  }
+}
