@@ -85,13 +85,13 @@ journey("a folder from the desktop arrives whole", async ({ page, expect, onTest
   const folder = await openFiles(page, "target");
   const desktop = mkdtempSync(join(tmpdir(), "desktop-"));
   onTestFinished(() => rmSync(desktop, { recursive: true }));
-  mkdirSync(`${desktop}/photos/deep`, { recursive: true });
+  for (const name of ["deep", "empty"]) mkdirSync(`${desktop}/photos/${name}`, { recursive: true });
   for (let number = 0; number < 120; number++) writeFileSync(`${desktop}/photos/${number}.txt`, "");
   writeFileSync(`${desktop}/photos/deep/last.txt`, "last");
   await dropFiles(page, row(page, "target"), `${desktop}/photos`);
   await page.getByRole("button", { name: "Copy folder" }).click();
   const count = () => readdirSync(`${folder}/target`, { recursive: true }).length;
-  await expect.poll(count, patiently).toBe(123);
+  await expect.poll(count, patiently).toBe(124);
   expect(readFileSync(`${folder}/target/photos/deep/last.txt`, "utf8")).toBe("last");
 });
 

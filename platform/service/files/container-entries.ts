@@ -60,6 +60,16 @@ export class ContainerEntries {
     this.tell(entry, type === "file");
   }
 
+  /** Has a folder at a path, with those above it but `above`, which has to be there. */
+  ensureFolder(address: EntryAddress, above: string): void {
+    const entry = this.find(address);
+    if (above) requireThere(this.find({ ...address, path: above }));
+    if (statsAt(entry.place)?.isDirectory()) return;
+    requireFree(entry);
+    mkdirSync(entry.place, { recursive: true });
+    this.tell(entry, false);
+  }
+
   /** Renames or moves a file, or a folder with all below it. */
   move(from: EntryAddress, to: EntryAddress): void {
     const [source, target] = [this.find(from), this.find(to)];

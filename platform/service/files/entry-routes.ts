@@ -9,6 +9,7 @@ import { requireMember } from "../spaces/require-member.ts";
 
 const entry = z.object({ containerId: z.string(), path: z.string() });
 const newEntry = entry.extend({ type: z.enum(["file", "dir"]) });
+const uploadedFolder = entry.extend({ folder: z.string() });
 const deletions = z.object({ containerId: z.string(), paths: z.array(z.string()) });
 const trashed = z.object({ ids: z.array(z.string()) });
 const renames = z.object({
@@ -28,9 +29,11 @@ export function entryRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   const routes = new Hono<ServiceEnv>().basePath("/:spaceId/fs");
 
   routes.post("/create", member, once, async (c) => {
-    const { type, ...address } = await readBody(c, newEntry);
-    entries.create({ ...c.req.param(), ...address }, type);
-    return c.json({ path: address.path });
+    const asked = await readBody(c, z.union([uploadedFolder, newEntry]));
+    const address = { ...c.req.param(), containerId: asked.containerId, path: asked.path };
+    if ("folder" in asked) entries.ensureFolder(address, asked.folder);
+    else entries.create(address, asked.type);
+    return c.json({ path: asked.path });
   });
 
   routes.post("/rename", member, once, async (c) => {

@@ -146,14 +146,22 @@ export class DriveApi {
   }
 
   /** The form holds "containerId", "path", "folder" and "file". Answers false when that folder is gone. */
-  async driveUpload(spaceId: string, form: FormData): Promise<boolean> {
+  driveUpload(spaceId: string, form: FormData): Promise<boolean> {
     const path = `/spaces/${pathSegment(spaceId)}/drive/upload`;
-    const response = await sendUntilAnswered((options) =>
+    return hasArrived((options) =>
       this.api.fetch(path, { ...options, method: "POST", body: form }),
     );
-    if (response.status === 404) return false;
-    await expectOkResponse(response, () => "Upload failed");
-    return true;
+  }
+
+  /** The same for an empty folder. There may be one already. */
+  driveUploadFolder(
+    spaceId: string,
+    place: { containerId: string; path: string; folder: string },
+  ): Promise<boolean> {
+    const request = { param: { spaceId }, json: place };
+    return hasArrived((options) =>
+      this.api.rpc.post("/spaces/:spaceId/fs/create", request, options),
+    );
   }
 
   driveRetryClone(spaceId: string, driveItemId: string) {
@@ -182,4 +190,12 @@ export class DriveApi {
     );
     return new Map((await readJsonResponse<RefusalsReply>(answer)).refused);
   }
+}
+
+/** Whether what was uploaded is in its place: the folder that it was meant for may be gone. */
+async function hasArrived(send: Parameters<typeof sendUntilAnswered>[0]): Promise<boolean> {
+  const response = await sendUntilAnswered(send);
+  if (response.status === 404) return false;
+  await expectOkResponse(response, () => "Upload failed");
+  return true;
 }

@@ -1,10 +1,4 @@
-import type { DroppedFiles } from "#shared/runtime/drive/dragging/file-drops.ts";
-
-interface ReadFiles {
-  files: File[];
-  /** Their paths. */
-  unreadable: string[];
-}
+import type { DroppedContent, DroppedFiles } from "#shared/runtime/drive/dragging/file-drops.ts";
 
 /** To be called while the browser tells of the drop; it forgets the files right after. */
 export function droppedFiles({ files, items }: DataTransfer): DroppedFiles {
@@ -17,20 +11,20 @@ export function droppedFiles({ files, items }: DataTransfer): DroppedFiles {
     folderName: entries.length === 1 && first?.isDirectory ? first.name : null,
     read: async () => {
       // What is dragged out of a web page may have no entry.
-      if (entries.length < plain.length) return { files: plain, unreadable: [] };
-      const read: ReadFiles = { files: [], unreadable: [] };
+      if (entries.length < plain.length) return { files: plain, emptyFolders: [], unreadable: [] };
+      const read: DroppedContent = { files: [], emptyFolders: [], unreadable: [] };
       for (const entry of entries) await readInto(read, entry, entry.name);
       return read;
     },
   };
 }
 
-async function readInto(read: ReadFiles, entry: FileSystemEntry, path: string): Promise<void> {
+async function readInto(read: DroppedContent, entry: FileSystemEntry, path: string): Promise<void> {
   try {
     if (entry.isDirectory) {
-      for (const child of await childrenOf(entry as FileSystemDirectoryEntry)) {
-        await readInto(read, child, `${path}/${child.name}`);
-      }
+      const children = await childrenOf(entry as FileSystemDirectoryEntry);
+      if (children.length === 0) read.emptyFolders.push(path);
+      for (const child of children) await readInto(read, child, `${path}/${child.name}`);
       return;
     }
     const file = await new Promise<File>((...settle) =>

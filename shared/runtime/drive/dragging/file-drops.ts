@@ -4,12 +4,18 @@ import { type FsPlace, parseFsNodeKey } from "../node-keys.ts";
 import type { RowTree } from "../tree/row-tree.ts";
 import type { DropTarget } from "./drop-target.ts";
 
+/** With all that lies in folders. What is no file stands by its path. */
+export interface DroppedContent {
+  files: File[];
+  emptyFolders: string[];
+  unreadable: string[];
+}
+
 /** What was dropped from another program. */
 export interface DroppedFiles {
   /** Of a folder that was dropped alone. */
   folderName: string | null;
-  /** With all that lies in folders, and what could not be read there. */
-  read(): Promise<{ files: File[]; unreadable: string[] }>;
+  read(): Promise<DroppedContent>;
 }
 
 /** Copies dropped files into a container. Those that are dropped beside all rows go into "Files". */
@@ -24,11 +30,13 @@ export class FileDrops {
     const place = this.placeOf(target);
     if (!place) return void toast.error(t`No storage container found`);
     if (folderName !== null && !(await this.mayCopy(folderName))) return;
-    const { files, unreadable } = await read();
-    if (files.length + unreadable.length === 0) {
+    const { files, ...others } = await read();
+    const { emptyFolders, unreadable } = others;
+    const isEmpty = emptyFolders.every((path) => path === folderName);
+    if (files.length + unreadable.length === 0 && isEmpty) {
       return void toast.error(t`Folder is empty or could not be read`);
     }
-    await this.tree.uploads.upload(files, place, unreadable);
+    await this.tree.uploads.upload(files, place, others);
   }
 
   private placeOf(target: DropTarget): FsPlace | null {

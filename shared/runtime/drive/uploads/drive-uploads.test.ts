@@ -32,19 +32,27 @@ test("what can't arrive is named, replaces nothing, and keeps no other file back
   const names = ["a.txt", "old.txt", "large.bin", "later.txt", "album/deep/b.txt"];
   const files = names.map((name) => new File(["new"], name));
   await Promise.all([
-    uploads.upload(files, { containerId, path: "docs" }, ["album/locked.txt"]),
+    uploads.upload(
+      files,
+      { containerId, path: "docs" },
+      {
+        emptyFolders: ["album/deep", "album/empty/inner", "old.txt"],
+        unreadable: ["album/locked.txt"],
+      },
+    ),
     uploads.upload([new File(["new"], "old.txt")], { containerId, path: "docs" }),
   ]);
   stop();
 
   expect(error.mock.calls.flat()).toEqual([
-    "Uploaded 2/6 files. Failed: album/locked.txt, old.txt, large.bin, later.txt",
+    "Uploaded 4/9 files. Failed: album/locked.txt, old.txt, large.bin, later.txt, old.txt",
     "Failed to upload old.txt",
   ]);
   expect(marked).toEqual(["a.txt"]);
   expect(uploads.isUploading).toBe(false);
   expect(readFileSync(`${folder}/docs/old.txt`, "utf8")).toBe("docs/old.txt");
   expect(readFileSync(`${folder}/docs/album/deep/b.txt`, "utf8")).toBe("new");
+  expect(readdirSync(`${folder}/docs/album/empty`)).toEqual(["inner"]);
   await runtime.fs.loadDirectory(containerId, "docs");
   expect((await shown("docs")).sort()).toEqual(readdirSync(`${folder}/docs`).sort());
 });

@@ -1,14 +1,23 @@
 import { t } from "@lingui/core/macro";
 import { action, observable, observableRef } from "mobx";
+import type { FsEntry } from "../../../sync/fs-entry.ts";
 import type { FsMove } from "../../../types/realtime.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { FileChanges } from "../changes/file-changes.ts";
+import type { DroppedContent } from "../dragging/file-drops.ts";
 import { type FsPlace, parseFsNodeKey, splitFsPath } from "../node-keys.ts";
 import type { DriveFlatRow } from "../tree/drive-row.ts";
 import { UploadBatch, type UploadPlace } from "./upload-batch.ts";
 
 /** A toast has room for so many names. */
 const MAX_NAMES = 10;
+
+/** A file, or an empty folder. */
+interface Uploaded {
+  /** In the folder that all go to. */
+  path: string;
+  file: File | null;
+}
 
 /**
  * Puts files of this device into containers, one after another. None replaces what is there. A toast names
@@ -46,20 +55,20 @@ export class DriveUploads {
   async upload(
     files: Iterable<File>,
     target: FsPlace,
-    unreadable: readonly string[] = [],
+    { emptyFolders = [], unreadable = [] }: Partial<Omit<DroppedContent, "files">> = {},
   ): Promise<void> {
     const spaceId = this.runtime.space.currentSpaceId ?? "";
     // The list of an input is emptied with it.
-    const all = [...files];
+    const all: Uploaded[] = [...files].map((file) => ({ path: relativePathOf(file), file }));
+    for (const path of emptyFolders) all.push({ path: withoutBackslash(path), file: null });
     const failed = [...unreadable];
     const batch = new UploadBatch(target);
     this.batches.add(batch);
     this.addWaiting(all.length);
     const uploading = this.last.then(async () => {
-      for (const file of all) {
-        const name = relativePathOf(file);
-        const hasArrived = await this.send(spaceId, file, batch, name).catch(() => false);
-        if (!hasArrived) failed.push(name);
+      for (const uploaded of all) {
+        const hasArrived = await this.send(spaceId, uploaded, batch).catch(() => false);
+        if (!hasArrived) failed.push(uploaded.path);
         this.addWaiting(-1);
       }
       this.batches.delete(batch);
@@ -75,18 +84,17 @@ export class DriveUploads {
     for (const batch of this.batches) batch.follow(move);
   }
 
-  private async send(
-    spaceId: string,
-    file: File,
-    batch: UploadBatch,
-    path: string,
-  ): Promise<boolean> {
+  private async send(spaceId: string, uploaded: Uploaded, batch: UploadBatch): Promise<boolean> {
+    const { path, file } = uploaded;
     const { fs } = this.runtime.drive.cache;
     const place = batch.placeOf(path);
     const { containerId } = place;
     const { dirPath, entryName: name } = splitFsPath(place.path);
-    if (batch.isGone(path) || (await fs.hasEntry(containerId, dirPath, name))) return false;
-    const entry = { name, type: "file", size: file.size } as const;
+    if (batch.isGone(path)) return false;
+    if (await fs.hasEntry(containerId, dirPath, name)) {
+      return !file && !(await fs.isKnownFile(containerId, place.path));
+    }
+    const entry: FsEntry = file ? { name, type: "file", size: file.size } : { name, type: "dir" };
     this.setCurrent(place);
     await fs.applyDelta({ containerId, path: dirPath, added: [entry], deleted: [] });
     const answer = await this.post(spaceId, file, place).finally(() => this.setCurrent(null));
@@ -100,23 +108,28 @@ export class DriveUploads {
     await this.takeBack(newPlace);
     if (answer === "refused") return false;
     if (newPlace.folder !== place.folder || newPlace.containerId !== containerId) {
-      return this.send(spaceId, file, batch, path);
+      return this.send(spaceId, uploaded, batch);
     }
     batch.noteGone(path);
     return false;
   }
 
-  private async post(spaceId: string, file: File, { containerId, folder, path }: UploadPlace) {
-    const form = new FormData();
-    for (const [name, value] of Object.entries({ containerId, folder, path }))
-      form.set(name, value);
-    form.set("file", file);
+  private async post(spaceId: string, file: File | null, place: UploadPlace) {
     try {
-      const isFolderThere = await this.runtime.api.drive.driveUpload(spaceId, form);
+      const isFolderThere = await this.put(spaceId, file, place);
       return isFolderThere ? "arrived" : "folder-gone";
     } catch {
       return "refused";
     }
+  }
+
+  private put(spaceId: string, file: File | null, place: UploadPlace): Promise<boolean> {
+    const { drive } = this.runtime.api;
+    if (!file) return drive.driveUploadFolder(spaceId, place);
+    const form = new FormData();
+    for (const [name, value] of Object.entries(place)) form.set(name, value);
+    form.set("file", file);
+    return drive.driveUpload(spaceId, form);
   }
 
   /** The entry that stood for a file which did not arrive. */
@@ -138,8 +151,12 @@ export class DriveUploads {
 }
 
 /** On some systems a name may have a "\", which would be a folder here. */
+function withoutBackslash(path: string): string {
+  return path.replaceAll("\\", "-");
+}
+
 function relativePathOf({ name, webkitRelativePath }: File): string {
-  return (webkitRelativePath || name).replaceAll("\\", "-");
+  return withoutBackslash(webkitRelativePath || name);
 }
 
 function failureText(failed: readonly string[], count: number): string {
