@@ -17,9 +17,18 @@ export interface TrashedFilesReply {
   files: TrashedFile[];
 }
 
+/** Why a file or folder can't have the path that it should get. Clients have words of their own for it. */
+export const NAME_TAKEN = "An item with that name already exists";
+
 /** Of a request that changes many things, those that stay as they were, each with the reason. */
 export interface RefusalsReply {
   refused: [name: string, reason: string][];
+}
+
+/** The answer of `POST /spaces/:spaceId/fs/restore` for several ids. */
+export interface RestorationsReply extends RefusalsReply {
+  /** Where each lies now: its name may have been taken. */
+  restored: [id: string, path: string][];
 }
 
 /** The answer of `POST /spaces/:spaceId/fs/delete` for several paths. */

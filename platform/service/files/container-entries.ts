@@ -3,7 +3,12 @@ import { cp, rm } from "node:fs/promises";
 import { dirname, join, posix, sep } from "node:path";
 import { firstFreeName } from "#shared/sync/free-name.ts";
 import type { FsEntryType } from "#shared/sync/fs-entry.ts";
-import type { DeletionsReply, RefusalsReply, TrashedFile } from "#shared/types/file-changes.ts";
+import {
+  type DeletionsReply,
+  NAME_TAKEN,
+  type RestorationsReply,
+  type TrashedFile,
+} from "#shared/types/file-changes.ts";
 import type { ChangedFiles } from "../changes/changed-files.ts";
 import type { Clock } from "../contract.ts";
 import type { SkillRows } from "../drive/skill-rows.ts";
@@ -160,14 +165,13 @@ export class ContainerEntries {
   }
 
   /** The same for many, by the ids that they have in the trash. */
-  async restoreAll(spaceId: string, ids: readonly string[]): Promise<RefusalsReply> {
-    const restored: string[] = [];
+  async restoreAll(spaceId: string, ids: readonly string[]): Promise<RestorationsReply> {
+    const restored: RestorationsReply["restored"] = [];
     const refused = await refusedAmong(ids, (id) => {
-      this.bringBack(spaceId, this.trash.find(id));
-      restored.push(id);
+      restored.push([id, this.bringBack(spaceId, this.trash.find(id))]);
     });
-    this.trash.forget(restored);
-    return { refused };
+    this.trash.forget(restored.map(([id]) => id));
+    return { restored, refused };
   }
 
   /** What can be brought back into the containers of a space. */
@@ -275,5 +279,5 @@ function requireRoom(entry: Entry) {
 }
 
 function requireFree({ place }: Entry) {
-  if (entryAt(place)) throw new Refusal(409, "An item with that name already exists");
+  if (entryAt(place)) throw new Refusal(409, NAME_TAKEN);
 }

@@ -155,11 +155,17 @@ test("the trash lists each file by itself, to be brought back or to go for good"
   const gone = "This is no longer in the trash.";
   await change("purge", [first], ben);
   const [b, d] = [await idOf("b"), await idOf("d.txt")];
-  expect((await change("restore", [d, "none", first])).body).toEqual({ refused: [["none", gone]] });
+  expect((await change("restore", [d, "none", first])).body).toEqual({
+    restored: [
+      [d, "d.txt"],
+      [first, "a.txt"],
+    ],
+    refused: [["none", gone]],
+  });
   expect((await change("restore", [b], ben)).status).toBe(200);
   expect(found()).toEqual({ "a.txt": "a.txt", "d.txt": "d.txt" });
   await change("purge", [b, d]);
-  expect((await change("restore", [b])).body).toEqual({ refused: [[b, gone]] });
+  expect((await change("restore", [b])).body).toEqual({ restored: [], refused: [[b, gone]] });
   expect((await list()).files).toHaveLength(1);
   expect((await ask(service.url, listing, undefined, ben.token)).status).toBe(404);
 });
@@ -189,7 +195,7 @@ test("of many that change at once, one that is refused keeps no other back", asy
   // Asked once more, it has nothing left to delete, and still tells how to bring it back.
   expect(await send("fs/delete", asked)).toEqual({ trashed, refused: kept });
   const ids = trashed.map(([, id]: string[]) => id);
-  expect(await send("fs/restore", { ids })).toEqual({ refused: [] });
+  expect(await send("fs/restore", { ids })).toMatchObject({ refused: [] });
   expect(Object.keys(found())).toEqual(["a/", "a/b.txt", "a/c.txt", "a/e.txt", "d.txt"]);
 });
 

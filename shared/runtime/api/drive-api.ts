@@ -1,6 +1,7 @@
 import type {
   DeletionsReply,
   RefusalsReply,
+  RestorationsReply,
   TrashedFile,
   TrashedFilesReply,
 } from "../../types/file-changes.ts";
@@ -46,7 +47,11 @@ export class DriveApi {
     containerId: string,
     moves: ReadonlyMap<string, string>,
   ): Promise<Map<string, string>> {
-    return this.changeEntries(spaceId, "rename", { containerId, moves: [...moves] });
+    const request = { param: { spaceId }, json: { containerId, moves: [...moves] } };
+    const answer = sendUntilAnswered((options) =>
+      this.api.rpc.post("/spaces/:spaceId/fs/rename", request, options),
+    );
+    return refusalsIn(answer);
   }
 
   /** Into the trash. What is gone already counts as deleted. */
@@ -69,9 +74,16 @@ export class DriveApi {
     return (await readJsonResponse<TrashedFilesReply>(answer)).files;
   }
 
-  /** By the ids that they have in the trash. Answers those that stay there, with the reasons. */
-  driveRestoreFsEntries(spaceId: string, ids: readonly string[]): Promise<Map<string, string>> {
-    return this.changeEntries(spaceId, "restore", { ids });
+  /** By the ids that they have in the trash. Answers by them the paths of those that are back. */
+  async driveRestoreFsEntries(
+    spaceId: string,
+    ids: readonly string[],
+  ): Promise<Map<string, string>> {
+    const request = { param: { spaceId }, json: { ids } };
+    const answer = sendUntilAnswered((options) =>
+      this.api.rpc.post("/spaces/:spaceId/fs/restore", request, options),
+    );
+    return new Map((await readJsonResponse<RestorationsReply>(answer)).restored);
   }
 
   /** Deletes them for good. */
@@ -85,7 +97,7 @@ export class DriveApi {
   }
 
   /** By the old paths. Answers those that were not taken over, with the reasons. */
-  async driveCrossContainerOp(
+  driveCrossContainerOp(
     spaceId: string,
     operation: "move" | "copy",
     json: ContainerTransfer,
@@ -94,7 +106,7 @@ export class DriveApi {
     const answer = sendUntilAnswered((options) =>
       this.api.rpc.post("/spaces/:spaceId/drive/ops/:operation", request, options),
     );
-    return new Map((await readJsonResponse<RefusalsReply>(answer)).refused);
+    return refusalsIn(answer);
   }
 
   /** Deletes an item of the trash for good. One that is gone already counts as deleted. */
@@ -178,18 +190,10 @@ export class DriveApi {
       (status) => `Clone failed (HTTP ${status})`,
     );
   }
+}
 
-  private async changeEntries(
-    spaceId: string,
-    change: "rename" | "restore",
-    json: object,
-  ): Promise<Map<string, string>> {
-    const request = { param: { spaceId, change }, json };
-    const answer = sendUntilAnswered((options) =>
-      this.api.rpc.post("/spaces/:spaceId/fs/:change", request, options),
-    );
-    return new Map((await readJsonResponse<RefusalsReply>(answer)).refused);
-  }
+async function refusalsIn(answer: Promise<Response>): Promise<Map<string, string>> {
+  return new Map((await readJsonResponse<RefusalsReply>(answer)).refused);
 }
 
 /** Whether what was uploaded is in its place: the folder that it was meant for may be gone. */

@@ -3,6 +3,7 @@ import { action, computed, observable, observableRef, when } from "mobx";
 import { lastPathSegment } from "../../last-path-segment.ts";
 import { toError } from "../../to-error.ts";
 import type { FileLocation, FileTabConfig } from "../../types/tab-config.ts";
+import { failureText } from "../api/failure-text.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { fetchCode } from "../page/fetch-code.ts";
 import type { OpenedFile } from "./content/opened-file.ts";
@@ -348,7 +349,7 @@ export class FileContent {
     try {
       return await (await loadContentCode()).saveFileContent(this, runtime, text);
     } catch (error) {
-      runtime.toast.error(toError(error).message);
+      runtime.toast.error(failureText(error));
       return false;
     } finally {
       if (this.isSaving) this.markSaveFailed();
@@ -453,7 +454,7 @@ export class FileContent {
     if (!runtime || !canDownload) return;
     await loadContentCode()
       .then((code) => code.downloadFileContent(this, runtime))
-      .catch((error) => runtime.toast.error(toError(error).message));
+      .catch((error) => runtime.toast.error(failureText(error)));
   }
 
   exportToPdf() {

@@ -1,11 +1,4 @@
 import { t } from "@lingui/core/macro";
-import { isNetworkError } from "../../http/network-error.ts";
-import { toError } from "../../to-error.ts";
-
-/** Mostly git's own words. */
-export function failureText(error: unknown): string {
-  return isNetworkError(error) ? t`Couldn't reach the server` : toError(error).message;
-}
 
 /** What the user can do about a refused push, by what git has written in English; else git's own text. */
 export function pushFailureText(message: string): string {

@@ -1,13 +1,14 @@
 import { t } from "@lingui/core/macro";
 import { action, autorun, observable, observableRef, reaction, runInAction } from "mobx";
 import type { SqlRow } from "../../sync/engine.ts";
+import { failureText } from "../api/failure-text.ts";
 import { GitApi } from "../api/git-api.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { Disposers } from "../disposers.ts";
 import { BranchPickerState } from "./branch-picker-state.ts";
 import { CommitDialogState } from "./commit-dialog-state.ts";
 import { GitClient } from "./git-client.ts";
-import { failureText, pullFirstText, pushFailureText } from "./git-failures.ts";
+import { pullFirstText, pushFailureText } from "./git-failures.ts";
 import { RemoteChecks } from "./remote-checks.ts";
 import { RepositoryReader } from "./repository-reader.ts";
 

@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { runInAction } from "mobx";
+import { failureText } from "../api/failure-text.ts";
 import type { CommitDialogState } from "./commit-dialog-state.ts";
 import type { GitClient } from "./git-client.ts";
-import { failureText } from "./git-failures.ts";
 
 /** While files are chosen faster than this, as by a key that is held down, only the last one is read. */
 const HURRY_MS = 150;

@@ -2,8 +2,8 @@ import { plural, t } from "@lingui/core/macro";
 import { grouped } from "../../../grouped.ts";
 import { lastPathSegment } from "../../../last-path-segment.ts";
 import type { FsEntry, FsEntryType } from "../../../sync/fs-entry.ts";
-import { toError } from "../../../to-error.ts";
 import type { TrashedFile } from "../../../types/file-changes.ts";
+import { failureText } from "../../api/failure-text.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { followMovedFile } from "../../files/follow-moved-file.ts";
 import { type FsPlace, fsNodeKey, joinFsPath, parseFsNodeKey, splitFsPath } from "../node-keys.ts";
@@ -11,7 +11,7 @@ import type { DriveFlatRow } from "../tree/drive-row.ts";
 import type { DriveTree } from "../tree/drive-tree.ts";
 import { ContainerQueues } from "./container-queues.ts";
 
-/** The reasons of the service, by the paths, or ids in the trash, that it has left where they were. */
+/** The reasons of the service, by the paths that it has left where they were. */
 export type Refusals = ReadonlyMap<string, string>;
 
 type TrashedPlace = Pick<TrashedFile, "id" | "containerId" | "path">;
@@ -61,7 +61,7 @@ export class FileChanges {
         api.drive.driveCreateFsEntry(spaceId, containerId, path, type),
       );
     } catch (error) {
-      toast.error(toError(error).message);
+      toast.error(failureText(error));
       await fs.deleteEntries(containerId, dirPath, [name]);
       await fs.invalidateDirectory(containerId, dirPath);
     }
@@ -175,26 +175,29 @@ export class FileChanges {
     });
   }
 
-  /** Out of the trash, to where they lay. Answers by their ids what the service has refused. */
-  async bringBack(spaceId: string, files: readonly TrashedPlace[]): Promise<Refusals> {
+  /** Out of the trash, to where they lay. Answers by their ids the paths of those that are back. */
+  async bringBack(
+    spaceId: string,
+    files: readonly TrashedPlace[],
+  ): Promise<ReadonlyMap<string, string>> {
     const { api, drive } = this.runtime;
     const byContainer = grouped(files, ({ containerId }) => containerId);
-    const refusals = [...byContainer].map(([containerId, ofContainer]) => {
+    const restorations = [...byContainer].map(async ([containerId, ofContainer]) => {
       const ids = ofContainer.map(({ id }) => id);
-      return this.ask(containerId, ids, () => api.drive.driveRestoreFsEntries(spaceId, ids));
-    });
-    const refused = new Map((await Promise.all(refusals)).flatMap((one) => [...one]));
-    for (const [containerId, ofContainer] of byContainer) {
-      for (const dirPath of new Set(ofContainer.map(({ path }) => splitFsPath(path).dirPath))) {
+      const paths = await this.queues
+        .run(containerId, () => api.drive.driveRestoreFsEntries(spaceId, ids))
+        .catch(() => new Map<string, string>());
+      for (const dirPath of new Set([...paths.values()].map((path) => splitFsPath(path).dirPath))) {
         await drive.cache.fs.invalidateDirectory(containerId, dirPath);
       }
-    }
-    return refused;
+      return [...paths];
+    });
+    return new Map((await Promise.all(restorations)).flat());
   }
 
   private async undoDeletion(spaceId: string, files: readonly TrashedPlace[]): Promise<void> {
-    const refusals = await this.bringBack(spaceId, files);
-    const left = files.filter(({ id }) => refusals.has(id));
+    const restored = await this.bringBack(spaceId, files);
+    const left = files.filter(({ id }) => !restored.has(id));
     if (left.length === 0) return;
     this.runtime.toast.undo(t`Undo failed`, () => void this.undoDeletion(spaceId, left));
   }
@@ -207,7 +210,7 @@ export class FileChanges {
   ): Promise<Refusals> {
     return this.queues.run(containerId, () =>
       send().catch((error) => {
-        const reason = toError(error).message;
+        const reason = failureText(error);
         return new Map(names.map((name) => [name, reason]));
       }),
     );

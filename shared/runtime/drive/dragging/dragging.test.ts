@@ -74,7 +74,7 @@ test("what the service knows of a name that this page does not is told, and all 
   });
   const [target, ...rows] = rowsOf("docs/deep", "docs/plan.md", "a.txt", "b.txt");
   if (target) await tree.commands.moveInto(rows, target);
-  expect(error.mock.calls.flat()).toEqual(['"a.txt": An item with that name already exists']);
+  expect(error.mock.calls.flat()).toEqual(['"a.txt" already exists in this location']);
   expect(readdirSync(folder).sort()).toEqual(["a.txt", "docs"]);
   await shows("docs", "deep", "a.txt", "b.txt", "plan.md", "a.txt");
 });

@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { toError } from "../../../to-error.ts";
+import { failureText } from "../../api/failure-text.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { DriveItem } from "../drive-items.ts";
 
@@ -21,7 +21,7 @@ export class MountChanges {
       await db.delete("drive_items", "id = ?", [id]);
       await drive.cache.eviction.evictContainer(id);
     } catch (error) {
-      toast.error(toError(error).message);
+      toast.error(failureText(error));
     }
   }
 
@@ -41,7 +41,7 @@ export class MountChanges {
       const files = entries.map(({ name, isDir, size }) => ({ path: name, isDir, size }));
       await api.drive.driveIndexMount(space.currentSpaceId, id, files);
     } catch (error) {
-      toast.error(toError(error).message);
+      toast.error(failureText(error));
     }
   }
 
@@ -52,7 +52,7 @@ export class MountChanges {
     try {
       await api.drive.driveRetryClone(space.currentSpaceId, id);
     } catch (error) {
-      toast.error(toError(error).message);
+      toast.error(failureText(error));
     }
   }
 }

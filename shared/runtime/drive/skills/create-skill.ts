@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { toError } from "../../../to-error.ts";
+import { failureText } from "../../api/failure-text.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { splitFsPath } from "../node-keys.ts";
 
@@ -17,6 +17,6 @@ export async function createSkill({ api, db, panes, space, toast }: AppRuntime):
     const folderName = splitFsPath(splitFsPath(place.filePath).dirPath).entryName;
     if (folderName !== name) await db.update("skills", { name: folderName }, "id = ?", [id]);
   } catch (error) {
-    toast.error(toError(error).message || t`Failed to create skill file`);
+    toast.error(failureText(error) || t`Failed to create skill file`);
   }
 }

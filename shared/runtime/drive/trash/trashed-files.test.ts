@@ -38,9 +38,10 @@ test("deleted files stand in the trash with their folders, and come back or go f
 });
 
 test("what the service refuses stays in the trash, and is listed again with the next connection", async () => {
-  const { deleteFiles, error, holds, request, runtime, success, trash } = await openTrash();
+  const { deleteFiles, error, holds, put, request, runtime, success, trash } = await openTrash();
   await deleteFiles("a.txt");
   await holds("Files/a.txt");
+  put("a.txt");
   const send = request.getMockImplementation() as typeof fetch;
   request.mockImplementation(async () => Response.json({}, { status: 503 }));
   await trash.restore(trash.rows);
@@ -52,6 +53,6 @@ test("what the service refuses stays in the trash, and is listed again with the 
   runtime.broadcast.subscribe(String(runtime.space.currentSpaceId));
   await vi.waitFor(() => expect(trash.files.hasFailed).toBe(false));
   await trash.restore(trash.rows);
-  expect(success).toHaveBeenCalledWith('Restored "a.txt"');
+  expect(success).toHaveBeenCalledWith('Restored "a 2.txt"');
   await holds();
 });

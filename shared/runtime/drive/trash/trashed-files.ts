@@ -6,11 +6,10 @@ import {
   reaction,
   runInAction,
 } from "mobx";
-import { toError } from "../../../to-error.ts";
 import type { TrashedFile } from "../../../types/file-changes.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { type Disposer, Disposers } from "../../disposers.ts";
-import type { FileChanges, Refusals } from "../changes/file-changes.ts";
+import type { FileChanges } from "../changes/file-changes.ts";
 import type { DriveItem } from "../drive-items.ts";
 import { splitFsPath } from "../node-keys.ts";
 import { itemOf } from "../tree/item-index.ts";
@@ -83,47 +82,45 @@ export class TrashedFiles {
     return [container, splitFsPath(file.path).dirPath].filter(Boolean).join("/");
   }
 
-  /** Answers the names of those that are back. */
+  /** Answers the names that those have which are back. */
   async restore(ids: readonly string[]): Promise<string[]> {
     const files = this.withIds(ids);
-    const refusals = await this.remove(files, () => this.changes.bringBack(this.spaceId, files));
-    const restored = files.filter(({ id }) => !refusals.has(id));
-    return restored.map(({ path }) => splitFsPath(path).entryName);
+    const paths = await this.remove(files, () => this.changes.bringBack(this.spaceId, files));
+    return [...paths.values()].map((path) => splitFsPath(path).entryName);
   }
 
   /** Answers whether they are gone for good; else all of them stay. */
   async deletePermanently(ids: readonly string[]): Promise<boolean> {
     const files = this.withIds(ids);
-    const fileIds = files.map(({ id }) => id);
+    const paths = new Map(files.map(({ id, path }) => [id, path]));
     const { drive } = this.runtime.api;
-    const refusals = await this.remove(files, () =>
-      drive.drivePurgeFsEntries(this.spaceId, fileIds).then(
+    const gone = await this.remove(files, () =>
+      drive.drivePurgeFsEntries(this.spaceId, [...paths.keys()]).then(
+        () => paths,
         () => new Map(),
-        (error) => new Map(fileIds.map((id) => [id, toError(error).message])),
       ),
     );
-    return refusals.size === 0;
+    return gone.size === files.length;
   }
 
-  /** Their rows go once the service has answered, and say meanwhile that they will. */
+  /** Their rows go once the service has answered, and say meanwhile that they will. `send` answers which went. */
   private async remove(
     files: readonly TrashedFile[],
-    send: () => Promise<Refusals>,
-  ): Promise<Refusals> {
+    send: () => Promise<ReadonlyMap<string, string>>,
+  ): Promise<ReadonlyMap<string, string>> {
     if (files.length === 0) return new Map();
     runInAction(() => {
       for (const { id } of files) this.leavingIds.add(id);
     });
-    const refusals = await send();
-    const gone = new Set(files.filter(({ id }) => !refusals.has(id)));
+    const gone = await send();
     runInAction(() => {
       for (const { id } of files) this.leavingIds.delete(id);
       const { listing } = this;
       if (!listing) return;
-      this.listing = { ...listing, files: listing.files.filter((file) => !gone.has(file)) };
+      this.listing = { ...listing, files: listing.files.filter(({ id }) => !gone.has(id)) };
     });
     void this.refresh();
-    return refusals;
+    return gone;
   }
 
   /** One at a time. Whatever changes meanwhile may be missing in the answer, so it is asked for again. */
