@@ -1,3 +1,4 @@
+import type { PlayedAnswers } from "#shared/device/played-answers.ts";
 import { MachineTokens } from "./auth/machine-tokens.ts";
 import { SignInCodes } from "./auth/sign-in-codes.ts";
 import { Tokens } from "./auth/tokens.ts";
@@ -68,6 +69,8 @@ export interface ServiceParts extends ServiceBasis {
   installations: Installations;
   machineTokens: MachineTokens;
   office: Office;
+  /** Of computers without a program, by their ids. */
+  playedAnswers: Map<string, PlayedAnswers>;
   rows: SyncedRows;
   spaces: Spaces;
   staged: StagedWrites;
@@ -133,6 +136,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
       containers,
       machineTokens,
     }),
+    playedAnswers: new Map(),
     rows,
     spaces,
     staged,

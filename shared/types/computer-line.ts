@@ -23,6 +23,9 @@ export type ComputerAnswer =
   | { type: "rpc-response"; id: string; result: unknown }
   | { type: "rpc-response"; id: string; error: string };
 
+/** Takes a `PlayedAnswer`. */
+export const SET_ANSWER_METHOD = "dev.setAnswer";
+
 /**
  * What a computer tells without being asked. It tells the service, and the programs of the device, only of the watches
  * and shells that each has begun or attached; a new web socket begins with none.

@@ -9,7 +9,11 @@ import { refuseOutOfReach } from "./refusals.ts";
 
 const registration = deviceDescription.extend({ machineToken: z.string().optional() });
 
-const diagnostic = z.object({ trigger: z.string(), observedAt: z.number(), payload: z.unknown() });
+const diagnostic = z.object({
+  trigger: z.string(),
+  observedAt: z.number(),
+  payload: z.unknown().optional(),
+});
 
 const maxLoggedSigns = 4_000;
 

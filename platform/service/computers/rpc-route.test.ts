@@ -7,6 +7,7 @@ import type { TestService } from "../contract.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
 import { startTestService } from "../testing.ts";
+import { registerDevice } from "./testing.ts";
 
 let service: TestService;
 let anna: TestUser;
@@ -109,4 +110,21 @@ test("a command is for callers on this machine alone", async () => {
   ];
   for (const headers of passedOn)
     expect([headers, await statusFor(headers)]).toEqual([headers, 403]);
+});
+
+test("a computer says what was set for it, with a program and without", async () => {
+  const { id } = await registerDevice(service.url, anna);
+  await ask(service.url, "POST /dev/computer", { computerId: id, connection_state: "online" });
+  await call("fs.stat", { filePath: "~" });
+  for (const computerId of ["office", id]) {
+    const answer = { computerId, method: "daemon.updateCheck" };
+    const play = (next: object) =>
+      ask(service.url, "POST /dev/device-method", { ...answer, ...next });
+    const asked = async () => (await call(answer.method, {}, anna, computerId)).body;
+    await play({ result: { version: "2" }, times: 1 });
+    expect(await asked()).toEqual({ result: { version: "2" } });
+    expect(await asked()).not.toHaveProperty("result");
+    await play({ error: "No network" });
+    expect(await asked()).toMatchObject({ error: "No network" });
+  }
 });

@@ -41,7 +41,7 @@ const anyRequest = z.object({
 /** Calls a method on a computer of a space. */
 export function rpcRoute(parts: ServiceParts): Hono<ServiceEnv> {
   const path = "/:spaceId/computers/:computerId/rpc";
-  const { connectedComputers, office, settings } = parts;
+  const { connectedComputers, office, playedAnswers, settings } = parts;
   return new Hono<ServiceEnv>().post(path, requireMember(parts), async (c) => {
     const { spaceId, computerId } = c.req.param();
     const request = await readBody(c, anyRequest);
@@ -62,6 +62,9 @@ export function rpcRoute(parts: ServiceParts): Hono<ServiceEnv> {
     const { signal } = c.req.raw;
     const isOffice = computerId === OFFICE_ID;
     const line = isOffice ? await office.reach() : connectedComputers.find(computerId);
+    const played = line ? null : await playedAnswers.get(computerId)?.take(method);
+    if (played && "error" in played) throw new Refusal(422, played.error);
+    if (played) return c.json(played);
     if (!line) throw new Refusal(503, offline ?? "The computer is offline.");
     const given = isOffice ? office.paramsFor(spaceId, method, params) : params;
     const reply = line.stream(method, given, { timeoutMs, signal });

@@ -1,5 +1,7 @@
 import { Hono } from "hono";
 import { z } from "zod";
+import { PlayedAnswers } from "#shared/device/played-answers.ts";
+import { SET_ANSWER_METHOD } from "#shared/types/computer-line.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal, readBody } from "../refusal.ts";
@@ -8,12 +10,41 @@ const reported = z
   .object({ computerId: z.string() })
   .catchall(z.union([z.string(), z.number(), z.null()]));
 
+const playedAnswer = z.object({
+  computerId: z.string(),
+  method: z.string(),
+  result: z.unknown().optional(),
+  error: z.string().optional(),
+  delayMs: z.number().min(0).optional(),
+  times: z.int().min(0).optional(),
+});
+
 /** Has computers tell what they would not tell by themselves. */
-export function computerReportRoutes({ computers }: ServiceParts): Hono<ServiceEnv> {
-  return new Hono<ServiceEnv>().post("/computer", async (c) => {
-    const { computerId, ...columns } = await readBody(c, reported);
-    if (!computers.read(computerId)) throw new Refusal(404, "There is no such computer.");
-    computers.write(computerId, columns);
-    return c.json({ ok: true });
-  });
+export function computerReportRoutes(parts: ServiceParts): Hono<ServiceEnv> {
+  const { computers, connectedComputers, playedAnswers } = parts;
+  const requireComputer = (id: string) => {
+    if (!computers.read(id)) throw new Refusal(404, "There is no such computer.");
+  };
+
+  return new Hono<ServiceEnv>()
+    .post("/computer", async (c) => {
+      const { computerId, ...columns } = await readBody(c, reported);
+      requireComputer(computerId);
+      computers.write(computerId, columns);
+      return c.json({ ok: true });
+    })
+    .post("/device-method", async (c) => {
+      const { computerId, ...answer } = await readBody(c, playedAnswer);
+      requireComputer(computerId);
+      // A program also answers the pages of its own device.
+      const line = connectedComputers.find(computerId);
+      if (line) {
+        await line.call(SET_ANSWER_METHOD, answer);
+      } else {
+        const answers = playedAnswers.get(computerId) ?? new PlayedAnswers();
+        playedAnswers.set(computerId, answers);
+        answers.set(answer);
+      }
+      return c.json({ ok: true });
+    });
 }
