@@ -131,6 +131,11 @@ export class CommitDialogState {
     return Number(this.row?.git_checked_at) || null;
   }
 
+  /** Changes when anybody commits, switches or changes other files. */
+  get recordedState(): readonly unknown[] {
+    return [this.row?.branch, this.row?.commit_hash, this.recorded];
+  }
+
   /** What the last check has found. */
   @computed get rowFiles(): readonly ChangedFile[] {
     return this.answer ?? recordedFiles(this.recorded);

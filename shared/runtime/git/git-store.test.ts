@@ -125,6 +125,16 @@ test("the dialog shows what is known before the computer has answered", async ()
   expect(store.commit.overlayProps).toMatchObject({ error: "The computer is offline.", diff });
 });
 
+test("an open dialog follows what somebody else commits", async () => {
+  const { computer, setRow, settle, store } = repository({ commit_hash: "1" });
+  store.openCommitModal("repo");
+  await settle();
+  computer.files = ["b.txt"];
+  setRow({ commit_hash: "2" });
+  await settle();
+  expect(store.commit.overlayProps.files.map(({ path }) => path)).toEqual(["b.txt"]);
+});
+
 test("of files that are passed by a held key, only the last one is read", async () => {
   const { computer, settle, store } = repository();
   computer.files = Array.from({ length: 30 }, (_, index) => `${index}.txt`);

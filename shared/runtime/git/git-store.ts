@@ -1,5 +1,13 @@
 import { t } from "@lingui/core/macro";
-import { action, autorun, observable, observableRef, reaction, runInAction } from "mobx";
+import {
+  action,
+  autorun,
+  compareStructural,
+  observable,
+  observableRef,
+  reaction,
+  runInAction,
+} from "mobx";
 import type { SqlRow } from "../../sync/engine.ts";
 import { failureText } from "../api/failure-text.ts";
 import { GitApi } from "../api/git-api.ts";
@@ -54,6 +62,11 @@ export class GitStore {
       reaction(
         () => this.commitModalItemId && this.commit.shownFiles,
         () => this.selectAnyFile(),
+      ),
+      reaction(
+        () => (this.commitModalItemId ? this.commit.recordedState : null),
+        (now, before) => now && before && void this.reader.refresh(),
+        { equals: compareStructural },
       ),
       autorun(() => this.watchConflicts()),
       () => clearInterval(this.conflictTimer),
