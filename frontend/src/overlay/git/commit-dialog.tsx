@@ -3,6 +3,7 @@ import { useRef, useState } from "react";
 import styled from "styled-components";
 import type { GitBranch } from "#shared/runtime/git/branch-picker-state.ts";
 import type { CommitDialogProps } from "#shared/runtime/git/commit-dialog-props.ts";
+import { shortcutKeyFromEvent } from "#shared/runtime/shortcuts/shortcut-keys.ts";
 import { textFields } from "../../components/field/text-fields.ts";
 import { ownEscapeAttribute } from "../../components/overlay/inside-panel.ts";
 import { ResizableContainer } from "../../components/resizable/resizable-container.tsx";
@@ -116,7 +117,7 @@ export function CommitDialog(props: CommitDialogProps & PanelContentProps) {
     }
     if (target.closest(textFields) || event.altKey) return false;
     if (isModified) {
-      if (key.toLowerCase() !== "a") return false;
+      if (!/^(ctrl|meta)\+a$/.test(shortcutKeyFromEvent(event))) return false;
       if (mode === "changes") changes.selectAll();
       return true;
     }
