@@ -53,6 +53,14 @@ export class PlatformHooks extends StoreHolder {
     this.utils.openUrl(DOWNLOAD_URL);
   }
 
+  /** The user chooses a folder of this device; null for none. */
+  async chooseLocalFolder(): Promise<string | null> {
+    return null;
+  }
+
+  /** Shows a folder of this device in the system's file manager. */
+  async revealLocalFolder(_path: string): Promise<void> {}
+
   detectDeviceLocale(): string | null {
     return null;
   }

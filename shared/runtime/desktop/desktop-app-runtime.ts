@@ -62,6 +62,16 @@ export class DesktopAppRuntime extends PageRuntime {
     return confirmInOverlay(options);
   }
 
+  override async chooseLocalFolder(): Promise<string | null> {
+    const chosen = await bridge().dialog?.openDirectory?.();
+    return chosen?.success ? chosen.path : null;
+  }
+
+  override async revealLocalFolder(path: string): Promise<void> {
+    const opened = await bridge().shell?.openPath?.(path);
+    if (opened && !opened.success) this.toast.error(opened.error);
+  }
+
   override exportHtmlToPdf(html: string, fileName: string) {
     const exporter = bridge().export;
     if (!exporter) super.exportHtmlToPdf(html);

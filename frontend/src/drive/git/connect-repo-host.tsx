@@ -15,7 +15,7 @@ export const ConnectRepoHost = observer(function ConnectRepoHost({
 }) {
   const [needsComputer, setNeedsComputer] = useState(false);
   const pickLocalPath = () => {
-    if (runtime.isLocalMountAvailable) form.refuseLocalPath();
+    if (runtime.isLocalMountAvailable) void form.chooseLocalPath();
     else setNeedsComputer(true);
   };
   return (

@@ -8,6 +8,11 @@ import { type DriveMenu, menuOf } from "./menu-entry.ts";
 
 /** What can be added to a drive without a place for it. */
 export function createMenu(runtime: AppRuntime, tree: RowTree): DriveMenu {
+  const mountFolder = {
+    id: "mountFolder",
+    label: t`Connect local folder`,
+    run: () => void tree.mounts.connectChosen(),
+  };
   return menuOf([
     [
       { id: "upload", label: t`Upload files`, run: () => void uploadPicked(runtime, tree) },
@@ -22,6 +27,7 @@ export function createMenu(runtime: AppRuntime, tree: RowTree): DriveMenu {
       { id: "skill", label: t`New skill`, run: () => void createSkill(runtime) },
       { id: "folder", label: t`New folder`, run: () => void tree.commands.createFolder() },
       { id: "connectRepo", label: t`Connect git repo`, run: () => void connectRepo(runtime) },
+      ...(runtime.isLocalMountAvailable ? [mountFolder] : []),
     ],
   ]);
 }

@@ -74,6 +74,7 @@ function itemEntries(target: MenuTarget): MenuEntry[][] {
   const count = selected.length;
   const deletable = selected.filter((one) => commands.canDelete(one));
   const isBrowsing = tree.expansion.browsingFiles.has(item.id);
+  const localPath = tree.mounts.localPathOf(item);
   const known: MenuEntry[] = [
     { id: "info", label: t`Get Info`, run: () => tree.showInfo(item) },
     { id: "newFolder", label: t`New folder`, run: () => void commands.createFolder(row) },
@@ -109,6 +110,11 @@ function itemEntries(target: MenuTarget): MenuEntry[][] {
     },
     { id: "cloneRetry", label: t`Retry clone`, run: () => void tree.mounts.retryClone(item) },
     { id: "mountResync", label: t`Re-sync`, run: () => void tree.mounts.resync(item) },
+    {
+      id: "mountOpenFinder",
+      label: t`Reveal in Finder`,
+      run: () => void runtime.revealLocalFolder(localPath ?? ""),
+    },
     { id: "mountUnmount", label: t`Disconnect`, run: () => void tree.mounts.disconnect(item) },
     {
       id: "browseDraftFiles",
@@ -119,6 +125,7 @@ function itemEntries(target: MenuTarget): MenuEntry[][] {
   const listed = row.flags.isDraftApp ? ["browseDraftFiles"] : contextMenu;
   const isPossible: Record<string, boolean> = {
     browseDraftFiles: canBrowseFiles(target),
+    mountOpenFinder: localPath !== null,
     mountResync: tree.mounts.canResync(item),
     // A container has its own for files.
     newFolder: row.flags.isFolder,

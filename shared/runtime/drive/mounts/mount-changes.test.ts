@@ -26,3 +26,29 @@ test("a connected folder of this device, and no other, is looked through for the
   await mounts.resync({ ...mount, mountPath: "/gone" });
   expect(error).toHaveBeenCalledExactlyOnceWith("There is no such folder");
 });
+
+test("a folder of this device is connected under a free name, and only where the device is a computer", async () => {
+  const inserted: unknown[][] = [];
+  const taken = ["notes", "notes (2)"].map((path) => ({ id: path, path, deleted_at: null }));
+  const computer = { getDeviceComputerId: vi.fn(async (): Promise<string | null> => "here") };
+  const transaction = {
+    getAll: async () => taken,
+    execute: async (_sql: string, params: unknown[]) => void inserted.push(params),
+  };
+  const runtime = testRuntime({
+    computer,
+    db: {
+      writeTransaction: (write: (on: never) => unknown) => write(transaction as never),
+    } as never,
+    space: { currentSpaceId: "home" },
+  });
+  const error = vi.spyOn(runtime.toast, "error");
+  const mounts = new MountChanges(runtime);
+  await mounts.connect("/home/anna/notes");
+  expect(inserted).toEqual([
+    expect.arrayContaining(["notes (3)", "mount", "/home/anna/notes", "here"]),
+  ]);
+  computer.getDeviceComputerId.mockResolvedValue(null);
+  await mounts.connect("/home/anna/other");
+  expect([inserted.length, error.mock.calls.length]).toEqual([1, 1]);
+});

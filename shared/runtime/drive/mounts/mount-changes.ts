@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { failureText } from "../../api/failure-text.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { DriveItem } from "../drive-items.ts";
+import { connectFolder } from "./connect-folder.ts";
 
 /** What becomes of folders of computers that are connected to the drive. Nothing here fails: a toast tells. */
 export class MountChanges {
@@ -25,10 +26,32 @@ export class MountChanges {
     }
   }
 
+  /** The user chooses a folder of this device, which is in the drive from then on. */
+  async connectChosen(): Promise<void> {
+    const path = await this.runtime.chooseLocalFolder();
+    if (path) await this.connect(path);
+  }
+
+  async connect(path: string): Promise<void> {
+    try {
+      await connectFolder(this.runtime, path);
+    } catch (error) {
+      this.runtime.toast.error(failureText(error));
+    }
+  }
+
   /** Whether the folder lies on this device, which can look into it. */
   canResync({ computerId, mountPath }: DriveItem): boolean {
     const { deviceComputerId, fs } = this.runtime.computer;
     return Boolean(fs && mountPath) && computerId === deviceComputerId;
+  }
+
+  /** Where the files of an item lie on this device; null when they don't. */
+  localPathOf(item: DriveItem): string | null {
+    const { deviceComputerId, fs } = this.runtime.computer;
+    if (!fs || !deviceComputerId) return null;
+    if (item.checkoutComputerId === deviceComputerId) return item.checkoutPath || null;
+    return item.computerId === deviceComputerId ? item.mountPath || null : null;
   }
 
   /** Tells the service what lies in the folder now, for its search. */

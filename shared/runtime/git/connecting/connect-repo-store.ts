@@ -9,6 +9,7 @@ import { GitApi } from "../../api/git-api.ts";
 import { readJsonResponse } from "../../api/responses.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { Disposers } from "../../disposers.ts";
+import { connectFolder } from "../../drive/mounts/connect-folder.ts";
 import { checkoutComputers } from "./checkout-computers.ts";
 import { CredentialDraft } from "./credential-draft.ts";
 import { GitCredentials } from "./git-credentials.ts";
@@ -92,7 +93,8 @@ export class ConnectRepoStore {
   @computed get canSubmit(): boolean {
     // A credential that is being saved is meant to be used.
     const isBusy = this.isLoading || this.savingCredential;
-    return Boolean(this.draftUrl.trim() && this.checkoutComputer) && !isBusy;
+    const hasPlace = this.authMode === "local-path" || this.checkoutComputer;
+    return Boolean(this.draftUrl.trim() && hasPlace) && !isBusy;
   }
 
   get isInstalling(): boolean {
@@ -118,11 +120,10 @@ export class ConnectRepoStore {
     this.draftUrl = url;
   }
 
-  /** No device gives its folders to a space yet. */
-  refuseLocalPath() {
-    this.set({
-      error: t`Could not add this local folder. Connect this computer first, then try again.`,
-    });
+  /** Leaves the path as it was when no folder is chosen. */
+  async chooseLocalPath(): Promise<void> {
+    const path = await this.runtime.chooseLocalFolder();
+    if (path && this.authMode === "local-path") this.setDraftUrl(path);
   }
 
   @action setCheckoutComputerId(id: string) {
@@ -210,6 +211,7 @@ export class ConnectRepoStore {
 
   private async connect(address: string): Promise<void> {
     const { authMode, checkoutComputer, runtime, spaceId } = this;
+    if (authMode === "local-path") return connectFolder(runtime, address);
     const credentialId = authMode === "public" ? null : this.credentialId;
     await new GitApi(runtime.api.rpc).gitConnect(spaceId, {
       repoUrl: address,

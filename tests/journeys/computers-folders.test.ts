@@ -1,0 +1,48 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { openDrive, row, tree } from "./drive-tab.ts";
+import { journey } from "./journey.ts";
+import { waitForSync } from "./local-database.ts";
+import { signIn } from "./sign-in.ts";
+import { patiently } from "./thread-pane.ts";
+
+const choose = async (page: Page, entry: string) => {
+  await page.getByRole("button", { name: "More", exact: true }).click();
+  await page.getByRole("menuitem", { name: entry }).click();
+};
+
+journey(
+  "a folder of this device is in the drive on all devices, for as long as this one is online",
+  async ({ desktop, otherPage: browser, expect }) => {
+    const folder = join(desktop.folder, "Plans");
+    mkdirSync(folder);
+    writeFileSync(join(folder, "first.txt"), "one");
+    // The system's dialog, in which the user chooses the folder.
+    const dialog = join(desktop.folder, "bin", "zenity");
+    writeFileSync(dialog, `#!/bin/sh\necho "${folder}"\n`, { mode: 0o755 });
+
+    const email = await desktop.storeAccount();
+    const program = await desktop.start();
+    await waitForSync(program);
+    await openDrive(program);
+    await choose(program, "Connect local folder");
+    await row(program, "Plans").click(patiently);
+    await row(program, "first.txt").waitFor(patiently);
+
+    await row(program, "Plans").click({ button: "right" });
+    await program.getByRole("menuitem", { name: "Reveal in Finder" }).click();
+    await expect.poll(() => desktop.openedOutside, patiently).toEqual([folder]);
+
+    await signIn(browser, { email });
+    await openDrive(browser);
+    await row(browser, "Plans").click(patiently);
+    await row(browser, "first.txt").waitFor(patiently);
+
+    writeFileSync(join(folder, "second.txt"), "two");
+    for (const page of [program, browser]) await row(page, "second.txt").waitFor(patiently);
+
+    await desktop.quit();
+    await expect.poll(() => tree(browser).innerText(), patiently).toContain("offline");
+  },
+);
