@@ -143,6 +143,8 @@ export class ServiceLine implements Caller {
       handshakeTimeout: 10_000,
       maxPayload: MAX_MESSAGE_BYTES,
       perMessageDeflate: false,
+      // JSON can't pass for a request to some proxy, and masking a large file would hold up both ends.
+      generateMask: (mask) => void mask.fill(0),
     });
     this.socket = socket;
     this.listener?.onPhase("connecting");

@@ -14,7 +14,14 @@ export interface CallOptions {
   signal?: AbortSignal;
 }
 
-type Reply = Extract<ComputerToService, { type: "rpc-part" | "rpc-response" }>;
+type Answer = Extract<ComputerToService, { type: "rpc-response" }>;
+
+/** The base64 of a part of a file, as the bytes that came. */
+export interface Piece {
+  type: "rpc-part";
+  id: string;
+  data: Buffer;
+}
 
 type WatchEvent = Extract<ComputerToService, { type: "watch-event" }>;
 
@@ -22,7 +29,7 @@ const defaultTimeoutMs = 30_000;
 
 /** The connection to the program of one computer. */
 export class ComputerLine {
-  private readonly calls = new Map<string, PendingCall<Reply>>();
+  private readonly calls = new Map<string, PendingCall<Answer | Piece>>();
   private readonly watches = new Map<string, (change: ComputerFileChange) => void>();
   private lastId = 0;
 
@@ -37,11 +44,14 @@ export class ComputerLine {
   /** Answers the result of a method as a whole. */
   async call(method: string, params: unknown, options?: CallOptions): Promise<unknown> {
     const reply = this.stream(method, params, options);
-    const pieces: string[] = [];
+    const pieces: Buffer[] = [];
     for (;;) {
       const { done, value } = await reply.next();
       if (!done) pieces.push(value);
-      else return method === "fs.read" ? { data: pieces.join(""), ...(value as object) } : value;
+      else
+        return method === "fs.read"
+          ? { data: Buffer.concat(pieces).toString("latin1"), ...(value as object) }
+          : value;
     }
   }
 
@@ -50,9 +60,9 @@ export class ComputerLine {
     method: string,
     params: unknown,
     { timeoutMs = defaultTimeoutMs, signal }: CallOptions = {},
-  ): AsyncGenerator<string, unknown> {
+  ): AsyncGenerator<Buffer, unknown> {
     const id = String(++this.lastId);
-    const call = new PendingCall<Reply>(this.clock);
+    const call = new PendingCall<Answer | Piece>(this.clock);
     const abort = () => call.fail(new Refusal(503, "Nobody waits for this any more."));
     if (signal?.aborted) abort();
     signal?.addEventListener("abort", abort);
@@ -82,7 +92,7 @@ export class ComputerLine {
     this.watches.set(watchId, listener);
   }
 
-  receive(message: Reply | WatchEvent): void {
+  receive(message: Answer | Piece | WatchEvent): void {
     if (message.type === "watch-event") this.watches.get(message.watchId)?.(message.event);
     else this.calls.get(message.id)?.add(message);
   }

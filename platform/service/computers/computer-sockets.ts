@@ -12,7 +12,7 @@ import { parseJson } from "../parse-json.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Heartbeat } from "../realtime/heartbeat.ts";
 import type { SocketRoute } from "../web-sockets.ts";
-import { ComputerLine } from "./computer-line.ts";
+import { ComputerLine, type Piece } from "./computer-line.ts";
 import { obstacleToComputers } from "./reach.ts";
 
 /** A computer that is silent for so long is offline. */
@@ -41,11 +41,20 @@ const fileChange = z.object({
 
 const news = z.union([
   z.object({ type: z.literal("watch-event"), watchId: id, event: fileChange }),
-  z.object({ type: z.literal("rpc-part"), id, data: z.string() }),
   z.object({ type: z.literal("rpc-response"), id, error: z.string() }),
   z.object({ type: z.literal("rpc-response"), id, result: z.unknown() }),
   z.object({ type: z.literal("rpc"), id, method: z.string() }),
 ]);
+
+const pieceStart = /^\{"type":"rpc-part","id":"([\w-]+)","data":"/;
+
+/** A file has thousands of pieces, so none is parsed, nor made into a text. Null for any other message. */
+function readPiece(message: Buffer): Piece | null {
+  const [start, id] = pieceStart.exec(message.toString("latin1", 0, 100)) ?? [];
+  if (!start || !id) return null;
+  // A quotation mark and a brace end the record.
+  return { type: "rpc-part", id, data: message.subarray(start.length, -2) };
+}
 
 /** The web sockets of the programs that are computers. The first message of each says which one it is. */
 export class ComputerSockets implements SocketRoute {
@@ -74,13 +83,15 @@ export class ComputerSockets implements SocketRoute {
     let accepted: Promise<ComputerLine | null> | undefined;
     this.heartbeat.watch(socket);
     socket.on("message", async (data) => {
-      const message = parseJson(String(data));
+      const piece = readPiece(data as Buffer);
+      const message = piece ?? parseJson(String(data));
       if (!accepted) {
         accepted = this.accept(socket, message);
         return;
       }
       const line = await accepted;
-      if (line) this.receive(line, message);
+      if (piece) line?.receive(piece);
+      else if (line) this.receive(line, message);
     });
   }
 

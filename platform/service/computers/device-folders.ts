@@ -134,7 +134,9 @@ async function* readBytes(
   line: ComputerLine,
   part: ComputerMethods["fs.read"]["params"],
 ): AsyncGenerator<Buffer> {
-  for await (const piece of line.stream("fs.read", part)) yield Buffer.from(piece, "base64");
+  for await (const piece of line.stream("fs.read", part)) {
+    yield Buffer.from(piece.toString("latin1"), "base64");
+  }
 }
 
 function placeIn({ root }: DeviceFolder, path: string): string {

@@ -77,8 +77,8 @@ export function rpcRoute(parts: ServiceParts): Hono<ServiceEnv> {
 
 /** The answer to "fs.read", bit by bit: a file may be larger than the memory. */
 function fileReply(
-  first: IteratorResult<string, unknown>,
-  pieces: AsyncGenerator<string, unknown>,
+  first: IteratorResult<Buffer, unknown>,
+  pieces: AsyncGenerator<Buffer, unknown>,
 ): Readable {
   async function* reply() {
     yield '{"result":{"data":"';
