@@ -10,6 +10,7 @@ import { measureChanges } from "./changes.ts";
 import { measureCodeEditor } from "./code-editor.ts";
 import { measureCommitDialog } from "./commit-dialog.ts";
 import { measureComposerControls } from "./composer-controls.ts";
+import { measureComputerFiles } from "./computer-files.ts";
 import { measureControls } from "./controls.ts";
 import { measureDesktopHost } from "./desktop-host.ts";
 import { measureDesktopStart } from "./desktop-start.ts";
@@ -96,6 +97,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "drive-dragging": () => measureDriveDragging(service.url),
   "commit-dialog": () => measureCommitDialog(service.url),
   "git-status": () => measureGitStatus(service),
+  "computer-files": () => measureComputerFiles(service),
   "remote-checks": () => measureRemoteChecks(service.url),
   "large-log": () => measureLargeLog(service.url),
   scroller: () => measureScroller(service.url),
