@@ -79,7 +79,8 @@ export class ServiceLine implements Caller {
   ) {}
 
   get socketPhase(): ServerLinkState["socketPhase"] {
-    if (!this.socket) return "closed";
+    // Where there is an address, the next try is due.
+    if (!this.socket) return this.address ? "connecting" : "closed";
     return this.isWelcome ? "open" : "connecting";
   }
 

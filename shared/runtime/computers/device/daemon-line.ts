@@ -1,12 +1,6 @@
-import type { ProgramToDevice } from "../../../types/computer-line.ts";
+import type { DaemonMessage } from "../../../types/daemon.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { Disposer } from "../../disposers.ts";
-
-/** What the daemon says, and what the shell says of it. */
-export type DaemonMessage =
-  | ProgramToDevice
-  | { type: "daemon-status"; connected: boolean }
-  | { type: "daemon-bootstrap-error"; error: Record<string, unknown> };
 
 interface PendingCall {
   settle(answer: { result?: unknown; error?: string }): void;

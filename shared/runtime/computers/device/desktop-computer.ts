@@ -2,6 +2,7 @@ import { action, computed, observable, observableRef } from "mobx";
 import { selectComputerById } from "../../../sync/queries/computers.ts";
 import type { SpaceSummary } from "../../../types/accounts.ts";
 import type { ComputerMetadata } from "../../../types/computer-line.ts";
+import type { DaemonMessage } from "../../../types/daemon.ts";
 import { TRANSIENT_ERROR } from "../../auth/auth-token.ts";
 import { waitAtMost } from "../../db/time-limit.ts";
 import type { Disposer } from "../../disposers.ts";
@@ -10,7 +11,7 @@ import {
   ComputerStore,
   type DeviceComputerRow,
 } from "../computer-store.ts";
-import { DaemonLine, type DaemonMessage } from "./daemon-line.ts";
+import { DaemonLine } from "./daemon-line.ts";
 import { describeDevice } from "./describe-device.ts";
 import { DeviceFolders } from "./device-folders.ts";
 import { DeviceIdentity } from "./device-identity.ts";

@@ -1,0 +1,97 @@
+import { execFileSync } from "node:child_process";
+import type { Page } from "playwright-core";
+import { ask } from "#platform/service/test-requests.ts";
+import { DesktopProgram } from "../desktop-program.ts";
+import { journey } from "./journey.ts";
+import { openSettings } from "./settings-page.ts";
+import { chooseInAccountMenu } from "./sidebar.ts";
+import { signIn } from "./sign-in.ts";
+
+const patiently = { timeout: 40_000 };
+
+/** What the open settings say of the user's devices. */
+async function listedDevices(page: Page): Promise<string[]> {
+  const texts = await page.getByRole("group", { name: "Computers" }).allInnerTexts();
+  return texts.join("\n").match(/(?<=Linux.*\n)\w+/g) ?? [];
+}
+
+/** What a command prints on this device, or why it can't. */
+function run(page: Page, computerId: string, command: string) {
+  return page.evaluate(
+    ([id, cmd]) =>
+      window.__TOVANE_RUNTIME__?.computer.exec(id, cmd).then(
+        ({ stdout }) => stdout.trim(),
+        ({ message }) => message,
+      ),
+    [computerId, command] as const,
+  );
+}
+
+/** As the system does when it lacks memory. */
+function killDaemon({ home }: DesktopProgram) {
+  const daemon = `computer.js --device --home ${home}`;
+  const [pid] = execFileSync("pgrep", ["-f", daemon], { encoding: "utf8" }).split("\n");
+  process.kill(Number(pid), "SIGKILL");
+}
+
+journey(
+  "the device of the program joins its user's space, and other devices reach it",
+  { timeout: 180_000 },
+  async ({ page: browser, ownService, expect }) => {
+    const { url, data } = ownService;
+    const desktop = new DesktopProgram(url, data);
+    try {
+      const email = await desktop.storeAccount();
+      const { spaceId } = await signIn(browser, { email, url });
+      await openSettings(browser);
+      const path = `/spaces/${spaceId}/computers/register`;
+      await ask(url, "POST /dev/faults", { method: "POST", path, status: 500 });
+      const program = await desktop.start();
+      const error = () =>
+        program.evaluate(() => Object(window.__TOVANE_RUNTIME__?.computer).lastRegisterError);
+      await expect.poll(error, patiently).toBe("http:500");
+      await openSettings(program);
+      expect([await listedDevices(browser), await listedDevices(program)]).toEqual([[], []]);
+
+      await ask(url, "POST /dev/faults", { method: "POST", path, times: 0 });
+      await expect.poll(() => listedDevices(browser), patiently).toEqual(["Online"]);
+      await expect.poll(() => listedDevices(program), patiently).toEqual(["Online"]);
+      const id = await program.evaluate(
+        () => window.__TOVANE_RUNTIME__?.computer.deviceComputerId ?? "",
+      );
+      expect(await run(browser, id, "echo $((6 * 7))")).toBe("42");
+
+      const running = Promise.all([browser, program].map((page) => run(page, id, "sleep 30")));
+      await program.waitForTimeout(300);
+      killDaemon(desktop);
+      expect(await running).toEqual([
+        "The connection to the computer was lost.",
+        "Tovane background service is not connected",
+      ]);
+      for (const page of [browser, program]) {
+        await expect.poll(() => run(page, id, "echo again"), patiently).toBe("again");
+      }
+
+      await desktop.quit();
+      await expect.poll(() => listedDevices(browser)).toEqual(["Offline"]);
+      expect(await run(browser, id, "echo")).toBe("The computer is offline.");
+      const second = await desktop.start();
+      await expect.poll(() => listedDevices(browser), patiently).toEqual(["Online"]);
+      await ownService.stop();
+      await expect.poll(() => run(second, id, "echo alone"), patiently).toBe("alone");
+    } finally {
+      await desktop.remove();
+    }
+  },
+);
+
+journey("a device goes on in its space when its user logs out", async ({ desktop, expect }) => {
+  await desktop.storeAccount();
+  const page = await desktop.start();
+  const isLinked = () => page.evaluate(() => window.__TOVANE_RUNTIME__?.computer.hasMachineToken);
+  await expect.poll(isLinked, patiently).toBe(true);
+  await chooseInAccountMenu(page, "Log out");
+  await page.getByRole("button", { name: "Log out" }).click();
+  await page.getByText("Enter computer mode").click(patiently);
+  await page.getByText("Work area").waitFor(patiently);
+});
