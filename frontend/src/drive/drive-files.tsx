@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { useState } from "react";
+import { type Ref, useImperativeHandle, useState } from "react";
 import type { DriveTree } from "#shared/runtime/drive/tree/drive-tree.ts";
 import { TreeEmptyState } from "../components/tree/tree-panel.tsx";
 import { runtime } from "../runtime.ts";
@@ -10,7 +10,7 @@ import { LoadingFiles } from "./loading-files.tsx";
 import { TrashFiles } from "./trash/trash-files.tsx";
 
 /** The files of the open space. */
-export const DriveFiles = observer(function DriveFiles() {
+export const DriveFiles = observer(function DriveFiles({ listRef }: { listRef: Ref<DriveList> }) {
   const { drive, session, space } = runtime;
   const { currentSpaceId } = space;
   if (!currentSpaceId) return <TreeEmptyState>{t`Your files and apps live here.`}</TreeEmptyState>;
@@ -19,10 +19,11 @@ export const DriveFiles = observer(function DriveFiles() {
     return <LoadingFiles />;
   }
   const Files = drive.tree.trash.isOpen ? TrashFiles : Tree;
-  return <Files key={currentSpaceId} tree={drive.tree} />;
+  return <Files key={currentSpaceId} tree={drive.tree} listRef={listRef} />;
 });
 
-function Tree({ tree }: { tree: DriveTree }) {
+function Tree({ tree, listRef }: { tree: DriveTree; listRef: Ref<DriveList> }) {
   const [list] = useState(() => new DriveList(tree, tree.commands));
+  useImperativeHandle(listRef, () => list, [list]);
   return <DriveTreeView list={list} />;
 }

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { useEffect, useState } from "react";
+import { type Ref, useEffect, useImperativeHandle, useState } from "react";
 import type { DriveTree } from "#shared/runtime/drive/tree/drive-tree.ts";
 import { TreeEmptyState } from "../../components/tree/tree-panel.tsx";
 import { DriveList } from "../drive-list.ts";
@@ -8,11 +8,18 @@ import { DriveTreeView } from "../drive-tree-view.tsx";
 import { LoadingFiles } from "../loading-files.tsx";
 
 /** What can still be brought back. */
-export const TrashFiles = observer(function TrashFiles({ tree }: { tree: DriveTree }) {
+export const TrashFiles = observer(function TrashFiles({
+  tree,
+  listRef,
+}: {
+  tree: DriveTree;
+  listRef: Ref<DriveList>;
+}) {
   const { commands, trash } = tree;
   const [list] = useState(
     () => new DriveList(trash, { open() {}, menuOf: (...rows) => commands.menuOf(...rows) }),
   );
+  useImperativeHandle(listRef, () => list, [list]);
   const { files, rows } = trash;
   useEffect(() => files.follow(), [files]);
   if (rows.length === 0 && files.isKnown) {

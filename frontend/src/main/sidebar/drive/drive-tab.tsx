@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { DotsThreeIcon } from "@phosphor-icons/react/DotsThree";
 import { observer } from "mobx-react-lite";
+import { type RefObject, useRef } from "react";
 import { formatShortcutDisplay } from "#shared/runtime/shortcuts/shortcut-display.ts";
 import {
   BrowserDropdownMenu,
@@ -14,6 +15,7 @@ import {
 } from "../../../components/menu/menu-elements.tsx";
 import { onDemand } from "../../../components/on-demand.tsx";
 import { SpinnerRing } from "../../../components/spinner/spinner-ring.tsx";
+import type { DriveList } from "../../../drive/drive-list.ts";
 import { runtime } from "../../../runtime.ts";
 import { HeaderButton, SidebarHeader } from "../header/sidebar-header.tsx";
 
@@ -25,16 +27,20 @@ const DriveFiles = onDemand(async () => {
 
 export const DriveTab = observer(function DriveTab() {
   const isTrash = runtime.drive.tree?.trash.isOpen;
+  const list = useRef<DriveList>(null);
   const hasMenu = runtime.session.isLoggedInAsUser && runtime.space.currentSpaceId !== null;
   return (
     <>
-      <SidebarHeader title={isTrash ? t`Trash` : t`Drive`} action={hasMenu && <MoreMenu />} />
-      <DriveFiles />
+      <SidebarHeader
+        title={isTrash ? t`Trash` : t`Drive`}
+        action={hasMenu && <MoreMenu list={list} />}
+      />
+      <DriveFiles listRef={list} />
     </>
   );
 });
 
-const MoreMenu = observer(function MoreMenu() {
+const MoreMenu = observer(function MoreMenu({ list }: { list: RefObject<DriveList | null> }) {
   const { actions, drive } = runtime;
   if (drive.tree?.uploads.isUploading) {
     return (
@@ -45,8 +51,10 @@ const MoreMenu = observer(function MoreMenu() {
   }
   const trash = drive.tree?.trash;
   const create = trash?.isOpen ? null : drive.tree?.commands.createMenu();
+  // What has the focus when a menu opens gets it back.
+  const onOpenChange = (isOpen: boolean) => isOpen && list.current?.focus();
   return (
-    <BrowserDropdownMenu align="end" width={220}>
+    <BrowserDropdownMenu align="end" width={220} onOpenChange={onOpenChange}>
       <BrowserDropdownMenuTrigger>
         <HeaderButton label={t`More`}>
           <DotsThreeIcon size={18} weight="bold" />
