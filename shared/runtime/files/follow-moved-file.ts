@@ -3,6 +3,8 @@ import { moveEditedText } from "../../sync/queries/edited-texts.ts";
 import type { FsMove } from "../../types/realtime.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { movedPath } from "../drive/node-keys.ts";
+import { typedFormId, typedFormsOf } from "../previews/document-typing.ts";
+import type { UnsentEntries } from "../unsent/unsent-entries.ts";
 import { fileLocationKey } from "./file-location.ts";
 import { newPathOf } from "./moved-file-path.ts";
 import { unsavedEditsOf } from "./unsaved-edits.ts";
@@ -33,12 +35,26 @@ function moveKeptEdits(runtime: AppRuntime, { from, to }: FsMove) {
   const [oldKey, newKey] = [from, to].map((place) =>
     fileLocationKey({ type: "container", spaceId, ...place }),
   ) as [string, string];
-  for (const id of edits.ids()) {
-    const edit = edits.get(id);
-    const movedId = movedPath(id, oldKey, newKey);
-    if (!edit || movedId === id) continue;
-    edits.put(movedId, edit);
-    edits.remove(id);
+  for (const [id, movedId] of moveEntries(edits, oldKey, newKey)) {
     if (db.hasEngine) db.execute(...moveEditedText(id, movedId)).catch(() => {});
   }
+  moveEntries(typedFormsOf(runtime), typedFormId(runtime, oldKey), typedFormId(runtime, newKey));
+}
+
+/** Answers the new ids by the old ones. */
+function moveEntries<Entry extends object>(
+  entries: UnsentEntries<Entry>,
+  from: string,
+  to: string,
+): Map<string, string> {
+  const moved = new Map<string, string>();
+  for (const id of entries.ids()) {
+    const entry = entries.get(id);
+    const movedId = movedPath(id, from, to);
+    if (!entry || movedId === id) continue;
+    entries.put(movedId, entry);
+    entries.remove(id);
+    moved.set(id, movedId);
+  }
+  return moved;
 }

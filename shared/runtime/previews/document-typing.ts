@@ -1,5 +1,10 @@
 import type { TypedField } from "../../file-host-bridge/preview-messages.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import type { UnsentEntries } from "../unsent/unsent-entries.ts";
+
+interface TypedForm {
+  fields: readonly TypedField[];
+}
 
 export interface DocumentTyping {
   read(): readonly TypedField[];
@@ -11,10 +16,9 @@ export interface DocumentTyping {
  * scrolled far away, and begins anew when the file changes. `uri` names the file, as its preview does if it has one.
  */
 export function documentTyping(runtime: AppRuntime, uri: string): DocumentTyping {
-  const { preview, session, space, unsent } = runtime;
-  const userId = `${session.user?.id}`;
-  const forms = unsent.entriesOf<{ fields: readonly TypedField[] }>(userId, "forms");
-  const id = `${space.currentSpaceId}:${uri}`;
+  const { preview } = runtime;
+  const forms = typedFormsOf(runtime);
+  const id = typedFormId(runtime, uri);
   return {
     read: () => forms.get(id)?.fields ?? [],
     keep: (typed) => {
@@ -24,4 +28,12 @@ export function documentTyping(runtime: AppRuntime, uri: string): DocumentTyping
       else if (forms.get(id)) forms.remove(id);
     },
   };
+}
+
+export function typedFormsOf({ session, unsent }: AppRuntime): UnsentEntries<TypedForm> {
+  return unsent.entriesOf(`${session.user?.id}`, "forms");
+}
+
+export function typedFormId({ space }: AppRuntime, uri: string): string {
+  return `${space.currentSpaceId}:${uri}`;
 }

@@ -2,6 +2,7 @@ import { existsSync, readdirSync } from "node:fs";
 import { expect, test, vi } from "vitest";
 import { openDrive } from "../../../../tests/drive-tree.ts";
 import { unsavedEditsOf } from "../../files/unsaved-edits.ts";
+import { documentTyping } from "../../previews/document-typing.ts";
 import { NameField } from "./name-field.ts";
 
 test("a new file stays in its field until its name will do, whatever else comes into the folder", async () => {
@@ -57,6 +58,8 @@ test("a renamed folder stays open and selected, and what is not saved in it goes
   const editKey = (path: string) => `container:${spaceId}:${containerId}:${path}`;
   const edit = { fingerprint: null, start: 0, removeCount: 0, insertText: "kept" };
   edits?.put(editKey("docs/deep/new.txt"), edit);
+  const fields = [{ name: "user", place: 0, value: "ada" }];
+  documentTyping(runtime, editKey("docs/form.html")).keep(fields);
   const { sidebarPins, work } = runtime.panes;
   sidebarPins.pinConfig(tab.config, tab.title);
   runtime.recents.recordTab(tab);
@@ -77,6 +80,7 @@ test("a renamed folder stays open and selected, and what is not saved in it goes
     expect(recent).toMatchObject({ title: "plan.md", subtitle: "Files / notes/plan.md" });
   }, 5000);
   expect(edits?.get(editKey("notes/deep/new.txt"))).toEqual(edit);
+  expect(documentTyping(runtime, editKey("notes/form.html")).read()).toEqual(fields);
   expect(await tab.content.save(runtime)).toBe(true);
   expect(readdirSync(folder).sort()).toEqual(["a.txt", "b.txt", "notes"]);
 });
