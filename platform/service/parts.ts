@@ -18,6 +18,7 @@ import { SkillRows } from "./drive/skill-rows.ts";
 import { FileHosts } from "./file-host/file-hosts.ts";
 import { ContainerEntries } from "./files/container-entries.ts";
 import { Containers } from "./files/containers.ts";
+import { EntryMoves } from "./files/entry-moves.ts";
 import { EntryTrash } from "./files/entry-trash.ts";
 import { FolderWatches } from "./files/folder-watches.ts";
 import { SpaceFiles } from "./files/space-files.ts";
@@ -121,6 +122,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
       folderWatches,
       skills,
       new ChangedFiles(database, rows),
+      new EntryMoves(database, clock),
       clock,
     ),
     faults,

@@ -235,4 +235,17 @@ export const schemaSteps: Record<string, string> = {
   // Those of the agent's computers that shall not run.
   switched_off_computers: `
     CREATE TABLE switched_off_computers (id TEXT PRIMARY KEY) STRICT, WITHOUT ROWID;`,
+
+  // Where members have moved files and folders of containers.
+  moved_entries: `
+    CREATE TABLE moved_entries (
+      number INTEGER PRIMARY KEY AUTOINCREMENT,
+      container_id TEXT NOT NULL,
+      path TEXT NOT NULL,
+      new_container_id TEXT NOT NULL,
+      new_path TEXT NOT NULL,
+      moved_at INTEGER NOT NULL
+    ) STRICT;
+    CREATE INDEX moved_entries_by_path ON moved_entries (container_id, path);
+    CREATE INDEX moved_entries_by_time ON moved_entries (moved_at);`,
 };

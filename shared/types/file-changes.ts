@@ -1,4 +1,5 @@
 import type { FsEntryType } from "../sync/fs-entry.ts";
+import type { FsMove } from "./realtime.ts";
 
 /** A file or folder of a container that can still be brought back. */
 export interface TrashedFile {
@@ -10,6 +11,12 @@ export interface TrashedFile {
   /** Of a file. */
   size?: number;
   deletedAt: number;
+}
+
+/** The answer of `GET /spaces/:spaceId/fs/moved`. */
+export interface MovedEntryReply {
+  /** Null when nobody knows, or something lies at the old place. */
+  place: FsMove["to"] | null;
 }
 
 /** The answer of `GET /spaces/:spaceId/fs/trash`. */

@@ -9,12 +9,14 @@ import {
   type RestorationsReply,
   type TrashedFile,
 } from "#shared/types/file-changes.ts";
+import type { FsMove } from "#shared/types/realtime.ts";
 import type { ChangedFiles } from "../changes/changed-files.ts";
 import type { Clock } from "../contract.ts";
 import type { SkillRows } from "../drive/skill-rows.ts";
 import { Refusal, refusedAmong } from "../refusal.ts";
 import type { Container, Containers } from "./containers.ts";
 import { entryAt, followPath, namesInPath, statsAt } from "./disk-paths.ts";
+import type { EntryMoves } from "./entry-moves.ts";
 import type { DeletedEntry, EntryTrash } from "./entry-trash.ts";
 import type { FolderWatches } from "./folder-watches.ts";
 import type { StagedWrites } from "./staged-writes.ts";
@@ -53,6 +55,7 @@ export class ContainerEntries {
     private readonly watches: FolderWatches,
     private readonly skills: SkillRows,
     private readonly changes: ChangedFiles,
+    private readonly moves: EntryMoves,
     private readonly clock: Clock,
   ) {}
 
@@ -87,8 +90,22 @@ export class ContainerEntries {
     renameSync(source.place, target.place);
     this.skills.move(placeOf(source), placeOf(target));
     this.changes.move(placeOf(source), placeOf(target));
+    this.moves.note(placeOf(source), placeOf(target));
     this.watches.tellMove(source, target);
     for (const entry of [source, target]) this.tell(entry, stats.isFile());
+  }
+
+  /** Where a file or folder lies that members have moved away from here; null while there is one here. */
+  findMoved({ spaceId, containerId, path }: EntryAddress): FsMove["to"] | null {
+    const from = this.containers.reach(spaceId, containerId);
+    if (isThere(from, path)) return null;
+    for (const place of this.moves.placesAfter({ containerId: from.id, path })) {
+      const container = this.containers.find(spaceId, place.containerId);
+      if (!container || !isThere(container, place.path)) continue;
+      // Whoever asks may know the container by an earlier name.
+      return place.containerId === from.id ? { ...place, containerId } : place;
+    }
+    return null;
   }
 
   /** Puts a file that is complete into its place, with the folders above it but `folder`, which has to be there. */
@@ -255,6 +272,12 @@ function folderAt(root: string, names: string[]): string | null {
   const folder = followPath(root, names);
   const stats = folder && statsAt(folder);
   return stats && !stats.isDirectory() ? null : folder;
+}
+
+function isThere({ folder }: Container, path: string): boolean {
+  const names = namesInPath(path);
+  const place = folder && names && followPath(folder, names);
+  return Boolean(place && statsAt(place));
 }
 
 function folderIsGone(): Refusal {

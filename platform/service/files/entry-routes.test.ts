@@ -199,6 +199,29 @@ test("of many that change at once, one that is refused keeps no other back", asy
   expect(Object.keys(found())).toEqual(["a/", "a/b.txt", "a/c.txt", "a/e.txt", "d.txt"]);
 });
 
+test("what has moved is found from each place where it lay", async () => {
+  put("docs/a.txt", "c.txt");
+  const find = async (path: string) => {
+    const query = new URLSearchParams({ containerId, path });
+    const route = `GET /spaces/${anna.spaceId}/fs/moved?${query}`;
+    return (await ask(service.url, route, undefined, anna.token)).body.place?.path ?? null;
+  };
+  await rename("docs/a.txt", "docs/b.txt");
+  await rename("docs", "notes");
+  await rename("notes/b.txt", "b.txt");
+  for (const path of ["docs/a.txt", "docs/b.txt", "notes/b.txt"]) {
+    expect(await find(path)).toBe("b.txt");
+  }
+  // Another one that had the name later.
+  await create("docs", "dir");
+  await rename("c.txt", "docs/a.txt");
+  await rename("docs/a.txt", "d.txt");
+  expect(await find("docs/a.txt")).toBe("d.txt");
+  await remove("d.txt");
+  expect(await find("c.txt")).toBe(null);
+  expect(await find("never")).toBe(null);
+});
+
 test("a request that is repeated with its key changes nothing more, and gets the same answer", async () => {
   put("a.txt");
   const send = async (path: string, key: string, user = anna) => {

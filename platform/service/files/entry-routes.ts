@@ -1,10 +1,14 @@
 import { Hono } from "hono";
 import { z } from "zod";
-import type { RefusalsReply, TrashedFilesReply } from "#shared/types/file-changes.ts";
+import type {
+  MovedEntryReply,
+  RefusalsReply,
+  TrashedFilesReply,
+} from "#shared/types/file-changes.ts";
 import { answerOnce } from "../answer-once.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
-import { readBody, refusedAmong } from "../refusal.ts";
+import { parseBody, readBody, refusedAmong } from "../refusal.ts";
 import { requireMember } from "../spaces/require-member.ts";
 
 const entry = z.object({ containerId: z.string(), path: z.string() });
@@ -48,6 +52,12 @@ export function entryRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     const moves = new Map(asked.moves);
     const refused = await refusedAmong(moves.keys(), (from) => move(from, moves.get(from) ?? ""));
     return c.json({ refused } satisfies RefusalsReply);
+  });
+
+  routes.get("/moved", member, (c) => {
+    const address = parseBody(entry, c.req.query());
+    const place = entries.findMoved({ ...c.req.param(), ...address });
+    return c.json({ place } satisfies MovedEntryReply);
   });
 
   routes.post("/delete", member, once, async (c) => {

@@ -1,10 +1,12 @@
 import type {
   DeletionsReply,
+  MovedEntryReply,
   RefusalsReply,
   RestorationsReply,
   TrashedFile,
   TrashedFilesReply,
 } from "../../types/file-changes.ts";
+import type { FsMove } from "../../types/realtime.ts";
 import { fsContentPath, pathSegment } from "../../url/api-path.ts";
 import { expectOkResponse, readJsonResponse } from "./responses.ts";
 import type { ApiTransport } from "./route-client.ts";
@@ -52,6 +54,16 @@ export class DriveApi {
       this.api.rpc.post("/spaces/:spaceId/fs/rename", request, options),
     );
     return refusalsIn(answer);
+  }
+
+  /** Where a file lies that was renamed or moved away from here; null when the service doesn't know. */
+  async driveFindMoved(
+    spaceId: string,
+    { containerId, path }: FsMove["from"],
+  ): Promise<FsMove["to"] | null> {
+    const request = { param: { spaceId }, query: { containerId, path } };
+    const answer = this.api.rpc.get("/spaces/:spaceId/fs/moved", request);
+    return (await readJsonResponse<MovedEntryReply>(answer)).place;
   }
 
   /** Into the trash. What is gone already counts as deleted. */

@@ -85,6 +85,26 @@ test("a renamed folder stays open and selected, and what is not saved in it goes
   expect(readdirSync(folder).sort()).toEqual(["a.txt", "b.txt", "notes"]);
 });
 
+test("an unsaved text finds its file that was renamed while no page was open", async () => {
+  const { containerId, folder, runtime } = await openDrive();
+  const spaceId = String(runtime.space.currentSpaceId);
+  const { tabs } = runtime.panes.work;
+  const open = () => tabs.openFile("docs/plan.md", spaceId, undefined, containerId);
+  const before = open();
+  await vi.waitFor(() => expect(before.content.text).toBe("docs/plan.md"), 5000);
+  before.content.setText("more");
+  tabs.closeTab(before.id);
+  runtime.broadcast.unsubscribe();
+  const moves = new Map([["docs/plan.md", "docs/done.md"]]);
+  await runtime.api.drive.driveRenameFsEntries(spaceId, containerId, moves);
+
+  const { content } = open();
+  const moved = { filePath: "docs/done.md", text: "more", isDirty: true };
+  await vi.waitFor(() => expect(content).toMatchObject(moved), 5000);
+  expect(await content.save(runtime)).toBe(true);
+  expect(readdirSync(`${folder}/docs`)).toEqual(["deep", "done.md"]);
+});
+
 test("a folder that somebody else renames stays open, and a name with a dot shows", async () => {
   const { containerId, nameIt, runtime, shows, tree } = await openDrive();
   const spaceId = String(runtime.space.currentSpaceId);

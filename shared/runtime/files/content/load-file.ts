@@ -8,6 +8,7 @@ import { fileLoadErrorText, isFileGone, isRetryableFileError } from "./file-erro
 import { type ResolvedLocation, resolveFileLocation } from "./locate-file.ts";
 import { readMedia, readText } from "./read-file.ts";
 import { cacheFileText, invalidateCachedFileText, readCachedFileText } from "./text-cache.ts";
+import { followUnheardMove } from "./unheard-move.ts";
 import type { UnsavedText } from "./unsaved-text.ts";
 
 /** Before each try. */
@@ -108,6 +109,10 @@ async function takeText(
   signal: AbortSignal,
 ): Promise<string | null> {
   const read = await readText(runtime, resolved, signal);
+  if (signal.aborted) return null;
+  const isGone = read.kind === "missing" && content.fileText !== null;
+  // Its new place is read next.
+  if (isGone && (await followUnheardMove(content, runtime))) return null;
   if (signal.aborted) return null;
   const fileText = read.kind === "text" ? read.text : null;
   runInAction(() => {

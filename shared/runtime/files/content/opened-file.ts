@@ -4,6 +4,7 @@ import { Disposers } from "../../disposers.ts";
 import type { FileContent } from "../file-content.ts";
 import { unsavedEditsOf } from "../unsaved-edits.ts";
 import { type LoadOptions, loadFileContent } from "./load-file.ts";
+import { followUnheardMove } from "./unheard-move.ts";
 import { UnsavedText } from "./unsaved-text.ts";
 
 /**
@@ -39,6 +40,12 @@ export class OpenedFile {
       }),
       // A film would begin anew at another address, and nothing tells that it has changed.
       broadcast.onConnected(() => this.isPlayable || refetch()),
+      // What the user has changed is not read again.
+      broadcast.onConnected(() => {
+        if (content.hasUnsavedText && content.fileText !== null) {
+          void followUnheardMove(content, runtime);
+        }
+      }),
       reaction(
         () =>
           content.isOutdated && !content.isReading && !content.isSaving && !content.hasUnsavedText,

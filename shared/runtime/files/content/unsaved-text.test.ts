@@ -35,6 +35,7 @@ const test = baseTest.extend("browser", () => {
         },
         api: {
           drive: {
+            driveFindMoved: async () => null,
             driveReadFile: async () => {
               if (!file.isOnline) throw new TypeError("Failed to fetch");
               if (file.text !== null) return new Response(file.text);

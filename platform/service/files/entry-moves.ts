@@ -1,0 +1,52 @@
+import { posix } from "node:path";
+import type { SqlRow } from "#shared/sync/engine.ts";
+import type { FsMove } from "#shared/types/realtime.ts";
+import type { Clock } from "../contract.ts";
+import type { Database } from "../database.ts";
+
+type Place = FsMove["to"];
+
+/** Who comes back later finds the file where it was looked for, or not at all. */
+const REMEMBERED_MS = 30 * 86_400_000;
+
+/** Remembers where members have moved files and folders, for pages that did not hear of it. */
+export class EntryMoves {
+  constructor(
+    private readonly database: Database,
+    private readonly clock: Clock,
+  ) {}
+
+  note(from: Place, to: Place): void {
+    const now = this.clock.now();
+    this.database.run("DELETE FROM moved_entries WHERE moved_at < ?", [now - REMEMBERED_MS]);
+    this.database.run(
+      `INSERT INTO moved_entries (container_id, path, new_container_id, new_path, moved_at)
+       VALUES (?, ?, ?, ?, ?)`,
+      [from.containerId, from.path, to.containerId, to.path, now],
+    );
+  }
+
+  /** Where something may lie by now that lay at this place. Several may have done so; the last one comes first. */
+  *placesAfter(place: Place): Generator<Place> {
+    for (const first of this.movesOf(place, 0).reverse()) {
+      let now = place;
+      for (let move: SqlRow | undefined = first; move; ) {
+        const below = now.path.slice(String(move.path).length);
+        now = { containerId: String(move.new_container_id), path: move.new_path + below };
+        [move] = this.movesOf(now, Number(move.number));
+      }
+      yield now;
+    }
+  }
+
+  /** Those of the file itself and of the folders above it. */
+  private movesOf({ containerId, path }: Place, after: number): SqlRow[] {
+    const paths = [];
+    for (let at = path; at !== "."; at = posix.dirname(at)) paths.push(at);
+    return this.database.all(
+      `SELECT * FROM moved_entries WHERE container_id = ? AND number > ?
+       AND path IN (SELECT value FROM json_each(?)) ORDER BY number`,
+      [containerId, after, JSON.stringify(paths)],
+    ) as SqlRow[];
+  }
+}

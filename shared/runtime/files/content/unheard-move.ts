@@ -1,0 +1,20 @@
+import type { AppRuntime } from "../../app-runtime.ts";
+import type { FileContent } from "../file-content.ts";
+import { followMovedFile } from "../follow-moved-file.ts";
+
+/**
+ * A file may have been renamed or moved while no page heard of it. Answers whether the content has followed it to
+ * its new place.
+ */
+export async function followUnheardMove(
+  content: FileContent,
+  runtime: AppRuntime,
+): Promise<boolean> {
+  const { location } = content;
+  if (location?.type !== "container") return false;
+  const { containerId, path, spaceId } = location;
+  const from = { containerId, path };
+  const to = await runtime.api.drive.driveFindMoved(spaceId, from).catch(() => null);
+  if (to) followMovedFile(runtime, { from, to });
+  return content.filePath !== path || content.containerId !== containerId;
+}
