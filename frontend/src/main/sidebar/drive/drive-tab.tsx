@@ -50,6 +50,11 @@ const MoreMenu = observer(function MoreMenu({ list }: { list: RefObject<DriveLis
     );
   }
   const trash = drive.tree?.trash;
+  const toggleTrash = () => {
+    trash?.toggle();
+    // The other list is drawn by then.
+    requestAnimationFrame(() => list.current?.focus());
+  };
   const create = trash?.isOpen ? null : drive.tree?.commands.createMenu();
   // What has the focus when a menu opens gets it back.
   const onOpenChange = (isOpen: boolean) => isOpen && list.current?.focus();
@@ -76,7 +81,7 @@ const MoreMenu = observer(function MoreMenu({ list }: { list: RefObject<DriveLis
         {trash && (
           <>
             <BrowserMenuSeparator />
-            <BrowserMenuItem onSelect={() => trash.toggle()}>
+            <BrowserMenuItem onSelect={toggleTrash}>
               {trash.isOpen ? t`Back to space` : t`Open trash`}
             </BrowserMenuItem>
           </>
