@@ -94,4 +94,6 @@ journey("a device goes on in its space when its user logs out", async ({ desktop
   await page.getByRole("button", { name: "Log out" }).click();
   await page.getByText("Enter computer mode").click(patiently);
   await page.getByText("Work area").waitFor(patiently);
+  await page.getByRole("button", { name: "Switch account" }).click();
+  await page.getByText("Add user account").waitFor();
 });

@@ -27,7 +27,10 @@ const loadPanes = () => import("./panes/workspace-views.ts");
 const leaveNoteToChat = () => true;
 
 export const Sidebar = onDemand(async () => (await loadPanes()).Sidebar, leaveNoteToChat);
-export const ComputerModeSidebar = Empty;
+export const ComputerModeSidebar = onDemand(
+  async () => (await import("./sidebar/computer-mode-sidebar.tsx")).ComputerModeSidebar,
+  leaveNoteToChat,
+);
 export const ChatPaneView = onDemand(async () => (await loadPanes()).ChatPaneView);
 export const WorkPanes = onDemand(async () => (await loadPanes()).WorkPanes, leaveNoteToChat);
 /** At the workspace's top right. */
