@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { answerCall } from "#platform/computer/calls.ts";
 import { fileMethods } from "#platform/computer/files/file-methods.ts";
 import { Places } from "#platform/computer/places.ts";
+import { commandMethods } from "#platform/computer/shells/command-methods.ts";
 import type { TestService } from "../contract.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
@@ -21,7 +22,13 @@ beforeEach(async () => {
   service = await startTestService();
   anna = await signIn(service.url, "anna");
   const { id, machineToken: token } = await registerDevice(service.url, anna);
-  const methods = { ...fileMethods(new Places(folder)), "fs.watchRoot": () => ({ success: true }) };
+  const places = new Places(folder);
+  const commands = commandMethods(places, { PATH: process.env.PATH ?? "" });
+  const methods = {
+    ...fileMethods(places),
+    ...commands,
+    "fs.watchRoot": () => ({ success: true }),
+  };
   device = await openTestComputer(service.url, { computerId: id, token }, (call, send) => {
     const context = {
       caller: { isBusy: false, send },
@@ -66,6 +73,24 @@ test("members list, read and write a folder of a device, until that is offline",
   const route = `POST /spaces/${anna.spaceId}/containers/mount/write`;
   expect((await ask(service.url, route, write, anna.token)).status).toBe(200);
   expect(readFileSync(join(folder, "work/docs/b.txt"), "utf8")).toBe("Grüße");
+
+  const change = (name: string, body: object) =>
+    ask(
+      service.url,
+      `POST /spaces/${anna.spaceId}/fs/${name}`,
+      { containerId: "mount", ...body },
+      anna.token,
+    );
+  const statuses = [
+    await change("create", { path: "it's new", type: "dir" }),
+    await change("rename", { oldPath: "docs/b.txt", newPath: "it's new/$HOME.txt" }),
+    await change("create", { path: "docs/a.txt", type: "file" }),
+    await change("rename", { oldPath: "docs/a.txt", newPath: "it's new" }),
+    await change("delete", { path: "docs/a.txt" }),
+  ].map(({ status }) => status);
+  expect(statuses).toEqual([200, 200, 409, 409, 409]);
+  expect(readFileSync(join(folder, "work/it's new/$HOME.txt"), "utf8")).toBe("Grüße");
+  expect(readFileSync(join(folder, "work/docs/a.txt"), "utf8")).toBe("0123456789");
 
   const refusals: Record<string, [number, string]> = {
     "fs?containerId=mount&path=gone": [404, "directory_not_found"],

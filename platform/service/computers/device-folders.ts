@@ -1,6 +1,6 @@
 import { posix } from "node:path";
 import { Readable } from "node:stream";
-import { type FsEntry, fsCursorOf } from "#shared/sync/fs-entry.ts";
+import { type FsEntry, type FsEntryType, fsCursorOf } from "#shared/sync/fs-entry.ts";
 import type { ComputerEntry, ComputerMethods } from "#shared/types/computer-line.ts";
 import { type ListedPage, MAX_PAGE_SIZE, type NamedEntry } from "../files/directory-listing.ts";
 import { namesInPath } from "../files/disk-paths.ts";
@@ -24,6 +24,9 @@ export interface DeviceFolder {
 
 /** Open trees ask for everything below; nobody looks in here first. */
 const unseenFolders = new Set([".git", "node_modules"]);
+
+/** By it a command tells that a name is taken. */
+const takenCode = 17;
 
 /** How computers say what clients of the service know as a 404. */
 const notFound = [fileNotFound, "directory_not_found"];
@@ -106,6 +109,31 @@ export class DeviceFolders {
     const filePath = placeIn(folder, path);
     const data = Buffer.from(text).toString("base64");
     await ask(this.reach(folder), "fs.write", { filePath, data });
+  }
+
+  /** Makes an empty file or a folder. */
+  async create(folder: DeviceFolder, path: string, type: FsEntryType): Promise<void> {
+    const make = type === "dir" ? 'mkdir -- "$TO"' : ': > "$TO"';
+    await this.run(folder, make, { FROM: "", TO: placeIn(folder, path) });
+  }
+
+  /** Renames a file, or a folder with all below it, also to the same name in other letter case. */
+  async move(folder: DeviceFolder, from: string, to: string): Promise<void> {
+    const places = { FROM: placeIn(folder, from), TO: placeIn(folder, to) };
+    if (places.FROM !== places.TO) await this.run(folder, 'mv -- "$FROM" "$TO"', places);
+  }
+
+  /** Changes what lies at a place that nothing has yet. */
+  private async run(
+    folder: DeviceFolder,
+    change: string,
+    env: { FROM: string; TO: string },
+  ): Promise<void> {
+    const isTaken = '{ [ -e "$TO" ] || [ -L "$TO" ]; } && ! [ "$FROM" -ef "$TO" ]';
+    const cmd = `if ${isTaken}; then exit ${takenCode}; fi; ${change}`;
+    const { exitCode, stderr } = await ask(this.reach(folder), "process.exec", { cmd, env });
+    if (exitCode === takenCode) throw new Refusal(409, "An item with that name already exists");
+    if (exitCode !== 0) throw new Refusal(409, stderr.trim() || "The computer could not do this.");
   }
 
   private reach({ spaceId, computerId }: DeviceFolder): ComputerLine {

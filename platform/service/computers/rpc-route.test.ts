@@ -1,6 +1,8 @@
+import { execFile } from "node:child_process";
 import { mkdirSync, readFileSync } from "node:fs";
 import { request } from "node:http";
 import { dirname, join } from "node:path";
+import { promisify } from "node:util";
 import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import { computerScript } from "../../../tests/computer-script.ts";
 import type { TestService } from "../contract.ts";
@@ -128,3 +130,18 @@ test("a computer says what was set for it, with a program and without", async ()
     expect(await asked()).toMatchObject({ error: "No network" });
   }
 });
+
+test.skipIf(process.platform !== "linux" || process.getuid?.() !== 0)(
+  "another user of the machine reaches no computer",
+  async () => {
+    const url = `${service.url}/spaces/${anna.spaceId}/computers/office/rpc`;
+    const headers = JSON.stringify({ Authorization: `Bearer ${anna.token}` });
+    const body = JSON.stringify({ method: "process.exec", params: { cmd: "true" } });
+    const request = `fetch("${url}", { method: "POST", headers: ${headers}, body: '${body}' })`;
+    const script = `${request}.then(({ status }) => console.log(status))`;
+    const run = promisify(execFile);
+    const statusFor = async (uid: number) =>
+      (await run(process.execPath, ["-e", script], { uid, cwd: "/" })).stdout.trim();
+    expect([await statusFor(0), await statusFor(65_534)]).toEqual(["200", "403"]);
+  },
+);

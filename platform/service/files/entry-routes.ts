@@ -6,6 +6,7 @@ import type {
   TrashedFilesReply,
 } from "#shared/types/file-changes.ts";
 import { answerOnce } from "../answer-once.ts";
+import { refuseOutsiders } from "../computers/reach.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { parseBody, readBody, refusedAmong } from "../refusal.ts";
@@ -27,26 +28,40 @@ const rename = z.object({ containerId: z.string(), oldPath: z.string(), newPath:
  * change of many what was refused.
  */
 export function entryRoutes(parts: ServiceParts): Hono<ServiceEnv> {
-  const { entries } = parts;
+  const { containers, deviceFolders, entries, folderWatches, settings } = parts;
   const member = requireMember(parts);
   const once = answerOnce(parts.clock);
   const routes = new Hono<ServiceEnv>().basePath("/:spaceId/fs");
+  const moveWithin = async (spaceId: string, containerId: string, from: string, to: string) => {
+    const folder = deviceFolders.find(spaceId, containerId);
+    const container = containers.find(spaceId, containerId);
+    if (!folder || !container) {
+      return entries.move({ spaceId, containerId, path: from }, { spaceId, containerId, path: to });
+    }
+    await deviceFolders.move(folder, from, to);
+    folderWatches.tellMove({ container, path: from }, { container, path: to });
+  };
 
   routes.post("/create", member, once, async (c) => {
     const asked = await readBody(c, z.union([uploadedFolder, newEntry]));
     const address = { ...c.req.param(), containerId: asked.containerId, path: asked.path };
-    if ("folder" in asked) entries.ensureFolder(address, asked.folder);
+    const folder = deviceFolders.find(address.spaceId, address.containerId);
+    if (folder) await refuseOutsiders(settings.computers, c);
+    if (folder && "type" in asked) await deviceFolders.create(folder, asked.path, asked.type);
+    else if ("folder" in asked) entries.ensureFolder(address, asked.folder);
     else entries.create(address, asked.type);
     return c.json({ path: asked.path });
   });
 
   routes.post("/rename", member, once, async (c) => {
     const asked = await readBody(c, z.union([renames, rename]));
-    const container = { ...c.req.param(), containerId: asked.containerId };
-    const move = (from: string, to: string) =>
-      entries.move({ ...container, path: from }, { ...container, path: to });
+    const { spaceId } = c.req.param();
+    if (deviceFolders.find(spaceId, asked.containerId)) {
+      await refuseOutsiders(settings.computers, c);
+    }
+    const move = (from: string, to: string) => moveWithin(spaceId, asked.containerId, from, to);
     if (!("moves" in asked)) {
-      move(asked.oldPath, asked.newPath);
+      await move(asked.oldPath, asked.newPath);
       return c.json({ path: asked.newPath });
     }
     const moves = new Map(asked.moves);
@@ -56,6 +71,8 @@ export function entryRoutes(parts: ServiceParts): Hono<ServiceEnv> {
 
   routes.get("/moved", member, (c) => {
     const address = parseBody(entry, c.req.query());
+    const isOnDevice = deviceFolders.find(c.req.param("spaceId"), address.containerId) !== null;
+    if (isOnDevice) return c.json({ place: null } satisfies MovedEntryReply);
     const place = entries.findMoved({ ...c.req.param(), ...address });
     return c.json({ place } satisfies MovedEntryReply);
   });
