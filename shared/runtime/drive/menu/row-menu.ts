@@ -58,7 +58,8 @@ function fileEntries(
       {
         id: "delete",
         label: count > 1 ? t`Delete ${count} items` : t`Move to Trash`,
-        enabled,
+        // A folder of a device has no trash.
+        enabled: enabled && !tree.items.items.find(({ id }) => id === containerId)?.mountPath,
         run: () => void commands.moveToTrash(selected),
       },
     ],
