@@ -1,4 +1,3 @@
-import type { IconWeight } from "@phosphor-icons/react";
 import { ArrowsClockwiseIcon } from "@phosphor-icons/react/ArrowsClockwise";
 import { ArrowsOutSimpleIcon } from "@phosphor-icons/react/ArrowsOutSimple";
 import { BookmarkSimpleIcon } from "@phosphor-icons/react/BookmarkSimple";
@@ -37,62 +36,59 @@ import { TranslateIcon } from "@phosphor-icons/react/Translate";
 import { UserSwitchIcon } from "@phosphor-icons/react/UserSwitch";
 import { WarningIcon } from "@phosphor-icons/react/Warning";
 import { XIcon } from "@phosphor-icons/react/X";
-import type { ComponentType } from "react";
+import { cloneElement, type ReactElement } from "react";
+import { ownValue } from "#shared/json.ts";
 import { BrandMark } from "./brand-mark.tsx";
 import { PlugIcon } from "./plug-icon.tsx";
 
-type Glyph = ComponentType<{ size: number; weight?: IconWeight }>;
-
 /** The glyphs that records name: entries of menus, linked items, rows of lists. */
-const glyphs: Record<string, [Glyph, IconWeight?]> = {
-  file: [FileIcon],
-  folder: [FolderIcon, "fill"],
-  package: [PackageIcon, "fill"],
-  "chat-circle": [ChatCircleIcon],
-  "chats-circle": [ChatsCircleIcon],
-  "git-branch": [GitBranchIcon],
-  "hard-drives": [HardDrivesIcon],
-  sparkle: [SparkleIcon, "fill"],
-  plus: [PlusIcon],
-  paperclip: [PaperclipIcon],
-  "magnifying-glass": [MagnifyingGlassIcon],
-  gear: [GearIcon],
-  lock: [LockIcon],
-  key: [KeyIcon, "fill"],
-  "folder-lock": [FolderLockIcon, "fill"],
-  globe: [GlobeIcon],
-  browser: [BrowserIcon],
-  brand: [BrandMark],
-  "bookmark-simple": [BookmarkSimpleIcon],
-  detective: [DetectiveIcon, "fill"],
-  terminal: [TerminalIcon],
-  "terminal-window": [TerminalIcon],
-  brain: [BrainIcon, "fill"],
-  robot: [RobotIcon],
-  keyboard: [KeyboardIcon],
-  lifebuoy: [LifebuoyIcon],
-  warning: [WarningIcon],
-  lightning: [LightningIcon, "fill"],
-  plug: [PlugIcon],
-  clock: [ClockIcon, "bold"],
-  "book-open": [BookOpenIcon],
-  "user-switch": [UserSwitchIcon],
-  "sign-out": [SignOutIcon],
-  desktop: [DesktopIcon],
-  copy: [CopyIcon],
-  x: [XIcon],
-  translate: [TranslateIcon],
-  "arrows-clockwise": [ArrowsClockwiseIcon],
-  "arrows-out-simple": [ArrowsOutSimpleIcon],
-  "circle-half": [CircleHalfIcon],
-  "credit-card": [CreditCardIcon],
+const glyphs: Record<string, ReactElement<{ size?: number }>> = {
+  file: <FileIcon />,
+  folder: <FolderIcon weight="fill" />,
+  package: <PackageIcon weight="fill" />,
+  "chat-circle": <ChatCircleIcon />,
+  "chats-circle": <ChatsCircleIcon />,
+  "git-branch": <GitBranchIcon />,
+  "hard-drives": <HardDrivesIcon />,
+  sparkle: <SparkleIcon weight="fill" />,
+  plus: <PlusIcon />,
+  paperclip: <PaperclipIcon />,
+  "magnifying-glass": <MagnifyingGlassIcon />,
+  gear: <GearIcon />,
+  lock: <LockIcon />,
+  key: <KeyIcon weight="fill" />,
+  "folder-lock": <FolderLockIcon weight="fill" />,
+  globe: <GlobeIcon />,
+  browser: <BrowserIcon />,
+  brand: <BrandMark />,
+  "bookmark-simple": <BookmarkSimpleIcon />,
+  detective: <DetectiveIcon weight="fill" />,
+  terminal: <TerminalIcon />,
+  "terminal-window": <TerminalIcon />,
+  brain: <BrainIcon weight="fill" />,
+  robot: <RobotIcon />,
+  keyboard: <KeyboardIcon />,
+  lifebuoy: <LifebuoyIcon />,
+  warning: <WarningIcon />,
+  lightning: <LightningIcon weight="fill" />,
+  plug: <PlugIcon />,
+  clock: <ClockIcon weight="bold" />,
+  "book-open": <BookOpenIcon />,
+  "user-switch": <UserSwitchIcon />,
+  "sign-out": <SignOutIcon />,
+  desktop: <DesktopIcon />,
+  copy: <CopyIcon />,
+  x: <XIcon />,
+  translate: <TranslateIcon />,
+  "arrows-clockwise": <ArrowsClockwiseIcon />,
+  "arrows-out-simple": <ArrowsOutSimpleIcon />,
+  "circle-half": <CircleHalfIcon />,
+  "credit-card": <CreditCardIcon />,
 };
 
 export const chipIconNames = Object.keys(glyphs);
 
 /** Draws the glyph of a name; one that is not known is a file. */
 export function ChipIcon({ name, size = 14 }: { name: string; size?: number }) {
-  const known = Object.hasOwn(glyphs, name) ? glyphs[name] : undefined;
-  const [Glyph, weight] = known ?? [FileIcon];
-  return <Glyph size={size} weight={weight} />;
+  return cloneElement(ownValue(glyphs, name) ?? <FileIcon />, { size });
 }

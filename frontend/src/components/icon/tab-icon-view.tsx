@@ -1,5 +1,4 @@
 import { t } from "@lingui/core/macro";
-import type { IconWeight } from "@phosphor-icons/react";
 import { ArticleIcon } from "@phosphor-icons/react/Article";
 import { BrainIcon } from "@phosphor-icons/react/Brain";
 import { ChatCircleIcon } from "@phosphor-icons/react/ChatCircle";
@@ -17,7 +16,7 @@ import { ShieldCheckIcon } from "@phosphor-icons/react/ShieldCheck";
 import { SpeakerHighIcon } from "@phosphor-icons/react/SpeakerHigh";
 import { SpeakerSlashIcon } from "@phosphor-icons/react/SpeakerSlash";
 import { TerminalIcon } from "@phosphor-icons/react/Terminal";
-import type { ComponentType } from "react";
+import { cloneElement, type ReactElement } from "react";
 import styled from "styled-components";
 import type { StaticTabIcon, TabIcon } from "#shared/runtime/icons/tab-icon.ts";
 import { Avatar } from "../avatar/avatar.tsx";
@@ -29,28 +28,26 @@ import { FileTypeImage } from "./file-type-image.tsx";
 import { PlugIcon } from "./plug-icon.tsx";
 import { StatusDot, statusColor } from "./status-dot.tsx";
 
-const staticGlyphs: Record<StaticTabIcon, ComponentType<{ size: number; weight?: IconWeight }>> = {
-  globe: GlobeIcon,
-  file: FileIcon,
-  skill: BrainIcon,
-  vault: LockIcon,
-  skills: BrainIcon,
-  agent: RobotIcon,
-  customize: PlugIcon,
-  scheduled: ClockIcon,
-  logs: ArticleIcon,
-  settings: GearIcon,
-  terminal: TerminalIcon,
-  "desktop-session": DesktopIcon,
-  history: ClockCounterClockwiseIcon,
-  incognito: DetectiveIcon,
-  downloads: DownloadSimpleIcon,
-  adblock: ShieldCheckIcon,
-  audio: SpeakerHighIcon,
-  muted: SpeakerSlashIcon,
+const staticGlyphs: Record<StaticTabIcon, ReactElement<{ size?: number }>> = {
+  globe: <GlobeIcon />,
+  file: <FileIcon />,
+  skill: <BrainIcon />,
+  vault: <LockIcon />,
+  skills: <BrainIcon weight="fill" />,
+  agent: <RobotIcon />,
+  customize: <PlugIcon />,
+  scheduled: <ClockIcon />,
+  logs: <ArticleIcon />,
+  settings: <GearIcon />,
+  terminal: <TerminalIcon />,
+  "desktop-session": <DesktopIcon />,
+  history: <ClockCounterClockwiseIcon />,
+  incognito: <DetectiveIcon weight="fill" />,
+  downloads: <DownloadSimpleIcon />,
+  adblock: <ShieldCheckIcon />,
+  audio: <SpeakerHighIcon />,
+  muted: <SpeakerSlashIcon />,
 };
-
-const filledGlyphs = new Set<StaticTabIcon>(["skills", "incognito"]);
 
 const SoundButton = styled.span`
   display: inline-flex;
@@ -90,8 +87,7 @@ export function TabIconView({ icon, onActivate, size = 13, radius }: TabIconView
       return <Avatar {...{ name, avatarUrl, avatarConfig, size }} />;
     }
     case "static": {
-      const Glyph = staticGlyphs[icon.icon];
-      const glyph = <Glyph size={size} weight={filledGlyphs.has(icon.icon) ? "fill" : "regular"} />;
+      const glyph = cloneElement(staticGlyphs[icon.icon], { size });
       const isSound = icon.icon === "audio" || icon.icon === "muted";
       if (!isSound || !onActivate) return glyph;
       return (
