@@ -1,4 +1,5 @@
 import { PanelContentKey } from "#shared/types/overlay.ts";
+import { ModelSelectPanel } from "../components/model-picker/model-select-panel.tsx";
 import { SelectOptionList } from "../components/select/select-option-list.tsx";
 import { SignOut } from "./account/sign-out.tsx";
 import { BrowserMenu } from "./browser-menu.tsx";
@@ -69,10 +70,7 @@ registerPanelCode(
   PanelContentKey.RemovedDriveItem,
   async () => (await import("./drive/removed-drive-item.tsx")).RemovedDriveItem,
 );
-registerPanelCode(
-  PanelContentKey.ModelSelectPanel,
-  async () => (await import("../components/model-picker/model-select-panel.tsx")).ModelSelectPanel,
-);
+registerPanelContent(PanelContentKey.ModelSelectPanel, ModelSelectPanel);
 registerPanelCode(
   PanelContentKey.ImageLightbox,
   async () => (await import("./image-lightbox.tsx")).ImageLightbox,

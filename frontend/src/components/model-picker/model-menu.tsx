@@ -3,7 +3,6 @@ import { type ReactElement, type Ref, useImperativeHandle, useRef, useState } fr
 import styled from "styled-components";
 import { type FocusPlace, focusPlace, returnFocusTo } from "#shared/runtime/page/focus.ts";
 import { type PanelAction, PanelContentKey } from "#shared/types/overlay.ts";
-import { registerPanelContent } from "../../overlay/panel-content.ts";
 import { DismissGuard } from "../overlay/dismiss-guard.ts";
 import { roundedRect } from "../overlay/rounded-rect.ts";
 import { useOwnPanel } from "../overlay/use-own-panel.ts";
@@ -14,10 +13,6 @@ import {
   type ModelPanelAction,
   type ModelPickerState,
 } from "./model-rows.ts";
-import { ModelSelectPanel } from "./model-select-panel.tsx";
-
-// A page that draws its own panels has this one with its button: it opens at once, offline too.
-registerPanelContent(PanelContentKey.ModelSelectPanel, ModelSelectPanel);
 
 const Container = styled.span`
   display: inline-flex;
