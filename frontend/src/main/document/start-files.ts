@@ -10,8 +10,6 @@ export const startModules = {
     "shared/runtime/thread/thread.ts",
     "shared/runtime/thread/send/send-pipeline.ts",
     "frontend/src/main/panes/workspace-views.ts",
-    // The panes bring all that it is made of, and so tooltips outlast the connection.
-    "frontend/src/components/tooltip/tooltip-surface.tsx",
   ],
   signedOut: ["frontend/src/main/account-gate/account-gate-page.tsx"],
   desktop: ["shared/runtime/desktop/desktop-app-runtime.ts"],

@@ -16,8 +16,16 @@ const AgentsHome = onDemand(async () => (await import("./agents-home.tsx")).Agen
 /** A pane that is dragged narrower than this gives its room to the other. */
 const collapseWidth = 240;
 
+/** What opens beside a control. None of it shows at the start, and the library that places it is large. */
+const floatingParts = [
+  () => import("../../components/tooltip/tooltip-surface.tsx"),
+  () => import("../../components/popover/button-popover-surface.tsx"),
+  () => import("../../components/links/link-hover-card.tsx"),
+];
+
 function prepareViews() {
   loadNewTabView().catch(() => {});
+  for (const load of floatingParts) load().catch(() => {});
   // What keeps a file from being shown can be told without a connection too.
   import("../../files/file-content-lightbox.tsx").catch(() => {});
   // The first time that a page writes takes longer than the reply below which it stands.

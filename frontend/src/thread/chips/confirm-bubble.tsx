@@ -1,13 +1,10 @@
 import { t } from "@lingui/core/macro";
 import styled from "styled-components";
 import { DangerButton, PlainButton } from "../../components/button/button.tsx";
-import {
-  AnchoredPopoverPortal,
-  PopoverContent,
-} from "../../components/popover/anchored-popover.tsx";
+import { ButtonPopoverContent } from "../../components/popover/button-popover.tsx";
 import { bodyLineHeight, fontSizes, spacing } from "../../components/tokens/sizes.ts";
 
-const Bubble = styled(PopoverContent)`
+const Bubble = styled(ButtonPopoverContent)`
   display: grid;
   gap: 10px;
   max-width: min(320px, 100vw - 32px);
@@ -31,18 +28,16 @@ interface ConfirmBubbleProps {
   onCancel(): void;
 }
 
-/** A short question beside the button that it is about. It stands inside an `AnchoredPopover`. */
+/** A short question beside the button that it is about. It stands inside a `ButtonPopover`. */
 export function ConfirmBubble(props: ConfirmBubbleProps) {
   const { text, confirmLabel = t`Confirm`, side, onConfirm, onCancel } = props;
   return (
-    <AnchoredPopoverPortal>
-      <Bubble aria-label={text} side={side} align="end" sideOffset={8} collisionPadding={8}>
-        <p>{text}</p>
-        <Answers>
-          <PlainButton onClick={onCancel}>{t`Cancel`}</PlainButton>
-          <DangerButton onClick={onConfirm}>{confirmLabel}</DangerButton>
-        </Answers>
-      </Bubble>
-    </AnchoredPopoverPortal>
+    <Bubble aria-label={text} side={side} align="end" sideOffset={8} collisionPadding={8}>
+      <p>{text}</p>
+      <Answers>
+        <PlainButton onClick={onCancel}>{t`Cancel`}</PlainButton>
+        <DangerButton onClick={onConfirm}>{confirmLabel}</DangerButton>
+      </Answers>
+    </Bubble>
   );
 }

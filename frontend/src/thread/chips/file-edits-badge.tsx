@@ -10,10 +10,7 @@ import {
 } from "#shared/runtime/thread/operations/file-review.ts";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
 import { PrimaryButton, SecondaryButton } from "../../components/button/button.tsx";
-import {
-  AnchoredPopover,
-  AnchoredPopoverTrigger,
-} from "../../components/popover/anchored-popover.tsx";
+import { ButtonPopover, PopoverButton } from "../../components/popover/button-popover.tsx";
 import { useShortcuts } from "../../components/shortcut/use-shortcut.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import { FileEditRows, type OpenChangedFile } from "../../transcript/index.ts";
@@ -108,18 +105,18 @@ const Controls = observer(function Controls({ review }: { review: FileReview }) 
   };
   return (
     <>
-      <AnchoredPopover open={confirmation !== null} onOpenChange={() => review.dismiss()}>
+      <ButtonPopover open={confirmation !== null} onOpenChange={() => review.dismiss()}>
         <Tooltip
           content={unrestorableRow?.restoreDisabledReason ?? t`Undo all`}
           shortcut={unrestorableRow ? undefined : "mod+backspace"}
           delayDuration={300}
         >
           <TooltipTarget>
-            <AnchoredPopoverTrigger asChild onClick={toggle}>
-              <SecondaryButton $size="sm" disabled={unrestorableRow !== undefined}>
+            <PopoverButton>
+              <SecondaryButton $size="sm" disabled={unrestorableRow !== undefined} onClick={toggle}>
                 {t`Undo all`}
               </SecondaryButton>
-            </AnchoredPopoverTrigger>
+            </PopoverButton>
           </TooltipTarget>
         </Tooltip>
         {confirmation && (
@@ -130,7 +127,7 @@ const Controls = observer(function Controls({ review }: { review: FileReview }) 
             onCancel={() => review.dismiss()}
           />
         )}
-      </AnchoredPopover>
+      </ButtonPopover>
       <Tooltip content={t`Keep all`} shortcut="mod+enter" delayDuration={300}>
         <PrimaryButton $size="sm" onClick={() => review.keepAll()}>{t`Keep all`}</PrimaryButton>
       </Tooltip>

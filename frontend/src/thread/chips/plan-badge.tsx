@@ -7,10 +7,7 @@ import { useState } from "react";
 import type { PlanChip } from "#shared/runtime/thread/display/plan/plan-chip.ts";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
 import { BlueButton, OutlineButton } from "../../components/button/button.tsx";
-import {
-  AnchoredPopover,
-  AnchoredPopoverTrigger,
-} from "../../components/popover/anchored-popover.tsx";
+import { ButtonPopover, PopoverButton } from "../../components/popover/button-popover.tsx";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import { ChipButton, ChipFrame } from "./chip.tsx";
 import { ConfirmBubble } from "./confirm-bubble.tsx";
@@ -76,16 +73,16 @@ export function PlanProgressRing({ checked, total }: { checked: number; total: n
 function DismissButton({ onConfirm }: { onConfirm(): void }) {
   const [isAsking, setAsking] = useState(false);
   return (
-    <AnchoredPopover open={isAsking} onOpenChange={setAsking}>
-      <AnchoredPopoverTrigger asChild>
+    <ButtonPopover open={isAsking} onOpenChange={setAsking}>
+      <PopoverButton>
         <OutlineButton $size="sm">{t`Dismiss`}</OutlineButton>
-      </AnchoredPopoverTrigger>
+      </PopoverButton>
       <ConfirmBubble
         side="bottom"
         text={t`Unlink this plan from the thread?`}
         onConfirm={onConfirm}
         onCancel={() => setAsking(false)}
       />
-    </AnchoredPopover>
+    </ButtonPopover>
   );
 }

@@ -5,15 +5,12 @@ import type { MessageRowView } from "#shared/runtime/thread/display/messages/mes
 import type { ThreadDisplay } from "#shared/runtime/thread/display/thread-display.ts";
 import { CitationChip } from "../../components/links/citation-chip.tsx";
 import { LinkFaviconStack } from "../../components/links/link-favicon-stack.tsx";
-import {
-  AnchoredPopover,
-  AnchoredPopoverTrigger,
-} from "../../components/popover/anchored-popover.tsx";
+import { ButtonPopover, PopoverButton } from "../../components/popover/button-popover.tsx";
 import { fontSizes } from "../../components/tokens/sizes.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import { FooterPopover } from "../../transcript/index.ts";
 
-const Trigger = styled(AnchoredPopoverTrigger)`
+const Trigger = styled.button`
   display: flex;
   border: 0;
   background: none;
@@ -48,14 +45,16 @@ export const MessageLinksButton = observer(function MessageLinksButton({
   return (
     <>
       <span aria-hidden>·</span>
-      <AnchoredPopover
+      <ButtonPopover
         open={display.isMessageLinksOpen(id)}
         onOpenChange={(isOpen) => (isOpen ? display.openMessageLinks(id) : close())}
       >
         <Tooltip content={t`Links`}>
-          <Trigger aria-label={t`Links`}>
-            <LinkFaviconStack views={links} />
-          </Trigger>
+          <PopoverButton>
+            <Trigger aria-label={t`Links`}>
+              <LinkFaviconStack views={links} />
+            </Trigger>
+          </PopoverButton>
         </Tooltip>
         <FooterPopover label={t`Links`}>
           <Heading>{t`Links`}</Heading>
@@ -65,7 +64,7 @@ export const MessageLinksButton = observer(function MessageLinksButton({
             ))}
           </Rows>
         </FooterPopover>
-      </AnchoredPopover>
+      </ButtonPopover>
     </>
   );
 });

@@ -7,16 +7,13 @@ import type { MessageRowView } from "#shared/runtime/thread/display/messages/mes
 import { undoButtonTooltip } from "#shared/runtime/thread/operations/thread-undo.ts";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
 import { PrimaryButton, SecondaryButton } from "../../components/button/button.tsx";
-import {
-  AnchoredPopover,
-  AnchoredPopoverTrigger,
-} from "../../components/popover/anchored-popover.tsx";
+import { ButtonPopover, PopoverButton } from "../../components/popover/button-popover.tsx";
 import { raised } from "../../components/tokens/colors.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import { FooterPopover } from "../rows/footer-popover.tsx";
 import { FileEditRow, FileEditRows, type OpenChangedFile } from "./file-edit-rows.tsx";
 
-const Trigger = styled(AnchoredPopoverTrigger)`
+const Trigger = styled.button`
   border: 0;
   background: none;
   color: inherit;
@@ -24,7 +21,7 @@ const Trigger = styled(AnchoredPopoverTrigger)`
 
   &:hover,
   &:focus-visible,
-  &[data-state="open"] {
+  &[aria-expanded="true"] {
     color: var(--text-primary);
   }
 `;
@@ -66,13 +63,15 @@ export const MessageChangesButton = observer(function MessageChangesButton({
   return (
     <>
       <span aria-hidden>·</span>
-      <AnchoredPopover open={display.isMessageChangesOpen(view.id)} onOpenChange={setOpen}>
-        <Trigger title={footer.label}>{footer.label}</Trigger>
+      <ButtonPopover open={display.isMessageChangesOpen(view.id)} onOpenChange={setOpen}>
+        <PopoverButton>
+          <Trigger title={footer.label}>{footer.label}</Trigger>
+        </PopoverButton>
         <FooterPopover label={t`Changed files`}>
           <ChangesHeader view={view} thread={thread} />
           <ChangedFiles view={view} thread={thread} files={footer.files} />
         </FooterPopover>
-      </AnchoredPopover>
+      </ButtonPopover>
     </>
   );
 });

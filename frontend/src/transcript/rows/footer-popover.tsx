@@ -1,31 +1,26 @@
 import type { ReactNode } from "react";
 import styled from "styled-components";
-import {
-  AnchoredPopoverPortal,
-  PopoverContent,
-} from "../../components/popover/anchored-popover.tsx";
+import { ButtonPopoverContent } from "../../components/popover/button-popover.tsx";
 
-const Panel = styled(PopoverContent)`
+const Panel = styled(ButtonPopoverContent)`
   width: min(460px, 100vw - 32px);
   max-height: min(360px, var(--radix-popover-content-available-height));
   overflow-y: auto;
 `;
 
-/** The list that a button in the footer of a reply opens. It stands inside an `AnchoredPopover`. */
+/** The list that a button in the footer of a reply opens. It stands inside a `ButtonPopover`. */
 export function FooterPopover({ label, children }: { label: string; children: ReactNode }) {
   return (
-    <AnchoredPopoverPortal>
-      <Panel
-        aria-label={label}
-        side="top"
-        align="start"
-        sideOffset={12}
-        collisionPadding={12}
-        onOpenAutoFocus={focusPanel}
-      >
-        {children}
-      </Panel>
-    </AnchoredPopoverPortal>
+    <Panel
+      aria-label={label}
+      side="top"
+      align="start"
+      sideOffset={12}
+      collisionPadding={12}
+      onOpenAutoFocus={focusPanel}
+    >
+      {children}
+    </Panel>
   );
 }
 
