@@ -2,7 +2,7 @@ import { FileIcon } from "@phosphor-icons/react/File";
 import { FileCodeIcon } from "@phosphor-icons/react/FileCode";
 import { FilePdfIcon } from "@phosphor-icons/react/FilePdf";
 import { FileTextIcon } from "@phosphor-icons/react/FileText";
-import { type MouseEvent, useState } from "react";
+import { type MouseEvent, type ReactElement, useState } from "react";
 import styled from "styled-components";
 import { fileTypeLabel, isSvgFile } from "#shared/runtime/files/file-kinds.ts";
 import type { ChatFileType } from "#shared/runtime/files/thread-files.ts";
@@ -74,10 +74,10 @@ const Kind = styled.span`
   color: var(--text-muted);
 `;
 
-const kindIcons: Partial<Record<ChatFileType, typeof FileIcon>> = {
-  pdf: FilePdfIcon,
-  code: FileCodeIcon,
-  text: FileTextIcon,
+const kindIcons: Partial<Record<ChatFileType, ReactElement>> = {
+  pdf: <FilePdfIcon size={26} />,
+  code: <FileCodeIcon size={26} />,
+  text: <FileTextIcon size={26} />,
 };
 
 interface AttachmentCardProps {
@@ -94,7 +94,6 @@ export function AttachmentCard(props: AttachmentCardProps) {
   const { fileType = "binary", fileName, imageSrc, onOpen, hasError, isLoading } = props;
   const [brokenSrc, setBrokenSrc] = useState<string>();
   const isPicture = fileType === "image" || isSvgFile("", fileName);
-  const AttachmentKindIcon = kindIcons[fileType] ?? FileIcon;
   return (
     <Card data-error={hasError} data-loading={isLoading}>
       <Thumbnail
@@ -120,7 +119,7 @@ export function AttachmentCard(props: AttachmentCardProps) {
             onError={() => setBrokenSrc(imageSrc)}
           />
         ) : (
-          <AttachmentKindIcon size={26} />
+          (kindIcons[fileType] ?? <FileIcon size={26} />)
         )}
       </Thumbnail>
       <Tooltip content={fileName} side="bottom">

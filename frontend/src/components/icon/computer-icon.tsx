@@ -4,16 +4,17 @@ import { DeviceMobileIcon } from "@phosphor-icons/react/DeviceMobile";
 import { GlobeIcon } from "@phosphor-icons/react/Globe";
 import { LinuxLogoIcon } from "@phosphor-icons/react/LinuxLogo";
 import { WindowsLogoIcon } from "@phosphor-icons/react/WindowsLogo";
+import { cloneElement } from "react";
 import { ownValue } from "#shared/json.ts";
 import { computerIconName } from "#shared/runtime/computers/computer-kinds.ts";
 
 const glyphs = {
-  desktop: DesktopIcon,
-  globe: GlobeIcon,
-  "linux-logo": LinuxLogoIcon,
-  "apple-logo": AppleLogoIcon,
-  "windows-logo": WindowsLogoIcon,
-  "device-mobile": DeviceMobileIcon,
+  desktop: <DesktopIcon />,
+  globe: <GlobeIcon />,
+  "linux-logo": <LinuxLogoIcon />,
+  "apple-logo": <AppleLogoIcon />,
+  "windows-logo": <WindowsLogoIcon />,
+  "device-mobile": <DeviceMobileIcon />,
 };
 
 interface ComputerIconProps {
@@ -24,6 +25,7 @@ interface ComputerIconProps {
 
 /** What kind of computer it is; of a device, its platform. */
 export function ComputerIcon({ type, platform, size = 14 }: ComputerIconProps) {
-  const Glyph = ownValue(glyphs, computerIconName(type, platform)) ?? DesktopIcon;
-  return <Glyph size={size} />;
+  return cloneElement(ownValue(glyphs, computerIconName(type, platform)) ?? <DesktopIcon />, {
+    size,
+  });
 }

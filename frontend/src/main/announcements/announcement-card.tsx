@@ -15,12 +15,12 @@ import { bodyLineHeight, fontSizes, spacing } from "../../components/tokens/size
 import { minCardHeight } from "./stack-layout.ts";
 
 const icons = {
-  tools: WrenchIcon,
-  lightning: LightningIcon,
-  sparkle: SparkleIcon,
-  wave: HandWavingIcon,
-  gift: GiftIcon,
-  files: FilesIcon,
+  tools: <WrenchIcon size={18} weight="fill" />,
+  lightning: <LightningIcon size={18} weight="fill" />,
+  sparkle: <SparkleIcon size={18} weight="fill" />,
+  wave: <HandWavingIcon size={18} weight="fill" />,
+  gift: <GiftIcon size={18} weight="fill" />,
+  files: <FilesIcon size={18} weight="fill" />,
 };
 
 const gradients = {
@@ -103,14 +103,13 @@ export function AnnouncementCard({
 }: AnnouncementCardProps) {
   const frame = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => onMeasure(frame.current?.offsetHeight ?? minCardHeight));
-  const Icon = icons[card.icon] ?? SparkleIcon;
   return (
     <Frame ref={frame} style={style}>
       <Face type="button" onClick={onOpen}>
         <Tile
           style={{ background: `linear-gradient(135deg, ${gradients[card.accent ?? "blue"]})` }}
         >
-          <Icon size={18} weight="fill" />
+          {icons[card.icon] ?? icons.sparkle}
         </Tile>
         <span>
           <Title>{card.title}</Title>

@@ -61,7 +61,6 @@ const Facts = styled.dl`
 /** What there is to know of an item of the drive. */
 export function DriveItemInfo(props: PanelContentProps & DriveItemInfoFields) {
   const { name, type, path, size, createdAt, modifiedAt, onAction } = props;
-  const Glyph = type === "folder" ? FolderIcon : FileIcon;
   const facts = [
     [t`Path`, path],
     [t`Size`, size ? sizeText(size) : null],
@@ -73,9 +72,7 @@ export function DriveItemInfo(props: PanelContentProps & DriveItemInfoFields) {
       <ModalHeader title={name} onClose={() => onAction({ type: "close" })} />
       <ModalBody>
         <Kind>
-          <Tile>
-            <Glyph size={28} />
-          </Tile>
+          <Tile>{type === "folder" ? <FolderIcon size={28} /> : <FileIcon size={28} />}</Tile>
           {kindText(type)}
         </Kind>
         <Facts>

@@ -86,13 +86,13 @@ export function ConnectRepo(props: ConnectRepoPanelProps) {
           </DialogText>
           {error && <Failure>{error}</Failure>}
           <Modes>
-            {modes().map(({ mode, label, Icon }) => (
+            {modes().map(({ mode, label, icon }) => (
               <ChoiceChip
                 key={mode}
                 aria-pressed={mode === authMode}
                 onClick={() => onAction({ type: "set-auth-mode", mode })}
               >
-                <Icon size={14} />
+                {icon}
                 {label}
               </ChoiceChip>
             ))}
@@ -126,11 +126,11 @@ export function ConnectRepo(props: ConnectRepoPanelProps) {
 
 function modes() {
   return [
-    { mode: "github", label: "GitHub", Icon: GithubLogoIcon },
-    { mode: "public", label: t`Public`, Icon: GlobeIcon },
-    { mode: "pat", label: t`Token`, Icon: KeyIcon },
-    { mode: "ssh-key", label: "SSH", Icon: TerminalIcon },
-    { mode: "local-path", label: t`Local`, Icon: FolderIcon },
+    { mode: "github", label: "GitHub", icon: <GithubLogoIcon size={14} /> },
+    { mode: "public", label: t`Public`, icon: <GlobeIcon size={14} /> },
+    { mode: "pat", label: t`Token`, icon: <KeyIcon size={14} /> },
+    { mode: "ssh-key", label: "SSH", icon: <TerminalIcon size={14} /> },
+    { mode: "local-path", label: t`Local`, icon: <FolderIcon size={14} /> },
   ] as const;
 }
 

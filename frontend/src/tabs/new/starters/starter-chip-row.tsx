@@ -23,10 +23,10 @@ import { fontSizes, spacing } from "../../../components/tokens/sizes.ts";
 import type { GalleryCategory } from "./example-gallery-modal.tsx";
 
 const STARTER_ICONS = {
-  rocket: RocketIcon,
-  window: BrowsersIcon,
-  robot: RobotIcon,
-  sparkle: SparkleIcon,
+  rocket: <RocketIcon size={16} />,
+  window: <BrowsersIcon size={16} />,
+  robot: <RobotIcon size={16} />,
+  sparkle: <SparkleIcon size={16} />,
 };
 
 const STARTER_GALLERY_CATEGORY: Partial<Record<PromptCategory, GalleryCategory>> = {
@@ -90,7 +90,6 @@ export const StarterChipRow = observer(function StarterChipRow(props: {
   return (
     <Row ref={row}>
       {primaryStarterChips().map(({ id, label, icon, badge }) => {
-        const Icon = icon && STARTER_ICONS[icon];
         const gallery = STARTER_GALLERY_CATEGORY[id];
         return (
           <Chip
@@ -99,7 +98,7 @@ export const StarterChipRow = observer(function StarterChipRow(props: {
             aria-current={id === activeStarterId}
             onClick={() => (gallery ? onOpenGallery(gallery) : starters.activateStarter(id))}
           >
-            {Icon && <Icon size={16} />}
+            {icon && STARTER_ICONS[icon]}
             {label}
             {badge && <Badge>{t`New`}</Badge>}
           </Chip>

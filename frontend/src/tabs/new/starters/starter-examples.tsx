@@ -4,7 +4,7 @@ import type { NewTabStarters } from "#shared/runtime/new-tab/starters/new-tab-st
 import { smoothCorners } from "../../../components/tokens/corners.ts";
 import { fontSizes, spacing } from "../../../components/tokens/sizes.ts";
 import { ExampleCard, Photo } from "./example-card.tsx";
-import { EXAMPLE_ICONS } from "./example-icons.ts";
+import { EXAMPLE_ICONS } from "./example-icons.tsx";
 
 const Grid = styled.div`
   display: grid;
@@ -54,10 +54,9 @@ export const StarterExamples = observer(function StarterExamples(props: {
     );
   }
   return examples.map(({ id, title, icon = "", prompt }) => {
-    const Icon = EXAMPLE_ICONS[icon];
     return (
       <Row key={id} type="button" onClick={() => onUsePrompt(prompt)}>
-        {Icon && <Icon size={16} />}
+        {EXAMPLE_ICONS[icon]}
         {title}
       </Row>
     );

@@ -1,4 +1,3 @@
-import type { Icon } from "@phosphor-icons/react";
 import { AddressBookIcon } from "@phosphor-icons/react/AddressBook";
 import { BinocularsIcon } from "@phosphor-icons/react/Binoculars";
 import { CalendarIcon } from "@phosphor-icons/react/Calendar";
@@ -22,29 +21,30 @@ import { TreeStructureIcon } from "@phosphor-icons/react/TreeStructure";
 import { UsersThreeIcon } from "@phosphor-icons/react/UsersThree";
 import { WalletIcon } from "@phosphor-icons/react/Wallet";
 import { WaveformIcon } from "@phosphor-icons/react/Waveform";
+import type { ReactElement } from "react";
 
-export const EXAMPLE_ICONS: Partial<Record<string, Icon>> = {
-  AddressBook: AddressBookIcon,
-  Binoculars: BinocularsIcon,
-  Calendar: CalendarIcon,
-  ChartLine: ChartLineIcon,
-  CheckCircle: CheckCircleIcon,
-  DownloadSimple: DownloadSimpleIcon,
-  Envelope: EnvelopeIcon,
-  Eye: EyeIcon,
-  FileText: FileTextIcon,
-  FunnelSimple: FunnelSimpleIcon,
-  Headphones: HeadphonesIcon,
-  Image: ImageIcon,
-  Kanban: KanbanIcon,
-  Megaphone: MegaphoneIcon,
-  Microphone: MicrophoneIcon,
-  Money: MoneyIcon,
-  Newspaper: NewspaperIcon,
-  Package: PackageIcon,
-  Robot: RobotIcon,
-  TreeStructure: TreeStructureIcon,
-  UsersThree: UsersThreeIcon,
-  Wallet: WalletIcon,
-  Waveform: WaveformIcon,
+export const EXAMPLE_ICONS: Partial<Record<string, ReactElement>> = {
+  AddressBook: <AddressBookIcon size={16} />,
+  Binoculars: <BinocularsIcon size={16} />,
+  Calendar: <CalendarIcon size={16} />,
+  ChartLine: <ChartLineIcon size={16} />,
+  CheckCircle: <CheckCircleIcon size={16} />,
+  DownloadSimple: <DownloadSimpleIcon size={16} />,
+  Envelope: <EnvelopeIcon size={16} />,
+  Eye: <EyeIcon size={16} />,
+  FileText: <FileTextIcon size={16} />,
+  FunnelSimple: <FunnelSimpleIcon size={16} />,
+  Headphones: <HeadphonesIcon size={16} />,
+  Image: <ImageIcon size={16} />,
+  Kanban: <KanbanIcon size={16} />,
+  Megaphone: <MegaphoneIcon size={16} />,
+  Microphone: <MicrophoneIcon size={16} />,
+  Money: <MoneyIcon size={16} />,
+  Newspaper: <NewspaperIcon size={16} />,
+  Package: <PackageIcon size={16} />,
+  Robot: <RobotIcon size={16} />,
+  TreeStructure: <TreeStructureIcon size={16} />,
+  UsersThree: <UsersThreeIcon size={16} />,
+  Wallet: <WalletIcon size={16} />,
+  Waveform: <WaveformIcon size={16} />,
 };
