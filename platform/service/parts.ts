@@ -112,7 +112,11 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     computers,
     connectedComputers,
     containers,
-    deviceFolders: new DeviceFolders(rows, connectedComputers, new FolderNews(broadcasts, clock)),
+    deviceFolders: new DeviceFolders(
+      rows,
+      connectedComputers,
+      new FolderNews(connectedComputers, broadcasts, clock),
+    ),
     devices,
     driveItems: new DriveItems(database, rows, containers, trash, clock),
     entries: new ContainerEntries(

@@ -13,6 +13,7 @@ export class ConnectedComputers {
   private readonly lines = new Map<string, ComputerLine>();
   /** What each was told last of its name and its spaces. */
   private readonly told = new WeakMap<ComputerLine, string>();
+  /** Emits the line of each program that connects, under the name "line" and under the id of its computer. */
   private readonly added = new EventEmitter();
   private hasNews = false;
 
@@ -47,6 +48,10 @@ export class ConnectedComputers {
     return this.lines.get(computerId);
   }
 
+  onConnect(listener: (line: ComputerLine) => void): void {
+    this.added.on("line", listener);
+  }
+
   /** Nothing when no program has connected as this computer in time. */
   async waitFor(computerId: string, timeoutMs: number): Promise<ComputerLine | undefined> {
     const signal = AbortSignal.timeout(timeoutMs);
@@ -63,6 +68,7 @@ export class ConnectedComputers {
     this.tellMetadata(line);
     this.computers.write(computerId, { ...report, connection_state: "online" });
     this.added.emit(computerId);
+    this.added.emit("line", line);
   }
 
   remove(line: ComputerLine): void {

@@ -15,6 +15,7 @@ import { openTestComputer, registerDevice } from "./testing.ts";
 let service: TestService;
 let anna: TestUser;
 let folder: string;
+let hello: { computerId: string; token: string };
 let device: Awaited<ReturnType<typeof openTestComputer>>;
 
 beforeEach(async () => {
@@ -29,7 +30,8 @@ beforeEach(async () => {
     ...commands,
     "fs.watchRoot": () => ({ success: true }),
   };
-  device = await openTestComputer(service.url, { computerId: id, token }, (call, send) => {
+  hello = { computerId: id, token };
+  device = await openTestComputer(service.url, hello, (call, send) => {
     const context = {
       caller: { isBusy: false, send },
       signal: new AbortController().signal,
@@ -137,4 +139,8 @@ test("the space hears what changes in a folder that was listed", async () => {
     added: [{ name: "a.txt", type: "file", size: 10 }],
     deleted: ["gone.txt"],
   });
+
+  // Meanwhile anything may have changed.
+  await openTestComputer(service.url, hello);
+  await vi.waitFor(() => expect(heard).toContain("fs:invalidate"));
 });

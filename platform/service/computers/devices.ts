@@ -47,9 +47,12 @@ export class Devices {
 
       this.computers.rename(id, this.nameOf(id) ?? label, label);
       this.computers.join(spaceId, id, label);
-      this.database.run("UPDATE devices SET name = ? WHERE computer_id = ?", [label, id]);
+      const renamed = "UPDATE devices SET name = ? WHERE computer_id = ? AND name <> ?";
+      this.database.run(renamed, [label, id, label]);
       if (id !== identity) {
-        const sql = "INSERT OR REPLACE INTO devices VALUES (?, ?, ?, ?)";
+        // Each minute a device registers anew, which is no reason to write.
+        const sql = `INSERT INTO devices VALUES (?, ?, ?, ?) ON CONFLICT DO UPDATE
+          SET computer_id = excluded.computer_id WHERE computer_id <> excluded.computer_id`;
         this.database.run(sql, [identity, device.deviceId ?? device.computerId ?? id, id, label]);
       }
       return id;

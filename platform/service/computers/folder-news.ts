@@ -6,6 +6,7 @@ import type { TimerClock } from "../contract.ts";
 import { parentOf } from "../files/folder-watches.ts";
 import type { Broadcasts } from "../realtime/broadcasts.ts";
 import type { ComputerLine } from "./computer-line.ts";
+import type { ConnectedComputers } from "./connected-computers.ts";
 import type { DeviceFolder } from "./device-folders.ts";
 
 /** What changes within this time is told at once. */
@@ -20,21 +21,21 @@ const excludes = [".git", "node_modules"];
 /** Tells spaces what changes in the folders of devices that their members look at. */
 export class FolderNews {
   /** By containers: the connection that tells of each. */
-  private readonly followed = new Map<string, ComputerLine>();
+  private readonly followed = new Map<string, { line: ComputerLine; folder: DeviceFolder }>();
 
   constructor(
+    connected: ConnectedComputers,
     private readonly broadcasts: Broadcasts,
     private readonly clock: TimerClock,
-  ) {}
+  ) {
+    connected.onConnect(({ computerId }) => this.distrust(computerId));
+  }
 
   /** From now on, as long as the device is connected. Without it the files can still be read. */
   async follow(line: ComputerLine, folder: DeviceFolder): Promise<void> {
-    const { containerId, root, spaceId } = folder;
-    const before = this.followed.get(containerId);
-    if (before === line) return;
-    this.followed.set(containerId, line);
-    // What others have listed on an earlier connection may have changed since.
-    if (before) this.broadcasts.push(spaceId, "fs:invalidate", { containerId });
+    const { containerId, root } = folder;
+    if (this.followed.get(containerId)?.line === line) return;
+    this.followed.set(containerId, { line, folder });
     const changed = new Set<string>();
     line.onFileChange(containerId, ({ path }) => {
       if (changed.size === 0) {
@@ -49,6 +50,15 @@ export class FolderNews {
     await line
       .call("fs.watchRoot", { watchId: containerId, rootPath: root, excludes })
       .catch(() => this.followed.delete(containerId));
+  }
+
+  /** While a device was away, nobody told what changed there. */
+  private distrust(deviceId: string) {
+    for (const [containerId, { folder }] of this.followed) {
+      if (folder.computerId !== deviceId) continue;
+      this.followed.delete(containerId);
+      this.broadcasts.push(folder.spaceId, "fs:invalidate", { containerId });
+    }
   }
 
   private async tell(line: ComputerLine, folder: DeviceFolder, paths: string[]) {
