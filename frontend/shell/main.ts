@@ -69,7 +69,7 @@ async function main() {
 function readBridgeScript({ platform, isComputerMode }: ShellEnvironment): string {
   const facts: ShellFacts = { platform, daemonLaunched: isComputerMode };
   return `${readFileSync(join(scriptFolder, "bridge.js"), "utf8")}
-pageBridge.installBridge({ transport, expose }, ${JSON.stringify(facts)});`;
+pageBridge.installBridge({ transport, expose, pathForFile }, ${JSON.stringify(facts)});`;
 }
 
 /** The system starts the program for a link without the variables that it was started with now. */

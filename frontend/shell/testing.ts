@@ -56,7 +56,8 @@ export function servingShell(options?: Parameters<typeof testShell>[0]) {
     const exposed: Record<string, unknown> = {};
     const expose = (name: string, value: unknown) => Object.assign(exposed, { [name]: value });
     const facts = { platform: "linux", daemonLaunched: false };
-    installBridge({ transport: host.transportOf(page), expose }, facts);
+    const scope = { transport: host.transportOf(page), expose, pathForFile: () => "" };
+    installBridge(scope, facts);
     return exposed as { tovane: WholeBridge; tovaneComputer: ComputerBridge };
   };
 

@@ -82,6 +82,8 @@ export interface ShellBridge extends ShellShortcuts {
     /** Shows a folder or file of this device in the system's own program. "~" is the user's home. */
     openPath?(path: string): Promise<OpenedPath>;
   };
+  /** Where a file lies that was dropped here or chosen; empty when the shell can't tell. */
+  getPathForFile?(file: File): string;
   /** Links from outside the page. Those that came before anybody listened go to the first listener. */
   onOpenFromOS?(listener: (event: OpenFromOsEvent) => void): () => void;
 }

@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { openDrive, row, tree } from "./drive-tab.ts";
+import { dropFiles, openDrive, row, tree } from "./drive-tab.ts";
 import { journey } from "./journey.ts";
 import { waitForSync } from "./local-database.ts";
 import { signIn } from "./sign-in.ts";
@@ -46,3 +46,17 @@ journey(
     await expect.poll(() => tree(browser).innerText(), patiently).toContain("offline");
   },
 );
+
+journey("a folder that is dropped into the program can be connected", async ({ desktop }) => {
+  const folder = join(desktop.folder, "Plans");
+  mkdirSync(folder);
+  writeFileSync(join(folder, "first.txt"), "one");
+  await desktop.storeAccount();
+  const program = await desktop.start();
+  await waitForSync(program);
+  await openDrive(program);
+  await dropFiles(program, row(program, "Files"), folder);
+  await program.getByRole("button", { name: "Connect folder" }).click();
+  await row(program, "Plans").click(patiently);
+  await row(program, "first.txt").waitFor(patiently);
+});

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Locator, Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
-import { filesFolder, names, openDrive, tree } from "./drive-tab.ts";
+import { dropFiles, filesFolder, names, openDrive, tree } from "./drive-tab.ts";
 import { journey } from "./journey.ts";
 import { signIn } from "./sign-in.ts";
 import { messageBox, patiently, textIn } from "./thread-pane.ts";
@@ -32,16 +32,6 @@ async function drag(page: Page, name: string, ...targets: Locator[]) {
   for (const target of targets) {
     await target.hover();
     await target.hover();
-  }
-}
-
-/** As a person drops them from another program. */
-async function dropFiles(page: Page, target: Locator, ...files: string[]) {
-  const { x, y } = (await target.boundingBox()) ?? { x: 0, y: 0 };
-  const devTools = await page.context().newCDPSession(page);
-  const data = { items: [], files, dragOperationsMask: 1 };
-  for (const type of ["dragEnter", "dragOver", "drop"] as const) {
-    await devTools.send("Input.dispatchDragEvent", { type, data, x: x + 50, y: y + 10 });
   }
 }
 

@@ -1,4 +1,4 @@
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { sidebar } from "./sidebar.ts";
 import type { TestAccount } from "./sign-in.ts";
@@ -20,4 +20,14 @@ export const openDrive = (page: Page) =>
 export async function openFiles(page: Page) {
   await openDrive(page);
   await row(page, "Files").click();
+}
+
+/** As a person drops them from another program. */
+export async function dropFiles(page: Page, target: Locator, ...files: string[]) {
+  const { x, y } = (await target.boundingBox()) ?? { x: 0, y: 0 };
+  const devTools = await page.context().newCDPSession(page);
+  const data = { items: [], files, dragOperationsMask: 1 };
+  for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+    await devTools.send("Input.dispatchDragEvent", { type, data, x: x + 50, y: y + 10 });
+  }
 }

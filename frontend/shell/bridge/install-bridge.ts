@@ -15,10 +15,7 @@ export type ShellFacts = Required<Pick<ShellBridge, "platform" | "daemonLaunched
  * Gives a page its only road to the shell. The page gets values and functions, never the transport, and
  * only the families that the shell serves: it goes without the feature of a missing one.
  */
-export function installBridge(
-  { transport, expose }: Pick<BridgeScope, "transport" | "expose">,
-  facts: ShellFacts,
-) {
+export function installBridge({ transport, expose, pathForFile }: BridgeScope, facts: ShellFacts) {
   // Each of these holds up the page for some milliseconds; whatever can wait is a request.
   const initial = {
     windowId: transport.requestSync("window:getIdSync"),
@@ -33,7 +30,7 @@ export function installBridge(
     ...facts,
     windowAppearance: initial.appearance,
     ...createWindowApi(transport, initial),
-    ...createSystemApi(transport),
+    ...createSystemApi(transport, pathForFile),
     browser: createBrowserApi(transport),
     onOpenFromOS,
   } satisfies ShellBridge);

@@ -1,10 +1,13 @@
-import type { BridgeTransport } from "#platform/desktop/contract.ts";
+import type { BridgeScope, BridgeTransport } from "#platform/desktop/contract.ts";
 import { attempt } from "#shared/attempt.ts";
 import type { RuntimeErrorPayload } from "#shared/types/analytics.ts";
 import type { ShellBridge } from "#shared/types/shell-bridge.ts";
 import { request, subscribe } from "./calls.ts";
 
-export function createSystemApi(transport: BridgeTransport): ShellBridge {
+export function createSystemApi(
+  transport: BridgeTransport,
+  pathForFile: BridgeScope["pathForFile"],
+): ShellBridge {
   return {
     runtimeErrors: {
       // A report that fails would be one more error to report.
@@ -18,6 +21,7 @@ export function createSystemApi(transport: BridgeTransport): ShellBridge {
       openSystemBrowser: (url) => request(transport, "shell:openSystemBrowser", url),
       openPath: (path) => request(transport, "shell:openPath", path),
     },
+    getPathForFile: (file) => attempt(() => pathForFile(file)) ?? "",
     dialog: { openDirectory: () => request(transport, "dialog:openDirectory") },
     device: {
       getId: () => request(transport, "device:getId"),

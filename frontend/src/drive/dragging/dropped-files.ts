@@ -7,8 +7,10 @@ export function droppedFiles({ files, items }: DataTransfer): DroppedFiles {
     .map((item) => item.webkitGetAsEntry())
     .filter((entry) => entry !== null);
   const [first] = entries;
+  const isFolder = entries.length === 1 && first?.isDirectory;
   return {
-    folderName: entries.length === 1 && first?.isDirectory ? first.name : null,
+    folderName: isFolder ? first.name : null,
+    folderPath: (isFolder && plain[0] && window.tovane?.getPathForFile?.(plain[0])) || null,
     read: async () => {
       // What is dragged out of a web page may have no entry.
       if (entries.length < plain.length) return { files: plain, emptyFolders: [], unreadable: [] };

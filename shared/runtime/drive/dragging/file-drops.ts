@@ -15,21 +15,28 @@ export interface DroppedContent {
 export interface DroppedFiles {
   /** Of a folder that was dropped alone. */
   folderName: string | null;
+  /** Where that lies on this device; null where nobody can tell. */
+  folderPath: string | null;
   read(): Promise<DroppedContent>;
 }
 
-/** Copies dropped files into a container. Those that are dropped beside all rows go into "Files". */
+/** Copies dropped files into a container, or connects a folder. Those that are dropped beside all rows go into "Files". */
 export class FileDrops {
   constructor(
     private readonly runtime: AppRuntime,
     private readonly tree: RowTree,
   ) {}
 
-  async take({ folderName, read }: DroppedFiles, target: DropTarget): Promise<void> {
+  async take(dropped: DroppedFiles, target: DropTarget): Promise<void> {
     const { toast } = this.runtime;
+    const { folderName, folderPath, read } = dropped;
+    if (folderName !== null) {
+      const answer = await this.askAbout(folderName, folderPath !== null);
+      if (answer === "connect" && folderPath) return this.tree.mounts.connect(folderPath);
+      if (answer === null) return;
+    }
     const place = this.placeOf(target);
     if (!place) return void toast.error(t`No storage container found`);
-    if (folderName !== null && !(await this.mayCopy(folderName))) return;
     const { files, ...others } = await read();
     const { emptyFolders, unreadable } = others;
     const isEmpty = emptyFolders.every((path) => path === folderName);
@@ -47,19 +54,23 @@ export class FileDrops {
     return storage ? { containerId: storage.id, path: "" } : null;
   }
 
-  /** It may hold far more than the user thinks of. */
-  private async mayCopy(folderName: string): Promise<boolean> {
-    const answer = await this.tree.dropQuestion.ask({
+  /** Also when it can only be copied: it may hold far more than the user thinks of. */
+  private askAbout(folderName: string, canConnect: boolean): Promise<string | null> {
+    const connect = {
+      id: "connect",
+      label: t`Connect folder`,
+      sublabel: t`Mount as a linked local folder`,
+      iconName: "link",
+    };
+    const copy = {
+      id: "copy",
+      label: t`Copy folder`,
+      sublabel: t`Upload folder and its files into Drive`,
+      iconName: "copy",
+    };
+    return this.tree.dropQuestion.ask({
       title: t`"${folderName}": connect or copy?`,
-      options: [
-        {
-          id: "copy",
-          label: t`Copy folder`,
-          sublabel: t`Upload folder and its files into Drive`,
-          iconName: "copy",
-        },
-      ],
+      options: canConnect ? [connect, copy] : [copy],
     });
-    return answer !== null;
   }
 }
