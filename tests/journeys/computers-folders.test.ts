@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
+import type { DesktopProgram } from "../desktop-program.ts";
 import { dropFiles, openDrive, row, tree } from "./drive-tab.ts";
 import { journey } from "./journey.ts";
 import { waitForSync } from "./local-database.ts";
@@ -12,15 +13,19 @@ const choose = async (page: Page, entry: string) => {
   await page.getByRole("menuitem", { name: entry }).click();
 };
 
+/** The user chooses this folder in each dialog of the system. */
+function chooseInDialogs(desktop: DesktopProgram, folder: string) {
+  const dialog = join(desktop.folder, "bin", "zenity");
+  writeFileSync(dialog, `#!/bin/sh\necho "${folder}"\n`, { mode: 0o755 });
+}
+
 journey(
   "a folder of this device is in the drive on all devices, for as long as this one is online",
   async ({ desktop, otherPage: browser, expect }) => {
     const folder = join(desktop.folder, "Plans");
     mkdirSync(folder);
     writeFileSync(join(folder, "first.txt"), "one");
-    // The system's dialog, in which the user chooses the folder.
-    const dialog = join(desktop.folder, "bin", "zenity");
-    writeFileSync(dialog, `#!/bin/sh\necho "${folder}"\n`, { mode: 0o755 });
+    chooseInDialogs(desktop, folder);
 
     const email = await desktop.storeAccount();
     const program = await desktop.start();
@@ -47,16 +52,26 @@ journey(
   },
 );
 
-journey("a folder that is dropped into the program can be connected", async ({ desktop }) => {
-  const folder = join(desktop.folder, "Plans");
-  mkdirSync(folder);
-  writeFileSync(join(folder, "first.txt"), "one");
-  await desktop.storeAccount();
-  const program = await desktop.start();
-  await waitForSync(program);
-  await openDrive(program);
-  await dropFiles(program, row(program, "Files"), folder);
-  await program.getByRole("button", { name: "Connect folder" }).click();
-  await row(program, "Plans").click(patiently);
-  await row(program, "first.txt").waitFor(patiently);
-});
+journey(
+  "a folder can also be dropped, or chosen in the form for repositories",
+  async ({ desktop }) => {
+    const folder = join(desktop.folder, "Plans");
+    mkdirSync(folder);
+    writeFileSync(join(folder, "first.txt"), "one");
+    await desktop.storeAccount();
+    const program = await desktop.start();
+    await waitForSync(program);
+    await openDrive(program);
+    await dropFiles(program, row(program, "Files"), folder);
+    await program.getByRole("button", { name: "Connect folder" }).click();
+    await row(program, "Plans").click(patiently);
+    await row(program, "first.txt").waitFor(patiently);
+
+    chooseInDialogs(desktop, folder);
+    await choose(program, "Connect git repo");
+    await program.getByRole("button", { name: "Local", exact: true }).click();
+    await program.getByRole("button", { name: "Choose…" }).click();
+    await program.getByRole("button", { name: "Connect", exact: true }).click();
+    await row(program, "Plans (2)").waitFor(patiently);
+  },
+);
