@@ -81,7 +81,8 @@ journey("a folder from the desktop arrives whole", async ({ page, expect, onTest
   await dropFiles(page, row(page, "target"), `${desktop}/photos`);
   await page.getByRole("button", { name: "Copy folder" }).click();
   const count = () => readdirSync(`${folder}/target`, { recursive: true }).length;
-  await expect.poll(count, patiently).toBe(124);
+  // Each is a request of its own.
+  await expect.poll(count, { timeout: 40_000 }).toBe(124);
   expect(readFileSync(`${folder}/target/photos/deep/last.txt`, "utf8")).toBe("last");
 });
 
