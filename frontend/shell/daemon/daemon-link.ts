@@ -19,8 +19,8 @@ const NOT_CONNECTED = "Tovane background service is not connected";
 const RETRY_MS = 200;
 
 /**
- * The first window comes before the program. And where that of another desktop program has ended, its own starter
- * is to be the first to start it again.
+ * The first page still loads its data, and that comes before the program. And where the program of another desktop
+ * program has ended, that one is to be the first to start it again.
  */
 const FIRST_START_MS = 2000;
 const RESTART_MS = 1000;
@@ -44,6 +44,7 @@ export class DaemonLink {
   /** What the shell itself answers, to pages and to the daemon. */
   readonly localMethods = new Map<string, LocalMethod>();
 
+  private isOpen = false;
   /** Null while nobody answers. */
   private socket: Socket | null = null;
   private metadata: DaemonStatus["metadata"] = null;
@@ -70,17 +71,11 @@ export class DaemonLink {
     return { connected: this.socket !== null, metadata, bootstrapError };
   }
 
-  /** Never fails: the line is tried again for as long as the shell runs. */
+  /** For when a window shows its page. The line is kept from then on, as long as the shell runs. */
   open() {
-    const socket = connect(join(this.home, "daemon", "daemon.sock"));
-    socket.once("connect", () => this.noteConnected(socket));
-    // "close" follows.
-    socket.on("error", () => {});
-    socket.once("close", () => {
-      if (this.socket === socket) this.noteClosed();
-      else this.awaitProgram();
-    });
-    readJsonLines<ProgramToDevice>(socket, (message) => this.receive(message));
+    if (this.isOpen) return;
+    this.isOpen = true;
+    this.connect();
   }
 
   /** Rejects with the daemon's own text, or when there is no answer in time. */
@@ -107,6 +102,18 @@ export class DaemonLink {
     this.tellPages({ type: "rpc-response", id: call.id, error: NOT_CONNECTED });
   }
 
+  private connect() {
+    const socket = connect(join(this.home, "daemon", "daemon.sock"));
+    socket.once("connect", () => this.noteConnected(socket));
+    // "close" follows.
+    socket.on("error", () => {});
+    socket.once("close", () => {
+      if (this.socket === socket) this.noteClosed();
+      else this.awaitProgram();
+    });
+    readJsonLines<ProgramToDevice>(socket, (message) => this.receive(message));
+  }
+
   private send(message: DeviceToProgram) {
     const line = `${JSON.stringify(message)}\n`;
     if (this.socket) this.socket.write(line);
@@ -125,7 +132,7 @@ export class DaemonLink {
   private noteClosed() {
     this.socket = null;
     this.tellStatus();
-    this.clock.after(RETRY_MS, () => this.open());
+    this.clock.after(RETRY_MS, () => this.connect());
   }
 
   private tellStatus() {
@@ -163,11 +170,11 @@ export class DaemonLink {
 
   /** Nobody answers. */
   private awaitProgram() {
-    if (this.isRunning) return this.clock.after(RETRY_MS, () => this.open());
+    if (this.isRunning) return this.clock.after(RETRY_MS, () => this.connect());
     const restartMs = Math.min(RESTART_MS * 2 ** (this.failures - 1), MAX_RESTART_MS);
     return this.clock.after(this.failures ? restartMs : FIRST_START_MS, () => {
       void this.run();
-      this.open();
+      this.connect();
     });
   }
 

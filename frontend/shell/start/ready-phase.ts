@@ -52,7 +52,6 @@ export async function runReadyPhase(shell: Shell) {
   }
   clock.after(protocolDelayMs, () => shell.links.claimScheme());
 
-  shell.daemon.open();
   later.installAppUpdateRpc(shell);
   later.setUpUpdater(shell);
   if (!isComputerMode) later.setupE2EIdleTimeout(shell);

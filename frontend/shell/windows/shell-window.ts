@@ -99,6 +99,7 @@ export class ShellWindow {
     if (this.window.isDestroyed()) return;
     this.loader.noteShown();
     if (!this.window.isVisible()) this.window.show();
+    this.shell.daemon.open();
   }
 
   /** The one way for a view into the window; the overlay stays above it. */
