@@ -7,6 +7,7 @@ import { openSettings } from "./settings-page.ts";
 import { chooseInAccountMenu } from "./sidebar.ts";
 import { signIn } from "./sign-in.ts";
 
+const long = { timeout: 180_000 };
 const patiently = { timeout: 40_000 };
 
 /** What the open settings say of the user's devices. */
@@ -36,7 +37,7 @@ function killDaemon({ home }: DesktopProgram) {
 
 journey(
   "the device of the program joins its user's space, and other devices reach it",
-  { timeout: 180_000 },
+  long,
   async ({ page: browser, ownService, expect }) => {
     const { url, data } = ownService;
     const desktop = new DesktopProgram(url, data);
@@ -85,15 +86,22 @@ journey(
   },
 );
 
-journey("a device goes on in its space when its user logs out", async ({ desktop, expect }) => {
-  await desktop.storeAccount();
-  const page = await desktop.start();
-  const isLinked = () => page.evaluate(() => window.__TOVANE_RUNTIME__?.computer.hasMachineToken);
-  await expect.poll(isLinked, patiently).toBe(true);
-  await chooseInAccountMenu(page, "Log out");
-  await page.getByRole("button", { name: "Log out" }).click();
-  await page.getByText("Enter computer mode").click(patiently);
-  await page.getByText("Work area").waitFor(patiently);
-  await page.getByRole("button", { name: "Switch account" }).click();
-  await page.getByText("Add user account").waitFor();
-});
+journey(
+  "a device goes on in its space when its user logs out",
+  long,
+  async ({ desktop, expect }) => {
+    await desktop.storeAccount();
+    const page = await desktop.start();
+    const isLinked = () => page.evaluate(() => window.__TOVANE_RUNTIME__?.computer.hasMachineToken);
+    await expect.poll(isLinked, patiently).toBe(true);
+    await chooseInAccountMenu(page, "Log out");
+    await page.getByRole("button", { name: "Log out" }).click();
+    await page.getByText("Enter computer mode").click(patiently);
+    await page.getByText("Work area").waitFor(patiently);
+
+    await desktop.quit();
+    const next = await desktop.start();
+    await next.getByRole("button", { name: "Switch account" }).click(patiently);
+    await next.getByText("Add user account").waitFor();
+  },
+);

@@ -62,7 +62,9 @@ async function startPage(): Promise<void> {
   await runtime.init();
   const { accounts, session, accountGate } = runtime;
   const userId = await accounts.getUserForWindow();
-  if (userId && (await session.enter(userId)) === "logged-out") accountGate.startLogin(userId);
+  const isSignedOut = userId && (await session.enter(userId)) === "logged-out";
+  // The device goes on by itself where its user has left it to.
+  if (isSignedOut && !session.isLoggedInAsComputer) accountGate.startLogin(userId);
 }
 
 /** What covers the screen, the boot overlay included. */
