@@ -85,7 +85,7 @@ test("a renamed folder stays open and selected, and what is not saved in it goes
   expect(readdirSync(folder).sort()).toEqual(["a.txt", "b.txt", "notes"]);
 });
 
-test("an unsaved text finds its file that was renamed while no page was open", async () => {
+test("an unsaved text finds its file that was renamed while no page heard of it", async () => {
   const { containerId, folder, runtime } = await openDrive();
   const spaceId = String(runtime.space.currentSpaceId);
   const { tabs } = runtime.panes.work;
@@ -101,8 +101,14 @@ test("an unsaved text finds its file that was renamed while no page was open", a
   const { content } = open();
   const moved = { filePath: "docs/done.md", text: "more", isDirty: true };
   await vi.waitFor(() => expect(content).toMatchObject(moved), 5000);
+
+  // And while it is open, but without a connection.
+  const next = new Map([["docs/done.md", "docs/old.md"]]);
+  await runtime.api.drive.driveRenameFsEntries(spaceId, containerId, next);
+  runtime.broadcast.subscribe(spaceId);
+  await vi.waitFor(() => expect(content.filePath).toBe("docs/old.md"), 5000);
   expect(await content.save(runtime)).toBe(true);
-  expect(readdirSync(`${folder}/docs`)).toEqual(["deep", "done.md"]);
+  expect(readdirSync(`${folder}/docs`)).toEqual(["deep", "old.md"]);
 });
 
 test("a folder that somebody else renames stays open, and a name with a dot shows", async () => {
