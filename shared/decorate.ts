@@ -6,8 +6,8 @@ interface Accessor {
   init(this: object, value: unknown): void;
 }
 
-/** Runs as a new object gets its fields: for each accessor with its first value, and once without a name for all else. */
-type Start = (object: object, name?: string, value?: unknown) => void;
+/** Runs as a new object gets its fields: with the first values of accessors, and once without any for all else. */
+type Start = (object: object, values?: Record<string, unknown>) => void;
 
 /**
  * Applies the decorators of a class, by the names of its members. The build writes the calls
@@ -32,8 +32,8 @@ export function decorate(
     Object.defineProperty(prototype, name, member ?? { get, set, configurable: true });
   }
 
-  return (object, name, value) => {
-    if (name) accessors[name]?.init.call(object, value);
-    else for (const run of initializers) run.call(object);
+  return (object, values) => {
+    if (!values) for (const run of initializers) run.call(object);
+    for (const name in values) accessors[name]?.init.call(object, values[name]);
   };
 }

@@ -41,24 +41,31 @@ function withoutTypes(source: string, sourcefile: string) {
 }
 
 /**
- * Makes of `@observable accessor open = false` in a class:
+ * Makes of `@observable accessor open = false` and `@observable accessor width = 0` in a class:
  *
- *     static { start = decorate(this, { open: observable }); }
+ *     static { start = decorate(this, { open: observable, width: observable }); }
  *     #started = start(this);
- *     #open = start(this, "open", false);
+ *     #fields = start(this, { open: false, width: 0 });
  */
 function lowerClass(path: NodePath<types.Class>) {
   const start = path.scope.generateUidIdentifier("start");
-  const startField = (name: string, ...values: types.Expression[]) =>
+  const startFields = (name: string, ...values: types.Expression[]) =>
     types.classPrivateProperty(
       types.privateName(path.scope.generateUidIdentifier(name)),
       types.callExpression(start, [types.thisExpression(), ...values]),
     );
 
   const decorated: types.ObjectProperty[] = [];
-  const members = path.node.body.body.map((member) => {
+  const members: types.ClassBody["body"] = [];
+  /** The first values of the accessors that start together, since no other field stands between them. */
+  let values: types.ObjectProperty[] = [];
+  for (const member of path.node.body.body) {
     const [decorator, ...others] = ("decorators" in member && member.decorators) || [];
-    if (!decorator) return member;
+    if (!decorator) {
+      if (!types.isClassMethod(member)) values = [];
+      members.push(member);
+      continue;
+    }
     if (
       others.length > 0 ||
       !("key" in member) ||
@@ -71,9 +78,17 @@ function lowerClass(path: NodePath<types.Class>) {
     }
     const { name } = member.key;
     decorated.push(types.objectProperty(types.identifier(name), decorator.expression));
-    if (!types.isClassAccessorProperty(member)) return Object.assign(member, { decorators: null });
-    return startField(name, types.stringLiteral(name), ...(member.value ? [member.value] : []));
-  });
+    if (!types.isClassAccessorProperty(member)) {
+      members.push(Object.assign(member, { decorators: null }));
+      continue;
+    }
+    const value = member.value ?? types.identifier("undefined");
+    if (values.length === 0 || mayReadFields(value)) {
+      values = [];
+      members.push(startFields("fields", types.objectExpression(values)));
+    }
+    values.push(types.objectProperty(types.identifier(name), value));
+  }
   if (decorated.length === 0) return;
 
   path.scope.push({ id: start });
@@ -84,9 +99,17 @@ function lowerClass(path: NodePath<types.Class>) {
   const assignment = types.assignmentExpression("=", start, call);
   path.node.body.body = [
     types.staticBlock([types.expressionStatement(assignment)]),
-    startField("started"),
+    startFields("started"),
     ...members,
   ];
+}
+
+function mayReadFields(value: types.Expression): boolean {
+  let isFound = false;
+  types.traverseFast(value, (node) => {
+    isFound ||= types.isThisExpression(node);
+  });
+  return isFound;
 }
 
 /** Imported once in each file. */
