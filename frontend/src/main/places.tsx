@@ -58,7 +58,15 @@ export const WindowShortcuts = onDemand(
   leaveNoteToChat,
 );
 export { CommandPaletteHost, ShortcutPanelHost } from "./dialogs/palette-hosts.tsx";
-export { ReportIssueHost } from "./dialogs/report-issue-host.tsx";
+/** Only a user opens these dialogs. */
+export const ReportIssueHost = onDemand(
+  async () => (await loadPanes()).ReportIssueHost,
+  leaveNoteToChat,
+);
+export const TeammateDialogs = onDemand(
+  async () => (await loadPanes()).TeammateDialogs,
+  leaveNoteToChat,
+);
 export const AutomationModal = Empty;
 export const BrowserImportDialog = Empty;
 export const BookmarkEditDialog = Empty;

@@ -1,7 +1,6 @@
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
 import { runtime } from "../../runtime.ts";
-import { TeammateDialogs } from "../dialogs/teammate-dialogs.tsx";
 import * as Place from "../places.tsx";
 import { AppSurfaceHost } from "./app-surface-host.tsx";
 import { ShellRow } from "./shell-session.tsx";
@@ -16,7 +15,7 @@ const WorkspaceRow = styled.main`
 
 /** The window of a user, and of nobody where the platform lets a visitor in. */
 export const UserShell = observer(function UserShell() {
-  const { announcements, frame, panes, terminal } = runtime;
+  const { announcements, frame, panes, session, terminal } = runtime;
   const hasChrome = !frame.isFullScreen;
   useUserShortcuts();
 
@@ -30,8 +29,8 @@ export const UserShell = observer(function UserShell() {
       {hasChrome && terminal.activeTerminal && <Place.DockedTerminalPanel />}
       {hasChrome && <Place.ShortcutPanelHost />}
       <Place.CommandPaletteHost />
-      <Place.ReportIssueHost />
-      <TeammateDialogs />
+      {session.isLoggedInAsUser && <Place.ReportIssueHost />}
+      {session.isLoggedInAsUser && <Place.TeammateDialogs />}
       <Place.AutomationModal />
       <Place.BrowserImportDialog />
       <Place.BookmarkEditDialog />
