@@ -2,6 +2,7 @@ import { observable, runInAction } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { SqlRow } from "../../sync/engine.ts";
 import { type FakeStores, testRuntime } from "../testing.ts";
+import { FirstSteps } from "./first-steps.ts";
 
 const assistant = { id: "a", kind: "space_assistant", name: "Tovane" };
 
@@ -40,7 +41,19 @@ function start(step: string | null, more: object = {}) {
     onboarding.close();
     vi.restoreAllMocks();
   });
-  return { runtime, onboarding, row, post, accounts, agents, capture, captureException, openUrl };
+  const steps = new FirstSteps(runtime);
+  return {
+    runtime,
+    onboarding,
+    steps,
+    row,
+    post,
+    accounts,
+    agents,
+    capture,
+    captureException,
+    openUrl,
+  };
 }
 
 const firstRun = (submitCreateSpace: () => Promise<string | null>) => ({
@@ -53,9 +66,9 @@ test("a space that is not created takes its step back; a second press meanwhile 
     expect(row.onboarding_step).toBe("connect");
     return null;
   });
-  const { onboarding, row, post, captureException } = start(null, firstRun(submit));
+  const { onboarding, steps, row, post, captureException } = start(null, firstRun(submit));
   post.mockResolvedValue(new Response(null, { status: 500 }));
-  await Promise.all([onboarding.pickHeardFrom("ai"), onboarding.pickHeardFrom("other")]);
+  await Promise.all([steps.pickHeardFrom("ai"), steps.pickHeardFrom("other")]);
   expect(submit).toHaveBeenCalledOnce();
   expect(onboarding).toMatchObject({
     currentStep: "heard_from",
@@ -70,8 +83,8 @@ test("a space that is not created takes its step back; a second press meanwhile 
 test("the steps go on when the space may be there, as after a reload while it is made", async () => {
   const fakes = firstRun(async () => null);
   Object.assign(fakes.shell, { isCreateSpaceUnanswered: true });
-  const { onboarding, row } = start(null, fakes);
-  await onboarding.pickHeardFrom("ai");
+  const { steps, row } = start(null, fakes);
+  await steps.pickHeardFrom("ai");
   expect(row.onboarding_step).toBe("connect");
 });
 
@@ -82,9 +95,9 @@ test.each([
   ["friend", { ...touch, utm: { source: 1 } }, [{ heardFrom: "friend" }]],
   [null, { ...touch, at: "now" }, []],
 ] as const)("the source %s with %j", async (choice, stored, sent) => {
-  const { runtime, onboarding, post } = start(null);
+  const { runtime, steps, post } = start(null);
   runtime.baseStorage.set(`tovane:${runtime.env}:first-touch`, JSON.stringify(stored));
-  await onboarding.saveSignupSource(choice);
+  await steps.saveSignupSource(choice);
   expect(post.mock.calls).toEqual(sent.map((json) => ["/account/signup-source", { json }]));
 });
 
@@ -100,8 +113,8 @@ test.each([
     recommendedItems: items("r", 8),
     visibleItems: items("v", 20),
   };
-  const { onboarding } = start("connect", { connections });
-  expect(onboarding.connectItems.map(({ id }) => id).join("")).toBe(offered);
+  const { steps } = start("connect", { connections });
+  expect(steps.connectItems.map(({ id }) => id).join("")).toBe(offered);
 });
 
 test("skipping still grants what is connected; without an assistant the step stays and says why", async () => {
@@ -112,14 +125,14 @@ test("skipping still grants what is connected; without an assistant the step sta
     installations,
   }));
   const connections = { installedItems: [{}], setSearchQuery() {} };
-  const { onboarding, agents, capture } = start("connect", { apps: { rows }, connections });
+  const { onboarding, steps, agents, capture } = start("connect", { apps: { rows }, connections });
   agents.spaceAssistant = null;
-  await onboarding.finishConnect(true);
+  await steps.finishConnect(true);
   expect(onboarding).toMatchObject({ spaceStep: "connect", finishing: false });
   expect(onboarding.error).toBe("The space has no Tovane agent yet");
 
   agents.spaceAssistant = assistant;
-  await onboarding.finishConnect(true);
+  await steps.finishConnect(true);
   expect(agents.grantApps.mock.calls).toEqual([["a", ["installed"]]]);
   expect(onboarding).toMatchObject({ spaceStep: "channel", error: null });
   expect(capture.mock.calls.slice(-2)).toEqual([
@@ -129,24 +142,24 @@ test("skipping still grants what is connected; without an assistant the step sta
 });
 
 test("after a failed setup the step stays, and an app that is linked already ends it", async () => {
-  const { onboarding, accounts, agents, post, openUrl } = start("channel");
+  const { onboarding, steps, accounts, agents, post, openUrl } = start("channel");
   accounts.push({ provider: "slack", open_url: "https://chat.example/" });
-  await vi.waitFor(() => expect(onboarding.channelButtons).toHaveLength(3));
-  expect(onboarding.channelButtons.map(({ label }) => label)).toEqual([
+  await vi.waitFor(() => expect(steps.channelButtons).toHaveLength(3));
+  expect(steps.channelButtons.map(({ label }) => label)).toEqual([
     "Add to WhatsApp",
     "Add to Telegram",
     "Message on Slack",
   ]);
   post.mockResolvedValueOnce(Response.json({ error: "Not now" }, { status: 503 }));
-  await onboarding.pickChannel("telegram");
+  await steps.pickChannel("telegram");
   expect([onboarding.spaceStep, onboarding.channels?.error]).toEqual(["channel", "Not now"]);
 
   openUrl.mockReturnValueOnce(false);
-  await onboarding.pickChannel("telegram");
+  await steps.pickChannel("telegram");
   expect(onboarding.spaceStep).toBe("channel");
-  expect(onboarding.channelButtons[1]?.label).toBe("Open Telegram");
+  expect(steps.channelButtons[1]?.label).toBe("Open Telegram");
 
-  await onboarding.pickChannel("slack");
+  await steps.pickChannel("slack");
   expect(openUrl.mock.lastCall).toEqual(["https://chat.example/"]);
   expect(post.mock.lastCall).toEqual([
     "/automations/work-scan",

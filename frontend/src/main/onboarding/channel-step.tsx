@@ -2,11 +2,13 @@ import { t } from "@lingui/core/macro";
 import { ChatCircleIcon } from "@phosphor-icons/react/ChatCircle";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
+import { FirstSteps } from "#shared/runtime/onboarding/first-steps.ts";
 import { Button } from "../../components/button/button.tsx";
 import { messagingProviderIcons } from "../../components/icon/messaging-provider-icons.ts";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import { runtime } from "../../runtime.ts";
+
 import { OnboardingLayer, StepError } from "./onboarding-layer.tsx";
 
 /** As high before its tiles have come, so that the button below does not move under the pointer. */
@@ -25,6 +27,8 @@ const Tile = styled(Button)`
   }
 `;
 
+const steps = new FirstSteps(runtime);
+
 export const ChannelStep = observer(function ChannelStep() {
   const { onboarding } = runtime;
   const error = onboarding.error ?? onboarding.channels?.error;
@@ -35,14 +39,14 @@ export const ChannelStep = observer(function ChannelStep() {
       subtitle={t`Pick the app you check most.`}
     >
       <Tiles>
-        {onboarding.channelButtons.map(({ provider, shortLabel, hint }) => {
+        {steps.channelButtons.map(({ provider, shortLabel, hint }) => {
           const Logo = messagingProviderIcons[provider];
           return (
             <Tooltip key={provider} content={hint}>
               <Tile
                 {...shape}
                 left={<Logo size={32} />}
-                onClick={() => void onboarding.pickChannel(provider)}
+                onClick={() => void steps.pickChannel(provider)}
               >
                 {shortLabel}
               </Tile>
@@ -53,7 +57,7 @@ export const ChannelStep = observer(function ChannelStep() {
       <Button
         {...shape}
         left={<ChatCircleIcon size={16} />}
-        onClick={() => void onboarding.pickChannel("tovane")}
+        onClick={() => void steps.pickChannel("tovane")}
       >
         {t`Chat here in Tovane`}
       </Button>

@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
+import { FirstSteps } from "#shared/runtime/onboarding/first-steps.ts";
 import type { ConnectorItem } from "#shared/runtime/placeholders/connections.ts";
 import { PlainButton, PrimaryButton } from "../../components/button/button.tsx";
 import { CatalogListRow } from "../../components/catalog/catalog-list-row.tsx";
@@ -11,6 +12,7 @@ import { FieldCaption } from "../../components/form/field-parts.tsx";
 import { SearchField } from "../../components/form/search-field.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { runtime } from "../../runtime.ts";
+
 import { OnboardingLayer, StepError } from "./onboarding-layer.tsx";
 
 /** In a low window the rows scroll, so that the buttons below them stay in view. */
@@ -24,6 +26,8 @@ const NoMatch = styled(FieldCaption)`
   text-align: center;
   overflow-wrap: anywhere;
 `;
+
+const steps = new FirstSteps(runtime);
 
 export const ConnectToolsStep = observer(function ConnectToolsStep() {
   const { connections, onboarding } = runtime;
@@ -39,21 +43,21 @@ export const ConnectToolsStep = observer(function ConnectToolsStep() {
         onChange={(query) => connections.setSearchQuery(query)}
       />
       <Tools>
-        {onboarding.connectItems.map((item) => (
+        {steps.connectItems.map((item) => (
           <ToolRow key={item.id} item={item} />
         ))}
-        {onboarding.connectSearchEmpty && <NoMatch>{t`No tools match "${searchQuery}".`}</NoMatch>}
+        {steps.connectSearchEmpty && <NoMatch>{t`No tools match "${searchQuery}".`}</NoMatch>}
       </Tools>
       {onboarding.error && <StepError>{onboarding.error}</StepError>}
       <PrimaryButton
         fullWidth
         $size="xl"
-        disabled={!onboarding.canContinueConnect}
-        onClick={() => void onboarding.finishConnect(false)}
+        disabled={!steps.canContinueConnect}
+        onClick={() => void steps.finishConnect(false)}
       >
         {t`Continue`}
       </PrimaryButton>
-      <PlainButton fullWidth $size="xl" onClick={() => void onboarding.finishConnect(true)}>
+      <PlainButton fullWidth $size="xl" onClick={() => void steps.finishConnect(true)}>
         {t`Skip for now`}
       </PlainButton>
     </OnboardingLayer>
@@ -62,7 +66,7 @@ export const ConnectToolsStep = observer(function ConnectToolsStep() {
 
 function ToolRow({ item }: { item: ConnectorItem }) {
   const { name, description, installed, providerKey = "default" } = item;
-  const press = () => runtime.onboarding.pressTool(item);
+  const press = () => steps.pressTool(item);
   return (
     <CatalogListRow
       bordered

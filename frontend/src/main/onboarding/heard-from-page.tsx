@@ -1,9 +1,13 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
+import { FirstSteps } from "#shared/runtime/onboarding/first-steps.ts";
 import { Button, PlainButton } from "../../components/button/button.tsx";
 import { runtime } from "../../runtime.ts";
+
 import { WaitlistView } from "../create-space/waitlist-view.tsx";
 import { OnboardingLayer, StepError } from "./onboarding-layer.tsx";
+
+const steps = new FirstSteps(runtime);
 
 export const HeardFromPage = observer(function HeardFromPage() {
   const { onboarding, session, shell } = runtime;
@@ -14,15 +18,12 @@ export const HeardFromPage = observer(function HeardFromPage() {
   return (
     <OnboardingLayer title={t`How did you hear about Tovane?`}>
       {error && <StepError>{error}</StepError>}
-      {onboarding.heardFromChoices.map(({ id, label }) => (
-        <Button key={id} {...shape} onClick={() => void onboarding.pickHeardFrom(id)}>
+      {steps.heardFromChoices.map(({ id, label }) => (
+        <Button key={id} {...shape} onClick={() => void steps.pickHeardFrom(id)}>
           {label}
         </Button>
       ))}
-      <PlainButton
-        {...shape}
-        onClick={() => void onboarding.pickHeardFrom()}
-      >{t`Skip`}</PlainButton>
+      <PlainButton {...shape} onClick={() => void steps.pickHeardFrom()}>{t`Skip`}</PlainButton>
     </OnboardingLayer>
   );
 });
