@@ -121,6 +121,11 @@ test("a signed-out device learns who it is, and gets its tokens from the daemon"
     currentDeviceComputer: { id: "own", label: "Desk", connection_state: "online" },
     computerSpaces: spaces,
   });
+  daemon.setConnected(false);
+  computer.setStatus("connected");
+  expect(computer.currentDeviceComputer?.connection_state).toBe("offline");
+
+  daemon.setConnected(true);
   computer.configureComputerAuth();
   expect(await runtime.auth.initTokenResult()).toEqual({ ok: true, token: "computer-token" });
 

@@ -86,7 +86,9 @@ export class DesktopComputer extends ComputerStore {
   @computed override get currentDeviceComputer(): DeviceComputerRow | null {
     const { deviceComputerId, daemonMetadata, status } = this;
     if (!deviceComputerId || !daemonMetadata) return null;
-    return describeDevice(deviceComputerId, daemonMetadata, status === "connected");
+    // The page's own line to the service sets the status too, with or without a daemon.
+    const isOnline = status === "connected" && this.localControlAvailable;
+    return describeDevice(deviceComputerId, daemonMetadata, isOnline);
   }
 
   get lastRegisterError(): string | null {
