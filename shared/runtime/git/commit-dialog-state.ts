@@ -131,9 +131,9 @@ export class CommitDialogState {
     return Number(this.row?.git_checked_at) || null;
   }
 
-  /** Changes when anybody commits, switches or changes other files. */
-  get recordedState(): readonly unknown[] {
-    return [this.row?.branch, this.row?.commit_hash, this.recorded];
+  /** Changes when anybody commits, switches or changes other files; null without the repository. */
+  get recordedState(): readonly unknown[] | null {
+    return this.row && [this.row.branch, this.row.commit_hash, this.recorded];
   }
 
   /** What the last check has found. */

@@ -125,7 +125,7 @@ test("the dialog shows what is known before the computer has answered", async ()
   expect(store.commit.overlayProps).toMatchObject({ error: "The computer is offline.", diff });
 });
 
-test("an open dialog follows what somebody else commits", async () => {
+test("an open dialog follows what somebody else commits, and goes with its repository", async () => {
   const { computer, setRow, settle, store } = repository({ commit_hash: "1" });
   store.openCommitModal("repo");
   await settle();
@@ -133,6 +133,8 @@ test("an open dialog follows what somebody else commits", async () => {
   setRow({ commit_hash: "2" });
   await settle();
   expect(store.commit.overlayProps.files.map(({ path }) => path)).toEqual(["b.txt"]);
+  setRow({ id: "another" });
+  expect(store.commitModalItemId).toBeNull();
 });
 
 test("of files that are passed by a held key, only the last one is read", async () => {

@@ -65,7 +65,7 @@ export class GitStore {
       ),
       reaction(
         () => (this.commitModalItemId ? this.commit.recordedState : null),
-        (now, before) => now && before && void this.reader.refresh(),
+        (now, before) => before && this.followOthers(now !== null),
         { equals: compareStructural },
       ),
       autorun(() => this.watchConflicts()),
@@ -297,6 +297,13 @@ export class GitStore {
     this.conflictTimer = setInterval(async () => {
       if (await this.check(itemId)) void this.reader.refresh();
     }, CONFLICT_CHECK_MS);
+  }
+
+  /** For the commit dialog: they may also have disconnected its repository. */
+  private followOthers(isThere: boolean) {
+    if (!this.commitModalItemId) return;
+    if (isThere) void this.reader.refresh();
+    else this.closeCommitModal();
   }
 
   private selectAnyFile() {
