@@ -8,6 +8,8 @@ import type { MenuEntry } from "./menu-entry.ts";
 /** What can be done with a repository now. */
 export function repositoryEntries(runtime: AppRuntime, item: DriveItem): MenuEntry[] {
   const { id, uncommittedCount = 0, commitsAhead = 0, commitsBehind = 0 } = item;
+  // It is still being cloned.
+  if (!item.branch) return [];
   const entry = (id: string, label: string, act: (git: GitStore) => unknown) => {
     return { id, label, run: () => void withGit(runtime, act) };
   };
