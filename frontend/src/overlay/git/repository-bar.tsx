@@ -132,6 +132,7 @@ const BranchDropdown = styled(Dropdown)`
 const SyncDropdown = styled(Dropdown)`
   left: ${branchWidth}px;
   width: 372px;
+  max-width: calc(100% - ${branchWidth}px);
   padding: ${spacing.sm}px;
 `;
 
