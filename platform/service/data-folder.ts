@@ -1,8 +1,9 @@
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from "node:fs";
-import { connect, createServer } from "node:net";
+import { createServer } from "node:net";
 import { dirname, join, relative, resolve } from "node:path";
+import { isServed } from "#shared/device/is-served.ts";
 import { Database } from "./database.ts";
 
 /** The system's limit for the path of a socket, in bytes, where it is lowest. Node cuts the rest. */
@@ -67,7 +68,7 @@ async function claim(folder: string) {
   for (const name of readdirSync(folder)) {
     const other = join(dirname(path), name);
     if (!name.endsWith(claimEnding) || other === path) continue;
-    if (await isAlive(other)) {
+    if (await isServed(other)) {
       throw new Error(`The data folder ${folder} is in use by another running service.`);
     }
     // Names never come again, so this cannot be the claim of a service that has just started.
@@ -99,17 +100,4 @@ function claimPath(folder: string): string {
     );
   }
   return path;
-}
-
-async function isAlive(socketPath: string): Promise<boolean> {
-  const socket = connect(socketPath);
-  try {
-    await once(socket, "connect");
-    return true;
-  } catch (error) {
-    // Any other failure, such as a full queue or missing rights, comes from a living process.
-    return !["ECONNREFUSED", "ENOENT"].includes((error as NodeJS.ErrnoException).code ?? "");
-  } finally {
-    socket.destroy();
-  }
 }

@@ -1,8 +1,9 @@
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { chmodSync, mkdirSync, renameSync } from "node:fs";
-import { connect, createServer, type Server, type Socket } from "node:net";
+import { createServer, type Server, type Socket } from "node:net";
 import { dirname } from "node:path";
+import { isServed } from "#shared/device/is-served.ts";
 import { readJsonLines } from "#shared/device/json-lines.ts";
 import type { DeviceToProgram, ProgramToDevice } from "#shared/types/computer-line.ts";
 import { answerCall, type Caller, type Methods } from "../calls.ts";
@@ -74,18 +75,5 @@ export class DeviceLine implements Caller {
       if (message.type !== "rpc") return;
       write(await answerCall(this.methods, message, { caller: this, signal: abort.signal }));
     });
-  }
-}
-
-async function isServed(path: string): Promise<boolean> {
-  const socket = connect(path);
-  try {
-    await once(socket, "connect");
-    return true;
-  } catch (error) {
-    // Any other failure, such as a full queue, comes from a living program.
-    return !["ECONNREFUSED", "ENOENT"].includes((error as NodeJS.ErrnoException).code ?? "");
-  } finally {
-    socket.destroy();
   }
 }

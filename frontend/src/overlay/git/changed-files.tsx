@@ -14,6 +14,7 @@ import { CheckBox } from "./check-box.tsx";
 import { FilePath } from "./file-path.tsx";
 import { fileStatusLabel, fileStatusMark, markColors } from "./file-status.ts";
 import { ListNote } from "./list-note.tsx";
+import { listRowStyle } from "./list-row-style.ts";
 import { RowList } from "./row-list.tsx";
 import type { ChangedFilesView } from "./use-changed-files.ts";
 
@@ -54,18 +55,7 @@ export const FileRow = styled.div`
   align-items: center;
   gap: ${spacing.md}px;
   height: ${fileRowHeight}px;
-  padding: 0 ${spacing.lg}px;
-  color: var(--text-primary);
-  font-size: ${fontSizes.body}px;
-  user-select: none;
-
-  &:hover {
-    background: var(--fill-faint);
-  }
-
-  &[data-selected="true"] {
-    background: var(--fill-hover);
-  }
+  ${listRowStyle}
 `;
 
 export const StatusBox = styled.span`
@@ -165,7 +155,7 @@ const ChangedFileRow = observer(function ChangedFileRow(props: ChangedFileRowPro
   const { path, status, staged, selection } = props;
   const isSelected = narrowed(() => selection.isSelected(path));
   return (
-    <FileRow role="row" aria-selected={isSelected} data-path={path} data-selected={isSelected}>
+    <FileRow role="row" aria-selected={isSelected} data-path={path}>
       <CheckBox isChecked={staged} aria-label={path} tabIndex={-1} />
       <FilePath path={path} />
       <FileStatus status={status} />

@@ -143,7 +143,7 @@ test("files are ticked by the keyboard, alone and together", async () => {
   await click(row("b.ts"), { shiftKey: true });
   await click(element('[data-path="c.ts"] [role="checkbox"]'));
   expect(heard.at(-1)).toEqual({ type: "toggle-file", path: "c.ts" });
-  expect([...document.querySelectorAll('[data-selected="true"]')]).toHaveLength(2);
+  expect([...document.querySelectorAll('[data-path][aria-selected="true"]')]).toHaveLength(2);
 });
 
 test("a key that belongs to a field or a button does nothing to the files", async () => {

@@ -6,6 +6,7 @@ import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import { formatFullDate, formatRelativeTime } from "./git-times.ts";
 import { ListNote } from "./list-note.tsx";
+import { listRowStyle } from "./list-row-style.ts";
 import { RowList } from "./row-list.tsx";
 
 const rowHeight = 48;
@@ -15,18 +16,7 @@ const Row = styled.div`
   align-content: center;
   gap: ${spacing.xs}px;
   height: ${rowHeight}px;
-  padding: 0 ${spacing.lg}px;
-  color: var(--text-primary);
-  font-size: ${fontSizes.body}px;
-  user-select: none;
-
-  &:hover {
-    background: var(--fill-faint);
-  }
-
-  &[aria-selected="true"] {
-    background: var(--fill-hover);
-  }
+  ${listRowStyle}
 
   span {
     ${oneLine}

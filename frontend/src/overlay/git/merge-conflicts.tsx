@@ -37,7 +37,6 @@ export function MergeConflicts({ files, selectedFile, onSelect }: MergeConflicts
             role="option"
             aria-selected={isSelected}
             data-path={path}
-            data-selected={isSelected}
             onClick={() => onSelect(path)}
           >
             <GitMergeIcon size={14} color="var(--warning)" />
