@@ -199,6 +199,13 @@ test("a device goes online with the credentials that it was given, until they ar
   expect(existsSync(join(folder, "daemon/machine-token"))).toBe(false);
 });
 
+test("a computer whose starter has ended meanwhile does not begin", async () => {
+  const child = start("--device", "--home", folder);
+  child.disconnect();
+  await once(child, "exit", { signal: AbortSignal.timeout(15_000) });
+  expect([child.exitCode, existsSync(join(folder, "daemon"))]).toEqual([0, false]);
+}, 20_000);
+
 test("nothing of a computer outlives its starter, however that ends", async () => {
   const args = ["--import", "tsx", "platform/computer/main.ts", "--device", "--home", folder];
   const program = `require("node:child_process").spawn(process.execPath, ${JSON.stringify(args)}, { stdio: ["ignore", "inherit", "inherit", "ipc"] })`;

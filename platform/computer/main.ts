@@ -56,6 +56,8 @@ function startAgentComputer(url: string, computerId: string, home: string) {
 function endWithStarter() {
   const end = () => process.exit(0);
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP", "disconnect"]) process.on(signal, end);
+  // The channel may have ended before anybody listened.
+  if (process.connected === false) end();
   const input = fstatSync(0);
   if (input.isFIFO() || input.isSocket()) process.stdin.once("end", end).resume();
 }
