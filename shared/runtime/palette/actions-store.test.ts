@@ -22,7 +22,7 @@ async function startPalette({ isLoggedInAsUser = true } = {}) {
       isLoggedInAsUser,
       requireAuth: () => true,
     },
-    db: { getAll },
+    db: { getAll, watchRows: () => () => {} },
     agents: { agents: [agent, { ...agent, id: "b", enabled: false }] as never },
   });
   const { actions, shortcut } = page.runtime;

@@ -35,6 +35,8 @@ export interface FsDelta {
  */
 export class FsListingCache {
   private hasRetiredLegacyRows = false;
+  /** On their way: a listing that was asked for before they arrive lacks them. */
+  private readonly coming = new Set<FsDelta>();
 
   constructor(
     private readonly runtime: AppRuntime,
@@ -105,10 +107,11 @@ export class FsListingCache {
   async replaceCacheEntries(
     containerId: string,
     branch: string,
-    pages: ReadonlyMap<string, FsPage>,
+    listed: ReadonlyMap<string, FsPage>,
   ): Promise<void> {
     this.retireLegacyRowsOnce();
     const time = Date.now();
+    const pages = this.withComing(containerId, listed);
     const lost = await this.findCached(containerId, (parentPath, name) => {
       const page = pages.get(parentPath);
       // Directories stand before files, so all of them are listed once the pages have come to a file.
@@ -166,6 +169,14 @@ export class FsListingCache {
     });
   }
 
+  /** Shows an entry in its directory before it is there, until the answer is called. */
+  async expect(containerId: string, path: string, entry: FsEntry): Promise<() => void> {
+    const delta = { containerId, path, added: [entry], deleted: [] };
+    this.coming.add(delta);
+    await this.applyDelta(delta);
+    return () => this.coming.delete(delta);
+  }
+
   /** The directory and all below it are gone. */
   async forgetDirectory(containerId: string, path: string): Promise<void> {
     const below = await this.findCached(containerId, (parentPath, name) => {
@@ -216,6 +227,23 @@ export class FsListingCache {
       ...queries.rekeyDirectories(containerId, from, to),
     ]);
     await this.write(statements);
+  }
+
+  private withComing(
+    containerId: string,
+    pages: ReadonlyMap<string, FsPage>,
+  ): ReadonlyMap<string, FsPage> {
+    const all = new Map(pages);
+    for (const { path, added, ...delta } of this.coming) {
+      const page = all.get(path);
+      if (!page || delta.containerId !== containerId) continue;
+      const end = page.hasMore ? page.cursor : null;
+      const isMissing = (entry: FsEntry) =>
+        (!end || isWithinCursor(entry, end)) &&
+        page.entries.every(({ name }) => name !== entry.name);
+      all.set(path, { ...page, entries: [...page.entries, ...added.filter(isMissing)] });
+    }
+    return all;
   }
 
   private findEntry(containerId: string, parentPath: string, name: string) {

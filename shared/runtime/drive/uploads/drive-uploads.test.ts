@@ -57,6 +57,24 @@ test("what can't arrive is named, replaces nothing, and keeps no other file back
   expect((await shown("docs")).sort()).toEqual(readdirSync(`${folder}/docs`).sort());
 });
 
+test("a file on its way shows in a folder that is listed meanwhile", async () => {
+  const { containerId, folder, put, request, runtime, shown } = await openFiles();
+  mkdirSync(`${folder}/docs`);
+  put("docs/old.txt");
+  const send = request.getMockImplementation() as typeof fetch;
+  const seen: string[][] = [];
+  request.mockImplementation(async (url, init) => {
+    if (init?.body instanceof FormData) {
+      await runtime.fs.loadDirectory(containerId, "docs");
+      seen.push(await shown("docs"));
+    }
+    return send(url, init);
+  });
+  const uploads = new DriveUploads(runtime, { whenSettled: async () => {} });
+  await uploads.upload([new File(["new"], "new.txt")], { containerId, path: "docs" });
+  expect(seen).toEqual([["new.txt", "old.txt"]]);
+});
+
 test("files go along with a folder that is renamed or deleted before they arrive", async () => {
   const { containerId, folder, keyOf, request, rowsOf, runtime, shows, tree } = await openDrive();
   const error = vi.spyOn(runtime.toast, "error");

@@ -96,8 +96,10 @@ export class DriveUploads {
     }
     const entry: FsEntry = file ? { name, type: "file", size: file.size } : { name, type: "dir" };
     this.setCurrent(place);
-    await fs.applyDelta({ containerId, path: dirPath, added: [entry], deleted: [] });
-    const answer = await this.post(spaceId, file, place).finally(() => this.setCurrent(null));
+    const endExpecting = await fs.expect(containerId, dirPath, entry);
+    const answer = await this.post(spaceId, file, place);
+    endExpecting();
+    this.setCurrent(null);
     if (answer === "arrived") {
       batch.noteArrival(path);
       return true;
