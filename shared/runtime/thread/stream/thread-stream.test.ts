@@ -44,7 +44,7 @@ test("many events draw once a frame, and leave the settled messages alone", asyn
   autorun(() => view.visibleMessages && runs.visible++);
   autorun(() => view.messages && runs.settled++);
   for (let index = 0; index < 100; index++) say(0, index, "a");
-  await frames(1);
+  vi.advanceTimersByTime(16);
   expect(runs).toEqual({ visible: 2, settled: 1 });
   expect(thread.text).toHaveLength(12);
   await frames(40);
