@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { once } from "node:events";
+import { EventEmitter, once } from "node:events";
 import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { type AddressInfo, connect, type Socket } from "node:net";
 import { tmpdir } from "node:os";
@@ -50,6 +50,7 @@ function start(...args: string[]): ChildProcess {
 /** One end of a line: what came over it, and answers to calls. */
 class Line {
   readonly received: Message[] = [];
+  private readonly arrivals = new EventEmitter();
   private count = 0;
 
   constructor(private readonly write: (message: object) => void) {}
@@ -64,10 +65,15 @@ class Line {
     this.write(message);
   }
 
+  receive(message: Message) {
+    this.received.push(message);
+    this.arrivals.emit("message");
+  }
+
   async next(type: string, members: object = {}): Promise<Message> {
     const isMeant = (message: Message) =>
       Object.entries({ type, ...members }).every(([name, value]) => message[name] === value);
-    await expect.poll(() => this.received.some(isMeant), { timeout: 15_000 }).toBe(true);
+    while (!this.received.some(isMeant)) await once(this.arrivals, "message");
     return this.received.splice(this.received.findIndex(isMeant), 1)[0] as Message;
   }
 }
@@ -76,7 +82,7 @@ class Line {
 async function serviceLine(): Promise<{ line: Line; socket: WebSocket; hello: ComputerHello }> {
   const [socket] = (await once(service, "connection")) as [WebSocket];
   const line = new Line((message) => socket.send(JSON.stringify(message)));
-  socket.on("message", (data) => line.received.push(JSON.parse(String(data))));
+  socket.on("message", (data) => line.receive(JSON.parse(String(data))));
   const hello = (await line.next("hello")) as unknown as ComputerHello;
   line.send({ type: "welcome" });
   return { line, socket, hello };
@@ -88,7 +94,7 @@ async function deviceLine(): Promise<{ line: Line; socket: Socket }> {
   await expect.poll(() => existsSync(path), { timeout: 15_000 }).toBe(true);
   const socket = connect(path);
   const line = new Line((message) => socket.write(`${JSON.stringify(message)}\n`));
-  readJsonLines<Message>(socket, (message) => line.received.push(message));
+  readJsonLines<Message>(socket, (message) => line.receive(message));
   return { line, socket };
 }
 

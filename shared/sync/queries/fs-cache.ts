@@ -210,13 +210,17 @@ export function deleteDirectories(containerId: string, paths: readonly string[])
   ];
 }
 
-/** After a rename or a move of a directory. */
+/** After a rename or a move of a directory. What has been listed at its new place by now is newer, and stays. */
 export function rekeyDirectories(containerId: string, from: string, to: string): Statement[] {
   const [moved, isConcerned] = [
     fragment`${to} || substr(parent_path, length(${from}) + 1)`,
     isAtOrBelow(containerId, from),
   ];
+  const isListed = fragment`${moved} IN (
+    SELECT parent_path FROM fs_dir_meta WHERE container_drive_item_id = ${containerId})`;
   return [
+    sql`DELETE FROM fs_entries WHERE ${isConcerned} AND ${isListed}`,
+    sql`DELETE FROM fs_dir_meta WHERE ${isConcerned} AND ${isListed}`,
     sql`UPDATE fs_entries SET parent_path = ${moved} WHERE ${isConcerned}`,
     sql`UPDATE fs_dir_meta SET parent_path = ${moved} WHERE ${isConcerned}`,
   ];
@@ -227,10 +231,15 @@ interface EntryPlace {
   entryName: string;
 }
 
-export function moveFsEntry(containerId: string, from: EntryPlace, to: EntryPlace): Statement {
-  return sql`
-    UPDATE fs_entries SET parent_path = ${to.dirPath}, name = ${to.entryName}
-    WHERE ${isIn(containerId, from.dirPath)} AND name = ${from.entryName}`;
+/** Nothing else keeps the name that it gets: that would be the entry itself, listed anew. */
+export function moveFsEntry(containerId: string, from: EntryPlace, to: EntryPlace): Statement[] {
+  const isMoved = fragment`${isIn(containerId, from.dirPath)} AND name = ${from.entryName}`;
+  const isThere = fragment`${isIn(containerId, to.dirPath)} AND name = ${to.entryName}`;
+  return [
+    sql`DELETE FROM fs_entries WHERE ${isThere} AND EXISTS (SELECT 1 FROM fs_entries WHERE ${isMoved})`,
+    sql`
+      UPDATE fs_entries SET parent_path = ${to.dirPath}, name = ${to.entryName} WHERE ${isMoved}`,
+  ];
 }
 
 export function deleteContainerFsEntries(containerId: string): Statement {

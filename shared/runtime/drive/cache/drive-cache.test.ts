@@ -103,6 +103,21 @@ test("a directory that changes or moves concerns those below it, and no other", 
   ]);
 });
 
+test("what is listed at its new place before the cache hears of a move stands there once", async () => {
+  await list("", ["docs/"]);
+  await list("docs", ["a", "deep/"]);
+  await list("docs/deep", ["b"]);
+  await list("", ["docs/", "notes/"]);
+  await list("notes", ["a", "deep/", "new"]);
+  await cache.fs.moveEntries("c", new Map([["docs", "notes"]]));
+  expect(await Promise.all(["", "notes", "notes/deep", "docs"].map(read))).toEqual([
+    ["notes/"],
+    ["a", "deep/", "new"],
+    ["b"],
+    null,
+  ]);
+});
+
 test("texts and results of git hold until they are invalidated; listings go with the user", async () => {
   const location = { type: "container", spaceId: "s", containerId: "c", path: "a.txt" } as const;
   await cache.file.cacheTextContent(location, "text");

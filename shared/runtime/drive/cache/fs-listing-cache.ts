@@ -223,7 +223,7 @@ export class FsListingCache {
   /** After a rename or a move, by the old paths. What lies in a directory stays known. */
   async moveEntries(containerId: string, moves: ReadonlyMap<string, string>): Promise<void> {
     const statements = [...moves].flatMap(([from, to]) => [
-      queries.moveFsEntry(containerId, splitFsPath(from), splitFsPath(to)),
+      ...queries.moveFsEntry(containerId, splitFsPath(from), splitFsPath(to)),
       ...queries.rekeyDirectories(containerId, from, to),
     ]);
     await this.write(statements);
