@@ -112,7 +112,7 @@ test("what is listed at its new place before the cache hears of a move stands th
   await cache.fs.moveEntries("c", new Map([["docs", "notes"]]));
   expect(await Promise.all(["", "notes", "notes/deep", "docs"].map(read))).toEqual([
     ["notes/"],
-    ["a", "deep/", "new"],
+    ["deep/", "a", "new"],
     ["b"],
     null,
   ]);
