@@ -159,10 +159,11 @@ journey(
     await post(url, user, String(ids[4]), "[mock:text-only,100]");
     await unreadMark(page, "Chat 5").waitFor();
     await send(page, "[mock:text-only,600000]");
-    await transcript(page).getByText("9 10").waitFor();
     await waitForUploads(page);
+    // By then the service has told that the chat is at work.
+    await transcript(page).getByText("99 100").waitFor();
     expect((await redrawn()).sort()).toEqual(["Chat 3", "Chat 5"]);
-    await transcript(page).getByText("39 40").waitFor();
+    await transcript(page).getByText("139 140").waitFor();
     expect(await redrawn()).toEqual([]);
   },
 );
