@@ -6,13 +6,6 @@ import { ensureChromium } from "../tests/chromium.ts";
 
 // Runs all checks, the quick ones first; the first that fails ends the run.
 
-interface TestResult {
-  fullName: string;
-  status: string;
-  /** Of earlier tries, too. */
-  failureMessages: string[];
-}
-
 const reportFolder = mkdtempSync(join(tmpdir(), "test-report-"));
 let passed = 0;
 let failed = 0;
@@ -35,14 +28,6 @@ function runTests(config: string): boolean {
   const succeeded = run("vitest", ["run", "--config", config, ...reporters]);
   const counts = JSON.parse(readFileSync(report, "utf8"));
   rmSync(report);
-  const results: TestResult[] = counts.testResults.flatMap(
-    (file: { assertionResults: TestResult[] }) => file.assertionResults,
-  );
-  for (const { fullName, status, failureMessages } of results) {
-    const [message] = failureMessages;
-    if (status !== "passed" || !message) continue;
-    console.log(`Passed only at the second try: ${fullName}\n${message}\n`);
-  }
   passed += counts.numPassedTests;
   // A file that does not even load has no failed test of its own.
   failed += succeeded ? 0 : Math.max(1, counts.numFailedTests);

@@ -11,7 +11,5 @@ export default defineConfig({
     // Only a journey that hangs gets this far; on a busy machine a sound one takes four times as long.
     testTimeout: 60_000,
     hookTimeout: 60_000,
-    // Where nobody watches, one stumble of a busy machine does not discard all else. `npm test` names who stumbled.
-    retry: process.env.CI ? 1 : 0,
   },
 });
