@@ -11,6 +11,7 @@ import { smoothCorners } from "../../components/tokens/corners.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { useTypedText } from "../account/use-typed-text.ts";
+import type { BranchPickerProps } from "./git-actions.ts";
 import { ListNote } from "./list-note.tsx";
 import { RowList } from "./row-list.tsx";
 
@@ -69,16 +70,8 @@ const Tag = styled.small`
   font-size: 11px;
 `;
 
-export interface BranchListProps {
+export interface BranchListProps extends Omit<BranchPickerProps, "repoName"> {
   placeholder: string;
-  filter: string;
-  /** Those that match the filter. */
-  branches: readonly GitBranch[];
-  loading: boolean;
-  /** The name of the branch that a running switch leads to. */
-  switching: string | null;
-  error: string | null;
-  selectedIdx: number;
   emptyText: string;
   /** Stands at the branch that is checked out. */
   currentTag?: string;

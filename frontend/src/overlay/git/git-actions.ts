@@ -18,6 +18,7 @@ export type BranchPickerProps = {
   /** Those that match the filter. */
   branches: readonly GitBranch[];
   loading: boolean;
+  /** The name of the branch that a running switch leads to. */
   switching: string | null;
   error: string | null;
   selectedIdx: number;
