@@ -19,12 +19,14 @@ async function openTrash() {
 }
 
 test("deleted files stand in the trash with their folders, and come back or go for good", async () => {
-  const { deleteFiles, folder, holds, put, shows, success, trash } = await openTrash();
+  const { deleteFiles, folder, holds, keyOf, put, shows, success, trash, tree } = await openTrash();
   await holds();
   await deleteFiles("a.txt", "docs/plan.md");
   await holds("Files/a.txt", "Files/docs/plan.md");
   put("a.txt");
   await shows("docs", "deep", "a.txt", "b.txt");
+  // Whether an open folder that is back at once opens again depends on when the tree misses it.
+  tree.toggleExpanded(keyOf("docs"));
   await deleteFiles("a.txt", "docs");
   await holds("Files/docs", "Files/a.txt", "Files/a.txt", "Files/docs/plan.md");
 
