@@ -7,7 +7,14 @@ export class PageHistory {
   /** How far the document that comes next lies from the shown one; null for a new address. */
   private steps: number | null = null;
   private movedSteps = 0;
-  private isRead = false;
+  private beginning: Promise<unknown> | null = null;
+
+  /** Of a new page, which has shown nothing yet. */
+  begin() {
+    this.position = -1;
+    this.length = 0;
+    this.beginning = null;
+  }
 
   canMove(steps: -1 | 1): boolean {
     const position = this.position + steps;
@@ -39,8 +46,9 @@ export class PageHistory {
   async read(session: DevToolsSession) {
     try {
       // The empty document that every page begins with is none to go back to.
-      if (!this.isRead) await session.send("Page.resetNavigationHistory");
-      this.isRead = true;
+      // Asked for twice, it would take along what the page itself has added meanwhile.
+      this.beginning ??= session.send("Page.resetNavigationHistory").catch(() => {});
+      await this.beginning;
       const { currentIndex, entries } = await session.send("Page.getNavigationHistory");
       this.position = currentIndex;
       this.length = entries.length;

@@ -71,6 +71,7 @@ export class PageLoads {
   follow(session: DevToolsSession, mainFrame: string) {
     this.mainFrame = mainFrame;
     this.currentLoader = "";
+    this.history.begin();
     session.on("Page.frameStartedNavigating", (event) => this.start(event));
     session.on("Page.frameStoppedLoading", ({ frameId }) => this.stopFrame(frameId));
     session.on("Page.frameDetached", ({ frameId }) => this.stopFrame(frameId));
