@@ -72,9 +72,10 @@ export class NameField {
     this.stopFollowing();
   }
 
-  /** Its folder may have been closed meanwhile, or belong to another space. */
+  /** Whether a name is being typed. Its folder may have been closed meanwhile, or belong to another space. */
   get isInSight(): boolean {
-    return this.entry !== null && this.tree.hasRow(this.entry.rowKey);
+    const { entry, taken } = this;
+    return entry !== null && entry !== taken && this.tree.hasRow(entry.rowKey);
   }
 
   /** The new file or folder that is to lie there, if any. */
