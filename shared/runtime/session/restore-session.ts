@@ -17,18 +17,25 @@ export async function restoreSession(runtime: AppRuntime, transitions: SessionTr
   await storage.whenReady?.();
   report("session.storageReady");
 
-  const loadComputer = () => waitAtMost(computerIdentityTimeoutMs, computer.loadComputerIdentity());
-  if (daemonLaunched) {
-    await loadComputer();
-    if (computer.hasMachineToken) return void (await transitions.enterComputer());
-  }
-
   const stored = new StoredSession(storage);
   const last = stored.readLastActive();
-  if (last?.type === "computer") {
-    if (!daemonLaunched) await loadComputer();
+  const wasComputer = last?.type === "computer";
+  if (daemonLaunched || wasComputer) {
+    const identity = computer.loadComputerIdentity();
+    const { isLate } = await waitAtMost(computerIdentityTimeoutMs, identity);
     if (computer.hasMachineToken) return void (await transitions.enterComputer());
-  } else {
+    if (isLate && wasComputer) {
+      // A device that has just started takes its time. Unless somebody signs in first, it goes on as it was.
+      void identity.then(() => {
+        const isLast = stored.readLastActive()?.type === "computer";
+        if (isLast && computer.hasMachineToken && !runtime.session.activeSession) {
+          void transitions.enterComputer();
+        }
+      });
+      return transitions.setLoading(false);
+    }
+  }
+  if (!wasComputer) {
     const ownUserId = await accounts.getUserForWindow().catch(logFailure("read window user"));
     const userId = ownUserId ?? last?.userId ?? stored.readUser()?.id;
     if (userId && (await transitions.enter(userId, { awaitStart: false })) === "ok") return;

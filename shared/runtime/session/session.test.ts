@@ -287,7 +287,7 @@ test.each<[string, () => Record<string, string>, string | null]>([
   if (name) await until(() => syncStatus.localReady);
 });
 
-test("a page of the daemon is its computer, but waits for it 10 s at most", async () => {
+test("a page of the daemon is its computer, but waits for it 10 s before it shows anything", async () => {
   device.storage.set("last_active_session", lastWas(anna));
   const linked = newTab({ daemonLaunched: true });
   linkComputer(linked);
@@ -295,13 +295,20 @@ test("a page of the daemon is its computer, but waits for it 10 s at most", asyn
 
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   const waiting = newTab({ daemonLaunched: true });
-  waiting.computer.loadComputerIdentity = () => new Promise(() => {});
+  let tellIdentity = () => {};
+  waiting.computer.loadComputerIdentity = () =>
+    new Promise((resolve) => {
+      tellIdentity = resolve;
+    });
   const started = waiting.session.init();
   await vi.advanceTimersByTimeAsync(9_999);
   expect(waiting.session.isLoading).toBe(true);
   await vi.advanceTimersByTimeAsync(1);
   await started;
   expect([waiting.session.isLoading, waiting.session.activeSession]).toEqual([false, null]);
+  linkComputer(waiting);
+  tellIdentity();
+  await vi.waitFor(() => expect(waiting.session.isLoggedInAsComputer).toBe(true));
 });
 
 test("a start without a token connects at the first one that arrives", async () => {
