@@ -92,8 +92,12 @@ journey(
   async ({ desktop, expect }) => {
     await desktop.storeAccount();
     const page = await desktop.start();
-    const isLinked = () => page.evaluate(() => window.__TOVANE_RUNTIME__?.computer.hasMachineToken);
-    await expect.poll(isLinked, patiently).toBe(true);
+    // By then the device's own program has its token.
+    const state = () =>
+      page.evaluate(
+        () => window.__TOVANE_RUNTIME__?.computer.currentDeviceComputer?.connection_state,
+      );
+    await expect.poll(state, patiently).toBe("online");
     await chooseInAccountMenu(page, "Log out");
     await page.getByRole("button", { name: "Log out" }).click();
     await page.getByText("Enter computer mode").click(patiently);

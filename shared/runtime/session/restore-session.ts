@@ -12,7 +12,7 @@ const computerIdentityTimeoutMs = 10_000;
  * window. A user waits for no network.
  */
 export async function restoreSession(runtime: AppRuntime, transitions: SessionTransitions) {
-  const { accounts, analytics, computer, daemonLaunched, storage } = runtime;
+  const { accountGate, accounts, analytics, computer, daemonLaunched, session, storage } = runtime;
   const report = bootStopwatch(analytics);
   await storage.whenReady?.();
   report("session.storageReady");
@@ -28,9 +28,8 @@ export async function restoreSession(runtime: AppRuntime, transitions: SessionTr
       // A device that has just started takes its time. Unless somebody signs in first, it goes on as it was.
       void identity.then(() => {
         const isLast = stored.readLastActive()?.type === "computer";
-        if (isLast && computer.hasMachineToken && !runtime.session.activeSession) {
-          void transitions.enterComputer();
-        }
+        const isFree = isLast && !session.activeSession;
+        if (isFree && computer.hasMachineToken) void accountGate.enterComputerMode();
       });
       return transitions.setLoading(false);
     }
