@@ -109,11 +109,16 @@ export class DesktopProgram {
     this.process = child;
   }
 
+  /** Of the windows that it has now. */
+  get pages(): Page[] {
+    return this.browser?.contexts().flatMap((context) => context.pages()) ?? [];
+  }
+
   /** Waits until there are so many windows, and answers their pages. `reload` of one ends its window. */
   windows(count: number): Promise<Page[]> {
     return this.until(`${count} windows`, async () => {
-      const pages = (await this.connect())?.contexts().flatMap((context) => context.pages());
-      return pages?.length === count ? pages : null;
+      await this.connect();
+      return this.pages.length === count ? this.pages : null;
     });
   }
 

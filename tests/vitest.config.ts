@@ -5,8 +5,8 @@ export default defineConfig({
     include: ["tests/journeys/**/*.test.ts"],
     globalSetup: "tests/journeys/setup.ts",
     sequence: { concurrent: true },
-    // Eight pages keep eight cores busy; more only make each other wait.
-    maxWorkers: 4,
+    // Six pages keep eight cores busy; with more all take longer.
+    maxWorkers: 3,
     maxConcurrency: 2,
     // Only a journey that hangs gets this far; on a busy machine a sound one takes four times as long.
     testTimeout: 60_000,

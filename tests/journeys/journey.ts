@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type BrowserContext, chromium, type Page } from "playwright-core";
-import { test as base, inject } from "vitest";
+import { test as base, inject, type TestContext } from "vitest";
 import { DesktopProgram } from "../desktop-program.ts";
 import { type ServiceProcess, startService } from "../service-process.ts";
 
@@ -31,21 +31,33 @@ async function newProfile(): Promise<BrowserContext> {
   });
 }
 
+/** Nobody can look at the pages of a journey that failed on another machine. */
+async function tellWhenFailed({ result }: TestContext["task"], pages: Page[]) {
+  if (result?.state !== "fail") return;
+  for (const page of pages) {
+    const shown = await page.locator("body").ariaSnapshot({ timeout: 5000 }).catch(String);
+    const focused = await page
+      .evaluate(() => document.activeElement?.outerHTML.slice(0, 300))
+      .catch(String);
+    console.error(`${page.url()} showed:\n${shown}\nThe keyboard was on ${focused}`);
+  }
+}
+
 /** A test that uses the running program as a person does. */
 export const journey = base.extend<Journey>({
-  // biome-ignore lint/correctness/noEmptyPattern: the runner reads the names a fixture asks for
-  context: async ({}, use) => {
+  context: async ({ task }, use) => {
     const context = await newProfile();
     await use(context);
+    await tellWhenFailed(task, context.pages());
     await context.close();
   },
   page: async ({ context }, use) => {
     await use(await context.newPage());
   },
-  // biome-ignore lint/correctness/noEmptyPattern: the runner reads the names a fixture asks for
-  otherPage: async ({}, use) => {
+  otherPage: async ({ task }, use) => {
     const context = await newProfile();
     await use(await context.newPage());
+    await tellWhenFailed(task, context.pages());
     await context.close();
   },
   gallery: async ({ context }, use) => {
@@ -63,10 +75,10 @@ export const journey = base.extend<Journey>({
     await service.stop();
     rmSync(data, { recursive: true });
   },
-  // biome-ignore lint/correctness/noEmptyPattern: the runner reads the names a fixture asks for
-  desktop: async ({}, use) => {
+  desktop: async ({ task }, use) => {
     const program = new DesktopProgram(serviceUrl, inject("serviceData"));
     await use(program);
+    await tellWhenFailed(task, program.pages);
     await program.remove();
   },
 });
