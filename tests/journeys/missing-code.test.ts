@@ -14,7 +14,7 @@ async function openNewAgent(page: Page) {
 
 journey("says what needs a network, and opens it once there is one", async ({ context, page }) => {
   await signIn(page);
-  // The first menu brings the code that draws toasts.
+  // The first menu brings the code that draws panels.
   await accountButton(page).click();
   await page.getByRole("menuitem", { name: "Settings" }).waitFor();
   await page.keyboard.press("Escape");
@@ -47,4 +47,11 @@ journey("offers a reload when the service has a newer release", async ({ context
   await reload.click();
   await openSettings(page);
   await settings(page).waitFor();
+});
+
+journey("a toast can be read without the code that draws it", async ({ context, page }) => {
+  await context.route("**/assets/inline-overlay-host*", (route) => route.abort());
+  await signIn(page);
+  await page.evaluate(() => window.__TOVANE_RUNTIME__?.toast.error("The file is not saved."));
+  await page.getByText("The file is not saved.").waitFor();
 });

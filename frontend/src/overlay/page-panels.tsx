@@ -1,6 +1,7 @@
 import { type ComponentType, useEffect, useState } from "react";
 import styled from "styled-components";
 import type { Disposer } from "#shared/runtime/disposers.ts";
+import type { ToastView } from "#shared/runtime/notices/toast-view.ts";
 import {
   getInlineOverlayBridge,
   type InlineOverlayBridge,
@@ -11,11 +12,13 @@ import {
   type MissingCodeRemedy,
 } from "#shared/runtime/page/fetch-code.ts";
 import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import { isInteractivePanel, PanelContentKey, type PanelSpec } from "#shared/types/overlay.ts";
 import { MissingCodeNote } from "../components/missing-code-note.tsx";
+import { fontSizes, spacing } from "../components/tokens/sizes.ts";
 
 const noteMs = 5000;
 
-/** Toasts are panels too, and so can't tell that panels are missing. */
+/** Toasts are panels too: without their code this tells what they say, or that panels are missing. */
 const Notice = styled.div`
   position: fixed;
   right: 16px;
@@ -26,10 +29,23 @@ const Notice = styled.div`
   background: var(--bg-primary);
 `;
 
+const News = styled.p`
+  max-width: 360px;
+  margin: ${spacing.lg}px;
+  color: var(--text-primary);
+  font-size: ${fontSizes.body}px;
+  overflow-wrap: anywhere;
+`;
+
+interface Missing {
+  remedy: MissingCodeRemedy;
+  news: readonly ToastView[];
+}
+
 /** Where no shell draws the panels of this page, draws them once the first one is opened. */
 export function PagePanels() {
   const [Host, setHost] = useState<ComponentType | null>(null);
-  const [remedy, setRemedy] = useState<MissingCodeRemedy | null>(null);
+  const [missing, setMissing] = useState<Missing | null>(null);
 
   useEffect(() => {
     if (Host || window.tovane?.overlay) return;
@@ -40,7 +56,11 @@ export function PagePanels() {
         ({ InlineOverlayHost }) => setHost(() => InlineOverlayHost),
         (error: MissingCodeError) => {
           console.error("[overlay] panels failed to load", error);
-          if (bridge.isUserWaiting()) setRemedy(error.remedy);
+          const panels = bridge.waitingPanels();
+          const news = panels.flatMap(toastsIn);
+          if (news.length > 0 || panels.some(isInteractivePanel)) {
+            setMissing({ remedy: error.remedy, news });
+          }
           // Their openers would wait for ever.
           void bridge.shell.closeAll("dismiss");
         },
@@ -53,19 +73,29 @@ export function PagePanels() {
   }, [Host]);
 
   useEffect(() => {
-    if (!remedy) return;
-    const timer = setTimeout(() => setRemedy(null), noteMs);
+    if (!missing) return;
+    const timer = setTimeout(() => setMissing(null), noteMs);
     return () => clearTimeout(timer);
-  }, [remedy]);
+  }, [missing]);
 
   if (Host) return <Host />;
+  if (!missing) return null;
+  const { remedy, news } = missing;
   return (
-    remedy && (
-      <Notice>
-        <MissingCodeNote remedy={remedy} />
-      </Notice>
-    )
+    <Notice>
+      {news.map(({ id, message }) => (
+        <News key={id} role="status">
+          {message}
+        </News>
+      ))}
+      {news.length === 0 && <MissingCodeNote remedy={remedy} />}
+    </Notice>
   );
+}
+
+function toastsIn(panel: PanelSpec): readonly ToastView[] {
+  const isOfToasts = panel.contentKey === PanelContentKey.ToastHost;
+  return isOfToasts ? (panel.contentProps as { toasts: ToastView[] }).toasts : [];
 }
 
 /**

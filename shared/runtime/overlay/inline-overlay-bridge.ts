@@ -21,8 +21,8 @@ export interface InlineOverlayBridge {
   prepareHost(): void;
   /** Called by that, and before every open: the panels' code loads with the first. */
   onNeedHost(listener: () => void): () => void;
-  /** Whether the user has asked for a panel that nothing has drawn yet. */
-  isUserWaiting(): boolean;
+  /** What is open, though nothing has drawn it yet. */
+  waitingPanels(): readonly PanelSpec[];
   /** Closes the menus and lists that nothing has drawn yet; answers whether there were any. */
   closeWaitingMenus(reason: PanelCloseReason): boolean;
 }
@@ -100,7 +100,7 @@ export function createInlineOverlayBridge(): InlineOverlayBridge {
       if (waiting.size > 0) listener();
       return needs.add(listener);
     },
-    isUserWaiting: () => [...waiting.values()].some(isInteractivePanel),
+    waitingPanels: () => [...waiting.values()],
     closeWaitingMenus(reason) {
       const menus = [...waiting.values()].filter(
         (spec) => "anchor" in spec && isInteractivePanel(spec),
