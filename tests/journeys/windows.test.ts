@@ -138,3 +138,25 @@ journey("users have databases of their own, side by side", async ({ context, pag
   await page.reload();
   await waitForRows(page, 1, "SELECT id FROM bookmarks");
 });
+
+journey("a page that ended while it made its database leaves a sound one", async ({ page }) => {
+  await signIn(page);
+  await waitForSync(page);
+  // A document without the program, which would hold the files.
+  await page.goto("/auth/get-session");
+  await page.evaluate(async () => {
+    const storage = await navigator.storage.getDirectory();
+    const root = await storage.getDirectoryHandle("sync-engine");
+    const names: string[] = [];
+    for await (const name of root.keys()) names.push(name);
+    for (const name of names) {
+      const remove = () => root.removeEntry(name, { recursive: true }).then(() => true);
+      while (!(await remove().catch(() => false))) await new Promise(requestAnimationFrame);
+      const folder = await root.getDirectoryHandle(name, { create: true });
+      const files = await folder.getDirectoryHandle(".opaque", { create: true });
+      await files.getFileHandle("first", { create: true });
+    }
+  });
+  await openSignedIn(page);
+  await waitForSync(page);
+});

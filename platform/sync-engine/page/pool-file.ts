@@ -104,7 +104,7 @@ function newDatabase(sqlite3: Sqlite3Static, fill: (sqlite: Sqlite) => void): Ui
   }
 }
 
-function installPool(sqlite3: Sqlite3Static, directory: string): Promise<SAHPoolUtil> {
+async function installPool(sqlite3: Sqlite3Static, directory: string): Promise<SAHPoolUtil> {
   const options = {
     directory,
     initialCapacity: filesInPool,
@@ -112,5 +112,8 @@ function installPool(sqlite3: Sqlite3Static, directory: string): Promise<SAHPool
     preserveOnInitFailure: true,
     forceReinitIfPreviouslyFailed: true,
   };
-  return onceReleased(() => sqlite3.installOpfsSAHPoolVfs(options));
+  const pool = await onceReleased(() => sqlite3.installOpfsSAHPoolVfs(options));
+  // A page that ended while it made the files has left fewer, and the pool adds none by itself.
+  await pool.reserveMinimumCapacity(filesInPool);
+  return pool;
 }
