@@ -9,13 +9,6 @@ export class PageHistory {
   private movedSteps = 0;
   private beginning: Promise<unknown> | null = null;
 
-  /** Of a new page, which has shown nothing yet. */
-  begin() {
-    this.position = -1;
-    this.length = 0;
-    this.beginning = null;
-  }
-
   canMove(steps: -1 | 1): boolean {
     const position = this.position + steps;
     return position >= 0 && position < this.length;

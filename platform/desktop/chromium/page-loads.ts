@@ -37,7 +37,7 @@ const withoutHash = (url: string) => url.replace(/#.*$/s, "");
 export class PageLoads {
   url = "";
   isErrorPage = false;
-  readonly history = new PageHistory();
+  history = new PageHistory();
   private readonly loadingFrames = new Set<string>();
   private mainFrame = "";
   private pending: PendingLoad | null = null;
@@ -71,7 +71,7 @@ export class PageLoads {
   follow(session: DevToolsSession, mainFrame: string) {
     this.mainFrame = mainFrame;
     this.currentLoader = "";
-    this.history.begin();
+    this.history = new PageHistory();
     session.on("Page.frameStartedNavigating", (event) => this.start(event));
     session.on("Page.frameStoppedLoading", ({ frameId }) => this.stopFrame(frameId));
     session.on("Page.frameDetached", ({ frameId }) => this.stopFrame(frameId));
