@@ -1,18 +1,10 @@
 import type { ComputerMetadata } from "../../../types/computer-line.ts";
 import type {} from "../../../types/shell-bridge.ts";
 import type { DeviceComputerRow } from "../computer-store.ts";
+import { deriveComputerCapabilities } from "../derive-capabilities.ts";
 
-const config = JSON.stringify({
-  canRunProcesses: true,
-  canHostRepos: true,
-  canHostAppWorkspace: true,
-  git: { clone: true },
-  lifecycle: { canWake: false, canStop: false },
-  terminals: { show: true, canCreate: true },
-  browsers: { show: true, canConnect: true },
-  snapshots: { show: false, canEnable: false },
-  workspacePath: { show: true, canEdit: true },
-});
+const works = { available: true };
+const features = { process: works, terminal: works, browser: works, fs: works };
 
 /** The row of this device until the service's own has come. */
 export function describeDevice(
@@ -20,12 +12,13 @@ export function describeDevice(
   { computerLabel, workspacePath }: ComputerMetadata,
   isOnline: boolean,
 ): DeviceComputerRow {
+  const platform = window.tovane?.platform ?? "darwin";
   return {
     id,
     label: computerLabel,
     type: "device",
-    platform: window.tovane?.platform ?? "darwin",
-    config,
+    platform,
+    config: JSON.stringify(deriveComputerCapabilities("device", platform, features)),
     workspace_path: workspacePath || null,
     connection_state: isOnline ? "online" : "offline",
     lifecycle_operation: "idle",
