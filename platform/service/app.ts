@@ -5,6 +5,9 @@ import { accountRoutes } from "./auth/account-routes.ts";
 import { providerRoutes } from "./auth/provider-routes.ts";
 import { signInRoutes } from "./auth/sign-in-routes.ts";
 import { automationRoutes } from "./automations/automation-routes.ts";
+import { browserRoutes } from "./browsers/browser-routes.ts";
+import { ManagedProxies } from "./browsers/managed-proxies.ts";
+import { pairingPage } from "./browsers/pairing-page.ts";
 import { changeRoutes } from "./changes/change-routes.ts";
 import { startChat } from "./chat/chat.ts";
 import { chatRoutes } from "./chat/routes/chat-routes.ts";
@@ -87,6 +90,8 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   parts.checkouts.start();
   const clones = new Clones(parts);
   clones.start();
+  const proxies = new ManagedProxies(parts);
+  proxies.start();
   const leaveTrash = emptyTrashInTime(parts);
   if (settings.syncDelayMs > 0) {
     faults.set({ method: "GET", path: CONNECTION_PATH, delayMs: settings.syncDelayMs });
@@ -137,6 +142,8 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   app.route("/spaces", liveSessionRoutes(parts));
   app.route("/spaces", computerRoutes(parts));
   app.route("/spaces", rpcRoute(parts));
+  app.route("/spaces", browserRoutes(parts, proxies));
+  app.route("/extension-pair", pairingPage(parts));
   app.route("/messaging", messagingRoutes(parts));
   app.route("/", chatAppRoutes(parts));
   app.route("/automations", automationRoutes(parts));
@@ -157,6 +164,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
       chat.timers.close();
       leaveTrash();
       clones.close();
+      proxies.close();
       parts.checkouts.close();
       parts.folderWatches.close();
     },

@@ -3,6 +3,7 @@ import { MachineTokens } from "./auth/machine-tokens.ts";
 import { SignInCodes } from "./auth/sign-in-codes.ts";
 import { Tokens } from "./auth/tokens.ts";
 import { Users } from "./auth/users.ts";
+import { BrowserRows } from "./browsers/browser-rows.ts";
 import { ChangedFiles } from "./changes/changed-files.ts";
 import { ComputerRows } from "./computers/computer-rows.ts";
 import { ConnectedComputers } from "./computers/connected-computers.ts";
@@ -52,6 +53,7 @@ export interface ServiceBasis {
 /** What the concerns of a service share. The routes of each are a function of it. */
 export interface ServiceParts extends ServiceBasis {
   broadcasts: Broadcasts;
+  browsers: BrowserRows;
   callers: Callers;
   codeHost: CodeHost;
   checkouts: Checkouts;
@@ -105,6 +107,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   return {
     ...basis,
     broadcasts,
+    browsers: new BrowserRows(database, rows, clock, `${settings.samplesUrl}/result.html`),
     callers,
     codeHost: new CodeHost(dataFolder, staged),
     checkouts: new Checkouts({ clock, containers, database, rows, users, vault }),

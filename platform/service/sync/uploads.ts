@@ -25,6 +25,18 @@ const mergedReferences: Partial<Record<TableName, Record<string, TableName>>> = 
 
 /** A new row may come after the service has put something into it. */
 const keptColumns: Partial<Record<TableName, string[]>> = {
+  browser_profiles: [
+    "automatic_verification_desired",
+    "control_connection_reason",
+    "control_connection_state",
+    "control_connection_updated_at",
+    "created_at",
+    "proxy_checked_at",
+    "proxy_config",
+    "proxy_reason",
+    "proxy_state",
+  ],
+  browser_sessions: ["created_at", "ended_at", "started_at"],
   skills: ["container_drive_item_id", "file_path"],
 };
 

@@ -30,6 +30,7 @@ type MockScript = (
 
 const maxWords = 200_000;
 const maxHistoryTurns = 50_000;
+const maxBrowserTabs = 2_000;
 
 const wordsBetweenCalls = 100;
 
@@ -137,6 +138,11 @@ const mockScripts = new Map<string, MockScript>(
         writer.say(`Office is ${state}.`, "text", 0),
       ];
     },
+
+    "browser-tabs": (writer, [count = 10]) => [
+      arrange((around) => around.openBrowser(within(count, maxBrowserTabs))),
+      writer.say("The browser is open.", "text", 0),
+    ],
 
     subscriptions: (writer) => [
       arrange((around) => {

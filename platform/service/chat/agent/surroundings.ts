@@ -119,6 +119,16 @@ export class Surroundings {
     this.parts.service.office.join(this.message.spaceId, state);
   }
 
+  /** A session on the cloud computer of the space. A step that is played again after a restart opens no second one. */
+  openBrowser(tabCount: number): void {
+    const { spaceId, id } = this.message;
+    const { browsers, office, rows } = this.parts.service;
+    const sessionId = deterministicUuid(id, "browser");
+    if (rows.hasKnown("browser_sessions", sessionId)) return;
+    office.join(spaceId);
+    browsers.openSession({ spaceId, computerId: OFFICE_ID }, sessionId, tabCount);
+  }
+
   expireChanges(): void {
     this.parts.changes.expire(this.message.threadId);
   }

@@ -1,0 +1,83 @@
+import { randomUUID } from "node:crypto";
+import { expect, onTestFinished, test } from "vitest";
+import { signIn, type TestUser } from "../sync/testing.ts";
+import { ask } from "../test-requests.ts";
+import { startTestService } from "../testing.ts";
+
+/** A space with one computer, and how its members ask about browsers. */
+async function openSpace() {
+  const service = await startTestService({ timers: "manual" });
+  onTestFinished(service.close);
+  const anna = await signIn(service.url, "anna");
+  const { spaceId } = anna;
+  const device = { platform: "linux", label: "Laptop", deviceId: "laptop" };
+  const register = `POST /spaces/${spaceId}/computers/register`;
+  const { id: computerId } = (await ask(service.url, register, device, anna.token)).body;
+  const askAs = ({ token }: TestUser, route: string, body?: object) =>
+    ask(service.url, route.replace(" ", ` /spaces/${spaceId}/browsers/`), body, token);
+  const count = (table: string) => service.select(`SELECT id FROM ${table}`).length;
+  const profile = () => service.select("SELECT * FROM browser_profiles")[0];
+  return { anna, askAs, computerId, count, profile, service, spaceId };
+}
+
+test("a session opens in the computer's own browser, and goes with its computer", async () => {
+  const { anna, askAs, computerId, count, profile, service, spaceId } = await openSpace();
+  const open = () => askAs(anna, "POST sessions", { computerId });
+  const [first, second] = [(await open()).body, (await open()).body];
+  expect(first).toMatchObject({ url: expect.any(String), protocol: "iframe" });
+  expect(profile()).toMatchObject({ name: "Tovane browser", provider_ref: spaceId });
+  expect([count("browser_profiles"), count("browser_tabs")]).toEqual([1, 2]);
+
+  const ben = await signIn(service.url, "ben");
+  expect((await askAs(ben, `DELETE sessions/${second.sessionId}`)).status).toBe(404);
+  await askAs(anna, `DELETE sessions/${second.sessionId}`);
+  expect([count("browser_windows"), count("browser_tabs")]).toEqual([1, 1]);
+
+  const [membership] = service.select("SELECT id FROM computer_space_memberships");
+  service.writeRow("computer_space_memberships", String(membership?.id), null);
+  const tables = ["browser_profiles", "browser_sessions", "browser_windows", "browser_tabs"];
+  expect(tables.map(count)).toEqual([0, 0, 0, 0]);
+});
+
+test("the first connection of a proxy fails, and a retry holds", async () => {
+  const { anna, askAs, computerId, profile, service } = await openSpace();
+  await askAs(anna, "POST sessions", { computerId });
+  const change = async (action: string, body?: object) => {
+    await askAs(anna, `POST profiles/${profile()?.id}/proxy/${action}`, body);
+    const before = profile()?.proxy_state;
+    service.clock.advance(1000);
+    return [before, profile()?.proxy_state, Boolean(profile()?.proxy_reason)];
+  };
+  expect(await change("enable", { country: "de" })).toEqual([
+    "connecting",
+    "fallback-direct",
+    true,
+  ]);
+  expect(await change("retry")).toEqual(["connecting", "proxied", false]);
+  expect(profile()?.proxy_config).toBe('{"country":"de"}');
+  await askAs(anna, `POST profiles/${profile()?.id}/proxy/rotate`);
+  expect(await change("disable")).toEqual(["direct", "direct", false]);
+});
+
+test("the user's own browser is connected once it is paired, whatever the client writes about it meanwhile", async () => {
+  const { anna, askAs, computerId, profile, service, spaceId } = await openSpace();
+  const route = "POST extension/connect";
+  const { profile: made, session } = (
+    await askAs(anna, route, { computerId, browser: "Brave Browser" })
+  ).body;
+  expect(profile()).toMatchObject({ provider: "brave", control_connection_state: "disconnected" });
+  const pair = async (token: string) => {
+    const page = await fetch(`${service.url}/extension-pair?token=${token}`, { method: "POST" });
+    return [(await page.text()).includes("connected"), profile()?.control_connection_state];
+  };
+  expect(await pair(randomUUID())).toEqual([false, "disconnected"]);
+  expect(await pair(session.id)).toEqual([true, "connected"]);
+
+  const { name, provider } = made;
+  const data = { computer_id: computerId, space_id: spaceId, name, provider };
+  await anna.upload([{ table: "browser_profiles", op: "PUT", id: made.id, data }]);
+  expect(profile()).toMatchObject({ control_connection_state: "connected" });
+
+  await askAs(anna, "POST extension/disconnect", { profileId: made.id });
+  expect(await pair(session.id)).toEqual([false, "disconnected"]);
+});
