@@ -2,12 +2,12 @@ import { ownValue } from "../../json.ts";
 
 type Maybe = string | null | undefined;
 
-const kinds = {
+export const computerKinds = {
   "vorn-sandbox": { label: "Cloud computer", icon: "desktop" },
   "kernel-computer": { label: "Browser computer", icon: "globe" },
 };
 
-const platforms = {
+export const computerPlatforms = {
   linux: { label: "Linux", icon: "linux-logo" },
   darwin: { label: "macOS", icon: "apple-logo" },
   win32: { label: "Windows", icon: "windows-logo" },
@@ -17,12 +17,15 @@ const platforms = {
 
 /** What stands under a computer's name. A device is told by its platform. */
 export function computerTypeLabel(kind: Maybe, platform: Maybe): string {
-  const [table, key] = kind === "device" ? [platforms, platform] : [kinds, kind];
+  const [table, key] = kind === "device" ? [computerPlatforms, platform] : [computerKinds, kind];
   return (
     ownValue<Record<string, { label: string }>>(table, key ?? "")?.label ?? (key || "Computer")
   );
 }
 
 export function computerIconName(kind: Maybe, platform: Maybe): string {
-  return (ownValue(kinds, kind ?? "") ?? ownValue(platforms, platform ?? ""))?.icon ?? "desktop";
+  return (
+    (ownValue(computerKinds, kind ?? "") ?? ownValue(computerPlatforms, platform ?? ""))?.icon ??
+    "desktop"
+  );
 }

@@ -1,0 +1,13 @@
+import { expect, test } from "vitest";
+import { formatRelativeAge } from "./relative-age.ts";
+
+test.each([
+  [-5000, "Just now"],
+  [59_999, "Just now"],
+  [3_599_000, "59m ago"],
+  [3_600_000, "1h ago"],
+  [86_399_999, "23h ago"],
+  [86_400_000, "1d ago"],
+])("what is %i ms old is %j", (age, text) => {
+  expect(formatRelativeAge(1e12 - age, 1e12)).toBe(text);
+});

@@ -1,0 +1,54 @@
+import { t } from "@lingui/core/macro";
+import type { ComputerDisplayState } from "../computer-states.ts";
+
+const GREY = "#6b7280";
+const BLUE = "#3b82f6";
+const AMBER = "#f59e0b";
+
+const statusColors: Record<ComputerDisplayState, string> = {
+  online: "#22c55e",
+  offline: GREY,
+  unlinked: GREY,
+  repairing: GREY,
+  waking: BLUE,
+  stopping: BLUE,
+  updating: BLUE,
+  stopped: AMBER,
+};
+
+/** A computer that is unwell is shown in the colour of a warning, whatever it does. */
+export function computerStatusColor(state: ComputerDisplayState, isUnhealthy: boolean): string {
+  return isUnhealthy ? AMBER : statusColors[state];
+}
+
+/** On the button that wakes or stops a computer, while that runs. */
+export function lifecycleActionLabel(operation: string): string {
+  switch (operation) {
+    case "waking":
+      return t`Waking...`;
+    case "stopping":
+      return t`Stopping...`;
+    case "repairing":
+      return t`Repairing...`;
+    case "updating":
+      return t`Updating...`;
+    default:
+      return t`Wake`;
+  }
+}
+
+/** The observed state of a part of an app that runs on a computer. */
+export function componentStateLabel(state: string): string {
+  switch (state) {
+    case "running":
+      return t`Running`;
+    case "starting":
+      return t`Starting…`;
+    case "installing":
+      return t`Installing…`;
+    case "waking":
+      return t`Waking…`;
+    default:
+      return state;
+  }
+}
