@@ -1,8 +1,9 @@
-/** Whether a request never reached the server; each browser words that in its own way. */
+/** Whether a request never reached the server. */
 export function isNetworkError(error: unknown): boolean {
-  if (!(error instanceof TypeError)) return false;
-  const { message } = error;
-  return (
-    message === "Failed to fetch" || message === "Load failed" || message.includes("NetworkError")
-  );
+  return error instanceof TypeError && isNetworkErrorText(error.message);
+}
+
+/** Each browser words it in its own way. */
+export function isNetworkErrorText(text: string): boolean {
+  return text === "Failed to fetch" || text === "Load failed" || text.includes("NetworkError");
 }

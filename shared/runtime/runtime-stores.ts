@@ -108,7 +108,6 @@ export const storeFactories = {
   announcements: (runtime) => new AnnouncementsStore(runtime),
   incognito: (runtime) => new IncognitoPreference(runtime),
   computerSettings: (runtime) => new ComputerSettingsStore(runtime),
-  appLifecycle: () => new EmptyModule(),
   liveSession: (runtime) => new LiveSessionPlaceholder(runtime),
   apiKeys: () => new EmptyModule(),
   apps: (runtime) => new AppsPlaceholder(runtime),

@@ -30,8 +30,8 @@ export const TabCloseConfirmHost = observer(function TabCloseConfirmHost() {
 });
 
 export const FileTrackingPromptHost = observer(function FileTrackingPromptHost() {
-  const { fileTracking } = runtime.computerSettings;
-  if (!fileTracking.isPromptOpen) return null;
+  const fileTracking = runtime.computerSettings.panel?.fileTracking;
+  if (!fileTracking?.isPromptOpen) return null;
   return (
     <ConfirmPrompt
       title={fileTracking.promptTitle}

@@ -1,13 +1,14 @@
-import { action, compareStructural, computed, observable } from "mobx";
+import { action, compareStructural, computed, observable, observableRef } from "mobx";
 import type { SqlRow } from "../../../sync/engine.ts";
 import { selectBrowserProfiles, selectBrowserTabs } from "../../../sync/queries/browser.ts";
 import { selectSpaceComputers, selectTerminalSessions } from "../../../sync/queries/computers.ts";
 import type { ComputerInfo } from "../../../tools/tool-call-badge.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { FileTrackingPlaceholder } from "../../placeholders/file-tracking.ts";
+import { fetchCode } from "../../page/fetch-code.ts";
 import type { RuntimeModule } from "../../runtime-module.ts";
 import { namesById, SpaceRows } from "../../sync/space-rows.ts";
 import { type ComputerDisplayState, displayStateOf } from "../computer-states.ts";
+import type { ComputerPanel } from "../panel/computer-panel.ts";
 import { ComputerActions } from "./computer-actions.ts";
 import { DeviceSpaces } from "./device-spaces.ts";
 import { ListedComputer } from "./listed-computer.ts";
@@ -15,21 +16,27 @@ import { isActivelyUpdating, parseComputerUpdateState } from "./update-state.ts"
 
 export type ComputerRow = SqlRow & ComputerInfo & { id: string };
 
-type TerminalSessionRow = SqlRow & {
+export type TerminalSessionRow = SqlRow & {
   id: string;
   computer_id: string;
   cwd: string | null;
   shell: string | null;
 };
 
-type BrowserTabRow = SqlRow & { id: string; url: string | null; title: string | null };
+export type BrowserTabRow = SqlRow & {
+  id: string;
+  session_id: string;
+  url: string | null;
+  title: string | null;
+};
 
-type BrowserProfileRow = SqlRow & { id: string; name: string; computer_id: string | null };
+export type BrowserProfileRow = SqlRow & { id: string; name: string; computer_id: string | null };
 
 /** The computers of the open space and what runs on them, for all that lists them. Each table is followed once it is read. */
 export class ComputerSettingsStore implements RuntimeModule {
   readonly actions: ComputerActions;
-  readonly fileTracking = new FileTrackingPlaceholder();
+  /** Null until the first page needs it. */
+  @observableRef accessor panel: ComputerPanel | null = null;
   /** Which rows of a tree are open, by the id of each. */
   readonly treeExpanded = observable.map<string, boolean>();
   private readonly computerRows: SpaceRows;
@@ -37,6 +44,7 @@ export class ComputerSettingsStore implements RuntimeModule {
   private readonly browserTabRows: SpaceRows;
   private readonly browserProfileRows: SpaceRows;
   private readonly deviceSpaces: DeviceSpaces;
+  private openingPanel: Promise<ComputerPanel> | null = null;
   /** Those listed last, to be used again. */
   private listed: ReadonlyMap<string, ListedComputer> = new Map();
 
@@ -54,11 +62,23 @@ export class ComputerSettingsStore implements RuntimeModule {
   }
 
   close() {
+    this.panel?.close();
     this.deviceSpaces.close();
     const { browserProfileRows, browserTabRows, computerRows, terminalRows } = this;
     for (const rows of [browserProfileRows, browserTabRows, computerRows, terminalRows]) {
       rows.close();
     }
+  }
+
+  /** Loads all that only pages about computers need. There is one panel for the life of the page. */
+  openPanel(): Promise<ComputerPanel> {
+    this.openingPanel ??= fetchCode(() => import("../panel/computer-panel.ts"))
+      .then(({ ComputerPanel }) => this.setPanel(new ComputerPanel(this.runtime)))
+      .catch((error) => {
+        this.openingPanel = null;
+        throw error;
+      });
+    return this.openingPanel;
   }
 
   get computers(): readonly ComputerRow[] {
@@ -123,6 +143,13 @@ export class ComputerSettingsStore implements RuntimeModule {
     );
   }
 
+  /** The value of the computer's row, or one that this page has newer than that. */
+  newest(computerId: string, column: string): unknown {
+    const row = this.rowsById.get(computerId);
+    const { instant } = this.runtime;
+    return instant.get("computers", computerId, column, row?.[column], Number(row?.updated_at));
+  }
+
   isTreeExpanded(key: string, byDefault = true): boolean {
     return this.treeExpanded.get(key) ?? byDefault;
   }
@@ -137,6 +164,11 @@ export class ComputerSettingsStore implements RuntimeModule {
     await Promise.all([browserTabRows, computerRows, terminalRows].map((rows) => rows.whenRead()));
   }
 
+  @action private setPanel(panel: ComputerPanel): ComputerPanel {
+    this.panel = panel;
+    return panel;
+  }
+
   @computed({ equals: compareStructural }) private get machineIds(): readonly string[] {
     const machines = this.displayComputers.filter(({ type }) => type !== "kernel-computer");
     return machines.map(({ id }) => id);
@@ -147,11 +179,5 @@ export class ComputerSettingsStore implements RuntimeModule {
     const isHere = computerId === this.runtime.computer.currentDeviceComputer?.id;
     if (isHere) return this.rowsById.get(computerId)?.connection_state;
     return this.newest(computerId, "connection_state");
-  }
-
-  private newest(computerId: string, column: string): unknown {
-    const row = this.rowsById.get(computerId);
-    const { instant } = this.runtime;
-    return instant.get("computers", computerId, column, row?.[column], Number(row?.updated_at));
   }
 }

@@ -1,0 +1,18 @@
+import type { AppRuntime } from "../../../app-runtime.ts";
+
+/** What the user can have done with the previews of apps that run on computers. */
+export class AppPreviewActions {
+  constructor(private readonly runtime: AppRuntime) {}
+
+  async stopAppPreview(_appId: string): Promise<void> {}
+
+  async startAppPreview(appId: string, appName: string, spaceId: string): Promise<void> {
+    this.openAppPreview(appId, appName, spaceId);
+  }
+
+  openAppPreview(appId: string, appName: string, spaceId: string) {
+    this.runtime.panes.navigation.openResource({
+      config: { type: "app", appId, appName, spaceId },
+    });
+  }
+}

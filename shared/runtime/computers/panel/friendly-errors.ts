@@ -1,0 +1,22 @@
+import { t } from "@lingui/core/macro";
+import { isNetworkErrorText } from "../../../http/network-error.ts";
+import { textOf } from "../../../json.ts";
+
+/** What an error says; null when it says nothing. */
+export function errorDetails(error: unknown): string | null {
+  return (error instanceof Error ? error.message : textOf(error)) || null;
+}
+
+export function errorMessage(error: unknown): string {
+  return errorDetails(error) ?? t`Unknown error`;
+}
+
+/** The service and the computer word their failures for who built them. */
+export function friendlySetupError(text: string): string {
+  if (/ComputerLifecycleLeaseBusyError|lifecycle is already owned/.test(text)) {
+    return t`Setup is already running. This computer will update when it finishes.`;
+  }
+  return isNetworkErrorText(text)
+    ? t`Couldn’t reach Tovane. Check your connection and try again.`
+    : text;
+}

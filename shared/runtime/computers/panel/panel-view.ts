@@ -1,0 +1,45 @@
+import { action, observable } from "mobx";
+
+const TABS_A_STEP = 10;
+
+/** How the pages about computers show what they list. Which rows are open is known to `computerSettings`. */
+export class PanelView {
+  /** The question about a new cloud computer is open. */
+  @observable accessor isConfirmCreateOpen = false;
+  @observable accessor isCreatingComputer = false;
+  /** The form that adds a computer by name is open. */
+  @observable accessor isAddRemoteOpen = false;
+  private readonly shownTabs = observable.map<string, number>();
+  private readonly collapsedPreviews = observable.set<string>();
+  private readonly detailedComputers = observable.set<string>();
+
+  /** How many of its `total` tabs a list shows. */
+  visibleBrowserTabCount(key: string, total: number): number {
+    return Math.min(this.shownTabs.get(key) ?? TABS_A_STEP, total);
+  }
+
+  @action showMoreBrowserTabs(key: string, total: number) {
+    const shown = this.shownTabs.get(key) ?? TABS_A_STEP;
+    this.shownTabs.set(key, Math.min(shown + TABS_A_STEP, total));
+  }
+
+  isAppPreviewCollapsed(computerId: string, appId: string): boolean {
+    return this.collapsedPreviews.has(`${computerId}:${appId}`);
+  }
+
+  @action toggleAppPreviewCollapsed(computerId: string, appId: string) {
+    toggle(this.collapsedPreviews, `${computerId}:${appId}`);
+  }
+
+  isComputerSubtitleDetailShown(computerId: string): boolean {
+    return this.detailedComputers.has(computerId);
+  }
+
+  @action toggleComputerSubtitleDetail(computerId: string) {
+    toggle(this.detailedComputers, computerId);
+  }
+}
+
+function toggle(keys: Set<string>, key: string) {
+  if (!keys.delete(key)) keys.add(key);
+}
