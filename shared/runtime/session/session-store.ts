@@ -86,7 +86,7 @@ export class SessionStore implements RuntimeModule {
     return this.transitions.isLoading;
   }
 
-  /** Why the start of a user's session failed. */
+  /** Why the start of the active session failed. */
   get startupError(): Error | null {
     return this.transitions.startupError;
   }

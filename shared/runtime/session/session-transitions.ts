@@ -218,9 +218,10 @@ export class SessionTransitions {
   @action private failStart(run: SessionRun, reason: unknown) {
     if (run.isStopped) return;
     const error = toError(reason);
-    if (this.userId) this.startupError = error;
-    logFailure("enter startUserSession")(reason);
-    console.error("[session] startUserSession:error", error.message);
+    const what = this.userId ? "startUserSession" : "startComputerSession";
+    this.startupError = error;
+    logFailure(`enter ${what}`)(reason);
+    console.error(`[session] ${what}:error`, error.message);
   }
 
   private async changeToComputer(spaceId?: string): Promise<Entry> {
@@ -246,12 +247,10 @@ export class SessionTransitions {
     try {
       this.runtime.computer.configureComputerAuth();
       await Promise.all([run.start(), this.openSpace(spaceId)]);
-      return "ok";
     } catch (error) {
-      await this.changes.take(async () => this.run === run && this.leave());
-      logFailure("enter computer")(error);
-      return "no-computer";
+      this.failStart(run, error);
     }
+    return "ok";
   }
 
   private async makeRoom(): Promise<void> {

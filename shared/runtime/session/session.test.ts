@@ -221,16 +221,6 @@ const transitions: Record<string, Transition> = {
     answers: "ok",
     path: [null, "computer"],
   },
-  "a computer whose start fails": {
-    act: (tab) => {
-      linkComputer(tab);
-      silenceErrors();
-      vi.spyOn(tab.db, "openLocal").mockRejectedValue(new Error("disk full"));
-      return tab.session.enterComputer();
-    },
-    answers: "no-computer",
-    path: [null, "computer", null],
-  },
 };
 
 test("a change of the account tells of no lost connection", async () => {
@@ -367,15 +357,26 @@ test("a start that is refused in the background ends at that account's sign-in",
   expect([session.activeSession, authFlow.email]).toEqual([null, anna.email]);
 });
 
-test("a database that does not open is the start's error, and one can still log out", async () => {
-  silenceErrors();
-  const failure = new Error("disk full");
-  const { session } = await start(newTab({ loadSyncEngine: () => Promise.reject(failure) }));
-  expect(await session.enter(anna.userId)).toBe("ok");
-  expect(session.startupError).toBe(failure);
-  await session.logOut();
-  expect([session.startupError, session.activeSession]).toEqual([null, null]);
-});
+test.each([
+  ["a user", ({ session }: AppRuntime) => session.enter(anna.userId)],
+  ["the computer", ({ session }: AppRuntime) => session.enterComputer()],
+])(
+  "a database that does not open is the start's error for %s, who can still log out",
+  async (_, enter) => {
+    silenceErrors();
+    const failure = new Error("disk full");
+    const tab = newTab({ loadSyncEngine: () => Promise.reject(failure) });
+    linkComputer(tab);
+    const { session } = await start(tab);
+    expect(await enter(tab)).toBe("ok");
+    expect(session.startupError).toBe(failure);
+    // The next start tries the same again.
+    const { type } = session.activeSession ?? {};
+    expect(JSON.parse(device.storage.get("last_active_session") ?? "")).toMatchObject({ type });
+    await session.logOut();
+    expect([session.startupError, session.activeSession]).toEqual([null, null]);
+  },
+);
 
 test.each([
   ["token", "/auth/token", false],
