@@ -133,7 +133,8 @@ export interface CurrentDeviceSnapshot {
     displayAvailable: boolean;
     dependenciesInstalled: boolean;
     dependenciesInstallStartedAt: number | null;
-    autoLogin: boolean | null;
+    /** As in the computer's row. */
+    autoLogin: string | null;
     osUsername: string;
   } | null;
 }
