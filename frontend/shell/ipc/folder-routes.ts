@@ -1,13 +1,14 @@
-import { existsSync } from "node:fs";
+import { realpathSync, statSync } from "node:fs";
 import { hostname, userInfo } from "node:os";
-import { basename, join } from "node:path";
+import { basename, extname, join } from "node:path";
+import { attempt } from "#shared/attempt.ts";
 import { hashHardwareId } from "#shared/device/device-id.ts";
 import { toError } from "#shared/to-error.ts";
 import type { ChosenFolder, OpenedPath } from "#shared/types/shell-dialogs.ts";
 import type { Shell } from "../shell.ts";
 
 /** Folders of this device: the user chooses one, or sees one in the system's file manager. */
-export function registerFolderRoutes({ calls, host }: Shell) {
+export function registerFolderRoutes({ calls, environment, host }: Shell) {
   calls.registerWindowIpc("dialog:openDirectory", async ({ window }): Promise<ChosenFolder> => {
     try {
       const options = { kind: "folder", title: "Select folder to mount" } as const;
@@ -21,10 +22,19 @@ export function registerFolderRoutes({ calls, host }: Shell) {
     }
   });
 
+  // The path may come from a row that any member can write. So it must never start a program.
   calls.handle("shell:openPath", async (_, given): Promise<OpenedPath> => {
     if (typeof given !== "string") throw new Error("A path is a text.");
     const path = given.startsWith("~") ? join(host.app.getPath("home"), given.slice(1)) : given;
-    if (!existsSync(path)) return { success: false, error: "Folder does not exist", path };
+    const folder = attempt(() => realpathSync(path));
+    if (!folder || !statSync(folder).isDirectory()) {
+      return { success: false, error: "Folder does not exist", path };
+    }
+    // There a program is a folder with an extension.
+    if (environment.platform === "darwin" && extname(folder)) {
+      host.system.showItemInFolder(folder);
+      return { success: true, path };
+    }
     const error = await host.system.openPath(path);
     return error ? { success: false, error } : { success: true, path };
   });

@@ -1,8 +1,9 @@
 // @vitest-environment happy-dom
+import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import type { NewWindowRequest } from "#shared/types/windows.ts";
-import { servingShell, settle } from "../testing.ts";
+import { argumentsOf, servingShell, settle } from "../testing.ts";
 
 test("only the program's own pages are answered, unless a channel names others", async () => {
   const { host, shell, openWindow } = servingShell();
@@ -185,7 +186,7 @@ test("the tokens of apps last until they expire or are cleared", async () => {
 });
 
 test("a folder of this device is chosen, and shown in the system's own program", async () => {
-  const { host, openWindow } = servingShell();
+  const { host, shell: program, openWindow } = servingShell();
   const { dialog, shell } = (await openWindow()).tovane;
   const home = host.app.getPath("home");
   const opened = vi.spyOn(host.system, "openPath");
@@ -203,5 +204,17 @@ test("a folder of this device is chosen, and shown in the system's own program",
   expect(await shell.openPath("~")).toEqual({ success: true, path: home });
   opened.mockResolvedValueOnce("No program opens it.");
   expect(await shell.openPath(home)).toEqual({ success: false, error: "No program opens it." });
+
+  // What would start is not opened, by whatever name.
+  const script = join(home, "run");
+  const app = join(home, "Calculator.app");
+  const link = join(home, "notes");
+  writeFileSync(script, "", { mode: 0o755 });
+  mkdirSync(app);
+  symlinkSync(app, link);
+  expect(await shell.openPath(script)).toMatchObject({ success: false });
+  Object.assign(program.environment, { platform: "darwin" });
+  expect(await shell.openPath(link)).toEqual({ success: true, path: link });
+  expect(argumentsOf(host, "showItemInFolder")).toEqual([[app]]);
   expect(opened.mock.calls).toEqual([[home], [home]]);
 });
