@@ -15,6 +15,7 @@ import { watchRefusals } from "./chat/routes/refusals.ts";
 import { threadRoutes } from "./chat/routes/thread-routes.ts";
 import { computerRoutes } from "./computers/computer-routes.ts";
 import { ComputerSockets } from "./computers/computer-sockets.ts";
+import { lifecycleRoutes } from "./computers/lifecycle-routes.ts";
 import { liveSessionRoutes } from "./computers/live-session-routes.ts";
 import { rpcRoute } from "./computers/rpc-route.ts";
 import { devRoutes } from "./dev/dev-routes.ts";
@@ -85,7 +86,8 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   parts.containers.addMissing();
   moveOldFiles(parts);
   parts.connectedComputers.start();
-  parts.office.start();
+  parts.hostedComputers.start();
+  parts.cloudComputers.start();
   const chat = startChat(parts);
   parts.checkouts.start();
   const clones = new Clones(parts);
@@ -141,6 +143,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   app.route("/spaces", checkoutRoutes(parts));
   app.route("/spaces", liveSessionRoutes(parts));
   app.route("/spaces", computerRoutes(parts));
+  app.route("/spaces", lifecycleRoutes(parts));
   app.route("/spaces", rpcRoute(parts));
   app.route("/spaces", browserRoutes(parts, proxies));
   app.route("/extension-pair", pairingPage(parts));
@@ -159,7 +162,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     rows,
     upgrade: (request, socket, head) => sockets.upgrade(request, socket, head),
     close() {
-      parts.office.close();
+      parts.hostedComputers.close();
       sockets.close();
       chat.timers.close();
       leaveTrash();

@@ -10,7 +10,8 @@ import { ConnectedComputers } from "./computers/connected-computers.ts";
 import { DeviceFolders } from "./computers/device-folders.ts";
 import { Devices } from "./computers/devices.ts";
 import { FolderNews } from "./computers/folder-news.ts";
-import { Office } from "./computers/office.ts";
+import { CloudComputers } from "./computers/hosted/cloud-computers.ts";
+import { HostedComputers } from "./computers/hosted/hosted-computers.ts";
 import type { TimerClock } from "./contract.ts";
 import type { Database } from "./database.ts";
 import { Faults } from "./dev/faults.ts";
@@ -57,6 +58,7 @@ export interface ServiceParts extends ServiceBasis {
   callers: Callers;
   codeHost: CodeHost;
   checkouts: Checkouts;
+  cloudComputers: CloudComputers;
   codes: SignInCodes;
   computers: ComputerRows;
   connectedComputers: ConnectedComputers;
@@ -69,9 +71,9 @@ export interface ServiceParts extends ServiceBasis {
   fileHosts: FileHosts;
   files: SpaceFiles;
   folderWatches: FolderWatches;
+  hostedComputers: HostedComputers;
   installations: Installations;
   machineTokens: MachineTokens;
-  office: Office;
   /** Of computers without a program, by their ids. */
   playedAnswers: Map<string, PlayedAnswers>;
   rows: SyncedRows;
@@ -102,6 +104,13 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   const folderWatches = new FolderWatches(broadcasts, clock);
   const skills = new SkillRows(database, rows, clock);
   const trash = new EntryTrash(database, staged, clock, dataFolder);
+  const hostedComputers = new HostedComputers({
+    ...basis,
+    computers,
+    connectedComputers,
+    containers,
+    machineTokens,
+  });
   const users = new Users(database, clock);
   const vault = new Vault(database, dataFolder);
   return {
@@ -111,6 +120,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     callers,
     codeHost: new CodeHost(dataFolder, staged),
     checkouts: new Checkouts({ clock, containers, database, rows, users, vault }),
+    cloudComputers: new CloudComputers({ ...basis, computers, hostedComputers }),
     codes: new SignInCodes(database, clock, print),
     computers,
     connectedComputers,
@@ -136,15 +146,9 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     fileHosts: new FileHosts(database, spaces),
     files: new SpaceFiles(containers, staged, folderWatches, skills),
     folderWatches,
+    hostedComputers,
     installations: new Installations({ clock, database, rows, vault }),
     machineTokens,
-    office: new Office({
-      ...basis,
-      computers,
-      connectedComputers,
-      containers,
-      machineTokens,
-    }),
     playedAnswers: new Map(),
     rows,
     spaces,

@@ -232,9 +232,14 @@ export const schemaSteps: Record<string, string> = {
       series INTEGER NOT NULL
     ) STRICT, WITHOUT ROWID;`,
 
-  // Those of the agent's computers that shall not run.
+  // Those of the service's computers that shall not run.
   switched_off_computers: `
     CREATE TABLE switched_off_computers (id TEXT PRIMARY KEY) STRICT, WITHOUT ROWID;`,
+
+  // The computers whose programs the service runs. Members can write the rows of computers, and decide nothing by that.
+  hosted_computers: `
+    CREATE TABLE hosted_computers (id TEXT PRIMARY KEY) STRICT, WITHOUT ROWID;
+    INSERT INTO hosted_computers VALUES ('office');`,
 
   // Where members have moved files and folders of containers.
   moved_entries: `

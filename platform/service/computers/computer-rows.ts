@@ -30,6 +30,14 @@ export class ComputerRows {
     this.writeNews("computers", computerId, values);
   }
 
+  /**
+   * As `write`, and new in any case: a page that has asked for something shows its own guess until it sees a newer row.
+   */
+  tell(computerId: string, values: SqlRow): void {
+    const updated_at = this.clock.now();
+    this.rows.write("computers", computerId, { ...values, updated_at });
+  }
+
   /** Who is in the space already keeps their name. */
   join(spaceId: string, computerId: string, label: string): void {
     const sql = "SELECT 1 FROM computer_space_memberships WHERE computer_id = ? AND space_id = ?";

@@ -52,9 +52,8 @@ export class ConnectedComputers {
     this.added.on("line", listener);
   }
 
-  /** Nothing when no program has connected as this computer in time. */
-  async waitFor(computerId: string, timeoutMs: number): Promise<ComputerLine | undefined> {
-    const signal = AbortSignal.timeout(timeoutMs);
+  /** Nothing when no program has connected as this computer before the signal. */
+  async waitFor(computerId: string, signal: AbortSignal): Promise<ComputerLine | undefined> {
     if (!this.find(computerId)) await once(this.added, computerId, { signal }).catch(() => {});
     return this.find(computerId);
   }

@@ -8,7 +8,6 @@ import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { parseBody, Refusal, readBody } from "../refusal.ts";
 import { requireMember } from "../spaces/require-member.ts";
-import { OFFICE_ID } from "./office.ts";
 import { refuseOutsiders } from "./reach.ts";
 import { refuseOffline, refuseOutOfReach } from "./refusals.ts";
 
@@ -41,7 +40,7 @@ const anyRequest = z.object({
 /** Calls a method on a computer of a space. */
 export function rpcRoute(parts: ServiceParts): Hono<ServiceEnv> {
   const path = "/:spaceId/computers/:computerId/rpc";
-  const { connectedComputers, office, playedAnswers, settings } = parts;
+  const { connectedComputers, hostedComputers, playedAnswers, settings } = parts;
   return new Hono<ServiceEnv>().post(path, requireMember(parts), async (c) => {
     const { spaceId, computerId } = c.req.param();
     const request = await readBody(c, anyRequest);
@@ -60,13 +59,17 @@ export function rpcRoute(parts: ServiceParts): Hono<ServiceEnv> {
     const offline = method.startsWith("fs.") ? "computer_offline" : undefined;
     refuseOutOfReach(parts, spaceId, computerId, offline);
     const { signal } = c.req.raw;
-    const isOffice = computerId === OFFICE_ID;
-    const line = isOffice ? await office.reach() : connectedComputers.find(computerId);
+    const isHosted = hostedComputers.has(computerId);
+    const line = isHosted
+      ? await hostedComputers.reach(computerId)
+      : connectedComputers.find(computerId);
     const played = line ? null : await playedAnswers.get(computerId)?.take(method);
     if (played && "error" in played) throw new Refusal(422, played.error);
     if (played) return c.json(played);
     if (!line) throw new Refusal(503, offline ?? "The computer is offline.");
-    const given = isOffice ? office.paramsFor(spaceId, method, params) : params;
+    const given = isHosted
+      ? hostedComputers.paramsFor(computerId, spaceId, method, params)
+      : params;
     const reply = line.stream(method, given, { timeoutMs, signal });
     const first = await reply.next();
     if (method !== "fs.read") return c.json({ result: first.value });

@@ -1,6 +1,6 @@
 import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
 import type { TextSegmentType } from "#shared/types/chat.ts";
-import { OFFICE_ID } from "../../computers/office.ts";
+import { OFFICE_ID } from "../../computers/hosted/office.ts";
 import type { UserMessage } from "../rows/message-rows.ts";
 import type { TextStep, ToolStep } from "./steps.ts";
 

@@ -1,5 +1,5 @@
 import type { JsonRecord } from "#shared/types/chat.ts";
-import { OFFICE_ID } from "../../computers/office.ts";
+import { OFFICE_ID } from "../../computers/hosted/office.ts";
 import { startChild } from "./played-steps.ts";
 import { liveSession, type Prompt } from "./script-writer.ts";
 import type { ToolStep } from "./steps.ts";

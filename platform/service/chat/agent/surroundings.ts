@@ -3,7 +3,7 @@ import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
 import type { FileEditInfo, JsonRecord, ToolOutput } from "#shared/types/chat.ts";
 import type { ClientToolResult } from "#shared/types/realtime.ts";
 import type { ChangeRecorder } from "../../changes/change-recorder.ts";
-import { type ConnectionState, OFFICE_ID } from "../../computers/office.ts";
+import { type ConnectionState, joinOffice, OFFICE_ID } from "../../computers/hosted/office.ts";
 import { type Bytes, placeInContainer, placeOnComputer } from "../../files/file-place.ts";
 import type { ServiceParts } from "../../parts.ts";
 import type { ChatRows } from "../rows/chat-rows.ts";
@@ -116,17 +116,17 @@ export class Surroundings {
   }
 
   switchOffice(state?: ConnectionState): void {
-    this.parts.service.office.join(this.message.spaceId, state);
+    joinOffice(this.parts.service, this.message.spaceId, state);
   }
 
   /** A session on the cloud computer of the space. A step that is played again after a restart opens no second one. */
   openBrowser(tabCount: number): void {
     const { spaceId, id } = this.message;
-    const { browsers, office, rows } = this.parts.service;
+    const { browsers, cloudComputers, rows } = this.parts.service;
     const sessionId = deterministicUuid(id, "browser");
     if (rows.hasKnown("browser_sessions", sessionId)) return;
-    office.join(spaceId);
-    browsers.openSession({ spaceId, computerId: OFFICE_ID }, sessionId, tabCount);
+    const computerId = cloudComputers.ensure(spaceId);
+    browsers.openSession({ spaceId, computerId }, sessionId, tabCount);
   }
 
   expireChanges(): void {

@@ -4,11 +4,11 @@ import type { SqlRow } from "#shared/sync/engine.ts";
 import { refuseOffline } from "../../computers/refusals.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
+import { WorkQueue } from "../../work-queue.ts";
 import { credentialOf } from "../connecting/git-credentials.ts";
 import { Checkout, type PullResult } from "./checkout.ts";
 import type { CheckoutStatus } from "./checkout-status.ts";
 import { removeStaleLocks } from "./stale-locks.ts";
-import { WorkQueue } from "./work-queue.ts";
 
 type Parts = Pick<ServiceParts, "clock" | "containers" | "database" | "rows" | "users" | "vault">;
 

@@ -1,7 +1,9 @@
-import { spawn } from "node:child_process";
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { graceMs } from "#shared/device/process-guard.ts";
 import { COMPUTER_TOKEN_VARIABLE } from "#shared/types/computer-line.ts";
-import type { MachineTokens } from "../auth/machine-tokens.ts";
-import type { TimerClock } from "../contract.ts";
+import type { MachineTokens } from "../../auth/machine-tokens.ts";
+import type { TimerClock } from "../../contract.ts";
 
 const firstRetryMs = 1000;
 const lastRetryMs = 30_000;
@@ -13,10 +15,11 @@ interface Program {
   home: string;
 }
 
-/** Keeps the program of one of the agent's computers running while that is switched on. */
-export class AgentComputer {
+/** Keeps the program of one computer running while that is switched on. */
+export class ComputerProgram {
   /** Ends the program, or what waits to start it; null while it is switched off. */
   private end: (() => void) | null = null;
+  private ended: Promise<unknown> = Promise.resolve();
 
   constructor(
     private readonly program: Program,
@@ -28,9 +31,11 @@ export class AgentComputer {
     if (!this.end) this.start(firstRetryMs);
   }
 
-  switchOff(): void {
+  /** Settles once nothing of it runs any more. */
+  async switchOff(): Promise<void> {
     this.end?.();
     this.end = null;
+    await this.ended;
   }
 
   private start(retryMs: number) {
@@ -53,8 +58,9 @@ export class AgentComputer {
       stdio: ["pipe", "ignore", "inherit"],
       detached: true,
     });
-    const end = () => void child.kill();
+    const end = () => this.kill(child);
     this.end = end;
+    this.ended = once(child, "close").catch(() => {});
     child.on("error", () => {});
     child.stdin.on("error", () => {});
     child.once("close", () => {
@@ -64,5 +70,12 @@ export class AgentComputer {
       const nextMs = Math.min(2 * delayMs, lastRetryMs);
       this.end = this.clock.after(delayMs, () => this.start(nextMs));
     });
+  }
+
+  /** One that hangs does not hear the first signal. */
+  private kill(child: ChildProcess) {
+    child.kill();
+    const timer = setTimeout(() => child.kill("SIGKILL"), graceMs);
+    child.once("close", () => clearTimeout(timer));
   }
 }

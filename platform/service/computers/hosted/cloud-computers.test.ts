@@ -1,0 +1,98 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { computerScript } from "../../../../tests/computer-script.ts";
+import { signIn, type TestUser } from "../../sync/testing.ts";
+import { ask } from "../../test-requests.ts";
+import { startTestService, type TestServiceOptions } from "../../testing.ts";
+
+const long = 60_000;
+const patiently = { timeout: 20_000 };
+
+/** A service that others can take the place of, and a member of a space there. */
+async function startCloud(options: TestServiceOptions = {}) {
+  const folder = mkdtempSync(join(tmpdir(), "cloud-"));
+  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 10 }));
+  const all = { computerScript: await computerScript(), file: join(folder, "service.db") };
+  let service = await startTestService({ ...all, ...options });
+  onTestFinished(() => service.close());
+  const anna = await signIn(service.url, "anna");
+  return {
+    clock: service.clock,
+    ask: (route: string, body: object | null = null, user: TestUser = anna) => {
+      const [method, path] = route.split(" ");
+      const address = `${method} /spaces/${anna.spaceId}/computers/${path}`;
+      return ask(service.url, address, body, user.token);
+    },
+    rowOf: (id: string) => service.select("SELECT * FROM computers WHERE id = ?", [id])[0],
+    async restart() {
+      await service.close();
+      service = await startTestService({ ...all, ...options });
+    },
+  };
+}
+
+test(
+  "a cloud computer is prepared, stopped, and woken with its files, also after a restart",
+  async () => {
+    const { ask, restart, rowOf } = await startCloud();
+    const { body } = await ask("POST create", { type: "vorn-sandbox" });
+    const id: string = body.computerId;
+    const run = async (cmd: string) =>
+      (await ask(`POST ${id}/rpc`, { method: "process.exec", params: { cmd } })).body.result
+        ?.stdout;
+    const row = () => rowOf(id);
+    expect(row()).toMatchObject({ type: "vorn-sandbox", provider_phase: "preparing" });
+    const online = {
+      provider_phase: "ready",
+      connection_state: "online",
+      lifecycle_operation: "idle",
+    };
+    await expect.poll(row, patiently).toMatchObject(online);
+    expect(await run("echo kept > note; cat note")).toBe("kept\n");
+
+    const stopping = ask(`POST ${id}/stop`);
+    await expect.poll(row).toMatchObject({ lifecycle_operation: "stopping" });
+    expect((await stopping).status).toBe(200);
+    const stopped = { connection_state: "offline", lifecycle_operation: "stopped" };
+    expect(row()).toMatchObject(stopped);
+    expect((await ask(`POST ${id}/rpc`, { method: "process.exec" })).status).toBe(503);
+
+    await restart();
+    expect(row()).toMatchObject(stopped);
+    expect((await ask(`POST ${id}/wake`)).status).toBe(200);
+    expect(row()).toMatchObject(online);
+    expect(await run("cat note")).toBe("kept\n");
+
+    const before = await run("echo $PPID");
+    expect((await ask(`POST ${id}/repair`)).status).toBe(200);
+    expect(row()).toMatchObject(online);
+    expect(await run("echo $PPID")).not.toBe(before);
+
+    await restart();
+    // It goes on by itself, or as soon as somebody needs it.
+    expect(await run("cat note")).toBe("kept\n");
+  },
+  long,
+);
+
+test("a computer that does not start says so", async () => {
+  // With it Node.js ends at once.
+  const computerScript = "--version";
+  const { ask, clock, rowOf } = await startCloud({ computerScript, timers: "manual" });
+  const { computerId } = (await ask("POST create", { type: "vorn-sandbox" })).body;
+  const inTime = () => {
+    clock.advance(1000);
+    return rowOf(computerId);
+  };
+  const provider_message = "The computer did not start.";
+  await expect
+    .poll(inTime, patiently)
+    .toMatchObject({ provider_phase: "failed", provider_message });
+
+  const waking = ask(`POST ${computerId}/wake`);
+  await expect.poll(inTime, patiently).toMatchObject({ lifecycle_operation: "stopped" });
+  expect(await waking).toMatchObject({ status: 504, body: { error: provider_message } });
+  expect(rowOf(computerId)).toMatchObject({ lifecycle_operation_error: provider_message });
+});

@@ -1,0 +1,174 @@
+import { join, resolve, sep } from "node:path";
+import type { ServiceParts } from "../../parts.ts";
+import { Refusal } from "../../refusal.ts";
+import type { ComputerLine } from "../computer-line.ts";
+import { ComputerProgram } from "./computer-program.ts";
+
+/** The first pages come before the programs. */
+const startDelayMs = 3000;
+
+/** A program that has just been started is waited for. */
+const patienceMs = 15_000;
+
+type Parts = Pick<
+  ServiceParts,
+  | "clock"
+  | "computerScript"
+  | "computers"
+  | "connectedComputers"
+  | "containers"
+  | "database"
+  | "machineTokens"
+  | "settings"
+>;
+
+/**
+ * The computers whose programs the service starts and ends: the sample computer, and those of the cloud. Each space
+ * that one is in has a folder of its own there.
+ */
+export class HostedComputers {
+  private readonly programs = new Map<string, ComputerProgram>();
+  private cancelStart = () => {};
+
+  constructor(private readonly parts: Parts) {}
+
+  /** Each goes on as it was when the service ended. */
+  start(): void {
+    const { clock, computers, database } = this.parts;
+    const ids = database.all("SELECT id FROM hosted_computers").map(({ id }) => String(id));
+    const known = ids.filter((id) => computers.read(id));
+    for (const id of known) {
+      computers.write(id, { connection_state: this.isOn(id) ? "online" : "offline" });
+    }
+    this.cancelStart = clock.after(startDelayMs, () => {
+      for (const id of known) if (this.isOn(id)) this.programOf(id)?.switchOn();
+    });
+  }
+
+  close(): void {
+    this.cancelStart();
+    for (const program of this.programs.values()) void program.switchOff();
+  }
+
+  has(computerId: string): boolean {
+    const sql = "SELECT 1 FROM hosted_computers WHERE id = ?";
+    return this.parts.database.all(sql, [computerId]).length > 0;
+  }
+
+  /** Whether its program is to run. */
+  isOn(computerId: string): boolean {
+    const { database, settings } = this.parts;
+    const sql = "SELECT 1 FROM switched_off_computers WHERE id = ?";
+    return settings.computers !== "off" && database.all(sql, [computerId]).length === 0;
+  }
+
+  add(computerId: string): void {
+    this.parts.database.run("INSERT INTO hosted_computers VALUES (?)", [computerId]);
+  }
+
+  /** Its program is to run from now on, or no longer. `follow` sees to that. */
+  note(computerId: string, isOn: boolean): void {
+    const sql = isOn
+      ? "DELETE FROM switched_off_computers WHERE id = ?"
+      : "INSERT OR IGNORE INTO switched_off_computers VALUES (?)";
+    this.parts.database.run(sql, [computerId]);
+  }
+
+  /** Starts or ends the program, as is noted, without a wait for either. */
+  follow(computerId: string): void {
+    const { connectedComputers } = this.parts;
+    if (this.isOn(computerId)) {
+      this.programOf(computerId)?.switchOn();
+      return;
+    }
+    void this.programs.get(computerId)?.switchOff();
+    const line = connectedComputers.find(computerId);
+    if (line) connectedComputers.remove(line);
+  }
+
+  /** Settles once it is online. One that does not get there is switched off again. */
+  async switchOn(computerId: string): Promise<void> {
+    const { computers } = this.parts;
+    this.note(computerId, true);
+    this.follow(computerId);
+    if (!this.programOf(computerId)) {
+      computers.write(computerId, { connection_state: "online" });
+    } else if (!(await this.waitFor(computerId))) {
+      await this.switchOff(computerId);
+      throw new Refusal(504, "The computer did not start.");
+    }
+  }
+
+  /** Settles once nothing of its program runs any more. */
+  async switchOff(computerId: string): Promise<void> {
+    this.note(computerId, false);
+    this.follow(computerId);
+    this.parts.computers.write(computerId, { connection_state: "offline" });
+    await this.programs.get(computerId)?.switchOff();
+  }
+
+  /** The connection to its program, which is started if it has to be. */
+  async reach(computerId: string): Promise<ComputerLine | undefined> {
+    const { connectedComputers } = this.parts;
+    const line = connectedComputers.find(computerId);
+    const program = this.programOf(computerId);
+    if (line || !program || !this.isOn(computerId)) return line;
+    program.switchOn();
+    return this.waitFor(computerId);
+  }
+
+  /**
+   * What a space asks of one, as its program understands that. A space begins in its own folder, which is also the
+   * root of the paths that its members name.
+   */
+  paramsFor(
+    computerId: string,
+    spaceId: string,
+    method: string,
+    params: Record<string, unknown>,
+  ): Record<string, unknown> {
+    const folder = this.parts.containers.computerFolder(computerId, spaceId);
+    if (method === "process.exec") {
+      const env = { HOME: folder, ...(params.env as object | undefined) };
+      return { ...params, env, cwd: resolve(folder, String(params.cwd ?? "")) };
+    }
+    if (method === "terminal.spawn") {
+      return { ...params, cwd: resolve(folder, String(params.cwd ?? "")) };
+    }
+    const placed = ["filePath", "dirPath", "rootPath"]
+      .filter((name) => typeof params[name] === "string")
+      .map((name) => [name, placeIn(folder, String(params[name]))]);
+    return { ...params, ...Object.fromEntries(placed) };
+  }
+
+  private async waitFor(computerId: string): Promise<ComputerLine | undefined> {
+    const { clock, connectedComputers } = this.parts;
+    const patience = new AbortController();
+    const cancel = clock.after(patienceMs, () => patience.abort());
+    const line = await connectedComputers.waitFor(computerId, patience.signal);
+    cancel();
+    return line;
+  }
+
+  /** Null where the service has no program for computers. */
+  private programOf(computerId: string): ComputerProgram | null {
+    const { clock, computerScript: script, containers, machineTokens, settings } = this.parts;
+    if (!script) return null;
+    const home = containers.computerHome(computerId);
+    const program =
+      this.programs.get(computerId) ??
+      new ComputerProgram(
+        { script, serviceUrl: settings.url, computerId, home },
+        machineTokens,
+        clock,
+      );
+    this.programs.set(computerId, program);
+    return program;
+  }
+}
+
+/** A path that a command has printed is one already. */
+function placeIn(folder: string, path: string): string {
+  if (`${path}${sep}`.startsWith(folder + sep)) return resolve(path);
+  return join(folder, resolve("/", path.replace(/^~(?=\/|$)/, "")));
+}
