@@ -14,5 +14,7 @@ export class TerminalPlaceholder extends EmptyModule {
     sayNotThereYet(this.runtime);
   }
 
-  reattachSession(_session: { id: string; computerLabel?: string } & TerminalSessionTarget) {}
+  reattachSession(_session: { id: string; computerLabel?: string } & TerminalSessionTarget) {
+    sayNotThereYet(this.runtime);
+  }
 }

@@ -1,14 +1,238 @@
+import { t } from "@lingui/core/macro";
+import { compareStructural, computed } from "mobx";
+import { textOf } from "../../../json.ts";
+import {
+  type ComputerCapabilities,
+  type ComputerHealth,
+  lifecycleCapabilitiesFor,
+  parseComputerCapabilities,
+} from "../computer-capabilities.ts";
+import { type ComputerDisplayState, displayStateLabel } from "../computer-states.ts";
 import type { ListedComputer } from "../list/listed-computer.ts";
 import type { ComputerPanel } from "../panel/computer-panel.ts";
+import { ComputerAppPreviewRows } from "./app-preview-rows.ts";
+import { type CardAction, cardMenuActionsOf, lifecycleActionOf } from "./card-actions.ts";
+import { ComputerDesktopRows } from "./desktop-rows.ts";
+import { type GateView, gateViewOf } from "./gate-view.ts";
+import { computerAddedSubtitle, computerKindDescription } from "./kind-info.ts";
+import { lifecycleErrorDetail, lifecycleErrorTitle } from "./lifecycle-errors.ts";
+import { computerStatusColor } from "./status-texts.ts";
+import { ComputerTerminalRows } from "./terminal-rows.ts";
 
-/** All that a page shows of one computer. It is the same object for as long as the computer is one of the space. */
+export type CardSection =
+  | "terminals"
+  | "browsers"
+  | "desktop"
+  | "snapshots"
+  | "apps"
+  /** The computer has a desktop, and no browser yet. */
+  | "browsersPlaceholder"
+  | "browsersAny";
+
+/**
+ * All that a page shows of one computer, and the same object for as long as that is one of the space. Each value is
+ * computed by itself: a view hears of what it reads, and not of each sign of life in the computer's row.
+ */
 export class ComputerCard {
+  readonly terminal: ComputerTerminalRows;
+  readonly desktop: ComputerDesktopRows;
+  readonly apps: ComputerAppPreviewRows;
+
   constructor(
     readonly listed: ListedComputer,
     readonly panel: ComputerPanel,
-  ) {}
+  ) {
+    this.terminal = new ComputerTerminalRows(this);
+    this.desktop = new ComputerDesktopRows(this);
+    this.apps = new ComputerAppPreviewRows(this);
+  }
 
   get id(): string {
     return this.listed.id;
+  }
+
+  /** Empty for a computer that nobody has named. */
+  get label(): string {
+    return this.listed.info?.label ?? "";
+  }
+
+  get type(): string | null {
+    return this.listed.info?.type ?? null;
+  }
+
+  get platform(): string | null {
+    return this.listed.info?.platform ?? null;
+  }
+
+  get isDevice(): boolean {
+    return this.type === "device";
+  }
+
+  get isCurrentDevice(): boolean {
+    return this.listed.isCurrentDevice;
+  }
+
+  @computed get osUsername(): string | null {
+    return this.text("os_username");
+  }
+
+  @computed get workspacePath(): string | null {
+    return this.text("workspace_path");
+  }
+
+  /** Null while the computer has reported nothing. */
+  @computed({ equals: compareStructural }) get config(): ComputerCapabilities | null {
+    return parseComputerCapabilities(this.configText);
+  }
+
+  // How it stands.
+
+  get displayState(): ComputerDisplayState {
+    return this.listed.displayState;
+  }
+
+  get isOnline(): boolean {
+    return this.displayState === "online";
+  }
+
+  get isUnlinked(): boolean {
+    return this.displayState === "unlinked";
+  }
+
+  /** Why it could not be woken, or what it needs. */
+  @computed get lifecycleError(): string | null {
+    const { computerSettings } = this.panel.runtime;
+    return textOf(computerSettings.newest(this.id, "lifecycle_operation_error")) || null;
+  }
+
+  get health(): ComputerHealth | undefined {
+    return this.config?.health;
+  }
+
+  get isUnhealthy(): boolean {
+    return this.health?.status === "unhealthy";
+  }
+
+  get needsDiskCleanup(): boolean {
+    return this.health?.reason === "low_disk";
+  }
+
+  get hasAuthFailure(): boolean {
+    return this.health?.reason === "auth_failed";
+  }
+
+  get statusColor(): string {
+    return computerStatusColor(this.displayState, this.isUnhealthy);
+  }
+
+  get statusLabel(): string {
+    if (this.needsDiskCleanup) return t`Disk space low`;
+    if (this.hasAuthFailure) return t`Authentication failed`;
+    if (this.isUnhealthy) return t`Needs repair`;
+    if (this.lifecycleError) return lifecycleErrorTitle(this.lifecycleError);
+    return displayStateLabel(this.displayState, this.type);
+  }
+
+  get statusDetail(): string {
+    if (this.isUnhealthy) return this.health?.message || this.statusLabel;
+    return this.lifecycleError ? lifecycleErrorDetail(this.lifecycleError) : this.statusLabel;
+  }
+
+  get description(): string {
+    if (!this.isUnlinked) return computerKindDescription(this.type);
+    return this.hasPendingLink ? t`Pending link` : t`This computer is unlinked`;
+  }
+
+  get subtitleDetail(): string {
+    return computerAddedSubtitle(this.type, this.platform, this.addedAt);
+  }
+
+  @computed({ equals: compareStructural }) get gateView(): GateView {
+    return gateViewOf(this.listed.computer);
+  }
+
+  get isProvisioned(): boolean {
+    return this.gateView.kind === "ready";
+  }
+
+  // What can be done with it.
+
+  get canWake(): boolean {
+    return lifecycleCapabilitiesFor(this.type).canWake;
+  }
+
+  get canStop(): boolean {
+    return lifecycleCapabilitiesFor(this.type).canStop;
+  }
+
+  get showLifecycle(): boolean {
+    return this.isProvisioned && !this.isUnlinked && (this.canWake || this.canStop);
+  }
+
+  get lifecycleAction(): CardAction | null {
+    return lifecycleActionOf(this);
+  }
+
+  get cardMenuActions(): readonly CardAction[] {
+    return cardMenuActionsOf(this);
+  }
+
+  // What of it is shown below.
+
+  /** What runs there can be told and changed now. */
+  @computed get canShowLowerSections(): boolean {
+    const { localControlAvailable } = this.panel.runtime.computer;
+    const isReached = this.isOnline || (this.isCurrentDevice && localControlAvailable);
+    return this.isProvisioned && isReached;
+  }
+
+  showSection(section: CardSection): boolean {
+    const { config } = this;
+    if (section === "browsersPlaceholder") {
+      return !config?.browsers.show && this.desktop.isAvailable;
+    }
+    if (section === "browsersAny") {
+      return this.showSection("browsers") || this.showSection("browsersPlaceholder");
+    }
+    if (this.isUnlinked || !this.canShowLowerSections) return false;
+    if (section === "apps") return this.apps.groups.length > 0;
+    return section === "desktop" ? this.desktop.isAvailable : config?.[section].show === true;
+  }
+
+  get hasActivitySections(): boolean {
+    const sections = ["terminals", "browsersAny", "desktop", "snapshots", "apps"] as const;
+    const canShow = !this.isUnlinked && this.canShowLowerSections;
+    return canShow && sections.some((section) => this.showSection(section));
+  }
+
+  /** This device has not told yet what runs on it. */
+  @computed get loadingLiveState(): boolean {
+    const { computer, currentDeviceState } = this.panel.runtime;
+    return this.isCurrentDevice && computer.localControlAvailable && currentDeviceState.isWaiting;
+  }
+
+  /** What stands in the place of its browsers; null when they can be shown. */
+  get browserStateRow(): { kind: "loading" | "placeholder"; label: string } | null {
+    if (this.loadingLiveState && this.showSection("browsersAny")) {
+      return { kind: "loading", label: t`Loading live browser state…` };
+    }
+    if (!this.showSection("browsersPlaceholder")) return null;
+    return { kind: "placeholder", label: t`Start a live session to use browsers` };
+  }
+
+  @computed private get configText(): string | null {
+    return this.text("config");
+  }
+
+  @computed private get hasPendingLink(): boolean {
+    return Boolean(this.text("linking_token"));
+  }
+
+  @computed private get addedAt(): number {
+    return Number(this.listed.computer?.created_at) || Date.now();
+  }
+
+  private text(column: string): string | null {
+    return textOf(this.listed.computer?.[column]) || null;
   }
 }

@@ -21,22 +21,6 @@ export function computerStatusColor(state: ComputerDisplayState, isUnhealthy: bo
   return isUnhealthy ? AMBER : statusColors[state];
 }
 
-/** On the button that wakes or stops a computer, while that runs. */
-export function lifecycleActionLabel(operation: string): string {
-  switch (operation) {
-    case "waking":
-      return t`Waking...`;
-    case "stopping":
-      return t`Stopping...`;
-    case "repairing":
-      return t`Repairing...`;
-    case "updating":
-      return t`Updating...`;
-    default:
-      return t`Wake`;
-  }
-}
-
 /** The observed state of a part of an app that runs on a computer. */
 export function componentStateLabel(state: string): string {
   switch (state) {
