@@ -10,6 +10,12 @@ import {
 import { type ComputerDisplayState, displayStateLabel } from "../computer-states.ts";
 import type { ListedComputer } from "../list/listed-computer.ts";
 import type { ComputerPanel } from "../panel/computer-panel.ts";
+import type { SetupRow } from "../setup/setup-row.ts";
+import {
+  buildAppLifecycleSetupRow,
+  buildComputerSetupRows,
+  setupVisibility,
+} from "../setup/setup-rows.ts";
 import { ComputerAppPreviewRows } from "./app-preview-rows.ts";
 import { type CardAction, cardMenuActionsOf, lifecycleActionOf } from "./card-actions.ts";
 import { ComputerDesktopRows } from "./desktop-rows.ts";
@@ -25,6 +31,7 @@ export type CardSection =
   | "desktop"
   | "snapshots"
   | "apps"
+  | "setup"
   /** The computer has a desktop, and no browser yet. */
   | "browsersPlaceholder"
   | "browsersAny";
@@ -196,6 +203,7 @@ export class ComputerCard {
     }
     if (this.isUnlinked || !this.canShowLowerSections) return false;
     if (section === "apps") return this.apps.groups.length > 0;
+    if (section === "setup") return this.needsSetup;
     return section === "desktop" ? this.desktop.isAvailable : config?.[section].show === true;
   }
 
@@ -203,6 +211,37 @@ export class ComputerCard {
     const sections = ["terminals", "browsersAny", "desktop", "snapshots", "apps"] as const;
     const canShow = !this.isUnlinked && this.canShowLowerSections;
     return canShow && sections.some((section) => this.showSection(section));
+  }
+
+  /** What the computer needs, or offers, for the agent to work on it. Also of one that can't be reached. */
+  @computed({ equals: compareStructural }) get setupRows(): readonly SetupRow[] {
+    const { id, isCurrentDevice, panel } = this;
+    const { computer } = this.listed;
+    const { currentDeviceState, locale } = panel.runtime;
+    void locale.currentLocale;
+    if (!computer) return [];
+    const record = panel.recordOf(id);
+    const rows = buildComputerSetupRows(computer, {
+      installing: record.isInstalling,
+      isLocalDevice: isCurrentDevice,
+      setupError: record.setupError,
+      pendingUpdateAction: record.updateRequest,
+      updateStateOverride: record.updateState,
+      fileTrackingStatus: record.fileTrackingStatus,
+      fileTrackingLoading: record.isFileTrackingLoading,
+      liveSetup: isCurrentDevice ? currentDeviceState.setup : null,
+      liveSetupWaiting: isCurrentDevice && !currentDeviceState.hasSnapshot,
+    });
+    const { appLifecycle } = panel;
+    const app = buildAppLifecycleSetupRow(
+      appLifecycle.stateFor(id),
+      appLifecycle.rowActionsFor(id),
+    );
+    return app ? [...rows, app] : rows;
+  }
+
+  @computed get shouldShowSetupRows(): boolean {
+    return this.needsSetup || this.panel.appLifecycle.canControl(this.id);
   }
 
   /** This device has not told yet what runs on it. */
@@ -222,6 +261,11 @@ export class ComputerCard {
 
   @computed private get configText(): string | null {
     return this.text("config");
+  }
+
+  @computed private get needsSetup(): boolean {
+    const { computer } = this.listed;
+    return computer !== undefined && setupVisibility(computer).showSection;
   }
 
   @computed private get hasPendingLink(): boolean {
