@@ -6,6 +6,7 @@ import { tabIconForConfig } from "../icons/tab-icon.ts";
 import { matchesWordsInOrder, pickerOptionMatches } from "../search/search-text.ts";
 import { formatShortcutDisplay, shortcutDisplayTokens } from "../shortcuts/shortcut-display.ts";
 import type { ActionsStore } from "./actions-store.ts";
+import { askDevice, devicePaletteActions } from "./device-actions.ts";
 import { contentResults, poolResults } from "./found-results.ts";
 import type { PaletteAction, PalettePicker, PaletteResult } from "./palette-records.ts";
 import { PaletteSearch } from "./palette-search.ts";
@@ -63,6 +64,8 @@ export class PaletteList {
     if (picker) return;
     if (mode === "files") this.runtime.search.setQueryDebounced(query);
     if (mode === "commands" || hasQuery) this.pools.request(query);
+    // Without its code, the commands for this device are missing, and no others.
+    if (mode === "commands" && !query) askDevice(this.runtime).catch(() => {});
   }
 
   reset() {
@@ -105,7 +108,7 @@ export class PaletteList {
     return [
       ...listed("context", [...scopeActions, ...tabPaletteActions(this.runtime)]),
       ...this.pinnedResults.filter(({ label }) => matches(label)),
-      ...listed("action", shown),
+      ...listed("action", [...shown, ...devicePaletteActions(this.runtime)]),
     ];
   }
 

@@ -11,6 +11,12 @@ export function selectComputerById(computerId: Maybe): Query {
   return sqlIfGiven`SELECT * FROM computers WHERE id = ${computerId} AND deleted_at IS NULL`;
 }
 
+export function selectMembershipId(computerId: string, spaceId: string): Statement {
+  return sql`
+    SELECT id FROM computer_space_memberships
+    WHERE computer_id = ${computerId} AND space_id = ${spaceId} LIMIT 1`;
+}
+
 export function selectTerminalSessions(spaceId: Maybe): Query {
   return sqlIfGiven`
     SELECT * FROM terminal_sessions WHERE space_id = ${spaceId} ORDER BY created_at DESC`;

@@ -6,8 +6,12 @@ export const LIVE_SESSIONS_ROUTE = "/spaces/:spaceId/computers/:computerId/live-
 
 export interface LiveSessionRecord {
   sessionId?: string;
+  display?: string;
+  name?: string;
+  username?: string;
   url?: string;
   protocol?: string;
+  canClose?: boolean;
 }
 
 /** What the user can have done with the computers of the open space, and with what runs there. */

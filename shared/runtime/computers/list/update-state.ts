@@ -35,7 +35,10 @@ export function isUpdatePhase(value: unknown): value is UpdatePhase {
 
 /** Null for whatever is no such state. */
 export function parseComputerUpdateState(text: unknown): ComputerUpdateState | null {
-  const stored = parseJson(text);
+  return readComputerUpdateState(parseJson(text));
+}
+
+export function readComputerUpdateState(stored: unknown): ComputerUpdateState | null {
   if (!isRecord(stored) || !isUpdatePhase(stored.phase)) return null;
   const numberOf = (value: unknown) => (typeof value === "number" ? value : null);
   return {

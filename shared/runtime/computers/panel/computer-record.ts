@@ -20,7 +20,9 @@ export class ComputerRecord {
   @observableRef accessor updateState: ComputerUpdateState | null = null;
   @observableRef accessor fileTrackingStatus: FileTrackingStatus | null = null;
   @observable accessor isFileTrackingLoading = false;
+  /** Load, memory and disk. */
   @observableRef accessor stats: unknown = null;
+  statsAt = 0;
   @observable private accessor lastSetupError: string | null = null;
   private stopUpdateWatch: Disposer | null = null;
   private stopErrorWatch: Disposer | null = null;

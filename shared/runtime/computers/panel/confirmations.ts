@@ -52,12 +52,20 @@ export function stopComputerConfirm(label: string): Confirmation {
   return { title: t`Stop computer`, message: t`Stop "${computer}"?`, confirmLabel: t`Stop` };
 }
 
-export function removeComputerConfirm(label: string): Confirmation {
-  const computer = named(label);
+/** A device belongs to its user, and may serve other spaces too. */
+export function removeDeviceConfirm(): Confirmation {
   return {
-    title: t`Remove computer`,
-    message: t`Remove "${computer}" from this space?`,
+    title: t`Remove from space`,
+    message: t`This computer will be removed from this space. Other spaces stay linked.`,
     confirmLabel: t`Remove`,
+  };
+}
+
+export function deleteComputerConfirm(): Confirmation {
+  return {
+    title: t`Delete computer`,
+    message: t`This will permanently destroy the computer and its resources.`,
+    confirmLabel: t`Delete`,
   };
 }
 

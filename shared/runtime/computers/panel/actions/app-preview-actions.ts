@@ -6,10 +6,6 @@ export class AppPreviewActions {
 
   async stopAppPreview(_appId: string): Promise<void> {}
 
-  async startAppPreview(appId: string, appName: string, spaceId: string): Promise<void> {
-    this.openAppPreview(appId, appName, spaceId);
-  }
-
   openAppPreview(appId: string, appName: string, spaceId: string) {
     this.runtime.panes.navigation.openResource({
       config: { type: "app", appId, appName, spaceId },

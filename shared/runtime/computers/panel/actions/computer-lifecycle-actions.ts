@@ -1,59 +1,168 @@
+import { t } from "@lingui/core/macro";
+import { runInAction } from "mobx";
+import { selectMembershipId } from "../../../../sync/queries/computers.ts";
+import { expectOkResponse, readJsonResponse } from "../../../api/responses.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
-import type { ComputerCard } from "../../card/computer-card.ts";
 import type { ComputerPanel } from "../computer-panel.ts";
-import type { Confirmation } from "../confirmations.ts";
+import { errorMessage } from "../friendly-errors.ts";
 
-/** What a chosen entry of a card's menu leads to. */
-export type MenuAction =
-  | { kind: "execute"; run(): Promise<void> }
-  | {
-      kind: "confirm";
-      copy: Confirmation;
-      danger: boolean;
-      /** The user has to type it first. */
-      confirmMatch?: string;
-      run(): Promise<void>;
-    }
-  /** The name is edited in its place, and then goes to `renameComputer`. */
-  | { kind: "rename"; title: string; initialValue: string };
+const ROUTE = "/spaces/:spaceId/computers";
 
-/** Makes, wakes, stops, repairs, names and removes computers of the open space. */
+/** Makes, wakes, stops, repairs, names and removes computers of the open space. Without one, it does nothing. */
 export class ComputerLifecycleActions {
+  private readonly beingRepaired = new Set<string>();
+
   constructor(
-    protected readonly runtime: AppRuntime,
-    protected readonly panel: ComputerPanel,
+    private readonly runtime: AppRuntime,
+    private readonly panel: ComputerPanel,
   ) {}
 
   /** Makes a cloud computer, and tells how that goes. Answers its id. */
   async confirmCreateComputer(): Promise<string | null> {
-    return null;
+    const { toast } = this.runtime;
+    const { view } = this.panel;
+    runInAction(() => {
+      view.isConfirmCreateOpen = false;
+      view.isCreatingComputer = true;
+    });
+    toast.info(t`Creating cloud computer...`);
+    try {
+      const created = await this.postToSpace(`${ROUTE}/create`, { type: "vorn-sandbox" });
+      if (created?.computerId) toast.success(t`Cloud computer created`);
+      else toast.error(t`Failed to create computer`);
+      return created?.computerId ?? null;
+    } catch (error) {
+      toast.error(t`Failed to create computer: ${errorMessage(error)}`);
+      return null;
+    } finally {
+      runInAction(() => {
+        view.isCreatingComputer = false;
+      });
+    }
   }
 
-  /** Fails when the service refuses. */
-  async addRemoteComputer(_label: string): Promise<{ computerId: string } | null> {
-    return null;
+  /** Its card then has the command that makes a machine this computer. */
+  addRemoteComputer(label: string): Promise<{ computerId?: string } | null> {
+    return this.postToSpace(`${ROUTE}/add-remote`, { label });
   }
 
-  cardMenuAction(_card: ComputerCard, _actionId: string): MenuAction {
-    return { kind: "execute", async run() {} };
+  async wakeComputer(computerId: string): Promise<void> {
+    const { toast } = this.runtime;
+    try {
+      await this.operate(computerId, "wake", "waking");
+    } catch (error) {
+      toast.error(t`Couldn't wake ${this.nameOf(computerId)}: ${errorMessage(error)}`);
+      throw error;
+    }
   }
 
-  async wakeComputer(_computerId: string): Promise<void> {}
+  async stopComputer(computerId: string): Promise<void> {
+    await this.operate(computerId, "stop", "stopping");
+  }
 
-  async stopComputer(_computerId: string): Promise<void> {}
+  async repairComputer(computerId: string): Promise<void> {
+    const { computerSettings, space, toast } = this.runtime;
+    const isRepairing =
+      this.beingRepaired.has(computerId) ||
+      computerSettings.newest(computerId, "lifecycle_operation") === "repairing";
+    if (!space.currentSpaceId || isRepairing) return;
 
-  async repairComputer(_computerId: string): Promise<void> {}
+    const name = this.nameOf(computerId);
+    const record = this.panel.recordOf(computerId);
+    this.beingRepaired.add(computerId);
+    toast.info(t`Repairing ${name}…`);
+    record.setSetupError(null);
+    try {
+      await this.operate(computerId, "repair", "repairing");
+      this.panel.actions.setup.triggerInstallDeps(computerId);
+      toast.success(t`${name} repaired`);
+    } catch (error) {
+      record.setSetupError(errorMessage(error));
+      toast.error(t`Couldn't repair ${name}`);
+    } finally {
+      this.beingRepaired.delete(computerId);
+    }
+  }
 
-  async unlinkComputer(_computerId: string): Promise<void> {}
+  async unlinkComputer(computerId: string): Promise<void> {
+    await this.operate(computerId, "unlink", "unlinked");
+  }
 
   /** Takes it out of the open space. */
-  async removeComputer(_computerId: string): Promise<void> {}
+  async removeComputer(computerId: string): Promise<void> {
+    await this.deleteMembership(computerId, this.runtime.space.currentSpaceId);
+  }
 
-  /** For this device, which works as a computer. */
-  async leaveComputerSpace(_computerId: string, _spaceId: string): Promise<void> {}
+  /** For this device, which works as a computer: it goes on in its other space, if there is one. */
+  async leaveComputerSpace(computerId: string, spaceId: string): Promise<void> {
+    const { accountGate, computer, session, space } = this.runtime;
+    const isCurrent = spaceId === space.currentSpaceId;
+    const wasMember = await this.deleteMembership(computerId, spaceId);
+    if (!wasMember || !isCurrent) return;
+    const [other, ...more] = computer.computerSpaces.filter(({ id }) => id !== spaceId);
+    if (!other) await session.logOutComputer();
+    else if (more.length > 0) accountGate.show();
+    else await space.setCurrentSpace(other.id);
+  }
 
   /** False when its name stays as it was. */
-  async renameComputer(_computerId: string, _label: string): Promise<boolean> {
-    return false;
+  async renameComputer(computerId: string, label: string): Promise<boolean> {
+    const { db, space } = this.runtime;
+    const name = label.trim();
+    const id = name && (await this.membershipId(computerId, space.currentSpaceId));
+    if (!id) return false;
+    const write = db.update("computer_space_memberships", { label: name }, "id = ?", [id]);
+    return write.then(
+      () => true,
+      () => false,
+    );
+  }
+
+  /** Shows what is done with it at once, and how it stood before when the service refuses. */
+  private async operate(
+    computerId: string,
+    step: "wake" | "stop" | "repair" | "unlink",
+    operation: string,
+  ): Promise<void> {
+    const { api, computerSettings, instant, space } = this.runtime;
+    const spaceId = space.currentSpaceId;
+    if (!spaceId) return;
+    const before = computerSettings.newest(computerId, "lifecycle_operation") ?? "idle";
+    const edit = {
+      table: "computers",
+      id: computerId,
+      changes: { lifecycle_operation: operation, lifecycle_operation_error: null },
+      prev: { lifecycle_operation: before },
+    };
+    const param = { spaceId, computerId };
+    await instant.optimistic(edit, () =>
+      expectOkResponse(api.rpc.post(`${ROUTE}/:computerId/${step}`, { param })),
+    );
+  }
+
+  private async postToSpace(
+    route: `${typeof ROUTE}/${"create" | "add-remote"}`,
+    json: object,
+  ): Promise<{ computerId?: string } | null> {
+    const { api, space } = this.runtime;
+    const spaceId = space.currentSpaceId;
+    if (!spaceId) return null;
+    return readJsonResponse(api.rpc.post(route, { param: { spaceId }, json }));
+  }
+
+  private async deleteMembership(computerId: string, spaceId: string | null): Promise<boolean> {
+    const id = await this.membershipId(computerId, spaceId);
+    if (id) await this.runtime.db.delete("computer_space_memberships", "id = ?", [id]);
+    return id !== null;
+  }
+
+  private async membershipId(computerId: string, spaceId: string | null): Promise<string | null> {
+    if (!spaceId) return null;
+    const [membership] = await this.runtime.db.getAll(...selectMembershipId(computerId, spaceId));
+    return membership ? String(membership.id) : null;
+  }
+
+  private nameOf(computerId: string): string {
+    return this.runtime.computerSettings.computerLabelMap.get(computerId) ?? t`computer`;
   }
 }

@@ -1,29 +1,103 @@
+import { t } from "@lingui/core/macro";
+import { runInAction } from "mobx";
+import type { SqlRow } from "../../../../sync/engine.ts";
+import { readJsonResponse } from "../../../api/responses.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import type { ComputerPanel } from "../computer-panel.ts";
+import { errorMessage, friendlySetupError } from "../friendly-errors.ts";
+
+const ROUTE = "/spaces/:spaceId/computers/:computerId";
+const STATS_LIFETIME_MS = 10_000;
 
 /** Has a computer made ready for the agent to work on. */
 export class SetupActions {
+  private readonly beingInstalled = new Set<string>();
+
   constructor(
-    protected readonly runtime: AppRuntime,
-    protected readonly panel: ComputerPanel,
+    private readonly runtime: AppRuntime,
+    private readonly panel: ComputerPanel,
   ) {}
 
-  /** Returns before the computer has answered; its row and its record tell the rest. */
-  async triggerInstallDeps(_computerId: string): Promise<void> {}
+  /** Has the desktop environment installed, which takes minutes: the computer's row and record tell how it goes. */
+  triggerInstallDeps(computerId: string) {
+    const record = this.panel.recordOf(computerId);
+    const { space } = this.runtime;
+    if (!space.currentSpaceId || record.isInstalling || this.beingInstalled.has(computerId)) return;
+    this.beingInstalled.add(computerId);
+    record.setSetupError(null);
+    void this.installDeps(computerId).finally(() => this.beingInstalled.delete(computerId));
+  }
 
   /** The password is handed on, and kept nowhere. */
-  async configureAutoLogin(_computerId: string, _password: string): Promise<boolean> {
-    return false;
+  async configureAutoLogin(computerId: string, password: string): Promise<boolean> {
+    try {
+      const isDone = await this.call(computerId, "setup.configure-auto-login", { password });
+      if (isDone) await this.updateRow(computerId, { auto_login: "configured" });
+      return isDone;
+    } catch {
+      return false;
+    }
   }
 
-  async revokeAutoLogin(_computerId: string): Promise<boolean> {
-    return false;
+  async revokeAutoLogin(computerId: string): Promise<boolean> {
+    await this.updateRow(computerId, { auto_login: "needs_password" });
+    return this.call(computerId, "setup.revoke-auto-login").catch(() => false);
   }
 
-  async updateWorkspacePath(_computerId: string, _path: string): Promise<boolean> {
-    return false;
+  async updateWorkspacePath(computerId: string, path: string): Promise<boolean> {
+    return this.updateRow(computerId, { workspace_path: path }).then(
+      () => true,
+      () => false,
+    );
   }
 
   /** Puts them into the computer's record, unless those there are fresh. */
-  async loadStats(_computerId: string): Promise<void> {}
+  async loadStats(computerId: string): Promise<void> {
+    const { api, space } = this.runtime;
+    const spaceId = space.currentSpaceId;
+    const record = this.panel.recordOf(computerId);
+    if (!spaceId || Date.now() - record.statsAt < STATS_LIFETIME_MS) return;
+    const param = { spaceId, computerId };
+    try {
+      const stats = await readJsonResponse(api.rpc.get(`${ROUTE}/stats`, { param }));
+      runInAction(() => {
+        record.stats = stats;
+        record.statsAt = Date.now();
+      });
+    } catch (error) {
+      console.warn(
+        "[computer-settings] fetchComputerStats failed",
+        computerId,
+        errorMessage(error),
+      );
+    }
+  }
+
+  private async installDeps(computerId: string): Promise<void> {
+    const markStart = (time: number | null) =>
+      this.updateRow(computerId, { dependencies_install_started_at: time }).catch(() => {});
+    try {
+      await markStart(Date.now());
+      await this.call(computerId, "setup.install-deps");
+    } catch (error) {
+      const reason = friendlySetupError(errorMessage(error));
+      this.panel.recordOf(computerId).setSetupError(reason);
+      this.runtime.toast.error(t`Couldn't start install: ${reason}`);
+      await markStart(null);
+    }
+  }
+
+  /** Through the service also for this device, since it notes what has come of it. */
+  private async call(computerId: string, method: string, params: object = {}): Promise<boolean> {
+    const { api, space } = this.runtime;
+    const spaceId = space.currentSpaceId;
+    if (!spaceId) return false;
+    const request = { param: { spaceId, computerId }, json: { method, params } };
+    const answer = api.rpc.post(`${ROUTE}/rpc`, request);
+    return (await readJsonResponse<{ success?: boolean }>(answer)).success === true;
+  }
+
+  private async updateRow(computerId: string, columns: SqlRow): Promise<void> {
+    await this.runtime.db.update("computers", columns, "id = ?", [computerId]);
+  }
 }

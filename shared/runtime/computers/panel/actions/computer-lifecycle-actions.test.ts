@@ -1,0 +1,65 @@
+import { expect, test, vi } from "vitest";
+import { cardMenuAction } from "../card-menu.ts";
+import { openTestPanel } from "../testing.ts";
+
+const refuse = () => {
+  throw new Error("No room");
+};
+
+test("a computer that can't be woken stands as before, and the reason is told", async () => {
+  const { panel, runtime, toasts, changeRow } = await openTestPanel(refuse);
+  changeRow({ lifecycle_operation: "stopped" });
+  const [card] = panel.cards;
+  if (!card) throw new Error("There is no card.");
+  const shown = [card.listed.displayState];
+  const menuAction = cardMenuAction(card, "wake");
+  const waking = "run" in menuAction && menuAction.run();
+  shown.push(card.listed.displayState);
+  await waking;
+  shown.push(card.listed.displayState);
+  expect(shown).toEqual(["stopped", "waking", "stopped"]);
+  expect(toasts).toEqual(["error: Couldn't wake Blue: No room", "error: Failed to wake"]);
+  runtime.instant.clear();
+});
+
+test("two quick repairs are one, and its failure stays with the computer", async () => {
+  const { panel, requests, runtime, toasts } = await openTestPanel(refuse);
+  const { lifecycle } = panel.actions;
+  await Promise.all([lifecycle.repairComputer("c"), lifecycle.repairComputer("c")]);
+  expect(requests).toEqual(["POST /spaces/home/computers/c/repair"]);
+  expect(toasts).toEqual(["info: Repairing Blue…", "error: Couldn't repair Blue"]);
+  expect(panel.recordOf("c").setupError).toBe("No room");
+  expect(runtime.computerSettings.newest("c", "lifecycle_operation")).toBe("idle");
+  runtime.instant.clear();
+});
+
+test.each([
+  { left: "home", others: [], goesOn: "logs out" },
+  { left: "home", others: ["lab"], goesOn: "enters lab" },
+  { left: "home", others: ["lab", "shop"], goesOn: "asks" },
+  { left: "lab", others: ["home"], goesOn: undefined },
+])("a device that leaves $left and has $others left $goesOn", async ({ left, others, goesOn }) => {
+  const steps: string[] = [];
+  const computerSpaces = [left, ...others].map((id) => ({ id }) as never);
+  const { panel, runtime } = await openTestPanel(undefined, {
+    accountGate: { show: () => void steps.push("asks") },
+    computer: { computerSpaces, currentDeviceComputer: null, deviceComputerId: "c" },
+    session: { logOutComputer: async () => void steps.push("logs out") },
+    space: {
+      currentSpaceId: "home",
+      setCurrentSpace: async (id) => void steps.push(`enters ${id}`),
+    },
+  });
+  await panel.actions.lifecycle.leaveComputerSpace("c", left);
+  expect(runtime.db.delete).toHaveBeenCalledOnce();
+  expect(steps[0]).toBe(goesOn);
+});
+
+test("a name of blanks changes nothing", async () => {
+  const { panel, runtime } = await openTestPanel();
+  const rename = (label: string) => panel.actions.lifecycle.renameComputer("c", label);
+  expect([await rename("  "), await rename(" Green ")]).toEqual([false, true]);
+  expect(vi.mocked(runtime.db.update).mock.calls).toEqual([
+    ["computer_space_memberships", { label: "Green" }, "id = ?", ["membership"]],
+  ]);
+});

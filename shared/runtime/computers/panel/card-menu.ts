@@ -1,0 +1,72 @@
+import { t } from "@lingui/core/macro";
+import type { ComputerCard } from "../card/computer-card.ts";
+import {
+  type Confirmation,
+  deleteComputerConfirm,
+  removeDeviceConfirm,
+  repairComputerConfirm,
+  stopComputerConfirm,
+} from "./confirmations.ts";
+
+/** What a chosen entry of a card's menu leads to. `run` tells in a toast what has failed, and never fails itself. */
+export type MenuAction =
+  | { kind: "execute"; run(): Promise<void> }
+  | {
+      kind: "confirm";
+      copy: Confirmation;
+      danger: boolean;
+      /** The user has to type it first. */
+      confirmMatch?: string;
+      run(): Promise<void>;
+    }
+  /** The name is edited in its place, and then goes to `renameComputer`. */
+  | { kind: "rename"; title: string; initialValue: string };
+
+export function cardMenuAction(card: ComputerCard, actionId: string): MenuAction {
+  const { id, listed, panel } = card;
+  const { runtime } = panel;
+  const { lifecycle } = panel.actions;
+  const label = listed.info?.label ?? "";
+  const telling = (step: Promise<void>, failure: string) =>
+    step.catch(() => void runtime.toast.error(failure));
+
+  switch (actionId) {
+    case "stop":
+      return {
+        kind: "confirm",
+        copy: stopComputerConfirm(label),
+        danger: true,
+        run: () => telling(lifecycle.stopComputer(id), t`Failed to stop`),
+      };
+    case "wake":
+      return {
+        kind: "execute",
+        run: () => telling(lifecycle.wakeComputer(id), t`Failed to wake`),
+      };
+    case "repair":
+      return {
+        kind: "confirm",
+        copy: repairComputerConfirm(label),
+        danger: false,
+        run: () => lifecycle.repairComputer(id),
+      };
+    case "copy-id":
+      return {
+        kind: "execute",
+        async run() {
+          runtime.copyToClipboard(String(listed.computer?.sandbox_id || id));
+          runtime.toast.success(t`Copied ID`);
+        },
+      };
+    case "rename":
+      return { kind: "rename", title: t`Rename computer`, initialValue: label };
+    default:
+      return {
+        kind: "confirm",
+        copy: listed.info?.type === "device" ? removeDeviceConfirm() : deleteComputerConfirm(),
+        danger: true,
+        confirmMatch: label,
+        run: () => telling(lifecycle.removeComputer(id), t`Failed to remove`),
+      };
+  }
+}
