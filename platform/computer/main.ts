@@ -7,9 +7,12 @@ import { Computer } from "./computer.ts";
 import { DeviceIdentity } from "./device-identity.ts";
 import { DeviceLine } from "./lines/device-line.ts";
 import { ServiceLine } from "./lines/service-line.ts";
+import { linkMachine } from "./link-machine.ts";
 import { agentEnvironment, deviceEnvironment } from "./shells/environment.ts";
 
-const usage = "computer.js --service URL --computer ID --home FOLDER | --device --home FOLDER";
+const usage = `computer.js --device --home FOLDER
+  | --service URL --computer ID --home FOLDER
+  | --link URL --token TOKEN`;
 
 /** Serves the user's own disk. The folder is where the desktop program keeps what belongs to the device. */
 async function startDevice(folder: string) {
@@ -52,6 +55,15 @@ function startAgentComputer(url: string, computerId: string, home: string) {
   service.connect({ url, computerId, token, isMachineToken: true });
 }
 
+/** Serves the user's own disk under one more name, until the service knows that no longer. */
+function startLinkedComputer(url: string, computerId: string) {
+  const stateFolder = join(homedir(), ".tovane/linked", computerId);
+  const computer = new Computer(homedir(), stateFolder, deviceEnvironment());
+  const service = new ServiceLine(computer, { onRefused: () => process.exit(0) });
+  const token = process.env[COMPUTER_TOKEN_VARIABLE] ?? "";
+  service.connect({ url, computerId, token, isMachineToken: true });
+}
+
 /** However the program that has started this one ends, its channel or the input that it holds ends with it. */
 function endWithStarter() {
   const end = () => process.exit(0);
@@ -69,15 +81,20 @@ async function start() {
       service: { type: "string" },
       computer: { type: "string" },
       home: { type: "string" },
+      link: { type: "string" },
+      token: { type: "string" },
     },
   });
-  const { device, service, computer, home } = values;
+  const { device, service, computer, home, link, token } = values;
+  // The shell that has begun this one may have ended its input already.
+  if (link && token) return linkMachine(link, token);
+  endWithStarter();
   if (device && home) return startDevice(resolve(home));
   if (service && computer && home) return startAgentComputer(service, computer, resolve(home));
+  if (service && computer) return startLinkedComputer(service, computer);
   throw new Error(usage);
 }
 
-endWithStarter();
 start().catch((error: Error) => {
   console.error(error.message);
   process.exit(1);

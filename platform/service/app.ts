@@ -15,6 +15,8 @@ import { watchRefusals } from "./chat/routes/refusals.ts";
 import { threadRoutes } from "./chat/routes/thread-routes.ts";
 import { computerRoutes } from "./computers/computer-routes.ts";
 import { ComputerSockets } from "./computers/computer-sockets.ts";
+import { installRoutes } from "./computers/install/install-routes.ts";
+import { LeftComputers } from "./computers/left-computers.ts";
 import { lifecycleRoutes } from "./computers/lifecycle-routes.ts";
 import { liveSessionRoutes } from "./computers/live-session-routes.ts";
 import { rpcRoute } from "./computers/rpc-route.ts";
@@ -88,6 +90,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   parts.connectedComputers.start();
   parts.hostedComputers.start();
   parts.cloudComputers.start();
+  new LeftComputers(parts).removeAll();
   const chat = startChat(parts);
   parts.checkouts.start();
   const clones = new Clones(parts);
@@ -147,6 +150,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   app.route("/spaces", rpcRoute(parts));
   app.route("/spaces", browserRoutes(parts, proxies));
   app.route("/extension-pair", pairingPage(parts));
+  app.route("/install", installRoutes(parts));
   app.route("/messaging", messagingRoutes(parts));
   app.route("/", chatAppRoutes(parts));
   app.route("/automations", automationRoutes(parts));

@@ -5,6 +5,7 @@ import { Tokens } from "./auth/tokens.ts";
 import { Users } from "./auth/users.ts";
 import { BrowserRows } from "./browsers/browser-rows.ts";
 import { ChangedFiles } from "./changes/changed-files.ts";
+import { ComputerLifecycle } from "./computers/computer-lifecycle.ts";
 import { ComputerRows } from "./computers/computer-rows.ts";
 import { ConnectedComputers } from "./computers/connected-computers.ts";
 import { DeviceFolders } from "./computers/device-folders.ts";
@@ -12,6 +13,7 @@ import { Devices } from "./computers/devices.ts";
 import { FolderNews } from "./computers/folder-news.ts";
 import { CloudComputers } from "./computers/hosted/cloud-computers.ts";
 import { HostedComputers } from "./computers/hosted/hosted-computers.ts";
+import { RemoteComputers } from "./computers/install/remote-computers.ts";
 import type { TimerClock } from "./contract.ts";
 import type { Database } from "./database.ts";
 import { Faults } from "./dev/faults.ts";
@@ -60,6 +62,7 @@ export interface ServiceParts extends ServiceBasis {
   checkouts: Checkouts;
   cloudComputers: CloudComputers;
   codes: SignInCodes;
+  computerLifecycle: ComputerLifecycle;
   computers: ComputerRows;
   connectedComputers: ConnectedComputers;
   containers: Containers;
@@ -76,6 +79,7 @@ export interface ServiceParts extends ServiceBasis {
   machineTokens: MachineTokens;
   /** Of computers without a program, by their ids. */
   playedAnswers: Map<string, PlayedAnswers>;
+  remoteComputers: RemoteComputers;
   rows: SyncedRows;
   spaces: Spaces;
   staged: StagedWrites;
@@ -93,7 +97,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   const rows = new SyncedRows(database);
   const callers = new Callers(database, rows);
   const computers = new ComputerRows(database, rows, clock);
-  const connectedComputers = new ConnectedComputers(database, rows, computers);
+  const connectedComputers = new ConnectedComputers(database, rows, computers, clock);
   const machineTokens = new MachineTokens(database);
   const devices = new Devices(database, computers);
   const faults = new Faults();
@@ -111,6 +115,13 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     containers,
     machineTokens,
   });
+  const computerLifecycle = new ComputerLifecycle({
+    clock,
+    computers,
+    connectedComputers,
+    hostedComputers,
+    machineTokens,
+  });
   const users = new Users(database, clock);
   const vault = new Vault(database, dataFolder);
   return {
@@ -120,8 +131,14 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     callers,
     codeHost: new CodeHost(dataFolder, staged),
     checkouts: new Checkouts({ clock, containers, database, rows, users, vault }),
-    cloudComputers: new CloudComputers({ ...basis, computers, hostedComputers }),
+    cloudComputers: new CloudComputers({
+      ...basis,
+      computerLifecycle,
+      computers,
+      hostedComputers,
+    }),
     codes: new SignInCodes(database, clock, print),
+    computerLifecycle,
     computers,
     connectedComputers,
     containers,
@@ -150,6 +167,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     installations: new Installations({ clock, database, rows, vault }),
     machineTokens,
     playedAnswers: new Map(),
+    remoteComputers: new RemoteComputers({ clock, computers, database, machineTokens }),
     rows,
     spaces,
     staged,

@@ -241,6 +241,15 @@ export const schemaSteps: Record<string, string> = {
     CREATE TABLE hosted_computers (id TEXT PRIMARY KEY) STRICT, WITHOUT ROWID;
     INSERT INTO hosted_computers VALUES ('office');`,
 
+  // What links a machine to the computer that a member has added.
+  install_tokens: `
+    CREATE TABLE install_tokens (
+      token TEXT PRIMARY KEY,
+      computer_id TEXT NOT NULL,
+      expires_at INTEGER NOT NULL,
+      is_used INTEGER NOT NULL
+    ) STRICT, WITHOUT ROWID;`,
+
   // Where members have moved files and folders of containers.
   moved_entries: `
     CREATE TABLE moved_entries (

@@ -35,8 +35,10 @@ export interface ServiceAddress {
 type Metadata = Omit<Extract<ServiceToComputer, { type: "metadata-update" }>, "type">;
 
 interface Listener {
-  onPhase(phase: ServerLinkPhase): void;
-  onMetadata(metadata: Metadata): void;
+  onPhase?(phase: ServerLinkPhase): void;
+  onMetadata?(metadata: Metadata): void;
+  /** The service does not know this computer, or not by this token. */
+  onRefused?(): void;
 }
 
 /** A call of the service that has no answer yet. */
@@ -148,7 +150,7 @@ export class ServiceLine implements Caller {
       generateMask: (mask) => void mask.fill(0),
     });
     this.socket = socket;
-    this.listener?.onPhase("connecting");
+    this.listener?.onPhase?.("connecting");
     this.expectNoSilence(socket);
     socket.on("open", () => {
       this.send({ type: "hello", token, computerId, report: this.computer.report });
@@ -165,7 +167,8 @@ export class ServiceLine implements Caller {
       this.drop();
       const isRefused = code === COMPUTER_REFUSED.token;
       this.tryAfter(Math.min(1000 * 2 ** this.failures++, MAX_RETRY_MS));
-      this.listener?.onPhase(isRefused ? "auth-failed" : "disconnected");
+      this.listener?.onPhase?.(isRefused ? "auth-failed" : "disconnected");
+      if (isRefused || code === COMPUTER_REFUSED.computer) this.listener?.onRefused?.();
     });
   }
 
@@ -192,11 +195,11 @@ export class ServiceLine implements Caller {
       case "welcome":
         this.isWelcome = true;
         this.failures = 0;
-        this.listener?.onPhase("authenticated");
+        this.listener?.onPhase?.("authenticated");
         return;
       case "metadata-update": {
         const { type: _, ...metadata } = message;
-        this.listener?.onMetadata(metadata);
+        this.listener?.onMetadata?.(metadata);
         return;
       }
       case "rpc":

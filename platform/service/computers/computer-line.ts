@@ -39,6 +39,8 @@ export class ComputerLine {
     readonly hasMachineToken: boolean,
     readonly send: (message: ServiceToComputer) => void,
     private readonly clock: TimerClock,
+    /** Ends the connection for one of the reasons in `COMPUTER_REFUSED`. */
+    readonly hangUp: (code: number) => void = () => {},
   ) {}
 
   /** Answers the result of a method as a whole. */

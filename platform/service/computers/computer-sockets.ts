@@ -105,7 +105,9 @@ export class ComputerSockets implements SocketRoute {
       return null;
     }
     const send = (record: ServiceToComputer) => socket.send(JSON.stringify(record));
-    const line = new ComputerLine(data.computerId, credential === "machine", send, clock);
+    const line = new ComputerLine(data.computerId, credential === "machine", send, clock, (code) =>
+      socket.close(code),
+    );
     socket.once("close", () => connectedComputers.remove(line));
     connectedComputers.add(line, data.report);
     return line;

@@ -1,5 +1,6 @@
 import { EventEmitter, once } from "node:events";
 import type { ComputerReport } from "#shared/types/computer-line.ts";
+import type { TimerClock } from "../contract.ts";
 import type { Database } from "../database.ts";
 import type { SyncedRows } from "../sync/synced-rows.ts";
 import type { ComputerLine } from "./computer-line.ts";
@@ -21,6 +22,7 @@ export class ConnectedComputers {
     private readonly database: Database,
     rows: SyncedRows,
     private readonly computers: ComputerRows,
+    private readonly clock: TimerClock,
   ) {
     rows.onChange((write) => {
       if (!write || toldTables.has(write.table)) this.hasNews = true;
@@ -52,9 +54,13 @@ export class ConnectedComputers {
     this.added.on("line", listener);
   }
 
-  /** Nothing when no program has connected as this computer before the signal. */
-  async waitFor(computerId: string, signal: AbortSignal): Promise<ComputerLine | undefined> {
+  /** Nothing when no program has connected as this computer in time. */
+  async waitFor(computerId: string, timeoutMs: number): Promise<ComputerLine | undefined> {
+    const patience = new AbortController();
+    const { signal } = patience;
+    const cancel = this.clock.after(timeoutMs, () => patience.abort());
     if (!this.find(computerId)) await once(this.added, computerId, { signal }).catch(() => {});
+    cancel();
     return this.find(computerId);
   }
 
@@ -68,6 +74,13 @@ export class ConnectedComputers {
     this.computers.write(computerId, { ...report, connection_state: "online" });
     this.added.emit(computerId);
     this.added.emit("line", line);
+  }
+
+  /** Ends the connection of a program that may not come back as it is. */
+  hangUp(computerId: string, code: number): void {
+    const line = this.find(computerId);
+    line?.hangUp(code);
+    if (line) this.remove(line);
   }
 
   remove(line: ComputerLine): void {

@@ -42,6 +42,7 @@ export class Devices {
       if (device.deviceId) columns.device_id = device.deviceId;
       if (appVersion) columns.current_app_version = appVersion;
       if (!row) columns.connection_state = "offline";
+      if (row?.lifecycle_operation === "unlinked") columns.lifecycle_operation = "idle";
       if (!row?.config && capabilities) columns.config = JSON.stringify(capabilities);
       this.computers.write(id, columns);
 

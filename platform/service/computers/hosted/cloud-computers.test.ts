@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -20,6 +20,15 @@ async function startCloud(options: TestServiceOptions = {}) {
   const anna = await signIn(service.url, "anna");
   return {
     clock: service.clock,
+    folder,
+    leave: (id: string) => {
+      const sql = "SELECT id FROM computer_space_memberships WHERE computer_id = ?";
+      service.writeRow(
+        "computer_space_memberships",
+        String(service.select(sql, [id])[0]?.id),
+        null,
+      );
+    },
     ask: (route: string, body: object | null = null, user: TestUser = anna) => {
       const [method, path] = route.split(" ");
       const address = `${method} /spaces/${anna.spaceId}/computers/${path}`;
@@ -77,9 +86,19 @@ test(
   long,
 );
 
+test("with its last space a cloud computer goes, and all on its disk", async () => {
+  const { ask, folder, leave, rowOf } = await startCloud();
+  const { computerId } = (await ask("POST create", { type: "vorn-sandbox" })).body;
+  await expect.poll(() => rowOf(computerId), patiently).toMatchObject({ provider_phase: "ready" });
+  const disk = join(folder, "computers", computerId);
+  expect(existsSync(disk)).toBe(true);
+  leave(computerId);
+  expect(rowOf(computerId)).toMatchObject({ connection_state: "offline", space_ids: "[]" });
+  await expect.poll(() => existsSync(disk), patiently).toBe(false);
+});
+
 test("a computer that does not start says so", async () => {
-  // With it Node.js ends at once.
-  const computerScript = "--version";
+  const computerScript = "/dev/null";
   const { ask, clock, rowOf } = await startCloud({ computerScript, timers: "manual" });
   const { computerId } = (await ask("POST create", { type: "vorn-sandbox" })).body;
   const inTime = () => {

@@ -1,3 +1,4 @@
+import { rm } from "node:fs/promises";
 import { join, resolve, sep } from "node:path";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
@@ -88,12 +89,12 @@ export class HostedComputers {
 
   /** Settles once it is online. One that does not get there is switched off again. */
   async switchOn(computerId: string): Promise<void> {
-    const { computers } = this.parts;
+    const { computers, connectedComputers } = this.parts;
     this.note(computerId, true);
     this.follow(computerId);
     if (!this.programOf(computerId)) {
       computers.write(computerId, { connection_state: "online" });
-    } else if (!(await this.waitFor(computerId))) {
+    } else if (!(await connectedComputers.waitFor(computerId, patienceMs))) {
       await this.switchOff(computerId);
       throw new Refusal(504, "The computer did not start.");
     }
@@ -107,6 +108,18 @@ export class HostedComputers {
     await this.programs.get(computerId)?.switchOff();
   }
 
+  /** With its disk. */
+  async remove(computerId: string): Promise<void> {
+    const { containers, database } = this.parts;
+    await this.switchOff(computerId);
+    this.programs.delete(computerId);
+    // What the program has started may still write.
+    const options = { recursive: true, force: true, maxRetries: 10 };
+    await rm(containers.computerHome(computerId), options);
+    database.run("DELETE FROM hosted_computers WHERE id = ?", [computerId]);
+    database.run("DELETE FROM switched_off_computers WHERE id = ?", [computerId]);
+  }
+
   /** The connection to its program, which is started if it has to be. */
   async reach(computerId: string): Promise<ComputerLine | undefined> {
     const { connectedComputers } = this.parts;
@@ -114,7 +127,7 @@ export class HostedComputers {
     const program = this.programOf(computerId);
     if (line || !program || !this.isOn(computerId)) return line;
     program.switchOn();
-    return this.waitFor(computerId);
+    return connectedComputers.waitFor(computerId, patienceMs);
   }
 
   /**
@@ -139,15 +152,6 @@ export class HostedComputers {
       .filter((name) => typeof params[name] === "string")
       .map((name) => [name, placeIn(folder, String(params[name]))]);
     return { ...params, ...Object.fromEntries(placed) };
-  }
-
-  private async waitFor(computerId: string): Promise<ComputerLine | undefined> {
-    const { clock, connectedComputers } = this.parts;
-    const patience = new AbortController();
-    const cancel = clock.after(patienceMs, () => patience.abort());
-    const line = await connectedComputers.waitFor(computerId, patience.signal);
-    cancel();
-    return line;
   }
 
   /** Null where the service has no program for computers. */

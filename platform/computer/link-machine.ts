@@ -1,0 +1,27 @@
+import { spawn } from "node:child_process";
+import { homedir } from "node:os";
+import { z } from "zod";
+import { COMPUTER_TOKEN_VARIABLE } from "#shared/types/computer-line.ts";
+
+const credentials = z.object({
+  computerId: z.string(),
+  label: z.string(),
+  machineToken: z.string(),
+});
+
+/** Makes this machine the computer that an install token stands for, and leaves the program behind that serves it. */
+export async function linkMachine(url: string, token: string) {
+  const answer = await fetch(`${url}/install`, { method: "POST", body: JSON.stringify({ token }) });
+  const body = await answer.json();
+  if (!answer.ok) throw new Error(body.error);
+  const { computerId, label, machineToken } = credentials.parse(body);
+  const script = process.argv[1] as string;
+  spawn(process.execPath, [script, "--service", url, "--computer", computerId], {
+    cwd: homedir(),
+    env: { ...process.env, [COMPUTER_TOKEN_VARIABLE]: machineToken },
+    stdio: "ignore",
+    // The terminal may be closed.
+    detached: true,
+  }).unref();
+  console.log(`This machine is "${label}" now, until that is removed from its space.`);
+}

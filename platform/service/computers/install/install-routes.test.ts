@@ -1,0 +1,62 @@
+import { execFile } from "node:child_process";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { computerScript } from "../../../../tests/computer-script.ts";
+import { signIn } from "../../sync/testing.ts";
+import { ask } from "../../test-requests.ts";
+import { startTestService } from "../../testing.ts";
+
+const patiently = { timeout: 20_000 };
+
+test("a pasted command links this machine under the given name, once", async () => {
+  const home = mkdtempSync(join(tmpdir(), "home-"));
+  onTestFinished(() => rmSync(home, { recursive: true }));
+  const service = await startTestService({ computerScript: await computerScript() });
+  onTestFinished(service.close);
+  const { spaceId, token } = await signIn(service.url, "anna");
+  const askSpace = (route: string, body: object) =>
+    ask(service.url, route.replace(" ", ` /spaces/${spaceId}/computers/`), body, token);
+  const add = async () => {
+    const { body } = await askSpace("POST add-remote", { label: "Build server" });
+    return body.computerId as string;
+  };
+  const rowOf = (id: string) => service.select("SELECT * FROM computers WHERE id = ?", [id])[0];
+  const paste = (id: string, payload = rowOf(id)?.provider_payload) => {
+    const command = `curl -fsSL ${service.url}/install | sh -s -- --token ${JSON.parse(String(payload)).token}`;
+    return new Promise<string>((resolve) => {
+      const env = { ...process.env, HOME: home };
+      execFile("sh", ["-c", command], { env }, (_, stdout, stderr) => resolve(stdout + stderr));
+    });
+  };
+
+  const id = await add();
+  const payload = rowOf(id)?.provider_payload;
+  expect(rowOf(id)).toMatchObject({ provider_phase: "preparing", connection_state: "offline" });
+  expect(await paste(id)).toContain('"Build server"');
+  const online = { provider_phase: "ready", provider_payload: null, connection_state: "online" };
+  await expect.poll(() => rowOf(id), patiently).toMatchObject(online);
+  const params = { cmd: 'echo "$HOME"; echo $PPID' };
+  const { body } = await askSpace(`POST ${id}/rpc`, { method: "process.exec", params });
+  const [folder, pid] = body.result.stdout.split("\n");
+  const isRunning = () => {
+    try {
+      return process.kill(Number(pid), 0);
+    } catch {
+      return false;
+    }
+  };
+  onTestFinished(() => void (isRunning() && process.kill(Number(pid))));
+  expect(folder).toBe(home);
+  expect(await paste(id, payload)).toBe("This install token has been used.\n");
+
+  const late = await add();
+  service.clock.time += 25 * 3_600_000;
+  expect(await paste(late)).toBe("This install token has expired.\n");
+
+  const sql = "SELECT id FROM computer_space_memberships WHERE computer_id = ?";
+  const [membership] = service.select(sql, [id]);
+  service.writeRow("computer_space_memberships", String(membership?.id), null);
+  await expect.poll(isRunning, patiently).toBe(false);
+}, 60_000);

@@ -1,0 +1,35 @@
+import { Hono } from "hono";
+import { z } from "zod";
+import type { ServiceEnv } from "../../env.ts";
+import { refuseForeigners } from "../../origins.ts";
+import type { ServiceParts } from "../../parts.ts";
+import { Refusal, readBody } from "../../refusal.ts";
+import { refuseOutsiders } from "../reach.ts";
+
+const installation = z.object({ token: z.string() });
+
+/** What the command on a computer's card asks for. */
+export function installRoutes(parts: ServiceParts): Hono<ServiceEnv> {
+  const { computerScript, remoteComputers, settings } = parts;
+  const routes = new Hono<ServiceEnv>();
+  routes.use(refuseForeigners);
+  routes.use(async (c, next) => {
+    await refuseOutsiders(settings.computers, c);
+    return next();
+  });
+  return routes
+    .get("/", (c) => {
+      if (!computerScript) throw new Refusal(503, "This service has no program for computers.");
+      const program = [process.execPath, computerScript, "--link", settings.url].map(quoted);
+      return c.text(`exec ${program.join(" ")} "$@"\n`);
+    })
+    .post("/", async (c) => {
+      const { token } = await readBody(c, installation);
+      return c.json(await remoteComputers.link(token));
+    });
+}
+
+/** As one word for a shell. */
+function quoted(text: string): string {
+  return `'${text.replaceAll("'", `'\\''`)}'`;
+}

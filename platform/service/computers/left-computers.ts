@@ -1,0 +1,54 @@
+import { COMPUTER_REFUSED } from "#shared/types/computer-line.ts";
+import type { ServiceParts } from "../parts.ts";
+
+type Parts = Pick<
+  ServiceParts,
+  | "clock"
+  | "computers"
+  | "connectedComputers"
+  | "database"
+  | "hostedComputers"
+  | "machineTokens"
+  | "rows"
+>;
+
+/** Those that were made for a space, and are in none any more. */
+const left = `
+  SELECT id FROM hosted_computers WHERE id <> 'office'
+  UNION SELECT computer_id FROM install_tokens
+  EXCEPT SELECT computer_id FROM computer_space_memberships
+    JOIN spaces ON spaces.id = space_id WHERE deleted_at IS NULL`;
+
+/** Ends the computers that nobody can reach any more, with all that is on their disks. A user's own device stays. */
+export class LeftComputers {
+  constructor(private readonly parts: Parts) {
+    let mayBeLeft = false;
+    parts.rows.onChange((write) => {
+      const { table, after } = write ?? {};
+      if (table === "computer_space_memberships" ? !after : table === "spaces" && after?.deleted_at)
+        mayBeLeft = true;
+    });
+    parts.database.onCommit(() => {
+      if (!mayBeLeft) return;
+      mayBeLeft = false;
+      this.removeAll();
+    });
+  }
+
+  /** Also at the start: a service that was killed may have left a disk behind. */
+  removeAll(): void {
+    for (const { id } of this.parts.database.all(left)) this.remove(String(id));
+  }
+
+  private remove(computerId: string) {
+    const { clock, computers, connectedComputers, database, hostedComputers, machineTokens } =
+      this.parts;
+    database.transaction(() => {
+      machineTokens.revoke(computerId);
+      database.run("DELETE FROM install_tokens WHERE computer_id = ?", [computerId]);
+      computers.tell(computerId, { deleted_at: clock.now() });
+    });
+    connectedComputers.hangUp(computerId, COMPUTER_REFUSED.computer);
+    if (hostedComputers.has(computerId)) void hostedComputers.remove(computerId);
+  }
+}
