@@ -151,7 +151,7 @@ export class ComputerCard {
   }
 
   get subtitleDetail(): string {
-    return computerAddedSubtitle(this.type, this.platform, this.addedAt);
+    return computerAddedSubtitle(this.type, this.platform, this.addedAt ?? Date.now());
   }
 
   @computed({ equals: compareStructural }) get gateView(): GateView {
@@ -272,8 +272,9 @@ export class ComputerCard {
     return Boolean(this.text("linking_token"));
   }
 
-  @computed private get addedAt(): number {
-    return Number(this.listed.computer?.created_at) || Date.now();
+  /** Null for this device until its row has come. */
+  @computed private get addedAt(): number | null {
+    return Number(this.listed.computer?.created_at) || null;
   }
 
   private text(column: string): string | null {

@@ -35,11 +35,8 @@ export class ComputerDesktopRows {
     return panel.rows.liveSessionsByComputer.of(id).map(toDesktopSession);
   }
 
-  /** Also when another view has asked for the session. */
-  @computed get isCreating(): boolean {
-    const { id, panel } = this.card;
-    const marker = panel.runtime.instant.getOverlay("computers", id, "_creating_live_session");
-    return marker === "true" || panel.actions.sessions.isLiveSessionCreateInFlight(id);
+  get isCreating(): boolean {
+    return this.card.panel.actions.sessions.isLiveSessionCreateInFlight(this.card.id);
   }
 
   get treeRows(): readonly ComputerTreeRow[] {

@@ -29,6 +29,7 @@ export async function openTestPanel(answer: Answer = () => ({}), fakes: FakeStor
       update: vi.fn(async () => ({}) as never),
       delete: vi.fn(async () => ({}) as never),
       getAll: vi.fn(async () => [{ id: "membership" }]),
+      watchRows: () => () => {},
     },
     space: { currentSpaceId: "home" },
     ...fakes,
