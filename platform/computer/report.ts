@@ -23,7 +23,7 @@ export function describeComputer(
     git: { clone },
     lifecycle: { canWake: false, canStop: false },
     terminals: { show: true, canCreate: true },
-    browsers: { show: false, canConnect: false },
+    browsers: { show: true, canConnect: true },
     snapshots: no,
     workspacePath: { show: true, canEdit: true },
     deviceMethods: { runtime: "daemon", methods: Object.keys(methods) },

@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { compareStructural, computed } from "mobx";
 import { textOf } from "../../../json.ts";
+import { ComputerBrowsers } from "../browsers/computer-browsers.ts";
 import {
   type ComputerCapabilities,
   type ComputerHealth,
@@ -42,6 +43,7 @@ export type CardSection =
  */
 export class ComputerCard {
   readonly terminal: ComputerTerminalRows;
+  readonly browser: ComputerBrowsers;
   readonly desktop: ComputerDesktopRows;
   readonly apps: ComputerAppPreviewRows;
 
@@ -50,6 +52,7 @@ export class ComputerCard {
     readonly panel: ComputerPanel,
   ) {
     this.terminal = new ComputerTerminalRows(this);
+    this.browser = new ComputerBrowsers(panel, listed.id);
     this.desktop = new ComputerDesktopRows(this);
     this.apps = new ComputerAppPreviewRows(this);
   }

@@ -26,11 +26,19 @@ export type TerminalSessionRow = SqlRow & {
 export type BrowserTabRow = SqlRow & {
   id: string;
   session_id: string;
+  window_id: string | null;
+  index: number | null;
+  active: number | null;
   url: string | null;
   title: string | null;
 };
 
-export type BrowserProfileRow = SqlRow & { id: string; name: string; computer_id: string | null };
+export type BrowserProfileRow = SqlRow & {
+  id: string;
+  name: string;
+  computer_id: string | null;
+  provider: string;
+};
 
 /** The computers of the open space and what runs on them, for all that lists them. Each table is followed once it is read. */
 export class ComputerSettingsStore implements RuntimeModule {

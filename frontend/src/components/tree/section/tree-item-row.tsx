@@ -1,3 +1,4 @@
+import type { ComponentProps } from "react";
 import { DropdownMenuTrigger } from "../../menu/native-menu-triggers.tsx";
 import { isInert, type PlacedTreeItem } from "./tree-item.ts";
 import { TreeRow } from "./tree-row.tsx";
@@ -28,7 +29,9 @@ export function TreeItemRow({ item, isLast, lineLevelsPrefix = [] }: PlacedTreeI
 }
 
 /** A row that opens its item's actions as a menu. */
-export function TreeItemMenuRow(props: PlacedTreeItem) {
+export function TreeItemMenuRow(
+  props: PlacedTreeItem & Pick<ComponentProps<"button">, "onKeyDown">,
+) {
   const { actions = [] } = props.item;
   const items = actions.map(({ label, disabled }, index) => ({
     type: "item" as const,

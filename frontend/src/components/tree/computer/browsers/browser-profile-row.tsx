@@ -1,0 +1,177 @@
+import { t } from "@lingui/core/macro";
+import { GlobeIcon } from "@phosphor-icons/react/Globe";
+import { observer } from "mobx-react-lite";
+import { useState } from "react";
+import type { BrowserMenuAction } from "#shared/runtime/computers/browsers/browser-menus.ts";
+import {
+  browserProxyOf,
+  wantsVerification,
+} from "#shared/runtime/computers/browsers/browser-profile.ts";
+import {
+  BUILT_IN_BROWSER,
+  browserProvider,
+  CLOUD_BROWSER,
+} from "#shared/runtime/computers/browsers/browser-providers.ts";
+import type { ComputerBrowsers } from "#shared/runtime/computers/browsers/computer-browsers.ts";
+import { openBrowserSession } from "#shared/runtime/computers/browsers/new-session.ts";
+import type { BrowserProfileRow as Profile } from "#shared/runtime/computers/list/computer-settings-store.ts";
+import { runtime } from "../../../../runtime.ts";
+import { ConfirmPrompt } from "../../../overlay/confirm-prompt.tsx";
+import type { TreeItem } from "../../section/tree-item.ts";
+import { TreeItemRow } from "../../section/tree-item-row.tsx";
+import { computerTreeIcon } from "../computer-tree-icon.tsx";
+import { BrowserSessionRow } from "./browser-session-row.tsx";
+import { ExpandableRow, useLevelsBelow } from "./expandable-row.tsx";
+
+interface BrowserProfileRowProps {
+  browsers: ComputerBrowsers;
+  profile: Profile;
+  isLast: boolean;
+  lineLevels: readonly boolean[];
+}
+
+export const BrowserProfileRow = observer(function BrowserProfileRow({
+  browsers,
+  profile,
+  isLast,
+  lineLevels,
+}: BrowserProfileRowProps) {
+  const [asked, setAsked] = useState<BrowserMenuAction | null>(null);
+  const { id, name, provider } = profile;
+  const { canCreateSession, label } = browserProvider(provider);
+  const isBuiltIn = provider === BUILT_IN_BROWSER;
+  const change = browsers.menus.changeOf(profile);
+  const isDisconnecting = change === "disconnecting";
+  const sessions = browsers.sessionsOf(profile);
+  const item: TreeItem = {
+    id,
+    icon: <GlobeIcon size={14} />,
+    label: name || label || provider,
+    sublabel: profileDetail(profile, isDisconnecting),
+    tooltip: providerDescription(provider),
+    disabled: isDisconnecting,
+    actions: change ? [] : browsers.menus.profile(profile).map(asking(setAsked)),
+  };
+  const place = { isLast, lineLevelsPrefix: lineLevels };
+  const below = useLevelsBelow(lineLevels, isLast);
+
+  if (!isBuiltIn && !canCreateSession && sessions.length === 0) {
+    return <TreeItemRow {...place} item={item} />;
+  }
+  const expansionKey = `browser-profile:${id}`;
+  return (
+    <>
+      <ExpandableRow {...place} item={item} expansionKey={expansionKey} />
+      {asked?.confirm && (
+        <ConfirmPrompt
+          title={asked.confirm.title}
+          description={asked.confirm.message}
+          confirmLabel={asked.confirm.confirmLabel}
+          danger={asked.danger}
+          onConfirm={() => {
+            setAsked(null);
+            asked.onSelect();
+          }}
+          onCancel={() => setAsked(null)}
+        />
+      )}
+      {runtime.computerSettings.isTreeExpanded(expansionKey, false) && (
+        <>
+          {isBuiltIn && (
+            <SettingRows
+              browsers={browsers}
+              profile={profile}
+              isLast={sessions.length === 0 && !canCreateSession}
+              lineLevels={below}
+            />
+          )}
+          {sessions.map((session, index) => (
+            <BrowserSessionRow
+              key={session.id}
+              browsers={browsers}
+              profile={profile}
+              session={session}
+              isLast={!canCreateSession && index === sessions.length - 1}
+              lineLevels={below}
+            />
+          ))}
+          {canCreateSession && (
+            <NewSessionRow browsers={browsers} profile={profile} lineLevels={below} />
+          )}
+        </>
+      )}
+    </>
+  );
+});
+
+/** How the built-in browser reaches the web, and who solves the challenges that pages show. */
+const SettingRows = observer(function SettingRows({
+  browsers,
+  profile,
+  isLast,
+  lineLevels,
+}: BrowserProfileRowProps) {
+  const { menus, panel } = browsers;
+  const { canRetry, country, isDesired, statusLabel } = browserProxyOf(profile);
+  const proxy: TreeItem = {
+    id: "proxy",
+    icon: computerTreeIcon(isDesired && !canRetry ? "active-dot" : "status-dot"),
+    label: t`Managed proxy`,
+    sublabel: [statusLabel, country?.toUpperCase()].map((part) => part && `· ${part}`).join(" "),
+    actions: menus.proxy(profile),
+  };
+  const isAvailable = panel.actions.browsers.isVerificationAvailable;
+  const isOn = isAvailable && wantsVerification(profile);
+  const onOrOff = isOn ? t`On` : t`Off`;
+  const verification: TreeItem = {
+    id: "verification",
+    icon: computerTreeIcon(isOn ? "active-dot" : "status-dot"),
+    label: t`Automatic verification`,
+    sublabel: `· ${isAvailable ? onOrOff : t`Unavailable`}`,
+    tooltip: t`Challenge host and widget parameters go to the solver. Form values, cookies, screenshots, and page contents do not.`,
+    actions: menus.verification(profile),
+  };
+  return (
+    <>
+      <TreeItemRow item={proxy} isLast={false} lineLevelsPrefix={lineLevels} />
+      <TreeItemRow item={verification} isLast={isLast} lineLevelsPrefix={lineLevels} />
+    </>
+  );
+});
+
+const NewSessionRow = observer(function NewSessionRow({
+  browsers,
+  profile,
+  lineLevels,
+}: Omit<BrowserProfileRowProps, "isLast">) {
+  const { panel } = browsers;
+  const { computer_id: computerId, provider } = profile;
+  const request = computerId && panel.actions.browsers.requestOn(computerId);
+  const isCreating = request === "session";
+  const item: TreeItem = {
+    id: "new",
+    icon: computerTreeIcon("plus"),
+    label: isCreating ? t`Creating session…` : t`New session`,
+    loading: isCreating,
+    disabled: Boolean(request) || !computerId,
+    onClick: () => void openBrowserSession(panel, computerId ?? "", provider),
+  };
+  return <TreeItemRow item={item} isLast lineLevelsPrefix={lineLevels} />;
+});
+
+/** Has the question of an action asked before it is done. */
+function asking(ask: (asked: BrowserMenuAction) => void) {
+  return (action: BrowserMenuAction): BrowserMenuAction =>
+    action.confirm ? { ...action, onSelect: () => ask(action) } : action;
+}
+
+function profileDetail(profile: Profile, isDisconnecting: boolean): string | undefined {
+  if (isDisconnecting) return t`· Disconnecting…`;
+  if (profile.provider !== BUILT_IN_BROWSER) return undefined;
+  return `· ${browserProxyOf(profile).statusLabel}`;
+}
+
+function providerDescription(provider: string): string | undefined {
+  if (provider === BUILT_IN_BROWSER) return t`Built-in browser for AI web tasks`;
+  return provider === CLOUD_BROWSER ? t`Cloud browser for AI automation` : undefined;
+}

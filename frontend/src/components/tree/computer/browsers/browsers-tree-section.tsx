@@ -1,0 +1,98 @@
+import { t } from "@lingui/core/macro";
+import { GlobeIcon } from "@phosphor-icons/react/Globe";
+import { observer } from "mobx-react-lite";
+import { useEffect } from "react";
+import { browserProvider } from "#shared/runtime/computers/browsers/browser-providers.ts";
+import {
+  connectBrowser,
+  openBrowserSession,
+} from "#shared/runtime/computers/browsers/new-session.ts";
+import type { ComputerCard } from "#shared/runtime/computers/card/computer-card.ts";
+import type { TreeItem } from "../../section/tree-item.ts";
+import { TreeItemRow } from "../../section/tree-item-row.tsx";
+import { TreeSection } from "../../section/tree-section.tsx";
+import { computerTreeIcon } from "../computer-tree-icon.tsx";
+import { BrowserProfileRow } from "./browser-profile-row.tsx";
+
+interface BrowsersTreeSectionProps {
+  card: ComputerCard;
+  lineLevels?: readonly boolean[];
+}
+
+const topLevel: readonly boolean[] = [];
+
+/** The browsers that the agent can drive on one computer. */
+export const BrowsersTreeSection = observer(function BrowsersTreeSection({
+  card,
+  lineLevels = topLevel,
+}: BrowsersTreeSectionProps) {
+  return (
+    <TreeSection
+      id={`browsers-${card.id}`}
+      title={t`Browsers`}
+      icon={<GlobeIcon size={12} />}
+      tooltip={t`Web browsers connected for AI automation`}
+      lineLevels={lineLevels}
+    >
+      <Browsers card={card} lineLevels={lineLevels} />
+    </TreeSection>
+  );
+});
+
+const Browsers = observer(function Browsers({
+  card,
+  lineLevels,
+}: Required<BrowsersTreeSectionProps>) {
+  const { browser: browsers, browserStateRow, id, panel } = card;
+  const { actions } = panel;
+  useEffect(() => void actions.browsers.refreshVerificationAvailability(), [actions]);
+
+  if (browserStateRow) {
+    const { kind, label } = browserStateRow;
+    const item = { id: kind, label, loading: kind === "loading", disabled: true };
+    return <TreeItemRow item={item} isLast lineLevelsPrefix={lineLevels} />;
+  }
+  const { profiles } = browsers;
+  const request = actions.browsers.requestOn(id);
+  const isConnected = profiles.some(({ provider }) => browserProvider(provider).canConnect);
+  const mayConnect = card.config?.browsers.canConnect ?? true;
+  const plus = computerTreeIcon("plus");
+
+  const rows: TreeItem[] = [];
+  if (mayConnect && !isConnected && !request) {
+    const onClick = () => void connectBrowser(panel, id);
+    rows.push({ id: "connect", icon: plus, label: t`Connect browser`, onClick });
+  }
+  if (request === "connection") {
+    rows.push({ id: "connecting", label: t`Connecting browser…`, loading: true });
+  }
+  if (profiles.length === 0) {
+    const onClick = () => void openBrowserSession(panel, id);
+    rows.push(
+      request === "session"
+        ? { id: "creating", label: t`Creating session…`, loading: true }
+        : { id: "new", icon: plus, label: t`New session`, disabled: request !== null, onClick },
+    );
+  }
+  return (
+    <>
+      {profiles.map((profile, index) => (
+        <BrowserProfileRow
+          key={profile.id}
+          browsers={browsers}
+          profile={profile}
+          isLast={rows.length === 0 && index === profiles.length - 1}
+          lineLevels={lineLevels}
+        />
+      ))}
+      {rows.map((item, index) => (
+        <TreeItemRow
+          key={item.id}
+          item={item}
+          isLast={index === rows.length - 1}
+          lineLevelsPrefix={lineLevels}
+        />
+      ))}
+    </>
+  );
+});

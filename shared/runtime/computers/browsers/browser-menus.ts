@@ -1,0 +1,164 @@
+import { t } from "@lingui/core/macro";
+import { action, observable } from "mobx";
+import { canRunAsScript } from "../../../url/link-checks.ts";
+import type { BrowserProfileRow, BrowserTabRow } from "../list/computer-settings-store.ts";
+import type { ComputerPanel } from "../panel/computer-panel.ts";
+import type { Confirmation } from "../panel/confirmations.ts";
+import type { BrowserSessionRow } from "../panel/panel-rows.ts";
+import type { ProxyChange } from "./browser-actions.ts";
+import { browserProxyOf, wantsVerification } from "./browser-profile.ts";
+import { browserProvider } from "./browser-providers.ts";
+
+export interface BrowserMenuAction {
+  label: string;
+  danger?: boolean;
+  disabled?: boolean;
+  /** To be asked first. */
+  confirm?: Confirmation;
+  onSelect(): void;
+}
+
+/** What can be done with each row of a computer's browsers. A toast tells how it has ended. */
+export class BrowserMenus {
+  /** What is being done with a profile. */
+  private readonly changes = observable.map<string, "disconnecting" | "proxy">();
+
+  constructor(private readonly panel: ComputerPanel) {}
+
+  changeOf({ id }: BrowserProfileRow): "disconnecting" | "proxy" | null {
+    return this.changes.get(id) ?? null;
+  }
+
+  profile({ id, name, provider }: BrowserProfileRow): BrowserMenuAction[] {
+    const { browsers } = this.panel.actions;
+    const { canDeleteProfile, canDisconnect } = browserProvider(provider);
+    const disconnect: BrowserMenuAction = {
+      label: t`Disconnect`,
+      onSelect: () =>
+        void this.during(id, "disconnecting", () =>
+          this.tell(
+            () => browsers.disconnectProfile(id),
+            t`Failed to disconnect browser`,
+            t`Browser disconnected`,
+          ),
+        ),
+    };
+    const deletion: BrowserMenuAction = {
+      label: t`Delete profile`,
+      danger: true,
+      confirm: deleteProfileConfirm(name),
+      onSelect: () =>
+        void this.tell(() => browsers.deleteProfile(id), t`Failed to delete browser profile`),
+    };
+    return [...(canDisconnect ? [disconnect] : []), ...(canDeleteProfile ? [deletion] : [])];
+  }
+
+  proxy(profile: BrowserProfileRow): BrowserMenuAction[] {
+    const { browsers } = this.panel.actions;
+    const { isDesired, canRetry } = browserProxyOf(profile);
+    const entry = (change: ProxyChange, label: string, failure: string): BrowserMenuAction => ({
+      label,
+      onSelect: () =>
+        void this.during(profile.id, "proxy", () =>
+          this.tell(() => browsers.changeProxy(profile.id, change), failure),
+        ),
+    });
+    if (!isDesired) return [entry("enable", t`Turn on`, t`Failed to enable proxy`)];
+    return [
+      entry("disable", t`Turn off`, t`Failed to disable proxy`),
+      ...(canRetry ? [entry("retry", t`Retry`, t`Failed to retry proxy`)] : []),
+      entry("rotate", t`New identity`, t`Failed to rotate proxy identity`),
+    ];
+  }
+
+  verification(profile: BrowserProfileRow): BrowserMenuAction[] {
+    const { browsers } = this.panel.actions;
+    if (!browsers.isVerificationAvailable) {
+      return [{ label: t`Unavailable`, disabled: true, onSelect() {} }];
+    }
+    const isOn = wantsVerification(profile);
+    const change = () => browsers.setAutomaticVerification(profile.id, !isOn);
+    return [
+      {
+        label: isOn ? t`Turn off` : t`Turn on`,
+        onSelect: () => void this.tell(change, t`Failed to update automatic verification`),
+      },
+    ];
+  }
+
+  session({ provider }: BrowserProfileRow, { id, url }: BrowserSessionRow): BrowserMenuAction[] {
+    const { actions, runtime } = this.panel;
+    const { canEndSession, canOpen } = browserProvider(provider);
+    const open: BrowserMenuAction = {
+      label: t`Open`,
+      disabled: !url,
+      onSelect: () => void runtime.browser.openUrl({ url: url ?? "" }),
+    };
+    const end: BrowserMenuAction = {
+      label: t`End session`,
+      danger: true,
+      onSelect: () =>
+        void this.tell(
+          () => actions.browsers.endSession(id),
+          t`Failed to end session`,
+          t`Session ended`,
+        ),
+    };
+    return [...(canOpen ? [open] : []), ...(canEndSession ? [end] : [])];
+  }
+
+  tab({ provider }: BrowserProfileRow, { id, title, url }: BrowserTabRow): BrowserMenuAction[] {
+    const { actions, runtime } = this.panel;
+    const { navigation } = runtime.panes;
+    const close: BrowserMenuAction = {
+      label: t`Close tab`,
+      danger: true,
+      onSelect: () =>
+        void this.tell(
+          () => actions.browsers.closeTab(id),
+          t`Failed to close tab`,
+          t`Browser tab closed`,
+        ),
+    };
+    // An address of a page that anybody may have opened there.
+    if (!url || canRunAsScript(url)) return [close];
+    const config = { type: "browser", browserTabId: id, url, title: title ?? undefined } as const;
+    const open: BrowserMenuAction = browserProvider(provider).canOpen
+      ? { label: t`Open tab`, onSelect: () => void navigation.openResource({ config }) }
+      : { label: t`Open URL`, onSelect: () => void navigation.smartOpenUrl(url) };
+    return [open, close];
+  }
+
+  private async tell(run: () => Promise<void>, failure: string, success?: string) {
+    const { toast } = this.panel.runtime;
+    try {
+      await run();
+      if (success) toast.success(success);
+    } catch {
+      toast.error(failure);
+    }
+  }
+
+  private async during(
+    profileId: string,
+    change: "disconnecting" | "proxy",
+    run: () => Promise<void>,
+  ) {
+    this.noteChange(profileId, change);
+    await run();
+    this.noteChange(profileId, null);
+  }
+
+  @action private noteChange(profileId: string, change: "disconnecting" | "proxy" | null) {
+    if (change) this.changes.set(profileId, change);
+    else this.changes.delete(profileId);
+  }
+}
+
+function deleteProfileConfirm(name: string): Confirmation {
+  return {
+    title: t`Delete profile`,
+    message: t`Delete "${name}"? Saved logins and cookies in this profile will be lost, and its sessions will end.`,
+    confirmLabel: t`Delete`,
+  };
+}
