@@ -22,9 +22,10 @@ export function devicePaletteActions({ computer, computerSettings }: AppRuntime)
   ];
 }
 
+/** Asks it for what is not known yet. */
 export async function askDevice({ computer, computerSettings }: AppRuntime): Promise<void> {
   const { deviceComputerId, localControlAvailable } = computer;
   if (!deviceComputerId || !localControlAvailable) return;
   const { actions } = await computerSettings.openPanel();
-  await actions.fileTracking.refreshFileTrackingStatus(deviceComputerId);
+  actions.fileTracking.ensureFileTrackingStatus(deviceComputerId);
 }

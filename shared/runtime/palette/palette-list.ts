@@ -65,7 +65,7 @@ export class PaletteList {
     if (mode === "files") this.runtime.search.setQueryDebounced(query);
     if (mode === "commands" || hasQuery) this.pools.request(query);
     // Without its code, the commands for this device are missing, and no others.
-    if (mode === "commands" && !query) askDevice(this.runtime).catch(() => {});
+    if (mode === "commands") askDevice(this.runtime).catch(() => {});
   }
 
   reset() {
