@@ -14,6 +14,7 @@ import { FolderNews } from "./computers/folder-news.ts";
 import { CloudComputers } from "./computers/hosted/cloud-computers.ts";
 import { HostedComputers } from "./computers/hosted/hosted-computers.ts";
 import { RemoteComputers } from "./computers/install/remote-computers.ts";
+import { Terminals } from "./computers/terminals/terminals.ts";
 import type { TimerClock } from "./contract.ts";
 import type { Database } from "./database.ts";
 import { Faults } from "./dev/faults.ts";
@@ -84,6 +85,7 @@ export interface ServiceParts extends ServiceBasis {
   spaces: Spaces;
   staged: StagedWrites;
   streams: SyncStreams;
+  terminals: Terminals;
   tokens: Tokens;
   tools: ToolChannel;
   transcripts: Transcripts;
@@ -172,6 +174,14 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     spaces,
     staged,
     streams: new SyncStreams(database, rows, callers, clock),
+    terminals: new Terminals({
+      ...basis,
+      computerLifecycle,
+      connectedComputers,
+      hostedComputers,
+      rows,
+      spaces,
+    }),
     tokens: new Tokens(database, clock, settings.tokenSeconds),
     tools: new ToolChannel(spaces, devices, clock),
     transcripts: new Transcripts(),

@@ -10,7 +10,7 @@ export interface SocketRoute {
   readonly maxMessageBytes: number;
   /** Why a request gets no web socket, for a route that not everybody may open. */
   obstacleTo?(request: IncomingMessage): Promise<string | null>;
-  add(socket: WebSocket): void;
+  add(socket: WebSocket, request: IncomingMessage): void;
   /** Ends what the route does by itself. */
   close(): void;
 }
@@ -48,7 +48,7 @@ export class WebSockets {
     if (fault) await this.faults.hold(fault, "GET", route.path);
     if (fault?.lose) socket.destroy();
     else if (fault?.status !== undefined) refuse(socket, fault.status);
-    else server.handleUpgrade(request, socket, head, (webSocket) => route.add(webSocket));
+    else server.handleUpgrade(request, socket, head, (webSocket) => route.add(webSocket, request));
   }
 }
 

@@ -33,6 +33,8 @@ export const SET_ANSWER_METHOD = "dev.setAnswer";
 export type ComputerEvent =
   | { type: "watch-event"; watchId: string; event: ComputerFileChange }
   | { type: "terminal.output"; sessionId: string; data: string }
+  /** In place of output that was too much: as the answer to "terminal.attach". */
+  | { type: "terminal.replay"; sessionId: string; data: string }
   | { type: "terminal.exit"; sessionId: string; exitCode: number };
 
 /** Both paths are absolute. */
@@ -186,16 +188,18 @@ export interface ComputerMethods {
     params: { cmd: string; cwd?: string; timeout?: number; env?: Record<string, string> };
     result: { stdout: string; stderr: string; exitCode: number };
   };
-  /** Attaches to the shell too. One that runs with this id already is attached to as it is. */
+  /** Attaches to the shell too. Only for one that runs with this id already there is `data`, as for "terminal.attach". */
   "terminal.spawn": {
     params: { sessionId?: string; cwd?: string; name?: string; shell?: string };
-    result: { success: boolean; sessionId?: string; error?: string };
+    result: { success: boolean; sessionId?: string; data?: string[]; error?: string };
   };
   /** `data` resets the emulator and draws the screen as it is now. */
   "terminal.attach": {
     params: { sessionId: string };
     result: { success: boolean; data?: string[]; error?: string };
   };
+  /** From now on the caller hears only of the shell's end. */
+  "terminal.detach": { params: { sessionId: string }; result: { success: boolean } };
   "terminal.input": { params: { sessionId: string; data: string }; result: { success: boolean } };
   "terminal.resize": {
     params: { sessionId: string; cols: number; rows: number };

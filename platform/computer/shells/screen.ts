@@ -4,7 +4,8 @@ import type { Terminal } from "@xterm/headless";
 /** An `import` of these packages finds other names in each tool that runs this file. */
 const require = createRequire(import.meta.url);
 
-const SCROLLBACK_LINES = 1000;
+/** As many as the emulators of terminal tabs keep. */
+const SCROLLBACK_LINES = 5000;
 
 /** Clears the emulator with its modes and all lines above the screen. */
 const RESET = "\x1bc";

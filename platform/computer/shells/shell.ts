@@ -2,19 +2,13 @@ import { closeSync, constants, openSync } from "node:fs";
 import type { IPty } from "@lydell/node-pty";
 import { graceMs } from "#shared/device/process-guard.ts";
 import type { Caller } from "../calls.ts";
+import { Follower } from "./follower.ts";
 import type { Screen } from "./screen.ts";
 
 /** What comes within this time goes out together: a program may write each sign by itself. */
 const BURST_MS = 4;
-const BUSY_RETRY_MS = 20;
-/** When so much has not been drawn or told yet, the shell's programs wait. */
+/** When so much has not been drawn yet, the shell's programs wait. */
 const MAX_WAITING = 2 ** 18;
-
-interface Follower {
-  /** So many answers are on their way that draw the screen. What comes after that is held back until then. */
-  awaited: number;
-  held: string;
-}
 
 /** A shell that runs, with all who follow it. */
 export class Shell {
@@ -25,7 +19,8 @@ export class Shell {
   private pause: NodeJS.Timeout | undefined;
   private timer: NodeJS.Timeout | null = null;
   private exitCode: number | null = null;
-  private hasEnded = false;
+  /** Null until it has ended and all that it wrote was told. */
+  finalCode: number | null = null;
 
   constructor(
     readonly id: string,
@@ -48,28 +43,20 @@ export class Shell {
   }
 
   follow(caller: Caller): Follower {
-    const follower = this.followers.get(caller) ?? { awaited: 0, held: "" };
+    const follower = this.followers.get(caller) ?? new Follower(caller, this);
     this.followers.set(caller, follower);
     return follower;
   }
 
   leave(caller: Caller) {
+    this.followers.get(caller)?.pause();
     this.followers.delete(caller);
   }
 
-  /** Draws the screen. The caller is told all that comes after that, and only once it has the answer. */
-  async attach(caller: Caller): Promise<string> {
-    const follower = this.follow(caller);
+  /** Tells everybody what was written up to now, and draws the screen as it is then. */
+  draw(): Promise<string> {
     this.tell();
-    follower.awaited++;
-    follower.held = "";
-    const text = await this.screen.draw();
-    setImmediate(() => {
-      if (--follower.awaited > 0 || this.followers.get(caller) !== follower) return;
-      this.send(caller, follower.held);
-      if (this.hasEnded) this.sendEnd(caller);
-    });
-    return text;
+    return this.screen.draw();
   }
 
   write(data: string) {
@@ -98,7 +85,7 @@ export class Shell {
   }
 
   private balance() {
-    const isFull = this.undrawn > MAX_WAITING || this.untold.length > MAX_WAITING;
+    const isFull = this.undrawn > MAX_WAITING;
     if (isFull === (this.pause !== undefined)) return;
     if (isFull && isAlive(this.process)) {
       this.process.pause();
@@ -113,39 +100,24 @@ export class Shell {
     this.process.resume();
   }
 
-  private tellSoon(ms = BURST_MS) {
+  private tellSoon() {
     this.timer ??= setTimeout(() => {
       this.timer = null;
-      const isBusy = [...this.followers.keys()].some((caller) => caller.isBusy);
-      if (isBusy) return this.tellSoon(BUSY_RETRY_MS);
       this.tell();
-      if (this.exitCode !== null) this.end();
-    }, ms);
+      if (this.exitCode !== null) this.end(this.exitCode);
+    }, BURST_MS);
   }
 
   private tell() {
     const { untold } = this;
     this.untold = "";
-    for (const [caller, follower] of this.followers) {
-      if (follower.awaited > 0) follower.held += untold;
-      else this.send(caller, untold);
-    }
-    this.balance();
+    for (const follower of this.followers.values()) follower.tell(untold);
   }
 
-  private end() {
-    this.hasEnded = true;
+  private end(exitCode: number) {
+    this.finalCode = exitCode;
     this.onEnd();
-    for (const [caller, { awaited }] of this.followers) if (awaited === 0) this.sendEnd(caller);
-  }
-
-  private send(caller: Caller, data: string) {
-    if (data) caller.send({ type: "terminal.output", sessionId: this.id, data });
-  }
-
-  private sendEnd(caller: Caller) {
-    const { id: sessionId, exitCode } = this;
-    caller.send({ type: "terminal.exit", sessionId, exitCode: exitCode ?? 0 });
+    for (const follower of this.followers.values()) follower.tellEnd();
   }
 }
 

@@ -12,12 +12,15 @@ type Name = keyof ComputerMethods & `terminal.${string}`;
 class TestCaller implements Caller {
   isBusy = false;
   text = "";
+  toldLength = 0;
   exitCode: number | null = null;
 
   constructor(private readonly shells: Shells) {}
 
   send(event: ComputerEvent) {
     if (event.type === "terminal.output") this.text += event.data;
+    if (event.type === "terminal.replay") this.text = event.data;
+    if ("data" in event) this.toldLength += event.data.length;
     if (event.type === "terminal.exit") this.exitCode = event.exitCode;
   }
 
@@ -96,10 +99,30 @@ test("a shell goes on while nobody follows it, and ends when it is killed", asyn
   });
 });
 
-test.each([
-  [{ cwd: "/nowhere" }, 'There is no folder "/nowhere".'],
-  [{ shell: "no-such-shell" }, 'This computer has no "no-such-shell".'],
-])("a shell that can't start says why: %o", async (params, error) => {
+test("of a flood a caller is told the newest 5000 lines, and no more than 2 MB a second", async () => {
   const caller = new TestCaller(startShells());
-  expect(await caller.call("terminal.spawn", params)).toEqual({ success: false, error });
+  await caller.call("terminal.spawn", { sessionId: "a", cwd: "/tmp" });
+  const startedAt = performance.now();
+  const data = "seq 1000000; exit\n";
+  await caller.call("terminal.input", { sessionId: "a", data });
+  await expect.poll(() => caller.exitCode, { timeout: 20_000 }).toBe(0);
+  const seconds = (performance.now() - startedAt) / 1000;
+  expect(caller.toldLength).toBeLessThan(2_000_000 * Math.ceil(seconds));
+  const lines = caller.text.split(/\r?\n/);
+  const newest = lines.indexOf("1000000");
+  expect(lines[newest - 4900]).toBe("995100");
+});
+
+test("without the shell that was asked for the machine's own starts", async () => {
+  const caller = new TestCaller(startShells());
+  await caller.call("terminal.spawn", { sessionId: "a", cwd: "/tmp", shell: "no-such-shell" });
+  await caller.call("terminal.input", { sessionId: "a", data: "echo $0; exit\n" });
+  await expect.poll(() => caller.text).toContain("/bin/sh\r\n");
+});
+
+test("a shell in a folder that is not there says so", async () => {
+  const caller = new TestCaller(startShells());
+  const error = 'There is no folder "/nowhere".';
+  const answer = { success: false, error };
+  expect(await caller.call("terminal.spawn", { cwd: "/nowhere" })).toEqual(answer);
 });

@@ -47,9 +47,10 @@ export class Shells {
       "terminal.spawn": method(spawnParams, async (params, { caller }) => {
         const { sessionId = randomUUID() } = params;
         try {
-          const shell = await this.startOnce(sessionId, params);
-          shell.follow(caller);
-          return { success: true, sessionId };
+          const known = this.running.get(sessionId) ?? this.starting.get(sessionId);
+          const shell = await (known ?? this.start(sessionId, params));
+          const follower = shell.follow(caller);
+          return { success: true, sessionId, ...(known && { data: [await follower.attach()] }) };
         } catch (error) {
           return { success: false, error: (error as Error).message };
         }
@@ -58,7 +59,11 @@ export class Shells {
       "terminal.attach": method(ofSession, async ({ sessionId }, { caller }) => {
         const shell = this.running.get(sessionId);
         if (!shell) return { success: false, error: "The terminal has ended." };
-        return { success: true, data: [await shell.attach(caller)] };
+        return { success: true, data: [await shell.follow(caller).attach()] };
+      }),
+
+      "terminal.detach": method(ofSession, ({ sessionId }, { caller }) => {
+        return this.change(sessionId, (shell) => shell.follow(caller).pause());
       }),
 
       "terminal.input": method(ofSession.extend({ data: z.string() }), ({ sessionId, data }) => {
@@ -84,16 +89,13 @@ export class Shells {
     return { success: shell !== undefined };
   }
 
-  /** A client that has lost its connection asks for the same shell again. */
-  private async startOnce(id: string, params: z.infer<typeof spawnParams>): Promise<Shell> {
-    const known = this.running.get(id) ?? this.starting.get(id);
-    if (known) return known;
-    const starting = this.start(id, params).finally(() => this.starting.delete(id));
+  private start(id: string, params: z.infer<typeof spawnParams>): Promise<Shell> {
+    const starting = this.run(id, params).finally(() => this.starting.delete(id));
     this.starting.set(id, starting);
     return starting;
   }
 
-  private async start(
+  private async run(
     id: string,
     { cwd = "", shell, name }: z.infer<typeof spawnParams>,
   ): Promise<Shell> {
@@ -101,8 +103,10 @@ export class Shells {
     const stats = await stat(folder).catch(() => null);
     if (!stats?.isDirectory()) throw new Error(`There is no folder "${cwd}".`);
     const { SHELL, PATH = "" } = this.environment;
-    const program = shell || SHELL || "/bin/sh";
-    if (!isProgram(program, PATH)) throw new Error(`This computer has no "${program}".`);
+    // Who asks knows only the system, and not which shells it has.
+    const shells = [shell, SHELL, "/bin/sh"];
+    const program = shells.find((name) => name && isProgram(name, PATH));
+    if (!program) throw new Error("This computer has no shell.");
 
     const { spawn } = await import("@lydell/node-pty");
     // Programs on macOS start without what the user's profile sets.

@@ -25,12 +25,18 @@ export interface Piece {
 
 type WatchEvent = Extract<ComputerToService, { type: "watch-event" }>;
 
+/** What a shell tells those who follow it. */
+export type ShellEvent = Extract<ComputerToService, { type: `terminal.${string}` }>;
+
 const defaultTimeoutMs = 30_000;
 
 /** The connection to the program of one computer. */
 export class ComputerLine {
+  isOpen = true;
   private readonly calls = new Map<string, PendingCall<Answer | Piece>>();
   private readonly watches = new Map<string, (change: ComputerFileChange) => void>();
+  private readonly questions = new Map<string, (answer: Answer | null) => void>();
+  private hearShell: (event: ShellEvent) => void = () => {};
   private lastId = 0;
 
   constructor(
@@ -89,19 +95,49 @@ export class ComputerLine {
     }
   }
 
+  /**
+   * Calls a method without waiting. The answer is handed over before anything is heard that the computer has said after
+   * it; null when the connection ends first.
+   */
+  ask(method: string, params: object, onAnswer: (answer: Answer | null) => void = () => {}): void {
+    const id = String(++this.lastId);
+    this.questions.set(id, onAnswer);
+    this.send({ type: "rpc", id, method, params });
+  }
+
+  /** There is one listener for all shells. */
+  onShell(listener: (event: ShellEvent) => void): void {
+    this.hearShell = listener;
+  }
+
   /** Hears of what a watch of this name sees. */
   onFileChange(watchId: string, listener: (change: ComputerFileChange) => void): void {
     this.watches.set(watchId, listener);
   }
 
-  receive(message: Answer | Piece | WatchEvent): void {
-    if (message.type === "watch-event") this.watches.get(message.watchId)?.(message.event);
-    else this.calls.get(message.id)?.add(message);
+  receive(message: Answer | Piece | WatchEvent | ShellEvent) {
+    switch (message.type) {
+      case "watch-event":
+        return this.watches.get(message.watchId)?.(message.event);
+      case "rpc-part":
+        return this.calls.get(message.id)?.add(message);
+      case "rpc-response":
+        this.calls.get(message.id)?.add(message);
+        this.questions.get(message.id)?.(message);
+        this.questions.delete(message.id);
+        return;
+      default:
+        return this.hearShell(message);
+    }
   }
 
   /** The program is gone. */
   end(): void {
+    this.isOpen = false;
     const lost = new Refusal(503, "The connection to the computer was lost.");
     for (const call of this.calls.values()) call.fail(lost);
+    const unanswered = [...this.questions.values()];
+    this.questions.clear();
+    for (const onAnswer of unanswered) onAnswer(null);
   }
 }

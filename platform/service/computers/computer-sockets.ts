@@ -39,7 +39,14 @@ const fileChange = z.object({
   type: z.enum(["create", "delete", "modify"]),
 });
 
+const shellEvent = z.discriminatedUnion("type", [
+  z.object({ type: z.literal("terminal.output"), sessionId: id, data: z.string() }),
+  z.object({ type: z.literal("terminal.replay"), sessionId: id, data: z.string() }),
+  z.object({ type: z.literal("terminal.exit"), sessionId: id, exitCode: z.number() }),
+]);
+
 const news = z.union([
+  shellEvent,
   z.object({ type: z.literal("watch-event"), watchId: id, event: fileChange }),
   z.object({ type: z.literal("rpc-response"), id, error: z.string() }),
   z.object({ type: z.literal("rpc-response"), id, result: z.unknown() }),

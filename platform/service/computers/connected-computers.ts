@@ -14,8 +14,8 @@ export class ConnectedComputers {
   private readonly lines = new Map<string, ComputerLine>();
   /** What each was told last of its name and its spaces. */
   private readonly told = new WeakMap<ComputerLine, string>();
-  /** Emits the line of each program that connects, under the name "line" and under the id of its computer. */
-  private readonly added = new EventEmitter();
+  /** Emits the line of each program that connects or has gone, and the id of a computer that is online. */
+  private readonly events = new EventEmitter();
   private hasNews = false;
 
   constructor(
@@ -51,7 +51,12 @@ export class ConnectedComputers {
   }
 
   onConnect(listener: (line: ComputerLine) => void): void {
-    this.added.on("line", listener);
+    this.events.on("connected", listener);
+  }
+
+  /** Not for a line that a newer one has taken the place of. */
+  onDisconnect(listener: (line: ComputerLine) => void): void {
+    this.events.on("gone", listener);
   }
 
   /** Nothing when no program has connected as this computer in time. */
@@ -59,7 +64,7 @@ export class ConnectedComputers {
     const patience = new AbortController();
     const { signal } = patience;
     const cancel = this.clock.after(timeoutMs, () => patience.abort());
-    if (!this.find(computerId)) await once(this.added, computerId, { signal }).catch(() => {});
+    if (!this.find(computerId)) await once(this.events, computerId, { signal }).catch(() => {});
     cancel();
     return this.find(computerId);
   }
@@ -72,8 +77,8 @@ export class ConnectedComputers {
     line.send({ type: "welcome" });
     this.tellMetadata(line);
     this.computers.write(computerId, { ...report, connection_state: "online" });
-    this.added.emit(computerId);
-    this.added.emit("line", line);
+    this.events.emit(computerId);
+    this.events.emit("connected", line);
   }
 
   /** Ends the connection of a program that may not come back as it is. */
@@ -89,6 +94,7 @@ export class ConnectedComputers {
     if (this.lines.get(computerId) !== line) return;
     this.lines.delete(computerId);
     this.computers.write(computerId, { connection_state: "offline" });
+    this.events.emit("gone", line);
   }
 
   private tellMetadata(line: ComputerLine) {

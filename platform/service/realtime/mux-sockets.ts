@@ -1,6 +1,9 @@
+import type { IncomingMessage } from "node:http";
 import type { WebSocket } from "ws";
 import { z } from "zod";
 import { AUTH_CHANNEL, MUX_PATH, REQUEST_CHANNEL, TOOL_CHANNEL } from "#shared/types/realtime.ts";
+import { TERMINAL_CHANNEL } from "#shared/types/terminal.ts";
+import { obstacleToComputers } from "../computers/reach.ts";
 import { FaultyLine } from "../dev/faulty-line.ts";
 import { parseJson } from "../parse-json.ts";
 import type { ServiceParts } from "../parts.ts";
@@ -39,22 +42,27 @@ export class MuxSockets implements SocketRoute {
     this.heartbeat.close();
   }
 
-  add(socket: WebSocket) {
-    const { tools } = this.parts;
+  add(socket: WebSocket, request: IncomingMessage) {
+    const { terminals, tools } = this.parts;
     let accepted: Promise<MuxPage | null> | undefined;
     this.heartbeat.watch(socket);
     socket.on("message", async (data, isBinary) => {
       // No channel of this service takes bytes.
       const frame = isBinary ? null : (parseJson(String(data)) as { ch?: unknown } | null);
-      accepted ??= this.accept(socket, frame);
+      accepted ??= this.accept(socket, request, frame);
       const page = await accepted;
       if (page && frame?.ch === TOOL_CHANNEL) tools.receive(page, frame);
+      if (page && frame?.ch === TERMINAL_CHANNEL) void terminals.receive(page, frame);
       if (page && frame?.ch === REQUEST_CHANNEL) this.requests.receive(page, frame);
     });
   }
 
-  private async accept(socket: WebSocket, frame: unknown): Promise<MuxPage | null> {
-    const { faults, spaces, tokens, tools } = this.parts;
+  private async accept(
+    socket: WebSocket,
+    request: IncomingMessage,
+    frame: unknown,
+  ): Promise<MuxPage | null> {
+    const { faults, settings, spaces, terminals, tokens, tools } = this.parts;
     const line = new FaultyLine(socket, MUX_PATH, faults);
     const send = (ch: string, message: object) => line.send(JSON.stringify({ ch, ...message }));
     const { data: hello } = handshake.safeParse(frame);
@@ -66,10 +74,17 @@ export class MuxSockets implements SocketRoute {
       return null;
     }
     const { spaceId, computerId } = hello;
-    const page = { identity: claims.identity, spaceId, computerId, send };
+    const page: MuxPage = {
+      identity: claims.identity,
+      spaceId,
+      computerId,
+      obstacleToComputers: () => obstacleToComputers(settings.computers, request),
+      send,
+    };
     tools.add(page);
     socket.once("close", () => {
       tools.remove(page);
+      terminals.remove(page);
       this.requests.remove(page);
     });
     void send(AUTH_CHANNEL, { ok: true });

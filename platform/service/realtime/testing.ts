@@ -22,5 +22,5 @@ export async function openTestPage(
     socket.ping();
     return once(socket, "pong");
   };
-  return { socket, ok, next, answer, wasHeard };
+  return { socket, ok, next, answer, send, wasHeard };
 }

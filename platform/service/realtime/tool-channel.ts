@@ -23,6 +23,8 @@ export interface MuxPage {
   identity: string;
   spaceId: string;
   computerId?: string;
+  /** Why it may reach no computer; null when it may. */
+  obstacleToComputers(): Promise<string | null>;
   /** Resolves when the message has left, or the socket has ended. */
   send(channel: string, message: object): Promise<void>;
 }

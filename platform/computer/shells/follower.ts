@@ -1,0 +1,99 @@
+import { setImmediate as untilNextTurn } from "node:timers/promises";
+import type { Caller } from "../calls.ts";
+import { Allowance } from "./allowance.ts";
+
+/** Shorter pauses would have the screen drawn over and over while a program floods. */
+const CATCH_UP_MS = 100;
+
+/** What a follower needs of its shell. */
+interface Followed {
+  readonly id: string;
+  /** Null until the shell has ended and all that it wrote was told. */
+  readonly finalCode: number | null;
+  /** Tells everybody what was written up to now, and draws the screen as it is then. */
+  draw(): Promise<string>;
+}
+
+/**
+ * Tells one caller what a shell writes. Who can't take so much is told the screen instead, once there is room again: an
+ * emulator throws away what is older. So no caller slows a shell down.
+ */
+export class Follower {
+  /** What was written since the screen was drawn, while that is not told yet; else null. */
+  private held: string | null = null;
+  private isBehind = false;
+  private isPaused = false;
+  private lastDrawing: Promise<void> = Promise.resolve();
+  private readonly allowance = new Allowance();
+
+  constructor(
+    private readonly caller: Caller,
+    private readonly shell: Followed,
+  ) {}
+
+  /** Draws the screen. What is written after that is told only once the caller has the answer. */
+  attach(): Promise<string> {
+    this.isPaused = false;
+    return this.drawInTurn((screen) => screen);
+  }
+
+  /** The caller hears only of the shell's end until it attaches again. */
+  pause() {
+    this.isPaused = true;
+  }
+
+  tell(data: string) {
+    if (!data || this.isPaused) return;
+    if (this.held !== null) this.held += data;
+    else if (this.isBehind) return;
+    else if (this.canTake()) this.send("terminal.output", data);
+    else this.fallBehind();
+  }
+
+  /** Who is told only of the end hears of it at once, all others after the rest. */
+  tellEnd() {
+    const { id: sessionId, finalCode: exitCode } = this.shell;
+    const isUpToDate = this.isPaused || (this.held === null && !this.isBehind);
+    if (exitCode === null || !isUpToDate) return;
+    this.caller.send({ type: "terminal.exit", sessionId, exitCode });
+  }
+
+  private canTake(): boolean {
+    return !this.caller.isBusy && this.allowance.waitMs === 0;
+  }
+
+  private fallBehind() {
+    this.isBehind = true;
+    setTimeout(() => this.catchUp(), Math.max(CATCH_UP_MS, this.allowance.waitMs));
+  }
+
+  private catchUp() {
+    if (!this.isPaused && !this.canTake()) return this.fallBehind();
+    void this.drawInTurn((screen) => {
+      this.isBehind = false;
+      if (!this.isPaused) this.send("terminal.replay", screen);
+    });
+  }
+
+  /** One drawing after the other: between two of them all is told that was written meanwhile. */
+  private drawInTurn<Result>(use: (screen: string) => Result): Promise<Result> {
+    const used = this.lastDrawing.then(async () => {
+      const drawing = this.shell.draw();
+      this.held = "";
+      return use(await drawing);
+    });
+    this.lastDrawing = used.then(async () => {
+      await untilNextTurn();
+      const held = this.held ?? "";
+      this.held = null;
+      this.tell(held);
+      this.tellEnd();
+    });
+    return used;
+  }
+
+  private send(type: "terminal.output" | "terminal.replay", data: string) {
+    this.allowance.spend(data.length);
+    this.caller.send({ type, sessionId: this.shell.id, data });
+  }
+}

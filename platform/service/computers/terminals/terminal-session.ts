@@ -1,0 +1,172 @@
+import type { ComputerMethods } from "#shared/types/computer-line.ts";
+import {
+  TERMINAL_CHANNEL,
+  type TerminalLifecyclePhase,
+  type TerminalNews,
+} from "#shared/types/terminal.ts";
+import type { MuxPage } from "../../realtime/tool-channel.ts";
+import type { ComputerLine, ShellEvent } from "../computer-line.ts";
+
+export interface ShellCall {
+  method: "terminal.input" | "terminal.resize" | "terminal.kill";
+  params: object;
+}
+
+export interface ShellStart {
+  /** Empty for the computer's home. */
+  cwd: string;
+  shell: string;
+}
+
+export interface SessionKeeper {
+  /** The connection to the session's computer, which is woken for it; `onWaking` hears when that takes a while. */
+  reach(session: TerminalSession, onWaking: () => void): Promise<ComputerLine | undefined>;
+  /** Parameters of "terminal.spawn". */
+  paramsFor(session: TerminalSession, start: ShellStart): object;
+  onStarted(session: TerminalSession, start: ShellStart): void;
+  /** There is no such shell, or none any more. */
+  onEnded(session: TerminalSession, exitCode?: number): void;
+}
+
+/** A shell on some computer, and the pages that show it. */
+export class TerminalSession {
+  private readonly viewers = new Set<MuxPage>();
+  /** They await the screen, which has all that is written until then. Of each only the newest attempt counts. */
+  private readonly joining = new Map<MuxPage, symbol>();
+  /** Over which the shell was seen last. */
+  private line: ComputerLine | null = null;
+  /** What is done as soon as the shell runs. */
+  private waiting: ShellCall[] = [];
+
+  constructor(
+    readonly id: string,
+    readonly spaceId: string,
+    readonly computerId: string,
+    private readonly keeper: SessionKeeper,
+  ) {}
+
+  /** This service has heard of its shell from the computer. */
+  get isSeen(): boolean {
+    return this.line !== null;
+  }
+
+  /** Some page is still to be shown it. */
+  get isAwaited(): boolean {
+    return this.joining.size > 0;
+  }
+
+  /** Shows the shell to a page. With `start` one is started if none runs. */
+  async join(page: MuxPage, start: ShellStart | null): Promise<void> {
+    const attempt = Symbol();
+    const isCurrent = () => this.joining.get(page) === attempt;
+    this.viewers.delete(page);
+    this.joining.set(page, attempt);
+    const line = await this.keeper.reach(this, () => this.tellPhase(page, "waking_sandbox"));
+    if (!isCurrent()) return;
+    if (!line) return this.refuse(page, "The computer is offline.");
+
+    this.tellPhase(page, start ? "starting_terminal" : "opening_terminal");
+    // So the screen comes in the size of the page.
+    const size = this.waiting.findLast(({ method }) => method === "terminal.resize");
+    if (size) this.call(line, size);
+    const params = { ...(start && this.keeper.paramsFor(this, start)), sessionId: this.id };
+    line.ask(start ? "terminal.spawn" : "terminal.attach", params, (answer) => {
+      if (!answer) {
+        // The computer may come back.
+        if (isCurrent()) void this.join(page, start);
+      } else if ("error" in answer) {
+        if (isCurrent()) this.refuse(page, answer.error);
+      } else {
+        const joined = answer.result as Joined;
+        if (start && joined.success && !joined.data) this.keeper.onStarted(this, start);
+        this.noteJoined(line, joined, isCurrent() ? page : null);
+      }
+    });
+  }
+
+  /** The shell goes on. */
+  leave(page: MuxPage) {
+    if (this.viewers.delete(page) || this.joining.delete(page)) this.restIfUnseen();
+  }
+
+  /** The shell runs, and its computer has a new connection. */
+  followOn(line: ComputerLine) {
+    this.noteRunning(line);
+    for (const page of [...this.viewers]) void this.join(page, null);
+    this.restIfUnseen();
+  }
+
+  /** Calls are done in their order, and as soon as the shell runs. */
+  pass(call: ShellCall) {
+    if (this.line?.isOpen) this.call(this.line, call);
+    else this.waiting.push(call);
+  }
+
+  hear(event: ShellEvent) {
+    const { id: sessionId } = this;
+    switch (event.type) {
+      case "terminal.output":
+        return this.tellViewers({ type: "terminal:output", sessionId, data: event.data });
+      case "terminal.replay":
+        return this.tellViewers({ type: "terminal:replay", sessionId, data: [event.data] });
+      case "terminal.exit":
+        return this.end(event.exitCode);
+    }
+  }
+
+  /** Who awaits the screen gets that first: the computer tells of the end once more. */
+  end(exitCode: number) {
+    this.tellViewers({ type: "terminal:exit", sessionId: this.id, exitCode });
+    this.viewers.clear();
+    this.keeper.onEnded(this, exitCode);
+  }
+
+  private noteJoined(line: ComputerLine, { success, data, error }: Joined, page: MuxPage | null) {
+    if (!success) {
+      if (page) this.refuse(page, error ?? "The terminal could not be opened.");
+      return this.keeper.onEnded(this);
+    }
+    if (page) {
+      this.joining.delete(page);
+      this.viewers.add(page);
+      if (data) this.tell(page, { type: "terminal:replay", sessionId: this.id, data });
+      this.tellPhase(page, "connected");
+    }
+    this.noteRunning(line);
+    this.restIfUnseen();
+  }
+
+  private noteRunning(line: ComputerLine) {
+    this.line = line;
+    for (const call of this.waiting.splice(0)) this.call(line, call);
+  }
+
+  /** The computer then tells only of the end. */
+  private restIfUnseen() {
+    if (this.viewers.size + this.joining.size > 0) return;
+    this.line?.ask("terminal.detach", { sessionId: this.id });
+  }
+
+  private refuse(page: MuxPage, error: string) {
+    this.joining.delete(page);
+    this.tell(page, { type: "terminal:error", sessionId: this.id, error });
+  }
+
+  private call(line: ComputerLine, { method, params }: ShellCall) {
+    line.ask(method, { ...params, sessionId: this.id });
+  }
+
+  private tellPhase(page: MuxPage, phase: TerminalLifecyclePhase) {
+    this.tell(page, { type: "terminal:lifecycle", sessionId: this.id, phase });
+  }
+
+  private tellViewers(news: TerminalNews) {
+    for (const page of this.viewers) this.tell(page, news);
+  }
+
+  private tell(page: MuxPage, news: TerminalNews) {
+    void page.send(TERMINAL_CHANNEL, news);
+  }
+}
+
+type Joined = ComputerMethods["terminal.spawn"]["result"];

@@ -1,0 +1,234 @@
+import { z } from "zod";
+import type { ComputerMethods } from "#shared/types/computer-line.ts";
+import {
+  TERMINAL_CHANNEL,
+  type TerminalNews,
+  type TerminalRequest,
+} from "#shared/types/terminal.ts";
+import type { ServiceParts } from "../../parts.ts";
+import type { MuxPage } from "../../realtime/tool-channel.ts";
+import type { ComputerLine } from "../computer-line.ts";
+import { computerOf } from "../refusals.ts";
+import {
+  type SessionKeeper,
+  type ShellCall,
+  type ShellStart,
+  TerminalSession,
+} from "./terminal-session.ts";
+
+const sessionId = z.string();
+const length = z.number();
+
+const terminalRequest: z.ZodType<TerminalRequest> = z.discriminatedUnion("type", [
+  z.object({
+    type: z.literal("terminal:create"),
+    id: z.string().min(1),
+    computerId: z.string(),
+    cwd: z.string(),
+    shell: z.string(),
+    openMode: z.enum(["create", "attach"]),
+  }),
+  z.object({ type: z.literal("terminal:attach"), sessionId }),
+  z.object({ type: z.literal("terminal:input"), sessionId, data: z.string() }),
+  z.object({ type: z.literal("terminal:resize"), sessionId, cols: length, rows: length }),
+  z.object({ type: z.literal("terminal:kill"), sessionId }),
+  z.object({ type: z.literal("terminal:detach"), sessionId }),
+]);
+
+type OpenRequest = Extract<TerminalRequest, { type: "terminal:create" | "terminal:attach" }>;
+type CallRequest = Extract<TerminalRequest, { type: `terminal:${"input" | "resize" | "kill"}` }>;
+
+const methods = {
+  "terminal:input": "terminal.input",
+  "terminal:resize": "terminal.resize",
+  "terminal:kill": "terminal.kill",
+} as const;
+
+/** The exit code of a shell whose computer has ended: that of one that has lost its terminal. */
+const HUNG_UP = 129;
+
+/** For pages that were away when a shell ended. */
+const MAX_KNOWN_ENDS = 1000;
+
+type Parts = Pick<
+  ServiceParts,
+  | "clock"
+  | "computerLifecycle"
+  | "connectedComputers"
+  | "database"
+  | "hostedComputers"
+  | "rows"
+  | "spaces"
+>;
+
+/** The channel on which pages open the shells of their space's computers. A shell outlives all who show it. */
+export class Terminals implements SessionKeeper {
+  private readonly sessions = new Map<string, TerminalSession>();
+  /** What a page has sent for a session before it asked for that. */
+  private readonly early = new WeakMap<MuxPage, Map<string, ShellCall[]>>();
+  private readonly ends = new Map<string, number>();
+
+  constructor(private readonly parts: Parts) {
+    const { connectedComputers, hostedComputers } = parts;
+    connectedComputers.onConnect((line) => this.follow(line));
+    connectedComputers.onDisconnect(({ computerId }) => {
+      // Any other program may only have lost its connection.
+      if (!hostedComputers.has(computerId) || hostedComputers.isOn(computerId)) return;
+      for (const session of this.sessionsOn(computerId)) if (session.isSeen) session.end(HUNG_UP);
+    });
+  }
+
+  async receive(page: MuxPage, frame: unknown): Promise<void> {
+    const { data: request } = terminalRequest.safeParse(frame);
+    if (!request) return;
+    const obstacle = await page.obstacleToComputers();
+    const isMember = this.parts.spaces.hasMember(page.spaceId, page.identity);
+    const refusal = isMember ? obstacle : "You do not belong to this space any more.";
+    switch (request.type) {
+      case "terminal:create":
+      case "terminal:attach":
+        return refusal ? refuse(page, request, refusal) : this.open(page, request);
+      case "terminal:detach":
+        return this.sessions.get(request.sessionId)?.leave(page);
+      default:
+        if (!refusal) this.pass(page, request);
+    }
+  }
+
+  /** Its socket has closed. */
+  remove(page: MuxPage): void {
+    for (const session of this.sessions.values()) session.leave(page);
+  }
+
+  async reach(
+    { computerId }: TerminalSession,
+    onWaking: () => void,
+  ): Promise<ComputerLine | undefined> {
+    const { computerLifecycle, connectedComputers, hostedComputers, rows } = this.parts;
+    if (!hostedComputers.has(computerId)) return connectedComputers.find(computerId);
+    const isCloud = rows.read("computers", computerId)?.type === "vorn-sandbox";
+    if (isCloud && !hostedComputers.isOn(computerId)) {
+      onWaking();
+      await computerLifecycle.wake(computerId).catch(() => {});
+    }
+    return hostedComputers.reach(computerId);
+  }
+
+  paramsFor({ computerId, spaceId }: TerminalSession, start: ShellStart): object {
+    const { hostedComputers } = this.parts;
+    const params = { ...start, name: start.shell };
+    if (!hostedComputers.has(computerId)) return params;
+    return hostedComputers.paramsFor(computerId, spaceId, "terminal.spawn", params);
+  }
+
+  onStarted({ id, spaceId, computerId }: TerminalSession, { cwd, shell }: ShellStart): void {
+    const { clock, rows } = this.parts;
+    this.ends.delete(id);
+    const now = clock.now();
+    rows.write("terminal_sessions", id, {
+      space_id: spaceId,
+      computer_id: computerId,
+      cwd: cwd || null,
+      shell,
+      owner_type: "user",
+      created_at: now,
+      updated_at: now,
+    });
+  }
+
+  onEnded(session: TerminalSession, exitCode?: number): void {
+    const { id } = session;
+    if (exitCode !== undefined) {
+      this.ends.set(id, exitCode);
+      const [oldest = ""] = this.ends.keys();
+      if (this.ends.size > MAX_KNOWN_ENDS) this.ends.delete(oldest);
+    }
+    if (!session.isAwaited) this.sessions.delete(id);
+    if (this.parts.rows.read("terminal_sessions", id)) {
+      this.parts.rows.write("terminal_sessions", id, null);
+    }
+  }
+
+  private open(page: MuxPage, request: OpenRequest) {
+    const id = idOf(request);
+    const exitCode = this.ends.get(id);
+    if (exitCode !== undefined) {
+      return tell(page, { type: "terminal:exit", sessionId: id, exitCode });
+    }
+    const isNew = request.type === "terminal:create";
+    if (isNew && !this.find(id)) this.add(id, page.spaceId, request.computerId);
+    const session = this.find(id);
+    if (session?.spaceId !== page.spaceId) {
+      return refuse(page, request, "There is no such terminal in this space.");
+    }
+    if (!computerOf(this.parts, page.spaceId, session.computerId)) {
+      this.sessions.delete(id);
+      return refuse(page, request, "There is no such computer in this space.");
+    }
+    const early = this.early.get(page);
+    for (const call of early?.get(id) ?? []) session.pass(call);
+    early?.delete(id);
+    void session.join(page, isNew ? { cwd: request.cwd, shell: request.shell } : null);
+  }
+
+  private pass(page: MuxPage, request: CallRequest) {
+    const { type, sessionId: id, ...params } = request;
+    const call = { method: methods[type], params };
+    const session = this.find(id);
+    if (session?.spaceId === page.spaceId) return session.pass(call);
+    const early = this.early.get(page) ?? new Map<string, ShellCall[]>();
+    this.early.set(page, early.set(id, [...(early.get(id) ?? []), call]));
+  }
+
+  /** One that was there before this service is known by its row. */
+  private find(id: string): TerminalSession | undefined {
+    const known = this.sessions.get(id);
+    const row = known ? null : this.parts.rows.read("terminal_sessions", id);
+    return row ? this.add(id, String(row.space_id), String(row.computer_id)) : known;
+  }
+
+  private add(id: string, spaceId: string, computerId: string): TerminalSession {
+    const session = new TerminalSession(id, spaceId, computerId, this);
+    this.sessions.set(id, session);
+    return session;
+  }
+
+  private sessionsOn(computerId: string): TerminalSession[] {
+    return [...this.sessions.values()].filter((session) => session.computerId === computerId);
+  }
+
+  /** Its shells may have ended while nobody heard of it, or it may be another program. */
+  private follow(line: ComputerLine) {
+    const { computerId } = line;
+    line.onShell((event) => this.sessions.get(event.sessionId)?.hear(event));
+    const sql = "SELECT id FROM terminal_sessions WHERE computer_id = ?";
+    for (const { id } of this.parts.database.all(sql, [computerId])) this.find(String(id));
+    const known = this.sessionsOn(computerId).filter((session) => {
+      return session.isSeen || !session.isAwaited;
+    });
+    if (known.length === 0) return;
+    line.ask("terminal.list", {}, (answer) => {
+      if (!answer || "error" in answer) return;
+      const list = answer.result as ComputerMethods["terminal.list"]["result"];
+      const running = new Set(list.map(({ id }) => id));
+      for (const session of known) {
+        if (running.has(session.id)) session.followOn(line);
+        else if (session.isSeen) session.end(HUNG_UP);
+        // A page that comes back after this service did gets a new shell in its place.
+        else this.onEnded(session);
+      }
+    });
+  }
+}
+
+function idOf(request: OpenRequest): string {
+  return request.type === "terminal:create" ? request.id : request.sessionId;
+}
+
+function refuse(page: MuxPage, request: OpenRequest, error: string) {
+  tell(page, { type: "terminal:error", sessionId: idOf(request), error });
+}
+
+function tell(page: MuxPage, news: TerminalNews) {
+  void page.send(TERMINAL_CHANNEL, news);
+}

@@ -1,0 +1,43 @@
+/** The channel of a page's socket on which it reaches the shells of other computers. */
+export const TERMINAL_CHANNEL = "term";
+
+export type TerminalOpenMode = "create" | "attach";
+
+export interface TerminalSessionSpec {
+  /** The page makes it up. */
+  id: string;
+  computerId: string;
+  /** Empty for the computer's home. */
+  cwd: string;
+  shell: string;
+  openMode: TerminalOpenMode;
+}
+
+/** What happens until a shell runs, in this order. */
+export const TERMINAL_PHASES = [
+  "waking_sandbox",
+  "starting_terminal",
+  "opening_terminal",
+  "connecting_terminal",
+  "connected",
+] as const;
+
+export type TerminalLifecyclePhase = (typeof TERMINAL_PHASES)[number];
+
+export type TerminalRequest =
+  /** Starts a shell, or joins the one that runs with this id. */
+  | ({ type: "terminal:create" } & TerminalSessionSpec)
+  | { type: "terminal:attach"; sessionId: string }
+  | { type: "terminal:input"; sessionId: string; data: string }
+  | { type: "terminal:resize"; sessionId: string; cols: number; rows: number }
+  | { type: "terminal:kill"; sessionId: string }
+  /** The shell goes on. */
+  | { type: "terminal:detach"; sessionId: string };
+
+export type TerminalNews =
+  | { type: "terminal:output"; sessionId: string; data: string }
+  | { type: "terminal:exit"; sessionId: string; exitCode: number }
+  | { type: "terminal:error"; sessionId: string; error: string }
+  /** Resets the emulator and draws all that there is, so it may come at any time. */
+  | { type: "terminal:replay"; sessionId: string; data: string[] }
+  | { type: "terminal:lifecycle"; sessionId: string; phase: TerminalLifecyclePhase };
