@@ -132,3 +132,26 @@ test("a signed-out device learns who it is, and gets its tokens from the daemon"
   await computer.revokeMachineToken();
   expect(computer).toMatchObject({ hasMachineToken: false, hasSignedOutLinkedComputer: true });
 });
+
+test("its desktop is offered while the system allows that", async () => {
+  const rows = [{ id: "own", desktop_enabled: 0 }];
+  const setDesktopAccess = vi.fn(async (_id: string, isAllowed: boolean) => {
+    for (const row of rows) row.desktop_enabled = Number(isAllowed);
+  });
+  const { computer, daemon } = testDevice(() => ({ id: "own", machineToken: "machine" }), {
+    computerSettings: {
+      computers: rows as never,
+      openPanel: async () => ({ actions: { sessions: { setDesktopAccess } } }) as never,
+    },
+  });
+  computer.init();
+  await computer.registerDevice("a");
+  for (const screenRecording of [true, true, false]) {
+    daemon.said.send({ type: "desktop-permissions-changed", accessibility: true, screenRecording });
+    await vi.advanceTimersByTimeAsync(0);
+  }
+  expect(setDesktopAccess.mock.calls).toEqual([
+    ["own", true],
+    ["own", false],
+  ]);
+});

@@ -303,6 +303,17 @@ export class DesktopComputer extends ComputerStore {
   @action private applyPermissions({ accessibility, screenRecording }: DesktopPermissions) {
     this.desktopAccessibility = accessibility;
     this.desktopScreenRecording = screenRecording;
+    this.followPermissions(accessibility && screenRecording).catch(() => {});
+  }
+
+  /** The service offers its desktop only while the system allows that. */
+  private async followPermissions(isAllowed: boolean): Promise<void> {
+    const { currentComputerId } = this;
+    const { computerSettings } = this.runtime;
+    const row = computerSettings.computers.find(({ id }) => id === currentComputerId);
+    if (!row || Boolean(row.desktop_enabled) === isAllowed) return;
+    const { actions } = await computerSettings.openPanel();
+    await actions.sessions.setDesktopAccess(row.id, isAllowed);
   }
 }
 

@@ -104,15 +104,8 @@ export class SessionActions {
     await this.runtime.computerSettings.actions.killDesktopSession(sessionId);
   }
 
-  async enableDesktopAccess(computerId: string): Promise<void> {
-    await this.setDesktopAccess(computerId, true);
-  }
-
-  async disableDesktopAccess(computerId: string): Promise<void> {
-    await this.setDesktopAccess(computerId, false);
-  }
-
-  private async setDesktopAccess(computerId: string, isEnabled: boolean): Promise<void> {
+  /** Whether the agent may see and move its desktop. */
+  async setDesktopAccess(computerId: string, isEnabled: boolean): Promise<void> {
     const { api, db, space } = this.runtime;
     const spaceId = space.currentSpaceId;
     if (!spaceId) return;
