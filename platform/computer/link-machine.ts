@@ -16,12 +16,13 @@ export async function linkMachine(url: string, token: string) {
   if (!answer.ok) throw new Error(body.error);
   const { computerId, label, machineToken } = credentials.parse(body);
   const script = process.argv[1] as string;
-  spawn(process.execPath, [script, "--service", url, "--computer", computerId], {
-    cwd: homedir(),
-    env: { ...process.env, [COMPUTER_TOKEN_VARIABLE]: machineToken },
-    stdio: "ignore",
-    // The terminal may be closed.
-    detached: true,
-  }).unref();
+  const env = { ...process.env, [COMPUTER_TOKEN_VARIABLE]: machineToken };
+  leaveProgram([script, "--service", url, "--computer", computerId], env);
   console.log(`This machine is "${label}" now, until that is removed from its space.`);
+}
+
+/** Starts a program that goes on when this one has ended, and its terminal is closed. */
+export function leaveProgram(args: string[], env: NodeJS.ProcessEnv) {
+  const options = { cwd: homedir(), env, detached: true, stdio: "ignore" } as const;
+  spawn(process.execPath, args, options).unref();
 }

@@ -7,7 +7,7 @@ import { Computer } from "./computer.ts";
 import { DeviceIdentity } from "./device-identity.ts";
 import { DeviceLine } from "./lines/device-line.ts";
 import { ServiceLine } from "./lines/service-line.ts";
-import { linkMachine } from "./link-machine.ts";
+import { leaveProgram, linkMachine } from "./link-machine.ts";
 import { agentEnvironment, deviceEnvironment } from "./shells/environment.ts";
 
 const usage = `computer.js --device --home FOLDER
@@ -17,9 +17,12 @@ const usage = `computer.js --device --home FOLDER
 /** Serves the user's own disk. The folder is where the desktop program keeps what belongs to the device. */
 async function startDevice(folder: string) {
   const stateFolder = join(folder, "daemon");
-  const computer = new Computer(homedir(), stateFolder, deviceEnvironment(), () =>
-    device.send(snapshot()),
-  );
+  const computer = new Computer({
+    home: homedir(),
+    stateFolder,
+    environment: deviceEnvironment(),
+    onShellsChange: () => device.send(snapshot()),
+  });
   const service = new ServiceLine(computer, {
     onPhase: (phase) => identity.notePhase(phase),
     onMetadata: (metadata) => identity.noteMetadata(metadata),
@@ -49,7 +52,11 @@ async function startDevice(folder: string) {
 /** Serves a folder as the disk of one of the agent's computers. */
 function startAgentComputer(url: string, computerId: string, home: string) {
   mkdirSync(home, { recursive: true });
-  const computer = new Computer(home, join(home, ".computer"), agentEnvironment(home));
+  const computer = new Computer({
+    home,
+    stateFolder: join(home, ".computer"),
+    environment: agentEnvironment(home),
+  });
   const service = new ServiceLine(computer);
   const token = process.env[COMPUTER_TOKEN_VARIABLE] ?? "";
   service.connect({ url, computerId, token, isMachineToken: true });
@@ -58,7 +65,15 @@ function startAgentComputer(url: string, computerId: string, home: string) {
 /** Serves the user's own disk under one more name, until the service knows that no longer. */
 function startLinkedComputer(url: string, computerId: string) {
   const stateFolder = join(homedir(), ".tovane/linked", computerId);
-  const computer = new Computer(homedir(), stateFolder, deviceEnvironment());
+  const computer = new Computer({
+    home: homedir(),
+    stateFolder,
+    environment: deviceEnvironment(),
+    restart() {
+      leaveProgram(process.argv.slice(1), process.env);
+      process.exit(0);
+    },
+  });
   const service = new ServiceLine(computer, { onRefused: () => process.exit(0) });
   const token = process.env[COMPUTER_TOKEN_VARIABLE] ?? "";
   service.connect({ url, computerId, token, isMachineToken: true });

@@ -5,14 +5,12 @@ import type { ComputerReport } from "#shared/types/computer-line.ts";
 import type { Methods } from "./calls.ts";
 import type { Places } from "./places.ts";
 
-/** Goes up when the program answers more or otherwise than before. */
-const VERSION = "1.0.0";
-
 /** What the service writes into this computer's row. */
 export function describeComputer(
   { home }: Places,
   methods: Methods,
   { PATH = "" }: Record<string, string>,
+  version: string,
 ): ComputerReport {
   const clone = isProgram("git", PATH);
   const no = { show: false, canEnable: false };
@@ -33,7 +31,7 @@ export function describeComputer(
     platform: process.platform,
     os_username: userInfo().username,
     workspace_path: home,
-    current_daemon_version: VERSION,
+    current_daemon_version: version,
   };
 }
 

@@ -39,6 +39,5 @@ export function systemMethods(stateFolder: string): Methods {
     "checkpoints.disable": fileTracking(() => rmSync(trackingFlag, { force: true })),
     "computer.setNotifyUsers": ignore,
     "computer.reconcileState": ignore,
-    "daemon.canRestartNow": method(none, () => ({ ok: true })),
   };
 }

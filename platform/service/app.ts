@@ -19,6 +19,7 @@ import { installRoutes } from "./computers/install/install-routes.ts";
 import { LeftComputers } from "./computers/left-computers.ts";
 import { lifecycleRoutes } from "./computers/lifecycle-routes.ts";
 import { liveSessionRoutes } from "./computers/live-session-routes.ts";
+import { maintenanceRoutes } from "./computers/maintenance-routes.ts";
 import { rpcRoute } from "./computers/rpc-route.ts";
 import { devRoutes } from "./dev/dev-routes.ts";
 import { withFaults } from "./dev/faults.ts";
@@ -90,6 +91,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   parts.connectedComputers.start();
   parts.hostedComputers.start();
   parts.cloudComputers.start();
+  parts.computerUpdates.start();
   new LeftComputers(parts).removeAll();
   const chat = startChat(parts);
   parts.checkouts.start();
@@ -147,6 +149,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   app.route("/spaces", liveSessionRoutes(parts));
   app.route("/spaces", computerRoutes(parts));
   app.route("/spaces", lifecycleRoutes(parts));
+  app.route("/spaces", maintenanceRoutes(parts));
   app.route("/spaces", rpcRoute(parts));
   app.route("/spaces", browserRoutes(parts, proxies));
   app.route("/extension-pair", pairingPage(parts));

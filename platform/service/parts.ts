@@ -7,6 +7,7 @@ import { BrowserRows } from "./browsers/browser-rows.ts";
 import { ChangedFiles } from "./changes/changed-files.ts";
 import { ComputerLifecycle } from "./computers/computer-lifecycle.ts";
 import { ComputerRows } from "./computers/computer-rows.ts";
+import { ComputerUpdates } from "./computers/computer-updates.ts";
 import { ConnectedComputers } from "./computers/connected-computers.ts";
 import { DeviceFolders } from "./computers/device-folders.ts";
 import { Devices } from "./computers/devices.ts";
@@ -64,6 +65,7 @@ export interface ServiceParts extends ServiceBasis {
   cloudComputers: CloudComputers;
   codes: SignInCodes;
   computerLifecycle: ComputerLifecycle;
+  computerUpdates: ComputerUpdates;
   computers: ComputerRows;
   connectedComputers: ConnectedComputers;
   containers: Containers;
@@ -141,6 +143,13 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     }),
     codes: new SignInCodes(database, clock, print),
     computerLifecycle,
+    computerUpdates: new ComputerUpdates({
+      clock,
+      computers,
+      connectedComputers,
+      database,
+      hostedComputers,
+    }),
     computers,
     connectedComputers,
     containers,

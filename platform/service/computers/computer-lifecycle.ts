@@ -8,9 +8,6 @@ const shutdownMs = 1000;
 /** To come back, a device needs a second. */
 const patienceMs = 15_000;
 
-/** By this code a program learns that it is to connect again. */
-const restartCode = 1012;
-
 type Parts = Pick<
   ServiceParts,
   "clock" | "computers" | "connectedComputers" | "hostedComputers" | "machineTokens"
@@ -75,7 +72,7 @@ export class ComputerLifecycle {
   private async disconnect(computerId: string) {
     const { connectedComputers, hostedComputers } = this.parts;
     if (hostedComputers.has(computerId)) await hostedComputers.switchOff(computerId);
-    else connectedComputers.hangUp(computerId, restartCode);
+    else connectedComputers.hangUp(computerId);
   }
 
   private async connect(computerId: string, operation: "repairing" | "waking") {

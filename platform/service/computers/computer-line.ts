@@ -45,7 +45,7 @@ export class ComputerLine {
     readonly hasMachineToken: boolean,
     readonly send: (message: ServiceToComputer) => void,
     private readonly clock: TimerClock,
-    /** Ends the connection for one of the reasons in `COMPUTER_REFUSED`. */
+    /** Ends the connection, for the reason that this code stands for. */
     readonly hangUp: (code: number) => void = () => {},
   ) {}
 

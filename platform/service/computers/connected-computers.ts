@@ -9,6 +9,8 @@ import type { ComputerRows } from "./computer-rows.ts";
 /** Tables of which a computer is told what concerns it. */
 const toldTables = new Set(["computer_space_memberships", "spaces"]);
 
+const restartCode = 1012;
+
 /** The computers whose programs are connected. Their rows say so to everybody. */
 export class ConnectedComputers {
   private readonly lines = new Map<string, ComputerLine>();
@@ -46,6 +48,10 @@ export class ConnectedComputers {
     for (const line of this.lines.values()) this.remove(line);
   }
 
+  get all(): ComputerLine[] {
+    return [...this.lines.values()];
+  }
+
   find(computerId: string): ComputerLine | undefined {
     return this.lines.get(computerId);
   }
@@ -81,8 +87,8 @@ export class ConnectedComputers {
     this.events.emit("connected", line);
   }
 
-  /** Ends the connection of a program that may not come back as it is. */
-  hangUp(computerId: string, code: number): void {
+  /** Ends the connection of a program, which comes back unless the code is one of `COMPUTER_REFUSED`. */
+  hangUp(computerId: string, code = restartCode): void {
     const line = this.find(computerId);
     line?.hangUp(code);
     if (line) this.remove(line);

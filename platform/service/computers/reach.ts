@@ -1,6 +1,6 @@
 import type { IncomingMessage } from "node:http";
 import type { Socket } from "node:net";
-import type { Context } from "hono";
+import type { Context, MiddlewareHandler } from "hono";
 import type { ServiceEnv } from "../env.ts";
 import { isFromThisMachine } from "../origins.ts";
 import { Refusal } from "../refusal.ts";
@@ -38,6 +38,14 @@ export async function obstacleToComputers(
 export async function refuseOutsiders(access: ComputerAccess, c: Context<ServiceEnv>) {
   const obstacle = await obstacleToComputers(access, c.env?.incoming);
   if (obstacle) throw new Refusal(403, obstacle);
+}
+
+/** For routes that lead to a computer in any case. */
+export function withinReach(access: ComputerAccess): MiddlewareHandler<ServiceEnv> {
+  return async (c, next) => {
+    await refuseOutsiders(access, c);
+    return next();
+  };
 }
 
 /** Only Linux tells whose a connection is. */

@@ -1,8 +1,11 @@
+import type { Context } from "hono";
 import type { SqlRow } from "#shared/sync/engine.ts";
+import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
 
 const computerIsOffline = "The computer is offline.";
+const noSuchComputer = "There is no such computer in this space.";
 
 export function refuseOffline(
   parts: Pick<ServiceParts, "rows">,
@@ -22,8 +25,18 @@ export function refuseOutOfReach(
   offline = computerIsOffline,
 ): void {
   const computer = computerOf(parts, spaceId, computerId);
-  if (!computer) throw new Refusal(404, "There is no such computer in this space.");
+  if (!computer) throw new Refusal(404, noSuchComputer);
   if (computer.connection_state === "offline") throw new Refusal(503, offline);
+}
+
+/** Of the computer that a request names, which may be offline. */
+export function requestedComputer(
+  parts: Pick<ServiceParts, "rows">,
+  { req }: Context<ServiceEnv>,
+): string {
+  const { spaceId = "", computerId = "" } = req.param();
+  if (computerOf(parts, spaceId, computerId)) return computerId;
+  throw new Refusal(404, noSuchComputer);
 }
 
 /** Null for one that the space does not have. */

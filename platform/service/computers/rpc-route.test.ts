@@ -119,7 +119,7 @@ test("a computer says what was set for it, with a program and without", async ()
   await ask(service.url, "POST /dev/computer", { computerId: id, connection_state: "online" });
   await call("fs.stat", { filePath: "~" });
   for (const computerId of ["office", id]) {
-    const answer = { computerId, method: "daemon.updateCheck" };
+    const answer = { computerId, method: "daemon.weather" };
     const play = (next: object) =>
       ask(service.url, "POST /dev/device-method", { ...answer, ...next });
     const asked = async () => (await call(answer.method, {}, anna, computerId)).body;

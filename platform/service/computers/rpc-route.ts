@@ -31,6 +31,13 @@ const checkpointRequest = z.discriminatedUnion("method", [
 /** What a turn has changed on a computer the service knows itself. */
 const checkpointMethods = checkpointRequest.options.map(({ shape }) => shape.method.value);
 
+/** What the row of a computer says once all that its desktop needs is there. */
+const readyForDesktop = {
+  dependencies_installed: 1,
+  dependencies_install_started_at: null,
+  display_available: 1,
+};
+
 const anyRequest = z.object({
   method: z.string(),
   params: z.looseObject({}).default({}),
@@ -40,7 +47,7 @@ const anyRequest = z.object({
 /** Calls a method on a computer of a space. */
 export function rpcRoute(parts: ServiceParts): Hono<ServiceEnv> {
   const path = "/:spaceId/computers/:computerId/rpc";
-  const { connectedComputers, hostedComputers, playedAnswers, settings } = parts;
+  const { computers, hostedComputers, playedAnswers, settings } = parts;
   return new Hono<ServiceEnv>().post(path, requireMember(parts), async (c) => {
     const { spaceId, computerId } = c.req.param();
     const request = await readBody(c, anyRequest);
@@ -60,9 +67,7 @@ export function rpcRoute(parts: ServiceParts): Hono<ServiceEnv> {
     refuseOutOfReach(parts, spaceId, computerId, offline);
     const { signal } = c.req.raw;
     const isHosted = hostedComputers.has(computerId);
-    const line = isHosted
-      ? await hostedComputers.reach(computerId)
-      : connectedComputers.find(computerId);
+    const line = await hostedComputers.reach(computerId);
     const played = line ? null : await playedAnswers.get(computerId)?.take(method);
     if (played && "error" in played) throw new Refusal(422, played.error);
     if (played) return c.json(played);
@@ -72,6 +77,10 @@ export function rpcRoute(parts: ServiceParts): Hono<ServiceEnv> {
       : params;
     const reply = line.stream(method, given, { timeoutMs, signal });
     const first = await reply.next();
+    if (method.startsWith("setup.")) {
+      if (method === "setup.install-deps") computers.tell(computerId, readyForDesktop);
+      return c.json({ result: first.value, ...(first.value as { success: boolean }) });
+    }
     if (method !== "fs.read") return c.json({ result: first.value });
     const json = Readable.toWeb(fileReply(first, reply)) as ReadableStream;
     return c.body(json, 200, { "Content-Type": "application/json" });

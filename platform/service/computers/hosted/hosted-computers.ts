@@ -120,12 +120,13 @@ export class HostedComputers {
     database.run("DELETE FROM switched_off_computers WHERE id = ?", [computerId]);
   }
 
-  /** The connection to its program, which is started if it has to be. */
+  /** The connection to any computer. The program of a hosted one is started if it has to be. */
   async reach(computerId: string): Promise<ComputerLine | undefined> {
     const { connectedComputers } = this.parts;
     const line = connectedComputers.find(computerId);
+    if (line || !this.has(computerId) || !this.isOn(computerId)) return line;
     const program = this.programOf(computerId);
-    if (line || !program || !this.isOn(computerId)) return line;
+    if (!program) return undefined;
     program.switchOn();
     return connectedComputers.waitFor(computerId, patienceMs);
   }

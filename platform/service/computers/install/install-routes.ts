@@ -4,7 +4,7 @@ import type { ServiceEnv } from "../../env.ts";
 import { refuseForeigners } from "../../origins.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal, readBody } from "../../refusal.ts";
-import { refuseOutsiders } from "../reach.ts";
+import { withinReach } from "../reach.ts";
 
 const installation = z.object({ token: z.string() });
 
@@ -12,11 +12,7 @@ const installation = z.object({ token: z.string() });
 export function installRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   const { computerScript, remoteComputers, settings } = parts;
   const routes = new Hono<ServiceEnv>();
-  routes.use(refuseForeigners);
-  routes.use(async (c, next) => {
-    await refuseOutsiders(settings.computers, c);
-    return next();
-  });
+  routes.use(refuseForeigners, withinReach(settings.computers));
   return routes
     .get("/", (c) => {
       if (!computerScript) throw new Refusal(503, "This service has no program for computers.");

@@ -27,7 +27,7 @@ beforeEach(async () => {
   const home = mkdtempSync(join(tmpdir(), "shells-"));
   onTestFinished(() => rmSync(home, { recursive: true }));
   const environment = { PATH: process.env.PATH ?? "", PS1: "$ ", SHELL: "/bin/sh" };
-  line = new ServiceLine(new Computer(home, home, environment));
+  line = new ServiceLine(new Computer({ home, stateFolder: home, environment }));
   const token = device.machineToken;
   line.connect({ url: service.url, computerId, token, isMachineToken: true });
   await vi.waitFor(() => expect(line.socketPhase).toBe("open"));

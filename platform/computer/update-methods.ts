@@ -1,0 +1,52 @@
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { z } from "zod";
+import { type Methods, method } from "./calls.ts";
+import type { Shells } from "./shells/shells.ts";
+
+/** Goes up when the program answers more or otherwise than before. Its last number is that of the update. */
+const VERSION = "1.1.0";
+
+/** There is one update for each version, and it changes nothing but the number. */
+const UPDATE = VERSION.replace(/0$/, "1");
+
+const none = z.object({});
+
+/** Which version of the program this computer has. */
+export class ProgramVersion {
+  private readonly updateNote: string;
+
+  constructor(private readonly stateFolder: string) {
+    this.updateNote = join(stateFolder, `updated-to-${UPDATE}`);
+  }
+
+  get installed(): string {
+    return existsSync(this.updateNote) ? UPDATE : VERSION;
+  }
+
+  /** Holds for the program that starts next. */
+  update() {
+    mkdirSync(this.stateFolder, { recursive: true, mode: 0o700 });
+    writeFileSync(this.updateNote, "");
+  }
+}
+
+export function updateMethods(
+  version: ProgramVersion,
+  shells: Shells,
+  /** Ends this process, and has another one begin. */
+  restart: () => void,
+): Methods {
+  return {
+    "daemon.updateCheck": method(none, () => {
+      return { availableVersion: version.installed === UPDATE ? null : UPDATE };
+    }),
+    "daemon.canRestartNow": method(none, () => ({ ok: shells.list.length === 0 })),
+    "daemon.updateApply": method(none, () => {
+      version.update();
+      // After the answer.
+      setTimeout(restart, 100);
+      return { success: true };
+    }),
+  };
+}

@@ -1,0 +1,137 @@
+import type { SqlRow } from "#shared/sync/engine.ts";
+import type { ServiceParts } from "../parts.ts";
+import { Refusal } from "../refusal.ts";
+
+/** Which of a computer's two programs. */
+export const UPDATE_KINDS = ["tovane", "daemon"] as const;
+
+type UpdateKind = (typeof UPDATE_KINDS)[number];
+
+/** A part of what pages read, which is as good as the whole. */
+interface UpdateState {
+  kind: UpdateKind;
+  phase: "up-to-date" | "available" | "downloading" | "downloaded" | "error";
+  availableVersion?: string;
+  progressPercent?: number;
+  error?: string;
+  /** It restarts into the new version. */
+  applying?: boolean;
+}
+
+/** A third of a download, of which each is told. */
+const downloadStepMs = 1000;
+
+/** While a shell runs the computer is asked so often whether it can restart. */
+const shellCheckMs = 2000;
+
+const restartPatienceMs = 20_000;
+
+type Parts = Pick<
+  ServiceParts,
+  "clock" | "computers" | "connectedComputers" | "database" | "hostedComputers"
+>;
+
+/** Brings new daemons to computers, and tells in the row of each how that goes. The desktop program is always up to date. */
+export class ComputerUpdates {
+  /** Updates of daemons that have begun, by their computers. */
+  private readonly begun = new Map<string, UpdateState>();
+  /** Those that wait for the last shell to end. */
+  private readonly waiting = new Set<string>();
+
+  constructor(private readonly parts: Parts) {}
+
+  /** What had begun when the service ended begins anew. */
+  start(): void {
+    const { computers, database } = this.parts;
+    const sql = "SELECT id FROM computers WHERE update_state IS NOT NULL";
+    for (const { id } of database.all(sql)) computers.write(String(id), { update_state: null });
+  }
+
+  async check(computerId: string, kind: UpdateKind): Promise<UpdateState> {
+    const begun = this.begun.get(computerId);
+    if (kind === "tovane") {
+      const state: UpdateState = { kind, phase: "up-to-date" };
+      return begun ? state : this.tell(computerId, state);
+    }
+    if (begun) return begun;
+    const answer = await this.ask<{ availableVersion: string | null }>(
+      computerId,
+      "daemon.updateCheck",
+    );
+    const { availableVersion } = answer;
+    if (!availableVersion) return this.tell(computerId, { kind, phase: "up-to-date" });
+    return this.tell(computerId, { kind, phase: "available", availableVersion });
+  }
+
+  /** Takes the next step to the newest version: loads it, or restarts the computer's program into it. */
+  async ensureLatest(computerId: string, kind: UpdateKind): Promise<UpdateState> {
+    const state = await this.check(computerId, kind);
+    if (state.phase === "available") return this.load(computerId, state);
+    if (state.phase !== "downloaded" || state.applying) return state;
+    if (await this.canRestart(computerId)) return this.beginRestart(computerId, state);
+    if (!this.waiting.has(computerId)) this.restartLater(computerId, state);
+    return state;
+  }
+
+  private load(computerId: string, state: UpdateState, progressPercent = 0): UpdateState {
+    this.parts.clock.after(downloadStepMs, () => {
+      if (progressPercent < 60) this.load(computerId, state, progressPercent + 33);
+      else this.begin(computerId, { ...state, phase: "downloaded" });
+    });
+    return this.begin(computerId, { ...state, phase: "downloading", progressPercent });
+  }
+
+  private restartLater(computerId: string, state: UpdateState) {
+    this.waiting.add(computerId);
+    this.parts.clock.after(shellCheckMs, async () => {
+      const canRestart = await this.canRestart(computerId).catch(() => null);
+      if (canRestart === false) return this.restartLater(computerId, state);
+      this.waiting.delete(computerId);
+      if (canRestart) this.beginRestart(computerId, state);
+    });
+  }
+
+  private beginRestart(computerId: string, state: UpdateState): UpdateState {
+    void this.restart(computerId).then((outcome) => {
+      this.begun.delete(computerId);
+      this.tell(computerId, { kind: state.kind, ...outcome }, { lifecycle_operation: "idle" });
+    });
+    const applying = { ...state, applying: true };
+    return this.begin(computerId, applying, { lifecycle_operation: "updating" });
+  }
+
+  private async restart(computerId: string): Promise<Pick<UpdateState, "phase" | "error">> {
+    const { connectedComputers } = this.parts;
+    try {
+      await this.ask(computerId, "daemon.updateApply");
+      connectedComputers.hangUp(computerId);
+      const line = await connectedComputers.waitFor(computerId, restartPatienceMs);
+      if (line) return { phase: "up-to-date" };
+      throw new Error("The computer has not come back.");
+    } catch (error) {
+      return { phase: "error", error: (error as Error).message };
+    }
+  }
+
+  private async canRestart(computerId: string): Promise<boolean> {
+    return (await this.ask<{ ok: boolean }>(computerId, "daemon.canRestartNow")).ok;
+  }
+
+  private async ask<Result>(computerId: string, method: string): Promise<Result> {
+    const line = await this.parts.hostedComputers.reach(computerId);
+    if (!line) throw new Refusal(503, "The computer is offline.");
+    return (await line.call(method, {})) as Result;
+  }
+
+  private begin(computerId: string, state: UpdateState, more?: SqlRow): UpdateState {
+    this.begun.set(computerId, state);
+    return this.tell(computerId, state, more);
+  }
+
+  /** Pages tell by the time which of two states is newer. */
+  private tell(computerId: string, state: UpdateState, more: SqlRow = {}): UpdateState {
+    const told = { ...state, lastChangedAt: this.parts.clock.now() };
+    this.parts.computers.tell(computerId, { update_state: JSON.stringify(told), ...more });
+    return told;
+  }
+}

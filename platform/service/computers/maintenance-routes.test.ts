@@ -1,0 +1,93 @@
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { computerScript } from "../../../tests/computer-script.ts";
+import type { TestService } from "../contract.ts";
+import { signIn, type TestUser } from "../sync/testing.ts";
+import { ask } from "../test-requests.ts";
+import { startTestService } from "../testing.ts";
+
+const patiently = { timeout: 20_000 };
+
+let service: TestService;
+let anna: TestUser;
+let computerId: string;
+
+beforeEach(async () => {
+  // A computer is online 2 s after it was made, and its clock is the machine's.
+  service = await startTestService({ computerScript: await computerScript(), timers: "manual" });
+  onTestFinished(service.close);
+  service.clock.time = Date.now() + 3_600_000;
+  anna = await signIn(service.url, "anna");
+  computerId = (await askSpace("POST create", { type: "vorn-sandbox" })).body.computerId;
+  await expect.poll(rowInTime, patiently).toMatchObject({ provider_phase: "ready" });
+});
+
+function askSpace(route: string, body?: object) {
+  const address = route.replace(" ", ` /spaces/${anna.spaceId}/computers/`);
+  return ask(service.url, address, body, anna.token);
+}
+
+async function call(method: string, params: object = {}) {
+  return (await askSpace(`POST ${computerId}/rpc`, { method, params })).body;
+}
+
+function row() {
+  return service.select("SELECT * FROM computers WHERE id = ?", [computerId])[0];
+}
+
+function rowInTime() {
+  service.clock.advance(500);
+  return row();
+}
+
+test("a computer is ready for the agent once it has a browser, and says what it lacks", async () => {
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const restartWith = async (path: string) => {
+    vi.stubEnv("CHROMIUM_PATH", path);
+    await askSpace(`POST ${computerId}/repair`);
+  };
+  await restartWith("/missing");
+  expect((await call("setup.install-deps")).error).toContain("chromium");
+  expect(row()).toMatchObject({ display_available: null });
+  await restartWith(process.execPath);
+  expect(await call("setup.install-deps")).toMatchObject({ success: true });
+  expect(row()).toMatchObject({ display_available: 1, dependencies_installed: 1 });
+
+  const configure = async (password: string) =>
+    (await call("setup.configure-auto-login", { password })).success;
+  expect([await configure("wrong"), await configure("right")]).toEqual([false, true]);
+}, 30_000);
+
+test("a new daemon is loaded, and starts once the last shell has ended", async () => {
+  const ask = async (route: string, kind = "daemon") =>
+    (await askSpace(`POST ${computerId}/${route}`, { kind })).body.result.state;
+  const told = () => JSON.parse(String(rowInTime()?.update_state));
+  expect(await ask("check-updates", "tovane")).toMatchObject({ phase: "up-to-date" });
+  const { availableVersion } = await ask("check-updates");
+  expect(row()?.current_daemon_version).not.toBe(availableVersion);
+  expect(await ask("ensure-latest")).toMatchObject({ phase: "downloading", availableVersion });
+  await expect.poll(told).toMatchObject({ phase: "downloaded" });
+
+  await call("terminal.spawn", { sessionId: "shell" });
+  const waiting = await ask("ensure-latest");
+  expect([waiting.phase, waiting.applying]).toEqual(["downloaded", undefined]);
+  await askSpace("DELETE terminals/shell");
+  await expect.poll(told, patiently).toMatchObject({ phase: "up-to-date" });
+  expect(row()).toMatchObject({
+    current_daemon_version: availableVersion,
+    lifecycle_operation: "idle",
+    connection_state: "online",
+  });
+  expect(await ask("ensure-latest")).toMatchObject({ phase: "up-to-date" });
+}, 30_000);
+
+test("shells without a row end, and rows without a shell go", async () => {
+  for (const sessionId of ["known", "orphan"]) await call("terminal.spawn", { sessionId });
+  const values = { space_id: anna.spaceId, computer_id: computerId, created_at: 1 };
+  for (const id of ["known", "gone"]) service.writeRow("terminal_sessions", id, values);
+  const { body } = await askSpace(`POST ${computerId}/terminals/reconcile`);
+  expect(body.summary).toEqual({ killedOrphans: 1, markedDisconnected: 1 });
+  expect(service.select("SELECT id FROM terminal_sessions")).toEqual([{ id: "known" }]);
+  const shells = async () =>
+    (await call("terminal.list")).result.map(({ id }: { id: string }) => id);
+  await expect.poll(shells).toEqual(["known"]);
+});
