@@ -212,27 +212,47 @@ test("a computer whose starter has ended meanwhile does not begin", async () => 
   expect([child.exitCode, existsSync(join(folder, "daemon"))]).toEqual([0, false]);
 }, 20_000);
 
+/** Has a command write down which process it is. */
+const note = (name: string) => `echo $$ > ${folder}/${name}; exec sleep 60`;
+
+/** Whether each of these commands still runs; null before it does. */
+const living = (...names: string[]) =>
+  names.map((name) => {
+    const file = join(folder, name);
+    const pid = existsSync(file) && readFileSync(file, "utf8").trim();
+    if (!pid) return null;
+    const stat = existsSync(`/proc/${pid}/stat`) && readFileSync(`/proc/${pid}/stat`, "utf8");
+    return Boolean(stat) && !String(stat).includes(") Z");
+  });
+
 test("nothing of a computer outlives its starter, however that ends", async () => {
   const args = ["--import", "tsx", "platform/computer/main.ts", "--device", "--home", folder];
   const program = `require("node:child_process").spawn(process.execPath, ${JSON.stringify(args)}, { stdio: ["ignore", "inherit", "inherit", "ipc"] })`;
   const starter = spawn(process.execPath, ["-e", program], { stdio: "inherit" });
   children.add(starter);
   const { line } = await deviceLine();
-  const note = (name: string) => `echo $$ > ${folder}/${name}; exec sleep 60`;
   void line.call("process.exec", { cmd: note("command") }).catch(() => {});
-  for (const sessionId of ["one", "two"]) {
+  // The last one does not mind that its terminal ends, and holds those of the others open.
+  const inputs = { one: `sh -c '${note("one")}'`, two: `trap '' HUP; ${note("two")}` };
+  for (const [sessionId, data] of Object.entries(inputs)) {
     await line.call("terminal.spawn", { sessionId, shell: "/bin/sh" });
-    await line.call("terminal.input", { sessionId, data: `sh -c '${note(sessionId)}'\n` });
+    await line.call("terminal.input", { sessionId, data: `${data}\n` });
   }
-  const living = () =>
-    ["command", "one", "two"].map((name) => {
-      const file = join(folder, name);
-      const pid = existsSync(file) && readFileSync(file, "utf8").trim();
-      if (!pid) return null;
-      const stat = existsSync(`/proc/${pid}/stat`) && readFileSync(`/proc/${pid}/stat`, "utf8");
-      return Boolean(stat) && !String(stat).includes(") Z");
-    });
-  await expect.poll(living, { timeout: 10_000 }).toEqual([true, true, true]);
+  const all = () => living("command", "one", "two");
+  await expect.poll(all, { timeout: 10_000 }).toEqual([true, true, true]);
   starter.kill("SIGKILL");
-  await expect.poll(living, { timeout: 10_000 }).toEqual([false, false, false]);
+  await expect.poll(all, { timeout: 10_000 }).toEqual([false, false, false]);
 });
+
+test.runIf(process.platform === "linux")(
+  "what a command leaves behind on a computer of the agent ends with that",
+  async () => {
+    const computer = start("--service", url, "--computer", "office", "--home", folder);
+    const { line } = await serviceLine();
+    const cmd = `setsid nohup sh -c '${note("server")}' > /dev/null 2>&1 &`;
+    expect(await line.call("process.exec", { cmd })).toMatchObject({ result: { exitCode: 0 } });
+    await expect.poll(() => living("server")).toEqual([true]);
+    computer.kill("SIGKILL");
+    await expect.poll(() => living("server"), { timeout: 10_000 }).toEqual([false]);
+  },
+);

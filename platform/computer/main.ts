@@ -1,7 +1,9 @@
+import { randomUUID } from "node:crypto";
 import { fstatSync, mkdirSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { parseArgs } from "node:util";
+import { guardMarked } from "#shared/device/process-guard.ts";
 import { COMPUTER_TOKEN_VARIABLE, type ProgramToDevice } from "#shared/types/computer-line.ts";
 import { Computer } from "./computer.ts";
 import { DeviceIdentity } from "./device-identity.ts";
@@ -52,10 +54,13 @@ async function startDevice(folder: string) {
 /** Serves a folder as the disk of one of the agent's computers. */
 function startAgentComputer(url: string, computerId: string, home: string) {
   mkdirSync(home, { recursive: true });
+  // Commands may leave servers behind, which are part of this computer too. On a user's device they are the user's.
+  const COMPUTER_RUN = randomUUID();
+  guardMarked(`COMPUTER_RUN=${COMPUTER_RUN}`);
   const computer = new Computer({
     home,
     stateFolder: join(home, ".computer"),
-    environment: agentEnvironment(home),
+    environment: { ...agentEnvironment(home), COMPUTER_RUN },
   });
   const service = new ServiceLine(computer);
   const token = process.env[COMPUTER_TOKEN_VARIABLE] ?? "";

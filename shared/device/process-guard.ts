@@ -12,19 +12,31 @@ interface Guard {
   folder: string;
 }
 
-/** Hears of each group that begins and ends. When its input ends, so has the process that it stands for. */
+/**
+ * Hears of each group that begins and ends, and of an entry that marks programs by their environment. When its input
+ * ends, so has the process that it stands for. A shell tells its jobs of HUP only.
+ */
 const script = `
-  folder=$1 groups=
-  while read -r sign group; do
+  folder=$1 groups= mark=
+  while read -r sign rest; do
     case $sign in
-      +) groups="$groups $group " ;;
-      -) groups="\${groups%% $group *}\${groups#* $group }" ;;
+      +) groups="$groups $rest " ;;
+      -) groups="\${groups%% $rest *}\${groups#* $rest }" ;;
+      =) mark=$rest ;;
     esac
   done
-  for group in $groups; do kill -s TERM -- "-$group"; done
+  end() {
+    for group in $groups; do kill -s "$1" -- "-$group"; done
+    [ -z "$mark" ] || for file in $(grep -lszxFe "$mark" /proc/[0-9]*/environ); do
+      file=\${file%/*}
+      kill -s "$1" "\${file##*/}"
+    done
+  }
+  end HUP
+  end TERM
   rm -rf -- "$folder"
-  [ -z "$groups" ] || sleep ${graceMs / 1000}
-  for group in $groups; do kill -s KILL -- "-$group"; done`;
+  [ -z "$groups$mark" ] || sleep ${graceMs / 1000}
+  end KILL`;
 
 let running: Guard | null = null;
 
@@ -33,6 +45,14 @@ export function guardGroup(leader: number): () => void {
   const { input } = theGuard();
   input.write(`+ ${leader}\n`);
   return () => void input.write(`- ${leader}\n`);
+}
+
+/**
+ * Ends with this process whatever has this entry in its environment, also what has left its group and its parents.
+ * Only Linux can tell.
+ */
+export function guardMarked(entry: string) {
+  theGuard().input.write(`= ${entry}\n`);
 }
 
 /** Whatever lies in here goes with this process, also when that is killed. */

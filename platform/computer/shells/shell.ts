@@ -1,6 +1,6 @@
 import { closeSync, constants, openSync } from "node:fs";
 import type { IPty } from "@lydell/node-pty";
-import { graceMs } from "#shared/device/process-guard.ts";
+import { graceMs, guardGroup } from "#shared/device/process-guard.ts";
 import type { Caller } from "../calls.ts";
 import { Follower } from "./follower.ts";
 import type { Screen } from "./screen.ts";
@@ -33,9 +33,12 @@ export class Shell {
     // Once nobody has the shell's end open, the system may drop what was written last. Its path is no part of the type.
     const { ptsName } = process as IPty & { ptsName: string };
     const shellsEnd = openSync(ptsName, constants.O_RDWR | constants.O_NOCTTY);
+    // Shells that came later may hold this one's terminal open, so that its end alone would not reach it.
+    const release = guardGroup(process.pid);
     process.onData((data) => this.take(data));
     process.onExit(({ exitCode }) => {
       closeSync(shellsEnd);
+      release();
       clearInterval(this.pause);
       this.exitCode = exitCode;
       this.tellSoon();
