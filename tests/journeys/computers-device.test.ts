@@ -12,8 +12,9 @@ const patiently = { timeout: 40_000 };
 
 /** What the open settings say of the user's devices. */
 async function listedDevices(page: Page): Promise<string[]> {
-  const texts = await page.getByRole("group", { name: "Computers" }).allInnerTexts();
-  return texts.join("\n").match(/(?<=Linux.*\n)\w+/g) ?? [];
+  const computers = page.getByRole("region", { name: "Computers" });
+  const devices = computers.getByRole("group").filter({ hasText: /This device|Device running/ });
+  return devices.getByRole("status").allInnerTexts();
 }
 
 /** What a command prints on this device, or why it can't. */

@@ -20,6 +20,10 @@ registerPanelCode(
   async () => (await import("./account/account-gate.tsx")).AccountGate,
 );
 registerPanelCode(
+  PanelContentKey.AddRemoteComputer,
+  async () => (await import("./computers/add-remote-computer.tsx")).AddRemoteComputer,
+);
+registerPanelCode(
   PanelContentKey.AgentProfile,
   async () => (await import("./dialogs/agent-profile.tsx")).AgentProfile,
 );

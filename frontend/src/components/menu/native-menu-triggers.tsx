@@ -34,6 +34,8 @@ interface TriggerProps extends ChildProps {
 
 interface DropdownMenuTriggerProps extends TriggerProps {
   align?: "start" | "end";
+  /** The least width, where it should not be that of the child. */
+  width?: number;
 }
 
 /** Makes its one child the button of a menu. */
@@ -41,6 +43,7 @@ export function DropdownMenuTrigger({
   items,
   onSelect = () => {},
   align = "start",
+  width,
   onOpenChange,
   children,
   ...rest
@@ -48,7 +51,7 @@ export function DropdownMenuTrigger({
   const child = <Slot.Root {...rest}>{children}</Slot.Root>;
   if (!isNativeMenuAvailable()) {
     return (
-      <BrowserDropdownMenu align={align} onOpenChange={onOpenChange}>
+      <BrowserDropdownMenu align={align} width={width} onOpenChange={onOpenChange}>
         <BrowserDropdownMenuTrigger>{child}</BrowserDropdownMenuTrigger>
         <BrowserDropdownMenuContent>
           {nativeItemsToMenuElements(items, onSelect)}

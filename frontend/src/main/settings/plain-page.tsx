@@ -6,11 +6,14 @@ import { InfoCallout } from "../../components/page/info.tsx";
 import { ListRowSubtitle, ListRowText, ListRowTitle } from "../../components/page/list-row.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
 
+/** The button that closes the page lies above its upper right corner. */
+const sideSpace = 48;
+
 export const Page = styled.div`
   display: flex;
   flex-direction: column;
   gap: ${spacing.xl}px;
-  padding: 56px max(${spacing.xl}px, 50% - 320px);
+  padding: 56px max(${sideSpace}px, 50% - 320px);
   overflow: auto;
 `;
 

@@ -8,16 +8,22 @@ import {
   effortLabel,
 } from "#shared/runtime/models/model-labels.ts";
 import { SegmentedControl } from "../../components/form/segmented-control.tsx";
+import { onDemand } from "../../components/on-demand.tsx";
 import { Card } from "../../components/page/card.ts";
 import { PageDescription, PageHeader, PageTitle } from "../../components/page/page-text.ts";
 import { Select } from "../../components/select/select.tsx";
 import { runtime } from "../../runtime.ts";
-import { PlainComputerList } from "./plain-computer-list.tsx";
+import { ComputersSection } from "./computers/computers-section.tsx";
 import { Page, SectionNote, Setting } from "./plain-page.tsx";
 import { PlainSpaceSettings } from "./plain-space-settings.tsx";
 
 /** A list this short is read faster than it is searched. */
 const searchThreshold = 6;
+
+const Computers = onDemand(async () => {
+  const panel = await runtime.computerSettings.openPanel();
+  return () => <ComputersSection panel={panel} />;
+});
 
 export const PlainSettingsPage = observer(function PlainSettingsPage() {
   const section = runtime.settings.openSectionId;
@@ -36,7 +42,7 @@ export const PlainSettingsPage = observer(function PlainSettingsPage() {
         <ModelSettings />
       </Card>
       <PlainSpaceSettings />
-      <PlainComputerList />
+      <Computers />
     </Page>
   );
 });

@@ -206,7 +206,7 @@ export class ComputerCard {
     }
     if (this.isUnlinked || !this.canShowLowerSections) return false;
     if (section === "apps") return this.apps.groups.length > 0;
-    if (section === "setup") return this.needsSetup;
+    if (section === "setup") return this.shouldShowSetupRows;
     return section === "desktop" ? this.desktop.isAvailable : config?.[section].show === true;
   }
 

@@ -13,6 +13,14 @@ export class PanelView {
   private readonly collapsedPreviews = observable.set<string>();
   private readonly detailedComputers = observable.set<string>();
 
+  @action setConfirmCreateOpen(isOpen: boolean) {
+    this.isConfirmCreateOpen = isOpen;
+  }
+
+  @action setAddRemoteOpen(isOpen: boolean) {
+    this.isAddRemoteOpen = isOpen;
+  }
+
   /** How many of its `total` tabs a list shows. */
   visibleBrowserTabCount(key: string, total: number): number {
     return Math.min(this.shownTabs.get(key) ?? TABS_A_STEP, total);

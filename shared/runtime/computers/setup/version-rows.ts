@@ -65,7 +65,7 @@ export function versionRows(
     return { ...options, action: primaryUpdateAction(phase), kind: target, label };
   };
 
-  // The desktop program brings a daemon of its own, so it waits for the daemon's update.
+  // One update at a time: that of the daemon is offered, so the program's has to wait.
   const appWaits = kind === "daemon" && isFound;
   return [
     {

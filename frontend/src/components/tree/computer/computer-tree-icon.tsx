@@ -8,7 +8,8 @@ import { TerminalIcon } from "@phosphor-icons/react/Terminal";
 import type { ReactElement } from "react";
 import styled from "styled-components";
 
-const Dot = styled.span`
+/** How something stands, by its colour. */
+export const TreeDot = styled.span`
   width: 6px;
   height: 6px;
   border-radius: 50%;
@@ -16,8 +17,8 @@ const Dot = styled.span`
 
 const icons = new Map<string, ReactElement>(
   Object.entries({
-    "active-dot": <Dot style={{ background: "var(--success)" }} />,
-    "status-dot": <Dot style={{ background: "var(--text-muted)" }} />,
+    "active-dot": <TreeDot style={{ background: "var(--success)" }} />,
+    "status-dot": <TreeDot style={{ background: "var(--text-muted)" }} />,
     browser: <BrowserIcon size={14} />,
     monitor: <MonitorIcon size={14} />,
     package: <PackageIcon size={14} weight="fill" />,

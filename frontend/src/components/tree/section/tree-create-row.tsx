@@ -2,7 +2,7 @@ import { PlusIcon } from "@phosphor-icons/react/Plus";
 import type { ReactNode } from "react";
 import { DropdownMenuTrigger } from "../../menu/native-menu-triggers.tsx";
 import { TreeRowIcon, TreeRowLabelText } from "../tree-row.tsx";
-import { GuidedRow, TreeTooltip } from "./tree-row.tsx";
+import { GuidedRow, TreeTooltip, treeMenuWidth } from "./tree-row.tsx";
 
 export interface TreeCreateAction {
   label: string;
@@ -47,7 +47,7 @@ export function TreeCreateRow({ action, lineLevelsPrefix = [] }: TreeCreateRowPr
     if (!disabled) menuActions[Number(id)]?.onSelect();
   };
   return (
-    <DropdownMenuTrigger items={items} onSelect={onSelect}>
+    <DropdownMenuTrigger items={items} width={treeMenuWidth} onSelect={onSelect}>
       {row}
     </DropdownMenuTrigger>
   );

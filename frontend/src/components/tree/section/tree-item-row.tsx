@@ -1,7 +1,7 @@
 import type { ComponentProps } from "react";
 import { DropdownMenuTrigger } from "../../menu/native-menu-triggers.tsx";
 import { isInert, type PlacedTreeItem } from "./tree-item.ts";
-import { TreeRow } from "./tree-row.tsx";
+import { TreeRow, treeMenuWidth } from "./tree-row.tsx";
 
 /** An item and, below it, its children. */
 export function TreeItemRow({ item, isLast, lineLevelsPrefix = [] }: PlacedTreeItem) {
@@ -45,7 +45,7 @@ export function TreeItemMenuRow(
   };
 
   return (
-    <DropdownMenuTrigger items={items} onSelect={onSelect}>
+    <DropdownMenuTrigger items={items} width={treeMenuWidth} onSelect={onSelect}>
       <TreeRow {...props} />
     </DropdownMenuTrigger>
   );

@@ -14,6 +14,9 @@ import {
 } from "../tree-row.tsx";
 import { isInert, type PlacedTreeItem } from "./tree-item.ts";
 
+/** A row can be as wide as a page, and its menu should not. */
+export const treeMenuWidth = 220;
+
 const textColors = {
   yellow: "var(--warning)",
   red: "var(--error)",

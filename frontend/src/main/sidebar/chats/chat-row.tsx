@@ -9,6 +9,7 @@ import { relativeAgeLabel } from "#shared/runtime/thread/list/relative-age.ts";
 import type { ThreadListItem } from "#shared/runtime/thread/list/thread-list-item.ts";
 import { threadLeading } from "#shared/runtime/thread/thread-leading.ts";
 import { AgentChannelAvatar } from "../../../components/avatar/agent-channel-avatar.tsx";
+import { nowByTheMinute } from "../../../components/minute-clock.ts";
 import { fontSizes, spacing } from "../../../components/tokens/sizes.ts";
 import { OverlayTooltip } from "../../../components/tooltip/overlay-tooltip.tsx";
 import { runtime } from "../../../runtime.ts";
@@ -21,7 +22,6 @@ import {
   RowTitle,
   rowHeight,
 } from "../two-line-row.ts";
-import { nowByTheMinute } from "./minute-clock.ts";
 import { startPinSort } from "./pin-sort.ts";
 import { ThreadRenameInput } from "./thread-rename-input.tsx";
 

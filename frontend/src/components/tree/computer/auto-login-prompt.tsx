@@ -1,0 +1,39 @@
+import { t } from "@lingui/core/macro";
+import { observer } from "mobx-react-lite";
+import type { ComputerCard } from "#shared/runtime/computers/card/computer-card.ts";
+import { type PanelAction, PanelContentKey } from "#shared/types/overlay.ts";
+import { useAsyncAction } from "../../async/use-async-action.ts";
+import { OverlayModal } from "../../overlay/overlay-modal.tsx";
+
+interface AutoLoginPromptProps {
+  card: ComputerCard;
+  onClose(): void;
+}
+
+/** Asks for the password with which the computer logs its user in after a restart. Nothing here keeps it. */
+export const AutoLoginPrompt = observer(function AutoLoginPrompt({
+  card,
+  onClose,
+}: AutoLoginPromptProps) {
+  const { isRunning, error, setError, run } = useAsyncAction();
+  const submit = async (password: string) => {
+    const { setup } = card.panel.actions;
+    const isConfigured = await run(() => setup.configureAutoLogin(card.id, password));
+    if (isConfigured) onClose();
+    else setError(t`Failed to configure. Check the password and try again.`);
+  };
+  const onAction = (action: PanelAction) => {
+    if (action.type === "submit") void submit(String(action.password));
+    else onClose();
+  };
+  return (
+    <OverlayModal
+      open
+      contentKey={PanelContentKey.AutoLogin}
+      contentProps={{ username: card.osUsername, busy: isRunning, error }}
+      maxWidth={400}
+      onAction={onAction}
+      onOpenChange={onClose}
+    />
+  );
+});

@@ -1,0 +1,101 @@
+import { t } from "@lingui/core/macro";
+import { DotsThreeIcon } from "@phosphor-icons/react/DotsThree";
+import { PlayIcon } from "@phosphor-icons/react/Play";
+import { StopIcon } from "@phosphor-icons/react/Stop";
+import { observer } from "mobx-react-lite";
+import { type RefObject, useState } from "react";
+import styled from "styled-components";
+import type { ComputerCard } from "#shared/runtime/computers/card/computer-card.ts";
+import { cardMenuAction, type MenuAction } from "#shared/runtime/computers/panel/card-menu.ts";
+import { Button } from "../../../components/button/button.tsx";
+import { IconButton } from "../../../components/button/icon-button.tsx";
+import {
+  BrowserDropdownMenu,
+  BrowserDropdownMenuContent,
+  BrowserDropdownMenuTrigger,
+} from "../../../components/menu/browser-dropdown-menu.tsx";
+import { BrowserMenuItem } from "../../../components/menu/menu-elements.tsx";
+import { ConfirmPrompt } from "../../../components/overlay/confirm-prompt.tsx";
+import { spacing } from "../../../components/tokens/sizes.ts";
+
+const Row = styled.div`
+  display: flex;
+  flex: none;
+  gap: ${spacing.field}px;
+`;
+
+interface CardControlsProps {
+  card: ComputerCard;
+  menuButton: RefObject<HTMLButtonElement | null>;
+  onRename(): void;
+}
+
+/** The button that wakes or stops a computer, and the menu with all else. What can't be undone is asked first. */
+export const CardControls = observer(function CardControls({
+  card,
+  menuButton,
+  onRename,
+}: CardControlsProps) {
+  const [question, setQuestion] = useState<Extract<MenuAction, { kind: "confirm" }> | null>(null);
+  const choose = (actionId: string) => {
+    const chosen = cardMenuAction(card, actionId);
+    if (chosen.kind === "confirm") setQuestion(chosen);
+    else if (chosen.kind === "rename") onRename();
+    else void chosen.run();
+  };
+  const confirm = ({ run }: { run(): Promise<void> }) => {
+    setQuestion(null);
+    void run();
+  };
+
+  const { lifecycleAction } = card;
+  return (
+    <Row>
+      {lifecycleAction && (
+        <Button
+          disabled={lifecycleAction.disabled}
+          left={
+            lifecycleAction.id === "stop" ? (
+              <StopIcon size={12} weight="fill" />
+            ) : (
+              <PlayIcon size={12} weight="fill" />
+            )
+          }
+          onClick={() => choose(lifecycleAction.id)}
+        >
+          {lifecycleAction.label}
+        </Button>
+      )}
+      <BrowserDropdownMenu align="end" width={190}>
+        <BrowserDropdownMenuTrigger>
+          <IconButton ref={menuButton} aria-label={t`More`}>
+            <DotsThreeIcon size={18} weight="bold" />
+          </IconButton>
+        </BrowserDropdownMenuTrigger>
+        <BrowserDropdownMenuContent>
+          {card.cardMenuActions.map(({ id, label, disabled, destructive }) => (
+            <BrowserMenuItem
+              key={id}
+              disabled={disabled}
+              danger={destructive}
+              onSelect={() => choose(id)}
+            >
+              {label}
+            </BrowserMenuItem>
+          ))}
+        </BrowserDropdownMenuContent>
+      </BrowserDropdownMenu>
+      {question && (
+        <ConfirmPrompt
+          danger={question.danger}
+          title={question.copy.title}
+          description={question.copy.message}
+          confirmLabel={question.copy.confirmLabel}
+          confirmMatch={question.confirmMatch}
+          onConfirm={() => confirm(question)}
+          onCancel={() => setQuestion(null)}
+        />
+      )}
+    </Row>
+  );
+});

@@ -1,0 +1,109 @@
+import { observer } from "mobx-react-lite";
+import { useEffect, useRef, useState } from "react";
+import styled from "styled-components";
+import type { ComputerCard } from "#shared/runtime/computers/card/computer-card.ts";
+import { ComputerIcon } from "../../../components/icon/computer-icon.tsx";
+import { Card, CardDivider, CardIcon } from "../../../components/page/card.ts";
+import { cardPadding, spacing } from "../../../components/tokens/sizes.ts";
+import { ActivityTreeSection } from "../../../components/tree/computer/activity-tree-section.tsx";
+import { SetupTreeSection } from "../../../components/tree/computer/setup-tree-section.tsx";
+import { CardControls } from "./card-controls.tsx";
+import { ComputerName } from "./computer-name.tsx";
+import { ComputerStatus } from "./computer-status.tsx";
+import { ProvisioningNotice } from "./provisioning-notice.tsx";
+
+const Header = styled.div`
+  display: flex;
+  align-items: center;
+  gap: ${spacing.lg}px;
+  padding: ${cardPadding};
+`;
+
+const Icon = styled(CardIcon)`
+  margin: 0;
+`;
+
+const Texts = styled.div`
+  flex: 1;
+  min-width: 0;
+`;
+
+const Notice = styled.div`
+  padding: ${cardPadding};
+`;
+
+/** The rows bring an inset of their own. */
+const Trees = styled.div`
+  display: grid;
+  grid-template-columns: minmax(0, 1fr);
+  gap: ${spacing.sm}px;
+  padding: ${spacing.md}px ${spacing.lg}px ${spacing.lg}px;
+`;
+
+/** One computer: how it stands, what can be done with it, what it needs and what runs on it. */
+export const ComputerCardView = observer(function ComputerCardView({
+  card,
+}: {
+  card: ComputerCard;
+}) {
+  const { gateView, isUnlinked, label, type, platform } = card;
+  const [isRenaming, setRenaming] = useState(false);
+  const menuButton = useRef<HTMLButtonElement>(null);
+  const [newName, setNewName] = useNameUntilStored(label);
+
+  const endRename = async (name: string | null, byKey: boolean) => {
+    setRenaming(false);
+    if (byKey) menuButton.current?.focus();
+    if (!name) return;
+    setNewName(name);
+    const { lifecycle } = card.panel.actions;
+    if (!(await lifecycle.renameComputer(card.id, name))) setNewName(null);
+  };
+
+  const hasSetup = card.showSection("setup");
+  return (
+    <Card
+      role="group"
+      aria-label={label}
+      data-computer-id={card.id}
+      $variant={isUnlinked ? "outline" : "filled"}
+    >
+      <Header>
+        <Icon style={{ opacity: isUnlinked ? 0.4 : 1 }}>
+          <ComputerIcon type={type ?? ""} platform={platform ?? ""} size={18} />
+        </Icon>
+        <Texts>
+          <ComputerName name={newName ?? label} isEditing={isRenaming} onEnd={endRename} />
+          <ComputerStatus card={card} />
+        </Texts>
+        <CardControls card={card} menuButton={menuButton} onRename={() => setRenaming(true)} />
+      </Header>
+      {gateView.kind !== "ready" && (
+        <>
+          <CardDivider />
+          <Notice>
+            <ProvisioningNotice gate={gateView} />
+          </Notice>
+        </>
+      )}
+      {(hasSetup || card.hasActivitySections) && (
+        <>
+          <CardDivider />
+          <Trees>
+            {hasSetup && <SetupTreeSection card={card} />}
+            <ActivityTreeSection card={card} place="settings" />
+          </Trees>
+        </>
+      )}
+    </Card>
+  );
+});
+
+/** The name that was just given, until the computer's row has it. */
+function useNameUntilStored(label: string) {
+  const state = useState<string | null>(null);
+  const setNewName = state[1];
+  // biome-ignore lint/correctness/useExhaustiveDependencies: any other label is newer
+  useEffect(() => setNewName(null), [label]);
+  return state;
+}

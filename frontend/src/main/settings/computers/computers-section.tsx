@@ -1,0 +1,111 @@
+import { t } from "@lingui/core/macro";
+import { PlusIcon } from "@phosphor-icons/react/Plus";
+import { observer } from "mobx-react-lite";
+import { useEffect, useRef, useState } from "react";
+import styled from "styled-components";
+import type { ComputerPanel } from "#shared/runtime/computers/panel/computer-panel.ts";
+import { IconButton } from "../../../components/button/icon-button.tsx";
+import {
+  BrowserDropdownMenu,
+  BrowserDropdownMenuContent,
+  BrowserDropdownMenuTrigger,
+} from "../../../components/menu/browser-dropdown-menu.tsx";
+import { BrowserMenuItem } from "../../../components/menu/menu-elements.tsx";
+import { ConfirmPrompt } from "../../../components/overlay/confirm-prompt.tsx";
+import { InfoCallout } from "../../../components/page/info.tsx";
+import { PageDescription, SectionHeading } from "../../../components/page/page-text.ts";
+import { spacing } from "../../../components/tokens/sizes.ts";
+import { AddRemotePrompt } from "./add-remote-prompt.tsx";
+import { ComputerCardView } from "./computer-card-view.tsx";
+
+const Section = styled.section`
+  display: grid;
+  grid-template-columns: minmax(0, 1fr);
+  gap: ${spacing.lg}px;
+`;
+
+const Header = styled.header`
+  display: flex;
+  align-items: center;
+  justify-content: space-between;
+  gap: ${spacing.lg}px;
+`;
+
+/** The computers of the open space, a card each, and the ways to one more. */
+export const ComputersSection = observer(function ComputersSection({
+  panel,
+}: {
+  panel: ComputerPanel;
+}) {
+  const { cards, view } = panel;
+  const section = useRef<HTMLElement>(null);
+  const [addedId, setAddedId] = useState<string | null>(null);
+
+  // The row of a new computer comes a moment after the answer.
+  const hasAdded = addedId !== null && cards.some(({ id }) => id === addedId);
+  useEffect(() => {
+    if (!hasAdded) return;
+    const card = section.current?.querySelector(`[data-computer-id="${CSS.escape(addedId)}"]`);
+    card?.scrollIntoView({ behavior: "smooth", block: "nearest" });
+    setAddedId(null);
+  }, [hasAdded, addedId]);
+
+  return (
+    <Section ref={section} aria-label={t`Computers`}>
+      <Header>
+        <div>
+          <SectionHeading>{t`Computers`}</SectionHeading>
+          <PageDescription>
+            {t`Computers connected to this space. Terminals run inside computers.`}
+          </PageDescription>
+        </div>
+        <AddMenu panel={panel} />
+      </Header>
+      {cards.length === 0 && <InfoCallout>{t`This space doesn't have computers.`}</InfoCallout>}
+      {cards.map((card) => (
+        <ComputerCardView key={card.id} card={card} />
+      ))}
+      {view.isConfirmCreateOpen && (
+        <ConfirmPrompt
+          title={t`Create cloud computer`}
+          description={t`This will start a new cloud computer. It may take a moment to become available.`}
+          confirmLabel={t`Create`}
+          onConfirm={() => void panel.actions.lifecycle.confirmCreateComputer()}
+          onCancel={() => view.setConfirmCreateOpen(false)}
+        />
+      )}
+      {view.isAddRemoteOpen && (
+        <AddRemotePrompt
+          lifecycle={panel.actions.lifecycle}
+          onAdded={setAddedId}
+          onClose={() => view.setAddRemoteOpen(false)}
+        />
+      )}
+    </Section>
+  );
+});
+
+const AddMenu = observer(function AddMenu({ panel }: { panel: ComputerPanel }) {
+  const { view } = panel;
+  const { isCreatingComputer } = view;
+  return (
+    <BrowserDropdownMenu align="end" width={200}>
+      <BrowserDropdownMenuTrigger>
+        <IconButton aria-label={t`Add computer`} disabled={isCreatingComputer}>
+          <PlusIcon size={14} />
+        </IconButton>
+      </BrowserDropdownMenuTrigger>
+      <BrowserDropdownMenuContent>
+        <BrowserMenuItem
+          disabled={isCreatingComputer}
+          onSelect={() => view.setConfirmCreateOpen(true)}
+        >
+          {isCreatingComputer ? t`Creating…` : t`Create cloud computer`}
+        </BrowserMenuItem>
+        <BrowserMenuItem onSelect={() => view.setAddRemoteOpen(true)}>
+          {t`Add other computer`}
+        </BrowserMenuItem>
+      </BrowserDropdownMenuContent>
+    </BrowserDropdownMenu>
+  );
+});
