@@ -1,5 +1,6 @@
 import type { ComponentType } from "react";
 import { onDemand } from "../components/on-demand.tsx";
+import { runtime } from "../runtime.ts";
 import { stayInSpace } from "./create-space/stay-in-space.ts";
 
 // Every view that the screens and shells make room for. They say when and where each is drawn; this
@@ -27,10 +28,13 @@ const loadPanes = () => import("./panes/workspace-views.ts");
 const leaveNoteToChat = () => true;
 
 export const Sidebar = onDemand(async () => (await loadPanes()).Sidebar, leaveNoteToChat);
-export const ComputerModeSidebar = onDemand(
-  async () => (await import("./sidebar/computer-mode-sidebar.tsx")).ComputerModeSidebar,
-  leaveNoteToChat,
-);
+export const ComputerModeSidebar = onDemand(async () => {
+  const [{ ComputerModeSidebar }] = await Promise.all([
+    import("./computer-mode/computer-mode-sidebar.tsx"),
+    runtime.computerSettings.openPanel(),
+  ]);
+  return ComputerModeSidebar;
+});
 export const ChatPaneView = onDemand(async () => (await loadPanes()).ChatPaneView);
 export const WorkPanes = onDemand(async () => (await loadPanes()).WorkPanes, leaveNoteToChat);
 /** At the workspace's top right. */

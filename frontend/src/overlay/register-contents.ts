@@ -3,6 +3,7 @@ import { ModelSelectPanel } from "../components/model-picker/model-select-panel.
 import { SelectOptionList } from "../components/select/select-option-list.tsx";
 import { SignOut } from "./account/sign-out.tsx";
 import { BrowserMenu } from "./browser-menu.tsx";
+import { SyncPending } from "./computers/sync-pending.tsx";
 import { ConfirmDialog } from "./dialogs/confirm-dialog.tsx";
 import { PickerDialog } from "./dialogs/picker-dialog.tsx";
 import { QuitDialog } from "./dialogs/quit-dialog.tsx";
@@ -34,6 +35,10 @@ registerPanelCode(
 registerPanelCode(
   PanelContentKey.AuthLogin,
   async () => (await import("./account/auth-login.tsx")).AuthLogin,
+);
+registerPanelCode(
+  PanelContentKey.AutoLogin,
+  async () => (await import("./computers/auto-login.tsx")).AutoLogin,
 );
 registerPanelCode(
   PanelContentKey.BranchPicker,
@@ -90,6 +95,8 @@ registerPanelContent(PanelContentKey.SelectPanel, SelectOptionList);
 registerPanelContent(PanelContentKey.ShortcutPanel, ShortcutPanel);
 registerPanelContent(PanelContentKey.SignOut, SignOut);
 registerPanelContent(PanelContentKey.SplitResizeHandle, SplitResizeHandle);
+// It is asked for only while no code can be fetched.
+registerPanelContent(PanelContentKey.SyncPending, SyncPending);
 registerPanelContent(PanelContentKey.TabHoverCard, TabHoverCard);
 registerPanelContent(PanelContentKey.ToastHost, ToastHost);
 registerPanelCode(

@@ -3,9 +3,7 @@ import { observer } from "mobx-react-lite";
 import styled from "styled-components";
 import type { SidebarTab } from "#shared/runtime/sidebar/sidebar-tabs.ts";
 import { onDemand } from "../../components/on-demand.tsx";
-import { ResizableContainer } from "../../components/resizable/resizable-container.tsx";
 import { useShortcut } from "../../components/shortcut/use-shortcut.ts";
-import { prefersStillness } from "../../components/tokens/motion.ts";
 import { titleStripHeight } from "../../components/tokens/sizes.ts";
 import { runtime } from "../../runtime.ts";
 import { ChatsTab } from "./chats/chats-tab.tsx";
@@ -15,8 +13,7 @@ import { SidebarNav } from "./foot/sidebar-nav.tsx";
 import { SidebarSignInFooter } from "./foot/sidebar-sign-in-footer.tsx";
 import { HomeTab } from "./home/home-tab.tsx";
 import { PinnedSection } from "./pins/pinned-section.tsx";
-import { SidebarAside } from "./sidebar-aside.ts";
-import { SidebarContainer } from "./sidebar-container.tsx";
+import { SidebarColumn } from "./sidebar-column.tsx";
 
 const TitleBarSpacer = styled.div`
   flex: none;
@@ -35,54 +32,27 @@ export function Sidebar() {
   });
   return (
     <>
-      <SidebarContainer>
-        <Column />
-      </SidebarContainer>
+      <SidebarColumn>
+        <Content />
+      </SidebarColumn>
       <DownloadAppDialogHost />
     </>
   );
 }
-
-const Column = observer(function Column() {
-  const { frame, panes } = runtime;
-  return (
-    <ResizableContainer
-      storageKey="sidebar"
-      defaultSize={260}
-      minSize={260}
-      maxSize={400}
-      collapseAt={120}
-      onCollapse={() => frame.hideSidebar()}
-      collapsed={frame.sidebarCollapsed}
-      animated={frame.sidebarPeeking || !panes.hasWebContentInAnyPane}
-      revealOnLaunch={!prefersStillness()}
-      showHandleIndicator={false}
-      handleOffsetPx={6}
-      dragHandleProps={{ "aria-label": t`Resize sidebar` }}
-    >
-      <Content />
-    </ResizableContainer>
-  );
-});
 
 const Content = observer(function Content() {
   const { drive, frame, panes, session } = runtime;
   const { active } = panes.sidebarPins.tabs;
   const Tab = tabViews[active];
   return (
-    <SidebarAside
-      aria-label={t`Sidebar`}
-      onContextMenu={(event) => event.target instanceof HTMLInputElement || event.preventDefault()}
-      onPointerEnter={() => frame.requestPeek()}
-      onPointerLeave={() => frame.cancelPeek()}
-    >
+    <>
       {frame.sidebarTitleBarSpacer && <TitleBarSpacer />}
       <PinnedSection />
       <Tab />
       <SidebarNav active={active} onSelect={selectTab} />
       {drive.tree && <DriveDialogs tree={drive.tree} />}
       <SidebarSignInFooter onRequireAuth={() => session.requireAuth()} />
-    </SidebarAside>
+    </>
   );
 });
 

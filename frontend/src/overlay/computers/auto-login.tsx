@@ -1,0 +1,76 @@
+import { t } from "@lingui/core/macro";
+import { type FormEvent, useState } from "react";
+import styled from "styled-components";
+import { Button, PrimaryButton } from "../../components/button/button.tsx";
+import { TextInput } from "../../components/field/text-input.ts";
+import { FieldError } from "../../components/form/field-parts.tsx";
+import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
+import { spacing } from "../../components/tokens/sizes.ts";
+import { DialogButtons, DialogText } from "../dialogs/dialog-buttons.ts";
+import type { PanelContentProps } from "../panel-content.ts";
+
+const Form = styled.form`
+  display: grid;
+  gap: ${spacing.xl}px;
+
+  b {
+    color: var(--text-primary);
+    font-weight: 500;
+  }
+`;
+
+const Buttons = styled(DialogButtons)`
+  margin: 0;
+`;
+
+interface AutoLoginProps extends PanelContentProps {
+  /** Whose password it is, on the system of the computer. */
+  username: string;
+  /** The computer tries the password that was submitted. */
+  busy: boolean;
+  error: string | null;
+}
+
+/** Asks for the password with which a computer starts without anybody at it. */
+export function AutoLogin({ username, busy, error, onAction }: AutoLoginProps) {
+  const [password, setPassword] = useState("");
+  const canSubmit = password.trim() !== "" && !busy;
+  const close = () => onAction({ type: "close" });
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (canSubmit) onAction({ type: "submit", password });
+  };
+
+  return (
+    <>
+      <ModalHeader title={t`Unattended access`} onClose={close} />
+      <ModalBody>
+        <Form onSubmit={submit}>
+          <DialogText>
+            {t`Enter the system password for`} <b>{username}</b>{" "}
+            {t`so this computer can start up on its own after a restart.`}
+          </DialogText>
+          <TextInput
+            autoFocus
+            type="password"
+            autoComplete="off"
+            value={password}
+            placeholder={t`System password`}
+            aria-label={t`System password`}
+            disabled={busy}
+            onChange={({ target }) => setPassword(target.value)}
+          />
+          {error && <FieldError role="alert">{error}</FieldError>}
+          <Buttons>
+            <Button disabled={busy} onClick={close}>
+              {t`Cancel`}
+            </Button>
+            <PrimaryButton type="submit" disabled={!canSubmit}>
+              {busy ? t`Saving…` : t`Enable`}
+            </PrimaryButton>
+          </Buttons>
+        </Form>
+      </ModalBody>
+    </>
+  );
+}
