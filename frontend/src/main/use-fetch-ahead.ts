@@ -12,7 +12,7 @@ const latestMs = 2000;
  * failed, until the next page.
  */
 export function useFetchAhead(fetchCode: () => void) {
-  const mayFetch = runtime.session.isLoggedIn && runtime.server.reachable;
+  const mayFetch = runtime.session.canAccessApp && runtime.server.reachable;
   useEffect(() => {
     if (!mayFetch) return;
     const fetchNow = () => void (navigator.onLine && fetchCode());
