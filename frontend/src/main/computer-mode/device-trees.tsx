@@ -1,6 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { SidebarScroller } from "../../components/list/sidebar-scroller.ts";
+import { ActivityTreeSection } from "../../components/tree/computer/activity-tree-section.tsx";
+import { SetupTreeSection } from "../../components/tree/computer/setup-tree-section.tsx";
 import { GuidedRow } from "../../components/tree/section/tree-row.tsx";
 import { TreeRowLabelText } from "../../components/tree/tree-row.tsx";
 import { runtime } from "../../runtime.ts";
@@ -8,18 +10,21 @@ import { runtime } from "../../runtime.ts";
 /** What this device still needs, and what runs on it. */
 export const DeviceTrees = observer(function DeviceTrees() {
   const { computer, computerSettings } = runtime;
-  const { panel } = computerSettings;
   const deviceId = computer.deviceComputerId;
-  const card = panel?.card(deviceId ?? "");
+  const card = deviceId && computerSettings.panel?.card(deviceId);
   return (
     <SidebarScroller>
       <div>
-        {panel && deviceId ? (
-          card && null
-        ) : (
+        {!deviceId && (
           <GuidedRow lineLevels={[]} disabled>
             <TreeRowLabelText>{t`Loading sessions`}</TreeRowLabelText>
           </GuidedRow>
+        )}
+        {card && (
+          <>
+            {card.showSection("setup") && <SetupTreeSection card={card} />}
+            <ActivityTreeSection card={card} place="sidebar" />
+          </>
         )}
       </div>
     </SidebarScroller>
