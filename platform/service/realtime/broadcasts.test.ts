@@ -60,6 +60,12 @@ test("pushes what has changed of a row, once for a request", async () => {
   expect((await next()).ops).toEqual([
     { ...item, op: "update", changes: { path: "c", updated_at: 7 }, updatedAt: 7 },
   ]);
+  // In the page it takes the place of the push before.
+  await anna.upload([{ ...item, op: "PATCH", data: { name: "C", updated_at: 8 } }]);
+  expect((await next()).ops).toMatchObject([{ changes: { path: "c", name: "C" }, updatedAt: 8 }]);
+  service.clock.time += 30_000;
+  await anna.upload([{ ...item, op: "PATCH", data: { name: "D" } }]);
+  expect((await next()).ops[0].changes).not.toHaveProperty("path");
   service.writeRow("drive_items", id, null);
   expect((await next()).ops).toEqual([{ ...item, op: "delete" }]);
 });

@@ -11,11 +11,16 @@ const changesPerEvent = 1_000;
 /** The stream of a reply brings these before they are saved, some thousand at a time. */
 const toldElsewhere: TableName = "segments";
 
+/** By then every page has the row itself. */
+const heldMs = 30_000;
+
 /** Pushes what a transaction has done to synced rows as soon as it is saved, ahead of sync. */
 export class RowPushes {
   /** Of the open transaction. A row that it writes several times changes once. */
   private readonly writes = new Map<string, RowWrite>();
   private readonly columns = new Map<TableName, string[]>();
+  /** What was told of a row, and when; the newest come last. */
+  private readonly told = new Map<string, { columns: readonly string[]; at: number }>();
 
   constructor(private readonly parts: ServiceParts) {
     parts.rows.onChange((write) => {
@@ -61,6 +66,20 @@ export class RowPushes {
     // With the row's own time, the pushed values give way exactly when the row arrives.
     const rowTime = changed.includes("updated_at") ? after.updated_at : null;
     const updatedAt = typeof rowTime === "number" ? rowTime : this.parts.clock.now();
-    return { op: "update", table, id, changes: pickColumns(after, changed), updatedAt };
+    const changes = pickColumns(after, this.toldWith(`${table}:${id}`, changed));
+    return { op: "update", table, id, changes, updatedAt };
+  }
+
+  /** In a page each push takes the place of the row's last one, so it tells again what that has told. */
+  private toldWith(key: string, changed: readonly string[]): string[] {
+    const now = this.parts.clock.now();
+    for (const [oldest, { at }] of this.told) {
+      if (now - at < heldMs) break;
+      this.told.delete(oldest);
+    }
+    const columns = [...new Set([...(this.told.get(key)?.columns ?? []), ...changed])];
+    this.told.delete(key);
+    this.told.set(key, { columns, at: now });
+    return columns;
   }
 }

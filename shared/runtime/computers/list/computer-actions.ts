@@ -1,5 +1,5 @@
 import { recordOf } from "../../../json.ts";
-import { readJsonResponse } from "../../api/responses.ts";
+import { expectOkResponse, readJsonResponse } from "../../api/responses.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 
 export const LIVE_SESSIONS_ROUTE = "/spaces/:spaceId/computers/:computerId/live-sessions";
@@ -28,13 +28,16 @@ export class ComputerActions {
 
   /** On this device it works without a space too. */
   async killTerminal(sessionId: string): Promise<void> {
-    const { computer, computerSettings, currentDeviceState, panes } = this.runtime;
+    const { api, computer, currentDeviceState, panes, space } = this.runtime;
     const isHere = currentDeviceState.terminals.some(({ id }) => id === sessionId);
-    const session = computerSettings.terminalSessions.find(({ id }) => id === sessionId);
+    const spaceId = space.currentSpaceId;
     panes.closeSessionTabs("terminal", sessionId);
     this.forgetRow("terminal_sessions", sessionId);
     if (isHere) await computer.killTerminal(sessionId);
-    else if (session) await computer.deviceRpc(session.computer_id, "terminal.kill", { sessionId });
+    else if (spaceId) {
+      const route = "/spaces/:spaceId/computers/terminals/:sessionId";
+      await expectOkResponse(api.rpc.delete(route, { param: { spaceId, sessionId } }));
+    }
   }
 
   async killDesktopSession(sessionId: string): Promise<void> {

@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { runInAction } from "mobx";
+import { runInAction, when } from "mobx";
 import { selectMembershipId } from "../../../../sync/queries/computers.ts";
 import { expectOkResponse, readJsonResponse } from "../../../api/responses.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
@@ -7,6 +7,8 @@ import type { ComputerPanel } from "../computer-panel.ts";
 import { errorMessage } from "../friendly-errors.ts";
 
 const ROUTE = "/spaces/:spaceId/computers";
+/** Sync brings a row much sooner, unless it is not there at all. */
+const ROW_MS = 5_000;
 
 /** Makes, wakes, stops, repairs, names and removes computers of the open space. Without one, it does nothing. */
 export class ComputerLifecycleActions {
@@ -74,8 +76,8 @@ export class ComputerLifecycleActions {
     record.setSetupError(null);
     try {
       await this.operate(computerId, "repair", "repairing");
-      this.panel.actions.setup.triggerInstallDeps(computerId);
       toast.success(t`${name} repaired`);
+      void this.installDepsOnceListedAsRepaired(computerId);
     } catch (error) {
       record.setSetupError(errorMessage(error));
       toast.error(t`Couldn't repair ${name}`);
@@ -116,6 +118,15 @@ export class ComputerLifecycleActions {
       () => true,
       () => false,
     );
+  }
+
+  /** To write a row that still says "repairing" would show that once more. */
+  private async installDepsOnceListedAsRepaired(computerId: string): Promise<void> {
+    const { computerSettings } = this.runtime;
+    const isListed = () =>
+      computerSettings.rowsById.get(computerId)?.lifecycle_operation !== "repairing";
+    await when(isListed, { timeout: ROW_MS }).catch(() => {});
+    this.panel.actions.setup.triggerInstallDeps(computerId);
   }
 
   /** Shows what is done with it at once, and how it stood before when the service refuses. */
