@@ -11,6 +11,7 @@ import { measureCodeEditor } from "./code-editor.ts";
 import { measureCommitDialog } from "./commit-dialog.ts";
 import { measureComposerControls } from "./composer-controls.ts";
 import { measureComputerFiles } from "./computer-files.ts";
+import { measureComputerPages } from "./computer-pages.ts";
 import { measureControls } from "./controls.ts";
 import { measureDesktopHost } from "./desktop-host.ts";
 import { measureDesktopStart } from "./desktop-start.ts";
@@ -98,6 +99,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "commit-dialog": () => measureCommitDialog(service.url),
   "git-status": () => measureGitStatus(service),
   "computer-files": () => measureComputerFiles(service),
+  "computer-pages": () => measureComputerPages(service.url),
   "remote-checks": () => measureRemoteChecks(service.url),
   "large-log": () => measureLargeLog(service.url),
   scroller: () => measureScroller(service.url),

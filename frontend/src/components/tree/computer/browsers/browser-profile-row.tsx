@@ -4,6 +4,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import type { BrowserMenuAction } from "#shared/runtime/computers/browsers/browser-menus.ts";
 import {
+  browserControlLabel,
   browserProxyOf,
   wantsVerification,
 } from "#shared/runtime/computers/browsers/browser-profile.ts";
@@ -167,8 +168,9 @@ function asking(ask: (asked: BrowserMenuAction) => void) {
 
 function profileDetail(profile: Profile, isDisconnecting: boolean): string | undefined {
   if (isDisconnecting) return t`· Disconnecting…`;
-  if (profile.provider !== BUILT_IN_BROWSER) return undefined;
-  return `· ${browserProxyOf(profile).statusLabel}`;
+  const isBuiltIn = profile.provider === BUILT_IN_BROWSER;
+  const detail = isBuiltIn ? browserProxyOf(profile).statusLabel : browserControlLabel(profile);
+  return detail ? `· ${detail}` : undefined;
 }
 
 function providerDescription(provider: string): string | undefined {
