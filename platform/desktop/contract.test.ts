@@ -104,6 +104,12 @@ describe.each([
     ]);
     expect(await run("shell.ask().catch(({ message }) => message)")).toBe("nothing was asked");
     expect(await run("shell.askNow()")).toEqual({ id: page.id });
+    // Long texts may go in pieces, which must not cut a sign wherever it stands.
+    const isWhole = (text: string) =>
+      run(`(async (text) => (await shell.ask(text))[1] === text)(${text})`);
+    for (const start of ["", "x"]) {
+      expect(await isWhole(`"${start}" + "🌍".repeat(200_000)`)).toBe(true);
+    }
 
     await run("for (let i = 0; i < 5; i++) shell.say(i); shell.ask('after')");
     expect(said).toEqual([0, 1, 2, 3, 4]);

@@ -1,6 +1,7 @@
 import type { BridgeListener, BridgeScope } from "../contract.ts";
 import { buildHelpers } from "../key-rule.ts";
 import { createValueCodec, type ValueCodec } from "../values.ts";
+import { splitText } from "./split-text.ts";
 
 /** A page's call on its way to the program, and what the program sends to the page. */
 export type PageCall =
@@ -36,12 +37,28 @@ export function bridgeSource(bridge: string, secret: string): string {
   })()`;
 }
 
-/** Runs in the agent's world and passes the calls on. */
-export function runBridgeRelay(secret: string) {
+/** The script that passes the calls on, in the agent's world. */
+export function relaySource(secret: string): string {
+  return `(() => { ${buildHelpers}; (${runRelay})("${secret}", ${splitText}) })()`;
+}
+
+function runRelay(secret: string, split: typeof splitText) {
   if (window.top !== window) return;
   const { hostReport } = globalThis as unknown as { hostReport(text: string): void };
-  addEventListener(`${secret}-out`, (event) => hostReport((event as CustomEvent<string>).detail));
-  const deliver = (detail: string) => dispatchEvent(new CustomEvent(`${secret}-in`, { detail }));
+  addEventListener(`${secret}-out`, (event) => {
+    const pieces = split((event as CustomEvent<string>).detail);
+    const last = pieces.pop();
+    for (const piece of pieces) hostReport(`+${piece}`);
+    hostReport(`=${last}`);
+  });
+  let begun = "";
+  const deliver = (piece: string, isLast: boolean) => {
+    begun += piece;
+    if (!isLast) return;
+    const detail = begun;
+    begun = "";
+    dispatchEvent(new CustomEvent(`${secret}-in`, { detail }));
+  };
   Object.assign(globalThis, { deliver });
 }
 

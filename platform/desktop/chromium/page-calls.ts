@@ -3,6 +3,7 @@ import { createValueCodec } from "../values.ts";
 import type { ChromiumHost } from "./host.ts";
 import type { ChromiumPage } from "./page.ts";
 import type { PageCall, ProgramCall } from "./page-bridge.ts";
+import { splitText } from "./split-text.ts";
 
 const codec = createValueCodec();
 
@@ -10,6 +11,8 @@ const codec = createValueCodec();
 export class PageCalls {
   /** The name of the way that the calls take through the page, which its own scripts do not know. */
   readonly secret = randomUUID();
+  /** What has come of a long call. */
+  private begun = "";
 
   constructor(
     private readonly host: ChromiumHost,
@@ -27,14 +30,32 @@ export class PageCalls {
     const { target } = this.page;
     const session = await target.session.catch(() => null);
     if (target.hasCrashed) return;
-    session?.tell("Runtime.callFunctionOn", {
-      functionDeclaration: "(text) => deliver(text)",
-      uniqueContextId: document ?? target.agentContext.uniqueId,
-      arguments: [{ value: codec.encode(call) }],
-    });
+    const uniqueContextId = document ?? target.agentContext.uniqueId;
+    const pieces = splitText(codec.encode(call));
+    for (const [index, piece] of pieces.entries()) {
+      session?.tell("Runtime.callFunctionOn", {
+        functionDeclaration: "(piece, isLast) => deliver(piece, isLast)",
+        uniqueContextId,
+        arguments: [{ value: piece }, { value: index === pieces.length - 1 }],
+      });
+    }
   }
 
-  async receive(text: string) {
+  /** Another document begins. The last one may have ended within a call. */
+  begin() {
+    this.begun = "";
+  }
+
+  /** Takes what the relay in the page reports: a call, or a piece of one that is long. */
+  take(report: string) {
+    this.begun += report.slice(1);
+    if (report.startsWith("+")) return;
+    const text = this.begun;
+    this.begun = "";
+    void this.receive(text);
+  }
+
+  private async receive(text: string) {
     const { ipc } = this.host;
     const call = codec.decode(text) as PageCall;
     if (call[0] === "message") return ipc.takeMessage(this.page, call[1], call[2]);

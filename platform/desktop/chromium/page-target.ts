@@ -10,7 +10,7 @@ import { scriptOf } from "./injected.ts";
 import { muteBrowserKeys } from "./key-agent.ts";
 import type { ChromiumPage } from "./page.ts";
 import { agentWorld, runPageAgent, runPointerAgent } from "./page-agent.ts";
-import { bridgeSource, programPath, runBridgeRelay } from "./page-bridge.ts";
+import { bridgeSource, programPath, relaySource } from "./page-bridge.ts";
 import { PageKeys } from "./page-keys.ts";
 import type { StorageAccess } from "./session.ts";
 
@@ -159,6 +159,7 @@ export class PageTarget {
         return;
       }
       this.agentContext = context;
+      calls.begin();
       this.hasCrashed = false;
       // Another site's document can have another process.
       this.host.processes.forget(this.id);
@@ -170,8 +171,8 @@ export class PageTarget {
     session.on("Runtime.bindingCalled", ({ payload, executionContextId }) => {
       const isMainFrame = executionContextId === this.agentContext.id;
       const frame = isMainFrame ? null : (this.frameContexts.get(executionContextId) ?? "");
-      if (!payload.startsWith("[")) reports.receive(JSON.parse(payload), frame);
-      else if (isMainFrame) calls.receive(payload);
+      if (payload.startsWith("{")) reports.receive(JSON.parse(payload), frame);
+      else if (isMainFrame) calls.take(payload);
     });
     session.on("Page.windowOpen", ({ url }) => presses.noteOpener(url, null));
     session.on("Runtime.consoleAPICalled", (message) => {
@@ -189,7 +190,7 @@ export class PageTarget {
     const { bridge, mainWorldScripts = [] } = options;
     const scripts: [source: string, world?: string][] = [];
     if (bridge !== undefined) {
-      scripts.push([scriptOf(runBridgeRelay, calls.secret), agentWorld]);
+      scripts.push([relaySource(calls.secret), agentWorld]);
       scripts.push([bridgeSource(bridge, calls.secret)]);
     }
     for (const script of mainWorldScripts) scripts.push([script]);
