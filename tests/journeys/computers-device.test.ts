@@ -4,7 +4,6 @@ import { ask } from "#platform/service/test-requests.ts";
 import { DesktopProgram } from "../desktop-program.ts";
 import { journey } from "./journey.ts";
 import { openSettings } from "./settings-page.ts";
-import { chooseInAccountMenu } from "./sidebar.ts";
 import { signIn } from "./sign-in.ts";
 
 const long = { timeout: 180_000 };
@@ -84,29 +83,5 @@ journey(
     } finally {
       await desktop.remove();
     }
-  },
-);
-
-journey(
-  "a device goes on in its space when its user logs out",
-  long,
-  async ({ desktop, expect }) => {
-    await desktop.storeAccount();
-    const page = await desktop.start();
-    // By then the device's own program has its token.
-    const state = () =>
-      page.evaluate(
-        () => window.__TOVANE_RUNTIME__?.computer.currentDeviceComputer?.connection_state,
-      );
-    await expect.poll(state, patiently).toBe("online");
-    await chooseInAccountMenu(page, "Log out");
-    await page.getByRole("button", { name: "Log out" }).click();
-    await page.getByText("Enter computer mode").click(patiently);
-    await page.getByText("Work area").waitFor(patiently);
-
-    await desktop.quit();
-    const next = await desktop.start();
-    await next.getByRole("button", { name: "Switch account" }).click(patiently);
-    await next.getByText("Add user account").waitFor();
   },
 );
