@@ -20,6 +20,8 @@ const stored = z.object({
     .default([]),
 });
 
+export type Credentials = z.infer<typeof credentials>;
+
 const credentials = z.object({
   url: z.string().min(1),
   computerId: z.string().min(1),
@@ -69,6 +71,17 @@ export class DeviceIdentity {
     if (known && token) this.service.connect({ ...known, token, isMachineToken: true });
   }
 
+  /** Goes online with these, and stores them. */
+  take({ machineToken, ...address }: Credentials) {
+    const { url, computerId, token } = address;
+    const isKnown = this.known?.url === url && this.known.computerId === computerId;
+    if (!isKnown) this.store(stored.parse({ url, computerId }));
+    // That of another computer is worth nothing to this one.
+    if (machineToken || !isKnown) this.storeMachineToken(machineToken ?? null);
+    const own = machineToken ?? (this.isRefused ? null : this.machineToken);
+    this.service.connect({ ...address, token: own ?? token, isMachineToken: own !== null });
+  }
+
   notePhase(phase: ServerLinkPhase) {
     const { computerId } = this.known ?? {};
     this.tell({ type: "server-link-status", computerId, phase });
@@ -107,14 +120,8 @@ export class DeviceIdentity {
         };
       }),
 
-      "computer.setServerCredentials": method(credentials, ({ machineToken, ...address }) => {
-        const { url, computerId, token } = address;
-        const isKnown = this.known?.url === url && this.known.computerId === computerId;
-        if (!isKnown) this.store(stored.parse({ url, computerId }));
-        // That of another computer is worth nothing to this one.
-        if (machineToken || !isKnown) this.storeMachineToken(machineToken ?? null);
-        const own = machineToken ?? (this.isRefused ? null : this.machineToken);
-        this.service.connect({ ...address, token: own ?? token, isMachineToken: own !== null });
+      "computer.setServerCredentials": method(credentials, (given) => {
+        this.take(given);
         return { success: true };
       }),
 

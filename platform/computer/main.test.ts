@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { type ChildProcess, spawn, spawnSync } from "node:child_process";
 import { EventEmitter, once } from "node:events";
 import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { type AddressInfo, connect, type Socket } from "node:net";
@@ -11,6 +11,7 @@ import {
   COMPUTER_PATH,
   COMPUTER_REFUSED,
   type ComputerHello,
+  type ComputerReport,
   MAX_PIECES_AHEAD,
   PIECE_BYTES,
 } from "#shared/types/computer-line.ts";
@@ -141,6 +142,38 @@ test("a file goes to the service no faster than that passes it on", async () => 
   line.send({ type: "rpc-cancel", id: "call-2" });
   expect(await stopped).toMatchObject({ error: expect.any(String) });
 });
+
+test("a cloud computer keeps its desktop program running, until that has died three times", async () => {
+  const app = join(folder, "app.mjs");
+  const connecting = `connect(process.env.TOVANE_HOME + "/daemon/daemon.sock").resume()`;
+  writeFileSync(app, `import { connect } from "node:net"; ${connecting}`);
+  const { port } = service.address() as AddressInfo;
+  const args = ["--service", `http://127.0.0.1:${port}`, "--computer", "c", "--home", folder];
+  const program = start(...args, "--app", app);
+  const { line, hello } = await serviceLine();
+  expect(hello.report.app_lifecycle_state).toBe("closed");
+  const next = async () => {
+    const { report } = await line.next("report");
+    return (report as ComputerReport).app_lifecycle_state;
+  };
+  const pids = () => {
+    const found = spawnSync("pgrep", ["-f", `^${process.execPath} ${app}`], { encoding: "utf8" });
+    return found.stdout.split("\n").filter(Boolean).map(Number);
+  };
+
+  void line.call("app-lifecycle.open");
+  for (let deaths = 0; deaths < 3; deaths++) {
+    expect([await next(), await next()]).toEqual(["starting", "open"]);
+    process.kill(pids()[0] as number, "SIGKILL");
+  }
+  expect(await next()).toBe("crash-looping");
+  void line.call("app-lifecycle.open");
+  expect([await next(), await next()]).toEqual(["starting", "open"]);
+  void line.call("app-lifecycle.close");
+  expect(await next()).toBe("closed");
+  await expect.poll(pids).toEqual([]);
+  program.kill();
+}, 30_000);
 
 test("a device goes online with the credentials that it was given, until they are revoked", async () => {
   const first = start("--device", "--home", folder);

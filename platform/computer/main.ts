@@ -4,67 +4,70 @@ import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { parseArgs } from "node:util";
 import { guardMarked } from "#shared/device/process-guard.ts";
-import { COMPUTER_TOKEN_VARIABLE, type ProgramToDevice } from "#shared/types/computer-line.ts";
+import { COMPUTER_TOKEN_VARIABLE } from "#shared/types/computer-line.ts";
+import { appEnvironment, appFolder } from "./app/app-environment.ts";
+import { DesktopApp } from "./app/desktop-app.ts";
 import { Computer } from "./computer.ts";
-import { DeviceIdentity } from "./device-identity.ts";
-import { DeviceLine } from "./lines/device-line.ts";
+import { Device } from "./device.ts";
 import { ServiceLine } from "./lines/service-line.ts";
 import { leaveProgram, linkMachine } from "./link-machine.ts";
 import { agentEnvironment, deviceEnvironment } from "./shells/environment.ts";
 
 const usage = `computer.js --device --home FOLDER
-  | --service URL --computer ID --home FOLDER
+  | --service URL --computer ID --home FOLDER [--app SCRIPT]
   | --link URL --token TOKEN`;
 
 /** Serves the user's own disk. The folder is where the desktop program keeps what belongs to the device. */
 async function startDevice(folder: string) {
-  const stateFolder = join(folder, "daemon");
-  const computer = new Computer({
+  const device = new Device({
     home: homedir(),
-    stateFolder,
+    stateFolder: join(folder, "daemon"),
     environment: deviceEnvironment(),
-    onShellsChange: () => device.send(snapshot()),
   });
-  const service = new ServiceLine(computer, {
-    onPhase: (phase) => identity.notePhase(phase),
-    onMetadata: (metadata) => identity.noteMetadata(metadata),
-  });
-  const identity = new DeviceIdentity(
-    stateFolder,
-    computer.report.workspace_path,
-    service,
-    (message) => device.send(message),
-    () => device.hangUp(),
-  );
-  const device = new DeviceLine(
-    join(stateFolder, "daemon.sock"),
-    { ...computer.methods, ...identity.methods() },
-    () => [...(identity.news ? [identity.news] : []), snapshot()],
-  );
-  let sequence = 0;
-  const snapshot = (): ProgramToDevice => {
-    const terminals = computer.shells.list.map(({ id, name, cwd }) => ({ id, name, cwd }));
-    sequence++;
-    return { type: "current-device-state", sequence, generatedAt: Date.now(), terminals };
-  };
   if (!(await device.open())) process.exit(0);
-  identity.connect();
 }
 
 /** Serves a folder as the disk of one of the agent's computers. */
 function startAgentComputer(url: string, computerId: string, home: string) {
-  mkdirSync(home, { recursive: true });
-  // Commands may leave servers behind, which are part of this computer too. On a user's device they are the user's.
-  const COMPUTER_RUN = randomUUID();
-  guardMarked(`COMPUTER_RUN=${COMPUTER_RUN}`);
   const computer = new Computer({
     home,
     stateFolder: join(home, ".computer"),
-    environment: { ...agentEnvironment(home), COMPUTER_RUN },
+    environment: guardedEnvironment(home),
   });
-  const service = new ServiceLine(computer);
   const token = process.env[COMPUTER_TOKEN_VARIABLE] ?? "";
-  service.connect({ url, computerId, token, isMachineToken: true });
+  new ServiceLine(computer).connect({ url, computerId, token, isMachineToken: true });
+}
+
+/** As that, with a desktop program of its own, which finds in this computer its device. */
+async function startAppComputer(url: string, computerId: string, home: string, script: string) {
+  const environment = guardedEnvironment(home);
+  const folder = appFolder(home);
+  const app = new DesktopApp(script, appEnvironment(environment, folder, url), (state) =>
+    device.report({ app_lifecycle_state: state }),
+  );
+  const device = new Device({
+    home,
+    stateFolder: join(folder, "daemon"),
+    environment,
+    ownMethods: app.methods(),
+    onProgram: () => app.noteConnected(),
+  });
+  device.report({ app_lifecycle_state: app.state });
+  const token = process.env[COMPUTER_TOKEN_VARIABLE] ?? "";
+  // As the program's pages will say: another name for the service would end this connection.
+  await device.open({
+    url: `ws://localhost:${new URL(url).port}`,
+    computerId,
+    token,
+    machineToken: token,
+  });
+}
+
+/** Commands may leave servers behind, which are part of this computer too. On a user's device they are the user's. */
+function guardedEnvironment(home: string): Record<string, string> {
+  const COMPUTER_RUN = randomUUID();
+  guardMarked(`COMPUTER_RUN=${COMPUTER_RUN}`);
+  return { ...agentEnvironment(home), COMPUTER_RUN };
 }
 
 /** Serves the user's own disk under one more name, until the service knows that no longer. */
@@ -101,16 +104,22 @@ async function start() {
       service: { type: "string" },
       computer: { type: "string" },
       home: { type: "string" },
+      app: { type: "string" },
       link: { type: "string" },
       token: { type: "string" },
     },
   });
-  const { device, service, computer, home, link, token } = values;
+  const { device, service, computer, home, app, link, token } = values;
   // The shell that has begun this one may have ended its input already.
   if (link && token) return linkMachine(link, token);
   endWithStarter();
   if (device && home) return startDevice(resolve(home));
-  if (service && computer && home) return startAgentComputer(service, computer, resolve(home));
+  if (service && computer && home) {
+    mkdirSync(home, { recursive: true });
+    return app
+      ? startAppComputer(service, computer, resolve(home), app)
+      : startAgentComputer(service, computer, resolve(home));
+  }
   if (service && computer) return startLinkedComputer(service, computer);
   throw new Error(usage);
 }

@@ -29,6 +29,7 @@ async function start() {
       settings,
       dataFolder,
       computerScript: join(import.meta.dirname, "computer.js"),
+      desktopScript: join(import.meta.dirname, "desktop/shell/main.js"),
       print: console.log,
       pages,
     });

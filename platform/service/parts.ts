@@ -51,6 +51,8 @@ export interface ServiceBasis {
   dataFolder: string;
   /** The program that is a computer. Without it the agent's computers answer nothing. */
   computerScript?: string;
+  /** The desktop program, for the computers of the cloud. */
+  desktopScript?: string;
   /** Tells whoever runs the service something. */
   print(line: string): void;
 }

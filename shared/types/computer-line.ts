@@ -63,6 +63,8 @@ export interface ComputerReport {
   os_username: string;
   workspace_path: string;
   current_daemon_version: string;
+  /** Only of a computer that looks after its desktop program: "open", "starting", "closed" or "crash-looping". */
+  app_lifecycle_state?: string;
 }
 
 /** With these codes the service ends the connection of a computer that it refuses. */
@@ -70,6 +72,8 @@ export const COMPUTER_REFUSED = { token: 4401, computer: 4404 } as const;
 
 export type ComputerToService =
   | ComputerHello
+  /** After the welcome, when something in it has changed. */
+  | { type: "report"; report: ComputerReport }
   | ComputerAnswer
   | ComputerEvent
   /**

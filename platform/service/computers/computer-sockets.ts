@@ -18,17 +18,20 @@ import { obstacleToComputers } from "./reach.ts";
 /** A computer that is silent for so long is offline. */
 const silentForMs = 40_000;
 
+const report = z.object({
+  config: z.string(),
+  platform: z.string(),
+  os_username: z.string(),
+  workspace_path: z.string(),
+  current_daemon_version: z.string(),
+  app_lifecycle_state: z.string().optional(),
+});
+
 const hello: z.ZodType<ComputerHello> = z.object({
   type: z.literal("hello"),
   token: z.string(),
   computerId: z.string(),
-  report: z.object({
-    config: z.string(),
-    platform: z.string(),
-    os_username: z.string(),
-    workspace_path: z.string(),
-    current_daemon_version: z.string(),
-  }),
+  report,
 });
 
 const id = z.string();
@@ -51,6 +54,7 @@ const news = z.union([
   z.object({ type: z.literal("rpc-response"), id, error: z.string() }),
   z.object({ type: z.literal("rpc-response"), id, result: z.unknown() }),
   z.object({ type: z.literal("rpc"), id, method: z.string() }),
+  z.object({ type: z.literal("report"), report }),
 ]);
 
 const pieceStart = /^\{"type":"rpc-part","id":"([\w-]+)","data":"/;
@@ -131,6 +135,7 @@ export class ComputerSockets implements SocketRoute {
   private receive(line: ComputerLine, message: unknown) {
     const { data } = news.safeParse(message);
     if (data?.type === "rpc") void this.answer(line, data);
+    else if (data?.type === "report") this.parts.connectedComputers.note(line, data.report);
     else if (data) line.receive(data);
   }
 

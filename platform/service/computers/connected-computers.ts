@@ -87,6 +87,11 @@ export class ConnectedComputers {
     this.events.emit("connected", line);
   }
 
+  note(line: ComputerLine, report: ComputerReport): void {
+    const { computerId } = line;
+    if (this.find(computerId) === line) this.computers.write(computerId, { ...report });
+  }
+
   /** Ends the connection of a program, which comes back unless the code is one of `COMPUTER_REFUSED`. */
   hangUp(computerId: string, code = restartCode): void {
     const line = this.find(computerId);

@@ -38,7 +38,7 @@ export class Devices {
       const { platform, label, appVersion, capabilities } = device;
       const id = this.find(identity, device) ?? this.existing(provenId) ?? randomUUID();
       const row = this.computers.read(id);
-      const columns: SqlRow = { type: "device", platform, deleted_at: null };
+      const columns: SqlRow = { type: row?.type ?? "device", platform, deleted_at: null };
       if (device.deviceId) columns.device_id = device.deviceId;
       if (appVersion) columns.current_app_version = appVersion;
       if (!row) columns.connection_state = "offline";

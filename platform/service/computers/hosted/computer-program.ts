@@ -13,6 +13,8 @@ interface Program {
   serviceUrl: string;
   computerId: string;
   home: string;
+  /** The desktop program that it looks after, and the data folder by which that knows the service. */
+  app: { script: string; SERVICE_DATA: string } | null;
 }
 
 /** Keeps the program of one computer running while that is switched on. */
@@ -49,12 +51,17 @@ export class ComputerProgram {
   }
 
   private run(token: string, retryMs: number) {
-    const { computerId, home, script, serviceUrl } = this.program;
+    const { app, computerId, home, script, serviceUrl } = this.program;
     const args = [script, "--service", serviceUrl, "--computer", computerId, "--home", home];
+    if (app) args.push("--app", app.script);
     const startedAt = this.clock.now();
     // It ends with the pipe, however the service ends. Ctrl+C in the service's terminal is not for it.
     const child = spawn(process.execPath, args, {
-      env: { ...process.env, [COMPUTER_TOKEN_VARIABLE]: token },
+      env: {
+        ...process.env,
+        ...(app && { SERVICE_DATA: app.SERVICE_DATA }),
+        [COMPUTER_TOKEN_VARIABLE]: token,
+      },
       stdio: ["pipe", "ignore", "inherit"],
       detached: true,
     });

@@ -4,6 +4,7 @@ import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
 import type { ComputerLine } from "../computer-line.ts";
 import { ComputerProgram } from "./computer-program.ts";
+import { OFFICE_ID } from "./office.ts";
 
 /** The first pages come before the programs. */
 const startDelayMs = 3000;
@@ -19,6 +20,8 @@ type Parts = Pick<
   | "connectedComputers"
   | "containers"
   | "database"
+  | "dataFolder"
+  | "desktopScript"
   | "machineTokens"
   | "settings"
 >;
@@ -104,7 +107,12 @@ export class HostedComputers {
   async switchOff(computerId: string): Promise<void> {
     this.note(computerId, false);
     this.follow(computerId);
-    this.parts.computers.write(computerId, { connection_state: "offline" });
+    const { computers } = this.parts;
+    const hasApp = computers.read(computerId)?.app_lifecycle_state;
+    computers.write(computerId, {
+      connection_state: "offline",
+      ...(hasApp && { app_lifecycle_state: "closed" }),
+    });
     await this.programs.get(computerId)?.switchOff();
   }
 
@@ -158,12 +166,17 @@ export class HostedComputers {
   /** Null where the service has no program for computers. */
   private programOf(computerId: string): ComputerProgram | null {
     const { clock, computerScript: script, containers, machineTokens, settings } = this.parts;
+    const { dataFolder, desktopScript } = this.parts;
     if (!script) return null;
     const home = containers.computerHome(computerId);
+    const app =
+      desktopScript && computerId !== OFFICE_ID
+        ? { script: desktopScript, SERVICE_DATA: resolve(dataFolder) }
+        : null;
     const program =
       this.programs.get(computerId) ??
       new ComputerProgram(
-        { script, serviceUrl: settings.url, computerId, home },
+        { script, serviceUrl: settings.url, computerId, home, app },
         machineTokens,
         clock,
       );

@@ -1,0 +1,68 @@
+import { join } from "node:path";
+import type { ComputerReport, ProgramToDevice } from "#shared/types/computer-line.ts";
+import { Computer, type ComputerOptions } from "./computer.ts";
+import { type Credentials, DeviceIdentity } from "./device-identity.ts";
+import { DeviceLine } from "./lines/device-line.ts";
+import { ServiceLine } from "./lines/service-line.ts";
+
+interface DeviceOptions extends ComputerOptions {
+  /** A program of this machine has connected. */
+  onProgram?(): void;
+}
+
+/** A computer that the programs of its own machine reach too, above all the desktop program. */
+export class Device {
+  private readonly computer: Computer;
+  private readonly service: ServiceLine;
+  private readonly identity: DeviceIdentity;
+  private readonly programs: DeviceLine;
+  private sequence = 0;
+
+  constructor(options: DeviceOptions) {
+    const { stateFolder, onProgram } = options;
+    this.computer = new Computer({
+      ...options,
+      onShellsChange: () => this.programs.send(this.snapshot()),
+    });
+    this.service = new ServiceLine(this.computer, {
+      onPhase: (phase) => this.identity.notePhase(phase),
+      onMetadata: (metadata) => this.identity.noteMetadata(metadata),
+    });
+    this.identity = new DeviceIdentity(
+      stateFolder,
+      this.computer.report.workspace_path,
+      this.service,
+      (message) => this.programs.send(message),
+      () => this.programs.hangUp(),
+    );
+    this.programs = new DeviceLine(
+      join(stateFolder, "daemon.sock"),
+      { ...this.computer.methods, ...this.identity.methods() },
+      () => {
+        onProgram?.();
+        return [...(this.identity.news ? [this.identity.news] : []), this.snapshot()];
+      },
+    );
+  }
+
+  /** Answers false when another program serves this device already. Without credentials it uses what was stored. */
+  async open(credentials?: Credentials): Promise<boolean> {
+    if (!(await this.programs.open())) return false;
+    if (credentials) this.identity.take(credentials);
+    else this.identity.connect();
+    return true;
+  }
+
+  /** Tells the service what has changed, now or when it is there again. */
+  report(news: Partial<ComputerReport>) {
+    const report = Object.assign(this.computer.report, news);
+    this.service.send({ type: "report", report });
+  }
+
+  private snapshot(): ProgramToDevice {
+    const terminals = this.computer.shells.list.map(({ id, name, cwd }) => ({ id, name, cwd }));
+    this.sequence++;
+    const { sequence } = this;
+    return { type: "current-device-state", sequence, generatedAt: Date.now(), terminals };
+  }
+}
