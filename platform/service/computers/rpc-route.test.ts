@@ -78,6 +78,7 @@ test("a command runs in the computer's shell, without the service's settings and
   });
   mkdirSync(join(disk, "a b"));
   expect(await run("pwd", { cwd: "a b" })).toMatchObject({ stdout: `${disk}/a b\n` });
+  expect(await run("pwd", { cwd: "~/a b" })).toMatchObject({ stdout: `${disk}/a b\n` });
   expect(await run("pwd", { cwd: join(disk, "a b") })).toMatchObject({ stdout: `${disk}/a b\n` });
   expect(await run("pwd", { cwd: "gone" })).toBe(422);
 

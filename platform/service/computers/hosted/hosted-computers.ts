@@ -150,12 +150,10 @@ export class HostedComputers {
     params: Record<string, unknown>,
   ): Record<string, unknown> {
     const folder = this.parts.containers.computerFolder(computerId, spaceId);
+    const cwd = resolve(folder, withHome(folder, String(params.cwd ?? "")));
+    if (method === "terminal.spawn") return { ...params, cwd };
     if (method === "process.exec") {
-      const env = { HOME: folder, ...(params.env as object | undefined) };
-      return { ...params, env, cwd: resolve(folder, String(params.cwd ?? "")) };
-    }
-    if (method === "terminal.spawn") {
-      return { ...params, cwd: resolve(folder, String(params.cwd ?? "")) };
+      return { ...params, cwd, env: { HOME: folder, ...(params.env as object | undefined) } };
     }
     const placed = ["filePath", "dirPath", "rootPath"]
       .filter((name) => typeof params[name] === "string")
@@ -188,5 +186,9 @@ export class HostedComputers {
 /** A path that a command has printed is one already. */
 function placeIn(folder: string, path: string): string {
   if (`${path}${sep}`.startsWith(folder + sep)) return resolve(path);
-  return join(folder, resolve("/", path.replace(/^~(?=\/|$)/, "")));
+  return join(folder, resolve("/", withHome("", path)));
+}
+
+function withHome(home: string, path: string): string {
+  return path.replace(/^~(?=\/|$)/, home);
 }
