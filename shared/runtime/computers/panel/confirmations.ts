@@ -7,46 +7,6 @@ export interface Confirmation {
   confirmLabel: string;
 }
 
-export interface AddComputerChoice {
-  id: "create-tovane" | "connect-existing";
-  label: string;
-  confirm: Confirmation;
-}
-
-export function addComputerChoices(hideCreate = false): AddComputerChoice[] {
-  const create: AddComputerChoice = {
-    id: "create-tovane",
-    label: t`Create cloud computer`,
-    confirm: createComputerConfirm(),
-  };
-  const connect: AddComputerChoice = {
-    id: "connect-existing",
-    label: t`Connect existing computer`,
-    confirm: connectComputerConfirm(),
-  };
-  return hideCreate ? [connect] : [create, connect];
-}
-
-export function addComputerPrompt(): Confirmation {
-  return { title: t`Add computer`, message: t`Choose an option`, confirmLabel: t`Add` };
-}
-
-export function createComputerConfirm(): Confirmation {
-  return {
-    title: t`Create cloud computer`,
-    message: t`This will spin up a new cloud computer for this space. It may take a moment to become available.`,
-    confirmLabel: t`Create`,
-  };
-}
-
-export function connectComputerConfirm(): Confirmation {
-  return {
-    title: t`Connect a computer`,
-    message: t`Install Tovane on the device you want to connect, sign in, and open this space. It will show up here automatically.`,
-    confirmLabel: t`Get it for another device`,
-  };
-}
-
 export function stopComputerConfirm(label: string): Confirmation {
   const computer = named(label);
   return { title: t`Stop computer`, message: t`Stop "${computer}"?`, confirmLabel: t`Stop` };

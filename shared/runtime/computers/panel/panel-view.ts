@@ -11,7 +11,6 @@ export class PanelView {
   @observable accessor isAddRemoteOpen = false;
   private readonly shownTabs = observable.map<string, number>();
   private readonly collapsedPreviews = observable.set<string>();
-  private readonly detailedComputers = observable.set<string>();
 
   @action setConfirmCreateOpen(isOpen: boolean) {
     this.isConfirmCreateOpen = isOpen;
@@ -37,14 +36,6 @@ export class PanelView {
 
   @action toggleAppPreviewCollapsed(computerId: string, appId: string) {
     toggle(this.collapsedPreviews, `${computerId}:${appId}`);
-  }
-
-  isComputerSubtitleDetailShown(computerId: string): boolean {
-    return this.detailedComputers.has(computerId);
-  }
-
-  @action toggleComputerSubtitleDetail(computerId: string) {
-    toggle(this.detailedComputers, computerId);
   }
 }
 
