@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import styled from "styled-components";
 import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
 import { useFirstEscape } from "../../../components/shortcut/use-first-escape.ts";
@@ -59,6 +59,12 @@ function NameField({ name, onEnd }: Omit<ComputerNameProps, "isEditing">) {
     onEnd(newName && newName !== name ? newName : null, byKey);
   };
   useFirstEscape(() => end(name, true));
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== "Enter" || isComposingKey(event.nativeEvent)) return;
+    // It would also press the button that gets the keyboard now.
+    event.preventDefault();
+    end(draft.trim(), true);
+  };
 
   return (
     <NameInput
@@ -67,9 +73,7 @@ function NameField({ name, onEnd }: Omit<ComputerNameProps, "isEditing">) {
       value={draft}
       onChange={({ target }) => setDraft(target.value)}
       onBlur={() => end(draft.trim(), false)}
-      onKeyDown={({ key, nativeEvent }) =>
-        key === "Enter" && !isComposingKey(nativeEvent) && end(draft.trim(), true)
-      }
+      onKeyDown={onKeyDown}
     />
   );
 }

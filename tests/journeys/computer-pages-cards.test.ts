@@ -1,0 +1,115 @@
+import { execFile } from "node:child_process";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { journey } from "./journey.ts";
+import { openSettings } from "./settings-page.ts";
+import { signIn } from "./sign-in.ts";
+
+const long = { timeout: 180_000 };
+const patiently = { timeout: 40_000 };
+
+function cardOf(page: Page, name: string) {
+  const card = page.getByRole("group", { name, exact: true });
+  return {
+    card,
+    /** Its line changes by itself, in every browser. */
+    says: (state: string) => card.getByRole("status").getByText(state).waitFor(patiently),
+    async choose(entry: string) {
+      await card.getByRole("button", { name: "More" }).click();
+      await page.getByRole("menuitem", { name: entry }).click();
+    },
+  };
+}
+
+async function addComputer(page: Page, way: string) {
+  await page.getByRole("button", { name: "Add computer" }).click();
+  await page.getByRole("menuitem", { name: way }).click();
+}
+
+/** The button works only once the name is typed. */
+async function removeByName(page: Page, button: string, name: string) {
+  const dialog = page.getByRole("dialog");
+  const remove = dialog.getByRole("button", { name: button });
+  await page.keyboard.type(name.slice(0, -1));
+  const wasDisabled = await remove.isDisabled();
+  await page.keyboard.type(name.slice(-1));
+  await remove.click();
+  await cardOf(page, name).card.waitFor({ state: "detached" });
+  return wasDisabled;
+}
+
+journey(
+  "a cloud computer is made, stopped, woken with its files, renamed and deleted",
+  long,
+  async ({ page, otherPage, expect }) => {
+    const { email } = await signIn(page);
+    await signIn(otherPage, { email });
+    await Promise.all([page, otherPage].map(openSettings));
+    const name = "Cloud computer";
+    const [here, there] = [cardOf(page, name), cardOf(otherPage, name)];
+
+    await addComputer(page, "Create cloud computer");
+    await page.getByRole("button", { name: "Create", exact: true }).click();
+    await here.says("Preparing computer…");
+    await here.says("Online");
+    const run = (command: string) =>
+      page.evaluate(async (cmd) => {
+        const { computer, computerSettings } = window.__TOVANE_RUNTIME__ ?? {};
+        const [entry] = computerSettings?.entries ?? [];
+        return (await computer?.exec(entry?.id ?? "", cmd))?.stdout;
+      }, command);
+    await run("echo kept > note");
+
+    await here.card.getByRole("button", { name: "Stop" }).click();
+    await page.getByRole("dialog").getByRole("button", { name: "Stop" }).click();
+    await Promise.all([here, there].map(({ says }) => says("Stopped")));
+    await there.card.getByRole("button", { name: "Wake" }).click();
+    await Promise.all([here, there].map(({ says }) => says("Online")));
+    await expect.poll(() => run("cat note"), patiently).toBe("kept\n");
+
+    for (const newName of ["  ", " Studio "]) {
+      await here.choose("Rename");
+      const field = here.card.getByRole("textbox", { name: "Computer name" });
+      await field.fill(newName);
+      await field.press("Enter");
+    }
+    await cardOf(otherPage, "Studio").card.waitFor();
+    await cardOf(page, "Studio").choose("Delete");
+    expect(await removeByName(page, "Delete", "Studio")).toBe(true);
+    await otherPage.getByText("This space doesn't have computers.").waitFor();
+  },
+);
+
+journey(
+  "a pasted command makes a machine the computer that was added by name, once",
+  long,
+  async ({ context, page, expect }) => {
+    const home = mkdtempSync(join(tmpdir(), "journey-machine-"));
+    const paste = (command: string) =>
+      new Promise<string>((resolve) => {
+        const env = { ...process.env, HOME: home };
+        execFile("sh", ["-c", command], { env }, (_, stdout, stderr) => resolve(stdout + stderr));
+      });
+    await context.grantPermissions(["clipboard-read", "clipboard-write"]);
+    await signIn(page);
+    await openSettings(page);
+    await addComputer(page, "Add other computer");
+    await page.getByRole("button", { name: "Remote install" }).click();
+    await page.keyboard.type("Build server\n");
+    const { card, choose, says } = cardOf(page, "Build server");
+    await card.getByText(/Expires in 23h/).waitFor();
+    const field = card.getByRole("group", { name: "macOS / Linux" });
+    await field.getByRole("button", { name: "Copy" }).click();
+    const command = await page.evaluate(() => navigator.clipboard.readText());
+
+    await paste(command);
+    await says("Online");
+    expect(await paste(command)).toContain("This install token has been used.");
+    // Its program ends with it.
+    await choose("Remove from space");
+    await removeByName(page, "Remove", "Build server");
+    rmSync(home, { recursive: true });
+  },
+);
