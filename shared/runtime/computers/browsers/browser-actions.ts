@@ -144,9 +144,9 @@ export class BrowserActions {
     await this.runtime.db.update("browser_profiles", values, "id = ?", [requireStored(profileId)]);
   }
 
-  async changeProxy(profileId: string, change: ProxyChange, country?: string): Promise<void> {
+  async changeProxy(profileId: string, change: ProxyChange): Promise<void> {
     const param = { spaceId: this.requireSpace(), profileId: requireStored(profileId) };
-    const json = change === "enable" ? { country } : undefined;
+    const json = change === "enable" ? {} : undefined;
     const route = `${PROFILE_ROUTE}/proxy/${change}` as const;
     await expectOkResponse(this.runtime.api.rpc.post(route, { param, json }));
   }

@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { action, observable } from "mobx";
+import { observable, runInAction } from "mobx";
 import { canRunAsScript } from "../../../url/link-checks.ts";
 import type { BrowserProfileRow, BrowserTabRow } from "../list/computer-settings-store.ts";
 import type { ComputerPanel } from "../panel/computer-panel.ts";
@@ -20,13 +20,13 @@ export interface BrowserMenuAction {
 
 /** What can be done with each row of a computer's browsers. A toast tells how it has ended. */
 export class BrowserMenus {
-  /** What is being done with a profile. */
-  private readonly changes = observable.map<string, "disconnecting" | "proxy">();
+  /** The profiles that are being disconnected. */
+  private readonly disconnecting = observable.set<string>();
 
   constructor(private readonly panel: ComputerPanel) {}
 
-  changeOf({ id }: BrowserProfileRow): "disconnecting" | "proxy" | null {
-    return this.changes.get(id) ?? null;
+  isDisconnecting({ id }: BrowserProfileRow): boolean {
+    return this.disconnecting.has(id);
   }
 
   profile({ id, name, provider }: BrowserProfileRow): BrowserMenuAction[] {
@@ -34,14 +34,7 @@ export class BrowserMenus {
     const { canDeleteProfile, canDisconnect } = browserProvider(provider);
     const disconnect: BrowserMenuAction = {
       label: t`Disconnect`,
-      onSelect: () =>
-        void this.during(id, "disconnecting", () =>
-          this.tell(
-            () => browsers.disconnectProfile(id),
-            t`Failed to disconnect browser`,
-            t`Browser disconnected`,
-          ),
-        ),
+      onSelect: () => void this.disconnect(id),
     };
     const deletion: BrowserMenuAction = {
       label: t`Delete profile`,
@@ -58,10 +51,7 @@ export class BrowserMenus {
     const { isDesired, canRetry } = browserProxyOf(profile);
     const entry = (change: ProxyChange, label: string, failure: string): BrowserMenuAction => ({
       label,
-      onSelect: () =>
-        void this.during(profile.id, "proxy", () =>
-          this.tell(() => browsers.changeProxy(profile.id, change), failure),
-        ),
+      onSelect: () => void this.tell(() => browsers.changeProxy(profile.id, change), failure),
     });
     if (!isDesired) return [entry("enable", t`Turn on`, t`Failed to enable proxy`)];
     return [
@@ -129,6 +119,16 @@ export class BrowserMenus {
     return [open, close];
   }
 
+  private async disconnect(profileId: string) {
+    runInAction(() => this.disconnecting.add(profileId));
+    await this.tell(
+      () => this.panel.actions.browsers.disconnectProfile(profileId),
+      t`Failed to disconnect browser`,
+      t`Browser disconnected`,
+    );
+    runInAction(() => this.disconnecting.delete(profileId));
+  }
+
   private async tell(run: () => Promise<void>, failure: string, success?: string) {
     const { toast } = this.panel.runtime;
     try {
@@ -137,21 +137,6 @@ export class BrowserMenus {
     } catch {
       toast.error(failure);
     }
-  }
-
-  private async during(
-    profileId: string,
-    change: "disconnecting" | "proxy",
-    run: () => Promise<void>,
-  ) {
-    this.noteChange(profileId, change);
-    await run();
-    this.noteChange(profileId, null);
-  }
-
-  @action private noteChange(profileId: string, change: "disconnecting" | "proxy" | null) {
-    if (change) this.changes.set(profileId, change);
-    else this.changes.delete(profileId);
   }
 }
 

@@ -41,8 +41,7 @@ export const BrowserProfileRow = observer(function BrowserProfileRow({
   const { id, name, provider } = profile;
   const { canCreateSession, label } = browserProvider(provider);
   const isBuiltIn = provider === BUILT_IN_BROWSER;
-  const change = browsers.menus.changeOf(profile);
-  const isDisconnecting = change === "disconnecting";
+  const isDisconnecting = browsers.menus.isDisconnecting(profile);
   const sessions = browsers.sessionsOf(profile);
   const item: TreeItem = {
     id,
@@ -51,7 +50,7 @@ export const BrowserProfileRow = observer(function BrowserProfileRow({
     sublabel: profileDetail(profile, isDisconnecting),
     tooltip: providerDescription(provider),
     disabled: isDisconnecting,
-    actions: change ? [] : browsers.menus.profile(profile).map(asking(setAsked)),
+    actions: browsers.menus.profile(profile).map(asking(setAsked)),
   };
   const place = { isLast, lineLevelsPrefix: lineLevels };
   const below = useLevelsBelow(lineLevels, isLast);
@@ -118,7 +117,7 @@ const SettingRows = observer(function SettingRows({
     id: "proxy",
     icon: computerTreeIcon(isDesired && !canRetry ? "active-dot" : "status-dot"),
     label: t`Managed proxy`,
-    sublabel: [statusLabel, country?.toUpperCase()].map((part) => part && `· ${part}`).join(" "),
+    sublabel: `· ${country ? `${statusLabel} · ${country.toUpperCase()}` : statusLabel}`,
     actions: menus.proxy(profile),
   };
   const isAvailable = panel.actions.browsers.isVerificationAvailable;
@@ -145,17 +144,16 @@ const NewSessionRow = observer(function NewSessionRow({
   profile,
   lineLevels,
 }: Omit<BrowserProfileRowProps, "isLast">) {
-  const { panel } = browsers;
-  const { computer_id: computerId, provider } = profile;
-  const request = computerId && panel.actions.browsers.requestOn(computerId);
+  const { computerId, panel } = browsers;
+  const request = panel.actions.browsers.requestOn(computerId);
   const isCreating = request === "session";
   const item: TreeItem = {
     id: "new",
     icon: computerTreeIcon("plus"),
     label: isCreating ? t`Creating session…` : t`New session`,
     loading: isCreating,
-    disabled: Boolean(request) || !computerId,
-    onClick: () => void openBrowserSession(panel, computerId ?? "", provider),
+    disabled: request !== null,
+    onClick: () => void openBrowserSession(panel, computerId, profile.provider),
   };
   return <TreeItemRow item={item} isLast lineLevelsPrefix={lineLevels} />;
 });
