@@ -86,10 +86,6 @@ export class ComputerCard {
     return this.text("os_username");
   }
 
-  @computed get workspacePath(): string | null {
-    return this.text("workspace_path");
-  }
-
   /** Null while the computer has reported nothing. */
   @computed({ equals: compareStructural }) get config(): ComputerCapabilities | null {
     return parseComputerCapabilities(this.configText);
