@@ -71,6 +71,8 @@ export class ComputerSettingsStore implements RuntimeModule {
 
   close() {
     this.panel?.close();
+    this.setPanel(null);
+    this.openingPanel = null;
     this.deviceSpaces.close();
     const { browserProfileRows, browserTabRows, computerRows, terminalRows } = this;
     for (const rows of [browserProfileRows, browserTabRows, computerRows, terminalRows]) {
@@ -81,7 +83,11 @@ export class ComputerSettingsStore implements RuntimeModule {
   /** Loads all that only pages about computers need. There is one panel for the life of the page. */
   openPanel(): Promise<ComputerPanel> {
     this.openingPanel ??= fetchCode(() => import("../panel/computer-panel.ts"))
-      .then(({ ComputerPanel }) => this.setPanel(new ComputerPanel(this.runtime)))
+      .then(({ ComputerPanel }) => {
+        const panel = new ComputerPanel(this.runtime);
+        this.setPanel(panel);
+        return panel;
+      })
       .catch((error) => {
         this.openingPanel = null;
         throw error;
@@ -172,9 +178,8 @@ export class ComputerSettingsStore implements RuntimeModule {
     await Promise.all([browserTabRows, computerRows, terminalRows].map((rows) => rows.whenRead()));
   }
 
-  @action private setPanel(panel: ComputerPanel): ComputerPanel {
+  @action private setPanel(panel: ComputerPanel | null) {
     this.panel = panel;
-    return panel;
   }
 
   @computed({ equals: compareStructural }) private get machineIds(): readonly string[] {

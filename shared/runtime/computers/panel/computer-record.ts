@@ -39,10 +39,12 @@ export class ComputerRecord {
 
   /** Its desktop environment is being installed. */
   get isInstalling(): boolean {
-    const { setup, row } = this;
-    if (this.isHere)
-      return Boolean(setup && !setup.dependenciesInstalled && setup.dependenciesInstallStartedAt);
-    return Boolean(row && !row.dependencies_installed && row.dependencies_install_started_at);
+    const { isHere, setup, row } = this;
+    const isInstalled = isHere ? setup?.dependenciesInstalled : row?.dependencies_installed;
+    const startedAt = isHere
+      ? setup?.dependenciesInstallStartedAt
+      : row?.dependencies_install_started_at;
+    return Boolean(startedAt && !isInstalled);
   }
 
   /** Why its setup has failed last, in words for the user. */
