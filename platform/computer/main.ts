@@ -14,7 +14,7 @@ import { leaveProgram, linkMachine } from "./link-machine.ts";
 import { agentEnvironment, deviceEnvironment } from "./shells/environment.ts";
 
 const usage = `computer.js --device --home FOLDER
-  | --service URL --computer ID --home FOLDER [--app SCRIPT]
+  | --service URL --computer ID --home FOLDER [--state FOLDER] [--app SCRIPT]
   | --link URL --token TOKEN`;
 
 /** Serves the user's own disk. The folder is where the desktop program keeps what belongs to the device. */
@@ -28,10 +28,10 @@ async function startDevice(folder: string) {
 }
 
 /** Serves a folder as the disk of one of the agent's computers. */
-function startAgentComputer(url: string, computerId: string, home: string) {
+function startAgentComputer(url: string, computerId: string, home: string, stateFolder: string) {
   const computer = new Computer({
     home,
-    stateFolder: join(home, ".computer"),
+    stateFolder,
     environment: guardedEnvironment(home),
   });
   const token = process.env[COMPUTER_TOKEN_VARIABLE] ?? "";
@@ -39,9 +39,15 @@ function startAgentComputer(url: string, computerId: string, home: string) {
 }
 
 /** As that, with a desktop program of its own, which finds in this computer its device. */
-async function startAppComputer(url: string, computerId: string, home: string, script: string) {
+async function startAppComputer(
+  url: string,
+  computerId: string,
+  home: string,
+  stateFolder: string,
+  script: string,
+) {
   const environment = guardedEnvironment(home);
-  const folder = appFolder(home);
+  const folder = appFolder(stateFolder);
   const app = new DesktopApp(script, appEnvironment(environment, folder, url), (state) =>
     device.report({ app_lifecycle_state: state }),
   );
@@ -104,6 +110,7 @@ async function start() {
       service: { type: "string" },
       computer: { type: "string" },
       home: { type: "string" },
+      state: { type: "string" },
       app: { type: "string" },
       link: { type: "string" },
       token: { type: "string" },
@@ -116,9 +123,11 @@ async function start() {
   if (device && home) return startDevice(resolve(home));
   if (service && computer && home) {
     mkdirSync(home, { recursive: true });
+    const { state = join(home, ".computer") } = values;
+    const folders = [resolve(home), resolve(state)] as const;
     return app
-      ? startAppComputer(service, computer, resolve(home), app)
-      : startAgentComputer(service, computer, resolve(home));
+      ? startAppComputer(service, computer, ...folders, app)
+      : startAgentComputer(service, computer, ...folders);
   }
   if (service && computer) return startLinkedComputer(service, computer);
   throw new Error(usage);

@@ -29,7 +29,10 @@ async function start() {
       settings,
       dataFolder,
       computerScript: join(import.meta.dirname, "computer.js"),
-      desktopScript: join(import.meta.dirname, "desktop/shell/main.js"),
+      desktop: {
+        script: join(import.meta.dirname, "desktop/shell/main.js"),
+        version: import.meta.env.APP_VERSION,
+      },
       print: console.log,
       pages,
     });

@@ -52,7 +52,7 @@ export interface ServiceBasis {
   /** The program that is a computer. Without it the agent's computers answer nothing. */
   computerScript?: string;
   /** The desktop program, for the computers of the cloud. */
-  desktopScript?: string;
+  desktop?: { script: string; version: string };
   /** Tells whoever runs the service something. */
   print(line: string): void;
 }

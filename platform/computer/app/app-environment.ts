@@ -3,11 +3,10 @@ import { join } from "node:path";
 import { guardedFolder } from "#shared/device/process-guard.ts";
 
 /**
- * The folder in which the desktop program of a computer keeps everything. It lies on the computer's disk, and has a
- * short name besides: the path of a socket in it may have 100 signs or so.
+ * Gives the folder in which the desktop program of a computer keeps everything a short name besides: the path of a
+ * socket may have 100 signs or so.
  */
-export function appFolder(home: string): string {
-  const folder = join(home, ".computer");
+export function appFolder(folder: string): string {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const name = join(guardedFolder(), "app");
   symlinkSync(folder, name);

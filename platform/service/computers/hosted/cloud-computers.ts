@@ -10,7 +10,7 @@ const capabilities = { canRunProcesses: true, git: { clone: true } };
 
 type Parts = Pick<
   ServiceParts,
-  "clock" | "computerLifecycle" | "computers" | "database" | "hostedComputers"
+  "clock" | "computerLifecycle" | "computers" | "database" | "desktop" | "hostedComputers"
 >;
 
 /** The machines that members and their agents make for a space. */
@@ -19,11 +19,12 @@ export class CloudComputers {
 
   /** A service that was killed has left some of them in the middle of a step. */
   start(): void {
-    const { computerLifecycle, computers, database, hostedComputers } = this.parts;
+    const { computerLifecycle, computers, database, desktop, hostedComputers } = this.parts;
     const sql = "SELECT id FROM hosted_computers WHERE id <> 'office'";
     for (const { id } of database.all(sql)) {
       const computerId = String(id);
       const row = computers.read(computerId);
+      if (row) computers.write(computerId, { current_app_version: desktop?.version ?? null });
       if (row?.provider_phase === "preparing") this.prepare(computerId);
       else if (row && row.lifecycle_operation !== "unlinked") {
         computerLifecycle.tell(computerId, hostedComputers.isOn(computerId) ? "idle" : "stopped");
@@ -33,7 +34,7 @@ export class CloudComputers {
 
   /** Answers its id at once, while it is still being prepared. */
   create(spaceId: string): string {
-    const { computers, database, hostedComputers } = this.parts;
+    const { computers, database, desktop, hostedComputers } = this.parts;
     const id = randomUUID();
     database.transaction(() => {
       hostedComputers.add(id);
@@ -44,6 +45,7 @@ export class CloudComputers {
         connection_state: "offline",
         lifecycle_operation: "idle",
         provider_phase: "preparing",
+        current_app_version: desktop?.version ?? null,
       });
       const sql = "SELECT label FROM computer_space_memberships WHERE space_id = ?";
       const taken = new Set(database.all(sql, [spaceId]).map(({ label }) => label));

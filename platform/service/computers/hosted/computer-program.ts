@@ -13,6 +13,8 @@ interface Program {
   serviceUrl: string;
   computerId: string;
   home: string;
+  /** What the program remembers lies here. */
+  stateFolder: string;
   /** The desktop program that it looks after, and the data folder by which that knows the service. */
   app: { script: string; SERVICE_DATA: string } | null;
 }
@@ -51,8 +53,9 @@ export class ComputerProgram {
   }
 
   private run(token: string, retryMs: number) {
-    const { app, computerId, home, script, serviceUrl } = this.program;
+    const { app, computerId, home, script, serviceUrl, stateFolder } = this.program;
     const args = [script, "--service", serviceUrl, "--computer", computerId, "--home", home];
+    args.push("--state", stateFolder);
     if (app) args.push("--app", app.script);
     const startedAt = this.clock.now();
     // It ends with the pipe, however the service ends. Ctrl+C in the service's terminal is not for it.

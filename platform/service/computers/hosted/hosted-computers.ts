@@ -21,7 +21,7 @@ type Parts = Pick<
   | "containers"
   | "database"
   | "dataFolder"
-  | "desktopScript"
+  | "desktop"
   | "machineTokens"
   | "settings"
 >;
@@ -163,23 +163,28 @@ export class HostedComputers {
 
   /** Null where the service has no program for computers. */
   private programOf(computerId: string): ComputerProgram | null {
-    const { clock, computerScript: script, containers, machineTokens, settings } = this.parts;
-    const { dataFolder, desktopScript } = this.parts;
+    const { clock, computerScript: script, machineTokens, settings } = this.parts;
     if (!script) return null;
-    const home = containers.computerHome(computerId);
-    const app =
-      desktopScript && computerId !== OFFICE_ID
-        ? { script: desktopScript, SERVICE_DATA: resolve(dataFolder) }
-        : null;
-    const program =
-      this.programs.get(computerId) ??
-      new ComputerProgram(
-        { script, serviceUrl: settings.url, computerId, home, app },
-        machineTokens,
-        clock,
-      );
+    const known = this.programs.get(computerId);
+    if (known) return known;
+    const start = { script, serviceUrl: settings.url, computerId, ...this.placesOf(computerId) };
+    const program = new ComputerProgram(start, machineTokens, clock);
     this.programs.set(computerId, program);
     return program;
+  }
+
+  /** A computer of the cloud is its space's own, and so is its home. */
+  private placesOf(computerId: string) {
+    const { containers, database, dataFolder, desktop } = this.parts;
+    const disk = containers.computerHome(computerId);
+    const stateFolder = join(disk, ".computer");
+    if (computerId === OFFICE_ID) return { home: disk, stateFolder, app: null };
+    const sql = `SELECT space_id FROM computer_space_memberships WHERE computer_id = ?
+      ORDER BY created_at LIMIT 1`;
+    const spaceId = String(database.all(sql, [computerId])[0]?.space_id);
+    const home = containers.computerFolder(computerId, spaceId);
+    const SERVICE_DATA = resolve(dataFolder);
+    return { home, stateFolder, app: desktop ? { script: desktop.script, SERVICE_DATA } : null };
   }
 }
 
