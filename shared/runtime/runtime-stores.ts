@@ -43,8 +43,6 @@ import { DefaultBrowserPlaceholder } from "./placeholders/default-browser.ts";
 
 import { LiveSessionPlaceholder } from "./placeholders/live-session.ts";
 import { SettingsPlaceholder } from "./placeholders/settings.ts";
-import { TerminalPlaceholder } from "./placeholders/terminal.ts";
-import { TerminalSessionCachePlaceholder } from "./placeholders/terminal-session-cache.ts";
 import { AnnouncementsStore } from "./preferences/announcements-store.ts";
 import { IncognitoPreference } from "./preferences/incognito-preference.ts";
 import { UserPreferencesStore } from "./preferences/user-preferences-store.ts";
@@ -65,6 +63,8 @@ import { SpaceStore } from "./spaces/space-store.ts";
 import { SupportStore } from "./support/support-store.ts";
 import { SyncStore } from "./sync/sync-store.ts";
 import { TabsService } from "./tabs/service/tabs-service.ts";
+import { TerminalSessionCache } from "./terminal/terminal-session-cache.ts";
+import { TerminalStore } from "./terminal/terminal-store.ts";
 import { ThemeStore } from "./theme/theme-store.ts";
 import { AgentContextCapture } from "./thread/context/agent-context-capture.ts";
 import { UnreadStore } from "./thread/list/unread-store.ts";
@@ -127,7 +127,7 @@ export const storeFactories = {
   send: (runtime) => new SendService(runtime),
   preview: (runtime) => new PreviewStore(runtime),
   hoverPreview: (runtime) => new HoverPreviewStore(runtime),
-  terminalSessionCache: () => new TerminalSessionCachePlaceholder(),
+  terminalSessionCache: (runtime) => new TerminalSessionCache(runtime),
   notification: () => new EmptyModule(),
   updates: () => new UpdatesStore(),
   membership: () => new EmptyModule(),
@@ -160,7 +160,7 @@ export const storeFactories = {
   session: (runtime) => new SessionStore(runtime),
   space: (runtime) => new SpaceStore(runtime),
   computer: (runtime) => new ComputerStore(runtime),
-  terminal: (runtime) => new TerminalPlaceholder(runtime),
+  terminal: (runtime) => new TerminalStore(runtime),
   browser: (runtime) => new BrowserPlaceholder(runtime),
   audio: (runtime) => new AudioStore(runtime),
   wallpaperGate: (runtime) => new WallpaperGateStore(runtime),

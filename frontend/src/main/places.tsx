@@ -47,7 +47,9 @@ export const SettingsView = onDemand(
 export const CustomizePanel = onDemand(
   async () => (await import("./settings/plain-customize-page.tsx")).PlainCustomizePage,
 );
-export const DockedTerminalPanel = Empty;
+export const DockedTerminalPanel = onDemand(
+  async () => (await import("../tabs/terminal/docked-terminal-panel.tsx")).DockedTerminalPanel,
+);
 /** At the window's bottom left. */
 export const AnnouncementCards = onDemand(
   async () => (await import("./announcements/announcement-stack.tsx")).AnnouncementStack,

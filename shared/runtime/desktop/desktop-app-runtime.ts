@@ -15,6 +15,7 @@ import {
   scopeStorageKeys,
   windowPrefix,
 } from "../storage/window-storage.ts";
+import { DesktopTerminalStore } from "../terminal/desktop-terminal-store.ts";
 import { DesktopUpdatesStore } from "../updates/desktop-updates-store.ts";
 import { DesktopWindowsStore } from "../windows/desktop-windows-store.ts";
 import { confirmInOverlay } from "./confirm-in-overlay.ts";
@@ -45,17 +46,13 @@ export class DesktopAppRuntime extends PageRuntime {
       {
         accounts: () => new DesktopAccounts(),
         computer: (runtime) => new DesktopComputer(runtime),
+        terminal: (runtime) => new DesktopTerminalStore(runtime),
         updates: (runtime) => new DesktopUpdatesStore(runtime),
         windows: (runtime) => new DesktopWindowsStore(runtime),
         ...stores,
       },
       { storage, daemonLaunched: bridge().daemonLaunched === true },
     );
-  }
-
-  /** Nothing runs a terminal yet, so none is offered. */
-  override canOpenTab(type: string): boolean {
-    return type !== "terminal" && super.canOpenTab(type);
   }
 
   override confirm(options: ConfirmOptions): Promise<boolean> {

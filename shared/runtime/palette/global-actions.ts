@@ -67,6 +67,7 @@ function programActions(runtime: AppRuntime): PaletteAction[] {
       keywords: keywordsOf(t`search, find, grep, content, files`),
       onSelect: () => actions.openFileSearch(),
     },
+    ...terminalActions(runtime),
     {
       ...keyOnly,
       id: "customize",
@@ -150,6 +151,42 @@ function programActions(runtime: AppRuntime): PaletteAction[] {
       // In full screen nothing would draw the list.
       canExecute: () => !runtime.frame.isFullScreen,
       onSelect: () => runtime.shortcut.openPanel(),
+    },
+  ];
+}
+
+/** None where no terminal can open. */
+function terminalActions({ computer, terminal }: AppRuntime): PaletteAction[] {
+  const { computers } = terminal;
+  if (computers.length === 0) return [];
+  const iconName = "terminal";
+  const onEach = computers.map(({ id, label: name, platform }): PaletteAction => {
+    const label = name ?? "";
+    const words = [label, platform ?? ""].filter(Boolean).map((word) => word.toLowerCase());
+    return {
+      id: `terminal:${id}`,
+      label: t`New terminal on ${label}`,
+      iconName,
+      keywords: [...keywordsOf(t`terminal, shell, new, open`), ...words],
+      onSelect: () => void terminal.openTerminal({ computerId: id }),
+    };
+  });
+  return [
+    {
+      id: "terminal",
+      label: t`New terminal`,
+      iconName,
+      keywords: keywordsOf(t`terminal, shell, bash, zsh, command, cli, console, new, open`),
+      onSelect: () => void terminal.openTerminal(),
+    },
+    ...(computers.length > 1 ? onEach : []),
+    {
+      id: "terminal-panel",
+      label: t`Terminal panel`,
+      iconName,
+      keywords: keywordsOf(t`terminal, shell, panel, dock, show`),
+      canExecute: () => computer.localControlAvailable,
+      onSelect: () => terminal.showPanel(),
     },
   ];
 }

@@ -8,6 +8,7 @@ import type {
 import type { FileTab } from "../files/tab/file-tab.ts";
 import type { TabIcon } from "../icons/tab-icon.ts";
 import type { NewTabStore } from "../new-tab/new-tab-store.ts";
+import type { TerminalTab } from "../terminal/terminal-tab.ts";
 import type { ThreadTab } from "../thread/tab/thread-tab.ts";
 
 /** What a tab asks before it closes, while something would be lost with it. */
@@ -76,10 +77,6 @@ export interface AppTab extends TabBase<"app"> {
 interface SessionTab extends AsksBeforeClosing {
   readonly sessionId: string | undefined;
   readonly status: string;
-}
-
-export interface TerminalTab extends TabBase<"terminal">, SessionTab {
-  setStatus(status: "exited"): void;
 }
 
 export interface DesktopTab extends TabBase<"desktop">, SessionTab {

@@ -24,7 +24,7 @@ export const tabContentFactories: { [Type in TabType]: Factory<Type> } = {
     adoptBrowserView(placeholder(id, completeBrowserConfig(config), runtime), runtime),
   file: (id, config, runtime) => new FileTab(id, config, runtime),
   app: placeholder,
-  terminal: placeholder,
+  terminal: (id, config, runtime) => runtime.terminal.createTab(id, config),
   vault: placeholder,
   skills: placeholder,
   agent: placeholder,

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { MagnifyingGlassIcon } from "@phosphor-icons/react/MagnifyingGlass";
-import type { KeyboardEventHandler, Ref } from "react";
+import type { KeyboardEventHandler, ReactNode, Ref } from "react";
 import styled from "styled-components";
 import { filledFieldStyle } from "../field/field-style.ts";
 
@@ -43,15 +43,19 @@ interface SearchFieldProps {
   onChange: (value: string) => void;
   placeholder?: string;
   onKeyDown?: KeyboardEventHandler<HTMLInputElement>;
+  /** In place of the magnifier. */
+  icon?: ReactNode;
+  /** Stands at the end while nothing is typed. */
+  hint?: ReactNode;
   /** The input, for callers that give it the keyboard. */
   ref?: Ref<HTMLInputElement>;
 }
 
 export function SearchField(props: SearchFieldProps) {
-  const { value, onChange, placeholder = t`Search…`, onKeyDown, ref } = props;
+  const { value, onChange, placeholder = t`Search…`, onKeyDown, icon, hint, ref } = props;
   return (
     <Frame>
-      <MagnifyingGlassIcon size={14} />
+      {icon ?? <MagnifyingGlassIcon size={14} />}
       <input
         ref={ref}
         value={value}
@@ -61,6 +65,7 @@ export function SearchField(props: SearchFieldProps) {
         onChange={({ target }) => onChange(target.value)}
         onKeyDown={onKeyDown}
       />
+      {!value && hint}
     </Frame>
   );
 }

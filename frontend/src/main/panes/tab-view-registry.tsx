@@ -1,4 +1,5 @@
 import type { ComponentType } from "react";
+import { PlaceholderTab } from "#shared/runtime/placeholders/tab.ts";
 import type { OpenTab, OpenTabOf } from "#shared/runtime/tabs/open-tab.ts";
 import type { TabType } from "#shared/types/tab-config.ts";
 import { onDemand } from "../../components/on-demand.tsx";
@@ -11,6 +12,10 @@ const PlaceholderTabView = onDemand(
 
 const FileViewer = onDemand(async () => (await import("../../files/file-viewer.tsx")).FileViewer);
 
+const TerminalTabView = onDemand(
+  async () => (await import("../../tabs/terminal/terminal-tab-view.tsx")).TerminalTabView,
+);
+
 export async function loadNewTabView() {
   return (await import("../../tabs/new/new-tab-view.tsx")).NewTabView;
 }
@@ -22,7 +27,7 @@ const tabViewRegistry: { [Type in TabType]: ComponentType<{ tab: OpenTabOf<Type>
   browser: PlaceholderTabView,
   file: FileViewer,
   app: PlaceholderTabView,
-  terminal: PlaceholderTabView,
+  terminal: TerminalTabView,
   vault: PlaceholderTabView,
   skills: PlaceholderTabView,
   agent: PlaceholderTabView,
@@ -35,7 +40,10 @@ const tabViewRegistry: { [Type in TabType]: ComponentType<{ tab: OpenTabOf<Type>
 
 /** A view that fails takes no other tab along. */
 export function TabView({ tab }: { tab: OpenTab }) {
-  const View = tabViewRegistry[tab.type] as ComponentType<{ tab: OpenTab }>;
+  // Also on a platform that lacks what the real view needs.
+  const isPlaceholder = (tab as object) instanceof PlaceholderTab;
+  const known = tabViewRegistry[tab.type] as ComponentType<{ tab: OpenTab }>;
+  const View = isPlaceholder ? PlaceholderTabView : known;
   return (
     <ErrorBoundary>
       <View tab={tab} />

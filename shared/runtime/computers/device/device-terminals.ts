@@ -21,18 +21,20 @@ export class DeviceTerminals {
     private readonly line: DaemonLine,
   ) {}
 
+  /** Answers the screen of one that runs with this id already. */
   async create(options: { id?: string; cwd?: string; name?: string; shell?: string } = {}) {
     const { id: sessionId, cwd, name, shell } = options;
-    const { computer, space } = this.runtime;
     const params = { sessionId, cwd, name, shell };
     const answer = await this.line.call<Answer<"terminal.spawn">>("terminal.spawn", params);
-    const { success, sessionId: id, error } = answer;
-    const { currentSpaceId: spaceId } = space;
-    const { deviceComputerId: computerId } = computer;
-    if (success && id && spaceId && computerId) {
-      await this.change(insertTerminalSession({ id, spaceId, computerId, cwd, name }, Date.now()));
+    const { success, sessionId: id, data, error } = answer;
+    const { currentSpaceId: spaceId } = this.runtime.space;
+    const { deviceComputerId: computerId } = this.runtime.computer;
+    if (success && !data && id && spaceId && computerId) {
+      // Whoever has asked must not miss what the shell writes meanwhile.
+      const row = { id, spaceId, computerId, cwd, name };
+      void this.change(insertTerminalSession(row, Date.now()));
     }
-    return { success, id, error };
+    return { success, id, data, error };
   }
 
   async attach(sessionId: string) {

@@ -1,5 +1,6 @@
 import { plural, t } from "@lingui/core/macro";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { checkoutLocationOf } from "../../terminal/terminal-locations.ts";
 import { parseFsNodeKey, splitFsPath } from "../node-keys.ts";
 import type { DriveFlatRow } from "../tree/drive-row.ts";
 import { pinTargetOf } from "../tree/pin-target.ts";
@@ -76,9 +77,16 @@ function itemEntries(target: MenuTarget): MenuEntry[][] {
   const deletable = selected.filter((one) => commands.canDelete(one));
   const isBrowsing = tree.expansion.browsingFiles.has(item.id);
   const localPath = tree.mounts.localPathOf(item);
+  const data = runtime.drive.data.activeRawRows.find(({ id }) => id === item.id);
+  const hasTerminal = runtime.canOpenTab("terminal") && data && checkoutLocationOf(data) !== null;
   const known: MenuEntry[] = [
     { id: "info", label: t`Get Info`, run: () => tree.showInfo(item) },
     { id: "newFolder", label: t`New folder`, run: () => void commands.createFolder(row) },
+    {
+      id: "openTerminal",
+      label: t`Open terminal`,
+      run: () => data && void runtime.terminal.openTerminalForRow(data),
+    },
     { id: "rename", label: t`Rename`, run: () => void commands.rename(row) },
     {
       id: "delete",
@@ -126,6 +134,7 @@ function itemEntries(target: MenuTarget): MenuEntry[][] {
   const listed = row.flags.isDraftApp ? ["browseDraftFiles"] : contextMenu;
   const isPossible: Record<string, boolean> = {
     browseDraftFiles: canBrowseFiles(target),
+    openTerminal: Boolean(hasTerminal),
     mountOpenFinder: localPath !== null,
     mountResync: tree.mounts.canResync(item),
     // A container has its own for files.

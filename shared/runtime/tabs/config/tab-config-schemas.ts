@@ -131,7 +131,14 @@ export const tabConfigSchemas: Record<TabType, Fields> = {
 const ownFields: Partial<Record<TabType, Fields>> = {
   browser: { url: text, favicon: text, themeColor: text, topEdgeColor: text },
   app: { spaceId: anyText, appName: anyText },
-  terminal: { phase: text, openMode: text },
+  // Without a session while the user chooses its place.
+  terminal: {
+    phase: text,
+    openMode: text,
+    sessionId: anyText,
+    computerId: anyText,
+    computerLabel: anyText,
+  },
 };
 
 /** Checks a request to open a tab that comes from outside; the errors are for the agent. */

@@ -1,0 +1,152 @@
+import { CanvasAddon } from "@xterm/addon-canvas";
+import { FitAddon } from "@xterm/addon-fit";
+import { SearchAddon } from "@xterm/addon-search";
+import { WebLinksAddon } from "@xterm/addon-web-links";
+import { WebglAddon } from "@xterm/addon-webgl";
+import { type ITerminalAddon, Terminal } from "@xterm/xterm";
+import emulatorStyle from "@xterm/xterm/css/xterm.css?raw";
+import { reaction } from "mobx";
+import type { FindBarStore, FindDriver } from "#shared/runtime/find/find-bar-store.ts";
+import type { TerminalScreen } from "#shared/runtime/terminal/shell-connection.ts";
+import type { TerminalSize } from "#shared/runtime/terminal/shell-link.ts";
+import { isWebUrl } from "#shared/url/own-addresses.ts";
+import { openLink } from "../../components/link/open-link.ts";
+import { runtime } from "../../runtime.ts";
+import { searchDecorations, terminalTheme } from "./terminal-theme.ts";
+
+const SCROLLBACK_LINES = 5000;
+const MAX_HIGHLIGHTS = 1000;
+
+// As a style sheet of its own it would have to pass through the whole CSS pipeline of the build.
+const sheet = new CSSStyleSheet();
+sheet.replaceSync(emulatorStyle);
+document.adoptedStyleSheets.push(sheet);
+
+/** Draws a shell in an element, in the colours of the theme. */
+export class Emulator implements TerminalScreen {
+  readonly terminal: Terminal;
+  private readonly fitting = new FitAddon();
+  private readonly search = new SearchAddon({ highlightLimit: MAX_HIGHLIGHTS });
+  private renderer: ITerminalAddon | null = null;
+  /** So many texts have not been drawn yet: the cursor is where it was before them. */
+  private undrawn = 0;
+  private readonly stopFollowingTheme: () => void;
+
+  constructor(private readonly element: HTMLElement) {
+    const openWebLink = (_event: MouseEvent, url: string) => isWebUrl(url) && openLink(url);
+    this.terminal = new Terminal({
+      fontFamily: 'Menlo, Monaco, "Courier New", monospace',
+      fontSize: 13,
+      lineHeight: 1,
+      cursorBlink: true,
+      cursorStyle: "bar",
+      scrollback: SCROLLBACK_LINES,
+      allowProposedApi: true,
+      linkHandler: { activate: openWebLink },
+    });
+    this.terminal.loadAddon(this.fitting);
+    this.terminal.loadAddon(this.search);
+    this.terminal.loadAddon(new WebLinksAddon(openWebLink));
+    this.terminal.open(element);
+    this.renderFast();
+    this.stopFollowingTheme = reaction(
+      () => runtime.theme.effectiveMode,
+      () => {
+        this.terminal.options.theme = terminalTheme();
+      },
+      { fireImmediately: true },
+    );
+  }
+
+  close() {
+    this.stopFollowingTheme();
+    this.dropRenderer();
+    this.terminal.dispose();
+  }
+
+  get size(): TerminalSize {
+    const { cols, rows } = this.terminal;
+    return { cols, rows };
+  }
+
+  /** None in a full-screen program, nor before other text; the last column would begin a new line. */
+  get roomAtCursor(): number {
+    const { buffer, cols } = this.terminal;
+    const { baseY, cursorX, cursorY, type } = buffer.active;
+    if (this.undrawn > 0 || type !== "normal") return 0;
+    const rest = buffer.active.getLine(baseY + cursorY)?.translateToString(true, cursorX);
+    return rest ? 0 : cols - 1 - cursorX;
+  }
+
+  write(data: string) {
+    this.undrawn++;
+    this.terminal.write(data, () => {
+      this.undrawn--;
+    });
+  }
+
+  /** Fills its element. Answers null while that has no size. */
+  fit(): TerminalSize | null {
+    const { clientHeight, clientWidth } = this.element;
+    const proposed = clientHeight && clientWidth ? this.fitting.proposeDimensions() : undefined;
+    if (!proposed || !Number.isFinite(proposed.cols) || !Number.isFinite(proposed.rows))
+      return null;
+    this.fitting.fit();
+    return this.size;
+  }
+
+  /** Searches for the find bar of its tab. */
+  driverFor(find: FindBarStore): FindDriver {
+    const { search } = this;
+    search.onDidChangeResults(({ resultIndex, resultCount }) => {
+      find.applyResult(resultIndex + 1, resultCount, true);
+    });
+    const stop = () => {
+      search.clearDecorations();
+      find.applyResult(0, 0, true);
+    };
+    const options = () => ({ decorations: searchDecorations() });
+    return {
+      setQuery(query) {
+        if (query) search.findNext(query, { ...options(), incremental: true });
+        else stop();
+      },
+      next: () => void search.findNext(find.query, options()),
+      prev: () => void search.findPrevious(find.query, options()),
+      stop,
+    };
+  }
+
+  /** The browser gives few pages at a time what this takes, and takes it back when it likes. */
+  private renderFast() {
+    try {
+      const webgl = new WebglAddon();
+      webgl.onContextLoss(() => this.renderOnCanvas());
+      this.terminal.loadAddon(webgl);
+      this.renderer = webgl;
+    } catch (error) {
+      console.warn("[terminal] webgl renderer failed, trying canvas", error);
+      this.renderOnCanvas();
+    }
+  }
+
+  private renderOnCanvas() {
+    this.dropRenderer();
+    try {
+      const canvas = new CanvasAddon();
+      this.terminal.loadAddon(canvas);
+      this.renderer = canvas;
+    } catch (error) {
+      console.warn("[terminal] canvas renderer failed, staying on DOM", error);
+    }
+  }
+
+  private dropRenderer() {
+    try {
+      this.renderer?.dispose();
+    } catch (error) {
+      console.warn("[terminal] renderer addon dispose failed", error);
+    }
+    this.renderer = null;
+  }
+}

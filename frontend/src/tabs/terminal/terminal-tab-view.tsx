@@ -1,0 +1,37 @@
+import { t } from "@lingui/core/macro";
+import { observer } from "mobx-react-lite";
+import { useRef } from "react";
+import styled from "styled-components";
+import type { TerminalTab } from "#shared/runtime/terminal/terminal-tab.ts";
+import { useFindBar } from "../../components/find/use-find-bar.ts";
+import { runtime } from "../../runtime.ts";
+import { LocationPickerView } from "./location-picker-view.tsx";
+import { TerminalSurface } from "./terminal-surface.tsx";
+
+const Page = styled.div`
+  display: flex;
+  flex: 1;
+  flex-direction: column;
+  min-height: 0;
+`;
+
+export const TerminalTabView = observer(function TerminalTabView({ tab }: { tab: TerminalTab }) {
+  return tab.picker ? (
+    <LocationPickerView tab={tab} picker={tab.picker} />
+  ) : (
+    <OpenTerminal tab={tab} />
+  );
+});
+
+const OpenTerminal = observer(function OpenTerminal({ tab }: { tab: TerminalTab }) {
+  const { panes } = runtime;
+  const page = useRef<HTMLDivElement>(null);
+  const isShown = panes.isTabShown(tab.id);
+  const takesKeys = () => panes.isActivePaneTab(tab.id) && panes.isTabShown(tab.id);
+  useFindBar(tab, { boxRef: page, name: t`Find in terminal`, takesKeys, isShown });
+  return (
+    <Page ref={page}>
+      <TerminalSurface tab={tab} isActive={isShown && panes.isActivePaneTab(tab.id)} />
+    </Page>
+  );
+});

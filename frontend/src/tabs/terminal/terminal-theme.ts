@@ -1,0 +1,47 @@
+import type { ISearchOptions } from "@xterm/addon-search";
+import type { ITheme } from "@xterm/xterm";
+
+/** An emulator draws by itself, so it gets the colours of the theme as they are at the moment. */
+export function terminalTheme(): ITheme {
+  const background = readThemeVariable("--bg-main");
+  const text = readThemeVariable("--text-primary");
+  return {
+    background,
+    foreground: text,
+    cursor: text,
+    cursorAccent: background,
+    selectionBackground: readThemeVariable("--text-muted"),
+    black: background,
+    red: readThemeVariable("--error"),
+    green: "#69db7c",
+    yellow: "#ffd43b",
+    blue: "#74c0fc",
+    magenta: "#da77f2",
+    cyan: "#63e6be",
+    white: "#e0e0e0",
+    brightBlack: "#666666",
+    brightRed: "#ff8787",
+    brightGreen: "#8ce99a",
+    brightYellow: "#ffe066",
+    brightBlue: "#91d5ff",
+    brightMagenta: "#e599f7",
+    brightCyan: "#96f2d7",
+    brightWhite: text,
+  };
+}
+
+export function searchDecorations(): NonNullable<ISearchOptions["decorations"]> {
+  const active = readThemeVariable("--warning");
+  return {
+    matchBackground: readThemeVariable("--bg-hover"),
+    matchOverviewRuler: readThemeVariable("--text-muted"),
+    activeMatchBackground: active,
+    activeMatchColorOverviewRuler: active,
+  };
+}
+
+function readThemeVariable(name: string): string {
+  const value = getComputedStyle(document.documentElement).getPropertyValue(name).trim();
+  if (!value) throw new Error(`Missing theme CSS variable ${name}`);
+  return value;
+}

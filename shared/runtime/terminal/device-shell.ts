@@ -1,0 +1,76 @@
+import { reaction } from "mobx";
+import { toError } from "../../to-error.ts";
+import type { TerminalSessionSpec } from "../../types/terminal.ts";
+import type { DesktopComputer } from "../computers/device/desktop-computer.ts";
+import type { ShellLink, ShellListener, TerminalSize } from "./shell-link.ts";
+
+/**
+ * Reaches a shell of this device, also without the service. When the device's program has ended, and the shell with it,
+ * the next program gets a new one.
+ */
+export function openDeviceShell(
+  computer: DesktopComputer,
+  { id, cwd, shell }: TerminalSessionSpec,
+  firstSize: TerminalSize,
+  listener: ShellListener,
+): ShellLink {
+  const { terminal } = computer;
+  let size = firstSize;
+  /** Until then all that is told of the shell comes with the screen. */
+  let isShown = false;
+  let attempts = 0;
+  /** What was typed while the program could not be reached. */
+  let waiting = "";
+
+  const resize = () => void terminal.resize(id, size.cols, size.rows).catch(() => {});
+  const input = (data: string) => void terminal.write(id, data).catch(() => {});
+  const start = async () => {
+    const attempt = attempts;
+    resize();
+    const options = { id, cwd: cwd || undefined, name: shell, shell };
+    const opened = await terminal.create(options).catch((error) => {
+      return { success: false, error: toError(error).message, data: undefined };
+    });
+    if (attempt !== attempts) return;
+    if (!opened.success) return listener.onError(opened.error ?? "unknown error");
+    if (opened.data) listener.onReplay(opened.data);
+    else resize();
+    listener.onPhase("connected");
+    isShown = true;
+    if (waiting) input(waiting);
+    waiting = "";
+  };
+
+  const stops = [
+    terminal.onData((sessionId, data) => {
+      if (sessionId === id && isShown) listener.onOutput(data);
+    }),
+    terminal.onExit((sessionId, exitCode) => {
+      if (sessionId === id) listener.onExit(exitCode);
+    }),
+    reaction(
+      () => computer.localControlAvailable,
+      (isAvailable) => {
+        isShown = false;
+        attempts++;
+        if (isAvailable) void start();
+      },
+      { fireImmediately: true },
+    ),
+  ];
+  return {
+    input(data) {
+      if (isShown) input(data);
+      else waiting += data;
+    },
+    resize(newSize) {
+      size = newSize;
+      if (isShown) resize();
+    },
+    kill: () => void terminal.close(id).catch(() => {}),
+    close() {
+      attempts++;
+      for (const stop of stops) stop();
+    },
+  };
+}

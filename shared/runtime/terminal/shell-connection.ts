@@ -1,0 +1,97 @@
+import type { DesktopTerminalStore } from "./desktop-terminal-store.ts";
+import { type EchoScreen, LocalEcho } from "./local-echo.ts";
+import type { ShellLink, ShellListener, TerminalSize } from "./shell-link.ts";
+import type { TerminalTab } from "./terminal-tab.ts";
+
+const CONNECT_TIMEOUT_MS = 45_000;
+
+/** The emulator of a terminal tab. */
+export interface TerminalScreen extends EchoScreen {
+  readonly size: TerminalSize;
+}
+
+/** Joins a tab's emulator to its shell, from the first attempt until the view goes or the user tries again. */
+export class ShellConnection implements ShellListener {
+  private readonly link: ShellLink;
+  /** Only for another computer: what runs here answers at once. */
+  private readonly echo: LocalEcho | null;
+  private readonly timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(
+    private readonly tab: TerminalTab,
+    private readonly screen: TerminalScreen,
+    store: DesktopTerminalStore,
+  ) {
+    const { isLocal, sessionId: id, computerId, cwd, shell, openMode } = tab.shown;
+    tab.setStatus("connecting");
+    this.echo = isLocal ? null : new LocalEcho(screen);
+    if (!isLocal) this.timer = setTimeout(() => this.giveUp(), CONNECT_TIMEOUT_MS);
+    const spec = { id, computerId, cwd, shell, openMode };
+    this.link = store.openLink(tab.shown, spec, screen.size, this);
+  }
+
+  close() {
+    clearTimeout(this.timer);
+    this.link.close();
+    this.echo?.close();
+  }
+
+  /** What is painted ahead never holds it back. */
+  input(data: string) {
+    this.echo?.noteInput(data);
+    this.link.input(data);
+  }
+
+  resize(size: TerminalSize) {
+    this.link.resize(size);
+  }
+
+  kill() {
+    this.link.kill();
+  }
+
+  onOutput(data: string) {
+    if (this.hasFailed) return;
+    if (this.echo) this.echo.writeOutput(data);
+    else this.screen.write(data);
+    this.tab.setStatus("active");
+  }
+
+  onReplay(texts: readonly string[]) {
+    if (this.hasFailed) return;
+    this.echo?.forget();
+    for (const text of texts) this.screen.write(text);
+    this.tab.setStatus("active");
+  }
+
+  onExit(exitCode: number) {
+    this.screen.write(`\r\n[Process exited with code ${exitCode}]\r\n`);
+    this.tab.setStatus("exited");
+  }
+
+  onError(error: string) {
+    this.writeError(`Error: ${error}`);
+    if (this.tab.status === "connecting") this.tab.fail(error);
+    else this.tab.setStatus("active");
+  }
+
+  onPhase(phase: string) {
+    if (this.tab.status !== "connecting") return;
+    if (phase === "connected") this.tab.setStatus("active");
+    else this.tab.setPhase(phase);
+  }
+
+  private get hasFailed(): boolean {
+    return this.tab.status === "disconnected";
+  }
+
+  private giveUp() {
+    if (this.tab.status !== "connecting") return;
+    this.writeError("Timed out waiting for terminal to start");
+    this.tab.fail("");
+  }
+
+  private writeError(text: string) {
+    this.screen.write(`\r\n\x1b[31m[${text}]\x1b[0m\r\n`);
+  }
+}

@@ -1,0 +1,100 @@
+import {
+  TERMINAL_CHANNEL,
+  type TerminalNews,
+  type TerminalRequest,
+  type TerminalSessionSpec,
+} from "../../types/terminal.ts";
+import type { AppRuntime } from "../app-runtime.ts";
+import type { ShellLink, ShellListener, TerminalSize } from "./shell-link.ts";
+
+interface Session {
+  listener: ShellListener;
+  size: TerminalSize;
+  /** Sent again on each new socket; null once the shell has ended. */
+  opening: TerminalRequest | null;
+}
+
+/** Reaches the shells of the space's computers by way of the service. */
+export class TerminalChannel {
+  private readonly sessions = new Map<string, Session>();
+  private isRegistered = false;
+
+  constructor(private readonly runtime: AppRuntime) {}
+
+  close() {
+    this.runtime.mux.unregisterChannel(TERMINAL_CHANNEL);
+    this.isRegistered = false;
+    this.sessions.clear();
+  }
+
+  /** What is typed from now on counts, also when the service can't be reached yet. */
+  open(spec: TerminalSessionSpec, size: TerminalSize, listener: ShellListener): ShellLink {
+    const { id } = spec;
+    const opening: TerminalRequest =
+      spec.openMode === "attach"
+        ? { type: "terminal:attach", sessionId: id }
+        : { type: "terminal:create", ...spec };
+    const session: Session = { listener, size, opening };
+    this.register();
+    this.sessions.set(id, session);
+    this.sendOpening(id, session);
+    return {
+      input: (data) => this.send({ type: "terminal:input", sessionId: id, data }),
+      resize: (size) => {
+        session.size = size;
+        this.send({ type: "terminal:resize", sessionId: id, ...size });
+      },
+      kill: () => {
+        session.opening = null;
+        this.send({ type: "terminal:kill", sessionId: id });
+      },
+      close: () => {
+        if (this.sessions.get(id) !== session) return;
+        this.sessions.delete(id);
+        this.send({ type: "terminal:detach", sessionId: id });
+      },
+    };
+  }
+
+  private register() {
+    if (this.isRegistered) return;
+    this.isRegistered = true;
+    this.runtime.mux.registerChannel(TERMINAL_CHANNEL, {
+      onJson: (message) => this.receive(message as TerminalNews),
+      onReconnect: () => {
+        for (const [id, session] of this.sessions) this.sendOpening(id, session);
+      },
+    });
+  }
+
+  /** The size goes first: the screen comes as it is then. */
+  private sendOpening(id: string, { opening, size }: Session) {
+    if (!opening) return;
+    this.send({ type: "terminal:resize", sessionId: id, ...size });
+    this.send(opening);
+  }
+
+  private receive(news: TerminalNews) {
+    const session = this.sessions.get(news.sessionId);
+    if (!session) return;
+    const { listener } = session;
+    switch (news.type) {
+      case "terminal:output":
+        return listener.onOutput(news.data);
+      case "terminal:replay":
+        return listener.onReplay(news.data);
+      case "terminal:lifecycle":
+        return listener.onPhase(news.phase);
+      case "terminal:exit":
+        session.opening = null;
+        return listener.onExit(news.exitCode);
+      case "terminal:error":
+        session.opening = null;
+        return listener.onError(news.error);
+    }
+  }
+
+  private send(request: TerminalRequest) {
+    this.runtime.mux.sendJson(TERMINAL_CHANNEL, request);
+  }
+}

@@ -1,0 +1,40 @@
+import { action, observableRef } from "mobx";
+import type { AppRuntime } from "../app-runtime.ts";
+import { newTabId } from "../tabs/config/tab-types.ts";
+import type { DesktopTerminalStore } from "./desktop-terminal-store.ts";
+import { TerminalTab } from "./terminal-tab.ts";
+
+const STORAGE_KEY = "docked_terminal";
+
+/** The shell of this device in the panel at the window's right edge. While that is hidden, the shell goes on. */
+export class TerminalDock {
+  @observableRef accessor terminal: TerminalTab | null = null;
+
+  constructor(
+    private readonly runtime: AppRuntime,
+    private readonly store: DesktopTerminalStore,
+  ) {}
+
+  /** The last one comes back with all its output, also after a reload. Else one opens in the home folder. */
+  @action show() {
+    if (this.terminal && this.terminal.status !== "exited") return;
+    const { computer, storage } = this.runtime;
+    const computerId = computer.deviceComputerId ?? "";
+    const sessionId = storage.get(STORAGE_KEY) ?? crypto.randomUUID();
+    storage.set(STORAGE_KEY, sessionId);
+    const place = { computerId, computerLabel: "", shell: this.store.shellOf(computerId) };
+    const config = { type: "terminal", sessionId, isLocal: true, ...place } as const;
+    this.terminal = new TerminalTab(newTabId(), config, this.runtime, this.store);
+  }
+
+  @action hide() {
+    this.terminal?.dispose();
+    this.terminal = null;
+  }
+
+  kill() {
+    this.terminal?.kill();
+    this.runtime.storage.remove(STORAGE_KEY);
+    this.hide();
+  }
+}

@@ -1,0 +1,58 @@
+import type { SqlRow } from "../../sync/engine.ts";
+import type { TerminalTabConfig } from "../../types/tab-config.ts";
+import type { AppRuntime } from "../app-runtime.ts";
+import type { ComputerRow } from "../computers/list/computer-settings-store.ts";
+import { PlaceholderTab } from "../placeholders/tab.ts";
+import { EmptyModule } from "../runtime-module.ts";
+import type { TerminalTab } from "./terminal-tab.ts";
+
+export interface RunningShell {
+  id: string;
+  computerId: string;
+  computerLabel?: string;
+  cwd?: string | null;
+  shell?: string | null;
+}
+
+/**
+ * Opens shells in tabs. A browser has no terminals, so there the user is offered the desktop program instead, whose
+ * store is a `DesktopTerminalStore`.
+ */
+export class TerminalStore extends EmptyModule {
+  constructor(protected readonly runtime: AppRuntime) {
+    super();
+  }
+
+  /** The one in the panel at the window's right edge, while that shows. */
+  get activeTerminal(): TerminalTab | null {
+    return null;
+  }
+
+  /** Those on which a terminal can open. */
+  get computers(): readonly ComputerRow[] {
+    return [];
+  }
+
+  /** Brings back the shell in the panel, or opens one there. */
+  showPanel() {}
+
+  createTab(id: string, config: TerminalTabConfig): TerminalTab {
+    // It only names what it points to.
+    return new PlaceholderTab(id, config, this.runtime) as unknown as TerminalTab;
+  }
+
+  /** Without a computer the user chooses the place in the tab. */
+  openTerminal(_options?: { computerId?: string; cwd?: string }): unknown {
+    return this.runtime.openDownloadApp();
+  }
+
+  /** In the folder of an app or of a mounted folder, as a row of the drive names it. */
+  openTerminalForRow(_row: SqlRow): unknown {
+    return this.runtime.openDownloadApp();
+  }
+
+  /** Shows a shell that runs already. */
+  reattachSession(_session: RunningShell): unknown {
+    return this.runtime.openDownloadApp();
+  }
+}

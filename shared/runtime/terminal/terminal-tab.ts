@@ -1,0 +1,249 @@
+import { t } from "@lingui/core/macro";
+import { action, computed, observable, observableRef } from "mobx";
+import { ownValue } from "../../json.ts";
+import type { PanelRect } from "../../types/overlay.ts";
+import type { TerminalTabConfig } from "../../types/tab-config.ts";
+import type { TerminalOpenMode } from "../../types/terminal.ts";
+import type { AppRuntime } from "../app-runtime.ts";
+import { FindBarStore, type FindDriver } from "../find/find-bar-store.ts";
+import { findCommands } from "../find/find-commands.ts";
+import type { TabIcon } from "../icons/tab-icon.ts";
+import type { PaletteAction } from "../palette/palette-records.ts";
+import type { AsksBeforeClosing, TabCloseConfirm } from "../tabs/open-tab.ts";
+import type { DesktopTerminalStore } from "./desktop-terminal-store.ts";
+import { LocationPicker } from "./location-picker.ts";
+import { computerStatusText, sessionStatusText } from "./session-status-text.ts";
+import { ShellConnection, type TerminalScreen } from "./shell-connection.ts";
+import type { TerminalSize } from "./shell-link.ts";
+import type { TerminalLocation } from "./terminal-locations.ts";
+
+/** "disconnected" when the shell could not be reached. */
+export type TerminalStatus = "connecting" | "active" | "exited" | "disconnected";
+
+/** The shell that a tab shows. */
+export interface ShownShell {
+  sessionId: string;
+  computerId: string;
+  computerLabel: string;
+  /** Empty for the computer's home. */
+  cwd: string;
+  shell: string;
+  /** It runs on this device, which is reached without the service. */
+  isLocal: boolean;
+  openMode: TerminalOpenMode;
+}
+
+/** A shell as the panes hold it, or at first the choice of a place for it. */
+export class TerminalTab implements AsksBeforeClosing {
+  readonly type = "terminal";
+  readonly find = new FindBarStore();
+  @observableRef accessor shown: ShownShell;
+  /** Null once a place has been chosen. */
+  @observableRef accessor picker: LocationPicker | null;
+  @observable accessor status: TerminalStatus = "connecting";
+  @observable accessor pendingClose = false;
+  /** Why the shell could not be reached, in the words of its computer or of the service. */
+  @observable accessor failure = "";
+  /** Set by the view: where the find bar goes when a command opens it. */
+  measureFindAnchor?: () => PanelRect | undefined;
+  /** What the service does until the shell runs. */
+  @observable private accessor phase = "";
+  private connection: ShellConnection | null = null;
+
+  constructor(
+    readonly id: string,
+    config: TerminalTabConfig,
+    readonly runtime: AppRuntime,
+    private readonly store: DesktopTerminalStore,
+  ) {
+    this.shown = {
+      sessionId: config.sessionId,
+      computerId: config.computerId,
+      computerLabel: config.computerLabel || t`Terminal`,
+      cwd: config.cwd ?? "",
+      shell: config.shell || "bash",
+      isLocal: config.isLocal ?? false,
+      openMode: config.openMode === "attach" ? "attach" : "create",
+    };
+    this.picker = config.phase === "picking" ? new LocationPicker(runtime, store) : null;
+  }
+
+  dispose() {
+    this.closeFind();
+    this.disconnect();
+  }
+
+  // ---- what the tab is to its list
+
+  @computed get config(): TerminalTabConfig {
+    return { type: "terminal", phase: this.picker ? "picking" : "live", ...this.shown };
+  }
+
+  get sessionId(): string {
+    return this.shown.sessionId;
+  }
+
+  get title(): string {
+    const { computerLabel, shell } = this.shown;
+    return this.picker ? t`New terminal` : `${computerLabel} · ${shell}`;
+  }
+
+  get displayTitle(): string {
+    return this.title;
+  }
+
+  get tabSubtitle(): string {
+    return t`Terminal`;
+  }
+
+  get tabIcon(): TabIcon {
+    return { kind: "static", icon: "terminal" };
+  }
+
+  get actions(): PaletteAction[] {
+    return findCommands({
+      idPrefix: "terminal",
+      startLabel: t`Find in terminal`,
+      find: this.find,
+      canStart: () => this.find.hasDriver && this.runtime.panes.isActivePaneTab(this.id),
+      onStart: () => this.openFind(this.measureFindAnchor?.()),
+      onEnd: () => this.closeFind(),
+    });
+  }
+
+  // ---- the shell
+
+  /** Opens a new shell at the place that the user has chosen. */
+  async choose(location: TerminalLocation): Promise<void> {
+    const shown = await this.store.startAt(location);
+    if (shown) this.show(shown);
+  }
+
+  /** What the user waits for. */
+  get statusText(): string {
+    const computer = this.runtime.computerSettings.displayState(this.shown.computerId);
+    const lifecycles = {
+      connecting: "creating",
+      active: "ready",
+      disconnected: "failed",
+      exited: "ready",
+    } as const;
+    return (
+      computerStatusText(computer) ??
+      (phaseText(this.phase) ||
+        sessionStatusText({
+          lifecycle: lifecycles[this.status],
+          computer,
+          isLocal: this.shown.isLocal,
+          label: t`terminal`,
+          isLoaded: this.status === "active",
+        }))
+    );
+  }
+
+  /** From now on the shell is drawn there. A second call begins anew with the same shell. */
+  connect(screen: TerminalScreen) {
+    this.disconnect();
+    this.connection = new ShellConnection(this, screen, this.store);
+  }
+
+  /** The shell goes on. */
+  disconnect() {
+    this.connection?.close();
+    this.connection = null;
+  }
+
+  input(data: string) {
+    this.connection?.input(data);
+  }
+
+  resize(size: TerminalSize) {
+    this.connection?.resize(size);
+  }
+
+  kill() {
+    this.connection?.kill();
+    this.setStatus("exited");
+  }
+
+  @action setStatus(status: TerminalStatus) {
+    this.status = status;
+    if (status !== "connecting") this.phase = "";
+  }
+
+  @action fail(reason: string) {
+    this.failure = reason;
+    this.setStatus("disconnected");
+  }
+
+  @action setPhase(phase: string) {
+    this.phase = phase;
+  }
+
+  @action private show(shown: ShownShell) {
+    this.shown = shown;
+    this.status = "connecting";
+    this.picker = null;
+  }
+
+  // ---- closing
+
+  @action setPendingClose(isPending: boolean) {
+    this.pendingClose = isPending;
+  }
+
+  getCloseConfirm(): TabCloseConfirm | null {
+    if (this.picker || !this.pendingClose) return null;
+    const { computerLabel: label, isLocal } = this.shown;
+    const stay = () => this.setPendingClose(false);
+    const close = () => {
+      stay();
+      this.runtime.panes.closeTabById(this.id, { force: true });
+    };
+    const kill = () => {
+      this.kill();
+      close();
+    };
+    return {
+      title: isLocal ? t`Close terminal tab?` : t`Close remote terminal?`,
+      subtitle: isLocal
+        ? t`This terminal is still running on ${label}. Close Tab keeps it running in the background. You can always find it again later in Settings.`
+        : t`This terminal is still running on ${label}. Close Tab keeps it running remotely. You can always find it again later in Settings.`,
+      options: [
+        { id: "cancel", label: t`Cancel`, kind: "cancel", hotkey: "escape", run: stay },
+        { id: "keep-running", label: t`Keep running`, kind: "default", run: close },
+        { id: "kill", label: t`Kill terminal`, kind: "destructive", hotkey: "enter", run: kill },
+      ],
+    };
+  }
+
+  // ---- finding
+
+  setFindAdapter(driver: FindDriver | null) {
+    this.find.setDriver(driver);
+  }
+
+  openFind(anchor = this.measureFindAnchor?.()) {
+    this.runtime.findOverlay.openBar(this, anchor);
+  }
+
+  closeFind() {
+    this.runtime.findOverlay.closeBar(this);
+  }
+
+  repositionFind(anchor: PanelRect) {
+    const { findOverlay } = this.runtime;
+    if (this.find.open && findOverlay.activeTarget === this) findOverlay.reposition(anchor);
+  }
+}
+
+/** Empty for a phase that this client does not know. */
+function phaseText(phase: string): string {
+  const texts = {
+    waking_sandbox: t`Waking computer…`,
+    starting_terminal: t`Starting terminal…`,
+    opening_terminal: t`Opening terminal…`,
+    connecting_terminal: t`Connecting…`,
+  };
+  return ownValue<Record<string, string>>(texts, phase) ?? "";
+}

@@ -1,0 +1,96 @@
+import type { Page } from "playwright-core";
+import { ask } from "#platform/service/test-requests.ts";
+import { DesktopProgram } from "../desktop-program.ts";
+import { journey } from "./journey.ts";
+
+const long = { timeout: 180_000 };
+const patiently = { timeout: 40_000 };
+
+/** What stands on the screen of the terminal in view, marked and copied as a person does. */
+async function screenOf(page: Page): Promise<string> {
+  const screen = page.locator(".xterm-screen").last();
+  const { x, y, width, height } = (await screen.boundingBox()) ?? {
+    x: 0,
+    y: 0,
+    width: 0,
+    height: 0,
+  };
+  await page.mouse.move(x + 1, y + 1);
+  await page.mouse.down();
+  await page.mouse.move(x + width - 1, y + height - 1);
+  await page.mouse.up();
+  return screen.evaluate((element) => {
+    const clipboardData = new DataTransfer();
+    const copying = new ClipboardEvent("copy", { clipboardData, bubbles: true });
+    element.dispatchEvent(copying);
+    return clipboardData.getData("text/plain");
+  });
+}
+
+async function untilDeviceIsOnline(page: Page) {
+  await page.waitForFunction(
+    () => window.__TOVANE_RUNTIME__?.computer.currentDeviceComputer?.connection_state === "online",
+    null,
+    patiently,
+  );
+}
+
+journey(
+  "a shell of this device opens, completes a name and ends",
+  long,
+  async ({ desktop, expect }) => {
+    await desktop.storeAccount();
+    const page = await desktop.start();
+    await untilDeviceIsOnline(page);
+    await page.keyboard.press("Control+j");
+    await page.getByRole("option", { name: "Home directory" }).waitFor(patiently);
+    await page.keyboard.press("Enter");
+    await expect.poll(() => screenOf(page), patiently).toMatch(/[$#] *$/m);
+    await page.keyboard.type("cat /etc/hostna\t");
+    await expect.poll(() => screenOf(page)).toContain("/etc/hostname");
+    await page.keyboard.type("; exit\n");
+    await page.getByText("Work area").waitFor();
+  },
+);
+
+/** Makes a cloud computer, and stops it again. */
+async function leaveStoppedComputer(page: Page) {
+  await page.evaluate(async () => {
+    const panel = await window.__TOVANE_RUNTIME__?.computerSettings.openPanel();
+    const id = await panel?.actions.lifecycle.confirmCreateComputer();
+    if (id) await panel?.actions.lifecycle.stopComputer(id);
+  });
+}
+
+journey(
+  "a terminal of a cloud computer wakes it, and goes on after a broken line",
+  long,
+  async ({ ownService, expect }) => {
+    const { url, data } = ownService;
+    const desktop = new DesktopProgram(url, data);
+    try {
+      await desktop.storeAccount();
+      const page = await desktop.start();
+      await untilDeviceIsOnline(page);
+      await leaveStoppedComputer(page);
+      await page.keyboard.press("Control+j");
+      const place = page.getByRole("option", { name: "Cloud computer" });
+      await place.waitFor(patiently);
+      await page.keyboard.type("cloud");
+      await page.keyboard.press("Enter");
+      await page.getByText("Waking computer").waitFor(patiently);
+      await expect.poll(() => screenOf(page), patiently).toMatch(/[$#] *$/m);
+      await page.keyboard.type("cd /tmp; A=7; seq 5\n");
+      await expect.poll(() => screenOf(page)).toMatch(/^5$/m);
+
+      const fault = { method: "GET", path: "/ws/mux" };
+      await ask(url, "POST /dev/faults", { ...fault, status: 503 });
+      await page.keyboard.type("echo $A $PWD\n");
+      await ask(url, "POST /dev/faults", { ...fault, times: 0 });
+      await expect.poll(() => screenOf(page), patiently).toMatch(/^7 \/tmp$/m);
+      expect((await screenOf(page)).match(/^\d$/gm)).toEqual(["1", "2", "3", "4", "5"]);
+    } finally {
+      await desktop.remove();
+    }
+  },
+);
