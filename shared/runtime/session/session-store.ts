@@ -15,7 +15,7 @@ import type { ProfileUser, SessionProfile } from "../auth/auth-client.ts";
 import { Disposers } from "../disposers.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
 import type { DeleteConfirmCopy } from "../spaces/space-store.ts";
-import type { ActiveSession } from "./active-session.ts";
+import { type ActiveSession, actorIdOf } from "./active-session.ts";
 import { restoreSession } from "./restore-session.ts";
 import { SessionAvatar } from "./session-avatar.ts";
 import { logFailure } from "./session-reports.ts";
@@ -143,8 +143,9 @@ export class SessionStore implements RuntimeModule {
 
   /** To be done before a log-out. Answers how much would be lost with it. */
   async sendWaitingWork(): Promise<WaitingWork> {
-    const userId = this.user?.id;
-    return userId ? sendWaitingWork(this.runtime, userId) : { messages: 0, changes: 0 };
+    const { activeSession } = this;
+    if (!activeSession) return { messages: 0, changes: 0 };
+    return sendWaitingWork(this.runtime, actorIdOf(activeSession));
   }
 
   /** Ends the session at the service too, and wipes its local database. */

@@ -3,7 +3,7 @@ import type { AppRuntime } from "../app-runtime.ts";
 import { waitAtMost } from "../db/time-limit.ts";
 import { Outbox } from "../thread/send/outbox.ts";
 
-/** What a user has done that the service does not know yet. */
+/** What has been done in a session that the service does not know yet. */
 export interface WaitingWork {
   messages: number;
   changes: number;
@@ -17,14 +17,14 @@ const pollMs = 200;
 const uncounted = new Set<unknown>(["segments", "files", "thread_user_state"]);
 
 /** Gives what waits the time to leave for as long as that goes on. Answers what is left. */
-export async function sendWaitingWork(runtime: AppRuntime, userId: string): Promise<WaitingWork> {
+export async function sendWaitingWork(runtime: AppRuntime, actorId: string): Promise<WaitingWork> {
   const { syncStatus } = runtime;
   if (syncStatus.isPausing) syncStatus.retryConnection();
-  let left = await countWaitingWork(runtime, userId);
+  let left = await countWaitingWork(runtime, actorId);
   let movedAt = Date.now();
   while (left.messages + left.changes > 0 && Date.now() - movedAt < patienceMs) {
     await new Promise((resolve) => setTimeout(resolve, pollMs));
-    const now = await countWaitingWork(runtime, userId);
+    const now = await countWaitingWork(runtime, actorId);
     if (now.messages + now.changes < left.messages + left.changes) movedAt = Date.now();
     left = now;
   }
@@ -32,8 +32,8 @@ export async function sendWaitingWork(runtime: AppRuntime, userId: string): Prom
 }
 
 /** The rows of a message, and what sending it changes in its thread, count as that message. */
-async function countWaitingWork(runtime: AppRuntime, userId: string): Promise<WaitingWork> {
-  const unsent = new Outbox(runtime, userId)
+async function countWaitingWork(runtime: AppRuntime, actorId: string): Promise<WaitingWork> {
+  const unsent = new Outbox(runtime, actorId)
     .all()
     .filter(({ isStored, needsPost, status }) => !isStored || needsPost || status);
   const messageIds = new Set<unknown>(unsent.map(({ messageId }) => messageId));

@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { type FormEvent, useState } from "react";
+import { type FormEvent, useEffect, useRef, useState } from "react";
 import styled from "styled-components";
 import { Button, PrimaryButton } from "../../components/button/button.tsx";
 import { TextInput } from "../../components/field/text-input.ts";
@@ -34,12 +34,20 @@ interface AutoLoginProps extends PanelContentProps {
 /** Asks for the password with which a computer starts without anybody at it. */
 export function AutoLogin({ username, busy, error, onAction }: AutoLoginProps) {
   const [password, setPassword] = useState("");
+  const field = useRef<HTMLInputElement>(null);
   const canSubmit = password.trim() !== "" && !busy;
   const close = () => onAction({ type: "close" });
   const submit = (event: FormEvent) => {
     event.preventDefault();
     if (canSubmit) onAction({ type: "submit", password });
   };
+
+  // The field has lost the keyboard while it was disabled.
+  useEffect(() => {
+    if (busy || !error) return;
+    field.current?.focus();
+    field.current?.select();
+  }, [busy, error]);
 
   return (
     <>
@@ -51,6 +59,7 @@ export function AutoLogin({ username, busy, error, onAction }: AutoLoginProps) {
             {t`so this computer can start up on its own after a restart.`}
           </DialogText>
           <TextInput
+            ref={field}
             autoFocus
             type="password"
             autoComplete="off"

@@ -35,25 +35,37 @@ test("two quick repairs are one, and its failure stays with the computer", async
 
 test.each([
   { left: "home", others: [], goesOn: "logs out" },
+  {
+    left: "home",
+    others: [],
+    unsent: 1,
+    goesOn: "info: This computer leaves the space as soon as it is back online.",
+  },
   { left: "home", others: ["lab"], goesOn: "enters lab" },
   { left: "home", others: ["lab", "shop"], goesOn: "asks" },
   { left: "lab", others: ["home"], goesOn: undefined },
-])("a device that leaves $left and has $others left $goesOn", async ({ left, others, goesOn }) => {
-  const steps: string[] = [];
-  const computerSpaces = [left, ...others].map((id) => ({ id }) as never);
-  const { panel, runtime } = await openTestPanel(undefined, {
-    accountGate: { show: () => void steps.push("asks") },
-    computer: { computerSpaces, currentDeviceComputer: null, deviceComputerId: "c" },
-    session: { logOutComputer: async () => void steps.push("logs out") },
-    space: {
-      currentSpaceId: "home",
-      setCurrentSpace: async (id) => void steps.push(`enters ${id}`),
-    },
-  });
-  await panel.actions.lifecycle.leaveComputerSpace("c", left);
-  expect(runtime.db.delete).toHaveBeenCalledOnce();
-  expect(steps[0]).toBe(goesOn);
-});
+])(
+  "a device that leaves $left and has $others left $goesOn",
+  async ({ left, others, goesOn, unsent = 0 }) => {
+    const steps: string[] = [];
+    const computerSpaces = [left, ...others].map((id) => ({ id }) as never);
+    const { panel, runtime, toasts } = await openTestPanel(undefined, {
+      accountGate: { show: () => void steps.push("asks") },
+      computer: { computerSpaces, currentDeviceComputer: null, deviceComputerId: "c" },
+      session: {
+        sendWaitingWork: async () => ({ messages: 0, changes: unsent }),
+        logOutComputer: async () => void steps.push("logs out"),
+      },
+      space: {
+        currentSpaceId: "home",
+        setCurrentSpace: async (id) => void steps.push(`enters ${id}`),
+      },
+    });
+    await panel.actions.lifecycle.leaveComputerSpace("c", left);
+    expect(runtime.db.delete).toHaveBeenCalledOnce();
+    expect([...steps, ...toasts]).toEqual(goesOn ? [goesOn] : []);
+  },
+);
 
 test("a name of blanks changes nothing", async () => {
   const { panel, runtime } = await openTestPanel();

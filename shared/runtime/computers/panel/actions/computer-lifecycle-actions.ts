@@ -97,14 +97,17 @@ export class ComputerLifecycleActions {
 
   /** For this device, which works as a computer: it goes on in its other space, if there is one. */
   async leaveComputerSpace(computerId: string, spaceId: string): Promise<void> {
-    const { accountGate, computer, session, space } = this.runtime;
+    const { accountGate, computer, session, space, toast } = this.runtime;
     const isCurrent = spaceId === space.currentSpaceId;
     const wasMember = await this.deleteMembership(computerId, spaceId);
     if (!wasMember || !isCurrent) return;
     const [other, ...more] = computer.computerSpaces.filter(({ id }) => id !== spaceId);
-    if (!other) await session.logOutComputer();
-    else if (more.length > 0) accountGate.show();
-    else await space.setCurrentSpace(other.id);
+    if (more.length > 0) return accountGate.show();
+    if (other) return space.setCurrentSpace(other.id);
+    // Only its own session can tell the service that it has left.
+    const { changes } = await session.sendWaitingWork();
+    if (changes === 0) await session.logOutComputer();
+    else toast.info(t`This computer leaves the space as soon as it is back online.`);
   }
 
   /** False when its name stays as it was. */
