@@ -1,9 +1,10 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { bundleComputer } from "#platform/computer/bundle.ts";
-import { findBrowser, findDisplay } from "#platform/desktop/chromium/browser-process.ts";
+import { findDisplay } from "#platform/desktop/chromium/browser-environment.ts";
 import { appDataFolder } from "#platform/desktop/chromium/folders.ts";
 import { handOverToOwner } from "#platform/desktop/chromium/single-instance.ts";
+import { findBrowser } from "#shared/device/chromium/browser-process.ts";
 import { findPortOwner } from "#shared/device/server-proof.ts";
 import { readEnvironment, userDataFolder } from "../frontend/shell/start/environment.ts";
 

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { findProgram } from "#platform/desktop/chromium/find-program.ts";
+import { findProgram } from "#shared/device/chromium/find-program.ts";
 
 /** The shell draws the same pages and opens them four times as fast. */
 const names = [

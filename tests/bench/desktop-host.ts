@@ -7,8 +7,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Writable } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
-import { findBrowser } from "#platform/desktop/chromium/browser-process.ts";
 import { ChromiumHost } from "#platform/desktop/chromium/host.ts";
+import { findBrowser } from "#shared/device/chromium/browser-process.ts";
 import type { Figure } from "./bench.ts";
 
 const html = `<!doctype html><title>Page</title><p>Hello

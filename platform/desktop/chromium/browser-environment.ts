@@ -24,3 +24,10 @@ export function browserEnvironment(userData: string): Record<string, string> {
     XDG_CONFIG_DIRS: `${folder}:${process.env.XDG_CONFIG_DIRS || "/etc/xdg"}`,
   };
 }
+
+export function findDisplay(): string {
+  if (process.env.DISPLAY) return process.env.DISPLAY;
+  if (process.env.WAYLAND_DISPLAY)
+    throw new Error("This Wayland session has no X server: install the package xwayland.");
+  throw new Error("A display is missing: set DISPLAY to that of an X server, such as Xvfb.");
+}

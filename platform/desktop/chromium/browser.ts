@@ -1,13 +1,14 @@
 import type { ChildProcess } from "node:child_process";
 import type { Protocol } from "devtools-protocol";
+import { startBrowser } from "#shared/device/chromium/browser-process.ts";
+import type { DevTools, DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import type { PageGone, Rect } from "../contract.ts";
-import { type Switches, startBrowser } from "./browser-process.ts";
-import type { DevTools, DevToolsSession } from "./devtools.ts";
 import { type HostPageReport, runHostPage } from "./host-page.ts";
 import { type HostPageServer, serveHostPage } from "./host-page-server.ts";
 import { scriptOf } from "./injected.ts";
 import { muteBrowserKeys } from "./key-agent.ts";
 import { installPageDialogs } from "./page-dialog.ts";
+import type { Switches } from "./switches.ts";
 import type { LaunchedWindow } from "./system-window.ts";
 
 /** Any id of the right form will do, as long as it never changes. */
@@ -54,7 +55,7 @@ export class Browser {
   static async start(program: string, switches: Switches, environment: Record<string, string>) {
     const server = await serveHostPage();
     switches.set("host-resolver-rules", server.resolverRule);
-    const { devTools, process } = await startBrowser(program, switches, environment);
+    const { devTools, process } = await startBrowser(program, switches.toArguments(), environment);
     const browser = new Browser(devTools, process, server);
     process.once("exit", () => server.close());
     devTools.browser.tell("Target.setDiscoverTargets", { discover: true });

@@ -1,4 +1,4 @@
-import type { DevToolsSession } from "./devtools.ts";
+import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 
 /** The name by which the pause of a page is known to ask for a path. */
 export const pathForFile = "pathForFile";

@@ -1,4 +1,4 @@
-import type { DevTools, DevToolsSession } from "./devtools.ts";
+import type { DevTools, DevToolsSession } from "#shared/device/chromium/devtools.ts";
 
 /**
  * Embedded pages of other sites have processes of their own. Each waits until it is prepared, and so

@@ -1,5 +1,5 @@
 import type { Protocol } from "devtools-protocol";
-import type { DevToolsSession } from "./devtools.ts";
+import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 
 export interface Frame<Page> {
   page: Page;

@@ -1,4 +1,4 @@
-import type { DevToolsSession } from "./devtools.ts";
+import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import type { HostPage } from "./host-page.ts";
 
 /** Calls into a window's host page. Those made before the window is open wait, in order. */

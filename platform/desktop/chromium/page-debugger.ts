@@ -1,5 +1,5 @@
+import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import type { PageDebugger } from "../contract.ts";
-import type { DevToolsSession } from "./devtools.ts";
 
 /** The DevTools protocol of one page, for the shell's own use. */
 export class ChromiumDebugger implements PageDebugger {

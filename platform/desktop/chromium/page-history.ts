@@ -1,4 +1,4 @@
-import type { DevToolsSession } from "./devtools.ts";
+import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 
 /** Where a page stands among the documents that it has shown. */
 export class PageHistory {

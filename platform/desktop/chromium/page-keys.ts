@@ -1,4 +1,4 @@
-import type { DevToolsSession } from "./devtools.ts";
+import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import { agentWorld } from "./page-agent.ts";
 
 /** The key rule in all documents of one page. */

@@ -1,9 +1,9 @@
 import { STATUS_CODES } from "node:http";
 import type { Protocol } from "devtools-protocol";
+import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import { fromPageUrl, toPageUrl } from "#shared/url/scheme-url.ts";
 import type { LoadError, PageEvents } from "../contract.ts";
 import { abortedLoad, checkAddress, loadError } from "../load-error.ts";
-import type { DevToolsSession } from "./devtools.ts";
 import type { FramePresses } from "./frame-presses.ts";
 import { PageHistory } from "./page-history.ts";
 

@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { setImmediate, setTimeout as wait } from "node:timers/promises";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.d.ts";
+import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import type { Cookie, PageGone } from "../contract.ts";
-import type { DevToolsSession } from "./devtools.ts";
 import { answerFilePaths, pathForFile } from "./file-paths.ts";
 import { followForeignFrames } from "./foreign-frames.ts";
 import type { ChromiumHost } from "./host.ts";

@@ -1,6 +1,6 @@
+import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import { buildHelpers } from "../key-rule.ts";
 import { createValueCodec } from "../values.ts";
-import type { DevToolsSession } from "./devtools.ts";
 
 const codec = createValueCodec();
 const encodeThis = `function () {

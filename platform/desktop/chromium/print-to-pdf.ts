@@ -3,8 +3,9 @@ import { mkdtempSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { findBrowser, startBrowser } from "#shared/device/chromium/browser-process.ts";
 import type { System } from "../contract.ts";
-import { findBrowser, Switches, startBrowser } from "./browser-process.ts";
+import { Switches } from "./switches.ts";
 
 /** Views cannot be printed, so a second Chromium without a display opens the address for it. */
 export const printToPdf: System["printToPdf"] = async (url, options) => {
@@ -12,7 +13,7 @@ export const printToPdf: System["printToPdf"] = async (url, options) => {
   const switches = new Switches();
   switches.set("headless");
   switches.set("user-data-dir", profile);
-  const { devTools, process } = await startBrowser(findBrowser(), switches, {});
+  const { devTools, process } = await startBrowser(findBrowser(), switches.toArguments(), {});
   const ended = once(process, "exit");
   try {
     const { browser } = devTools;

@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from "node:fs";
+import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import type { ProcessMetrics } from "../contract.ts";
-import type { DevToolsSession } from "./devtools.ts";
 
 /** The program's processes as the system has them. */
 export class Processes {

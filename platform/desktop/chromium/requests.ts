@@ -1,8 +1,8 @@
 import type { Protocol } from "devtools-protocol";
+import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import { fromPageUrl } from "#shared/url/scheme-url.ts";
 import type { HeaderMap } from "../contract.ts";
 import { Answers } from "./answers.ts";
-import type { DevToolsSession } from "./devtools.ts";
 import type { Frame, Frames } from "./frames.ts";
 import type { ChromiumPage } from "./page.ts";
 import { programPath } from "./page-bridge.ts";

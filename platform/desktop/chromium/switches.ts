@@ -1,0 +1,35 @@
+/** Chromium's switches by name; those with a list as their value can be extended. */
+export class Switches {
+  private readonly values = new Map<string, string | undefined>([
+    ["remote-debugging-pipe", undefined],
+    ["no-startup-window", undefined],
+    ["no-first-run", undefined],
+    ["no-default-browser-check", undefined],
+    ["disable-background-networking", undefined],
+    ["disable-component-update", undefined],
+    // What did not load is the shell's business.
+    ["disable-auto-reload", undefined],
+    // Windows that are not shown yet have to paint.
+    ["disable-backgrounding-occluded-windows", undefined],
+    ["enable-features", "IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame"],
+    // The process that it keeps ready suits no partition of ours, and delays those that do.
+    ["disable-features", "SpareRendererForSitePerProcess"],
+  ]);
+
+  constructor() {
+    // Chromium's sandbox does not work for this user.
+    if (process.getuid?.() === 0) this.set("no-sandbox");
+  }
+
+  set(name: string, value?: string) {
+    const last = this.values.get(name);
+    const isList = name.endsWith("-features") && last && value;
+    this.values.set(name, isList ? `${last},${value}` : value);
+  }
+
+  toArguments(): string[] {
+    return Array.from(this.values, ([name, value]) =>
+      value === undefined ? `--${name}` : `--${name}=${value}`,
+    );
+  }
+}
