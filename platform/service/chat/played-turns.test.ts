@@ -48,6 +48,15 @@ test("listed steps are played as they stand, with all that a call carries", asyn
   expect(thread.segmentsOf(thread.messages[2])).toMatchObject([{ text: "It has ended.", context }]);
 });
 
+test("a space gets a cloud computer when its agent makes the first", async () => {
+  const create = { tool: "computer", input: { action: "create" } };
+  await thread.play(create, { tool: "computer", input: { create: {} } });
+  const { spaceId } = thread.user;
+  expect(service.select("SELECT type, space_ids FROM computers")).toEqual([
+    { type: "vorn-sandbox", space_ids: JSON.stringify([spaceId]) },
+  ]);
+});
+
 test.each(["[{", '[{"sing":"la"}]', '[{"wait":"long"}]'])(
   "/play %s fails, and says so",
   async (json) => {

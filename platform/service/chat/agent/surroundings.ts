@@ -46,6 +46,7 @@ export class Surroundings {
   carryOut({ id, content }: ToolCall, result: ToolOutput): CallEffect {
     const input = flatInput(content.input);
     if (input.computerId === OFFICE_ID) this.switchOffice();
+    if (content.name === "computer" && input.action === "create") this.ensureComputer(input.type);
     if (content.name === "plan") this.bindPlan(input.action, result.row);
     const changesFile = input.action === "write" || input.action === "delete";
     return content.name === "fs" && changesFile ? this.changeFile(id, input) : {};
@@ -143,6 +144,11 @@ export class Surroundings {
         plan_file_path: null,
       });
     }
+  }
+
+  /** One is enough for the work of a space. A browser somewhere is no machine. */
+  private ensureComputer(type: unknown) {
+    if (type !== "kernel-computer") this.parts.service.cloudComputers.ensure(this.message.spaceId);
   }
 
   private bindPlan(action: unknown, row: JsonRecord | undefined) {
