@@ -44,6 +44,12 @@ export const buttonStyle = css<ButtonShape>`
   &[data-loading] {
     pointer-events: none;
   }
+
+  /* Unlike a disabled button, it keeps the keyboard. */
+  &[aria-disabled="true"] {
+    opacity: 0.5;
+    pointer-events: none;
+  }
 `;
 
 function shapeStyle(size: ButtonSize, isSquare?: boolean, isFullWidth?: boolean) {

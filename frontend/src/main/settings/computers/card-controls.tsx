@@ -53,7 +53,8 @@ export const CardControls = observer(function CardControls({
     <Row>
       {lifecycleAction && (
         <Button
-          disabled={lifecycleAction.disabled}
+          // What it does changes under the keyboard, which should stay here.
+          aria-disabled={lifecycleAction.disabled}
           left={
             lifecycleAction.id === "stop" ? (
               <StopIcon size={12} weight="fill" />
@@ -61,7 +62,7 @@ export const CardControls = observer(function CardControls({
               <PlayIcon size={12} weight="fill" />
             )
           }
-          onClick={() => choose(lifecycleAction.id)}
+          onClick={() => lifecycleAction.disabled || choose(lifecycleAction.id)}
         >
           {lifecycleAction.label}
         </Button>

@@ -22,6 +22,7 @@ const Section = styled.section`
   display: grid;
   grid-template-columns: minmax(0, 1fr);
   gap: ${spacing.lg}px;
+  padding-top: ${spacing.xl}px;
 `;
 
 const Header = styled.header`
