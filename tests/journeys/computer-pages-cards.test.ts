@@ -23,9 +23,23 @@ function cardOf(page: Page, name: string) {
   };
 }
 
+/** Runs a command on the only computer of the space. */
+function run(page: Page, command: string) {
+  return page.evaluate(async (cmd) => {
+    const { computer, computerSettings } = window.__TOVANE_RUNTIME__ ?? {};
+    const [entry] = computerSettings?.entries ?? [];
+    return (await computer?.exec(entry?.id ?? "", cmd))?.stdout;
+  }, command);
+}
+
 async function addComputer(page: Page, way: string) {
   await page.getByRole("button", { name: "Add computer" }).click();
   await page.getByRole("menuitem", { name: way }).click();
+}
+
+async function createCloudComputer(page: Page) {
+  await addComputer(page, "Create cloud computer");
+  await page.getByRole("button", { name: "Create", exact: true }).click();
 }
 
 /** The button works only once the name is typed. */
@@ -50,24 +64,17 @@ journey(
     const name = "Cloud computer";
     const [here, there] = [cardOf(page, name), cardOf(otherPage, name)];
 
-    await addComputer(page, "Create cloud computer");
-    await page.getByRole("button", { name: "Create", exact: true }).click();
+    await createCloudComputer(page);
     await here.says("Preparing computer…");
     await here.says("Online");
-    const run = (command: string) =>
-      page.evaluate(async (cmd) => {
-        const { computer, computerSettings } = window.__TOVANE_RUNTIME__ ?? {};
-        const [entry] = computerSettings?.entries ?? [];
-        return (await computer?.exec(entry?.id ?? "", cmd))?.stdout;
-      }, command);
-    await run("echo kept > note");
+    await run(page, "echo kept > note");
 
     await here.card.getByRole("button", { name: "Stop" }).click();
     await page.getByRole("dialog").getByRole("button", { name: "Stop" }).click();
     await Promise.all([here, there].map(({ says }) => says("Stopped")));
     await there.card.getByRole("button", { name: "Wake" }).click();
     await Promise.all([here, there].map(({ says }) => says("Online")));
-    await expect.poll(() => run("cat note"), patiently).toBe("kept\n");
+    await expect.poll(() => run(page, "cat note"), patiently).toBe("kept\n");
 
     for (const newName of ["  ", " Studio "]) {
       await here.choose("Rename");
@@ -111,5 +118,33 @@ journey(
     await choose("Remove from space");
     await removeByName(page, "Remove", "Build server");
     rmSync(home, { recursive: true });
+  },
+);
+
+journey(
+  "the desktop program of a cloud computer is opened, and again after it has died too often",
+  long,
+  async ({ page, expect }) => {
+    await signIn(page);
+    await openSettings(page);
+    await createCloudComputer(page);
+    const row = page.getByRole("button", { name: "Tovane app" });
+    const choose = async (entry: string) => {
+      await row.click(patiently);
+      await page.getByRole("menuitem", { name: entry }).click();
+    };
+    const says = (state: string) => row.getByText(state).waitFor(patiently);
+
+    await choose("Open app");
+    await says("Starting…");
+    await says("Connected");
+    const kill = async () => {
+      // The shell of this command has the same parent, so its text must not match.
+      await run(page, "pkill -KILL -P $PPID -f 'dist/[d]esktop'");
+      return row.innerText();
+    };
+    await expect.poll(kill, patiently).toContain("Crash-looping");
+    await choose("Retry");
+    await says("Connected");
   },
 );

@@ -41,6 +41,7 @@ const DownloadLink = styled.a`
   gap: ${spacing.md}px;
   width: 100%;
   color: var(--text-primary);
+  text-decoration: none;
   ${filledFieldStyle}
   ${controlSizeStyle("md")}
 
