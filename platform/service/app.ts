@@ -21,6 +21,7 @@ import { lifecycleRoutes } from "./computers/lifecycle-routes.ts";
 import { liveSessionRoutes } from "./computers/live-session-routes.ts";
 import { maintenanceRoutes } from "./computers/maintenance-routes.ts";
 import { rpcRoute } from "./computers/rpc-route.ts";
+import { ScreenSockets } from "./computers/screens/screen-sockets.ts";
 import { devRoutes } from "./dev/dev-routes.ts";
 import { withFaults } from "./dev/faults.ts";
 import { driveRoutes } from "./drive/drive-routes.ts";
@@ -84,6 +85,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     new SyncConnections(parts),
     new MuxSockets(parts, requests),
     new ComputerSockets(parts),
+    new ScreenSockets(parts),
   ]);
   new RowPushes(parts);
   parts.containers.addMissing();
@@ -92,6 +94,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   parts.hostedComputers.start();
   parts.cloudComputers.start();
   parts.computerUpdates.start();
+  parts.liveDesktops.start();
   new LeftComputers(parts).removeAll();
   const chat = startChat(parts);
   parts.checkouts.start();

@@ -15,6 +15,7 @@ import { FolderNews } from "./computers/folder-news.ts";
 import { CloudComputers } from "./computers/hosted/cloud-computers.ts";
 import { HostedComputers } from "./computers/hosted/hosted-computers.ts";
 import { RemoteComputers } from "./computers/install/remote-computers.ts";
+import { LiveDesktops } from "./computers/screens/live-desktops.ts";
 import { Terminals } from "./computers/terminals/terminals.ts";
 import type { TimerClock } from "./contract.ts";
 import type { Database } from "./database.ts";
@@ -81,6 +82,7 @@ export interface ServiceParts extends ServiceBasis {
   folderWatches: FolderWatches;
   hostedComputers: HostedComputers;
   installations: Installations;
+  liveDesktops: LiveDesktops;
   machineTokens: MachineTokens;
   /** Of computers without a program, by their ids. */
   playedAnswers: Map<string, PlayedAnswers>;
@@ -178,6 +180,14 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     folderWatches,
     hostedComputers,
     installations: new Installations({ clock, database, rows, vault }),
+    liveDesktops: new LiveDesktops({
+      ...basis,
+      computerLifecycle,
+      computers,
+      connectedComputers,
+      hostedComputers,
+      rows,
+    }),
     machineTokens,
     playedAnswers: new Map(),
     remoteComputers: new RemoteComputers({ clock, computers, database, machineTokens }),

@@ -6,6 +6,7 @@ import { fileHostName } from "./file-host/file-hosts.ts";
 
 /** Serves the web sockets of one path. */
 export interface SocketRoute {
+  /** One that ends with a slash stands for all below it. */
   readonly path: string;
   readonly maxMessageBytes: number;
   /** Why a request gets no web socket, for a route that not everybody may open. */
@@ -38,7 +39,10 @@ export class WebSockets {
 
   async upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
     socket.on("error", () => socket.destroy());
-    const served = this.served.find(({ route }) => route.path === request.url?.split("?")[0]);
+    const [asked = ""] = request.url?.split("?") ?? [];
+    const served = this.served.find(({ route: { path } }) =>
+      path.endsWith("/") ? asked.startsWith(path) : asked === path,
+    );
     if (!served || fileHostName(request.headers.host)) return refuse(socket, 404);
 
     const { route, server } = served;

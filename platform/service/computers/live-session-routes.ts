@@ -1,13 +1,19 @@
 import { randomUUID } from "node:crypto";
-import { Hono } from "hono";
+import { type Context, Hono } from "hono";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
 import { requireMember } from "../spaces/require-member.ts";
+import { refuseOutsiders } from "./reach.ts";
+import { requestedComputer } from "./refusals.ts";
+import { sessionHasEnded } from "./screens/live-desktops.ts";
 
-/** Live desktops, which all show one static page. A played call may name any, so each lives until it is ended. */
+/**
+ * Live desktops. Those of cloud computers show a screen. All others show one static page, and since a played call may
+ * name any, each of them lives until it is ended.
+ */
 export function liveSessionRoutes(parts: ServiceParts): Hono<ServiceEnv> {
-  const { database, settings } = parts;
+  const { database, liveDesktops, settings } = parts;
   const member = requireMember(parts);
   const recordOf = (sessionId: string) => ({
     sessionId,
@@ -19,19 +25,35 @@ export function liveSessionRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     canClose: true,
   });
 
+  /** The id of a computer that shows a screen to this caller; null for any other. */
+  const screenOf = async (c: Context<ServiceEnv>) => {
+    if (!liveDesktops.serves(c.req.param("computerId") ?? "")) return null;
+    await refuseOutsiders(settings.computers, c);
+    return requestedComputer(parts, c);
+  };
+
   return new Hono<ServiceEnv>()
     .basePath("/:spaceId/computers/:computerId/live-sessions")
-    .post("/", member, (c) => c.json(recordOf(randomUUID())))
-    .get("/:sessionId", member, (c) => {
+    .post("/", member, async (c) => {
+      const computerId = await screenOf(c);
+      if (!computerId) return c.json(recordOf(randomUUID()));
+      return c.json(await liveDesktops.create(c.req.param("spaceId"), computerId));
+    })
+    .get("/:sessionId", member, async (c) => {
       const { spaceId, sessionId } = c.req.param();
+      if (await screenOf(c)) return c.json(liveDesktops.read(spaceId, sessionId));
       const sql = "SELECT 1 FROM ended_live_sessions WHERE space_id = ? AND id = ?";
       if (database.all(sql, [spaceId, sessionId]).length > 0) {
-        throw new Refusal(404, "This live session has ended.");
+        throw new Refusal(404, sessionHasEnded);
       }
       return c.json(recordOf(sessionId));
     })
-    .delete("/:sessionId", member, (c) => {
+    .delete("/:sessionId", member, async (c) => {
       const { spaceId, sessionId } = c.req.param();
+      if (await screenOf(c)) {
+        liveDesktops.end(spaceId, sessionId);
+        return c.json({});
+      }
       database.run("INSERT OR IGNORE INTO ended_live_sessions VALUES (?, ?)", [spaceId, sessionId]);
       return c.json(recordOf(sessionId));
     });

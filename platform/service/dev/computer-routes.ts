@@ -7,7 +7,7 @@ import type { ServiceParts } from "../parts.ts";
 import { Refusal, readBody } from "../refusal.ts";
 
 const reported = z
-  .object({ computerId: z.string() })
+  .object({ computerId: z.string(), screen: z.enum(["native", "vnc"]).optional() })
   .catchall(z.union([z.string(), z.number(), z.null()]));
 
 const playedAnswer = z.object({
@@ -21,15 +21,16 @@ const playedAnswer = z.object({
 
 /** Has computers tell what they would not tell by themselves. */
 export function computerReportRoutes(parts: ServiceParts): Hono<ServiceEnv> {
-  const { computers, connectedComputers, playedAnswers } = parts;
+  const { computers, connectedComputers, liveDesktops, playedAnswers } = parts;
   const requireComputer = (id: string) => {
     if (!computers.read(id)) throw new Refusal(404, "There is no such computer.");
   };
 
   return new Hono<ServiceEnv>()
     .post("/computer", async (c) => {
-      const { computerId, ...columns } = await readBody(c, reported);
+      const { computerId, screen, ...columns } = await readBody(c, reported);
       requireComputer(computerId);
+      if (screen) liveDesktops.choose(computerId, screen);
       computers.write(computerId, columns);
       return c.json({ ok: true });
     })

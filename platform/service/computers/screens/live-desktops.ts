@@ -1,0 +1,228 @@
+import { randomBytes, randomUUID } from "node:crypto";
+import { mkdtempSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
+import type { WebSocket } from "ws";
+import { findBrowser } from "#shared/device/chromium/browser-process.ts";
+import { guardedFolder } from "#shared/device/process-guard.ts";
+import type { LiveSessionNews } from "#shared/types/live-session.ts";
+import type { ServiceParts } from "../../parts.ts";
+import { Refusal } from "../../refusal.ts";
+import { OFFICE_ID } from "../hosted/office.ts";
+import { NativeScreen } from "./native-screen.ts";
+import { type Screen, type ScreenProtocol, screenSize } from "./screen.ts";
+import { hasVncServer, VncScreen } from "./vnc-screen.ts";
+
+export const SCREEN_PATH = "/ws/screen/";
+
+const screenHasEnded = "The screen of this computer has ended.";
+
+export const sessionHasEnded = "This live session has ended.";
+
+/** A real machine takes its time, and pages have to wait for it. */
+const preparationMs = 1000;
+
+type Parts = Pick<
+  ServiceParts,
+  | "clock"
+  | "computerLifecycle"
+  | "computers"
+  | "connectedComputers"
+  | "database"
+  | "hostedComputers"
+  | "rows"
+  | "settings"
+>;
+
+interface LiveDesktop {
+  id: string;
+  spaceId: string;
+  computerId: string;
+  screen: Screen;
+  /** Whoever knows it sees the screen. Empty while it is not ready. */
+  secret: string;
+  viewers: Set<WebSocket>;
+}
+
+/** The live sessions of cloud computers. All that a computer has show its one screen, which ends with the last. */
+export class LiveDesktops {
+  private readonly sessions = new Map<string, LiveDesktop>();
+  private readonly screens = new Map<string, Promise<Screen>>();
+  private readonly chosen = new Map<string, ScreenProtocol>();
+
+  constructor(private readonly parts: Parts) {
+    const { connectedComputers, hostedComputers } = parts;
+    connectedComputers.onDisconnect(({ computerId }) => {
+      if (!this.serves(computerId) || hostedComputers.isOn(computerId)) return;
+      for (const session of this.sessions.values()) {
+        if (session.computerId === computerId) this.forget(session, screenHasEnded);
+      }
+    });
+  }
+
+  /** Those of an earlier service have ended with it. */
+  start(): void {
+    const { database, rows } = this.parts;
+    for (const { id, computer_id } of database.all("SELECT id, computer_id FROM live_sessions")) {
+      if (this.serves(String(computer_id))) rows.write("live_sessions", String(id), null);
+    }
+  }
+
+  close(): void {
+    this.sessions.clear();
+    for (const screen of this.screens.values()) void screen.then((running) => running.close());
+  }
+
+  /** Whether the computer has a screen of its own. */
+  serves(computerId: string): boolean {
+    return computerId !== OFFICE_ID && this.parts.hostedComputers.has(computerId);
+  }
+
+  /** For the next screen of the computer. */
+  choose(computerId: string, protocol: ScreenProtocol): void {
+    this.chosen.set(computerId, protocol);
+  }
+
+  /** Wakes the computer for it. Its stream can be opened a little later. */
+  async create(spaceId: string, computerId: string, id: string = randomUUID()): Promise<object> {
+    const { clock, computerLifecycle, hostedComputers, rows } = this.parts;
+    requireBrowser();
+    if (!hostedComputers.isOn(computerId)) await computerLifecycle.wake(computerId);
+    const screen = await this.screenOf(computerId);
+    const session = { id, spaceId, computerId, screen, secret: "", viewers: new Set<WebSocket>() };
+    this.sessions.set(id, session);
+    this.writeRow(session);
+    void screen.ended.then(() => this.forget(session, screenHasEnded));
+    clock.after(preparationMs, () => {
+      if (!this.sessions.has(id)) return;
+      session.secret = randomBytes(32).toString("base64url");
+      const url = this.addressOf(session);
+      rows.write("live_sessions", id, { url, updated_at: clock.now() });
+    });
+    return this.recordOf(session);
+  }
+
+  read(spaceId: string, id: string): object {
+    const session = this.sessions.get(id);
+    if (session?.spaceId !== spaceId) throw new Refusal(404, sessionHasEnded);
+    if (!session.secret) throw new Refusal(409, "Live session is not ready to open yet");
+    return this.recordOf(session);
+  }
+
+  end(spaceId: string, id: string): void {
+    const session = this.sessions.get(id);
+    if (session?.spaceId === spaceId) this.forget(session, sessionHasEnded);
+  }
+
+  /** A viewer comes back by the same address after its line broke, and has to hear that the session is over. */
+  show(secret: string, socket: WebSocket): void {
+    const session = [...this.sessions.values()].find((known) => secret && known.secret === secret);
+    if (!session) {
+      dismiss(socket, sessionHasEnded);
+      return;
+    }
+    const { screen, viewers } = session;
+    viewers.add(socket);
+    socket.once("close", () => viewers.delete(socket));
+    screen.show(socket);
+  }
+
+  private async screenOf(computerId: string): Promise<Screen> {
+    const running = this.screens.get(computerId);
+    if (running) return running;
+    const starting = this.startScreen(computerId);
+    this.screens.set(computerId, starting);
+    const leave = () => {
+      if (this.screens.get(computerId) === starting) this.screens.delete(computerId);
+    };
+    starting.then(({ ended }) => ended).then(leave, leave);
+    return starting;
+  }
+
+  private async startScreen(computerId: string): Promise<Screen> {
+    const { clock, settings } = this.parts;
+    const folder = mkdtempSync(join(guardedFolder(), "screen-"));
+    const clear = () => rm(folder, { recursive: true, force: true, maxRetries: 20 });
+    const protocol = this.chosen.get(computerId) ?? (hasVncServer() ? "vnc" : "native");
+    const kind = protocol === "vnc" ? VncScreen : NativeScreen;
+    const address = `${settings.samplesUrl}/desktop.html`;
+    try {
+      const screen = await kind.start({ address, folder, now: () => clock.now() });
+      void screen.ended.then(clear);
+      return screen;
+    } catch (error) {
+      void clear();
+      throw new Refusal(503, (error as Error).message);
+    }
+  }
+
+  private forget({ id, computerId, screen, viewers }: LiveDesktop, reason: string) {
+    if (!this.sessions.delete(id)) return;
+    for (const socket of viewers) dismiss(socket, reason);
+    const { rows } = this.parts;
+    if (rows.read("live_sessions", id)) rows.write("live_sessions", id, null);
+    if ([...this.sessions.values()].some((other) => other.screen === screen)) return;
+    this.screens.delete(computerId);
+    screen.close();
+  }
+
+  private addressOf({ secret }: LiveDesktop): string {
+    return `${this.parts.settings.url.replace("http", "ws")}${SCREEN_PATH}${secret}`;
+  }
+
+  private recordOf(session: LiveDesktop) {
+    const { id, computerId, screen, secret } = session;
+    const { computers } = this.parts;
+    return {
+      sessionId: id,
+      display: screen.display,
+      name: "Desktop",
+      username: computers.read(computerId)?.os_username ?? undefined,
+      url: secret ? this.addressOf(session) : undefined,
+      protocol: screen.protocol,
+      canClose: true,
+    };
+  }
+
+  private writeRow(session: LiveDesktop) {
+    const { clock, rows } = this.parts;
+    const { display, name, protocol, username } = this.recordOf(session);
+    const now = clock.now();
+    rows.write("live_sessions", session.id, {
+      space_id: session.spaceId,
+      computer_id: session.computerId,
+      source_kind: "desktop",
+      platform: "desktop",
+      display,
+      resolution: `${screenSize.width}x${screenSize.height}`,
+      label: name,
+      username: username ?? null,
+      protocol,
+      status: "active",
+      can_view: 1,
+      can_pointer: 1,
+      can_keyboard: 1,
+      can_scroll: 1,
+      can_clipboard: 1,
+      can_touch: 0,
+      can_close: 1,
+      started_at: now,
+      created_at: now,
+      updated_at: now,
+    });
+  }
+}
+
+function requireBrowser() {
+  try {
+    findBrowser();
+  } catch (error) {
+    throw new Refusal(503, (error as Error).message);
+  }
+}
+
+function dismiss(socket: WebSocket, message: string) {
+  const news: LiveSessionNews = { type: "error", message };
+  socket.send(JSON.stringify(news));
+  socket.close();
+}

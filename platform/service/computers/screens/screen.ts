@@ -1,0 +1,40 @@
+import type { WebSocket } from "ws";
+
+export const screenSize = { width: 1280, height: 800 };
+
+export type ScreenProtocol = "native" | "vnc";
+
+/** The running screen of a computer, which any number of viewers share. */
+export interface Screen {
+  readonly protocol: ScreenProtocol;
+  /** The name of its X display, if it is one. */
+  readonly display: string;
+  /** Settles once nothing of it runs any more. */
+  readonly ended: Promise<void>;
+  /** The socket leaves by its end. */
+  show(socket: WebSocket): void;
+  close(): void;
+}
+
+export interface ScreenStart {
+  /** The page that it shows. */
+  address: string;
+  /** Holds all that it writes, and goes with it. */
+  folder: string;
+  now(): number;
+}
+
+/** What Chromium is told on either kind of screen. It ends with this process, by its pipe. */
+export function browserArguments(folder: string): string[] {
+  return [
+    "--remote-debugging-pipe",
+    `--user-data-dir=${folder}/browser`,
+    `--window-size=${screenSize.width},${screenSize.height}`,
+    "--no-first-run",
+    "--no-default-browser-check",
+    "--disable-background-networking",
+    "--disable-component-update",
+    // Chromium's sandbox does not work for this user.
+    ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+  ];
+}
