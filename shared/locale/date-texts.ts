@@ -2,11 +2,22 @@ import { t } from "@lingui/core/macro";
 
 /** Kept, since making one costs more than drawing the row that shows the time. */
 let clockFormat: Intl.DateTimeFormat | undefined;
+let exactClockFormat: Intl.DateTimeFormat | undefined;
 
 export function formatClockTime(time: number | null | undefined): string {
   if (!time) return "";
   clockFormat ??= new Intl.DateTimeFormat(undefined, { hour: "numeric", minute: "2-digit" });
   return clockFormat.format(time);
+}
+
+/** "09:41:07", always of the same width. */
+export function formatExactClockTime(time: number): string {
+  exactClockFormat ??= new Intl.DateTimeFormat(undefined, {
+    hour: "2-digit",
+    minute: "2-digit",
+    second: "2-digit",
+  });
+  return exactClockFormat.format(time);
 }
 
 /** "Mar 5, 2026, 9:41 AM · America/New York (EST)". */

@@ -1,0 +1,146 @@
+import { action, observable, observableRef } from "mobx";
+import { useState } from "react";
+import styled from "styled-components";
+import { Button } from "../../components/button/button.tsx";
+import { SegmentedControl } from "../../components/form/segmented-control.tsx";
+import { type AppLogs, AppLogsTabView } from "../../tabs/app-logs/app-logs-tab-view.tsx";
+import { type SkillsList, SkillsPage } from "../../tabs/skills/skills-tab-view.tsx";
+import { gallery } from "../gallery-state.ts";
+import { type GallerySection, Sample } from "../section.tsx";
+
+const Frame = styled.div`
+  display: flex;
+  flex-direction: column;
+  width: 100%;
+  height: 360px;
+  overflow: hidden;
+  border: 1px solid var(--border-strong);
+  border-radius: 10px;
+`;
+
+/** A log keeps so many lines. */
+const lineLimit = 300;
+
+class SampleLogs implements AppLogs {
+  readonly title = "Timetables · server";
+  readonly startedAt = new Date(2026, 2, 5, 9, 41, 7).getTime();
+  @observable accessor follow = true;
+  @observable accessor connected = false;
+  @observable accessor streamEnded = false;
+  @observable accessor runStatus: string | null = null;
+  @observableRef accessor displayLines: AppLogs["displayLines"] = [];
+  private written = 0;
+
+  @action startLiveStream() {
+    this.connected = true;
+  }
+
+  @action stopLiveStream() {
+    this.connected = false;
+  }
+
+  @action write(count: number) {
+    const lines = Array.from({ length: count }, () => {
+      const number = ++this.written;
+      return {
+        id: String(number),
+        stream: number % 7 ? "stdout" : "stderr",
+        timestamp: this.startedAt + number * 900,
+        message: number % 7 ? `GET /trains/${number} 200` : `Error: no train ${number}`,
+        hasFindMatch: number % 10 === 3,
+        activeFindMatch: number % 20 === 3,
+      };
+    });
+    this.displayLines = [...this.displayLines, ...lines].slice(-lineLimit);
+  }
+
+  @action show(state: Partial<Pick<AppLogs, "follow" | "streamEnded" | "runStatus">>) {
+    Object.assign(this, { follow: false, connected: false }, state);
+  }
+}
+
+function Logs() {
+  const [tab] = useState(() => new SampleLogs());
+  return (
+    <Sample name="AppLogsTabView">
+      <Button onClick={() => tab.write(1)}>Write a line</Button>
+      <Button onClick={() => tab.write(lineLimit)}>Write {lineLimit} lines</Button>
+      <Button onClick={() => tab.show({ follow: true, streamEnded: true })}>End the stream</Button>
+      <Button onClick={() => tab.show({ runStatus: "error" })}>Show a failed run</Button>
+      <Frame>
+        <AppLogsTabView tab={tab} />
+      </Frame>
+    </Sample>
+  );
+}
+
+class SampleSkills implements SkillsList {
+  @observable accessor search = "";
+  @observableRef accessor allSkills = [
+    {
+      id: "trains",
+      name: "Book trains",
+      description:
+        "Finds connections, compares their prices and books the seat that you like best.",
+    },
+    { id: "letters", name: "Write letters", description: "In your own tone." },
+    { id: "untitled", name: "Untitled", description: "" },
+  ];
+
+  get filteredSkills() {
+    const text = this.search.toLowerCase();
+    return this.allSkills.filter((skill) =>
+      `${skill.name}\n${skill.description}`.toLowerCase().includes(text),
+    );
+  }
+
+  @action setSearch(text: string) {
+    this.search = text;
+  }
+
+  createSkill() {
+    gallery.writeLine("new skill");
+  }
+
+  openSkill({ name }: { name: string }) {
+    gallery.writeLine(`open skill: ${name}`);
+  }
+
+  @action deleteSkill(id: string) {
+    this.allSkills = this.allSkills.filter((skill) => skill.id !== id);
+  }
+
+  init() {}
+
+  close() {}
+}
+
+// It begins in the background, since the page takes the keyboard.
+const places = [
+  { id: "background", label: "In the background" },
+  { id: "active", label: "Active" },
+] as const;
+
+function Skills() {
+  const [skills] = useState(() => new SampleSkills());
+  const [place, setPlace] = useState<(typeof places)[number]["id"]>("background");
+  return (
+    <Sample name="SkillsPage">
+      <SegmentedControl options={places} value={place} onChange={setPlace} />
+      <Frame>
+        <SkillsPage skills={skills} isActive={place === "active"} />
+      </Frame>
+    </Sample>
+  );
+}
+
+function Content() {
+  return (
+    <>
+      <Logs />
+      <Skills />
+    </>
+  );
+}
+
+export const section: GallerySection = { title: "Tabs", Content };

@@ -1,0 +1,236 @@
+import { t } from "@lingui/core/macro";
+import { observer } from "mobx-react-lite";
+import { memo, useEffect, useLayoutEffect, useRef } from "react";
+import styled, { css, keyframes } from "styled-components";
+import { formatExactClockTime } from "#shared/locale/date-texts.ts";
+import type { AppRuntime } from "#shared/runtime/app-runtime.ts";
+import { LoadingDots } from "../../components/form/loading-dots.tsx";
+import { selectableTextStyle } from "../../components/prose/selectable-text.ts";
+import { dangerTextColor, tint } from "../../components/tokens/colors.ts";
+import { oneLine } from "../../components/tokens/one-line.ts";
+import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
+import { SimpleTooltip } from "../../components/tooltip/simple-tooltip.tsx";
+import { runtime } from "../../runtime.ts";
+
+/** So near its end, the list follows new lines. */
+const endDistancePx = 30;
+
+const Scroller = styled.div`
+  flex: 1;
+  min-height: 0;
+  overflow: auto;
+  background: var(--bg-main);
+`;
+
+const Header = styled.header`
+  position: sticky;
+  top: 0;
+  display: flex;
+  align-items: center;
+  gap: ${spacing.md}px;
+  padding: ${spacing.lg}px ${spacing.xl}px;
+  border-bottom: 1px solid var(--border);
+  background: inherit;
+  font-size: ${fontSizes.body}px;
+`;
+
+const pulse = keyframes`
+  50% { opacity: 0.35; }
+`;
+
+const Dot = styled.span<{ $pulses: boolean }>`
+  flex: none;
+  width: 8px;
+  height: 8px;
+  border-radius: 50%;
+  ${({ $pulses }) =>
+    $pulses &&
+    css`
+      animation: ${pulse} 1.6s ease-in-out infinite;
+    `}
+`;
+
+const Title = styled.h2`
+  font-size: inherit;
+  font-weight: 600;
+  ${oneLine}
+`;
+
+const Started = styled.span`
+  flex: none;
+  margin-left: auto;
+  color: var(--text-muted);
+  font-size: ${fontSizes.small}px;
+`;
+
+const Lines = styled.div`
+  padding: ${spacing.md}px 0;
+  font-size: ${fontSizes.small}px;
+  line-height: 1.5;
+  ${selectableTextStyle}
+
+  * {
+    font-family: var(--font-mono);
+  }
+`;
+
+const Line = styled.div`
+  display: flex;
+  gap: ${spacing.lg}px;
+  padding: 0 ${spacing.xl}px;
+
+  &[data-stream="stderr"] {
+    color: ${dangerTextColor};
+  }
+
+  &[data-find-match] {
+    background: ${tint("--warning", 0.18)};
+  }
+
+  &[data-find-match="active"] {
+    background: ${tint("--warning", 0.45)};
+  }
+`;
+
+const Time = styled.time`
+  flex: none;
+  color: var(--text-muted);
+`;
+
+const Message = styled.span`
+  min-width: 0;
+  white-space: pre-wrap;
+  overflow-wrap: anywhere;
+`;
+
+const Notice = styled.div`
+  padding: 0 ${spacing.xl}px;
+  color: var(--text-muted);
+`;
+
+interface LogLine {
+  id: string;
+  /** "stderr" for errors. */
+  stream: string;
+  timestamp: number;
+  message: string;
+  hasFindMatch: boolean;
+  activeFindMatch: boolean;
+}
+
+/** The output of an app's process or of a deployment, as the view reads it. */
+export interface AppLogs {
+  title: string;
+  /** It shows what is being written, not a run that was recorded. */
+  follow: boolean;
+  connected: boolean;
+  streamEnded: boolean;
+  runStatus: string | null;
+  startedAt: number;
+  displayLines: readonly LogLine[];
+  startLiveStream(runtime: AppRuntime): void;
+  stopLiveStream(): void;
+}
+
+export const AppLogsTabView = observer(function AppLogsTabView({ tab }: { tab: AppLogs }) {
+  const { displayLines } = tab;
+  const scroller = useRef<HTMLDivElement>(null);
+  const isAtEnd = useRef(true);
+
+  useEffect(() => {
+    tab.startLiveStream(runtime);
+    return () => tab.stopLiveStream();
+  }, [tab]);
+
+  // Their number stands still once the oldest make room for the newest.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: new lines move the end
+  useLayoutEffect(() => {
+    const element = scroller.current;
+    if (element && isAtEnd.current) element.scrollTop = element.scrollHeight;
+  }, [displayLines]);
+
+  return (
+    <Scroller
+      ref={scroller}
+      data-app-logs
+      onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
+        isAtEnd.current = scrollHeight - scrollTop - clientHeight < endDistancePx;
+      }}
+    >
+      <LogsHeader tab={tab} />
+      <Lines>
+        {displayLines.length === 0 && <NoLines tab={tab} />}
+        {displayLines.map((line) => (
+          <LogRow {...line} key={line.id} />
+        ))}
+      </Lines>
+    </Scroller>
+  );
+});
+
+const LogsHeader = observer(function LogsHeader({ tab }: { tab: AppLogs }) {
+  const { text, color, pulses = false } = statusOf(tab);
+  const time = formatExactClockTime(tab.startedAt);
+  return (
+    <Header>
+      <SimpleTooltip content={text}>
+        <Dot role="img" aria-label={text} $pulses={pulses} style={{ background: color }} />
+      </SimpleTooltip>
+      <Title>{tab.title}</Title>
+      {tab.startedAt > 0 && <Started>{t`Started ${time}`}</Started>}
+    </Header>
+  );
+});
+
+interface Status {
+  text: string;
+  color: string;
+  pulses?: boolean;
+}
+
+function statusOf({ follow, connected, streamEnded, runStatus }: AppLogs): Status {
+  const muted = "var(--text-muted)";
+  if (follow) {
+    if (connected) {
+      return { text: t`Live stream connected`, color: "var(--warning)", pulses: true };
+    }
+    return { text: streamEnded ? t`Stream ended` : t`Connecting`, color: muted };
+  }
+  switch (runStatus) {
+    case "success":
+      return { text: t`Succeeded`, color: "var(--success)" };
+    case "error":
+      return { text: t`Failed`, color: "var(--error)" };
+    case "running":
+      return { text: t`In progress`, color: "var(--warning)" };
+    case "interrupted":
+      return { text: t`Interrupted`, color: muted };
+    default:
+      return { text: t`Run`, color: muted };
+  }
+}
+
+const NoLines = observer(function NoLines({ tab }: { tab: AppLogs }) {
+  const { follow, connected, streamEnded } = tab;
+  if (streamEnded && !(follow && connected)) {
+    return <Notice>{follow ? t`Process is not running` : t`No output recorded`}</Notice>;
+  }
+  const text = follow ? (connected ? t`Waiting for output` : t`Connecting`) : t`Loading`;
+  return (
+    <Notice>
+      <LoadingDots>{text}</LoadingDots>
+    </Notice>
+  );
+});
+
+/** Told all that it shows, so that a new line draws itself alone. */
+const LogRow = memo(function LogRow(line: LogLine) {
+  const { stream, timestamp, message, hasFindMatch, activeFindMatch } = line;
+  const match = activeFindMatch ? "active" : hasFindMatch ? "other" : undefined;
+  return (
+    <Line data-stream={stream} data-find-match={match}>
+      <Time>{formatExactClockTime(timestamp)}</Time>
+      <Message>{message}</Message>
+    </Line>
+  );
+});

@@ -1,0 +1,216 @@
+import { t } from "@lingui/core/macro";
+import { BrainIcon } from "@phosphor-icons/react/Brain";
+import { PlusIcon } from "@phosphor-icons/react/Plus";
+import { observer } from "mobx-react-lite";
+import { useEffect, useRef } from "react";
+import styled from "styled-components";
+import { PrimaryButton } from "../../components/button/button.tsx";
+import { clickable } from "../../components/catalog/clickable.ts";
+import { SearchField } from "../../components/form/search-field.tsx";
+import { ContextMenuTrigger } from "../../components/menu/native-menu-triggers.tsx";
+import { Card, CardIcon } from "../../components/page/card.ts";
+import {
+  PageDescription,
+  PageHeader,
+  PageTitle,
+  SectionHeading,
+} from "../../components/page/page-text.ts";
+import { useShortcut } from "../../components/shortcut/use-shortcut.ts";
+import { oneLine } from "../../components/tokens/one-line.ts";
+import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
+import { ShortcutHint } from "../../components/tooltip/shortcut-hint.tsx";
+import { runtime } from "../../runtime.ts";
+
+const Page = styled.div`
+  display: flex;
+  flex: 1;
+  flex-direction: column;
+  gap: 20px;
+  min-height: 0;
+  padding: 32px max(24px, 50% - 440px);
+  overflow: auto;
+`;
+
+const Toolbar = styled.div`
+  display: flex;
+  align-items: center;
+  gap: ${spacing.lg}px;
+
+  button {
+    flex: none;
+  }
+`;
+
+const Grid = styled.div`
+  display: grid;
+  grid-template-columns: repeat(auto-fill, minmax(min(200px, 100%), 1fr));
+  gap: ${spacing.lg}px;
+`;
+
+const SkillCard = styled(Card)`
+  display: flex;
+  flex-direction: column;
+  gap: ${spacing.sm}px;
+  min-width: 0;
+  padding: ${spacing.xl}px;
+  outline: none;
+  cursor: pointer;
+
+  &:hover {
+    background: var(--card-bg-hover);
+  }
+
+  &:focus-visible {
+    border-color: var(--blue);
+  }
+
+  ${CardIcon} {
+    margin: 0 0 ${spacing.md}px;
+  }
+`;
+
+const Name = styled.div`
+  color: var(--text-primary);
+  font-size: ${fontSizes.body}px;
+  font-weight: 600;
+  ${oneLine}
+`;
+
+const Description = styled.div`
+  display: -webkit-box;
+  overflow: hidden;
+  color: var(--text-secondary);
+  font-size: ${fontSizes.small}px;
+  line-height: 1.45;
+  overflow-wrap: anywhere;
+  -webkit-box-orient: vertical;
+  -webkit-line-clamp: 2;
+`;
+
+const Empty = styled.div`
+  display: flex;
+  flex-direction: column;
+  align-items: center;
+  gap: ${spacing.md}px;
+  margin: auto;
+  padding: 48px 0;
+  color: var(--text-muted);
+  text-align: center;
+`;
+
+interface Skill {
+  id: string;
+  name: string;
+  description: string;
+}
+
+/** The skills of a space, as a page reads and changes them. */
+export interface SkillsList<Item extends Skill = Skill> {
+  search: string;
+  allSkills: readonly Item[];
+  /** Those that the search leaves. */
+  filteredSkills: readonly Item[];
+  setSearch(text: string): void;
+  createSkill(): unknown;
+  openSkill(skill: Item): unknown;
+  deleteSkill(id: string): unknown;
+  /** Watches the skills of the open space, until `close`. */
+  init(): void;
+  close(): void;
+}
+
+export const SkillsTabView = observer(function SkillsTabView({
+  tab,
+}: {
+  tab: SkillsList & { id: string };
+}) {
+  return <SkillsPage skills={tab} isActive={runtime.panes.isActivePaneTab(tab.id)} />;
+});
+
+interface SkillsPageProps {
+  skills: SkillsList;
+  isActive: boolean;
+  /** Gives the search field the keyboard whenever the page becomes the active one. */
+  focusOnActivate?: boolean;
+}
+
+export const SkillsPage = observer(function SkillsPage(props: SkillsPageProps) {
+  const { skills, isActive, focusOnActivate = true } = props;
+  const searchField = useRef<HTMLInputElement>(null);
+
+  useEffect(() => {
+    skills.init();
+    return () => skills.close();
+  }, [skills]);
+
+  useEffect(() => {
+    if (!isActive || !focusOnActivate) return;
+    // What has activated the page may still hold the keyboard.
+    const frame = requestAnimationFrame(() => searchField.current?.focus());
+    return () => cancelAnimationFrame(frame);
+  }, [isActive, focusOnActivate]);
+
+  const focusSearch = () => isActive && searchField.current?.focus();
+  useShortcut("/", focusSearch, { name: t`Focus search` }, [isActive]);
+
+  return (
+    <Page>
+      <PageHeader>
+        <PageTitle>{t`Skills`}</PageTitle>
+        <PageDescription>{t`Installed skills that extend your AI's capabilities.`}</PageDescription>
+      </PageHeader>
+      <Toolbar>
+        <SearchField
+          ref={searchField}
+          value={skills.search}
+          placeholder={t`Search skills…`}
+          hint={<ShortcutHint combo="/" />}
+          onChange={(text) => skills.setSearch(text)}
+          onKeyDown={({ key, currentTarget }) => key === "Escape" && currentTarget.blur()}
+        />
+        <PrimaryButton left={<PlusIcon size={14} />} onClick={() => skills.createSkill()}>
+          {t`New skill`}
+        </PrimaryButton>
+      </Toolbar>
+      <SkillCards skills={skills} />
+    </Page>
+  );
+});
+
+const SkillCards = observer(function SkillCards({ skills }: { skills: SkillsList }) {
+  if (skills.filteredSkills.length === 0) {
+    const hasNone = skills.allSkills.length === 0;
+    return (
+      <Empty>
+        <BrainIcon size={40} weight="fill" />
+        <SectionHeading>{hasNone ? t`No skills installed` : t`No matching skills`}</SectionHeading>
+        <PageDescription>
+          {hasNone
+            ? t`Create a skill from a thread or add one to an app.`
+            : t`Try a different search term.`}
+        </PageDescription>
+      </Empty>
+    );
+  }
+
+  const menu = [{ type: "item", id: "delete", label: t`Delete` }] as const;
+  return (
+    <Grid>
+      {skills.filteredSkills.map((skill) => (
+        <ContextMenuTrigger
+          key={skill.id}
+          items={menu}
+          onSelect={() => skills.deleteSkill(skill.id)}
+        >
+          <SkillCard {...clickable(() => skills.openSkill(skill))}>
+            <CardIcon>
+              <BrainIcon size={18} weight="fill" />
+            </CardIcon>
+            <Name>{skill.name}</Name>
+            <Description>{skill.description}</Description>
+          </SkillCard>
+        </ContextMenuTrigger>
+      ))}
+    </Grid>
+  );
+});
