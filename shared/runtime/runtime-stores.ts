@@ -23,6 +23,7 @@ import { FrameStore } from "./frame/frame-store.ts";
 import { FsStore } from "./fs/fs-store.ts";
 import { ExternalAuthStore } from "./git/connecting/external-auth-store.ts";
 import { AssetRenderCache } from "./images/asset-render-cache.ts";
+import { LiveSessionStore } from "./live-session/live-session-store.ts";
 import { LocaleStore } from "./locale/locale-store.ts";
 import { MentionsStore } from "./mentions/mentions-store.ts";
 import { ModelPreferencesStore } from "./models/model-preferences-store.ts";
@@ -40,8 +41,6 @@ import { ConnectionsPlaceholder } from "./placeholders/connections.ts";
 import { CustomizePlaceholder } from "./placeholders/customize.ts";
 import { DatabasesPlaceholder } from "./placeholders/databases.ts";
 import { DefaultBrowserPlaceholder } from "./placeholders/default-browser.ts";
-
-import { LiveSessionPlaceholder } from "./placeholders/live-session.ts";
 import { SettingsPlaceholder } from "./placeholders/settings.ts";
 import { AnnouncementsStore } from "./preferences/announcements-store.ts";
 import { IncognitoPreference } from "./preferences/incognito-preference.ts";
@@ -108,7 +107,7 @@ export const storeFactories = {
   announcements: (runtime) => new AnnouncementsStore(runtime),
   incognito: (runtime) => new IncognitoPreference(runtime),
   computerSettings: (runtime) => new ComputerSettingsStore(runtime),
-  liveSession: (runtime) => new LiveSessionPlaceholder(runtime),
+  liveSession: (runtime) => new LiveSessionStore(runtime),
   apiKeys: () => new EmptyModule(),
   apps: (runtime) => new AppsPlaceholder(runtime),
   security: () => new EmptyModule(),

@@ -25,3 +25,8 @@ export function isMessageDeepLink(url: string): boolean {
 export function linkHostname(url: string): string {
   return parseUrl(url)?.hostname.replace(/^www\./, "") ?? "";
 }
+
+/** What the screen of a live session may come from. */
+export function isStreamAddress(url: string): boolean {
+  return /^wss?:$/.test(parseUrl(url)?.protocol ?? "");
+}

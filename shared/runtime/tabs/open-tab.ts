@@ -1,12 +1,8 @@
 import type { SqlRow } from "../../sync/engine.ts";
-import type {
-  DesktopTabConfig,
-  SingletonTabType,
-  TabConfigOf,
-  TabType,
-} from "../../types/tab-config.ts";
+import type { SingletonTabType, TabConfigOf, TabType } from "../../types/tab-config.ts";
 import type { FileTab } from "../files/tab/file-tab.ts";
 import type { TabIcon } from "../icons/tab-icon.ts";
+import type { DesktopTab } from "../live-session/desktop-tab.ts";
 import type { NewTabStore } from "../new-tab/new-tab-store.ts";
 import type { TerminalTab } from "../terminal/terminal-tab.ts";
 import type { ThreadTab } from "../thread/tab/thread-tab.ts";
@@ -72,15 +68,6 @@ export interface AppTab extends TabBase<"app"> {
   };
   setApp(appId: string, appName: string, iconUrl?: string | null): void;
   setViewMode(viewMode: "preview" | "manage"): void;
-}
-
-interface SessionTab extends AsksBeforeClosing {
-  readonly sessionId: string | undefined;
-  readonly status: string;
-}
-
-export interface DesktopTab extends TabBase<"desktop">, SessionTab {
-  resetForOpen(config: DesktopTabConfig): void;
 }
 
 export interface VaultTab extends TabBase<"vault"> {

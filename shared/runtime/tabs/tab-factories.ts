@@ -29,7 +29,7 @@ export const tabContentFactories: { [Type in TabType]: Factory<Type> } = {
   skills: placeholder,
   agent: placeholder,
   "app-logs": placeholder,
-  desktop: placeholder,
+  desktop: (id, config, runtime) => runtime.liveSession.createTab(id, config),
   "browser-history": placeholder,
   "browser-downloads": placeholder,
   "browser-adblock": placeholder,

@@ -1,0 +1,55 @@
+interface Size {
+  width: number;
+  height: number;
+}
+
+interface Box extends Size {
+  left: number;
+  top: number;
+}
+
+export interface ScreenPoint {
+  x: number;
+  y: number;
+  /** Beside the picture it is the nearest point, for the end of what began on it. */
+  isOnPicture: boolean;
+}
+
+/** Where a pointer is on a screen that is drawn whole, in its proportions, in the middle of a box. */
+export function pointOnScreen(
+  { clientX, clientY }: Pick<MouseEvent, "clientX" | "clientY">,
+  box: Box,
+  screen: Size,
+): ScreenPoint {
+  const scale = Math.min(box.width / screen.width, box.height / screen.height);
+  const x = (clientX - box.left - (box.width - screen.width * scale) / 2) / scale;
+  const y = (clientY - box.top - (box.height - screen.height * scale) / 2) / scale;
+  return {
+    x: within(x, screen.width),
+    y: within(y, screen.height),
+    isOnPicture: x >= 0 && y >= 0 && x < screen.width && y < screen.height,
+  };
+}
+
+function within(position: number, length: number): number {
+  return Math.max(0, Math.min(length - 1, Math.round(position)));
+}
+
+export function buttonOf({ button }: Pick<MouseEvent, "button">): "left" | "middle" | "right" {
+  return button === 2 ? "right" : button === 1 ? "middle" : "left";
+}
+
+type KeyPress = Pick<KeyboardEvent, "key" | "metaKey" | "ctrlKey" | "altKey" | "shiftKey">;
+
+/** The held modifiers, then the key itself. */
+export function keysOf({ key, metaKey, ctrlKey, altKey, shiftKey }: KeyPress): string[] {
+  const held = { meta: metaKey, control: ctrlKey, alt: altKey, shift: shiftKey };
+  const modifiers = Object.entries(held).flatMap(([name, isHeld]) => (isHeld ? name : []));
+  return [...new Set([...modifiers, [...key].length === 1 ? key : key.toLowerCase()])];
+}
+
+/** Such a press belongs to the page: only the paste that follows has the text. */
+export function isPasteKey({ key, metaKey, ctrlKey, shiftKey }: KeyPress): boolean {
+  if (key === "Insert") return shiftKey;
+  return (metaKey || ctrlKey) && key.toLowerCase() === "v";
+}
