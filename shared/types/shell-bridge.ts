@@ -25,7 +25,12 @@ export interface ShellBridge extends ShellShortcuts {
     clearIdentityToken(installId?: string): Promise<void>;
   };
   tabs?: TabsBridge;
-  device?: { getId(): Promise<string>; getName(): Promise<string> };
+  device?: {
+    getId(): Promise<string>;
+    getName(): Promise<string>;
+    /** By which the service knows the device's computer, whichever of its users has registered that. */
+    getMachineToken(): Promise<string | null>;
+  };
   daemon?: { getStatus(): Promise<DaemonStatus> };
   auth?: AuthBridge;
   quit?: QuitBridge;

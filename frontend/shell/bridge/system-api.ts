@@ -26,6 +26,7 @@ export function createSystemApi(
     device: {
       getId: () => request(transport, "device:getId"),
       getName: () => request(transport, "device:getName"),
+      getMachineToken: () => request(transport, "device:getMachineToken"),
     },
     daemon: { getStatus: () => request(transport, "daemon:getStatus") },
     windowOps: {

@@ -1,5 +1,7 @@
+import { readFileSync } from "node:fs";
 import { connect, type Socket } from "node:net";
 import { join } from "node:path";
+import { attempt } from "#shared/attempt.ts";
 import { readJsonLines } from "#shared/device/json-lines.ts";
 import { recordOf } from "#shared/json.ts";
 import { toError } from "#shared/to-error.ts";
@@ -69,6 +71,12 @@ export class DaemonLink {
   get status(): DaemonStatus {
     const { metadata, bootstrapError } = this;
     return { connected: this.socket !== null, metadata, bootstrapError };
+  }
+
+  /** As the daemon keeps it, which may not run yet. */
+  get machineToken(): string | null {
+    const file = join(this.home, "daemon", "machine-token");
+    return attempt(() => readFileSync(file, "utf8")) || null;
   }
 
   /** For when a window shows its page. The line is kept from then on, as long as the shell runs. */

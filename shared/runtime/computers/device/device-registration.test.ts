@@ -46,6 +46,18 @@ test("a device tries again after a failure, and the heartbeat of the last space 
   expect(joined.slice(4)).toEqual(["b"]);
 });
 
+test("a device is the same computer to all who work on it", async () => {
+  const shown: unknown[] = [];
+  const { computer, daemon } = testDevice((_path, { machineToken }) => {
+    shown.push(machineToken);
+    return { id: "computer", machineToken: "new" };
+  });
+  daemon.storedToken = "of another user";
+  await computer.registerDevice("a");
+  await computer.registerDevice("b");
+  expect(shown).toEqual(["of another user", "new"]);
+});
+
 test("without an open space nothing is asked", async () => {
   const { computer, joined, broken, space } = joiningDevice();
   await computer.registerDevice("a");

@@ -78,7 +78,7 @@ export class DeviceRegistration {
       const userId = session.user?.id;
       const permission = await auth.requireAuth();
       if (!permission.ok) return `auth:${permission.reason}`;
-      const { deviceId, ...description } = device;
+      const { deviceId, machineToken: storedToken, ...description } = device;
       const response = await api.rpc.post(
         "/spaces/:spaceId/computers/register",
         {
@@ -88,7 +88,8 @@ export class DeviceRegistration {
             // The daemon's own id leads to the computer that it is.
             deviceId: daemonLaunched ? undefined : deviceId,
             computerId: computer.deviceComputerId ?? undefined,
-            machineToken: computer.machineToken ?? undefined,
+            // Without it a device would be one computer for each of its users, of which one alone can be online.
+            machineToken: computer.machineToken ?? storedToken ?? undefined,
           },
         },
         { signal: AbortSignal.timeout(REQUEST_MS) },
@@ -157,6 +158,10 @@ export class DeviceRegistration {
 /** Null where the shell knows of no device. */
 async function readDevice({ device, platform = "darwin" }: ShellBridge = {}) {
   if (!device) return null;
-  const [deviceId, name] = await Promise.all([device.getId(), device.getName()]);
-  return deviceId ? { deviceId, label: name || "My Computer", platform } : null;
+  const [deviceId, name, machineToken] = await Promise.all([
+    device.getId(),
+    device.getName(),
+    device.getMachineToken(),
+  ]);
+  return deviceId ? { deviceId, label: name || "My Computer", platform, machineToken } : null;
 }

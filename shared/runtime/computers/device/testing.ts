@@ -15,6 +15,7 @@ export class FakeDaemon {
   /** Answers of methods in the place of the usual ones; null for silence. */
   readonly answers: Record<string, Answer> = {};
   connected = true;
+  storedToken: string | null = null;
 
   constructor() {
     const before = window.tovaneComputer;
@@ -65,7 +66,11 @@ export function testDevice(
   const daemon = new FakeDaemon();
   installMemoryBridge({
     platform: "linux",
-    device: { getId: async () => "device", getName: async () => "Desk" },
+    device: {
+      getId: async () => "device",
+      getName: async () => "Desk",
+      getMachineToken: async () => daemon.storedToken,
+    },
     daemon: {
       getStatus: async () => ({
         connected: daemon.connected,
