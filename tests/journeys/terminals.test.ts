@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { DesktopProgram } from "../desktop-program.ts";
+import { type ServiceProcess, startService } from "../service-process.ts";
 import { journey } from "./journey.ts";
 
 const long = { timeout: 180_000 };
@@ -27,7 +28,9 @@ async function screenOf(page: Page): Promise<string> {
   });
 }
 
-async function untilDeviceIsOnline(page: Page) {
+/** The program answers keys, and this device is one of the computers. */
+async function untilReady(page: Page) {
+  await page.getByRole("textbox", { name: "Message" }).waitFor(patiently);
   await page.waitForFunction(
     () => window.__TOVANE_RUNTIME__?.computer.currentDeviceComputer?.connection_state === "online",
     null,
@@ -41,7 +44,7 @@ journey(
   async ({ desktop, expect }) => {
     await desktop.storeAccount();
     const page = await desktop.start();
-    await untilDeviceIsOnline(page);
+    await untilReady(page);
     await page.keyboard.press("Control+j");
     await page.getByRole("option", { name: "Home directory" }).waitFor(patiently);
     await page.keyboard.press("Enter");
@@ -68,10 +71,11 @@ journey(
   async ({ ownService, expect }) => {
     const { url, data } = ownService;
     const desktop = new DesktopProgram(url, data);
+    let restarted: ServiceProcess | undefined;
     try {
       await desktop.storeAccount();
       const page = await desktop.start();
-      await untilDeviceIsOnline(page);
+      await untilReady(page);
       await leaveStoppedComputer(page);
       await page.keyboard.press("Control+j");
       const place = page.getByRole("option", { name: "Cloud computer" });
@@ -89,8 +93,36 @@ journey(
       await ask(url, "POST /dev/faults", { ...fault, times: 0 });
       await expect.poll(() => screenOf(page), patiently).toMatch(/^7 \/tmp$/m);
       expect((await screenOf(page)).match(/^\d$/gm)).toEqual(["1", "2", "3", "4", "5"]);
+
+      await ask(url, "POST /dev/faults", { ...fault, delayMs: 500, times: 1000 });
+      await page.keyboard.type("read -s word\n");
+      await expect.poll(() => screenOf(page)).toContain("read -s word\n");
+      await page.keyboard.type("sesame");
+      expect(await screenOf(page)).not.toContain("sesame");
+      await page.keyboard.press("Enter");
+      await ask(url, "POST /dev/faults", { ...fault, times: 0 });
+      await page.keyboard.type("echo $word | wc -c\n");
+      await expect.poll(() => screenOf(page)).toMatch(/^7$/m);
+
+      await ownService.stop();
+      restarted = await startService({ data, port: Number(new URL(url).port) });
+      await expect.poll(() => screenOf(page), patiently).toMatch(/^7 \/tmp$[\s\S]+~[$#] *$/m);
+      await page.keyboard.type("A=8\n");
+      await page.keyboard.press("Control+w");
+      await page.getByRole("button", { name: "Keep running" }).click();
+      await page.getByText("Work area").waitFor();
+      await page.evaluate(async () => {
+        const { computerSettings, terminal } = window.__TOVANE_RUNTIME__ ?? {};
+        await computerSettings?.whenRead();
+        const [row] = computerSettings?.terminalSessions ?? [];
+        if (row) terminal?.reattachSession({ ...row, computerId: row.computer_id });
+      });
+      await expect.poll(() => screenOf(page), patiently).toContain("A=8");
+      await page.keyboard.type("echo still $A\n");
+      await expect.poll(() => screenOf(page), patiently).toMatch(/^still 8$/m);
     } finally {
       await desktop.remove();
+      await restarted?.stop();
     }
   },
 );

@@ -26,6 +26,7 @@ export function openDeviceShell(
   const input = (data: string) => void terminal.write(id, data).catch(() => {});
   const start = async () => {
     const attempt = attempts;
+    listener.onPhase("starting_terminal");
     resize();
     const options = { id, cwd: cwd || undefined, name: shell, shell };
     const opened = await terminal.create(options).catch((error) => {

@@ -8,6 +8,8 @@ const CONNECT_TIMEOUT_MS = 45_000;
 /** The emulator of a terminal tab. */
 export interface TerminalScreen extends EchoScreen {
   readonly size: TerminalSize;
+  /** Another shell goes on below what there is, and knows nothing of the modes that the last one has set. */
+  beginBelow(): void;
 }
 
 /** Joins a tab's emulator to its shell, from the first attempt until the view goes or the user tries again. */
@@ -16,6 +18,8 @@ export class ShellConnection implements ShellListener {
   /** Only for another computer: what runs here answers at once. */
   private readonly echo: LocalEcho | null;
   private readonly timer: ReturnType<typeof setTimeout> | undefined;
+  /** As far as is known, until the screen of one that runs already comes. */
+  private isNewShell = false;
 
   constructor(
     private readonly tab: TerminalTab,
@@ -60,6 +64,7 @@ export class ShellConnection implements ShellListener {
   onReplay(texts: readonly string[]) {
     if (this.hasFailed) return;
     this.echo?.forget();
+    this.isNewShell = false;
     for (const text of texts) this.screen.write(text);
     this.tab.setStatus("active");
   }
@@ -75,9 +80,12 @@ export class ShellConnection implements ShellListener {
     else this.tab.setStatus("active");
   }
 
+  /** After a broken line all phases come again. */
   onPhase(phase: string) {
-    if (this.tab.status !== "connecting") return;
-    if (phase === "connected") this.tab.setStatus("active");
+    if (phase === "starting_terminal") this.isNewShell = true;
+    if (this.tab.status !== "connecting") {
+      if (phase === "connected" && this.isNewShell) this.screen.beginBelow();
+    } else if (phase === "connected") this.tab.setStatus("active");
     else this.tab.setPhase(phase);
   }
 

@@ -11,22 +11,28 @@ const WorkspaceRow = styled.main`
   display: flex;
   flex: 1;
   min-width: 0;
+
+  /* The window's own buttons lie above the panel then. */
+  &[data-beside-panel] {
+    --window-controls-right: 0px;
+  }
 `;
 
 /** The window of a user, and of nobody where the platform lets a visitor in. */
 export const UserShell = observer(function UserShell() {
   const { announcements, frame, panes, session, terminal } = runtime;
   const hasChrome = !frame.isFullScreen;
+  const hasPanel = hasChrome && terminal.activeTerminal !== null;
   useUserShortcuts();
 
   return (
     <ShellRow inert={panes.isCovered}>
       {frame.showAppSidebar && <Place.WindowShortcuts />}
       {hasChrome && frame.showAppSidebar && <Place.Sidebar />}
-      <WorkspaceRow data-workspace>
+      <WorkspaceRow data-workspace data-beside-panel={hasPanel || undefined}>
         <Workspace />
       </WorkspaceRow>
-      {hasChrome && terminal.activeTerminal && <Place.DockedTerminalPanel />}
+      {hasPanel && <Place.DockedTerminalPanel />}
       {hasChrome && <Place.ShortcutPanelHost />}
       <Place.CommandPaletteHost />
       {session.isLoggedInAsUser && <Place.ReportIssueHost />}

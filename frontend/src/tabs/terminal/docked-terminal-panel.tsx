@@ -39,6 +39,7 @@ const Dot = styled.span`
 const Name = styled.span`
   ${oneLine}
   flex: 1;
+  font-size: 13px;
 `;
 
 const dotColors = {

@@ -17,6 +17,10 @@ import { searchDecorations, terminalTheme } from "./terminal-theme.ts";
 const SCROLLBACK_LINES = 5000;
 const MAX_HIGHLIGHTS = 1000;
 
+const LEAVE_FULL_SCREEN = "\x1b[?1049l";
+/** No mouse reports, no marks around pasted text, and the usual cursor, margins and colours. */
+const PLAIN_MODES = "\x1b[?1000;1002;1003;1006;2004l\x1b[!p";
+
 // As a style sheet of its own it would have to pass through the whole CSS pipeline of the build.
 const sheet = new CSSStyleSheet();
 sheet.replaceSync(emulatorStyle);
@@ -83,6 +87,11 @@ export class Emulator implements TerminalScreen {
     this.terminal.write(data, () => {
       this.undrawn--;
     });
+  }
+
+  beginBelow() {
+    const { type } = this.terminal.buffer.active;
+    this.write(`${type === "alternate" ? LEAVE_FULL_SCREEN : ""}${PLAIN_MODES}\r\n`);
   }
 
   /** Fills its element. Answers null while that has no size. */

@@ -7,6 +7,9 @@ import {
 import type { MuxPage } from "../../realtime/tool-channel.ts";
 import type { ComputerLine, ShellEvent } from "../computer-line.ts";
 
+/** The exit code of a shell whose computer has ended: that of one that has lost its terminal. */
+export const HUNG_UP = 129;
+
 export interface ShellCall {
   method: "terminal.input" | "terminal.resize" | "terminal.kill";
   params: object;
@@ -77,9 +80,10 @@ export class TerminalSession {
       } else if ("error" in answer) {
         if (isCurrent()) this.refuse(page, answer.error);
       } else {
-        const joined = answer.result as Joined;
-        if (start && joined.success && !joined.data) this.keeper.onStarted(this, start);
-        this.noteJoined(line, joined, isCurrent() ? page : null);
+        const { success, data, error } = answer.result as Joined;
+        if (!success) return this.noteMissing(page, start ? (error ?? "") : null);
+        if (start && !data) this.keeper.onStarted(this, start);
+        this.noteJoined(line, data, isCurrent() ? page : null);
       }
     });
   }
@@ -121,11 +125,7 @@ export class TerminalSession {
     this.keeper.onEnded(this, exitCode);
   }
 
-  private noteJoined(line: ComputerLine, { success, data, error }: Joined, page: MuxPage | null) {
-    if (!success) {
-      if (page) this.refuse(page, error ?? "The terminal could not be opened.");
-      return this.keeper.onEnded(this);
-    }
+  private noteJoined(line: ComputerLine, data: string[] | undefined, page: MuxPage | null) {
     if (page) {
       this.joining.delete(page);
       this.viewers.add(page);
@@ -134,6 +134,17 @@ export class TerminalSession {
     }
     this.noteRunning(line);
     this.restIfUnseen();
+  }
+
+  /** It could not be started, or has ended while nobody heard of it. */
+  private noteMissing(page: MuxPage, error: string | null) {
+    if (error !== null) {
+      this.refuse(page, error);
+      return this.keeper.onEnded(this);
+    }
+    this.joining.delete(page);
+    this.viewers.add(page);
+    this.end(HUNG_UP);
   }
 
   private noteRunning(line: ComputerLine) {

@@ -10,6 +10,7 @@ import type { MuxPage } from "../../realtime/tool-channel.ts";
 import type { ComputerLine } from "../computer-line.ts";
 import { computerOf } from "../refusals.ts";
 import {
+  HUNG_UP,
   type SessionKeeper,
   type ShellCall,
   type ShellStart,
@@ -43,9 +44,6 @@ const methods = {
   "terminal:resize": "terminal.resize",
   "terminal:kill": "terminal.kill",
 } as const;
-
-/** The exit code of a shell whose computer has ended: that of one that has lost its terminal. */
-const HUNG_UP = 129;
 
 /** For pages that were away when a shell ended. */
 const MAX_KNOWN_ENDS = 1000;
@@ -151,11 +149,12 @@ export class Terminals implements SessionKeeper {
 
   private open(page: MuxPage, request: OpenRequest) {
     const id = idOf(request);
-    const exitCode = this.ends.get(id);
+    const isNew = request.type === "terminal:create";
+    const isGone = !isNew && !this.find(id) && this.parts.rows.hasKnown("terminal_sessions", id);
+    const exitCode = this.ends.get(id) ?? (isGone ? HUNG_UP : undefined);
     if (exitCode !== undefined) {
       return tell(page, { type: "terminal:exit", sessionId: id, exitCode });
     }
-    const isNew = request.type === "terminal:create";
     if (isNew && !this.find(id)) this.add(id, page.spaceId, request.computerId);
     const session = this.find(id);
     if (session?.spaceId !== page.spaceId) {
