@@ -4,6 +4,7 @@ import styled from "styled-components";
 import { fieldStyles } from "../../components/field/field-style.ts";
 import { TextArea, TextInput } from "../../components/field/text-input.ts";
 import { ColorSwatchPicker } from "../../components/form/color-swatch-picker.tsx";
+import { CopyableValue } from "../../components/form/copyable-value.tsx";
 import {
   FieldCaption,
   FieldError,
@@ -163,6 +164,11 @@ function Lists() {
             <span key={name}>{name}</span>
           ))}
         </ShowMoreList>
+      </Sample>
+      <Sample name="CopyableValue">
+        <Column>
+          <CopyableValue text="sh install.sh --token 4f0c2b7a91d8" copy="4f0c2b7a91d8" monospace />
+        </Column>
       </Sample>
       <Sample name="LoadingDots">
         <LoadingDots>Loading</LoadingDots>

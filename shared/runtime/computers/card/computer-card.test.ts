@@ -105,6 +105,8 @@ test("shows what runs on a computer only where it can be reached", async () => {
       card.showSection(section),
     );
   expect(shown()).toEqual(["terminals", "desktop", "browsersAny"]);
+  changeRow({ update_state: '{"phase":"downloading"}' });
+  expect(shown()).toEqual(["terminals", "desktop", "browsersAny"]);
   changeRow({ connection_state: "offline" });
   expect(shown()).toEqual(["browsersAny"]);
   expect([card.hasActivitySections, card.browserStateRow?.kind]).toEqual([false, "placeholder"]);

@@ -185,10 +185,11 @@ export class ComputerCard {
 
   // What of it is shown below.
 
-  /** What runs there can be told and changed now. */
+  /** What runs there can be told and changed now. An update is shown there too, and takes nothing away. */
   @computed get canShowLowerSections(): boolean {
     const { localControlAvailable } = this.panel.runtime.computer;
-    const isReached = this.isOnline || (this.isCurrentDevice && localControlAvailable);
+    const isConnected = this.isOnline || this.displayState === "updating";
+    const isReached = isConnected || (this.isCurrentDevice && localControlAvailable);
     return this.isProvisioned && isReached;
   }
 

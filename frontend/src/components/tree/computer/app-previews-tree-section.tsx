@@ -9,7 +9,7 @@ import { AppIcon } from "../../icon/app-icon.tsx";
 import { DropdownMenuTrigger } from "../../menu/native-menu-triggers.tsx";
 import { smoothCorners } from "../../tokens/corners.ts";
 import { oneLine } from "../../tokens/one-line.ts";
-import { TreeRow } from "../section/tree-row.tsx";
+import { TreeRow, treeMenuWidth } from "../section/tree-row.tsx";
 import { TreeSection } from "../section/tree-section.tsx";
 import { TreeGuideCorner, TreeGuideLine, TreeLines } from "../tree-lines.tsx";
 import {
@@ -131,6 +131,7 @@ function AppRow({ row, card, open }: PreviewRowProps & { open(): void }) {
           { type: "item", id: "open-preview", label: t`Open preview` },
           { type: "item", id: "stop-preview", label: t`Stop preview` },
         ]}
+        width={treeMenuWidth}
         onSelect={(id) => (id === "open-preview" ? open() : void stop())}
       >
         <AppName type="button">{label}</AppName>

@@ -38,6 +38,8 @@ export const SetupTreeSection = observer(function SetupTreeSection({
     const { label, state, detail } = row;
     const action = setupAction(row, card, () => setAsksPassword(true));
     const ready = state === "active" ? t`${label} is ready.` : undefined;
+    // A reason or a path can be longer than its row.
+    const isLong = state === "error" || row.id === "workspace-path";
     return {
       id: row.id,
       icon: setupIcon(row),
@@ -46,7 +48,7 @@ export const SetupTreeSection = observer(function SetupTreeSection({
       sublabel: detail ?? undefined,
       sublabelColor: textColors[state],
       loading: state === "loading",
-      tooltip: row.tooltip ?? (state === "error" && detail ? detail : ready),
+      tooltip: row.tooltip ?? (isLong && detail ? detail : ready),
       actions: action && [action],
       children: row.children?.map(toItem),
     };
