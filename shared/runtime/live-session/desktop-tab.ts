@@ -5,7 +5,7 @@ import type { DesktopTabConfig } from "../../types/tab-config.ts";
 import { deepLinkPath } from "../../url/build-deep-link.ts";
 import { expectOkResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { LiveSessionRecord } from "../computers/list/computer-actions.ts";
+import type { LiveSessionRecord } from "../computers/panel/actions/session-actions.ts";
 import type { ComputerPanel } from "../computers/panel/computer-panel.ts";
 import type { Disposer } from "../disposers.ts";
 import type { TabIcon } from "../icons/tab-icon.ts";

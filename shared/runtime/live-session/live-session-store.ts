@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import type { DesktopTabConfig } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { LiveSessionRecord } from "../computers/list/computer-actions.ts";
+import type { LiveSessionRecord } from "../computers/panel/actions/session-actions.ts";
 import { PlaceholderTab } from "../placeholders/tab.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
 import type { DesktopTab } from "./desktop-tab.ts";
@@ -64,6 +64,12 @@ export class LiveSessionStore implements RuntimeModule {
     return actions.sessions.createLiveSession(computerId);
   }
 
+  /** Waits until its stream can be opened. Fails when the session is gone, or takes too long. */
+  async findSession(computerId: string, sessionId: string): Promise<LiveSessionRecord | null> {
+    const { actions } = await this.runtime.computerSettings.openPanel();
+    return actions.sessions.waitForLiveSession(computerId, sessionId);
+  }
+
   async endSession(computerId: string, sessionId: string): Promise<void> {
     const { actions } = await this.runtime.computerSettings.openPanel();
     await actions.sessions.endLiveSession(computerId, sessionId);
@@ -77,8 +83,7 @@ export class LiveSessionStore implements RuntimeModule {
       toast.error(t`You can't view this computer's live session from itself.`);
       return;
     }
-    const found = computerSettings.actions.getLiveSession(computerId, sessionId);
-    const session = await found.catch(() => null);
+    const session = await this.findSession(computerId, sessionId).catch(() => null);
     if (!session) return;
     const { url, protocol } = session;
     const computerLabel = computerSettings.computerLabelMap.get(computerId) ?? t`Computer`;

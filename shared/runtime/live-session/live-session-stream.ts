@@ -60,9 +60,9 @@ export class LiveSessionStream {
     this.send({ type: "input", input });
   }
 
-  /** The newest frame is drawn. The next ones come only after that. */
-  sendAck() {
-    if (this.frame) this.send({ type: "ack", frameId: this.frame.id, receivedAt: Date.now() });
+  /** The frame is drawn, and all before it are done with. Only two are sent ahead of that. */
+  sendAck(frameId: FrameId) {
+    this.send({ type: "ack", frameId, receivedAt: Date.now() });
   }
 
   /** Whether anybody looks. No frames come while nobody does. */

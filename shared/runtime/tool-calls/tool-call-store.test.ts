@@ -118,13 +118,12 @@ test("an automation's card finds it by its name, and a run without a thread lead
 });
 
 test("a live view learns its session from prose, ends when that is gone, and resumes with a new one", async () => {
-  const getLiveSession = async (_: string, sessionId: string) => {
+  const findSession = async (_: string, sessionId: string) => {
     if (sessionId === "new") return { url: "https://view.test", protocol: "iframe" };
     throw new Error(`${sessionId} is gone`);
   };
   const { storeOf } = openThread({
-    computerSettings: { actions: { getLiveSession } as never },
-    liveSession: { startSession: async () => ({ sessionId: "new" }) },
+    liveSession: { findSession, startSession: async () => ({ sessionId: "new" }) },
   });
   const create = { name: "desktop", input: { action: "live_session_create", computerId: "m" } };
   const store = storeOf(call({ ...create, status: "running" }));

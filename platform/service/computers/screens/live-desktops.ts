@@ -38,7 +38,8 @@ interface LiveDesktop {
   id: string;
   spaceId: string;
   computerId: string;
-  screen: Screen;
+  /** Null while it is being started. */
+  screen: Screen | null;
   /** Whoever knows it sees the screen. Empty while it is not ready. */
   secret: string;
   viewers: Set<WebSocket>;
@@ -55,7 +56,8 @@ export class LiveDesktops {
     connectedComputers.onDisconnect(({ computerId }) => {
       if (!this.serves(computerId) || hostedComputers.isOn(computerId)) return;
       for (const session of this.sessions.values()) {
-        if (session.computerId === computerId) this.forget(session, screenHasEnded);
+        const isShown = session.computerId === computerId && session.screen;
+        if (isShown) this.forget(session, screenHasEnded);
       }
     });
   }
@@ -70,7 +72,12 @@ export class LiveDesktops {
 
   close(): void {
     this.sessions.clear();
-    for (const screen of this.screens.values()) void screen.then((running) => running.close());
+    for (const starting of this.screens.values()) {
+      starting.then(
+        (screen) => screen.close(),
+        () => {},
+      );
+    }
   }
 
   /** Whether the computer has a screen of its own. */
@@ -83,30 +90,47 @@ export class LiveDesktops {
     this.chosen.set(computerId, protocol);
   }
 
-  /** Wakes the computer for it. Its stream can be opened a little later. */
+  /** Wakes the computer for it. It is known at once, and its stream can be opened a second after the screen is there. */
   async create(spaceId: string, computerId: string, id: string = randomUUID()): Promise<object> {
     const { clock, computerLifecycle, hostedComputers, rows } = this.parts;
     requireBrowser();
-    if (!hostedComputers.isOn(computerId)) await computerLifecycle.wake(computerId);
-    const screen = await this.screenOf(computerId);
-    const session = { id, spaceId, computerId, screen, secret: "", viewers: new Set<WebSocket>() };
+    const viewers = new Set<WebSocket>();
+    const session: LiveDesktop = { id, spaceId, computerId, screen: null, secret: "", viewers };
     this.sessions.set(id, session);
-    this.writeRow(session);
-    void screen.ended.then(() => this.forget(session, screenHasEnded));
+    try {
+      if (!hostedComputers.isOn(computerId)) await computerLifecycle.wake(computerId);
+      session.screen = await this.screenOf(computerId);
+    } catch (error) {
+      this.sessions.delete(id);
+      throw error;
+    }
+    if (!this.sessions.has(id) || !hostedComputers.isOn(computerId)) {
+      this.sessions.delete(id);
+      this.release(session);
+      throw new Refusal(404, sessionHasEnded);
+    }
+    this.writeRow(session, session.screen);
+    void session.screen.ended.then(() => this.forget(session, screenHasEnded));
     clock.after(preparationMs, () => {
       if (!this.sessions.has(id)) return;
       session.secret = randomBytes(32).toString("base64url");
       const url = this.addressOf(session);
       rows.write("live_sessions", id, { url, updated_at: clock.now() });
     });
-    return this.recordOf(session);
+    return this.recordOf(session, session.screen);
+  }
+
+  has(id: string): boolean {
+    return this.sessions.has(id);
   }
 
   read(spaceId: string, id: string): object {
     const session = this.sessions.get(id);
     if (session?.spaceId !== spaceId) throw new Refusal(404, sessionHasEnded);
-    if (!session.secret) throw new Refusal(409, "Live session is not ready to open yet");
-    return this.recordOf(session);
+    if (!session.screen || !session.secret) {
+      throw new Refusal(409, "Live session is not ready to open yet");
+    }
+    return this.recordOf(session, session.screen);
   }
 
   end(spaceId: string, id: string): void {
@@ -117,7 +141,7 @@ export class LiveDesktops {
   /** A viewer comes back by the same address after its line broke, and has to hear that the session is over. */
   show(secret: string, socket: WebSocket): void {
     const session = [...this.sessions.values()].find((known) => secret && known.secret === secret);
-    if (!session) {
+    if (!session?.screen) {
       dismiss(socket, sessionHasEnded);
       return;
     }
@@ -156,12 +180,20 @@ export class LiveDesktops {
     }
   }
 
-  private forget({ id, computerId, screen, viewers }: LiveDesktop, reason: string) {
+  private forget(session: LiveDesktop, reason: string) {
+    const { id, viewers } = session;
     if (!this.sessions.delete(id)) return;
     for (const socket of viewers) dismiss(socket, reason);
     const { rows } = this.parts;
     if (rows.read("live_sessions", id)) rows.write("live_sessions", id, null);
-    if ([...this.sessions.values()].some((other) => other.screen === screen)) return;
+    this.release(session);
+  }
+
+  private release({ computerId, screen }: LiveDesktop) {
+    const isInUse = [...this.sessions.values()].some(
+      (other) => other.computerId === computerId && (!other.screen || other.screen === screen),
+    );
+    if (!screen || isInUse) return;
     this.screens.delete(computerId);
     screen.close();
   }
@@ -170,8 +202,8 @@ export class LiveDesktops {
     return `${this.parts.settings.url.replace("http", "ws")}${SCREEN_PATH}${secret}`;
   }
 
-  private recordOf(session: LiveDesktop) {
-    const { id, computerId, screen, secret } = session;
+  private recordOf(session: LiveDesktop, screen: Screen) {
+    const { id, computerId, secret } = session;
     const { computers } = this.parts;
     return {
       sessionId: id,
@@ -184,9 +216,9 @@ export class LiveDesktops {
     };
   }
 
-  private writeRow(session: LiveDesktop) {
+  private writeRow(session: LiveDesktop, screen: Screen) {
     const { clock, rows } = this.parts;
-    const { display, name, protocol, username } = this.recordOf(session);
+    const { display, name, protocol, username } = this.recordOf(session, screen);
     const now = clock.now();
     rows.write("live_sessions", session.id, {
       space_id: session.spaceId,

@@ -1,30 +1,10 @@
 import { recordOf } from "../../../json.ts";
-import { expectOkResponse, readJsonResponse } from "../../api/responses.ts";
+import { expectOkResponse } from "../../api/responses.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-
-export const LIVE_SESSIONS_ROUTE = "/spaces/:spaceId/computers/:computerId/live-sessions";
-
-export interface LiveSessionRecord {
-  sessionId?: string;
-  display?: string;
-  name?: string;
-  username?: string;
-  url?: string;
-  protocol?: string;
-  canClose?: boolean;
-}
 
 /** What the user can have done with the computers of the open space, and with what runs there. */
 export class ComputerActions {
   constructor(private readonly runtime: AppRuntime) {}
-
-  async getLiveSession(computerId: string, sessionId: string): Promise<LiveSessionRecord | null> {
-    const { api, space } = this.runtime;
-    const spaceId = space.currentSpaceId;
-    if (!spaceId) return null;
-    const param = { spaceId, computerId, sessionId };
-    return readJsonResponse(api.rpc.get(`${LIVE_SESSIONS_ROUTE}/:sessionId`, { param }));
-  }
 
   /** On this device it works without a space too. */
   async killTerminal(sessionId: string): Promise<void> {

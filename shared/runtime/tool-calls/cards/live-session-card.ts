@@ -77,8 +77,8 @@ export class LiveSessionCardController {
     const { computerId, sessionId } = this;
     if (!sessionId) return;
     this.resolving = true;
-    const { actions } = this.runtime.computerSettings;
-    const session = await actions.getLiveSession(computerId, sessionId).catch(() => null);
+    const { liveSession } = this.runtime;
+    const session = await liveSession.findSession(computerId, sessionId).catch(() => null);
     runInAction(() => {
       this.resolving = false;
       this.show(session?.url || null);

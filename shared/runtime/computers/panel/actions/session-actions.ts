@@ -4,7 +4,18 @@ import { toError } from "../../../../to-error.ts";
 import { expectOkResponse, readJsonResponse } from "../../../api/responses.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { upsertSyncedRow } from "../../../db/synced-rows.ts";
-import { LIVE_SESSIONS_ROUTE, type LiveSessionRecord } from "../../list/computer-actions.ts";
+
+const LIVE_SESSIONS_ROUTE = "/spaces/:spaceId/computers/:computerId/live-sessions";
+
+export interface LiveSessionRecord {
+  sessionId?: string;
+  display?: string;
+  name?: string;
+  username?: string;
+  url?: string;
+  protocol?: string;
+  canClose?: boolean;
+}
 
 /** The service's word for a desktop that is still starting. */
 const NOT_READY = "Live session is not ready to open yet";
@@ -60,10 +71,14 @@ export class SessionActions {
 
   /** Fails while it is not ready. */
   async getLiveSession(computerId: string, sessionId: string): Promise<LiveSessionRecord | null> {
-    const { computerSettings, space } = this.runtime;
+    const { api, space } = this.runtime;
     const spaceId = space.currentSpaceId;
-    const session = await computerSettings.actions.getLiveSession(computerId, sessionId);
-    if (session && spaceId) this.keepRow(spaceId, computerId, session);
+    if (!spaceId) return null;
+    const answer = api.rpc.get(`${LIVE_SESSIONS_ROUTE}/:sessionId`, {
+      param: { spaceId, computerId, sessionId },
+    });
+    const session = await readJsonResponse<LiveSessionRecord>(answer);
+    this.keepRow(spaceId, computerId, session);
     return session;
   }
 
