@@ -114,6 +114,33 @@ test("members list, read and write a folder of a device, until that is offline",
   });
 });
 
+test("members upload into a folder of a device, whose folders may be made for that", async () => {
+  const upload = async (path: string, within = "") => {
+    const form = new FormData();
+    for (const [name, value] of Object.entries({ containerId: "mount", path, folder: within })) {
+      form.append(name, value);
+    }
+    form.append("file", new File(["new"], "new.txt"));
+    const route = `POST /spaces/${anna.spaceId}/drive/upload`;
+    return (await ask(service.url, route, form, anna.token)).status;
+  };
+  const makeFolder = async (path: string, within: string) => {
+    const body = { containerId: "mount", path, folder: within };
+    return (await ask(service.url, `POST /spaces/${anna.spaceId}/fs/create`, body, anna.token))
+      .status;
+  };
+  expect([await makeFolder("docs/x/y", "docs"), await makeFolder("docs/x", "docs")]).toEqual([
+    200, 200,
+  ]);
+  expect(await upload("docs/x/new.txt", "docs")).toBe(200);
+  expect(readFileSync(join(folder, "work/docs/x/new.txt"), "utf8")).toBe("new");
+  expect([await upload("docs/a.txt"), await makeFolder("docs/a.txt", "docs")]).toEqual([409, 409]);
+  expect([await upload("gone/new.txt", "gone"), await makeFolder("gone/x", "gone")]).toEqual([
+    409, 409,
+  ]);
+  expect(readFileSync(join(folder, "work/docs/a.txt"), "utf8")).toBe("0123456789");
+});
+
 test("the space hears what changes in a folder that was listed", async () => {
   const stream = await get(`broadcast/subscribe?token=${anna.token}`);
   const reader = stream.body?.pipeThrough(new TextDecoderStream()).getReader();

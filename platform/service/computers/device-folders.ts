@@ -1,3 +1,4 @@
+import { readFile, stat } from "node:fs/promises";
 import { posix } from "node:path";
 import { Readable } from "node:stream";
 import { type FsEntry, type FsEntryType, fsCursorOf } from "#shared/sync/fs-entry.ts";
@@ -22,11 +23,20 @@ export interface DeviceFolder {
   root: string;
 }
 
+/** What a command finds in its environment. */
+type Places = { FROM: string; TO: string };
+
 /** Open trees ask for everything below; nobody looks in here first. */
 const unseenFolders = new Set([".git", "node_modules"]);
 
+/** Somebody may have deleted or renamed it while the files for it came in. */
+const requireFrom = '[ -d "$FROM" ] || { echo "This folder is no longer there." >&2; exit 1; }';
+
 /** By it a command tells that a name is taken. */
 const takenCode = 17;
+
+/** A file goes to its computer in one message. */
+const maxSentBytes = 200 * 2 ** 20;
 
 /** How computers say what clients of the service know as a 404. */
 const notFound = [fileNotFound, "directory_not_found"];
@@ -114,23 +124,40 @@ export class DeviceFolders {
   /** Makes an empty file or a folder. */
   async create(folder: DeviceFolder, path: string, type: FsEntryType): Promise<void> {
     const make = type === "dir" ? 'mkdir -- "$TO"' : ': > "$TO"';
-    await this.run(folder, make, { FROM: "", TO: placeIn(folder, path) });
+    await this.runWhereFree(folder, make, { FROM: "", TO: placeIn(folder, path) });
+  }
+
+  /** Makes a folder with those above it but `within`, which has to be there. */
+  async ensureFolder(folder: DeviceFolder, path: string, within: string): Promise<void> {
+    const places = { FROM: placeIn(folder, within), TO: placeIn(folder, path) };
+    await this.run(folder, `${requireFrom}; mkdir -p -- "$TO"`, places);
+  }
+
+  /** Puts a file that has come in where nothing lies yet, with the folders above it but `within`. */
+  async putInPlace(folder: DeviceFolder, path: string, file: string, within = ""): Promise<void> {
+    if ((await stat(file)).size > maxSentBytes) {
+      throw new Refusal(413, "This file is too large for a folder on another computer.");
+    }
+    const filePath = placeIn(folder, path);
+    const places = { FROM: placeIn(folder, within), TO: filePath };
+    await this.runWhereFree(folder, requireFrom, places);
+    const data = (await readFile(file)).toString("base64");
+    await ask(this.reach(folder), "fs.write", { filePath, data });
   }
 
   /** Renames a file, or a folder with all below it, also to the same name in other letter case. */
   async move(folder: DeviceFolder, from: string, to: string): Promise<void> {
     const places = { FROM: placeIn(folder, from), TO: placeIn(folder, to) };
-    if (places.FROM !== places.TO) await this.run(folder, 'mv -- "$FROM" "$TO"', places);
+    if (places.FROM !== places.TO) await this.runWhereFree(folder, 'mv -- "$FROM" "$TO"', places);
   }
 
   /** Changes what lies at a place that nothing has yet. */
-  private async run(
-    folder: DeviceFolder,
-    change: string,
-    env: { FROM: string; TO: string },
-  ): Promise<void> {
+  private runWhereFree(folder: DeviceFolder, change: string, places: Places): Promise<void> {
     const isTaken = '{ [ -e "$TO" ] || [ -L "$TO" ]; } && ! [ "$FROM" -ef "$TO" ]';
-    const cmd = `if ${isTaken}; then exit ${takenCode}; fi; ${change}`;
+    return this.run(folder, `if ${isTaken}; then exit ${takenCode}; fi; ${change}`, places);
+  }
+
+  private async run(folder: DeviceFolder, cmd: string, env: Places): Promise<void> {
     const { exitCode, stderr } = await ask(this.reach(folder), "process.exec", { cmd, env });
     if (exitCode === takenCode) throw new Refusal(409, "An item with that name already exists");
     if (exitCode !== 0) throw new Refusal(409, stderr.trim() || "The computer could not do this.");

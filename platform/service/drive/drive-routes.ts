@@ -3,6 +3,7 @@ import { Hono } from "hono";
 import { z } from "zod";
 import type { RefusalsReply } from "#shared/types/file-changes.ts";
 import { answerOnce } from "../answer-once.ts";
+import { refuseOutsiders } from "../computers/reach.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { parseBody, Refusal, readBody, refusedAmong } from "../refusal.ts";
@@ -25,7 +26,7 @@ const newSkill = z.object({ name: z.string() });
 
 /** What members do with the items of a drive beyond changing their rows. */
 export function driveRoutes(parts: ServiceParts): Hono<ServiceEnv> {
-  const { driveItems, entries, rows, settings, staged } = parts;
+  const { deviceFolders, driveItems, entries, rows, settings, staged } = parts;
   const member = requireMember(parts);
   const once = answerOnce(parts.clock);
   const routes = new Hono<ServiceEnv>().basePath("/:spaceId");
@@ -54,7 +55,12 @@ export function driveRoutes(parts: ServiceParts): Hono<ServiceEnv> {
       const fields = await receiveFile(c.req.raw, received, settings.maxUploadBytes);
       const { folder, ...place } = parseBody(uploadedFile, fields);
       const { path } = place;
-      entries.putInPlace({ ...c.req.param(), ...place }, received, folder);
+      const { spaceId } = c.req.param();
+      const onDevice = deviceFolders.find(spaceId, place.containerId);
+      if (onDevice) {
+        await refuseOutsiders(settings.computers, c);
+        await deviceFolders.putInPlace(onDevice, path, received, folder);
+      } else entries.putInPlace({ spaceId, ...place }, received, folder);
       return c.json({ path });
     } finally {
       await rm(received, { force: true });

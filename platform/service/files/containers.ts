@@ -62,7 +62,7 @@ export class Containers {
     if (!container) throw new Refusal(404, refusal);
     const { folder, id } = container;
     if (!folder && this.rows.read("drive_items", id)?.mount_path) {
-      throw new Refusal(409, "This can only be done on the computer that the folder lies on.");
+      throw new Refusal(409, "This does not work yet with a folder that lies on a device.");
     }
     if (!folder) throw new Refusal(503, "computer_offline");
     return { ...container, folder };

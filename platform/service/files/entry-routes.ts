@@ -47,8 +47,10 @@ export function entryRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     const address = { ...c.req.param(), containerId: asked.containerId, path: asked.path };
     const folder = deviceFolders.find(address.spaceId, address.containerId);
     if (folder) await refuseOutsiders(settings.computers, c);
-    if (folder && "type" in asked) await deviceFolders.create(folder, asked.path, asked.type);
-    else if ("folder" in asked) entries.ensureFolder(address, asked.folder);
+    if ("folder" in asked) {
+      if (folder) await deviceFolders.ensureFolder(folder, asked.path, asked.folder);
+      else entries.ensureFolder(address, asked.folder);
+    } else if (folder) await deviceFolders.create(folder, asked.path, asked.type);
     else entries.create(address, asked.type);
     return c.json({ path: asked.path });
   });
