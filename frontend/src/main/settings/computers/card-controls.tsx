@@ -7,7 +7,7 @@ import { type RefObject, useState } from "react";
 import styled from "styled-components";
 import type { ComputerCard } from "#shared/runtime/computers/card/computer-card.ts";
 import { cardMenuAction, type MenuAction } from "#shared/runtime/computers/panel/card-menu.ts";
-import { Button } from "../../../components/button/button.tsx";
+import { OutlineButton } from "../../../components/button/button.tsx";
 import { IconButton } from "../../../components/button/icon-button.tsx";
 import {
   BrowserDropdownMenu,
@@ -52,7 +52,7 @@ export const CardControls = observer(function CardControls({
   return (
     <Row>
       {lifecycleAction && (
-        <Button
+        <OutlineButton
           // What it does changes under the keyboard, which should stay here.
           aria-disabled={lifecycleAction.disabled}
           left={
@@ -65,7 +65,7 @@ export const CardControls = observer(function CardControls({
           onClick={() => lifecycleAction.disabled || choose(lifecycleAction.id)}
         >
           {lifecycleAction.label}
-        </Button>
+        </OutlineButton>
       )}
       <BrowserDropdownMenu align="end" width={190}>
         <BrowserDropdownMenuTrigger>
