@@ -13,7 +13,8 @@ export const TextInput = styled.input<{ $size?: ControlSize }>`
     color: var(--text-muted);
   }
 
-  &:disabled {
+  &:disabled,
+  &[aria-disabled="true"] {
     opacity: 0.6;
     cursor: not-allowed;
   }

@@ -14,7 +14,8 @@ import { ResizeHandle } from "./resize-handle.tsx";
 const Outer = styled.div`
   position: relative;
   flex-shrink: 0;
-  overflow: hidden;
+  /* A press on what still slides in would scroll a hidden overflow, and for good. */
+  overflow: clip;
 
   &[data-axis="x"] {
     height: 100%;

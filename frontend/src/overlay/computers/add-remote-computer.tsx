@@ -102,7 +102,9 @@ export function AddRemoteComputer({ adding = false, onAction }: AddRemoteCompute
                 autoFocus
                 value={label}
                 placeholder={t`e.g. Build server`}
-                disabled={adding}
+                // A disabled field would lose the keyboard, also for the next try.
+                readOnly={adding}
+                aria-disabled={adding}
                 onChange={({ target }) => setLabel(target.value)}
               />
             </FieldLabel>

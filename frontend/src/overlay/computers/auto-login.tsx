@@ -66,7 +66,9 @@ export function AutoLogin({ username, busy, error, onAction }: AutoLoginProps) {
             value={password}
             placeholder={t`System password`}
             aria-label={t`System password`}
-            disabled={busy}
+            // A disabled field would lose the keyboard, also for the next try.
+            readOnly={busy}
+            aria-disabled={busy}
             onChange={({ target }) => setPassword(target.value)}
           />
           {error && <FieldError role="alert">{error}</FieldError>}
