@@ -47,6 +47,8 @@ export function ComputerName({ name, isEditing, onEnd }: ComputerNameProps) {
 }
 
 function NameField({ name, onEnd }: Omit<ComputerNameProps, "isEditing">) {
+  // Another member may give it a new name meanwhile.
+  const [before] = useState(name);
   const [draft, setDraft] = useState(name);
   const input = useRef<HTMLInputElement>(null);
   useEffect(() => input.current?.select(), []);
@@ -56,9 +58,9 @@ function NameField({ name, onEnd }: Omit<ComputerNameProps, "isEditing">) {
   const end = (newName: string, byKey: boolean) => {
     if (hasEnded.current) return;
     hasEnded.current = true;
-    onEnd(newName && newName !== name ? newName : null, byKey);
+    onEnd(newName && newName !== before && newName !== name ? newName : null, byKey);
   };
-  useFirstEscape(() => end(name, true));
+  useFirstEscape(() => end(before, true));
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== "Enter" || isComposingKey(event.nativeEvent)) return;
     // It would also press the button that gets the keyboard now.
