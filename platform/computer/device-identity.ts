@@ -96,8 +96,10 @@ export class DeviceIdentity {
 
   noteMetadata(metadata: Omit<ComputerMetadata, "workspacePath">) {
     if (metadata.computerId !== this.known?.computerId) return;
+    // In no space it has no name there, and keeps its last one.
+    const computerLabel = metadata.computerLabel || this.known.computerLabel;
     try {
-      this.store({ ...this.known, ...metadata });
+      this.store({ ...this.known, ...metadata, computerLabel });
     } catch (error) {
       // It is known until this program ends, and the service tells it again.
       console.error((error as Error).message);

@@ -190,6 +190,19 @@ test("a device goes online with the credentials that it was given, until they ar
   const metadata = { computerId: "c1", computerLabel: "Desk", spaces: [{ id: "s", name: "Home" }] };
   (await online).line.send({ type: "metadata-update", ...metadata });
   await device.line.next("metadata-update", { computerLabel: "Desk" });
+  // Once it has left its last space, the service knows no name for it.
+  (await online).line.send({
+    type: "metadata-update",
+    computerId: "c1",
+    computerLabel: "",
+    spaces: [],
+  });
+  expect(await device.line.next("metadata-update")).toMatchObject({
+    computerLabel: "Desk",
+    spaces: [],
+  });
+  (await online).line.send({ type: "metadata-update", ...metadata });
+  expect(await device.line.next("metadata-update")).toMatchObject(metadata);
   expect(statSync(join(folder, "daemon/machine-token")).mode & 0o777).toBe(0o600);
   expect(statSync(join(folder, "daemon/daemon.sock")).mode & 0o777).toBe(0o600);
   expect(statSync(join(folder, "daemon")).mode & 0o777).toBe(0o700);
