@@ -34,7 +34,7 @@ export function browserArguments(folder: string): string[] {
     "--no-default-browser-check",
     "--disable-background-networking",
     "--disable-component-update",
-    // Chromium's sandbox does not work for this user.
-    ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+    // Chromium's sandbox does not work for this user, and without the second it would say so on the screen.
+    ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
   ];
 }
