@@ -14,6 +14,8 @@ test.for<[accelerator: string, key: string, held: string]>([
   ["F11", "F11", "F11"],
   // Where keys lie elsewhere, the letter counts and not its place.
   ["Ctrl+Z", "z", "control KeyW"],
+  // The place counts where a key writes none of the letters that accelerators have.
+  ["Ctrl+T", "е", "control KeyT"],
 ])("%s is chosen by %s", ([accelerator, key, held]) => {
   const words = held.split(" ");
   const [control, alt, shift] = ["control", "alt", "shift"].map((name) => words.includes(name));

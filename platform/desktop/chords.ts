@@ -44,7 +44,9 @@ export function chordOfKey({ key, code, meta, control, alt, shift }: KeyPress): 
   const signs =
     "Backquote` Minus- Equal= BracketLeft[ BracketRight] Backslash\\ Semicolon; Quote' Comma, Period. Slash/";
   const sign = signs.split(" ").find((entry) => entry.slice(0, -1) === code);
-  const name = sign?.slice(-1) ?? /^Digit(\d)$/.exec(code)?.[1] ?? key.toLowerCase();
+  // A key that writes no Latin letter is known by its place.
+  const placed = key > "\x7f" ? /^Key([A-Z])$/.exec(code)?.[1] : undefined;
+  const name = sign?.slice(-1) ?? /^Digit(\d)$/.exec(code)?.[1] ?? (placed ?? key).toLowerCase();
   const modifiers = [meta && "meta+", control && "control+", alt && "alt+", shift && "shift+"];
   return modifiers.filter(Boolean).join("") + name;
 }

@@ -65,7 +65,9 @@ export function muteBrowserKeys() {
   const browserKey = /^(f\d+|(browser|launch|zoom|mail).*|close|new|open|save|print|find|help)$/;
 
   const isCommand = (event: KeyboardEvent) => {
-    const key = event.key.toLowerCase();
+    // Where a key writes no Latin letter, Chromium goes by its place.
+    const [, placed] = /^Key([A-Z])$/.exec(event.code) ?? [];
+    const key = (placed && event.key > "\x7f" ? placed : event.key).toLowerCase();
     // It writes the third sign of a key.
     if (event.getModifierState("AltGraph")) return false;
     if (browserKey.test(key) || (event.shiftKey && key === "escape")) return true;

@@ -133,6 +133,22 @@ test("a page can store its last word when its window closes, and one that hangs 
   staying.close();
 });
 
+test("the keys that edit text work in every layout, and those of Chromium's own commands in none", async () => {
+  const { page } = openWindow();
+  await page.loadURL("app://pages/keys");
+  await page.executeJavaScript(`{
+    globalThis.passed = [];
+    onkeydown = (event) => setTimeout(() => event.defaultPrevented || passed.push(event.key));
+  }`);
+  page.debugger.attach();
+  // To copy and to print, in Latin and in Cyrillic letters.
+  for (const [key, code] of ["cC", "pP", "сC", "зP"]) {
+    const press = { type: "rawKeyDown", key, code: `Key${code}`, modifiers: 2 };
+    await page.debugger.send("Input.dispatchKeyEvent", press);
+  }
+  await expect.poll(() => page.executeJavaScript("passed")).toEqual(["c", "с"]);
+});
+
 test("a menu that opens right after another has the keys, and stays", async () => {
   const window = openWindow();
   await window.page.loadURL("app://tovane/");
