@@ -1,4 +1,5 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type BrowserContext, chromium, type Page } from "playwright-core";
@@ -73,7 +74,8 @@ export const journey = base.extend<Journey>({
     const service = await startService({ data });
     await use(service);
     await service.stop();
-    rmSync(data, { recursive: true });
+    // The programs of its computers end a little later.
+    await rm(data, { recursive: true, maxRetries: 10 });
   },
   desktop: async ({ task }, use) => {
     const program = new DesktopProgram(serviceUrl, inject("serviceData"));

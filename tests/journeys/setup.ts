@@ -1,4 +1,5 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { chromium } from "playwright-core";
@@ -38,6 +39,7 @@ export async function setup(project: TestProject) {
     await browser.close();
     await gallery.close();
     await service.stop();
-    rmSync(data, { recursive: true });
+    // The programs of its computers end a little later.
+    await rm(data, { recursive: true, maxRetries: 10 });
   };
 }
