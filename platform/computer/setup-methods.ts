@@ -1,19 +1,16 @@
 import { z } from "zod";
+import { findBrowser } from "#shared/device/chromium/browser-process.ts";
 import { type Methods, method } from "./calls.ts";
-import { isProgram } from "./report.ts";
-
-const browsers = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable"];
 
 const none = z.object({});
 
 /** What makes a machine ready for the agent. Nothing is installed, and no password is checked, kept or logged. */
-export function setupMethods({ PATH = "" }: Record<string, string>): Methods {
-  const { CHROMIUM_PATH } = process.env;
+export function setupMethods(): Methods {
   return {
     "setup.install-deps": method(none, () => {
-      const names = CHROMIUM_PATH ? [CHROMIUM_PATH] : browsers;
-      if (names.some((name) => isProgram(name, PATH))) return { success: true };
-      throw new Error("This computer lacks the package chromium.");
+      // Throws a sentence that names the missing package.
+      findBrowser();
+      return { success: true };
     }),
     "setup.configure-auto-login": method(z.object({ password: z.string() }), ({ password }) => {
       return { success: password !== "wrong" };
