@@ -32,12 +32,12 @@ const Notice = styled.div`
   padding: ${cardPadding};
 `;
 
-/** The rows bring an inset of their own. */
+/** The rows bring an inset of their own, with which their texts stand below the name. */
 const Trees = styled.div`
   display: grid;
   grid-template-columns: minmax(0, 1fr);
   gap: ${spacing.sm}px;
-  padding: ${spacing.md}px ${spacing.lg}px ${spacing.lg}px;
+  padding: ${spacing.md}px ${spacing.md}px ${spacing.lg}px;
 `;
 
 /** One computer: how it stands, what can be done with it, what it needs and what runs on it. */

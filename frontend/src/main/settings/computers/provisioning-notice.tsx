@@ -13,14 +13,19 @@ import { nowByTheMinute } from "../../../components/minute-clock.ts";
 import { Spinner } from "../../../components/spinner/spinner.tsx";
 import { bodyLineHeight, fontSizes, spacing } from "../../../components/tokens/sizes.ts";
 
+/** Its icon and texts stand below those of the card's header. */
 const Notice = styled.div`
   display: grid;
-  grid-template-columns: 20px 1fr;
+  grid-template-columns: 32px 1fr;
   align-items: center;
   gap: ${spacing.sm}px ${spacing.lg}px;
   color: var(--text-secondary);
   font-size: ${fontSizes.small}px;
   line-height: ${bodyLineHeight};
+
+  > :first-child {
+    justify-self: center;
+  }
 
   p {
     grid-column: 2;
