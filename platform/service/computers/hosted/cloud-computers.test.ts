@@ -91,9 +91,13 @@ test("with its last space a cloud computer goes, and all on its disk", async () 
   const { computerId } = (await ask("POST create", { type: "vorn-sandbox" })).body;
   await expect.poll(() => rowOf(computerId), patiently).toMatchObject({ provider_phase: "ready" });
   const disk = join(folder, "computers", computerId);
-  expect(existsSync(disk)).toBe(true);
+  const late = join(folder, "late");
+  const lateWriter = `trap '' HUP; trap 'sleep 0.5; mkdir -p ${disk}/cache; touch ${late}; exit' TERM; touch begun; while :; do sleep 0.05; done`;
+  const cmd = `setsid sh -c "${lateWriter}" > /dev/null 2>&1 & while [ ! -e begun ]; do sleep 0.05; done`;
+  await ask(`POST ${computerId}/rpc`, { method: "process.exec", params: { cmd } });
   leave(computerId);
   expect(rowOf(computerId)).toMatchObject({ connection_state: "offline", space_ids: "[]" });
+  await expect.poll(() => existsSync(late), patiently).toBe(true);
   await expect.poll(() => existsSync(disk), patiently).toBe(false);
 });
 
