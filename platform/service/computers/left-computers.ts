@@ -4,6 +4,7 @@ import type { ServiceParts } from "../parts.ts";
 type Parts = Pick<
   ServiceParts,
   | "clock"
+  | "computerLifecycle"
   | "computers"
   | "connectedComputers"
   | "database"
@@ -41,14 +42,15 @@ export class LeftComputers {
   }
 
   private remove(computerId: string) {
-    const { clock, computers, connectedComputers, database, hostedComputers, machineTokens } =
-      this.parts;
+    const { clock, computerLifecycle, computers, connectedComputers } = this.parts;
+    const { database, hostedComputers, machineTokens } = this.parts;
     database.transaction(() => {
       machineTokens.revoke(computerId);
       database.run("DELETE FROM install_tokens WHERE computer_id = ?", [computerId]);
       computers.tell(computerId, { deleted_at: clock.now() });
     });
     connectedComputers.hangUp(computerId, COMPUTER_REFUSED.computer);
-    if (hostedComputers.has(computerId)) void hostedComputers.remove(computerId);
+    if (!hostedComputers.has(computerId)) return;
+    void computerLifecycle.run(computerId, () => hostedComputers.remove(computerId));
   }
 }

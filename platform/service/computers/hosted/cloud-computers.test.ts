@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -88,8 +88,13 @@ test(
 
 test("with its last space a cloud computer goes, and all on its disk", async () => {
   const { ask, folder, leave, rowOf } = await startCloud();
-  const { computerId } = (await ask("POST create", { type: "vorn-sandbox" })).body;
+  const create = async () => (await ask("POST create", { type: "vorn-sandbox" })).body.computerId;
+  // One is deleted while it is still prepared.
+  leave(await create());
+  const computerId = await create();
   await expect.poll(() => rowOf(computerId), patiently).toMatchObject({ provider_phase: "ready" });
+  const disks = () => readdirSync(join(folder, "computers"));
+  expect(disks()).toEqual([computerId]);
   const disk = join(folder, "computers", computerId);
   const late = join(folder, "late");
   const lateWriter = `trap '' HUP; trap 'sleep 0.5; mkdir -p ${disk}/cache; touch ${late}; exit' TERM; touch begun; while :; do sleep 0.05; done`;
@@ -98,7 +103,7 @@ test("with its last space a cloud computer goes, and all on its disk", async () 
   leave(computerId);
   expect(rowOf(computerId)).toMatchObject({ connection_state: "offline", space_ids: "[]" });
   await expect.poll(() => existsSync(late), patiently).toBe(true);
-  await expect.poll(() => existsSync(disk), patiently).toBe(false);
+  await expect.poll(disks, patiently).toEqual([]);
 });
 
 test("a computer that does not start says so", async () => {

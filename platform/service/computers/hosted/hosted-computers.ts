@@ -94,6 +94,8 @@ export class HostedComputers {
   /** Settles once it is online. One that does not get there is switched off again. */
   async switchOn(computerId: string): Promise<void> {
     const { computers, connectedComputers } = this.parts;
+    // It may have been deleted while this had to wait.
+    if (!computers.read(computerId)) throw new Refusal(404, "This computer is no longer there.");
     this.note(computerId, true);
     this.follow(computerId);
     if (!this.programOf(computerId)) {
