@@ -14,7 +14,7 @@ const appDomain = SERVICE_APP_DOMAIN.replaceAll(".", "\\.");
 
 /** The hosts of apps' previews. They lie in our domain, and what they serve is anyone's code. */
 const TUNNEL_HOST_RE = new RegExp(`${appLabel}\\.tunnel(?:-dev|-local)?\\.${appDomain}$`, "i");
-const LOCAL_TUNNEL_HOST_RE = new RegExp(`${appLabel}\\.tunnel\\.localhost$`, "i");
+const LOCAL_TUNNEL_HOST_RE = new RegExp(`${appLabel}(?:\\.tunnel)?\\.localhost$`, "i");
 
 export function parseUrl(text: string): URL | null {
   return attempt(() => new URL(text)) ?? null;

@@ -1,5 +1,6 @@
 import { runInAction } from "mobx";
 import type { SqlRow } from "../../sync/engine.ts";
+import { previewRowId } from "../../sync/preview-row-id.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { insertSyncedRow } from "../db/synced-rows.ts";
 
@@ -92,7 +93,7 @@ export function buildPreviewRuntimeRow(
     ({ component_name, component_type }) => component_name === name && component_type === type,
   );
   return {
-    id: known?.id ?? crypto.randomUUID(),
+    id: known?.id ?? previewRowId(owner.appId, type, name),
     drive_item_id: owner.appId,
     component_name: name,
     component_type: type,
