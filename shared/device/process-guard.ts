@@ -1,8 +1,10 @@
 import { spawn } from "node:child_process";
-import { mkdirSync, mkdtempSync } from "node:fs";
+import { randomUUID } from "node:crypto";
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from "node:fs";
 import type { Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { attempt } from "../attempt.ts";
 
 /** How long a program has to clean up, as git does with its locks, before it is killed. */
 export const graceMs = 2000;
@@ -34,6 +36,9 @@ const script = `
   }
   end HUP
   end TERM
+  for link in "$folder"/*.draft; do
+    [ ! -L "$link" ] || rm -f -- "$(readlink "$link")"
+  done
   rm -rf -- "$folder"
   [ -z "$groups$mark" ] || sleep ${graceMs / 1000}
   end KILL`;
@@ -53,6 +58,14 @@ export function guardGroup(leader: number): () => void {
  */
 export function guardMarked(entry: string) {
   theGuard().input.write(`= ${entry}\n`);
+}
+
+/** Deletes an unfinished file if this process is killed. The answer lets it go. */
+export function guardDraft(path: string): () => void {
+  const link = join(guardedFolder(), `${randomUUID()}.draft`);
+  // With a full disk for temporary files others can still be written.
+  attempt(() => symlinkSync(path, link));
+  return () => rmSync(link, { force: true });
 }
 
 /** Whatever lies in here goes with this process, also when that is killed. */

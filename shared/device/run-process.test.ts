@@ -36,9 +36,11 @@ test("what takes too long ends with all that it has started", async () => {
 test("nothing outlives the process that has started it, however that ends", async () => {
   const program = `
     const { writeFileSync } = await import("node:fs");
-    const { guardedFolder } = await import("${import.meta.dirname}/process-guard.ts");
+    const { guardDraft, guardedFolder } = await import("${import.meta.dirname}/process-guard.ts");
     const { runProcess } = await import("${import.meta.dirname}/run-process.ts");
     writeFileSync("secret-place", guardedFolder());
+    guardDraft(process.cwd() + "/a draft");
+    writeFileSync("a draft", "");
     const options = { cwd: ".", env: process.env, timeoutMs: 60_000 };
     await runProcess("sh", ["-c", ${JSON.stringify(script)}], options);`;
   writeFileSync(join(folder, "program.mjs"), program);
@@ -47,11 +49,12 @@ test("nothing outlives the process that has started it, however that ends", asyn
   const parent = spawn(process.execPath, ["--import", tsx, "program.mjs"], options);
   await expect.poll(living, { timeout: 20_000 }).not.toBe("");
   const secretPlace = readFileSync(join(folder, "secret-place"), "utf8");
-  expect(existsSync(secretPlace)).toBe(true);
+  const places = [secretPlace, join(folder, "a draft")];
+  expect(places.map((place) => existsSync(place))).toEqual([true, true]);
   parent.kill("SIGKILL");
   await once(parent, "exit");
   await expect.poll(living, { timeout: 10_000 }).toBe("");
-  expect(existsSync(secretPlace)).toBe(false);
+  expect(places.map((place) => existsSync(place))).toEqual([false, false]);
 });
 
 test("a stream is cut where it becomes too long", async () => {

@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { chmod, mkdir, realpath, rename, rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { guardDraft } from "#shared/device/process-guard.ts";
 import { orExplain } from "./file-errors.ts";
 
 /** Replaces a file as a whole: whoever reads it, or a crash, finds the old content or the new one. */
@@ -17,6 +18,7 @@ async function replace(path: string, data: Buffer) {
   const ending = `.${randomBytes(6).toString("hex")}.tmp`;
   // A name may have 255 bytes, and signs have up to four.
   const draft = join(dirname(target), `.${basename(target).slice(0, 50)}${ending}`);
+  const release = guardDraft(draft);
   try {
     await writeFile(draft, data, { flag: "wx" });
     if (stats) await chmod(draft, stats.mode);
@@ -28,6 +30,8 @@ async function replace(path: string, data: Buffer) {
       throw error;
     }
     await writeFile(target, data);
+  } finally {
+    release();
   }
 }
 
