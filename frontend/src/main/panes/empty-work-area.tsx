@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { GlobeIcon } from "@phosphor-icons/react/Globe";
 import { SquaresFourIcon } from "@phosphor-icons/react/SquaresFour";
+import { observer } from "mobx-react-lite";
 import styled from "styled-components";
 import { Button } from "../../components/button/button.tsx";
 import { PageDescription, PageHeader, PageTitle } from "../../components/page/page-text.ts";
@@ -24,13 +25,20 @@ const Heading = styled(PageHeader)`
   text-align: center;
 `;
 
-export function EmptyWorkArea() {
-  const { navigation } = runtime.panes;
+export const EmptyWorkArea = observer(function EmptyWorkArea() {
+  const { panes, session } = runtime;
+  const { navigation } = panes;
+  // Apps are chosen in the palette, which only users have.
+  const isComputer = session.isLoggedInAsComputer;
   return (
     <Middle data-allow-shell-tab-focus="true">
       <Heading>
         <PageTitle>{t`Work area`}</PageTitle>
-        <PageDescription>{t`Open websites, apps, and files alongside your conversation.`}</PageDescription>
+        <PageDescription>
+          {isComputer
+            ? t`What runs on this computer opens here.`
+            : t`Open websites, apps, and files alongside your conversation.`}
+        </PageDescription>
       </Heading>
       {runtime.canOpenTab("browser") && (
         <Button
@@ -43,14 +51,16 @@ export function EmptyWorkArea() {
           {t`Open browser`}
         </Button>
       )}
-      <Button
-        fullWidth
-        contentAlign="start"
-        left={<SquaresFourIcon />}
-        onClick={() => navigation.openAppPicker({ target: "work" })}
-      >
-        {t`Open app`}
-      </Button>
+      {!isComputer && (
+        <Button
+          fullWidth
+          contentAlign="start"
+          left={<SquaresFourIcon />}
+          onClick={() => navigation.openAppPicker({ target: "work" })}
+        >
+          {t`Open app`}
+        </Button>
+      )}
     </Middle>
   );
-}
+});

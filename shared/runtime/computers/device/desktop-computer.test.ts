@@ -133,6 +133,24 @@ test("a signed-out device learns who it is, and gets its tokens from the daemon"
   expect(computer).toMatchObject({ hasMachineToken: false, hasSignedOutLinkedComputer: true });
 });
 
+test("it ends its session once the service has told that no space has it any more", async () => {
+  const logOutComputer = vi.fn(async () => {});
+  const session = { isLoggedInAsComputer: true, logOutComputer };
+  const { computer, daemon } = testDevice(() => ({}), { session });
+  Object.assign(daemon.link, { computerId: "own", hasMachineToken: true, usable: false });
+  const news = (...spaces: object[]) =>
+    daemon.said.send({ type: "metadata-update", computerId: "own", computerLabel: "Desk", spaces });
+  computer.init();
+  await vi.advanceTimersByTimeAsync(0);
+  news();
+  expect(logOutComputer).not.toHaveBeenCalled();
+  news({ id: "a", name: "Home" });
+  daemon.said.send({ type: "server-link-status", computerId: "own", phase: "authenticated" });
+  expect(logOutComputer).not.toHaveBeenCalled();
+  news();
+  expect(logOutComputer).toHaveBeenCalledOnce();
+});
+
 test("its desktop is offered while the system allows that", async () => {
   const rows = [{ id: "own", desktop_enabled: 0 }];
   const setDesktopAccess = vi.fn(async (_id: string, isAllowed: boolean) => {

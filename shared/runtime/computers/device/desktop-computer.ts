@@ -1,4 +1,4 @@
-import { action, computed, observable, observableRef } from "mobx";
+import { action, computed, observable, observableRef, reaction } from "mobx";
 import { selectComputerById } from "../../../sync/queries/computers.ts";
 import type { SpaceSummary } from "../../../types/accounts.ts";
 import type { ComputerMetadata } from "../../../types/computer-line.ts";
@@ -54,14 +54,24 @@ export class DesktopComputer extends ComputerStore {
   private readonly registration = new DeviceRegistration(this.runtime, this);
   private readonly identity = new DeviceIdentity(this.runtime, this);
   private stopListening: Disposer | null = null;
+  private stopFollowingSpaces: Disposer | null = null;
 
   override init() {
     if (this.line.isThere) void this.loadComputerIdentity();
+    this.stopFollowingSpaces ??= reaction(
+      () => this.servesNoSpace,
+      (isDone) => {
+        if (isDone) void this.runtime.session.logOutComputer();
+      },
+      { fireImmediately: true },
+    );
   }
 
   override close() {
     this.stopListening?.();
     this.stopListening = null;
+    this.stopFollowingSpaces?.();
+    this.stopFollowingSpaces = null;
     this.registration.close();
     this.identity.close();
     this.link.close();
@@ -89,6 +99,12 @@ export class DesktopComputer extends ComputerStore {
     // The page's own line to the service sets the status too, with or without a daemon.
     const isOnline = status === "connected" && this.localControlAvailable;
     return describeDevice(deviceComputerId, daemonMetadata, isOnline);
+  }
+
+  /** It works as a computer, and the service has told that no space has it any more: it has left, or was removed. */
+  @computed private get servesNoSpace(): boolean {
+    const isTold = this.status === "connected" && this.daemonMetadata?.spaces.length === 0;
+    return isTold && this.runtime.session.isLoggedInAsComputer;
   }
 
   get lastRegisterError(): string | null {

@@ -11,6 +11,14 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import type { OpenOptions } from "../open-defaults.ts";
 import type { PaneNavigation } from "./pane-navigation.ts";
 
+/** What a device shows that works as a computer; all else belongs to a user. */
+const ROUTES_OF_COMPUTER: readonly DeepLinkRoute["type"][] = [
+  "browser-tab",
+  "terminal",
+  "tab",
+  "desktop",
+];
+
 /** Does what an in-app link names. */
 export async function resolveOpenRoute(
   navigation: PaneNavigation,
@@ -18,7 +26,11 @@ export async function resolveOpenRoute(
   route: DeepLinkRoute,
   options: OpenOptions,
 ): Promise<unknown> {
-  const { apps, automations, computerSettings, customize, settings, space, tabs } = runtime;
+  const { apps, automations, computerSettings, customize, session, settings, space, tabs } =
+    runtime;
+  if (session.isLoggedInAsComputer && !ROUTES_OF_COMPUTER.includes(route.type)) {
+    throw new Error(t`Sign in to open this link.`);
+  }
   const open = <Type extends TabType>(config: TabConfig & { type: Type }) =>
     navigation.openResource<Type>({ ...options, config });
   const showRunning = async (id: string) => {

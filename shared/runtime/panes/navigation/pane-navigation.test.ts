@@ -84,6 +84,18 @@ test.each([
   expect([told.mock.calls, handedOn.mock.calls, tabs.tabCount]).toEqual([[[reason]], [], 0]);
 });
 
+test("a device that works as a computer leaves what belongs to a user closed", async () => {
+  const { navigation, runtime } = withRows();
+  Object.assign(runtime.session, { isLoggedInAsComputer: true });
+  for (const [url, reason] of [
+    ["tovane://settings", "Sign in to open this link."],
+    ["tovane://terminal/x", "This is no longer open."],
+  ] as const) {
+    await expect(navigation.smartOpenUrl(url)).rejects.toThrow(reason);
+  }
+  expect(runtime.settings.isOpen).toBe(false);
+});
+
 test("the system gets an address within the click, and an in-app link only when it is asked for", () => {
   const { handedOn, navigation, runtime } = withRows();
   void navigation.smartOpenUrl("example.org");

@@ -34,7 +34,6 @@ test("two quick repairs are one, and its failure stays with the computer", async
 });
 
 test.each([
-  { left: "home", others: [], goesOn: "logs out" },
   {
     left: "home",
     others: [],
@@ -54,7 +53,6 @@ test.each([
       computer: { computerSpaces, currentDeviceComputer: null, deviceComputerId: "c" },
       session: {
         sendWaitingWork: async () => ({ messages: 0, changes: unsent }),
-        logOutComputer: async () => void steps.push("logs out"),
       },
       space: {
         currentSpaceId: "home",

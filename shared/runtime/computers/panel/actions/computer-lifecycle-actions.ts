@@ -104,10 +104,9 @@ export class ComputerLifecycleActions {
     const [other, ...more] = computer.computerSpaces.filter(({ id }) => id !== spaceId);
     if (more.length > 0) return accountGate.show();
     if (other) return space.setCurrentSpace(other.id);
-    // Only its own session can tell the service that it has left.
+    // Only its own session can tell the service that it has left. It ends once the service knows.
     const { changes } = await session.sendWaitingWork();
-    if (changes === 0) await session.logOutComputer();
-    else toast.info(t`This computer leaves the space as soon as it is back online.`);
+    if (changes > 0) toast.info(t`This computer leaves the space as soon as it is back online.`);
   }
 
   /** False when its name stays as it was. */
