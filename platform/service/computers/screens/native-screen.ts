@@ -80,7 +80,12 @@ export class NativeScreen implements Screen {
   }
 
   static async start({ address, folder, now }: ScreenStart): Promise<Screen> {
-    const args = ["--headless", "--hide-scrollbars", ...browserArguments(folder)];
+    const args = [
+      "--headless",
+      "--no-startup-window",
+      "--hide-scrollbars",
+      ...browserArguments(folder),
+    ];
     const { devTools, process } = await startBrowser(findBrowser(), args, {});
     const ended = once(process, "exit").then(() => {});
     try {
@@ -141,7 +146,7 @@ async function openPage(devTools: DevTools, address: string): Promise<DevToolsSe
   const { browser } = devTools;
   const permissions = ["clipboardReadWrite" as const, "clipboardSanitizedWrite" as const];
   await browser.send("Browser.grantPermissions", { permissions });
-  const target = await browser.send("Target.createTarget", { url: "about:blank", ...screenSize });
+  const target = await browser.send("Target.createTarget", { url: "about:blank" });
   const attached = await browser.send("Target.attachToTarget", { ...target, flatten: true });
   const page = devTools.session(attached.sessionId);
   const metrics = { ...screenSize, deviceScaleFactor: 1, mobile: false };

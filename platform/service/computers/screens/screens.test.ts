@@ -9,7 +9,6 @@ import type {
   LiveSessionNews,
   LiveSessionRequest,
 } from "#shared/types/live-session.ts";
-import { findChromium } from "../../../../tests/chromium.ts";
 import type { TestService } from "../../contract.ts";
 import { signIn, type TestUser } from "../../sync/testing.ts";
 import { ask } from "../../test-requests.ts";
@@ -22,7 +21,6 @@ let anna: TestUser;
 let sessions: string;
 
 beforeEach(async () => {
-  vi.stubEnv("CHROMIUM_PATH", findChromium());
   service = await startTestService({ timers: "manual" });
   onTestFinished(service.close);
   anna = await signIn(service.url, "anna");
@@ -72,6 +70,9 @@ async function watch(url: string) {
   };
 }
 
+/** In which the clock on the screen goes on. */
+const pause = () => new Promise((resolve) => setTimeout(resolve, 300));
+
 test("a screen sends what a viewer can show, and does what its user does", async () => {
   const { id, url } = await openSession();
   const viewer = await watch(url);
@@ -81,7 +82,7 @@ test("a screen sends what a viewer can show, and does what its user does", async
   // The clock on it moves, but nothing more comes before an answer.
   await expect.poll(() => frames().length, patiently).toBe(2);
   expect(frames()[0]).toMatchObject({ width: 1280, height: 800 });
-  await new Promise((resolve) => setTimeout(resolve, 300));
+  await pause();
   expect([frames().length, onceMore.news.length]).toEqual([2, 0]);
   send({ type: "ack", frameId: frames()[1]?.frameId ?? 0, receivedAt: 0 });
   await expect.poll(() => frames().length, patiently).toBe(4);
@@ -101,6 +102,12 @@ test("a screen sends what a viewer can show, and does what its user does", async
       return news.findLast((message) => message.type === "clipboard")?.text;
     }, patiently)
     .toBe("Hi Zoë");
+  send({ type: "visibility", visible: false });
+  await pause();
+  const seen = frames().length;
+  for (const { frameId } of frames()) send({ type: "ack", frameId, receivedAt: 0 });
+  await pause();
+  expect(frames().length).toBe(seen);
 
   await askAs(anna, `DELETE ${sessions}/${id}`);
   await viewer.closed;
