@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
+import { attempt } from "#shared/attempt.ts";
 import { journey } from "./journey.ts";
 import { openSettings } from "./settings-page.ts";
 import { signIn } from "./sign-in.ts";
@@ -92,7 +93,7 @@ journey(
 journey(
   "a pasted command makes a machine the computer that was added by name, once",
   long,
-  async ({ context, page, expect }) => {
+  async ({ context, page, expect, onTestFinished }) => {
     const home = mkdtempSync(join(tmpdir(), "journey-machine-"));
     const paste = (command: string) =>
       new Promise<string>((resolve) => {
@@ -113,10 +114,13 @@ journey(
 
     await paste(command);
     await says("Online");
+    const program = Number(await run(page, "echo $PPID"));
+    const isRunning = () => attempt(() => process.kill(program, 0)) === true;
+    onTestFinished(() => void (isRunning() && process.kill(program)));
     expect(await paste(command)).toContain("This install token has been used.");
-    // Its program ends with it.
     await choose("Remove from space");
     await removeByName(page, "Remove", "Build server");
+    await expect.poll(isRunning, patiently).toBe(false);
     rmSync(home, { recursive: true });
   },
 );
