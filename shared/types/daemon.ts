@@ -1,4 +1,4 @@
-import type { ProgramToDevice } from "./computer-line.ts";
+import type { CurrentDeviceSnapshot, ProgramToDevice } from "./computer-line.ts";
 
 /** What a page hears: what the daemon says, and what the shell says of it. */
 export type DaemonMessage =
@@ -12,6 +12,8 @@ export interface DaemonStatus {
   /** What the daemon last said of itself. */
   metadata: Record<string, unknown> | null;
   bootstrapError: Record<string, unknown> | null;
+  /** What it has told last of all that runs here, for a page that comes later. */
+  snapshot?: CurrentDeviceSnapshot | null;
 }
 
 /** A page's line to the daemon of this device. Every page hears every answer, and knows its own by the id. */

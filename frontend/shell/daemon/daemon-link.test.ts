@@ -87,10 +87,14 @@ test("carries calls to the daemon, and what that says to every window", async ()
   const metadata = { computerId: "c", computerLabel: "Laptop", spaces: [] };
   daemon.send({ type: "metadata-update", ...metadata });
   await hear({ type: "metadata-update", ...metadata });
+  const snapshot = { type: "current-device-state", sequence: 1, generatedAt: 1, terminals: [] };
+  daemon.send(snapshot);
+  await hear(snapshot);
   expect(await tovane.daemon.getStatus()).toEqual({
     connected: true,
     metadata,
     bootstrapError: null,
+    snapshot,
   });
 
   const late = expect(shell.daemon.call("sleep", {}, 300)).rejects.toThrow("RPC timeout: sleep");

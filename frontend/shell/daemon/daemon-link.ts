@@ -51,6 +51,7 @@ export class DaemonLink {
   private socket: Socket | null = null;
   private metadata: DaemonStatus["metadata"] = null;
   private bootstrapError: DaemonStatus["bootstrapError"] = null;
+  private snapshot: DaemonStatus["snapshot"] = null;
   private isRunning = false;
   /** Whether the daemon that runs has answered since its start. */
   private hasAnswered = false;
@@ -69,8 +70,8 @@ export class DaemonLink {
   ) {}
 
   get status(): DaemonStatus {
-    const { metadata, bootstrapError } = this;
-    return { connected: this.socket !== null, metadata, bootstrapError };
+    const { metadata, bootstrapError, snapshot } = this;
+    return { connected: this.socket !== null, metadata, bootstrapError, snapshot };
   }
 
   /** As the daemon keeps it, which may not run yet. */
@@ -139,6 +140,7 @@ export class DaemonLink {
   /** The daemon may live on: it also ends the line when its user has taken its token back. */
   private noteClosed() {
     this.socket = null;
+    this.snapshot = null;
     this.tellStatus();
     this.clock.after(RETRY_MS, () => this.connect());
   }
@@ -162,6 +164,9 @@ export class DaemonLink {
         this.metadata = metadata;
         break;
       }
+      case "current-device-state":
+        this.snapshot = message;
+        break;
     }
     this.tellPages(message);
   }

@@ -133,6 +133,16 @@ test("a signed-out device learns who it is, and gets its tokens from the daemon"
   expect(computer).toMatchObject({ hasMachineToken: false, hasSignedOutLinkedComputer: true });
 });
 
+test("its session ends in every window when one has it signed out", async () => {
+  const exit = vi.fn(async () => {});
+  const { computer, daemon } = testDevice(() => ({}), {
+    session: { isLoggedInAsComputer: true, exit },
+  });
+  computer.init();
+  daemon.said.send({ type: "credentials-cleared" });
+  expect(exit).toHaveBeenCalledOnce();
+});
+
 test("it ends its session once the service has told that no space has it any more", async () => {
   const logOutComputer = vi.fn(async () => {});
   const session = { isLoggedInAsComputer: true, logOutComputer };

@@ -223,6 +223,13 @@ export class DesktopComputer extends ComputerStore {
     this.hasMachineToken = false;
   }
 
+  /** Another window may have asked for it. */
+  private noteRevocation() {
+    const { session } = this.runtime;
+    this.forgetMachineToken();
+    if (session.isLoggedInAsComputer) void session.exit();
+  }
+
   @action setHasMachineToken(hasMachineToken: boolean) {
     this.hasMachineToken = hasMachineToken;
   }
@@ -294,7 +301,7 @@ export class DesktopComputer extends ComputerStore {
       case "server-auth-failed":
         return this.link.noteRefusal();
       case "credentials-cleared":
-        return this.forgetMachineToken();
+        return this.noteRevocation();
       case "current-device-state":
         return this.runtime.currentDeviceState.applySnapshot(message);
       case "desktop-permissions-changed":

@@ -50,6 +50,7 @@ export class DeviceIdentity {
       const status = await window.tovane?.daemon?.getStatus().catch(() => null);
       if (status?.bootstrapError) computer.noteBootstrapError(status.bootstrapError);
       if (status?.connected) computer.setDaemonStatus(true);
+      if (status?.snapshot) this.runtime.currentDeviceState.applySnapshot(status.snapshot);
       await when(() => computer.localControlAvailable, { signal }).catch(() => {});
       try {
         await this.readAll();
