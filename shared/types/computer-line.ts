@@ -32,9 +32,10 @@ export const SET_ANSWER_METHOD = "dev.setAnswer";
  */
 export type ComputerEvent =
   | { type: "watch-event"; watchId: string; event: ComputerFileChange }
-  | { type: "terminal.output"; sessionId: string; data: string }
+  /** `at` counts all that the caller was told of the shell, for "terminal.taken". */
+  | { type: "terminal.output"; sessionId: string; data: string; at: number }
   /** In place of output that was too much: as the answer to "terminal.attach". */
-  | { type: "terminal.replay"; sessionId: string; data: string }
+  | { type: "terminal.replay"; sessionId: string; data: string; at: number }
   | { type: "terminal.exit"; sessionId: string; exitCode: number };
 
 /** Both paths are absolute. */
@@ -204,6 +205,8 @@ export interface ComputerMethods {
   };
   /** From now on the caller hears only of the shell's end. */
   "terminal.detach": { params: { sessionId: string }; result: { success: boolean } };
+  /** The caller has drawn all up to there. Who says so is never told much more than they can draw. */
+  "terminal.taken": { params: { sessionId: string; at: number }; result: { success: boolean } };
   "terminal.input": { params: { sessionId: string; data: string }; result: { success: boolean } };
   "terminal.resize": {
     params: { sessionId: string; cols: number; rows: number };

@@ -44,6 +44,7 @@ import { measureSpaces } from "./spaces.ts";
 import { measureSyncService } from "./sync-service.ts";
 import { measureTabStrip } from "./tab-strip.ts";
 import { measureTabs } from "./tabs.ts";
+import { measureTerminals } from "./terminals.ts";
 import { measureTests } from "./test-growth.ts";
 import { measureChangesMemory, measureStreamingMemory } from "./thread-memory.ts";
 import { measureTurns } from "./turns.ts";
@@ -107,6 +108,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "changes-memory": () => measureChangesMemory(service.url),
   "desktop-host": () => measureDesktopHost(),
   "desktop-start": () => measureDesktopStart(service),
+  terminals: () => measureTerminals(service),
   tests: () => measureTests(),
 };
 

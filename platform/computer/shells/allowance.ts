@@ -1,21 +1,26 @@
-/** So much output of one shell goes out in any second, half of it at once. */
-const MAX_PER_SECOND = 2_000_000;
+/** So much of a shell's output goes out at once: about as much as an emulator keeps. */
+const BURST = 400_000;
 
-/** What a line may still be told of a shell that floods. The last piece may go beyond it, and is then waited off. */
+/** More than this is a flood, which nobody reads. */
+const PER_SECOND = 250_000;
+
+/** Nobody shall wait longer for the screen, however large it is. */
+const MAX_WAIT_MS = 500;
+
+/** What a caller may still be told of a shell. The last piece may go beyond it, and is then waited off. */
 export class Allowance {
-  private left = MAX_PER_SECOND / 2;
+  private left = BURST;
   private countedAt = performance.now();
 
   /** How long until there is some again. */
   get waitMs(): number {
     const now = performance.now();
-    const perMs = MAX_PER_SECOND / 2 / 1000;
-    this.left = Math.min(MAX_PER_SECOND / 2, this.left + (now - this.countedAt) * perMs);
+    this.left = Math.min(BURST, this.left + ((now - this.countedAt) * PER_SECOND) / 1000);
     this.countedAt = now;
-    return this.left > 0 ? 0 : (1 - this.left) / perMs;
+    return Math.max(0, (-this.left * 1000) / PER_SECOND);
   }
 
   spend(length: number) {
-    this.left -= length;
+    this.left = Math.max(this.left - length, (-MAX_WAIT_MS * PER_SECOND) / 1000);
   }
 }

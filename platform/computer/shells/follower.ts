@@ -2,6 +2,9 @@ import { setImmediate as untilNextTurn } from "node:timers/promises";
 import type { Caller } from "../calls.ts";
 import { Allowance } from "./allowance.ts";
 
+/** So much may be on its way to a caller who says what they have taken. */
+const MAX_AHEAD = 100_000;
+
 /** Shorter pauses would have the screen drawn over and over while a program floods. */
 const CATCH_UP_MS = 100;
 
@@ -22,9 +25,13 @@ export class Follower {
   /** What was written since the screen was drawn, while that is not told yet; else null. */
   private held: string | null = null;
   private isBehind = false;
+  private catchingUp: NodeJS.Timeout | undefined;
   private isPaused = false;
   private lastDrawing: Promise<void> = Promise.resolve();
   private readonly allowance = new Allowance();
+  /** How much the caller was told in all, and has taken of that; null when they do not say. */
+  private told = 0;
+  private taken: number | null = null;
 
   constructor(
     private readonly caller: Caller,
@@ -34,12 +41,20 @@ export class Follower {
   /** Draws the screen. What is written after that is told only once the caller has the answer. */
   attach(): Promise<string> {
     this.isPaused = false;
+    // It may be for another window than before.
+    this.taken = null;
+    if (this.isBehind) this.fallBehind();
     return this.drawInTurn((screen) => screen);
   }
 
   /** The caller hears only of the shell's end until it attaches again. */
   pause() {
     this.isPaused = true;
+  }
+
+  noteTaken(at: number) {
+    this.taken = Math.max(this.taken ?? 0, at);
+    if (this.isBehind) this.fallBehind();
   }
 
   tell(data: string) {
@@ -53,23 +68,37 @@ export class Follower {
   /** Who is told only of the end hears of it at once, all others after the rest. */
   tellEnd() {
     const { id: sessionId, finalCode: exitCode } = this.shell;
-    const isUpToDate = this.isPaused || (this.held === null && !this.isBehind);
-    if (exitCode === null || !isUpToDate) return;
+    if (exitCode === null) return;
+    if (!this.isPaused && this.isBehind) return this.fallBehind();
+    if (!this.isPaused && this.held !== null) return;
     this.caller.send({ type: "terminal.exit", sessionId, exitCode });
   }
 
+  /** Much of what the caller was told is not taken yet. The shell's end does not wait for somebody who does not look. */
+  private get isAhead(): boolean {
+    const hasEnded = this.shell.finalCode !== null;
+    return !hasEnded && this.taken !== null && this.told - this.taken > MAX_AHEAD;
+  }
+
   private canTake(): boolean {
-    return !this.caller.isBusy && this.allowance.waitMs === 0;
+    return !this.isAhead && !this.caller.isBusy && this.allowance.waitMs === 0;
   }
 
   private fallBehind() {
     this.isBehind = true;
-    setTimeout(() => this.catchUp(), Math.max(CATCH_UP_MS, this.allowance.waitMs));
+    // Else it goes on when the caller has taken more.
+    if (this.isAhead) return;
+    const waitMs = Math.max(CATCH_UP_MS, this.allowance.waitMs);
+    this.catchingUp ??= setTimeout(() => this.catchUp(), waitMs);
   }
 
   private catchUp() {
-    if (!this.isPaused && !this.canTake()) return this.fallBehind();
+    if (!this.isPaused && !this.canTake()) {
+      this.catchingUp = undefined;
+      return this.fallBehind();
+    }
     void this.drawInTurn((screen) => {
+      this.catchingUp = undefined;
       this.isBehind = false;
       if (!this.isPaused) this.send("terminal.replay", screen);
     });
@@ -94,6 +123,7 @@ export class Follower {
 
   private send(type: "terminal.output" | "terminal.replay", data: string) {
     this.allowance.spend(data.length);
-    this.caller.send({ type, sessionId: this.shell.id, data });
+    this.told += data.length;
+    this.caller.send({ type, sessionId: this.shell.id, data, at: this.told });
   }
 }

@@ -113,6 +113,18 @@ test("of a flood a caller is told the newest 5000 lines, and no more than 2 MB a
   expect(lines[newest - 4900]).toBe("995100");
 });
 
+test("who takes nothing more is told nothing more, but for the end and the screen before that", async () => {
+  const caller = new TestCaller(startShells());
+  await caller.call("terminal.spawn", { sessionId: "a", cwd: "/tmp" });
+  await caller.call("terminal.taken", { sessionId: "a", at: 1 });
+  const data = "seq 100000; sleep 1; echo last; exit\n";
+  await caller.call("terminal.input", { sessionId: "a", data });
+  await expect.poll(() => caller.toldLength).toBeGreaterThan(100_000);
+  expect(caller.text).not.toContain("100000\r\n");
+  await expect.poll(() => caller.exitCode, { timeout: 10_000 }).toBe(0);
+  expect(caller.text).toContain("100000\r\nlast");
+});
+
 test("without the shell that was asked for the machine's own starts", async () => {
   const caller = new TestCaller(startShells());
   await caller.call("terminal.spawn", { sessionId: "a", cwd: "/tmp", shell: "no-such-shell" });

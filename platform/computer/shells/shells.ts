@@ -66,6 +66,10 @@ export class Shells {
         return this.change(sessionId, (shell) => shell.follow(caller).pause());
       }),
 
+      "terminal.taken": method(ofSession.extend({ at: z.number() }), (params, { caller }) => {
+        return this.change(params.sessionId, (shell) => shell.follow(caller).noteTaken(params.at));
+      }),
+
       "terminal.input": method(ofSession.extend({ data: z.string() }), ({ sessionId, data }) => {
         return this.change(sessionId, (shell) => shell.write(data));
       }),

@@ -43,8 +43,8 @@ const fileChange = z.object({
 });
 
 const shellEvent = z.discriminatedUnion("type", [
-  z.object({ type: z.literal("terminal.output"), sessionId: id, data: z.string() }),
-  z.object({ type: z.literal("terminal.replay"), sessionId: id, data: z.string() }),
+  z.object({ type: z.literal("terminal.output"), sessionId: id, data: z.string(), at: z.number() }),
+  z.object({ type: z.literal("terminal.replay"), sessionId: id, data: z.string(), at: z.number() }),
   z.object({ type: z.literal("terminal.exit"), sessionId: id, exitCode: z.number() }),
 ]);
 

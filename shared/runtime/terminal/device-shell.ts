@@ -4,6 +4,9 @@ import type { TerminalSessionSpec } from "../../types/terminal.ts";
 import type { DesktopComputer } from "../computers/device/desktop-computer.ts";
 import type { ShellLink, ShellListener, TerminalSize } from "./shell-link.ts";
 
+/** The device's program hears what was drawn only now and then. */
+const DRAWN_STEP = 25_000;
+
 /**
  * Reaches a shell of this device, also without the service. When the device's program has ended, and the shell with it,
  * the next program gets a new one.
@@ -19,11 +22,17 @@ export function openDeviceShell(
   /** Until then all that is told of the shell comes with the screen. */
   let isShown = false;
   let attempts = 0;
+  let drawnAt = 0;
   /** What was typed while the program could not be reached. */
   let waiting = "";
 
   const resize = () => void terminal.resize(id, size.cols, size.rows).catch(() => {});
   const input = (data: string) => void terminal.write(id, data).catch(() => {});
+  const noteDrawn = (at: number) => {
+    if (at > drawnAt && at < drawnAt + DRAWN_STEP) return;
+    drawnAt = at;
+    void terminal.noteDrawn(id, at).catch(() => {});
+  };
   const start = async () => {
     const attempt = attempts;
     listener.onPhase("starting_terminal");
@@ -43,8 +52,10 @@ export function openDeviceShell(
   };
 
   const stops = [
-    terminal.onData((sessionId, data) => {
-      if (sessionId === id && isShown) listener.onOutput(data);
+    terminal.onData(({ type, sessionId, data, at }) => {
+      if (sessionId !== id || !isShown) return;
+      if (type === "terminal.replay") listener.onReplay([data], () => noteDrawn(at));
+      else listener.onOutput(data, () => noteDrawn(at));
     }),
     terminal.onExit((sessionId, exitCode) => {
       if (sessionId === id) listener.onExit(exitCode);

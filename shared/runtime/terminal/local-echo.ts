@@ -1,6 +1,6 @@
 /** What is needed to draw typed characters before they come back. */
 export interface EchoScreen {
-  write(data: string): void;
+  write(data: string, onDrawn?: () => void): void;
   /** How many characters can be drawn at the cursor so that each can be erased again, and nothing else is touched. */
   readonly roomAtCursor: number;
 }

@@ -8,6 +8,8 @@ const CONNECT_TIMEOUT_MS = 45_000;
 /** The emulator of a terminal tab. */
 export interface TerminalScreen extends EchoScreen {
   readonly size: TerminalSize;
+  /** The text resets the emulator and draws all that there is. */
+  redraw(screen: string, onDrawn?: () => void): void;
   /** Another shell goes on below what there is, and knows nothing of the modes that the last one has set. */
   beginBelow(): void;
 }
@@ -54,18 +56,18 @@ export class ShellConnection implements ShellListener {
     this.link.kill();
   }
 
-  onOutput(data: string) {
+  onOutput(data: string, onDrawn?: () => void) {
     if (this.hasFailed) return;
     if (this.echo) this.echo.writeOutput(data);
-    else this.screen.write(data);
+    else this.screen.write(data, onDrawn);
     this.tab.setStatus("active");
   }
 
-  onReplay(texts: readonly string[]) {
+  onReplay(texts: readonly string[], onDrawn?: () => void) {
     if (this.hasFailed) return;
     this.echo?.forget();
     this.isNewShell = false;
-    for (const text of texts) this.screen.write(text);
+    this.screen.redraw(texts.join(""), onDrawn);
     this.tab.setStatus("active");
   }
 

@@ -1,8 +1,9 @@
 /** What a terminal hears of its shell. */
 export interface ShellListener {
-  onOutput(data: string): void;
+  /** `onDrawn` runs once the emulator has drawn it, or has no need to any more. */
+  onOutput(data: string, onDrawn?: () => void): void;
   /** The texts reset the emulator and draw all that there is. */
-  onReplay(texts: readonly string[]): void;
+  onReplay(texts: readonly string[], onDrawn?: () => void): void;
   onExit(exitCode: number): void;
   onError(error: string): void;
   /** A `TerminalLifecyclePhase`, or one that this client does not know yet. */

@@ -72,7 +72,7 @@ export const DockedTerminalPanel = observer(function DockedTerminalPanel() {
             </ChromeIconButton>
           </OverlayTooltip>
         </Header>
-        <TerminalSurface key={terminal.id} tab={terminal} isActive />
+        <TerminalSurface key={terminal.id} tab={terminal} isShown isActive />
       </Panel>
     </ResizableContainer>
   );

@@ -12,6 +12,7 @@ import type { TerminalSize } from "#shared/runtime/terminal/shell-link.ts";
 import { isWebUrl } from "#shared/url/own-addresses.ts";
 import { openLink } from "../../components/link/open-link.ts";
 import { runtime } from "../../runtime.ts";
+import { DrawingQueue } from "./drawing-queue.ts";
 import { searchDecorations, terminalTheme } from "./terminal-theme.ts";
 
 const SCROLLBACK_LINES = 5000;
@@ -32,8 +33,7 @@ export class Emulator implements TerminalScreen {
   private readonly fitting = new FitAddon();
   private readonly search = new SearchAddon({ highlightLimit: MAX_HIGHLIGHTS });
   private renderer: ITerminalAddon | null = null;
-  /** So many texts have not been drawn yet: the cursor is where it was before them. */
-  private undrawn = 0;
+  private readonly queue = new DrawingQueue((text, onDrawn) => this.terminal.write(text, onDrawn));
   private readonly stopFollowingTheme: () => void;
 
   constructor(private readonly element: HTMLElement) {
@@ -77,16 +77,21 @@ export class Emulator implements TerminalScreen {
   get roomAtCursor(): number {
     const { buffer, cols } = this.terminal;
     const { baseY, cursorX, cursorY, type } = buffer.active;
-    if (this.undrawn > 0 || type !== "normal") return 0;
+    if (!this.queue.isEmpty || type !== "normal") return 0;
     const rest = buffer.active.getLine(baseY + cursorY)?.translateToString(true, cursorX);
     return rest ? 0 : cols - 1 - cursorX;
   }
 
-  write(data: string) {
-    this.undrawn++;
-    this.terminal.write(data, () => {
-      this.undrawn--;
-    });
+  write(data: string, onDrawn?: () => void) {
+    this.queue.add(data, onDrawn);
+  }
+
+  redraw(screen: string, onDrawn?: () => void) {
+    this.queue.beginWith(screen, onDrawn);
+  }
+
+  setShown(isShown: boolean) {
+    this.queue.setShown(isShown);
   }
 
   beginBelow() {
@@ -128,6 +133,7 @@ export class Emulator implements TerminalScreen {
 
   /** The browser gives few pages at a time what this takes, and takes it back when it likes. */
   private renderFast() {
+    if (!hasFastWebGl()) return this.renderOnCanvas();
     try {
       const webgl = new WebglAddon();
       webgl.onContextLoss(() => this.renderOnCanvas());
@@ -158,4 +164,13 @@ export class Emulator implements TerminalScreen {
     }
     this.renderer = null;
   }
+}
+
+/** Without a graphics card it would hold up the page more than a canvas does. */
+function hasFastWebGl(): boolean {
+  const options = { failIfMajorPerformanceCaveat: true };
+  const canvas = document.createElement("canvas");
+  const context = canvas.getContext("webgl2", options) as WebGL2RenderingContext | null;
+  context?.getExtension("WEBGL_lose_context")?.loseContext();
+  return context !== null;
 }

@@ -40,13 +40,15 @@ const SETTLED_MS = 100;
 
 interface TerminalSurfaceProps {
   tab: TerminalTab;
+  /** In view. */
+  isShown: boolean;
   /** Whether what the user types is meant for it. */
   isActive: boolean;
 }
 
 /** Shows the shell of a tab as long as it is mounted. */
 export const TerminalSurface = observer(function TerminalSurface(props: TerminalSurfaceProps) {
-  const { tab, isActive } = props;
+  const { tab, isActive, isShown } = props;
   const { failure, shown, status, statusText } = tab;
   const box = useRef<HTMLDivElement>(null);
   const [emulator, setEmulator] = useState<Emulator | null>(null);
@@ -69,6 +71,8 @@ export const TerminalSurface = observer(function TerminalSurface(props: Terminal
       emulator.close();
     };
   }, [tab]);
+
+  useEffect(() => emulator?.setShown(isShown), [emulator, isShown]);
 
   useEffect(() => {
     if (!emulator || !isActive || isCovered) return;

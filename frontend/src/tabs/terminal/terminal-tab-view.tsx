@@ -31,7 +31,11 @@ const OpenTerminal = observer(function OpenTerminal({ tab }: { tab: TerminalTab 
   useFindBar(tab, { boxRef: page, name: t`Find in terminal`, takesKeys, isShown });
   return (
     <Page ref={page}>
-      <TerminalSurface tab={tab} isActive={isShown && panes.isActivePaneTab(tab.id)} />
+      <TerminalSurface
+        tab={tab}
+        isShown={isShown}
+        isActive={isShown && panes.isActivePaneTab(tab.id)}
+      />
     </Page>
   );
 });

@@ -10,6 +10,9 @@ import type { ComputerLine, ShellEvent } from "../computer-line.ts";
 /** The exit code of a shell whose computer has ended: that of one that has lost its terminal. */
 export const HUNG_UP = 129;
 
+/** The computer hears what was taken only now and then. */
+const TAKEN_STEP = 25_000;
+
 export interface ShellCall {
   method: "terminal.input" | "terminal.resize" | "terminal.kill";
   params: object;
@@ -38,6 +41,7 @@ export class TerminalSession {
   private readonly joining = new Map<MuxPage, symbol>();
   /** Over which the shell was seen last. */
   private line: ComputerLine | null = null;
+  private takenAt = 0;
   /** What is done as soon as the shell runs. */
   private waiting: ShellCall[] = [];
 
@@ -108,19 +112,19 @@ export class TerminalSession {
 
   hear(event: ShellEvent) {
     const { id: sessionId } = this;
-    switch (event.type) {
-      case "terminal.output":
-        return this.tellViewers({ type: "terminal:output", sessionId, data: event.data });
-      case "terminal.replay":
-        return this.tellViewers({ type: "terminal:replay", sessionId, data: [event.data] });
-      case "terminal.exit":
-        return this.end(event.exitCode);
-    }
+    if (event.type === "terminal.exit") return this.end(event.exitCode);
+    const { at, data } = event;
+    const told = this.tellViewers(
+      event.type === "terminal.replay"
+        ? { type: "terminal:replay", sessionId, data: [data] }
+        : { type: "terminal:output", sessionId, data },
+    );
+    void told.then(() => this.noteTaken(at));
   }
 
   /** Who awaits the screen gets that first: the computer tells of the end once more. */
   end(exitCode: number) {
-    this.tellViewers({ type: "terminal:exit", sessionId: this.id, exitCode });
+    void this.tellViewers({ type: "terminal:exit", sessionId: this.id, exitCode });
     this.viewers.clear();
     this.keeper.onEnded(this, exitCode);
   }
@@ -129,7 +133,7 @@ export class TerminalSession {
     if (page) {
       this.joining.delete(page);
       this.viewers.add(page);
-      if (data) this.tell(page, { type: "terminal:replay", sessionId: this.id, data });
+      if (data) void this.tell(page, { type: "terminal:replay", sessionId: this.id, data });
       this.tellPhase(page, "connected");
     }
     this.noteRunning(line);
@@ -158,9 +162,16 @@ export class TerminalSession {
     this.line?.ask("terminal.detach", { sessionId: this.id });
   }
 
+  /** What has left for every page. Else it would pile up here for a slow one. */
+  private noteTaken(at: number) {
+    if (at > this.takenAt && at < this.takenAt + TAKEN_STEP) return;
+    this.takenAt = at;
+    this.line?.ask("terminal.taken", { sessionId: this.id, at });
+  }
+
   private refuse(page: MuxPage, error: string) {
     this.joining.delete(page);
-    this.tell(page, { type: "terminal:error", sessionId: this.id, error });
+    void this.tell(page, { type: "terminal:error", sessionId: this.id, error });
   }
 
   private call(line: ComputerLine, { method, params }: ShellCall) {
@@ -168,15 +179,15 @@ export class TerminalSession {
   }
 
   private tellPhase(page: MuxPage, phase: TerminalLifecyclePhase) {
-    this.tell(page, { type: "terminal:lifecycle", sessionId: this.id, phase });
+    void this.tell(page, { type: "terminal:lifecycle", sessionId: this.id, phase });
   }
 
-  private tellViewers(news: TerminalNews) {
-    for (const page of this.viewers) this.tell(page, news);
+  private tellViewers(news: TerminalNews): Promise<unknown> {
+    return Promise.all([...this.viewers].map((page) => this.tell(page, news)));
   }
 
-  private tell(page: MuxPage, news: TerminalNews) {
-    void page.send(TERMINAL_CHANNEL, news);
+  private tell(page: MuxPage, news: TerminalNews): Promise<void> {
+    return page.send(TERMINAL_CHANNEL, news);
   }
 }
 

@@ -309,9 +309,8 @@ export class DesktopComputer extends ComputerStore {
       case "watch-event":
         return this.fs.noteChange(message.watchId, message.event);
       case "terminal.output":
-      // It resets the emulator, so it is written there like all else.
       case "terminal.replay":
-        return this.terminal.noteOutput(message.sessionId, message.data);
+        return this.terminal.noteOutput(message);
       case "terminal.exit":
         return this.terminal.noteExit(message.sessionId, message.exitCode);
     }

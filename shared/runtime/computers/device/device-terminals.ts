@@ -1,6 +1,6 @@
 import { deleteTerminalSession, insertTerminalSession } from "../../../sync/queries/computers.ts";
 import type { Statement } from "../../../sync/queries/sql.ts";
-import type { ComputerMethods } from "../../../types/computer-line.ts";
+import type { ComputerEvent, ComputerMethods } from "../../../types/computer-line.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { Disposer } from "../../disposers.ts";
 import { Listeners } from "../../listeners.ts";
@@ -8,12 +8,15 @@ import type { DaemonLine } from "./daemon-line.ts";
 
 type Answer<Method extends keyof ComputerMethods> = ComputerMethods[Method]["result"];
 
+/** What a shell writes, or in place of that the text that draws its whole screen. */
+export type ShellOutput = Extract<ComputerEvent, { type: "terminal.output" | "terminal.replay" }>;
+
 /** Somebody looks at an empty terminal meanwhile. */
 const ATTACH_MS = 5_000;
 
 /** The shells of this device. Each has a row, by which all members of the space see it. */
 export class DeviceTerminals {
-  private readonly outputs = new Listeners<{ sessionId: string; data: string }>();
+  private readonly outputs = new Listeners<ShellOutput>();
   private readonly exits = new Listeners<{ sessionId: string; exitCode: number }>();
 
   constructor(
@@ -53,6 +56,11 @@ export class DeviceTerminals {
     return this.line.call<Answer<"terminal.resize">>("terminal.resize", params);
   }
 
+  /** The daemon tells the rest only once enough of it was drawn. */
+  noteDrawn(sessionId: string, at: number) {
+    return this.line.call<Answer<"terminal.taken">>("terminal.taken", { sessionId, at });
+  }
+
   async close(sessionId: string) {
     const answer = await this.line.call<Answer<"terminal.kill">>("terminal.kill", { sessionId });
     if (answer.success) this.forget(sessionId);
@@ -64,16 +72,16 @@ export class DeviceTerminals {
     return { success: true, terminals };
   }
 
-  onData(listener: (sessionId: string, data: string) => void): Disposer {
-    return this.outputs.add(({ sessionId, data }) => listener(sessionId, data));
+  onData(listener: (output: ShellOutput) => void): Disposer {
+    return this.outputs.add(listener);
   }
 
   onExit(listener: (sessionId: string, exitCode: number) => void): Disposer {
     return this.exits.add(({ sessionId, exitCode }) => listener(sessionId, exitCode));
   }
 
-  noteOutput(sessionId: string, data: string) {
-    this.outputs.send({ sessionId, data });
+  noteOutput(output: ShellOutput) {
+    this.outputs.send(output);
   }
 
   noteExit(sessionId: string, exitCode: number) {
