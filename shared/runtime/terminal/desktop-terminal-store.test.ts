@@ -1,0 +1,198 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { SqlRow } from "../../sync/engine.ts";
+import type { TerminalTabConfig } from "../../types/tab-config.ts";
+import type { MuxChannelHandler } from "../realtime/mux-client.ts";
+import { testRuntime } from "../testing.ts";
+import { DesktopTerminalStore } from "./desktop-terminal-store.ts";
+import { LocationPicker } from "./location-picker.ts";
+import type { TerminalScreen } from "./shell-connection.ts";
+import type { TerminalTab } from "./terminal-tab.ts";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const computer = (id: string, values: object = {}) => ({
+  id,
+  label: id,
+  type: "device",
+  platform: "linux",
+  connection_state: "online",
+  ...values,
+});
+
+function startStore(computers: ReturnType<typeof computer>[], activeRawRows: SqlRow[] = []) {
+  const sent: Record<string, unknown>[] = [];
+  const opened: TerminalTabConfig[] = [];
+  let channel: MuxChannelHandler = {};
+  const device = {
+    deviceComputerId: "here",
+    localControlAvailable: false,
+    spawnLocalTerminal: async () => ({ id: "local" }),
+  };
+  const toast = { error: vi.fn() };
+  const runtime = testRuntime({
+    computer: device as never,
+    computerSettings: {
+      displayComputers: computers as never,
+      rowsById: new Map(computers.map((row) => [row.id, row])) as never,
+      displayState: () => "online",
+    },
+    drive: { data: { activeRawRows } as never },
+    mux: {
+      registerChannel: (_: string, handler: MuxChannelHandler) => {
+        channel = handler;
+      },
+      unregisterChannel() {},
+      sendJson: (_: string, message: object) => void sent.push(message as never),
+    },
+    panes: {
+      navigation: { openResource: ({ config }: never) => void opened.push(config) } as never,
+    },
+    space: { currentSpaceId: "space" },
+    toast,
+  });
+  const store = new DesktopTerminalStore(runtime);
+  const hear = (news: object) => channel.onJson?.(news as never);
+  return {
+    store,
+    runtime,
+    device,
+    toast,
+    sent,
+    opened,
+    hear,
+    reconnect: () => channel.onReconnect?.(),
+  };
+}
+
+test("a terminal opens on computers that have some and can be reached or woken", () => {
+  const terminals = (show: boolean) => ({ config: JSON.stringify({ terminals: { show } }) });
+  const offline = { connection_state: "offline" };
+  const { store, device } = startStore([
+    computer("here"),
+    computer("laptop"),
+    computer("away", offline),
+    computer("cloud", { type: "vorn-sandbox", ...offline }),
+    computer("gone", { lifecycle_operation: "unlinked" }),
+    computer("without", terminals(false)),
+    computer("phone", { type: "other" }),
+    computer("special", { type: "other", ...terminals(true) }),
+  ]);
+  const offered = () => store.computers.map(({ id }) => id);
+  expect(offered()).toEqual(["laptop", "cloud", "special"]);
+  device.localControlAvailable = true;
+  expect(offered()).toEqual(["here", "laptop", "cloud", "special"]);
+});
+
+test("the picker lists folders before computers, and what was chosen last before all", async () => {
+  const mount = {
+    id: "m",
+    type: "mount",
+    name: "site",
+    computer_id: "laptop",
+    mount_path: "/site",
+  };
+  const app = { id: "a", type: "app", name: "Shop", checkout_computer_id: "laptop" };
+  const { store, runtime, toast, opened } = startStore(
+    [computer("laptop"), computer("cloud")],
+    [{ ...app, checkout_path: "/shop" }, { ...app, id: "b" }, mount],
+  );
+  const keys = () => new LocationPicker(runtime, store).filtered.map(({ key }) => key);
+  expect(keys()).toEqual(["folder:a", "folder:m", "computer:laptop", "computer:cloud"]);
+  await store.openTerminalForRow(mount);
+  expect(opened).toMatchObject([{ computerId: "laptop", computerLabel: "site", cwd: "/site" }]);
+  expect(keys()[0]).toBe("folder:m");
+  await store.openTerminalForRow({ ...mount, computer_id: "away" });
+  expect(toast.error).toHaveBeenCalledOnce();
+
+  const picker = new LocationPicker(runtime, store);
+  picker.select(9);
+  expect(picker.selected?.key).toBe("computer:cloud");
+  picker.setQuery(" SHO ");
+  expect(picker.filtered).toHaveLength(1);
+  expect(picker.selected?.key).toBe("folder:a");
+});
+
+/** A tab on another computer, with what its emulator was given. */
+function connectTab(store: DesktopTerminalStore) {
+  const config = { type: "terminal", sessionId: "s", computerId: "cloud", computerLabel: "Cloud" };
+  const tab: TerminalTab = store.createTab("tab", config as TerminalTabConfig);
+  let text = "";
+  const screen: TerminalScreen = {
+    size: { cols: 100, rows: 30 },
+    roomAtCursor: 0,
+    write: (data) => {
+      text += data;
+    },
+    redraw: (data) => {
+      text = data;
+    },
+    beginBelow: () => {
+      text += "\n";
+    },
+  };
+  tab.connect(screen);
+  return { tab, retry: () => tab.connect(screen), text: () => text };
+}
+
+test("a tab asks for its shell on each new socket, and keeps its text when that is a new one", () => {
+  const { store, sent, hear, reconnect } = startStore([computer("cloud")]);
+  const { tab, text } = connectTab(store);
+  const opening = [
+    { type: "terminal:resize", sessionId: "s", cols: 100, rows: 30 },
+    {
+      type: "terminal:create",
+      id: "s",
+      computerId: "cloud",
+      cwd: "",
+      shell: "bash",
+      openMode: "create",
+    },
+  ];
+  expect(sent.splice(0)).toEqual(opening);
+  const phase = (phase: string) => hear({ type: "terminal:lifecycle", sessionId: "s", phase });
+  phase("waking_sandbox");
+  expect(tab.statusText).toBe("Waking computer…");
+  phase("connected");
+  hear({ type: "terminal:output", sessionId: "s", data: "$ " });
+  expect(tab.status).toBe("active");
+
+  reconnect();
+  expect(sent.splice(0)).toEqual(opening);
+  phase("starting_terminal");
+  phase("connected");
+  hear({ type: "terminal:output", sessionId: "s", data: "$ " });
+  expect(text()).toBe("$ \n$ ");
+  reconnect();
+  phase("starting_terminal");
+  hear({ type: "terminal:replay", sessionId: "s", data: ["whole"] });
+  phase("connected");
+  expect(text()).toBe("whole");
+
+  hear({ type: "terminal:exit", sessionId: "s", exitCode: 3 });
+  expect([tab.status, text()]).toEqual(["exited", "whole\r\n[Process exited with code 3]\r\n"]);
+  sent.length = 0;
+  reconnect();
+  expect(sent).toEqual([]);
+});
+
+test("a shell that does not come is given up after 45 s, and can be tried again", () => {
+  const { store, sent, hear } = startStore([computer("cloud")]);
+  const { tab, retry, text } = connectTab(store);
+  vi.advanceTimersByTime(45_000);
+  expect(tab.status).toBe("disconnected");
+  hear({ type: "terminal:output", sessionId: "s", data: "late" });
+  expect(text()).not.toContain("late");
+  sent.length = 0;
+  retry();
+  expect(sent.map(({ type }) => type)).toEqual([
+    "terminal:detach",
+    "terminal:resize",
+    "terminal:create",
+  ]);
+  hear({ type: "terminal:error", sessionId: "s", error: "The computer is offline." });
+  expect([tab.status, tab.failure]).toEqual(["disconnected", "The computer is offline."]);
+  retry();
+  hear({ type: "terminal:output", sessionId: "s", data: "$ " });
+  expect(tab.status).toBe("active");
+});
