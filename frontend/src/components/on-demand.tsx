@@ -4,17 +4,18 @@ import { MissingCodeNote } from "./missing-code-note.tsx";
 import { useLoadUntilThere } from "./use-load-until-there.ts";
 
 /**
- * A view whose code is fetched when it is first drawn; until then it draws nothing. React's `lazy`
+ * A view whose code is fetched when it is first drawn; until then it draws nothing, unless told what. React's `lazy`
  * would hold the view back for 300 ms, however soon the code is there, and never asks twice.
  */
 export function onDemand<Props extends object>(
   load: () => Promise<ComponentType<Props>>,
   /** Answers whether the page can go on without the view while its code does not arrive. Else a note stands there. */
   doWithout = () => false,
+  /** Stands there meanwhile. */
+  Waiting?: FunctionComponent,
 ): FunctionComponent<Props> {
   let loaded: ComponentType<Props> | null = null;
 
-  // biome-ignore lint/correctness/noComponentHookFactories: runs at the top of modules only
   return function OnDemand(props: Props) {
     const [View, setView] = useState(() => loaded);
     const [failure, setFailure] = useState<MissingCodeError | null>(null);
@@ -30,6 +31,7 @@ export function onDemand<Props extends object>(
     );
 
     if (View) return <View {...props} />;
-    return failure && <MissingCodeNote remedy={failure.remedy} />;
+    if (failure) return <MissingCodeNote remedy={failure.remedy} />;
+    return Waiting && <Waiting />;
   };
 }

@@ -6,7 +6,6 @@ export { ErrorWithRetry } from "./error-with-retry.tsx";
 export { FileEditBadge } from "./file-edits/file-edit-badge.tsx";
 export * from "./file-edits/file-edit-rows.tsx";
 export { MessageChangesButton } from "./file-edits/message-changes-button.tsx";
-export { LiveSurface } from "./live-session/live-surface.tsx";
 export { MarkdownRenderer } from "./markdown/markdown-renderer.tsx";
 export { ContainerHeaderRow, toggleContainer } from "./rows/container-header-row.tsx";
 export { FooterPopover } from "./rows/footer-popover.tsx";

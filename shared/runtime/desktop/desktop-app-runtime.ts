@@ -6,6 +6,7 @@ import { schemeUrl } from "../../url/scheme-url.ts";
 import { DesktopAccounts } from "../accounts/desktop-accounts.ts";
 import { DesktopComputer } from "../computers/device/desktop-computer.ts";
 import type { Disposer } from "../disposers.ts";
+import { DesktopLiveSessionStore } from "../live-session/desktop-live-session-store.ts";
 import { type PageModules, PageRuntime } from "../page/page-runtime.ts";
 import type { CachedAsset, ConfirmOptions } from "../platform-hooks.ts";
 import type { StoreFactories } from "../runtime-stores.ts";
@@ -47,6 +48,7 @@ export class DesktopAppRuntime extends PageRuntime {
         accounts: () => new DesktopAccounts(),
         computer: (runtime) => new DesktopComputer(runtime),
         terminal: (runtime) => new DesktopTerminalStore(runtime),
+        liveSession: (runtime) => new DesktopLiveSessionStore(runtime),
         updates: (runtime) => new DesktopUpdatesStore(runtime),
         windows: (runtime) => new DesktopWindowsStore(runtime),
         ...stores,

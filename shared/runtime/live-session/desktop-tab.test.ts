@@ -42,6 +42,7 @@ test("a tab starts its session, waits for the stream and shows it once there is 
   expect(tab.config).toEqual({ ...config, sessionId: "s", url, protocol: "native" });
   expect([tab.shouldMountStream, tab.isShowingContent]).toEqual([true, false]);
   tab.noteLoaded();
+  tab.resetForOpen({ ...config, sessionId: "s" });
   expect([tab.isShowingContent, tab.statusText]).toEqual([true, ""]);
   expect(requests.filter((request) => request.startsWith("POST"))).toHaveLength(1);
   tab.dispose();

@@ -168,8 +168,9 @@ export class DesktopTab implements AsksBeforeClosing {
   }
 
   @action private reset(config: DesktopTabConfig) {
+    // The view of the same stream stays, and tells of its picture once.
+    this.isLoaded &&= this.shouldMountStream && config.url === this.config.url;
     this.failure = null;
-    this.isLoaded = false;
     this.config = config;
   }
 

@@ -2,7 +2,9 @@ import { action, observable, observableRef } from "mobx";
 import { useState } from "react";
 import styled from "styled-components";
 import { Button } from "../../components/button/button.tsx";
+import { TextInput } from "../../components/field/text-input.ts";
 import { SegmentedControl } from "../../components/form/segmented-control.tsx";
+import { LiveSurface } from "../../components/live-surface/live-surface.tsx";
 import { type AppLogs, AppLogsTabView } from "../../tabs/app-logs/app-logs-tab-view.tsx";
 import { type SkillsList, SkillsPage } from "../../tabs/skills/skills-tab-view.tsx";
 import { gallery } from "../gallery-state.ts";
@@ -134,9 +136,43 @@ function Skills() {
   );
 }
 
+const protocols = [
+  { id: "none", label: "None" },
+  { id: "native", label: "Frames" },
+  { id: "vnc", label: "VNC" },
+] as const;
+
+function Screens() {
+  const [url, setUrl] = useState("wss://screen.test/");
+  const [protocol, setProtocol] = useState<(typeof protocols)[number]["id"]>("none");
+  return (
+    <Sample name="LiveSurface">
+      <TextInput
+        aria-label="Stream"
+        value={url}
+        onChange={({ target }) => setUrl(target.value)}
+        style={{ width: 400 }}
+      />
+      <SegmentedControl options={protocols} value={protocol} onChange={setProtocol} />
+      {protocol !== "none" && (
+        <Frame>
+          <LiveSurface
+            {...{ url, protocol }}
+            title="Screen"
+            readonly={false}
+            onLoad={() => gallery.writeLine("screen: shown")}
+            onError={(reason) => gallery.writeLine(`screen: ${reason}`)}
+          />
+        </Frame>
+      )}
+    </Sample>
+  );
+}
+
 function Content() {
   return (
     <>
+      <Screens />
       <Logs />
       <Skills />
     </>

@@ -16,6 +16,10 @@ const TerminalTabView = onDemand(
   async () => (await import("../../tabs/terminal/terminal-tab-view.tsx")).TerminalTabView,
 );
 
+const DesktopTabView = onDemand(
+  async () => (await import("../../tabs/desktop/desktop-tab-view.tsx")).DesktopTabView,
+);
+
 export async function loadNewTabView() {
   return (await import("../../tabs/new/new-tab-view.tsx")).NewTabView;
 }
@@ -32,7 +36,7 @@ const tabViewRegistry: { [Type in TabType]: ComponentType<{ tab: OpenTabOf<Type>
   skills: PlaceholderTabView,
   agent: PlaceholderTabView,
   "app-logs": PlaceholderTabView,
-  desktop: PlaceholderTabView,
+  desktop: DesktopTabView,
   "browser-history": PlaceholderTabView,
   "browser-downloads": PlaceholderTabView,
   "browser-adblock": PlaceholderTabView,

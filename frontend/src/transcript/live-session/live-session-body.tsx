@@ -10,7 +10,7 @@ import {
   PosterImage,
   posterFrameStyle,
 } from "../../components/card/poster.ts";
-import { LiveSurface } from "./live-surface.tsx";
+import { LiveSurface } from "../../components/live-surface/live-surface.tsx";
 
 const LiveBox = styled.div`
   position: relative;

@@ -1,0 +1,110 @@
+import { reaction } from "mobx";
+import { observer } from "mobx-react-lite";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
+import styled from "styled-components";
+import { type Disposer, Disposers } from "#shared/runtime/disposers.ts";
+import type { LiveSessionView } from "#shared/runtime/live-session/live-session-store.ts";
+import { runtime } from "../../runtime.ts";
+import { followSight } from "./follow-sight.ts";
+import { FramePainter } from "./frame-painter.ts";
+import { followPastes, takeCopiedText } from "./screen-clipboard.ts";
+import { passInput } from "./screen-input.ts";
+import { type ScreenViewerProps, ViewerFrame } from "./viewer-frame.tsx";
+
+const Canvas = styled.canvas`
+  display: block;
+  width: 100%;
+  height: 100%;
+  object-fit: contain;
+`;
+
+/** Shows a screen that comes as pictures. */
+export const FrameViewer = observer(function FrameViewer(props: ScreenViewerProps) {
+  const { url, readonly, onConnect, onError } = props;
+  const box = useRef<HTMLDivElement>(null);
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const [view, setView] = useState<LiveSessionView | null>(null);
+  const [hasPicture, setHasPicture] = useState(false);
+  const error = view?.stream.error ?? null;
+  const tellConnected = useEffectEvent(() => onConnect?.());
+  const tellError = useEffectEvent((reason: string) => onError?.(reason));
+
+  useEffect(() => {
+    const view = runtime.liveSession.openView(url);
+    setView(view);
+    return () => view.close();
+  }, [url]);
+
+  useEffect(() => {
+    if (!view || !box.current || !canvas.current) return;
+    return showFrames(view, box.current, canvas.current, () => setHasPicture(true));
+  }, [view]);
+
+  useEffect(() => {
+    if (!view || !box.current || !canvas.current) return;
+    return connectUser(view, box.current, canvas.current, readonly);
+  }, [view, readonly]);
+
+  useEffect(() => {
+    if (hasPicture) tellConnected();
+  }, [hasPicture]);
+
+  useEffect(() => {
+    if (error) tellError(error);
+  }, [error]);
+
+  return (
+    <ViewerFrame ref={box} hasPicture={hasPicture} error={error}>
+      <Canvas ref={canvas} />
+    </ViewerFrame>
+  );
+});
+
+/** Draws the frames while somebody can see them. */
+function showFrames(
+  { setVisible, stream }: LiveSessionView,
+  box: HTMLElement,
+  canvas: HTMLCanvasElement,
+  onPicture: () => void,
+): Disposer {
+  const painter = new FramePainter(canvas, ({ id }) => {
+    stream.sendAck(id);
+    onPicture();
+  });
+  let stopPainting: Disposer | undefined;
+  const stopFollowing = followSight(box, (isSeen) => {
+    setVisible(isSeen);
+    stopPainting?.();
+    stopPainting = undefined;
+    if (!isSeen) return;
+    stopPainting = reaction(
+      () => stream.frame,
+      (frame) => frame && painter.show(frame),
+      { fireImmediately: true },
+    );
+  });
+  return () => {
+    stopFollowing();
+    stopPainting?.();
+    painter.close();
+  };
+}
+
+/** Takes what the user does there to the screen, and what is copied on the screen to the user. */
+function connectUser(
+  { stream }: LiveSessionView,
+  box: HTMLElement,
+  canvas: HTMLCanvasElement,
+  readonly: boolean,
+): Disposer {
+  const disposers = new Disposers();
+  disposers.add(
+    passInput(box, canvas, (input) => readonly || stream.sendInput(input)),
+    readonly ? null : followPastes(box, (text) => stream.sendInput({ kind: "clipboard", text })),
+    reaction(
+      () => stream.clipboard,
+      (copied) => copied && void takeCopiedText(box, copied.text),
+    ),
+  );
+  return () => disposers.dispose();
+}

@@ -1,0 +1,72 @@
+import { t } from "@lingui/core/macro";
+import type { ReactNode, Ref } from "react";
+import styled from "styled-components";
+import { dangerTextColor } from "../tokens/colors.ts";
+
+/** What shows the stream of a screen. Another address is another viewer. */
+export interface ScreenViewerProps {
+  url: string;
+  readonly: boolean;
+  /** The picture is there. */
+  onConnect?(): void;
+  onError?(reason: string): void;
+}
+
+const Frame = styled.div`
+  position: relative;
+  flex: 1;
+  width: 100%;
+  min-height: 0;
+  overflow: hidden;
+  user-select: none;
+`;
+
+const Overlay = styled.div<{ $isError: boolean }>`
+  position: absolute;
+  inset: 0;
+  display: grid;
+  place-items: center;
+  padding: 16px;
+  background: var(--tovane-shell-surface-bg);
+  color: ${({ $isError }) => ($isError ? dangerTextColor : "var(--text-muted)")};
+  font-size: 14px;
+  text-align: center;
+  overflow-wrap: anywhere;
+`;
+
+interface ViewerFrameProps {
+  ref: Ref<HTMLDivElement>;
+  hasPicture: boolean;
+  error: string | null;
+  /** The client of the viewer puts its own elements here when there are none. */
+  children?: ReactNode;
+}
+
+/** It takes the keyboard like a text field: all that is typed, Tab included, is for the screen in it. */
+export function ViewerFrame({ ref, hasPicture, error, children }: ViewerFrameProps) {
+  return (
+    <Frame>
+      <Screen
+        ref={ref}
+        tabIndex={0}
+        role="application"
+        aria-label={t`Screen`}
+        data-takes-text
+        data-allow-shell-tab-focus="true"
+        style={{ visibility: hasPicture ? undefined : "hidden" }}
+      >
+        {children}
+      </Screen>
+      {!hasPicture && (
+        <Overlay $isError={error !== null} role={error === null ? "status" : "alert"}>
+          {error ?? t`Connecting to desktop…`}
+        </Overlay>
+      )}
+    </Frame>
+  );
+}
+
+const Screen = styled.div`
+  position: absolute;
+  inset: 0;
+`;
