@@ -5,6 +5,7 @@ import { text } from "node:stream/consumers";
 export interface ServiceProcess {
   url: string;
   data: string;
+  pid: number | undefined;
   stop(signal?: NodeJS.Signals): Promise<void>;
 }
 
@@ -31,6 +32,7 @@ export async function startService(options: {
   return {
     url,
     data,
+    pid: child.pid,
     async stop(signal = "SIGTERM") {
       child.kill(signal);
       if (child.exitCode === null && child.signalCode === null) await once(child, "exit");

@@ -5,6 +5,14 @@ import type { ComputerReport } from "#shared/types/computer-line.ts";
 import type { Methods } from "./calls.ts";
 import type { Places } from "./places.ts";
 
+const screen = {
+  desktop: { available: true, workspace: { virtual: true, create: true } },
+  liveSession: {
+    ...{ view: true, pointer: true, keyboard: true, scroll: true, clipboard: true },
+    sourceKind: "desktop",
+  },
+};
+
 /** What the service writes into this computer's row. */
 export function describeComputer(
   { home }: Places,
@@ -14,6 +22,8 @@ export function describeComputer(
 ): ComputerReport {
   const clone = isProgram("git", PATH);
   const no = { show: false, canEnable: false };
+  // The service has a screen for each computer on which a desktop program can be started.
+  const hasScreen = "app-lifecycle.open" in methods;
   const config = {
     canRunProcesses: true,
     canHostRepos: clone,
@@ -22,6 +32,7 @@ export function describeComputer(
     lifecycle: { canWake: false, canStop: false },
     terminals: { show: true, canCreate: true },
     browsers: { show: true, canConnect: true },
+    ...(hasScreen && screen),
     snapshots: no,
     workspacePath: { show: true, canEdit: true },
     deviceMethods: { runtime: "daemon", methods: Object.keys(methods) },

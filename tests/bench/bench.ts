@@ -30,6 +30,7 @@ import { measureLiveTurn } from "./live-turn.ts";
 import { measureLongThread } from "./long-thread.ts";
 import { measureMarkdown } from "./markdown.ts";
 import { measureMenus } from "./menus.ts";
+import { measureMovingScreen } from "./moving-screen.ts";
 import { measurePalette } from "./palette.ts";
 import { measurePreferences } from "./preferences.ts";
 import { measurePreviewedPage } from "./previewed-page.ts";
@@ -103,6 +104,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "computer-pages": () => measureComputerPages(service.url),
   "remote-checks": () => measureRemoteChecks(service.url),
   "large-log": () => measureLargeLog(service.url),
+  "moving-screen": () => measureMovingScreen(service.url),
   scroller: () => measureScroller(service.url),
   "streaming-memory": () => measureStreamingMemory(service.url),
   "changes-memory": () => measureChangesMemory(service.url),

@@ -1,3 +1,4 @@
+import { OFFICE_ID } from "../../computers/hosted/office.ts";
 import type { Reply } from "../turns/reply.ts";
 import { sampleDocuments } from "./documents.ts";
 import { links } from "./links.ts";
@@ -87,7 +88,11 @@ const mockScripts = new Map<string, MockScript>(
     ],
 
     "live-session": (writer, _, { id }) => [
-      { ...liveSession(id), ms: TOOL_MS },
+      {
+        ...liveSession(id),
+        inputByThen: (around) => ({ computerId: around.findScreen() ?? OFFICE_ID }),
+        ms: TOOL_MS,
+      },
       {
         kind: "tool",
         name: "notify",

@@ -4,6 +4,7 @@ import type { FileEditInfo, JsonRecord, ToolOutput } from "#shared/types/chat.ts
 import type { ClientToolResult } from "#shared/types/realtime.ts";
 import type { ChangeRecorder } from "../../changes/change-recorder.ts";
 import { type ConnectionState, joinOffice, OFFICE_ID } from "../../computers/hosted/office.ts";
+import { computerOf } from "../../computers/refusals.ts";
 import { type Bytes, placeInContainer, placeOnComputer } from "../../files/file-place.ts";
 import type { ServiceParts } from "../../parts.ts";
 import type { ChatRows } from "../rows/chat-rows.ts";
@@ -47,6 +48,7 @@ export class Surroundings {
     const input = flatInput(content.input);
     if (input.computerId === OFFICE_ID) this.switchOffice();
     if (content.name === "computer" && input.action === "create") this.ensureComputer(input.type);
+    if (content.name === "desktop") this.startScreen(input, result.row);
     if (content.name === "plan") this.bindPlan(input.action, result.row);
     const changesFile = input.action === "write" || input.action === "delete";
     return content.name === "fs" && changesFile ? this.changeFile(id, input) : {};
@@ -130,6 +132,11 @@ export class Surroundings {
     browsers.openSession({ spaceId, computerId }, sessionId, tabCount);
   }
 
+  /** Null where the space has no computer with a screen. */
+  findScreen(): string | null {
+    return this.parts.service.cloudComputers.find(this.message.spaceId);
+  }
+
   expireChanges(): void {
     this.parts.changes.expire(this.message.threadId);
   }
@@ -149,6 +156,17 @@ export class Surroundings {
   /** One is enough for the work of a space. A browser somewhere is no machine. */
   private ensureComputer(type: unknown) {
     if (type !== "kernel-computer") this.parts.service.cloudComputers.ensure(this.message.spaceId);
+  }
+
+  /** Any other computer shows a static page, for which nothing has to run. */
+  private startScreen({ action, computerId }: JsonRecord, row: JsonRecord = {}) {
+    const { liveDesktops, rows } = this.parts.service;
+    const { spaceId } = this.message;
+    const [computer, session] = [String(computerId), String(row.sessionId)];
+    const isReal = liveDesktops.serves(computer) && computerOf({ rows }, spaceId, computer);
+    if (action !== "live_session_create" || !isReal || liveDesktops.has(session)) return;
+    // Whoever opens it hears of a failure.
+    void liveDesktops.create(spaceId, computer, session).catch(() => {});
   }
 
   private bindPlan(action: unknown, row: JsonRecord | undefined) {

@@ -61,11 +61,16 @@ export class CloudComputers {
 
   /** That of a space, which gets one if it has none. */
   ensure(spaceId: string): string {
+    return this.find(spaceId) ?? this.create(spaceId);
+  }
+
+  /** The first one of a space. */
+  find(spaceId: string): string | null {
     const sql = `SELECT computer_id FROM computer_space_memberships
       WHERE space_id = ? AND computer_id IN (SELECT id FROM hosted_computers WHERE id <> 'office')
       ORDER BY created_at LIMIT 1`;
     const [known] = this.parts.database.all(sql, [spaceId]);
-    return known ? String(known.computer_id) : this.create(spaceId);
+    return known ? String(known.computer_id) : null;
   }
 
   private prepare(computerId: string) {
