@@ -33,6 +33,7 @@ export class Emulator implements TerminalScreen {
   private readonly fitting = new FitAddon();
   private readonly search = new SearchAddon({ highlightLimit: MAX_HIGHLIGHTS });
   private renderer: ITerminalAddon | null = null;
+  private isShown = true;
   private readonly queue = new DrawingQueue((text, onDrawn) => this.terminal.write(text, onDrawn));
   private readonly stopFollowingTheme: () => void;
 
@@ -91,6 +92,7 @@ export class Emulator implements TerminalScreen {
   }
 
   setShown(isShown: boolean) {
+    this.isShown = isShown;
     this.queue.setShown(isShown);
   }
 
@@ -99,8 +101,9 @@ export class Emulator implements TerminalScreen {
     this.write(`${type === "alternate" ? LEAVE_FULL_SCREEN : ""}${PLAIN_MODES}\r\n`);
   }
 
-  /** Fills its element. Answers null while that has no size. */
+  /** Fills its element. Answers null while that has no size, and measures nothing that is out of view. */
   fit(): TerminalSize | null {
+    if (!this.isShown) return null;
     const { clientHeight, clientWidth } = this.element;
     const proposed = clientHeight && clientWidth ? this.fitting.proposeDimensions() : undefined;
     if (!proposed || !Number.isFinite(proposed.cols) || !Number.isFinite(proposed.rows))

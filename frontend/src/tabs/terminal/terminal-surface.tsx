@@ -72,7 +72,10 @@ export const TerminalSurface = observer(function TerminalSurface(props: Terminal
     };
   }, [tab]);
 
-  useEffect(() => emulator?.setShown(isShown), [emulator, isShown]);
+  useEffect(() => {
+    emulator?.setShown(isShown);
+    if (emulator && isShown) fitToBox(emulator, tab);
+  }, [emulator, isShown, tab]);
 
   useEffect(() => {
     if (!emulator || !isActive || isCovered) return;
@@ -119,17 +122,19 @@ function fitWhenSettled(box: HTMLElement, emulator: Emulator, tab: TerminalTab) 
   let timer: ReturnType<typeof setTimeout> | undefined;
   const sizes = new ResizeObserver(() => {
     clearTimeout(timer);
-    timer = setTimeout(() => {
-      const before = emulator.size;
-      const size = emulator.fit();
-      if (size && (size.cols !== before.cols || size.rows !== before.rows)) tab.resize(size);
-    }, SETTLED_MS);
+    timer = setTimeout(() => fitToBox(emulator, tab), SETTLED_MS);
   });
   sizes.observe(box);
   return () => {
     clearTimeout(timer);
     sizes.disconnect();
   };
+}
+
+function fitToBox(emulator: Emulator, tab: TerminalTab) {
+  const before = emulator.size;
+  const size = emulator.fit();
+  if (size && (size.cols !== before.cols || size.rows !== before.rows)) tab.resize(size);
 }
 
 async function openMenu(event: MouseEvent, { terminal }: Emulator) {
