@@ -19,8 +19,13 @@ export const AutoLoginPrompt = observer(function AutoLoginPrompt({
   const submit = async (password: string) => {
     const { setup } = card.panel.actions;
     const isConfigured = await run(() => setup.configureAutoLogin(card.id, password));
-    if (isConfigured) onClose();
-    else setError(t`Failed to configure. Check the password and try again.`);
+    if (isConfigured) return onClose();
+    const isRefused = isConfigured === false;
+    setError(
+      isRefused
+        ? t`Failed to configure. Check the password and try again.`
+        : t`Connection error. Is the computer online?`,
+    );
   };
   const onAction = (action: PanelAction) => {
     if (action.type === "submit") void submit(String(action.password));

@@ -28,3 +28,10 @@ test.each([true, false])("a password that is taken: %s", async (success) => {
   expect(await panel.actions.setup.configureAutoLogin("c", "secret")).toBe(success);
   expect(runtime.db.update).toHaveBeenCalledTimes(success ? 1 : 0);
 });
+
+test("a password that never reached the computer is not called wrong", async () => {
+  const { panel } = await openTestPanel(() => {
+    throw new Error("offline");
+  });
+  await expect(panel.actions.setup.configureAutoLogin("c", "secret")).rejects.toThrow("offline");
+});

@@ -28,15 +28,11 @@ export class SetupActions {
     void this.installDeps(computerId).finally(() => this.beingInstalled.delete(computerId));
   }
 
-  /** The password is handed on, and kept nowhere. */
+  /** The password is handed on, and kept nowhere. False when it is wrong; fails when the computer can't be asked. */
   async configureAutoLogin(computerId: string, password: string): Promise<boolean> {
-    try {
-      const isDone = await this.call(computerId, "setup.configure-auto-login", { password });
-      if (isDone) await this.updateRow(computerId, { auto_login: "configured" });
-      return isDone;
-    } catch {
-      return false;
-    }
+    const isDone = await this.call(computerId, "setup.configure-auto-login", { password });
+    if (isDone) await this.updateRow(computerId, { auto_login: "configured" });
+    return isDone;
   }
 
   async revokeAutoLogin(computerId: string): Promise<boolean> {
