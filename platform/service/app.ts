@@ -1,6 +1,9 @@
 import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";
 import { type Handler, Hono } from "hono";
+import { appRoutes, appStartRoute } from "./apps/app-routes.ts";
+import { previewHostApp, previewHostName } from "./apps/preview-host.ts";
+import { startApps } from "./apps/start-apps.ts";
 import { accountRoutes } from "./auth/account-routes.ts";
 import { providerRoutes } from "./auth/provider-routes.ts";
 import { signInRoutes } from "./auth/sign-in-routes.ts";
@@ -15,11 +18,13 @@ import { watchRefusals } from "./chat/routes/refusals.ts";
 import { threadRoutes } from "./chat/routes/thread-routes.ts";
 import { computerRoutes } from "./computers/computer-routes.ts";
 import { ComputerSockets } from "./computers/computer-sockets.ts";
+import { workFor } from "./computers/current-caller.ts";
 import { installRoutes } from "./computers/install/install-routes.ts";
 import { LeftComputers } from "./computers/left-computers.ts";
 import { lifecycleRoutes } from "./computers/lifecycle-routes.ts";
 import { liveSessionRoutes } from "./computers/live-session-routes.ts";
 import { maintenanceRoutes } from "./computers/maintenance-routes.ts";
+import { obstacleToComputers } from "./computers/reach.ts";
 import { rpcRoute } from "./computers/rpc-route.ts";
 import { ScreenSockets } from "./computers/screens/screen-sockets.ts";
 import { devRoutes } from "./dev/dev-routes.ts";
@@ -36,7 +41,6 @@ import { fileRoutes } from "./files/file-routes.ts";
 import { moveOldFiles } from "./files/move-old-files.ts";
 import { checkoutRoutes } from "./git/checkout/checkout-routes.ts";
 import { codeHostRoutes } from "./git/code-host/code-host-routes.ts";
-import { Clones } from "./git/connecting/clones.ts";
 import { connectingRoutes } from "./git/connecting/connecting-routes.ts";
 import { chatAppRoutes } from "./messaging/chat-app-routes.ts";
 import { messagingRoutes } from "./messaging/setup-routes.ts";
@@ -80,7 +84,9 @@ export interface Service {
 export function createService({ pages, ...basis }: ServiceOptions): Service {
   const parts = createParts(basis);
   const { clock, faults, rows, settings, tokens } = parts;
-  const requests = new RequestChannel((request) => app.fetch(request));
+  const requests = new RequestChannel(async (request, page) =>
+    workFor(await page.obstacleToComputers(), () => app.fetch(request)),
+  );
   const sockets = new WebSockets(faults, [
     new SyncConnections(parts),
     new MuxSockets(parts, requests),
@@ -98,8 +104,8 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   new LeftComputers(parts).removeAll();
   const chat = startChat(parts);
   parts.checkouts.start();
-  const clones = new Clones(parts);
-  clones.start();
+  parts.clones.start();
+  const endApps = startApps(parts);
   const proxies = new ManagedProxies(parts);
   proxies.start();
   const leaveTrash = emptyTrashInTime(parts);
@@ -110,7 +116,8 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
 
   const app = new Hono<ServiceEnv>();
   const fileHosts = fileHostApp(parts);
-  for (const answering of [app, fileHosts]) {
+  const previews = previewHostApp(parts);
+  for (const answering of [app, fileHosts, previews]) {
     answering.notFound((c) => c.json(errorBody(`There is no ${c.req.method} ${c.req.path}.`), 404));
     answering.onError((error, c) => {
       if (error instanceof Refusal) {
@@ -123,7 +130,14 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     });
   }
   app.use(async (c, next) => {
-    return fileHostName(c.req.header("Host")) ? fileHosts.fetch(c.req.raw, c.env) : next();
+    const host = c.req.header("Host");
+    if (previewHostName(host)) return previews.fetch(c.req.raw, c.env);
+    return fileHostName(host) ? fileHosts.fetch(c.req.raw, c.env) : next();
+  });
+  app.use(async ({ env, req }, next) => {
+    // Without a connection of its own it came on a socket, whose page is known.
+    if (!env?.incoming || req.method === "GET") return next();
+    return workFor(await obstacleToComputers(settings.computers, env.incoming), next);
   });
   app.use(refuseForeignFrames);
   app.use(allowPageOrigins(settings.pageOrigins));
@@ -139,6 +153,8 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   app.route("/chat/models", modelRoutes(parts));
   app.route("/chat", chatRoutes(parts, chat));
   app.route("/", threadRoutes(parts, chat));
+  app.route("/apps", appRoutes(parts));
+  app.route("/spaces", appStartRoute(parts));
   app.route("/spaces", spaceRoutes(parts));
   app.route("/spaces", threadFileRoutes(parts));
   app.route("/spaces", broadcastRoutes(parts));
@@ -147,7 +163,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   app.route("/spaces", driveRoutes(parts));
   app.route("/spaces", fileHostTokenRoute(parts));
   app.route("/spaces", changeRoutes(parts));
-  app.route("/spaces", connectingRoutes(parts, clones));
+  app.route("/spaces", connectingRoutes(parts, parts.clones));
   app.route("/spaces", checkoutRoutes(parts));
   app.route("/spaces", liveSessionRoutes(parts));
   app.route("/spaces", computerRoutes(parts));
@@ -172,11 +188,12 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     rows,
     upgrade: (request, socket, head) => sockets.upgrade(request, socket, head),
     close() {
+      endApps();
       parts.hostedComputers.close();
       sockets.close();
       chat.timers.close();
       leaveTrash();
-      clones.close();
+      parts.clones.close();
       proxies.close();
       parts.checkouts.close();
       parts.folderWatches.close();

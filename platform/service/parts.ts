@@ -1,4 +1,9 @@
 import type { PlayedAnswers } from "#shared/device/played-answers.ts";
+import { AppConfigs } from "./apps/app-configs.ts";
+import { AppPreviews } from "./apps/app-previews.ts";
+import { AppRuns } from "./apps/app-runs.ts";
+import { NewApps } from "./apps/new-apps.ts";
+import { OpenPages } from "./apps/open-pages.ts";
 import { MachineTokens } from "./auth/machine-tokens.ts";
 import { SignInCodes } from "./auth/sign-in-codes.ts";
 import { Tokens } from "./auth/tokens.ts";
@@ -32,6 +37,7 @@ import { SpaceFiles } from "./files/space-files.ts";
 import { StagedWrites } from "./files/staged-writes.ts";
 import { Checkouts } from "./git/checkout/checkouts.ts";
 import { CodeHost } from "./git/code-host/code-host.ts";
+import { Clones } from "./git/connecting/clones.ts";
 import { Installations } from "./git/connecting/installations.ts";
 import { Broadcasts } from "./realtime/broadcasts.ts";
 import { ToolChannel } from "./realtime/tool-channel.ts";
@@ -60,12 +66,16 @@ export interface ServiceBasis {
 
 /** What the concerns of a service share. The routes of each are a function of it. */
 export interface ServiceParts extends ServiceBasis {
+  appConfigs: AppConfigs;
+  appPreviews: AppPreviews;
+  appRuns: AppRuns;
   broadcasts: Broadcasts;
   browsers: BrowserRows;
   callers: Callers;
-  codeHost: CodeHost;
   checkouts: Checkouts;
+  clones: Clones;
   cloudComputers: CloudComputers;
+  codeHost: CodeHost;
   codes: SignInCodes;
   computerLifecycle: ComputerLifecycle;
   computerUpdates: ComputerUpdates;
@@ -84,6 +94,8 @@ export interface ServiceParts extends ServiceBasis {
   installations: Installations;
   liveDesktops: LiveDesktops;
   machineTokens: MachineTokens;
+  newApps: NewApps;
+  openPages: OpenPages;
   /** Of computers without a program, by their ids. */
   playedAnswers: Map<string, PlayedAnswers>;
   remoteComputers: RemoteComputers;
@@ -132,19 +144,43 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   });
   const users = new Users(database, clock);
   const vault = new Vault(database, dataFolder);
+  const checkouts = new Checkouts({ clock, containers, database, rows, users, vault });
+  const clones = new Clones({ ...basis, checkouts, containers, rows, staged, vault });
+  const cloudComputers = new CloudComputers({
+    ...basis,
+    computerLifecycle,
+    computers,
+    hostedComputers,
+  });
+  const codeHost = new CodeHost(dataFolder, staged);
+  const driveItems = new DriveItems(database, rows, containers, trash, clock);
+  const appPreviews = new AppPreviews({
+    ...basis,
+    computerLifecycle,
+    connectedComputers,
+    containers,
+    hostedComputers,
+    rows,
+  });
+  const appConfigs = new AppConfigs({
+    ...basis,
+    appPreviews,
+    containers,
+    hostedComputers,
+    rows,
+  });
   return {
     ...basis,
+    appConfigs,
+    appPreviews,
+    appRuns: new AppRuns({ clock, connectedComputers, database, rows }),
     broadcasts,
     browsers: new BrowserRows(database, rows, clock, `${settings.samplesUrl}/result.html`),
     callers,
-    codeHost: new CodeHost(dataFolder, staged),
-    checkouts: new Checkouts({ clock, containers, database, rows, users, vault }),
-    cloudComputers: new CloudComputers({
-      ...basis,
-      computerLifecycle,
-      computers,
-      hostedComputers,
-    }),
+    checkouts,
+    clones,
+    cloudComputers,
+    codeHost,
     codes: new SignInCodes(database, clock, print),
     computerLifecycle,
     computerUpdates: new ComputerUpdates({
@@ -163,7 +199,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
       new FolderNews(connectedComputers, broadcasts, clock),
     ),
     devices,
-    driveItems: new DriveItems(database, rows, containers, trash, clock),
+    driveItems,
     entries: new ContainerEntries(
       containers,
       staged,
@@ -189,6 +225,19 @@ export function createParts(basis: ServiceBasis): ServiceParts {
       rows,
     }),
     machineTokens,
+    newApps: new NewApps({
+      ...basis,
+      appConfigs,
+      clones,
+      cloudComputers,
+      codeHost,
+      computerLifecycle,
+      containers,
+      driveItems,
+      hostedComputers,
+      rows,
+    }),
+    openPages: new OpenPages({ appPreviews, clock, rows }),
     playedAnswers: new Map(),
     remoteComputers: new RemoteComputers({ clock, computers, database, machineTokens }),
     rows,

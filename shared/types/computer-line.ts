@@ -3,6 +3,8 @@
  * web socket each is a text message, on the device's own socket a line.
  */
 
+import type { AppEvent } from "./app-preview.ts";
+
 export const COMPUTER_PATH = "/ws/computer";
 
 /** The variable in which a program that the service starts finds its token. */
@@ -36,7 +38,9 @@ export type ComputerEvent =
   | { type: "terminal.output"; sessionId: string; data: string; at: number }
   /** In place of output that was too much: as the answer to "terminal.attach". */
   | { type: "terminal.replay"; sessionId: string; data: string; at: number }
-  | { type: "terminal.exit"; sessionId: string; exitCode: number };
+  | { type: "terminal.exit"; sessionId: string; exitCode: number }
+  /** For who has named the apps that are to run. */
+  | AppEvent;
 
 /** Both paths are absolute. */
 export interface ComputerFileChange {

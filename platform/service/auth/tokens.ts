@@ -20,24 +20,26 @@ export class Tokens {
     this.key = database.all("SELECT key FROM token_key")[0]?.key as Uint8Array;
   }
 
-  sign(identity: string): Promise<string> {
+  /** With an audience it is no API token, and opens only what that names. */
+  sign(identity: string, audience?: string, seconds = this.lifetimeSeconds): Promise<string> {
     const now = this.clock.now();
-    return new SignJWT()
+    return new SignJWT(audience ? { aud: audience } : {})
       .setProtectedHeader({ alg: "HS256" })
       .setSubject(identity)
       .setIssuedAt(new Date(now))
-      .setExpirationTime(new Date(now + this.lifetimeSeconds * 1000))
+      .setExpirationTime(new Date(now + seconds * 1000))
       .sign(this.key);
   }
 
   /** What a token says; null for one that is false or no longer holds. */
-  async verify(token: string): Promise<TokenClaims | null> {
+  async verify(token: string, audience?: string): Promise<TokenClaims | null> {
     try {
       const { payload } = await jwtVerify(token, this.key, {
         algorithms: ["HS256"],
         currentDate: new Date(this.clock.now()),
         requiredClaims: ["sub", "exp"],
       });
+      if (payload.aud !== audience) return null;
       return { identity: payload.sub as string, expiresAt: (payload.exp as number) * 1000 };
     } catch {
       return null;

@@ -1,3 +1,4 @@
+import type { AppEvent } from "#shared/types/app-preview.ts";
 import type {
   ComputerFileChange,
   ComputerToService,
@@ -37,6 +38,7 @@ export class ComputerLine {
   private readonly watches = new Map<string, (change: ComputerFileChange) => void>();
   private readonly questions = new Map<string, (answer: Answer | null) => void>();
   private hearShell: (event: ShellEvent) => void = () => {};
+  private hearApp: (event: AppEvent) => void = () => {};
   private lastId = 0;
 
   constructor(
@@ -110,12 +112,17 @@ export class ComputerLine {
     this.hearShell = listener;
   }
 
+  /** There is one listener for all apps. */
+  onApp(listener: (event: AppEvent) => void): void {
+    this.hearApp = listener;
+  }
+
   /** Hears of what a watch of this name sees. */
   onFileChange(watchId: string, listener: (change: ComputerFileChange) => void): void {
     this.watches.set(watchId, listener);
   }
 
-  receive(message: Answer | Piece | WatchEvent | ShellEvent) {
+  receive(message: Answer | Piece | WatchEvent | ShellEvent | AppEvent) {
     switch (message.type) {
       case "watch-event":
         return this.watches.get(message.watchId)?.(message.event);
@@ -126,6 +133,11 @@ export class ComputerLine {
         this.questions.get(message.id)?.(message);
         this.questions.delete(message.id);
         return;
+      case "app.state":
+      case "app.built":
+      case "app.config-changed":
+      case "app.run":
+        return this.hearApp(message);
       default:
         return this.hearShell(message);
     }

@@ -8,6 +8,7 @@ import {
   type ServiceMethods,
   type ServiceToComputer,
 } from "#shared/types/computer-line.ts";
+import { appEvent } from "../apps/app-events.ts";
 import { parseJson } from "../parse-json.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Heartbeat } from "../realtime/heartbeat.ts";
@@ -50,6 +51,7 @@ const shellEvent = z.discriminatedUnion("type", [
 
 const news = z.union([
   shellEvent,
+  appEvent,
   z.object({ type: z.literal("watch-event"), watchId: id, event: fileChange }),
   z.object({ type: z.literal("rpc-response"), id, error: z.string() }),
   z.object({ type: z.literal("rpc-response"), id, result: z.unknown() }),

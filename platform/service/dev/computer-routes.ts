@@ -19,9 +19,14 @@ const playedAnswer = z.object({
   times: z.int().min(0).optional(),
 });
 
+const reportedApp = z
+  .object({ appId: z.string(), component: z.string() })
+  .catchall(z.union([z.string(), z.number(), z.null()]));
+
 /** Has computers tell what they would not tell by themselves. */
 export function computerReportRoutes(parts: ServiceParts): Hono<ServiceEnv> {
-  const { computers, connectedComputers, liveDesktops, playedAnswers } = parts;
+  const { clock, computers, connectedComputers, database, liveDesktops, playedAnswers, rows } =
+    parts;
   const requireComputer = (id: string) => {
     if (!computers.read(id)) throw new Refusal(404, "There is no such computer.");
   };
@@ -32,6 +37,15 @@ export function computerReportRoutes(parts: ServiceParts): Hono<ServiceEnv> {
       requireComputer(computerId);
       if (screen) liveDesktops.choose(computerId, screen);
       computers.write(computerId, columns);
+      return c.json({ ok: true });
+    })
+    .post("/app-runtime", async (c) => {
+      const { appId, component, ...columns } = await readBody(c, reportedApp);
+      const sql = `SELECT id FROM app_runtimes
+        WHERE drive_item_id = ? AND component_name = ? AND mode = 'preview'`;
+      const [row] = database.all(sql, [appId, component]);
+      if (!row) throw new Refusal(404, "This part of the app was never tried.");
+      rows.write("app_runtimes", String(row.id), { updated_at: clock.now(), ...columns });
       return c.json({ ok: true });
     })
     .post("/device-method", async (c) => {

@@ -253,7 +253,7 @@ export class ContainerEntries {
     const folder = folderAt(container.folder, names);
     if (!folder) throw folderIsGone();
     const place = join(folder, name);
-    this.containers.refuseGitFolder(place);
+    this.containers.refuseChange(place);
     return { container, path, place };
   }
 

@@ -4,6 +4,7 @@ import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
 import { driveSortKey } from "#shared/sync/drive-item-paths.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { firstFreeName } from "#shared/sync/free-name.ts";
+import { obstacleToCaller } from "../computers/current-caller.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
 import { Refusal } from "../refusal.ts";
@@ -125,12 +126,25 @@ export class Containers {
 
   /**
    * What lies in a checkout's ".git" only git changes. The settings there name programs that git runs, so whoever
-   * wrote them would have a shell on the machine of the service.
+   * wrote them would have a shell on the machine of the service. The files of an app are code that runs there too: they
+   * are for those who may reach computers.
    */
-  refuseGitFolder(path: string): void {
+  refuseChange(path: string): void {
     const names = relative(join(realpathSync(this.dataFolder), COMPUTERS), path).split(sep);
-    if (names[0] === ".." || names.every((name) => name.toLowerCase() !== ".git")) return;
-    throw new Refusal(403, "Only git may change this.");
+    if (names[0] === "..") return;
+    if (names.some((name) => name.toLowerCase() === ".git")) {
+      throw new Refusal(403, "Only git may change this.");
+    }
+    const obstacle = obstacleToCaller();
+    if (obstacle && this.isInApp(path)) throw new Refusal(403, obstacle);
+  }
+
+  private isInApp(path: string): boolean {
+    const sql = "SELECT checkout_path FROM drive_items WHERE type = 'app' AND checkout_path <> ''";
+    return this.database.all(sql).some(({ checkout_path }) => {
+      const folder = followPath(String(checkout_path), []);
+      return folder !== null && `${path}${sep}`.startsWith(folder + sep);
+    });
   }
 
   private addMain(spaceId: string, id: string) {

@@ -151,7 +151,7 @@ export class SpaceFiles {
     const obstacle = this.obstacleTo(place);
     const file = this.pathOf(place);
     if (obstacle || !file) throw new Refusal(409, `${obstacle}.`);
-    this.containers.refuseGitFolder(file);
+    this.containers.refuseChange(file);
     this.staged.write(file, content, () => {
       afterwards(file);
       this.tell(place);

@@ -24,7 +24,7 @@ export class RequestChannel {
   /** What ends the answers that each page still reads, by the ids of their requests. */
   private readonly open = new Map<MuxPage, Map<string, AbortController>>();
 
-  constructor(private readonly answer: (request: Request) => Response | Promise<Response>) {}
+  constructor(private readonly answer: (request: Request, page: MuxPage) => Promise<Response>) {}
 
   receive(page: MuxPage, frame: unknown) {
     const { data: message } = pageMessage.safeParse(frame);
@@ -44,7 +44,7 @@ export class RequestChannel {
     const readings = this.open.get(page) ?? new Map();
     this.open.set(page, readings.set(id, reading));
     try {
-      const { status, body } = await this.answer(new Request(`http://service${path}`, init));
+      const { status, body } = await this.answer(new Request(`http://service${path}`, init), page);
       await send({ type: "answer", id, status });
       const texts = body?.pipeThrough(new TextDecoderStream(), { signal: reading.signal });
       for await (const text of texts ?? []) await send({ type: "text", id, text });

@@ -3,6 +3,8 @@ import { isUuid } from "#shared/sync/row-id.ts";
 import { SYNC_SCHEMA, type TableName } from "#shared/sync/schema.ts";
 import { databaseOfKey, type SyncUploadOp, type SyncUploadResponse } from "#shared/sync/upload.ts";
 import { type SyncedTableWrite, syncedTableSpec } from "#shared/sync/write-catalogue.ts";
+import { runsCode } from "../apps/runs-code.ts";
+import { obstacleToCaller } from "../computers/current-caller.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
 import type { DriveItems } from "../drive/drive-items.ts";
@@ -38,6 +40,24 @@ const keptColumns: Partial<Record<TableName, string[]>> = {
   ],
   browser_sessions: ["created_at", "ended_at", "started_at"],
   skills: ["container_drive_item_id", "file_path"],
+};
+
+/** Only the service writes these, into rows that clients make. */
+const ownColumns: Partial<Record<TableName, string[]>> = {
+  app_runtimes: [
+    "attempt_started_at",
+    "daemon_generation",
+    "error_detail",
+    "last_accessed_at",
+    "observed_at",
+    "observed_state",
+    "slot_app_port",
+    "slot_dev_pid",
+    "slot_loopback_ip",
+    "slot_proxy_port",
+  ],
+  // Follows from the computer's memberships, and would show it to spaces that it is no member of.
+  computers: ["space_ids"],
 };
 
 /** Carries out what clients have written. */
@@ -123,6 +143,9 @@ export class Uploads {
       return `You have no access to these ${nounOf(table)}`;
     }
 
+    const obstacle = runsCode({ table, id, before, after }) ? obstacleToCaller() : null;
+    if (obstacle) return obstacle;
+
     const change = { table, id, op: upload.op, before, values };
     const amended = after && this.rules.amend(change, after);
     if (amended === "ignore") return null;
@@ -140,8 +163,7 @@ export class Uploads {
   /** What the upload says, with the ids that rows have here. */
   private valuesOf(table: TableName, data: SqlRow = {}): SqlRow {
     const { id: _, ...values } = data;
-    // Follows from the computer's memberships, and would show it to spaces that it is no member of.
-    if (table === "computers") delete values.space_ids;
+    for (const column of ownColumns[table] ?? []) delete values[column];
     for (const [column, target] of Object.entries(mergedReferences[table] ?? {})) {
       const id = values[column];
       if (typeof id === "string") values[column] = this.mergedInto(target, id) ?? id;
@@ -196,7 +218,7 @@ function emptyRow(table: TableName): SqlRow {
 }
 
 function keptValues(table: TableName, before: SqlRow | null): SqlRow {
-  return pickColumns(before ?? {}, keptColumns[table] ?? []);
+  return pickColumns(before ?? {}, [...(keptColumns[table] ?? []), ...(ownColumns[table] ?? [])]);
 }
 
 function nounOf(name: string): string {

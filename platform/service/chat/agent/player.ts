@@ -2,7 +2,7 @@ import type { JsonRecord } from "#shared/types/chat.ts";
 import type { ClientToolResult } from "#shared/types/realtime.ts";
 import type { Reply, ToolCall } from "../turns/reply.ts";
 import type { TextStep, ToolStep } from "./steps.ts";
-import type { Surroundings } from "./surroundings.ts";
+import type { CallEffect, Surroundings } from "./surroundings.ts";
 
 /**
  * Writes into a reply, and yields the milliseconds to pause or what to wait for. Who stops asking has
@@ -90,6 +90,9 @@ export function* playCallResult(
   if (error !== undefined) return reply.failCall(call, error);
   if (step.isCancelled) return reply.endCall(call, "cancelled");
 
+  const work: CallEffect = {};
+  yield* waitFor(step.work?.(surroundings), work);
+  if (work.error) return reply.failCall(call, work.error);
   const output = typeof result === "function" ? result(surroundings) : result;
   const effect = step.carryOut?.(surroundings) ?? surroundings.carryOut(call, output);
   if (effect.error) return reply.failCall(call, effect.error);
@@ -99,6 +102,14 @@ export function* playCallResult(
     reply.setFileEdit(call, told ?? effect.fileEdit);
   }
   reply.endCall(call, "success", output);
+}
+
+/** Notes why it has failed. */
+function* waitFor(work: Promise<void> | undefined, effect: CallEffect): Playing {
+  if (!work) return;
+  yield work.catch((error: Error) => {
+    effect.error = error.message;
+  });
 }
 
 function* playOnDevice(reply: Reply, call: ToolCall, surroundings: Surroundings): Playing {

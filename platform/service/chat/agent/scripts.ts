@@ -4,6 +4,7 @@ import { sampleDocuments } from "./documents.ts";
 import { links } from "./links.ts";
 import { longText, plainAnswer, richAnswer } from "./long-texts.ts";
 import { type MockTag, mockTagsOf } from "./mock-tags.ts";
+import { appScript, newApp } from "./new-app.ts";
 import { ordinaryScript, skipOrAllow } from "./ordinary-script.ts";
 import { playedScript } from "./played-steps.ts";
 import { sampleFiles } from "./sample-files.ts";
@@ -149,6 +150,8 @@ const mockScripts = new Map<string, MockScript>(
       writer.say("The browser is open.", "text", 0),
     ],
 
+    app: (writer, _, prompt) => newApp(writer, prompt, ""),
+
     subscriptions: (writer) => [
       arrange((around) => {
         around.subscribe("thread.finished", "Weekly report");
@@ -190,6 +193,8 @@ export function scriptFor(prompt: Prompt): Script {
   const writer = new ScriptWriter();
   const teammate = teammateScript(writer, prompt.text);
   if (teammate) return teammate;
+  const app = appScript(writer, prompt);
+  if (app) return app;
   for (const { name, numbers, words } of mockTagsOf(prompt.text)) {
     const script = mockScripts.get(name);
     if (script) return script(writer, numbers, { ...prompt, words });

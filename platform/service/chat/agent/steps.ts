@@ -34,6 +34,8 @@ export interface ToolStep {
   fileEdit?: FileEditInfo;
   /** What the call does, for a tool that only its own script makes real. */
   carryOut?(surroundings: Surroundings): CallEffect;
+  /** As `carryOut`, for what takes its time. A failure is that of the call. */
+  work?(surroundings: Surroundings): Promise<void>;
   /** With it the call fails. */
   error?: string;
   /** It was given up, which is no failure. */

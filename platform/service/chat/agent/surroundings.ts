@@ -103,6 +103,15 @@ export class Surroundings {
     return exists ? {} : { error: "An agent with this name already exists in this space." };
   }
 
+  createApp(id: string, name: string): Promise<void> {
+    return this.parts.service.newApps.create(this.message, id, name);
+  }
+
+  /** It may have got another one than was wished. */
+  nameOfItem(id: string): string {
+    return String(this.parts.service.rows.read("drive_items", id)?.name ?? "");
+  }
+
   subscribe(event: string, label: string | null): void {
     const { rows, clock } = this.parts.service;
     const { threadId, spaceId, userId } = this.message;

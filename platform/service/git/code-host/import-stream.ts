@@ -4,18 +4,20 @@ export interface FirstCommit {
   /** The branch that it begins at, for the first commit of another one. */
   from?: string;
   message: string;
+  /** As "Name <address>". */
+  author?: string;
   /** Milliseconds since 1970. */
   time: number;
   /** The texts of the files that it changes, by their paths. */
   files: Record<string, string>;
 }
 
-const author = "Acme <team@acme.example>";
+const defaultAuthor = "Acme <team@acme.example>";
 
 /** Commits in the form that `git fast-import` reads. */
 export function importStream(commits: readonly FirstCommit[]): string {
   return commits
-    .map(({ branch, from, message, time, files }) =>
+    .map(({ author = defaultAuthor, branch, from, message, time, files }) =>
       [
         `commit refs/heads/${branch}`,
         `committer ${author} ${Math.floor(time / 1000)} +0000`,

@@ -22,6 +22,11 @@ export interface CheckoutPlace {
   checkoutPath: string;
 }
 
+type Parts = Pick<
+  ServiceParts,
+  "checkouts" | "clock" | "containers" | "database" | "dataFolder" | "rows" | "staged" | "vault"
+>;
+
 /**
  * Brings repositories onto computers. An item whose repository is on its way has neither a branch nor an error;
  * so every member sees it, and the next start goes on with it when the service is killed.
@@ -31,7 +36,7 @@ export class Clones {
   /** The items whose rows wait for the end of a clone. */
   private readonly running = new Set<string>();
 
-  constructor(private readonly parts: ServiceParts) {}
+  constructor(private readonly parts: Parts) {}
 
   /** Begins anew what an earlier start has left unfinished. */
   start(): void {

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { z } from "zod";
 import { driveSortKey } from "#shared/sync/drive-item-paths.ts";
+import type { SqlRow } from "#shared/sync/engine.ts";
 import { refuseOutOfReach } from "../../computers/refusals.ts";
 import { namesInPath } from "../../files/disk-paths.ts";
 import type { ServiceParts } from "../../parts.ts";
@@ -18,6 +19,8 @@ export const connectionRequest = z.object({
   checkoutComputerId: z.string(),
 });
 
+type ItemParts = Pick<ServiceParts, "clock" | "containers" | "database" | "driveItems" | "rows">;
+
 type ConnectionRequest = z.infer<typeof connectionRequest>;
 
 /** Adds a repository to the drive. The answer is the id of its item, whose clone goes on from then on. */
@@ -27,7 +30,7 @@ export async function connectRepository(
   { spaceId, userId }: { spaceId: string; userId: string },
   { repoUrl, path, authMode, credentialId, checkoutComputerId }: ConnectionRequest,
 ): Promise<string> {
-  const { clock, containers, database, driveItems, rows } = parts;
+  const { database } = parts;
   if (namesInPath(path)?.length !== 1) throw new Refusal(400, `"${path}" is no name for a folder.`);
   const { url, login } = parseRemoteAddress(repoUrl);
   refuseOutOfReach(parts, spaceId, checkoutComputerId);
@@ -37,32 +40,46 @@ export async function connectRepository(
   await clones.askRemote(url, chosen ?? (login ? { ...login, address: url } : undefined));
 
   const itemId = randomUUID();
-  const now = clock.now();
   database.transaction(() => {
     const ownId = login && !chosenId ? saveLogin(parts, spaceId, url, login) : null;
-    driveItems.write(null, {
+    addRepositoryItem(parts, checkoutComputerId, {
       id: itemId,
       space_id: spaceId,
       name: path,
       type: "mount",
-      path,
-      parent_path: "",
-      sort_key: driveSortKey("mount", path),
       created_by: userId,
       repo_url: url,
       credential_id: chosenId ?? ownId,
-      computer_id: checkoutComputerId,
-      checkout_computer_id: checkoutComputerId,
+    });
+  });
+  void clones.begin(itemId);
+  return itemId;
+}
+
+/** Puts an item into the drive whose repository is still to be cloned onto the computer. */
+export function addRepositoryItem(
+  { clock, containers, database, driveItems, rows }: ItemParts,
+  computerId: string,
+  item: SqlRow & { id: string; space_id: string; name: string; type: string },
+): void {
+  const { id, name, space_id, type } = item;
+  const now = clock.now();
+  database.transaction(() => {
+    driveItems.write(null, {
+      ...item,
+      path: name,
+      parent_path: "",
+      sort_key: driveSortKey(type, name),
+      computer_id: computerId,
+      checkout_computer_id: computerId,
       created_at: now,
       updated_at: now,
     });
     // It may have got another name.
-    const name = String(rows.read("drive_items", itemId)?.name);
-    const disk = containers.computerFolder(checkoutComputerId, spaceId);
-    rows.write("drive_items", itemId, { checkout_path: freePlace(disk, name) });
+    const taken = String(rows.read("drive_items", id)?.name);
+    const disk = containers.computerFolder(computerId, space_id);
+    rows.write("drive_items", id, { checkout_path: freePlace(disk, taken) });
   });
-  void clones.begin(itemId);
-  return itemId;
 }
 
 /** A password that came in an address stays with the space, as one that was typed into the form. */

@@ -1,0 +1,119 @@
+import { z } from "zod";
+import type { AppEvent, WantedComponent } from "#shared/types/app-preview.ts";
+import { type Caller, type Methods, method } from "../calls.ts";
+import { agentEnvironment } from "../shells/environment.ts";
+import { AppLog } from "./app-log.ts";
+import { CheckedOutApp } from "./checked-out-app.ts";
+import type { Component } from "./component.ts";
+import { PageComponent } from "./page-component.ts";
+import { ProcessComponent } from "./process-component.ts";
+import { readConfig } from "./read-config.ts";
+
+const component = z.object({
+  id: z.uuid(),
+  name: z.string(),
+  type: z.enum(["ui", "process"]),
+  path: z.string(),
+  schedules: z.array(z.string()),
+  attempt: z.number(),
+});
+
+const wantedApps = z.object({
+  apps: z.array(
+    z.object({ appId: z.string(), folder: z.string(), components: z.array(component) }),
+  ),
+});
+
+const named = z.object({ componentId: z.string() });
+
+/** The apps on this computer that the service knows. What runs of them ends with this program. */
+export class Apps {
+  private readonly apps = new Map<string, CheckedOutApp>();
+  /** Those of parts stay, so that one that has ended can be read. */
+  private readonly logs = new Map<string, AppLog>();
+  /** Whoever has named the apps hears of them. */
+  private caller: Caller | null = null;
+  private lastChange: Promise<unknown> = Promise.resolve();
+  private readonly environment: NodeJS.ProcessEnv;
+
+  constructor(home: string, { COMPUTER_RUN }: Record<string, string>) {
+    // Also on a user's device, whose own environment may hold secrets.
+    this.environment = { ...agentEnvironment(home), ...(COMPUTER_RUN && { COMPUTER_RUN }) };
+  }
+
+  methods(): Methods {
+    return {
+      "apps.set": method(wantedApps, ({ apps }, { caller }) => {
+        const isNew = this.caller !== caller;
+        this.caller = caller;
+        const change = this.lastChange.then(() => this.set(apps, isNew));
+        this.lastChange = change.catch(() => {});
+        return change;
+      }),
+      "apps.readConfig": method(z.object({ folder: z.string() }), ({ folder }) =>
+        readConfig(folder, this.environment),
+      ),
+      "apps.page": method(named.extend({ path: z.string() }), ({ componentId, path }) => {
+        const page = this.find(componentId);
+        if (page instanceof PageComponent) return page.answer(path);
+        throw new Error("This preview does not run.");
+      }),
+      "apps.run": method(named, ({ componentId }) => {
+        const process = this.find(componentId);
+        if (!(process instanceof ProcessComponent)) throw new Error("This preview does not run.");
+        void process.run("manual");
+      }),
+      "apps.log": method(
+        z.object({ sourceId: z.string(), follow: z.boolean() }),
+        ({ sourceId, follow }, context) => this.logOf(sourceId).send(follow, context),
+      ),
+    };
+  }
+
+  /** It has heard nothing meanwhile, when it comes back. */
+  forget(caller: Caller) {
+    if (this.caller === caller) this.caller = null;
+  }
+
+  private async set(apps: z.infer<typeof wantedApps>["apps"], isNews: boolean): Promise<void> {
+    const folders = new Map(apps.map(({ appId, folder }) => [appId, folder]));
+    for (const [appId, app] of this.apps) {
+      if (folders.get(appId) === app.folder) continue;
+      this.apps.delete(appId);
+      await app.close();
+    }
+    await Promise.all(
+      apps.map(({ appId, folder, components }) => {
+        const known = this.apps.get(appId);
+        if (isNews || !known) this.tell({ type: "app.config-changed", appId });
+        const app =
+          known ??
+          new CheckedOutApp(appId, folder, this.tell, (wanted) => this.open(folder, wanted));
+        this.apps.set(appId, app);
+        return app.set(components);
+      }),
+    );
+  }
+
+  private open(folder: string, wanted: WantedComponent): Component {
+    const { environment, tell } = this;
+    const parts = { wanted, folder, environment, log: this.logOf(wanted.id), tell };
+    return wanted.type === "ui" ? new PageComponent(parts) : new ProcessComponent(parts, this.logs);
+  }
+
+  private readonly tell = (event: AppEvent) => this.caller?.send(event);
+
+  private find(componentId: string): Component | undefined {
+    for (const app of this.apps.values()) {
+      const found = app.find(componentId);
+      if (found) return found;
+    }
+    return undefined;
+  }
+
+  private logOf(sourceId: string): AppLog {
+    const log = this.logs.get(sourceId) ?? new AppLog();
+    this.logs.set(sourceId, log);
+    return log;
+  }
+}

@@ -1,0 +1,80 @@
+import { PREVIEW_NEWS_PATH, type PreviewFile } from "#shared/types/app-preview.ts";
+import { type Build, buildPage } from "./build.ts";
+import { type Component, type ComponentParts, tellCrash, tellState } from "./component.ts";
+
+const types: Record<string, string> = {
+  css: "text/css; charset=utf-8",
+  html: "text/html; charset=utf-8",
+  js: "text/javascript; charset=utf-8",
+  svg: "image/svg+xml",
+  txt: "text/plain; charset=utf-8",
+};
+
+const errorStyle = `<style>
+  :root { color-scheme: light dark; background: Canvas; }
+  pre { margin: 2rem; white-space: pre-wrap; }
+</style>`;
+
+/** The user interface of an app: a page that its files are built into. */
+export class PageComponent implements Component {
+  /** What open pages are to show. Null until there was one without errors. */
+  private shown: Build | null = null;
+
+  constructor(private readonly parts: ComponentParts) {}
+
+  get wanted() {
+    return this.parts.wanted;
+  }
+
+  async build(): Promise<void> {
+    const { folder, log, tell, wanted } = this.parts;
+    const { shown } = this;
+    const build = await buildPage(folder, wanted.path);
+    if (build.id === shown?.id) return;
+    if (build.ok) log.add("The page is built.");
+    else log.add(build.error.text, "stderr");
+    if (!build.ok && !shown) return tellCrash(this.parts, build.error.summary);
+    this.shown = build;
+    // Somebody may have its page open from before.
+    tell({ type: "app.built", componentId: wanted.id, build: build.id });
+    if (!shown) tellState(this.parts, "running");
+  }
+
+  async close(): Promise<void> {}
+
+  answer(path: string): PreviewFile {
+    if (path === "/" && this.shown) return fileNamed("index.html", this.document(this.shown));
+    const file = this.shown?.ok && this.shown.files.find(({ name }) => `/${name}` === path);
+    if (file) return fileNamed(file.name, file.content);
+    return { ...fileNamed("missing.txt", "There is no such file."), status: 404 };
+  }
+
+  private document(build: Build): string {
+    const names = build.ok ? build.files.map(({ name }) => name) : [];
+    const style = names.includes("main.css") && '<link rel="stylesheet" href="/main.css">';
+    const script = names.includes("main.js") && '<script type="module" src="/main.js"></script>';
+    return [
+      "<!doctype html>",
+      '<meta charset="utf-8">',
+      '<meta name="viewport" content="width=device-width, initial-scale=1">',
+      `<title>${escaped(this.wanted.name)}</title>`,
+      '<link rel="icon" href="data:,">',
+      `<script>
+        new EventSource("${PREVIEW_NEWS_PATH}?build=${build.id}").onmessage = () => location.reload();
+      </script>`,
+      style || "",
+      script || "",
+      "<body>",
+      build.ok ? "" : `${errorStyle}<pre>${escaped(build.error.text)}</pre>`,
+    ].join("\n");
+  }
+}
+
+function fileNamed(name: string, content: string | Uint8Array): PreviewFile {
+  const type = types[name.slice(name.lastIndexOf(".") + 1)] ?? "application/octet-stream";
+  return { status: 200, type, data: Buffer.from(content).toString("base64") };
+}
+
+function escaped(text: string): string {
+  return text.replace(/[&<>]/g, (sign) => `&#${sign.charCodeAt(0)};`);
+}

@@ -1,0 +1,33 @@
+import { z } from "zod";
+import { parseJson } from "../parse-json.ts";
+
+const name = z.string().trim().min(1);
+
+const component = z.looseObject({
+  name,
+  type: z.enum(["ui", "process", "skill"]),
+  path: z.string(),
+  triggers: z
+    .array(z.looseObject({ name: z.string(), kind: z.string(), schedule: z.string().optional() }))
+    .optional(),
+});
+
+/** What an app says of itself, in its `tovane.config.ts` and in the row of its drive item. */
+export const appConfig = z.looseObject({
+  subtitle: z.string().optional(),
+  components: z.array(component),
+  skills: z.array(z.looseObject({ name, path: z.string() })).default([]),
+});
+
+export type AppComponent = z.infer<typeof component> & { type: "ui" | "process" };
+
+/** The parts that can run, as the column `app_config` names them. */
+export function runnableComponents(column: unknown): AppComponent[] {
+  const { data } = appConfig.safeParse(parseJson(String(column ?? "")));
+  return (data?.components ?? []).filter((part): part is AppComponent => part.type !== "skill");
+}
+
+/** When a process runs that does not run all the time. */
+export function schedulesOf({ triggers = [] }: AppComponent): string[] {
+  return triggers.flatMap(({ kind, schedule }) => (kind === "schedule" && schedule) || []);
+}

@@ -1,0 +1,44 @@
+import type { ServiceParts } from "../parts.ts";
+import { WorkQueue } from "../work-queue.ts";
+import { appConfig } from "./app-config.ts";
+import { findApp } from "./known-app.ts";
+
+type Parts = Pick<
+  ServiceParts,
+  "appPreviews" | "clock" | "containers" | "database" | "hostedComputers" | "rows"
+>;
+
+/** As clients know the reasons. */
+export type ConfigAnswer =
+  { ok: true } | { ok: false; reason: "missing-or-invalid" | "no-checkout" | "unreachable" };
+
+/** Keeps the rows of apps in step with their `tovane.config.ts`, which only their computers can read. */
+export class AppConfigs {
+  /** Each reading is a process. */
+  private readonly work = new WorkQueue();
+
+  constructor(private readonly parts: Parts) {}
+
+  read(appId: string): Promise<ConfigAnswer> {
+    return this.work.ask(appId, () => this.readNow(appId));
+  }
+
+  private async readNow(appId: string): Promise<ConfigAnswer> {
+    const { appPreviews, clock, database, hostedComputers, rows } = this.parts;
+    const { computerId, folder } = findApp(this.parts, appId) ?? {};
+    if (!computerId || !folder) return { ok: false, reason: "no-checkout" };
+    const line = await hostedComputers.reach(computerId);
+    const given = await line?.call("apps.readConfig", { folder }).catch(() => undefined);
+    if (given === undefined) return { ok: false, reason: "unreachable" };
+    const { data: config } = appConfig.safeParse(given);
+    if (!config) return { ok: false, reason: "missing-or-invalid" };
+    const app_config = JSON.stringify(config);
+    if (rows.read("drive_items", appId)?.app_config === app_config) return { ok: true };
+    database.transaction(() => {
+      rows.write("drive_items", appId, { app_config, updated_at: clock.now() });
+      const app = findApp(this.parts, appId);
+      if (app) appPreviews.followConfig(app);
+    });
+    return { ok: true };
+  }
+}

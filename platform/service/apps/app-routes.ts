@@ -1,0 +1,122 @@
+import { type Context, Hono } from "hono";
+import { z } from "zod";
+import { requireIdentity } from "../auth/require-identity.ts";
+import { refuseOutsiders, withinReach } from "../computers/reach.ts";
+import { refuseOffline } from "../computers/refusals.ts";
+import type { ServiceEnv } from "../env.ts";
+import type { ServiceParts } from "../parts.ts";
+import { Refusal } from "../refusal.ts";
+import { requireMember } from "../spaces/require-member.ts";
+import { type AppComponent, schedulesOf } from "./app-config.ts";
+import { findApp, type KnownApp } from "./known-app.ts";
+import { linesFrom, logResponse } from "./log-response.ts";
+import { hostNameOf, previewTokenSeconds } from "./preview-host.ts";
+
+const appNotFound = "There is no such app.";
+
+const runsQuery = z.coerce.number().int().min(1).max(100).catch(10);
+
+/** Starts the preview of an app, and wakes its computer for that. */
+export function appStartRoute(parts: ServiceParts): Hono<ServiceEnv> {
+  const { appPreviews, computerLifecycle, hostedComputers, settings } = parts;
+  const member = requireMember(parts, undefined, appNotFound);
+  const reach = withinReach(settings.computers);
+  return new Hono<ServiceEnv>().post("/:spaceId/apps/:itemId/start", member, reach, async (c) => {
+    const { spaceId, itemId } = c.req.param();
+    const app = findApp(parts, itemId);
+    if (app?.spaceId !== spaceId) throw new Refusal(404, appNotFound);
+    const computerId = app.computerId ?? "";
+    if (hostedComputers.has(computerId) && !hostedComputers.isOn(computerId)) {
+      await computerLifecycle.wake(computerId);
+    }
+    refuseOffline(parts, spaceId, computerId);
+    appPreviews.run(app, app.components);
+    return c.json({});
+  });
+}
+
+/** What members do with the apps of their spaces. */
+export function appRoutes(parts: ServiceParts): Hono<ServiceEnv> {
+  const { appConfigs, appPreviews, appRuns, connectedComputers, settings, spaces, tokens } = parts;
+  const appOf = (c: Context<ServiceEnv>): KnownApp => {
+    const app = findApp(parts, c.req.param("itemId") ?? "");
+    if (app && spaces.hasMember(app.spaceId, c.get("identity"))) return app;
+    throw new Refusal(404, appNotFound);
+  };
+  const routes = new Hono<ServiceEnv>().basePath("/:itemId");
+  routes.use(requireIdentity(tokens));
+
+  routes.post("/components/:name/preview-access", async (c) => {
+    const name = hostNameOf(appOf(c).id, c.req.param("name"));
+    return c.json({ token: await tokens.sign(c.get("identity"), name, previewTokenSeconds) });
+  });
+
+  routes.post("/sync-config", async (c) => {
+    const app = appOf(c);
+    await refuseOutsiders(settings.computers, c);
+    return c.json(await appConfigs.read(app.id));
+  });
+
+  routes.get("/logs/:sourceId", (c) => {
+    const app = appOf(c);
+    const { sourceId } = c.req.param();
+    const line = connectedComputers.find(app.computerId ?? "");
+    const isOfApp = ["app_runtimes", "process_runs"].some((table) => {
+      const sql = `SELECT 1 FROM ${table} WHERE id = ? AND drive_item_id = ?`;
+      return parts.database.all(sql, [sourceId, app.id]).length > 0;
+    });
+    if (!isOfApp) throw new Refusal(404, "There is no such log.");
+    const written = appRuns.linesOf(sourceId);
+    if (written) return logResponse(c, () => [written]);
+    if (!line) throw new Refusal(503, "The computer is offline.");
+    const follow = c.req.query("follow") === "true";
+    return logResponse(c, (signal) => linesFrom(line, { sourceId, follow }, signal));
+  });
+
+  routes.get("/process/runs", (c) => {
+    const app = appOf(c);
+    const runs = appRuns.list(app.id, runsQuery.parse(c.req.query("limit")), app.computerId);
+    return c.json({ ok: true, runs });
+  });
+
+  routes.post("/process/run", async (c) => {
+    const app = appOf(c);
+    await refuseOutsiders(settings.computers, c);
+    const row = appPreviews.find(
+      app.id,
+      firstProcess(app, (process) => schedulesOf(process).length > 0),
+    );
+    const line = connectedComputers.find(String(row?.computer_id));
+    if (row?.observed_state !== "running" || !line) {
+      throw new Refusal(409, "Start the draft preview first.");
+    }
+    await line.call("apps.run", { componentId: row.id });
+    return c.json({ ok: true });
+  });
+
+  const actions: Record<string, (app: KnownApp, process: AppComponent) => void> = {
+    "/process/enable": (app, process) => appPreviews.run(app, [process]),
+    "/process/disable": (app, process) => appPreviews.stop(app, [process]),
+    "/component/start": (app, process) => appPreviews.run(app, [process]),
+    "/component/stop": (app, process) => appPreviews.stop(app, [process]),
+    "/component/restart": (app, process) => appPreviews.restart(app, [process]),
+  };
+  for (const [path, act] of Object.entries(actions)) {
+    routes.post(path, async (c) => {
+      const app = appOf(c);
+      await refuseOutsiders(settings.computers, c);
+      act(app, firstProcess(app));
+      return c.json({ ok: true });
+    });
+  }
+  return routes;
+}
+
+function firstProcess(
+  { components }: KnownApp,
+  isMeant: (process: AppComponent) => boolean = () => true,
+): AppComponent {
+  const found = components.find((component) => component.type === "process" && isMeant(component));
+  if (found) return found;
+  throw new Refusal(404, "This app has no such process.");
+}

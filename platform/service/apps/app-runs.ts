@@ -1,0 +1,62 @@
+import type { AppLogLine, AppProcessRun } from "#shared/types/app-preview.ts";
+import type { ComputerLine } from "../computers/computer-line.ts";
+import { parseJson } from "../parse-json.ts";
+import type { ServiceParts } from "../parts.ts";
+
+type Parts = Pick<ServiceParts, "clock" | "connectedComputers" | "database" | "rows">;
+
+/** The runs of processes that run by a schedule, each a row of `process_runs`. */
+export class AppRuns {
+  constructor(private readonly parts: Parts) {}
+
+  start(): void {
+    const { connectedComputers, database } = this.parts;
+    const unfinished = "SELECT id FROM process_runs WHERE status = 'running'";
+    this.interrupt(database.all(unfinished).map(({ id }) => String(id)));
+    connectedComputers.onDisconnect(({ computerId }) => {
+      const sql = `${unfinished} AND drive_item_id IN
+        (SELECT drive_item_id FROM app_runtimes WHERE computer_id = ?)`;
+      this.interrupt(database.all(sql, [computerId]).map(({ id }) => String(id)));
+    });
+  }
+
+  /** A computer tells of one that has begun or ended. */
+  note({ computerId }: ComputerLine, run: AppProcessRun): void {
+    const { rows } = this.parts;
+    const component = rows.read("app_runtimes", run.componentId);
+    if (component?.computer_id !== computerId) return;
+    const { exitCode, finishedAt, lines, startedAt, triggeredBy } = run;
+    const isOver = finishedAt !== undefined;
+    rows.write("process_runs", run.id, {
+      drive_item_id: component.drive_item_id ?? null,
+      space_id: component.space_id ?? null,
+      started_at: startedAt,
+      finished_at: finishedAt ?? null,
+      duration: isOver ? finishedAt - startedAt : null,
+      exit_code: exitCode ?? null,
+      status: isOver ? (exitCode === 0 ? "success" : "error") : "running",
+      triggered_by: triggeredBy,
+      output: lines ? JSON.stringify(lines) : null,
+    });
+  }
+
+  /** The newest first, as clients show them. */
+  list(appId: string, limit: number, computerId: string | null) {
+    const sql = `SELECT id, status, started_at AS startedAt, duration, triggered_by AS triggeredBy
+      FROM process_runs WHERE drive_item_id = ? ORDER BY started_at DESC LIMIT ?`;
+    const runs = this.parts.database.all(sql, [appId, limit]);
+    return runs.map((run) => ({ ...run, duration: run.duration ?? 0, computerId }));
+  }
+
+  /** What a run of an app has written; null while it goes on, or when there is no such run. */
+  linesOf(runId: string): AppLogLine[] | null {
+    const output = this.parts.rows.read("process_runs", runId)?.output;
+    return output ? (parseJson(String(output)) as AppLogLine[]) : null;
+  }
+
+  private interrupt(ids: string[]) {
+    const { clock, rows } = this.parts;
+    const finished_at = clock.now();
+    for (const id of ids) rows.write("process_runs", id, { status: "interrupted", finished_at });
+  }
+}

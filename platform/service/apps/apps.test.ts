@@ -1,0 +1,180 @@
+import { once } from "node:events";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import { get, type IncomingMessage } from "node:http";
+import { join } from "node:path";
+import { text } from "node:stream/consumers";
+import { expect, onTestFinished, test } from "vitest";
+import { computerScript } from "../../../tests/computer-script.ts";
+import { TestThread } from "../chat/testing.ts";
+import { signIn } from "../sync/testing.ts";
+import { ask } from "../test-requests.ts";
+import { startTestService } from "../testing.ts";
+
+const long = 60_000;
+const patiently = { timeout: 20_000, interval: 100 };
+
+/** A member of a space with a cloud computer, and an app that the agent has made there. */
+async function startWithApp() {
+  const service = await startTestService({ computerScript: await computerScript() });
+  onTestFinished(() => service.close());
+  const anna = await signIn(service.url, "anna");
+  const makeApp = async (message = "Create an app for me that collects good ideas") => {
+    const line = await (await new TestThread(service, anna).post(message)).read();
+    const [, name, id = ""] = /\[(.*?)\]\(tovane:\/\/app\/(.*?)\)/.exec(line.text) ?? [];
+    return { id, name };
+  };
+  const app = await makeApp();
+  const item = () => service.select("SELECT * FROM drive_items WHERE id = ?", [app.id])[0];
+  const rowOf = (name: string, id = app.id) =>
+    service.select("SELECT * FROM app_runtimes WHERE drive_item_id = ? AND component_name = ?", [
+      id,
+      name,
+    ])[0];
+  const fileAt = (path: string) => join(String(item()?.checkout_path), path);
+  return {
+    anna,
+    app,
+    item,
+    makeApp,
+    rowOf,
+    service,
+    ask: (route: string, body: object | null = null) => {
+      return ask(service.url, route.replace(":app", app.id), body, anna.token);
+    },
+    edit: (path: string, from: string | RegExp, to: string) => {
+      writeFileSync(fileAt(path), readFileSync(fileAt(path), "utf8").replace(from, to));
+    },
+    start: (id = app.id) =>
+      ask(service.url, `POST /spaces/${anna.spaceId}/apps/${id}/start`, null, anna.token),
+    stateOf: (name: string, id?: string) => rowOf(name, id)?.observed_state,
+    async open(path: string, cookie = "", componentName = "board") {
+      const headers = { Host: `${componentName}-${app.id}.localhost`, Cookie: cookie };
+      const [answer] = (await once(get(service.url + path, { headers }), "response")) as [
+        IncomingMessage,
+      ];
+      return answer;
+    },
+  };
+}
+
+test(
+  "an app that was asked for runs, follows its files and is seen by members alone",
+  async () => {
+    const { app, ask, edit, item, open, rowOf, start, stateOf } = await startWithApp();
+    expect(app.name).toBe("collects good ideas");
+    expect(item()).toMatchObject({ type: "app", branch: "main", uncommitted_count: 0 });
+    expect(JSON.parse(String(item()?.app_config)).components).toHaveLength(3);
+
+    expect((await open("/")).statusCode).toBe(401);
+    const { token } = (await ask("POST /apps/:app/components/Board/preview-access")).body;
+    const withToken = `/?tovane_preview_token=${token}`;
+    expect((await open(withToken)).statusCode).toBe(503);
+    expect(await start()).toMatchObject({ status: 200 });
+    const first = await open(withToken);
+    expect(await text(first)).toContain("/main.js");
+    const [cookie = ""] = first.headers["set-cookie"] ?? [];
+    expect(cookie).toMatch(/SameSite=None.*Partitioned|Partitioned.*SameSite=None/);
+    expect(await text(await open("/main.js", cookie))).toContain("Add to the list");
+    expect((await open("/", cookie, "sync")).statusCode).toBe(401);
+    await expect.poll(() => stateOf("Sync"), patiently).toBe("running");
+
+    const [, news = ""] = /EventSource\("(.*?)"/.exec(await text(await open("/", cookie))) ?? [];
+    const line = await open(news, cookie);
+    let heard = "";
+    line.on("data", (chunk) => {
+      heard += chunk;
+    });
+    edit("components/board/main.ts", '"Board"', '"Ideas"');
+    await expect.poll(() => heard, patiently).toContain("data: reload");
+    expect(await text(await open("/main.js", cookie))).toContain('"Ideas"');
+    edit("components/board/main.ts", '"Ideas"', '"Ideas');
+    const page = async () => text(await open("/", cookie));
+    await expect.poll(page, patiently).toContain("components/board/main.ts:3");
+    expect(stateOf("Board")).toBe("running");
+    line.destroy();
+
+    edit("tovane.config.ts", 'name: "Sync"', 'name: "Copy"');
+    await expect.poll(() => stateOf("Copy"), patiently).toBe("running");
+    expect(rowOf("Sync")).toBeUndefined();
+  },
+  long,
+);
+
+test(
+  "what fails says why, and runs once it is mended and tried again",
+  async () => {
+    const { anna, app, ask, edit, item, rowOf, service, start, stateOf } = await startWithApp();
+    edit("components/board/main.ts", '"Board"', '"Board');
+    edit("components/sync/main.ts", /^/, 'throw new Error("No luck today.");');
+    await start();
+    await expect.poll(() => stateOf("Board"), patiently).toBe("error");
+    await expect.poll(() => stateOf("Sync"), patiently).toBe("error");
+    const errorOf = (name: string) => JSON.parse(String(rowOf(name)?.error_detail));
+    expect(errorOf("Board")).toMatchObject({
+      reason: "crashed",
+      message: "components/board/main.ts:3: Unterminated string literal",
+    });
+    const logOf = async (id: unknown) => {
+      const url = `${service.url}/apps/${app.id}/logs/${id}?follow=false`;
+      const answer = await fetch(url, { headers: { Authorization: `Bearer ${anna.token}` } });
+      return answer.text();
+    };
+    expect(await logOf(rowOf("Board")?.id)).toContain("main.ts:3");
+    expect(errorOf("Sync").last_log_lines).toContain("No luck today.");
+
+    edit("components/board/main.ts", '"Board', '"Board"');
+    await start();
+    await expect.poll(() => stateOf("Board"), patiently).toBe("running");
+
+    expect(await ask("POST /apps/:app/process/run")).toMatchObject({ body: { ok: true } });
+    const runs = async () => (await ask("GET /apps/:app/process/runs?limit=5")).body.runs;
+    await expect
+      .poll(runs, patiently)
+      .toMatchObject([{ status: "success", triggeredBy: "manual" }]);
+    expect((await logOf((await runs())[0].id)).match(/"message"/g)).toHaveLength(3);
+
+    rmSync(String(item()?.checkout_path), { recursive: true });
+    await ask("POST /apps/:app/component/restart");
+    await expect.poll(() => errorOf("Sync")?.reason, patiently).toBe("folder_missing");
+  },
+  long,
+);
+
+test(
+  "a preview that nobody looks at pauses, and a fourth app waits for a place",
+  async () => {
+    const { anna, app, makeApp, rowOf, service, start, stateOf } = await startWithApp();
+    const apps = [app, await makeApp(), await makeApp("[mock:app]"), await makeApp("[mock:app]")];
+    expect(apps.map(({ name }) => name)).toEqual([
+      "collects good ideas",
+      "collects good ideas 2",
+      "App",
+      "App 2",
+    ]);
+    for (const { id } of apps) await start(id);
+    const last = apps[3]?.id;
+    await expect.poll(() => stateOf("Board", last), patiently).toBe("error");
+    const { reason, running_apps } = JSON.parse(String(rowOf("Board", last)?.error_detail));
+    expect(reason).toBe("slots_full");
+    expect(running_apps.map((other: { app_id: string }) => other.app_id).sort()).toEqual(
+      apps
+        .slice(0, 3)
+        .map(({ id }) => id)
+        .sort(),
+    );
+
+    await expect.poll(() => stateOf("Board"), patiently).toBe("running");
+    const id = String(rowOf("Board")?.id);
+    const idle = { idle_stop_after_ms: 3000 };
+    await anna.upload([{ table: "app_runtimes", op: "PATCH", id, data: idle }]);
+    service.clock.advance(2000);
+    expect(stateOf("Board")).toBe("running");
+    service.clock.advance(4000);
+    const paused = { desired_state: "stopped", idle_stop_reason: "inactivity" };
+    expect(rowOf("Board")).toMatchObject(paused);
+    await expect.poll(() => stateOf("Sync"), patiently).toBe("stopped");
+    await start(last);
+    await expect.poll(() => stateOf("Board", last), patiently).toBe("running");
+  },
+  long,
+);

@@ -1,0 +1,43 @@
+import { existsSync, realpathSync } from "node:fs";
+import { dirname } from "node:path";
+import type { SqlRow } from "#shared/sync/engine.ts";
+import type { ServiceParts } from "../parts.ts";
+import { type AppComponent, runnableComponents } from "./app-config.ts";
+
+export interface KnownApp {
+  id: string;
+  spaceId: string;
+  name: string;
+  /** Where its checkout lies. */
+  computerId: string | null;
+  /** The checkout; null when it is gone. */
+  folder: string | null;
+  checkoutPath: string;
+  components: AppComponent[];
+}
+
+type Parts = Pick<ServiceParts, "containers" | "rows">;
+
+/** Null for what is no app, or is in the trash. */
+export function findApp(parts: Parts, itemId: string): KnownApp | null {
+  const item = parts.rows.read("drive_items", itemId);
+  if (item?.type !== "app" || item.deleted_at !== null) return null;
+  return {
+    id: itemId,
+    spaceId: String(item.space_id),
+    name: String(item.name ?? ""),
+    computerId: item.checkout_computer_id ? String(item.checkout_computer_id) : null,
+    folder: checkoutOf(parts, item),
+    checkoutPath: String(item.checkout_path ?? ""),
+    components: runnableComponents(item.app_config),
+  };
+}
+
+/** Members can write where it lies, and what lies further down on the disk may be something else. */
+function checkoutOf({ containers }: Parts, item: SqlRow): string | null {
+  if (!item.checkout_computer_id) return null;
+  const spaceId = String(item.space_id);
+  const folder = containers.find(spaceId, String(item.id))?.folder;
+  const disk = containers.computerFolder(String(item.checkout_computer_id), spaceId);
+  return folder && dirname(folder) === realpathSync(disk) && existsSync(folder) ? folder : null;
+}

@@ -1,0 +1,82 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { computersAreOff } from "../computers/reach.ts";
+import { addRepositoryItem } from "../git/connecting/connect-repository.ts";
+import type { ServiceParts } from "../parts.ts";
+import { Refusal } from "../refusal.ts";
+
+/** In the built service it lies in the same place beside this code. */
+const templateFolder = join(import.meta.dirname, "template");
+
+type Parts = Pick<
+  ServiceParts,
+  | "appConfigs"
+  | "clock"
+  | "clones"
+  | "cloudComputers"
+  | "codeHost"
+  | "computerLifecycle"
+  | "containers"
+  | "database"
+  | "driveItems"
+  | "hostedComputers"
+  | "rows"
+  | "settings"
+>;
+
+/** Makes apps from the template: each is a repository, with a checkout on the cloud computer of its space. */
+export class NewApps {
+  constructor(private readonly parts: Parts) {}
+
+  /** Settles when its files are there. The name may get a number. */
+  async create(
+    { spaceId, userId }: { spaceId: string; userId: string },
+    id: string,
+    name: string,
+  ): Promise<void> {
+    const { appConfigs, clock, clones, codeHost, rows, settings } = this.parts;
+    if (!rows.hasKnown("drive_items", id)) {
+      const computerId = await this.readyComputer(spaceId);
+      const repository = `apps/${id}`;
+      const author = "Tovane <agent@tovane.example>";
+      const message = "Begin the app\n";
+      const first = { branch: "main", author, message, time: clock.now(), files: readTemplate() };
+      await codeHost.create({ name: repository, isPublic: true, commits: [first] });
+      addRepositoryItem(this.parts, computerId, {
+        id,
+        space_id: spaceId,
+        name,
+        type: "app",
+        created_by: userId,
+        repo_url: `${settings.codeHostUrl}/${repository}.git`,
+      });
+      await clones.begin(id);
+    }
+    const error = rows.read("drive_items", id)?.sync_error;
+    if (error) throw new Refusal(409, String(error));
+    await appConfigs.read(id);
+  }
+
+  private async readyComputer(spaceId: string): Promise<string> {
+    const { cloudComputers, computerLifecycle, hostedComputers, settings } = this.parts;
+    if (settings.computers === "off") throw new Refusal(403, computersAreOff);
+    const computerId = cloudComputers.ensure(spaceId);
+    // A new one is still being prepared.
+    await computerLifecycle.run(computerId, async () => {});
+    if (!hostedComputers.isOn(computerId)) await computerLifecycle.wake(computerId);
+    return computerId;
+  }
+}
+
+/** The texts of its files, by their paths. */
+function readTemplate(): Record<string, string> {
+  const entries = readdirSync(templateFolder, { recursive: true, withFileTypes: true });
+  return Object.fromEntries(
+    entries
+      .filter((entry) => entry.isFile())
+      .map(({ parentPath, name }) => {
+        const file = join(parentPath, name);
+        return [file.slice(templateFolder.length + 1), readFileSync(file, "utf8")];
+      }),
+  );
+}

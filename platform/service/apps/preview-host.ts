@@ -1,0 +1,92 @@
+import { type Context, Hono } from "hono";
+import { getCookie, setCookie } from "hono/cookie";
+import { PREVIEW_NEWS_PATH, type PreviewFile } from "#shared/types/app-preview.ts";
+import { extractAppId } from "#shared/url/own-addresses.ts";
+import { PREVIEW_TOKEN_PARAM, previewComponentLabel } from "#shared/url/preview-host.ts";
+import type { ServiceEnv } from "../env.ts";
+import type { ServiceParts } from "../parts.ts";
+import { Refusal } from "../refusal.ts";
+import { findApp, type KnownApp } from "./known-app.ts";
+
+const cookieName = "tovane_preview";
+
+/** A page may stay open all day. */
+const cookieSeconds = 86_400;
+
+export const previewTokenSeconds = 600;
+
+const startTimeoutMs = 30_000;
+
+/** The name in a request's `Host` when that is a preview's: `<component>-<id of the app>`. */
+export function previewHostName(host = ""): string | null {
+  const url = URL.canParse(`http://${host}`) ? new URL(`http://${host}`) : null;
+  return url && extractAppId(url) ? url.hostname.replace(/(\.tunnel)?\.localhost$/, "") : null;
+}
+
+export function hostNameOf(appId: string, componentName: string): string {
+  return `${previewComponentLabel(componentName)}-${appId}`;
+}
+
+/** All that answers under the hosts of previews: the page of one part of an app each. */
+export function previewHostApp(parts: ServiceParts): Hono<ServiceEnv> {
+  const { appPreviews, connectedComputers, openPages, settings } = parts;
+  return new Hono<ServiceEnv>().get("*", async (c) => {
+    const name = previewHostName(c.req.header("Host")) ?? "";
+    const app = await admittedTo(parts, c, name);
+    const component = app.components.find((component) => {
+      return component.type === "ui" && hostNameOf(app.id, component.name) === name;
+    });
+    const known = component && appPreviews.find(app.id, component);
+    if (!known) throw new Refusal(503, "This preview does not run.");
+    if (c.req.path === PREVIEW_NEWS_PATH) {
+      const news = openPages.follow(known.id, c.req.query("build") ?? "");
+      return c.body(news.pipeThrough(new TextEncoderStream()), 200, {
+        "Content-Type": "text/event-stream",
+        "Cache-Control": "no-store",
+      });
+    }
+
+    const row = await appPreviews.settled(known.id, startTimeoutMs);
+    const line = connectedComputers.find(String(row?.computer_id));
+    if (row?.observed_state !== "running" || !line) {
+      throw new Refusal(503, "This preview does not run.");
+    }
+    if (c.req.path === "/") openPages.noteSeen(known.id);
+    const asked = { componentId: known.id, path: c.req.path };
+    const file = (await line.call("apps.page", asked)) as PreviewFile;
+    return c.body(Buffer.from(file.data, "base64"), file.status as 200, {
+      "Content-Type": file.type,
+      "Cache-Control": "no-store",
+      // The address may hold the token.
+      "Referrer-Policy": "same-origin",
+      "Content-Security-Policy": `frame-ancestors 'self' ${settings.pageOrigins.join(" ")}`,
+    });
+  });
+}
+
+/** By the token in the address, or by the cookie that the first answer sets. */
+async function admittedTo(
+  parts: ServiceParts,
+  c: Context<ServiceEnv>,
+  name: string,
+): Promise<KnownApp> {
+  const { spaces, tokens } = parts;
+  const app = findApp(parts, extractAppId(new URL(`http://${name}.localhost`)) ?? "");
+  const isMember = async (token = "") => {
+    const claims = await tokens.verify(token, name);
+    return claims && app && spaces.hasMember(app.spaceId, claims.identity) ? claims : null;
+  };
+  if (app && (await isMember(getCookie(c, cookieName)))) return app;
+  const claims = await isMember(c.req.query(PREVIEW_TOKEN_PARAM));
+  if (!app || !claims) throw new Refusal(401, "This preview needs a valid token.");
+  // Also for a frame in a page of another host. Browsers count this machine as secure.
+  setCookie(c, cookieName, await tokens.sign(claims.identity, name, cookieSeconds), {
+    path: "/",
+    httpOnly: true,
+    secure: true,
+    sameSite: "None",
+    partitioned: true,
+    maxAge: cookieSeconds,
+  });
+  return app;
+}

@@ -1,0 +1,27 @@
+import type { ServiceParts } from "../parts.ts";
+
+/** Lets the apps of all spaces run, and hears what computers tell of them. The answer ends that. */
+export function startApps(parts: ServiceParts): () => void {
+  const { appConfigs, appPreviews, appRuns, connectedComputers, openPages } = parts;
+  appPreviews.start();
+  appRuns.start();
+  openPages.start();
+  connectedComputers.onConnect((line) => {
+    line.onApp((event) => {
+      switch (event.type) {
+        case "app.state":
+          return appPreviews.noteState(line, event);
+        case "app.built":
+          return openPages.noteBuild(event.componentId, event.build);
+        case "app.config-changed":
+          return void appConfigs.read(event.appId);
+        case "app.run":
+          return appRuns.note(line, event.run);
+      }
+    });
+  });
+  return () => {
+    appPreviews.close();
+    openPages.close();
+  };
+}

@@ -1,0 +1,91 @@
+/** What the service and the program of a computer tell each other of the apps that are tried there. */
+
+/** An app whose checkout lies on the computer. */
+export interface CheckedOutApp {
+  appId: string;
+  folder: string;
+  /** Those of its parts that are to run. All others end. */
+  components: WantedComponent[];
+}
+
+export interface WantedComponent {
+  /** Of its row in `app_runtimes`. */
+  id: string;
+  name: string;
+  type: "ui" | "process";
+  /** Below the app's folder. */
+  path: string;
+  /** When a process runs, each as five fields. Without any it runs all the time. */
+  schedules: string[];
+  /** Another number has it start anew. */
+  attempt: number;
+}
+
+/** Why a part of an app does not run: the JSON in its row's `error_detail`. */
+export interface AppRuntimeError {
+  reason: "computer_disconnected" | "crashed" | "folder_missing" | "slots_full";
+  message: string;
+  last_log_lines?: string;
+  /** Of a checkout that is gone. */
+  path?: string;
+  max_slots?: number;
+  running_apps?: { app_id: string; component_id: string; app_name: string; started_at: number }[];
+}
+
+export interface AppLogLine {
+  timestamp: number;
+  message: string;
+  stream: "stdout" | "stderr";
+}
+
+/** A process that runs by a schedule has begun or ended. */
+export interface AppProcessRun {
+  id: string;
+  componentId: string;
+  triggeredBy: "manual" | "schedule";
+  startedAt: number;
+  finishedAt?: number;
+  exitCode?: number;
+  /** Its last lines, once it has ended. */
+  lines?: AppLogLine[];
+}
+
+/** How many lines of a log are kept. */
+export const APP_LOG_LINES = 300;
+
+/** An answer to a request of a preview's page. */
+export interface PreviewFile {
+  status: number;
+  type: string;
+  /** In base64. */
+  data: string;
+}
+
+/** Here a preview's page hears of builds that are newer than the one that it shows, named as `?build=`. */
+export const PREVIEW_NEWS_PATH = "/-/news";
+
+/** What a computer tells of its apps without being asked. */
+export type AppEvent =
+  | {
+      type: "app.state";
+      componentId: string;
+      attempt: number;
+      state: "running" | "stopped" | "error";
+      error?: AppRuntimeError;
+    }
+  /** Open pages are to load again. */
+  | { type: "app.built"; componentId: string; build: string }
+  | { type: "app.config-changed"; appId: string }
+  | { type: "app.run"; run: AppProcessRun };
+
+export interface AppMethods {
+  /** All apps with a checkout there. The answer comes when all that had to end has ended. */
+  "apps.set": { params: { apps: CheckedOutApp[] }; result: null };
+  /** The default export of the app's `tovane.config.ts`; null where there is none that can be read. */
+  "apps.readConfig": { params: { folder: string }; result: unknown };
+  "apps.page": { params: { componentId: string; path: string }; result: PreviewFile };
+  /** Has a process run now that else runs by its schedule. */
+  "apps.run": { params: { componentId: string }; result: null };
+  /** Sends a log in pieces, each the base64 of a list of lines: that of a part, or of a run that has not ended. */
+  "apps.log": { params: { sourceId: string; follow: boolean }; result: null };
+}
