@@ -205,6 +205,10 @@ export class Surroundings {
     const { spaceId } = this.message;
     const path = textOf(input.path) ?? "";
     const computerId = textOf(input.computerId);
+    // What is written here would not reach the disk of a device, where its users look for it.
+    if (computerId && !service.hostedComputers.has(computerId)) {
+      return { error: "The scripted agent changes no files on the devices of users." };
+    }
     const containerId = textOf(
       input.container_drive_item_id || input.container_id || input.containerId,
     );

@@ -133,14 +133,18 @@ test("a signed-out device learns who it is, and gets its tokens from the daemon"
   expect(computer).toMatchObject({ hasMachineToken: false, hasSignedOutLinkedComputer: true });
 });
 
-test("its session ends in every window when one has it signed out", async () => {
-  const exit = vi.fn(async () => {});
+test.each([
+  ["credentials-cleared", "exit"],
+  ["server-auth-failed", "logOutComputer"],
+])("on %s a computer without a user does %s", async (type, step) => {
+  const steps = { exit: vi.fn(async () => {}), logOutComputer: vi.fn(async () => {}) };
   const { computer, daemon } = testDevice(() => ({}), {
-    session: { isLoggedInAsComputer: true, exit },
+    session: { isLoggedInAsComputer: true, ...steps },
   });
   computer.init();
-  daemon.said.send({ type: "credentials-cleared" });
-  expect(exit).toHaveBeenCalledOnce();
+  daemon.said.send({ type });
+  const done = Object.entries(steps).filter(([, { mock }]) => mock.calls.length === 1);
+  expect(done.map(([name]) => name)).toEqual([step]);
 });
 
 test("it ends its session once the service has told that no space has it any more", async () => {

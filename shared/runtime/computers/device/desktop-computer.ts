@@ -223,6 +223,13 @@ export class DesktopComputer extends ComputerStore {
     this.hasMachineToken = false;
   }
 
+  /** A user's next token may do; a computer has only the one that the service no longer takes. */
+  private noteRefusal() {
+    const { session } = this.runtime;
+    if (session.isLoggedInAsComputer) void session.logOutComputer();
+    else this.link.noteRefusal();
+  }
+
   /** Another window may have asked for it. */
   private noteRevocation() {
     const { session } = this.runtime;
@@ -299,7 +306,7 @@ export class DesktopComputer extends ComputerStore {
       case "server-link-status":
         return this.link.notePhase(message.phase, message.computerId);
       case "server-auth-failed":
-        return this.link.noteRefusal();
+        return this.noteRefusal();
       case "credentials-cleared":
         return this.noteRevocation();
       case "current-device-state":
