@@ -27,7 +27,7 @@ async function openViewer<Served>(
   await button(gallery, protocol).click();
   const answers = await served;
   // No frames come while it is out of view.
-  await gallery.locator("[data-takes-text]").evaluate((viewer) => viewer.scrollIntoView());
+  await gallery.locator("[role=application]").evaluate((viewer) => viewer.scrollIntoView());
   const screen = gallery.getByRole("application", { name: "Screen" });
   await screen.waitFor();
   return { screen, served: answers };
@@ -76,6 +76,8 @@ journey("a screen that comes as pictures is seen and used", async ({ gallery, ex
   const copies = await collectCopies(gallery);
   await clickTwice(gallery, screen);
   await pressAll(gallery, ["/", "Tab", "Control+Shift+A", "Control+v"]);
+  // As the system does with a text that it has composed.
+  await gallery.keyboard.insertText("é");
   const inputs = () =>
     requests.flatMap((request) => (request.type === "input" ? [request.input] : []));
   const place = { x: 150, y: 50 };
@@ -90,6 +92,7 @@ journey("a screen that comes as pictures is seen and used", async ({ gallery, ex
     { kind: "key", keys: ["control", "shift", "A"] },
     { kind: "key", keys: ["control"] },
     { kind: "clipboard", text: expect.any(String) },
+    { kind: "key", keys: ["é"] },
   ];
   await expect.poll(inputs).toEqual(all);
   send({ type: "clipboard", text: "by the user", timestamp: 1 });

@@ -341,10 +341,8 @@ function takes(handler: ShortcutHandler, onError: (error: unknown) => void): boo
   }
 }
 
-/** Whether keys type text there: in a field, or on another computer whose screen is shown (`data-takes-text`). */
 function isEditable(target: EventTarget | null): boolean {
   // The document of a frame has a class HTMLElement of its own.
-  const element = (target ?? {}) as Partial<HTMLElement>;
-  const isField = element.isContentEditable || /^(INPUT|TEXTAREA)$/.test(element.tagName ?? "");
-  return isField || Boolean(element.closest?.("[data-takes-text]"));
+  const { isContentEditable = false, tagName = "" } = (target ?? {}) as Partial<HTMLElement>;
+  return isContentEditable || /^(INPUT|TEXTAREA)$/.test(tagName);
 }

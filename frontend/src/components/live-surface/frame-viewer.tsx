@@ -4,11 +4,14 @@ import { useEffect, useEffectEvent, useRef, useState } from "react";
 import styled from "styled-components";
 import { type Disposer, Disposers } from "#shared/runtime/disposers.ts";
 import type { LiveSessionView } from "#shared/runtime/live-session/live-session-store.ts";
+import { keysOf } from "#shared/runtime/live-session/screen-input.ts";
+import type { LiveSessionInput } from "#shared/types/live-session.ts";
 import { runtime } from "../../runtime.ts";
+import { takeCopiedText } from "./copied-text.ts";
 import { followSight } from "./follow-sight.ts";
 import { FramePainter } from "./frame-painter.ts";
-import { followPastes, takeCopiedText } from "./screen-clipboard.ts";
-import { passInput } from "./screen-input.ts";
+import { takeKeyboard } from "./take-keyboard.ts";
+import { takePointer } from "./take-pointer.ts";
 import { type ScreenViewerProps, ViewerFrame } from "./viewer-frame.tsx";
 
 const Canvas = styled.canvas`
@@ -97,10 +100,17 @@ function connectUser(
   canvas: HTMLCanvasElement,
   readonly: boolean,
 ): Disposer {
+  const send = (input: LiveSessionInput) => {
+    if (!readonly) stream.sendInput(input);
+  };
   const disposers = new Disposers();
   disposers.add(
-    passInput(box, canvas, (input) => readonly || stream.sendInput(input)),
-    readonly ? null : followPastes(box, (text) => stream.sendInput({ kind: "clipboard", text })),
+    takePointer(box, canvas, send),
+    takeKeyboard(box, {
+      press: (event) => event.type === "keydown" && send({ kind: "key", keys: keysOf(event) }),
+      type: (sign) => send({ kind: "key", keys: [sign] }),
+      paste: (text) => send({ kind: "clipboard", text }),
+    }),
     reaction(
       () => stream.clipboard,
       (copied) => copied && void takeCopiedText(box, copied.text),

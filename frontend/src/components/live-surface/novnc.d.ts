@@ -17,6 +17,7 @@ declare module "@novnc/novnc" {
       options: { shared: boolean; credentials: { password: string } },
     );
     viewOnly: boolean;
+    focusOnClick: boolean;
     scaleViewport: boolean;
     showDotCursor: boolean;
     background: string;
@@ -25,7 +26,6 @@ declare module "@novnc/novnc" {
       listener: (event: Events[Type]) => void,
     ): void;
     disconnect(): void;
-    focus(): void;
     /** Puts a text into the clipboard there. */
     clipboardPasteFrom(text: string): void;
     /** Without `down` the key is pressed and let go. */

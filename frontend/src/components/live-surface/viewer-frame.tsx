@@ -42,7 +42,7 @@ interface ViewerFrameProps {
   children?: ReactNode;
 }
 
-/** It takes the keyboard like a text field: all that is typed, Tab included, is for the screen in it. */
+/** All that is typed in it is for the screen, Tab included. */
 export function ViewerFrame({ ref, hasPicture, error, children }: ViewerFrameProps) {
   return (
     <Frame>
@@ -51,7 +51,6 @@ export function ViewerFrame({ ref, hasPicture, error, children }: ViewerFramePro
         tabIndex={0}
         role="application"
         aria-label={t`Screen`}
-        data-takes-text
         data-allow-shell-tab-focus="true"
         style={{ visibility: hasPicture ? undefined : "hidden" }}
       >

@@ -1,9 +1,9 @@
 import { t } from "@lingui/core/macro";
 import RFB from "@novnc/novnc";
 import { Disposers } from "#shared/runtime/disposers.ts";
-import { isPasteKey } from "#shared/runtime/live-session/screen-input.ts";
 import { isStreamAddress } from "#shared/url/link-checks.ts";
-import { followPastes, hasKeyboard, takeCopiedText } from "./screen-clipboard.ts";
+import { hasKeyboard, takeCopiedText } from "./copied-text.ts";
+import { takeKeyboard } from "./take-keyboard.ts";
 
 const connectTimeoutMs = 10_000;
 
@@ -42,6 +42,7 @@ export class VncConnection {
     const client = new RFB(box, url, { shared: true, credentials: { password: "" } });
     this.client = client;
     client.viewOnly = readonly;
+    client.focusOnClick = false;
     client.showDotCursor = !readonly;
     client.scaleViewport = true;
     client.background = "transparent";
@@ -58,7 +59,7 @@ export class VncConnection {
       this.fail(t`Authentication failed: ${reason}`);
     });
     client.addEventListener("clipboard", ({ detail }) => void takeCopiedText(box, detail.text));
-    if (!readonly) this.takeKeyboard();
+    if (!readonly) this.connectUser();
   }
 
   close() {
@@ -74,29 +75,36 @@ export class VncConnection {
     this.options.onFailed(reason);
   }
 
-  private takeKeyboard() {
+  private connectUser() {
     const { box, client } = this;
     const listening = new AbortController();
-    const { signal } = listening;
-    // Before the client sees it, which would send it and so keep the page from pasting.
-    const leaveToPage = (event: KeyboardEvent) => {
-      if (!isPasteKey(event)) return;
-      event.stopPropagation();
-      this.holdsControl = event.ctrlKey;
-    };
     const bringClipboard = async () => {
       if (!hasKeyboard(box)) return;
       const text = await navigator.clipboard?.readText().catch(() => "");
       if (text && !this.isOver) client.clipboardPasteFrom(text);
     };
-    // The client listens on its own element.
-    box.addEventListener("focus", () => client.focus(), { signal });
-    box.addEventListener("keydown", leaveToPage, { signal, capture: true });
-    window.addEventListener("focus", () => void bringClipboard(), { signal });
+    window.addEventListener("focus", () => void bringClipboard(), { signal: listening.signal });
     this.disposers.add(
       () => listening.abort(),
-      followPastes(box, (text) => this.paste(text)),
+      takeKeyboard(box, {
+        press: (event) => this.press(event),
+        type: (sign) => client.sendKey(keysymOf(sign), ""),
+        paste: (text) => this.paste(text),
+      }),
     );
+  }
+
+  /** The client listens on its own element. */
+  private press(event: KeyboardEvent) {
+    const { altKey, code, ctrlKey, key, keyCode, location, metaKey, repeat, shiftKey } = event;
+    this.holdsControl = ctrlKey;
+    const copy = new KeyboardEvent(event.type, {
+      ...{ altKey, code, ctrlKey, key, keyCode, location, metaKey, repeat, shiftKey },
+      modifierCapsLock: event.getModifierState("CapsLock"),
+      modifierNumLock: event.getModifierState("NumLock"),
+      modifierAltGraph: event.getModifierState("AltGraph"),
+    });
+    this.box.querySelector("canvas")?.dispatchEvent(copy);
   }
 
   /** The text goes into the clipboard there, from which the usual keys take it. */
@@ -108,6 +116,11 @@ export class VncConnection {
     client.sendKey(...keys.control, true);
     client.sendKey(...keys.v);
     if (!holdsControl) client.sendKey(...keys.control, false);
-    this.holdsControl = false;
   }
+}
+
+/** The number of a sign in the protocol. */
+function keysymOf(sign: string): number {
+  const code = sign.codePointAt(0) ?? 0;
+  return code <= 0xff ? code : 0x1000000 + code;
 }

@@ -1,14 +1,9 @@
 import type { Disposer } from "#shared/runtime/disposers.ts";
-import {
-  buttonOf,
-  isPasteKey,
-  keysOf,
-  pointOnScreen,
-} from "#shared/runtime/live-session/screen-input.ts";
+import { buttonOf, pointOnScreen } from "#shared/runtime/live-session/screen-input.ts";
 import type { LiveSessionInput } from "#shared/types/live-session.ts";
 
-/** Passes on what the user does in a viewer, whose canvas shows the screen. */
-export function passInput(
+/** Passes on what the pointer does in a viewer, whose canvas shows the screen. */
+export function takePointer(
   box: HTMLElement,
   canvas: HTMLCanvasElement,
   send: (input: LiveSessionInput) => void,
@@ -16,9 +11,11 @@ export function passInput(
   const listening = new AbortController();
   const options = { signal: listening.signal, passive: false };
   const heldButtons = new Set<number>();
+  const placeOf = (event: MouseEvent) =>
+    pointOnScreen(event, canvas.getBoundingClientRect(), canvas);
 
   const sendMouse = (action: "move" | "down" | "up" | "doubleClick", event: MouseEvent) => {
-    const { x, y, isOnPicture } = pointOnScreen(event, canvas.getBoundingClientRect(), canvas);
+    const { x, y, isOnPicture } = placeOf(event);
     // What has begun on the picture ends wherever the pointer is.
     const isHeld = action === "up" ? heldButtons.delete(event.button) : heldButtons.size > 0;
     const counts = action === "up" ? isHeld : isOnPicture || (action === "move" && isHeld);
@@ -27,42 +24,20 @@ export function passInput(
     const button = action === "move" ? undefined : buttonOf(event);
     send({ kind: "mouse", action, x, y, button });
   };
+  const scroll = (event: WheelEvent) => {
+    event.preventDefault();
+    const { x, y, isOnPicture } = placeOf(event);
+    const { deltaX, deltaY } = event;
+    if (isOnPicture) send({ kind: "scroll", x, y, deltaX, deltaY });
+  };
 
   // From then on the moves and the release come here from outside too.
   box.addEventListener("pointerdown", ({ pointerId }) => box.setPointerCapture(pointerId), options);
   box.addEventListener("mousemove", (event) => sendMouse("move", event), options);
+  box.addEventListener("mousedown", (event) => sendMouse("down", event), options);
   box.addEventListener("mouseup", (event) => sendMouse("up", event), options);
   box.addEventListener("dblclick", (event) => sendMouse("doubleClick", event), options);
-  box.addEventListener(
-    "mousedown",
-    (event) => {
-      // The middle button would scroll the page.
-      event.preventDefault();
-      box.focus({ preventScroll: true });
-      sendMouse("down", event);
-    },
-    options,
-  );
   box.addEventListener("contextmenu", (event) => event.preventDefault(), options);
-  box.addEventListener(
-    "wheel",
-    (event) => {
-      event.preventDefault();
-      const { x, y, isOnPicture } = pointOnScreen(event, canvas.getBoundingClientRect(), canvas);
-      const { deltaX, deltaY } = event;
-      if (isOnPicture) send({ kind: "scroll", x, y, deltaX, deltaY });
-    },
-    options,
-  );
-  box.addEventListener(
-    "keydown",
-    (event) => {
-      if (isPasteKey(event)) return;
-      event.preventDefault();
-      event.stopPropagation();
-      send({ kind: "key", keys: keysOf(event) });
-    },
-    options,
-  );
+  box.addEventListener("wheel", scroll, options);
   return () => listening.abort();
 }
