@@ -35,6 +35,7 @@ const Match = styled.div`
   b {
     color: var(--text-primary);
     font-weight: 500;
+    white-space: pre-wrap;
   }
 `;
 
