@@ -10,23 +10,19 @@ journey(
   async ({ desktop, expect }) => {
     await desktop.storeAccount();
     const page = await desktop.start();
-    const deviceId = () =>
+    // Once the device's own program is at the service, it can be told what to answer.
+    const onlineId = () =>
       page.evaluate(() => {
-        const { computer } = window.__TOVANE_RUNTIME__ ?? {};
-        return (computer?.localControlAvailable && computer.deviceComputerId) || "";
+        const { computerSettings } = window.__TOVANE_RUNTIME__ ?? {};
+        const online = computerSettings?.computers.find((row) => row.connection_state === "online");
+        return online?.id ?? "";
       });
-    await expect.poll(deviceId, patiently).not.toBe("");
-    const computerId = await deviceId();
+    await expect.poll(onlineId, patiently).not.toBe("");
+    const computerId = await onlineId();
     const method = "checkpoints.enable";
     const refusal = { state: "failed", needsLocalApproval: false, failure: "approval-denied" };
     const answer = { computerId, method, result: refusal, times: 1 };
-    // Until the service knows the device, it has nobody to tell.
-    const play = () =>
-      ask(desktop.serviceUrl, "POST /dev/device-method", answer).then(
-        () => true,
-        () => false,
-      );
-    await expect.poll(play, patiently).toBe(true);
+    await ask(desktop.serviceUrl, "POST /dev/device-method", answer);
 
     const command = page.getByRole("option", { name: "Turn on file tracking" });
     await page.keyboard.press("Control+k");
