@@ -98,15 +98,18 @@ journey(
       await page.keyboard.press("Control+v");
       await page.keyboard.press("Tab");
       await page.keyboard.press("Space");
-      const text = await readScreen(page);
-      expect(text).toContain("Last paste: brown fox");
-      expect(text).toContain("3 clicks");
+      await expect
+        .poll(() => readScreen(page), patiently)
+        .toMatch(/3 clicks\s+Last paste: brown fox/);
 
       killScreen(ownService);
-      await page.getByText("The screen of this computer has ended.").waitFor(patiently);
+      // An X server, where there is one for screens, can't say why it goes.
+      await page
+        .getByText(/^(The screen of this computer has ended\.|Connection lost)$/)
+        .waitFor(patiently);
       await page.getByRole("button", { name: "Retry" }).click();
       await viewerOf(page).waitFor(patiently);
-      expect(await readScreen(page)).toContain("0 clicks");
+      await expect.poll(() => readScreen(page), patiently).toContain("0 clicks");
     } finally {
       await desktop.remove();
     }

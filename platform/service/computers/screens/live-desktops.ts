@@ -181,9 +181,13 @@ export class LiveDesktops {
   }
 
   private forget(session: LiveDesktop, reason: string) {
-    const { id, viewers } = session;
+    const { id, screen, viewers } = session;
     if (!this.sessions.delete(id)) return;
-    for (const socket of viewers) dismiss(socket, reason);
+    for (const socket of viewers) {
+      // In the other protocol there is no word for it.
+      if (screen?.protocol === "native") dismiss(socket, reason);
+      else socket.close();
+    }
     const { rows } = this.parts;
     if (rows.read("live_sessions", id)) rows.write("live_sessions", id, null);
     this.release(session);
