@@ -11,6 +11,9 @@ const pageFiles = /^\/(@|src\/|node_modules\/|favicon\.svg|share\.png|gallery\.h
 /** The few pages that the service writes itself. */
 const servicePages = /^\/(auth|dev|fake-providers|samples)\//;
 
+/** All below them belongs to the page of an app. */
+const appPreviewHost = /\.localhost(:\d+)?$/;
+
 /** The desktop program opens no page of a server that it does not know, and this one is not the service. */
 const ownServer: Plugin = {
   name: "own-server",
@@ -40,6 +43,7 @@ const server = await createServer({
         ws: true,
         // An address that the browser opens is the client's page, whatever its path.
         bypass: ({ url = "/", headers }) => {
+          if (appPreviewHost.test(headers.host ?? "")) return undefined;
           if (pageFiles.test(url)) return url;
           if (servicePages.test(url)) return undefined;
           return headers.accept?.includes("text/html") ? "/index.html" : undefined;

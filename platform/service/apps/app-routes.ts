@@ -18,7 +18,7 @@ const runsQuery = z.coerce.number().int().min(1).max(100).catch(10);
 
 /** Starts the preview of an app, and wakes its computer for that. */
 export function appStartRoute(parts: ServiceParts): Hono<ServiceEnv> {
-  const { appPreviews, computerLifecycle, hostedComputers, settings } = parts;
+  const { appConfigs, appPreviews, computerLifecycle, hostedComputers, settings } = parts;
   const member = requireMember(parts, undefined, appNotFound);
   const reach = withinReach(settings.computers);
   return new Hono<ServiceEnv>().post("/:spaceId/apps/:itemId/start", member, reach, async (c) => {
@@ -30,7 +30,8 @@ export function appStartRoute(parts: ServiceParts): Hono<ServiceEnv> {
       await computerLifecycle.wake(computerId);
     }
     refuseOffline(parts, spaceId, computerId);
-    appPreviews.run(app, app.components);
+    if (app.components.length === 0) await appConfigs.read(itemId);
+    appPreviews.run(app, findApp(parts, itemId)?.components ?? []);
     return c.json({});
   });
 }

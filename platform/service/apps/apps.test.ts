@@ -1,21 +1,25 @@
+import { randomUUID } from "node:crypto";
 import { once } from "node:events";
-import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { get, type IncomingMessage } from "node:http";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { expect, onTestFinished, test } from "vitest";
+import type { SyncUploadOp } from "#shared/sync/upload.ts";
 import { computerScript } from "../../../tests/computer-script.ts";
 import { TestThread } from "../chat/testing.ts";
 import { signIn } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
-import { startTestService } from "../testing.ts";
+import { startTestService, type TestServiceOptions } from "../testing.ts";
 
 const long = 60_000;
 const patiently = { timeout: 20_000, interval: 100 };
 
 /** A member of a space with a cloud computer, and an app that the agent has made there. */
-async function startWithApp() {
-  const service = await startTestService({ computerScript: await computerScript() });
+async function startWithApp(options?: TestServiceOptions) {
+  const all = { computerScript: await computerScript(), ...options };
+  let service = await startTestService(all);
   onTestFinished(() => service.close());
   const anna = await signIn(service.url, "anna");
   const makeApp = async (message = "Create an app for me that collects good ideas") => {
@@ -38,6 +42,10 @@ async function startWithApp() {
     makeApp,
     rowOf,
     service,
+    async restart() {
+      await service.close();
+      service = await startTestService(all);
+    },
     ask: (route: string, body: object | null = null) => {
       return ask(service.url, route.replace(":app", app.id), body, anna.token);
     },
@@ -93,6 +101,11 @@ test(
     expect(stateOf("Board")).toBe("running");
     line.destroy();
 
+    edit("tovane.config.ts", "0 8 * * 1-5", "* * * * * *");
+    const runs = async () => (await ask("GET /apps/:app/process/runs")).body.runs;
+    await expect
+      .poll(runs, patiently)
+      .toContainEqual(expect.objectContaining({ status: "success", triggeredBy: "schedule" }));
     edit("tovane.config.ts", 'name: "Sync"', 'name: "Copy"');
     await expect.poll(() => stateOf("Copy"), patiently).toBe("running");
     expect(rowOf("Sync")).toBeUndefined();
@@ -178,3 +191,79 @@ test(
   },
   long,
 );
+
+test(
+  "what runs ends with its computer and comes back with it, also after a restart of the service",
+  async () => {
+    const folder = mkdtempSync(join(tmpdir(), "apps-"));
+    onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 10 }));
+    const file = join(folder, "service.db");
+    const { anna, ask, item, restart, rowOf, start, stateOf } = await startWithApp({ file });
+    await start();
+    await expect.poll(() => stateOf("Sync"), patiently).toBe("running");
+
+    const computer = `/spaces/${anna.spaceId}/computers/${item()?.checkout_computer_id}`;
+    await ask(`POST ${computer}/stop`);
+    expect(rowOf("Sync")).toMatchObject({ desired_state: "running", observed_state: "stopped" });
+    const id = String(rowOf("Sync")?.id);
+    const want = (desired_state: string) =>
+      anna.upload([{ table: "app_runtimes", op: "PATCH", id, data: { desired_state } }]);
+    await want("stopped");
+    await want("running");
+    await expect.poll(() => stateOf("Sync"), patiently).toBe("waking");
+    await expect.poll(() => stateOf("Sync"), patiently).toBe("running");
+    await expect.poll(() => stateOf("Board"), patiently).toBe("running");
+
+    await restart();
+    expect(stateOf("Sync")).toBe("stopped");
+    await expect.poll(() => stateOf("Sync"), patiently).toBe("running");
+  },
+  long,
+);
+
+test("who may not reach computers neither starts an app nor writes its code", async () => {
+  const { anna, app, item, service } = await startWithApp({ computerScript: undefined });
+  const { spaceId, token } = anna;
+  // As through a tunnel.
+  const askFromOutside = async (path: string, body: object) => {
+    const headers = { Authorization: `Bearer ${token}`, "X-Forwarded-For": "203.0.113.7" };
+    const init = { method: "POST", headers, body: JSON.stringify(body) };
+    const answer = await fetch(service.url + path, init);
+    return `${answer.status} ${await answer.text()}`;
+  };
+  const reason = "Computers answer callers on the machine of the service only.";
+  const wanted = {
+    table: "app_runtimes",
+    op: "PUT",
+    id: randomUUID(),
+    data: {
+      space_id: spaceId,
+      drive_item_id: app.id,
+      component_name: "Sync",
+      component_type: "process",
+      mode: "preview",
+      desired_state: "running",
+    },
+  };
+  const moved = { checkout_path: `${item()?.checkout_path}/components` };
+  const file = { path: "components/sync/main.ts", content: "// Mine" };
+  const step = { tool: "fs", input: { action: "write", containerId: app.id, ...file } };
+  const message = {
+    threadId: randomUUID(),
+    userMessageId: randomUUID(),
+    spaceId,
+    content: `/play ${JSON.stringify([step])}`,
+  };
+  for (const [path, body] of [
+    [`/spaces/${spaceId}/apps/${app.id}/start`, {}],
+    ["/sync", { ops: [wanted] }],
+    ["/sync", { ops: [{ table: "drive_items", op: "PATCH", id: app.id, data: moved }] }],
+    [`/spaces/${spaceId}/containers/${app.id}/write`, file],
+    ["/chat/stream", message],
+  ] as const) {
+    expect(await askFromOutside(path, body), path).toContain(reason);
+  }
+  const written = readFileSync(join(String(item()?.checkout_path), file.path), "utf8");
+  expect(written).not.toContain("Mine");
+  expect(await anna.upload([wanted as SyncUploadOp])).toMatchObject({ ok: true });
+});

@@ -7,6 +7,7 @@ import { type ConnectionState, joinOffice, OFFICE_ID } from "../../computers/hos
 import { computerOf } from "../../computers/refusals.ts";
 import { type Bytes, placeInContainer, placeOnComputer } from "../../files/file-place.ts";
 import type { ServiceParts } from "../../parts.ts";
+import { Refusal } from "../../refusal.ts";
 import type { ChatRows } from "../rows/chat-rows.ts";
 import { writeDriveItem } from "../rows/drive-items.ts";
 import type { UserMessage } from "../rows/message-rows.ts";
@@ -227,9 +228,14 @@ export class Surroundings {
       editType = service.files.read(place) ? "overwrite" : "create";
     }
     // The end of the run waits for the disk, for all its files at once.
-    service.database.derivedTransaction(() =>
-      changes.write({ ...this.message, replyId: this.replyId }, place, content),
-    );
+    try {
+      service.database.derivedTransaction(() =>
+        changes.write({ ...this.message, replyId: this.replyId }, place, content),
+      );
+    } catch (error) {
+      if (error instanceof Refusal) return { error: error.message };
+      throw error;
+    }
     return { fileEdit: { id, editType, containerDriveItemId: place.containerId ?? undefined } };
   }
 }

@@ -1,3 +1,4 @@
+import { obstacleToCaller, workFor } from "../../computers/current-caller.ts";
 import type { ChatRows } from "../rows/chat-rows.ts";
 import type { UserMessage } from "../rows/message-rows.ts";
 import { Turn, type TurnParts } from "./turn.ts";
@@ -17,6 +18,8 @@ export class TurnQueue {
   private readonly open = new Map<string, Turn>();
   /** By thread, each with what cancels the timer that forgets it. */
   private readonly ended = new Map<string, Map<Turn, () => void>>();
+  /** What keeps those from computers whose messages wait: a turn may begin at the end of somebody else's. */
+  private readonly obstacles = new Map<string, string | null>();
   private readonly parts: TurnParts;
 
   constructor(
@@ -47,6 +50,7 @@ export class TurnQueue {
   }
 
   enqueue(message: UserMessage): void {
+    this.obstacles.set(message.id, obstacleToCaller());
     this.forgetEnded(message.threadId, new Set([message.id]));
     this.ledger.enter(message, "waiting");
   }
@@ -58,7 +62,9 @@ export class TurnQueue {
     const message = next && this.rows.messages.userMessage(next.messageId);
     if (!message) return;
     const turn = new Turn(this.parts, message);
-    turn.start();
+    const obstacle = this.obstacles.get(message.id) ?? null;
+    this.obstacles.delete(message.id);
+    workFor(obstacle, () => turn.start());
     this.open.set(threadId, turn);
   }
 
