@@ -1,3 +1,5 @@
+import type { InputMark } from "./terminal.ts";
+
 /**
  * What a computer's program says to the service and to the desktop program, and they to it: records of JSON. On the
  * web socket each is a text message, on the device's own socket a line.
@@ -211,7 +213,11 @@ export interface ComputerMethods {
   "terminal.detach": { params: { sessionId: string }; result: { success: boolean } };
   /** The caller has drawn all up to there. Who says so is never told much more than they can draw. */
   "terminal.taken": { params: { sessionId: string; at: number }; result: { success: boolean } };
-  "terminal.input": { params: { sessionId: string; data: string }; result: { success: boolean } };
+  /** Whoever sends the same again marks it; then it counts once. */
+  "terminal.input": {
+    params: { sessionId: string; data: string } & InputMark;
+    result: { success: boolean };
+  };
   "terminal.resize": {
     params: { sessionId: string; cols: number; rows: number };
     result: { success: boolean };

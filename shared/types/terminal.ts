@@ -28,16 +28,27 @@ export type TerminalRequest =
   /** Starts a shell, or joins the one that runs with this id. */
   | ({ type: "terminal:create" } & TerminalSessionSpec)
   | { type: "terminal:attach"; sessionId: string }
-  | { type: "terminal:input"; sessionId: string; data: string }
+  | ({ type: "terminal:input"; sessionId: string; data: string } & InputMark)
   | { type: "terminal:resize"; sessionId: string; cols: number; rows: number }
   | { type: "terminal:kill"; sessionId: string }
   /** The shell goes on. */
   | { type: "terminal:detach"; sessionId: string };
 
+/**
+ * A page sends again what may have got lost with a line, in the same order: `from` names the page's tab, and `count`
+ * counts what was typed there. So nothing is typed twice.
+ */
+export interface InputMark {
+  from?: string;
+  count?: number;
+}
+
 export type TerminalNews =
   | { type: "terminal:output"; sessionId: string; data: string }
   | { type: "terminal:exit"; sessionId: string; exitCode: number }
   | { type: "terminal:error"; sessionId: string; error: string }
+  /** The shell has got the input up to this `count`. */
+  | { type: "terminal:typed"; sessionId: string; count: number }
   /** Resets the emulator and draws all that there is, so it may come at any time. */
   | { type: "terminal:replay"; sessionId: string; data: string[] }
   | { type: "terminal:lifecycle"; sessionId: string; phase: TerminalLifecyclePhase };

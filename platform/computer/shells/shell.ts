@@ -1,6 +1,7 @@
 import { closeSync, constants, openSync } from "node:fs";
 import type { IPty } from "@lydell/node-pty";
 import { graceMs, guardGroup } from "#shared/device/process-guard.ts";
+import type { InputMark } from "#shared/types/terminal.ts";
 import type { Caller } from "../calls.ts";
 import { Follower } from "./follower.ts";
 import type { Screen } from "./screen.ts";
@@ -14,6 +15,8 @@ const MAX_WAITING = 2 ** 18;
 export class Shell {
   readonly createdAt = Date.now();
   private readonly followers = new Map<Caller, Follower>();
+  /** How far the input of each tab has come. */
+  private readonly typed = new Map<string, number>();
   private untold = "";
   private undrawn = 0;
   private pause: NodeJS.Timeout | undefined;
@@ -62,7 +65,12 @@ export class Shell {
     return this.screen.draw();
   }
 
-  write(data: string) {
+  /** What is marked as known already is not typed once more. */
+  write(data: string, { from, count }: InputMark = {}) {
+    if (from !== undefined && count !== undefined) {
+      if (count <= (this.typed.get(from) ?? 0)) return;
+      this.typed.set(from, count);
+    }
     this.process.write(data);
   }
 

@@ -11,6 +11,11 @@ import { Shell } from "./shell.ts";
 const size = { cols: 80, rows: 24 };
 
 const ofSession = z.object({ sessionId: z.string() });
+const input = ofSession.extend({
+  data: z.string(),
+  from: z.string().optional(),
+  count: z.number().optional(),
+});
 const sideLength = z.int().min(1).max(10_000);
 const spawnParams = z.object({
   sessionId: z.string().min(1).optional(),
@@ -70,8 +75,8 @@ export class Shells {
         return this.change(params.sessionId, (shell) => shell.follow(caller).noteTaken(params.at));
       }),
 
-      "terminal.input": method(ofSession.extend({ data: z.string() }), ({ sessionId, data }) => {
-        return this.change(sessionId, (shell) => shell.write(data));
+      "terminal.input": method(input, ({ sessionId, data, from, count }) => {
+        return this.change(sessionId, (shell) => shell.write(data, { from, count }));
       }),
 
       "terminal.resize": method(

@@ -42,6 +42,7 @@ function startStore(computers: ReturnType<typeof computer>[], activeRawRows: Sql
       registerChannel: (_: string, handler: MuxChannelHandler) => {
         channel = handler;
       },
+      isReady: true,
       unregisterChannel() {},
       sendJson: (_: string, message: object) => void sent.push(message as never),
     },
@@ -163,7 +164,12 @@ test("a tab asks for its shell on each new socket, and keeps its text when that 
   phase("connected");
   hear({ type: "terminal:output", sessionId: "s", data: "$ " });
   expect(text()).toBe("$ \n$ ");
+  tab.input("a");
+  tab.input("b");
+  hear({ type: "terminal:typed", sessionId: "s", count: 1 });
+  sent.length = 0;
   reconnect();
+  expect(sent.slice(2)).toMatchObject([{ type: "terminal:input", data: "b", count: 2 }]);
   phase("starting_terminal");
   hear({ type: "terminal:replay", sessionId: "s", data: ["whole"] });
   phase("connected");

@@ -12,6 +12,8 @@ interface Session {
   size: TerminalSize;
   /** Sent again on each new socket; null once the shell has ended. */
   opening: TerminalRequest | null;
+  /** What the shell has not confirmed yet. A line may end without a word, and with it what was sent last. */
+  typed: Extract<TerminalRequest, { type: "terminal:input" }>[];
 }
 
 /** Reaches the shells of the space's computers by way of the service. */
@@ -34,12 +36,25 @@ export class TerminalChannel {
       spec.openMode === "attach"
         ? { type: "terminal:attach", sessionId: id }
         : { type: "terminal:create", ...spec };
-    const session: Session = { listener, size, opening };
+    const session: Session = { listener, size, opening, typed: [] };
+    const from = crypto.randomUUID();
+    let count = 0;
     this.register();
     this.sessions.set(id, session);
     this.sendOpening(id, session);
     return {
-      input: (data) => this.send({ type: "terminal:input", sessionId: id, data }),
+      input: (data) => {
+        const input = {
+          type: "terminal:input",
+          sessionId: id,
+          data,
+          from,
+          count: ++count,
+        } as const;
+        session.typed.push(input);
+        // Else it goes with all the rest, once there is a line.
+        if (this.runtime.mux.isReady) this.send(input);
+      },
       resize: (size) => {
         session.size = size;
         this.send({ type: "terminal:resize", sessionId: id, ...size });
@@ -62,7 +77,10 @@ export class TerminalChannel {
     this.runtime.mux.registerChannel(TERMINAL_CHANNEL, {
       onJson: (message) => this.receive(message as TerminalNews),
       onReconnect: () => {
-        for (const [id, session] of this.sessions) this.sendOpening(id, session);
+        for (const [id, session] of this.sessions) {
+          this.sendOpening(id, session);
+          for (const input of session.typed) this.send(input);
+        }
       },
     });
   }
@@ -83,13 +101,16 @@ export class TerminalChannel {
         return listener.onOutput(news.data);
       case "terminal:replay":
         return listener.onReplay(news.data);
+      case "terminal:typed":
+        session.typed = session.typed.filter(({ count = 0 }) => count > news.count);
+        return;
       case "terminal:lifecycle":
         return listener.onPhase(news.phase);
       case "terminal:exit":
-        session.opening = null;
+        forgetShell(session);
         return listener.onExit(news.exitCode);
       case "terminal:error":
-        session.opening = null;
+        forgetShell(session);
         return listener.onError(news.error);
     }
   }
@@ -97,4 +118,9 @@ export class TerminalChannel {
   private send(request: TerminalRequest) {
     this.runtime.mux.sendJson(TERMINAL_CHANNEL, request);
   }
+}
+
+function forgetShell(session: Session) {
+  session.opening = null;
+  session.typed = [];
 }

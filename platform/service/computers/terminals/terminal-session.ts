@@ -16,6 +16,7 @@ const TAKEN_STEP = 25_000;
 export interface ShellCall {
   method: "terminal.input" | "terminal.resize" | "terminal.kill";
   params: object;
+  onDone?(): void;
 }
 
 export interface ShellStart {
@@ -174,8 +175,12 @@ export class TerminalSession {
     void this.tell(page, { type: "terminal:error", sessionId: this.id, error });
   }
 
-  private call(line: ComputerLine, { method, params }: ShellCall) {
-    line.ask(method, { ...params, sessionId: this.id });
+  /** A call that got lost with the connection is done on the next one. */
+  private call(line: ComputerLine, call: ShellCall) {
+    line.ask(call.method, { ...call.params, sessionId: this.id }, (answer) => {
+      if (answer) call.onDone?.();
+      else this.waiting.push(call);
+    });
   }
 
   private tellPhase(page: MuxPage, phase: TerminalLifecyclePhase) {

@@ -71,16 +71,21 @@ test("after a broken line a page sees each line of its shell once, and what it t
   first.create();
   first.type("i=0; while [ $i -lt 3000 ]; do i=$((i+1)); echo line $i; done\n");
   await vi.waitFor(() => expect(first.text).toContain("line 50\r\n"));
+  // Nobody knows whether it has arrived.
+  const input = { type: "terminal:input", sessionId: "a", data: "echo on$((1))e\n" } as const;
+  first.send({ ...input, from: "tab", count: 1 });
   first.socket.terminate();
 
   const second = await openTab();
+  second.send({ ...input, from: "tab", count: 1 });
   second.type("echo typed $((40 + 2))\n");
   second.create();
   second.create();
   await vi.waitFor(() => expect(second.text).toContain("typed 42\r\n"), 10_000);
   const lines = (await second.screen()).match(/line \d+/g);
   expect(lines).toEqual(Array.from({ length: 3000 }, (_, index) => `line ${index + 1}`));
-  expect(second.news.at(-1)).toMatchObject({ type: "terminal:lifecycle", phase: "connected" });
+  expect((await second.screen()).match(/on1e/g)).toHaveLength(1);
+  expect(second.news).toContainEqual({ type: "terminal:typed", sessionId: "a", count: 1 });
 });
 
 test("a shell belongs to its computer: it outlives pages and lines, and its end is told to all who show it", async () => {

@@ -30,7 +30,13 @@ const terminalRequest: z.ZodType<TerminalRequest> = z.discriminatedUnion("type",
     openMode: z.enum(["create", "attach"]),
   }),
   z.object({ type: z.literal("terminal:attach"), sessionId }),
-  z.object({ type: z.literal("terminal:input"), sessionId, data: z.string() }),
+  z.object({
+    type: z.literal("terminal:input"),
+    sessionId,
+    data: z.string(),
+    from: z.string().optional(),
+    count: z.number().optional(),
+  }),
   z.object({ type: z.literal("terminal:resize"), sessionId, cols: length, rows: length }),
   z.object({ type: z.literal("terminal:kill"), sessionId }),
   z.object({ type: z.literal("terminal:detach"), sessionId }),
@@ -172,7 +178,11 @@ export class Terminals implements SessionKeeper {
 
   private pass(page: MuxPage, request: CallRequest) {
     const { type, sessionId: id, ...params } = request;
-    const call = { method: methods[type], params };
+    const call: ShellCall = { method: methods[type], params };
+    if (request.type === "terminal:input" && request.count !== undefined) {
+      const { count } = request;
+      call.onDone = () => tell(page, { type: "terminal:typed", sessionId: id, count });
+    }
     const session = this.find(id);
     if (session?.spaceId === page.spaceId) return session.pass(call);
     const early = this.early.get(page) ?? new Map<string, ShellCall[]>();
