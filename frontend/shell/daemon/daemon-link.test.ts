@@ -128,7 +128,10 @@ test("the shell's own methods answer pages and the daemon", async () => {
   });
 });
 
-test("starts the daemon where none answers, and again after longer and longer waits", async () => {
+test.each([
+  { isAwaited: false, first: 2 },
+  { isAwaited: true, first: 0 },
+])("starts the daemon after $first s, and again after longer and longer waits", async (given) => {
   const lines = printedLines();
   const starts: number[] = [];
   const { host, shell, home, heard, pass } = await openShell(async () => {
@@ -136,10 +139,13 @@ test("starts the daemon where none answers, and again after longer and longer wa
     return "No memory";
   });
   const begin = host.clock.now;
-  shell.daemon.open();
+  shell.daemon.open({ isAwaited: given.isAwaited });
   await pass(100_000);
   const waits = starts.map((time, index) => time - (starts[index - 1] ?? begin));
-  expect(waits.map((ms) => Math.round(ms / 1000))).toEqual([2, 1, 2, 4, 8, 16, 30, 30]);
+  expect(waits.map((ms) => Math.round(ms / 1000))).toEqual([
+    given.first,
+    ...[1, 2, 4, 8, 16, 30, 30],
+  ]);
   expect(shell.daemon.status.bootstrapError).toMatchObject({ message: "No memory" });
   expect([heard[0]?.mock.calls.length, lines.length]).toEqual([1, 1]);
 

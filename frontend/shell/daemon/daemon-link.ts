@@ -47,6 +47,7 @@ export class DaemonLink {
   readonly localMethods = new Map<string, LocalMethod>();
 
   private isOpen = false;
+  private isAwaited = false;
   /** Null while nobody answers. */
   private socket: Socket | null = null;
   private metadata: DaemonStatus["metadata"] = null;
@@ -80,10 +81,14 @@ export class DaemonLink {
     return attempt(() => readFileSync(file, "utf8")) || null;
   }
 
-  /** For when a window shows its page. The line is kept from then on, as long as the shell runs. */
-  open() {
+  /**
+   * For when a window shows its page. The line is kept from then on, as long as the shell runs. A page that can show
+   * nothing without the daemon awaits it.
+   */
+  open({ isAwaited = false } = {}) {
     if (this.isOpen) return;
     this.isOpen = true;
+    this.isAwaited = isAwaited;
     this.connect();
   }
 
@@ -185,7 +190,9 @@ export class DaemonLink {
   private awaitProgram() {
     if (this.isRunning) return this.clock.after(RETRY_MS, () => this.connect());
     const restartMs = Math.min(RESTART_MS * 2 ** (this.failures - 1), MAX_RESTART_MS);
-    return this.clock.after(this.failures ? restartMs : FIRST_START_MS, () => {
+    const firstMs = this.isAwaited ? 0 : FIRST_START_MS;
+    this.isAwaited = false;
+    return this.clock.after(this.failures ? restartMs : firstMs, () => {
       void this.run();
       this.connect();
     });

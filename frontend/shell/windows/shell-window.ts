@@ -99,7 +99,9 @@ export class ShellWindow {
     if (this.window.isDestroyed()) return;
     this.loader.noteShown();
     if (!this.window.isVisible()) this.window.show();
-    this.shell.daemon.open();
+    // Where nobody is signed in, the device may go on as a computer, and only the daemon knows.
+    const accounts = this.shell.getAccountsRegistry().list();
+    this.shell.daemon.open({ isAwaited: !accounts.some(({ isLoggedIn }) => isLoggedIn) });
   }
 
   /** The one way for a view into the window; the overlay stays above it. */
