@@ -41,7 +41,9 @@ const script = `
   done
   rm -rf -- "$folder"
   [ -z "$groups$mark" ] || sleep ${graceMs / 1000}
-  end KILL`;
+  end KILL
+  # A program that was ending has gone on to write.
+  rm -rf -- "$folder"`;
 
 let running: Guard | null = null;
 

@@ -1,13 +1,12 @@
 import { once } from "node:events";
 import type { WebSocket } from "ws";
 import { z } from "zod";
-import { findBrowser, startBrowser } from "#shared/device/chromium/browser-process.ts";
 import type { DevTools, DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import type { LiveSessionNews, LiveSessionRequest } from "#shared/types/live-session.ts";
 import { parseJson } from "../../parse-json.ts";
 import { type Frame, FrameViewer } from "./frame-viewer.ts";
 import { PageInput } from "./page-input.ts";
-import { browserArguments, type Screen, type ScreenStart, screenSize } from "./screen.ts";
+import { type Screen, type ScreenStart, screenSize, startScreenBrowser } from "./screen.ts";
 
 const place = { x: z.number(), y: z.number() };
 
@@ -80,13 +79,8 @@ export class NativeScreen implements Screen {
   }
 
   static async start({ address, folder, now }: ScreenStart): Promise<Screen> {
-    const args = [
-      "--headless",
-      "--no-startup-window",
-      "--hide-scrollbars",
-      ...browserArguments(folder),
-    ];
-    const { devTools, process } = await startBrowser(findBrowser(), args, {});
+    const args = ["--headless", "--no-startup-window", "--hide-scrollbars"];
+    const { devTools, process } = await startScreenBrowser(folder, args);
     const ended = once(process, "exit").then(() => {});
     try {
       const page = await openPage(devTools, address);

@@ -1,4 +1,10 @@
 import type { WebSocket } from "ws";
+import {
+  type BrowserProcess,
+  findBrowser,
+  startBrowser,
+} from "#shared/device/chromium/browser-process.ts";
+import { guardGroup } from "#shared/device/process-guard.ts";
 
 export const screenSize = { width: 1280, height: 800 };
 
@@ -24,9 +30,13 @@ export interface ScreenStart {
   now(): number;
 }
 
-/** What Chromium is told on either kind of screen. It ends with this process, by its pipe. */
-export function browserArguments(folder: string): string[] {
-  return [
+/** Chromium on either kind of screen. It ends with this process at the latest. */
+export async function startScreenBrowser(
+  folder: string,
+  ownArguments: string[],
+  environment: Record<string, string> = {},
+): Promise<BrowserProcess> {
+  const args = [
     "--remote-debugging-pipe",
     `--user-data-dir=${folder}/browser`,
     `--window-size=${screenSize.width},${screenSize.height}`,
@@ -36,5 +46,10 @@ export function browserArguments(folder: string): string[] {
     "--disable-component-update",
     // Chromium's sandbox does not work for this user, and without the second it would say so on the screen.
     ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
+    ...ownArguments,
   ];
+  const browser = await startBrowser(findBrowser(), args, environment);
+  // It hears of that by its pipe too, but then takes its time, and writes into the folder.
+  browser.process.once("exit", guardGroup(Number(browser.process.pid)));
+  return browser;
 }

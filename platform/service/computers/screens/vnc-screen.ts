@@ -6,10 +6,9 @@ import { connect } from "node:net";
 import { join } from "node:path";
 import { pipeline, type Readable } from "node:stream";
 import { createWebSocketStream, type WebSocket } from "ws";
-import { findBrowser, startBrowser } from "#shared/device/chromium/browser-process.ts";
 import { findProgram } from "#shared/device/chromium/find-program.ts";
 import { guardGroup } from "#shared/device/process-guard.ts";
-import { browserArguments, type Screen, type ScreenStart, screenSize } from "./screen.ts";
+import { type Screen, type ScreenStart, screenSize, startScreenBrowser } from "./screen.ts";
 
 const cookieName = "MIT-MAGIC-COOKIE-1";
 
@@ -52,11 +51,9 @@ export class VncScreen implements Screen {
     void ended.then(release);
     try {
       const display = `:${await readDisplay(server, ended)}`;
-      const browser = await startBrowser(
-        findBrowser(),
-        [...browserArguments(folder), `--app=${address}`, "--window-position=0,0"],
-        { DISPLAY: display, XAUTHORITY: cookies },
-      );
+      const args = [`--app=${address}`, "--window-position=0,0"];
+      const environment = { DISPLAY: display, XAUTHORITY: cookies };
+      const browser = await startScreenBrowser(folder, args, environment);
       // Each is of no use without the other. The browser ends with its display.
       browser.process.once("exit", () => server.kill());
       return new VncScreen(server, socketPath, display, ended);
