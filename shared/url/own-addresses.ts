@@ -1,5 +1,6 @@
 import { attempt } from "../attempt.ts";
 import { SERVICE_APP_DOMAIN, WEB_ORIGIN, WEBSITE_URL } from "../settings/public-addresses.ts";
+import { localPreviewAppId, previewHostStart } from "./preview-host.ts";
 
 /** A desktop program registers one of them, and every client reads all. */
 const ownSchemes = ["tovane:", "tovane-dev:", "tovane-local:"];
@@ -9,12 +10,13 @@ const ownDomains = [
   ...[WEB_ORIGIN, WEBSITE_URL].map((url) => new URL(url).hostname),
 ];
 
-const appLabel = "^.+-([\\da-f]{8}(?:-[\\da-f]{4}){3}-[\\da-f]{12})";
 const appDomain = SERVICE_APP_DOMAIN.replaceAll(".", "\\.");
 
 /** The hosts of apps' previews. They lie in our domain, and what they serve is anyone's code. */
-const TUNNEL_HOST_RE = new RegExp(`${appLabel}\\.tunnel(?:-dev|-local)?\\.${appDomain}$`, "i");
-const LOCAL_TUNNEL_HOST_RE = new RegExp(`${appLabel}(?:\\.tunnel)?\\.localhost$`, "i");
+const TUNNEL_HOST_RE = new RegExp(
+  `${previewHostStart}\\.tunnel(?:-dev|-local)?\\.${appDomain}$`,
+  "i",
+);
 
 export function parseUrl(text: string): URL | null {
   return attempt(() => new URL(text)) ?? null;
@@ -31,7 +33,7 @@ export function isTovaneHost(hostname: string): boolean {
 
 /** The app whose preview an address shows. */
 export function extractAppId({ hostname }: URL): string | null {
-  return (TUNNEL_HOST_RE.exec(hostname) ?? LOCAL_TUNNEL_HOST_RE.exec(hostname))?.[1] ?? null;
+  return TUNNEL_HOST_RE.exec(hostname)?.[1] ?? localPreviewAppId(hostname);
 }
 
 /** Whether a browser can show the address as a document. */

@@ -1,8 +1,11 @@
 import { type Context, Hono } from "hono";
 import { getCookie, setCookie } from "hono/cookie";
 import { PREVIEW_NEWS_PATH, type PreviewFile } from "#shared/types/app-preview.ts";
-import { extractAppId } from "#shared/url/own-addresses.ts";
-import { PREVIEW_TOKEN_PARAM, previewComponentLabel } from "#shared/url/preview-host.ts";
+import {
+  localPreviewAppId,
+  PREVIEW_TOKEN_PARAM,
+  previewComponentLabel,
+} from "#shared/url/preview-host.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
@@ -20,7 +23,9 @@ const startTimeoutMs = 30_000;
 /** The name in a request's `Host` when that is a preview's: `<component>-<id of the app>`. */
 export function previewHostName(host = ""): string | null {
   const url = URL.canParse(`http://${host}`) ? new URL(`http://${host}`) : null;
-  return url && extractAppId(url) ? url.hostname.replace(/(\.tunnel)?\.localhost$/, "") : null;
+  return url && localPreviewAppId(url.hostname)
+    ? url.hostname.replace(/(\.tunnel)?\.localhost$/, "")
+    : null;
 }
 
 export function hostNameOf(appId: string, componentName: string): string {
@@ -71,7 +76,7 @@ async function admittedTo(
   name: string,
 ): Promise<KnownApp> {
   const { spaces, tokens } = parts;
-  const app = findApp(parts, extractAppId(new URL(`http://${name}.localhost`)) ?? "");
+  const app = findApp(parts, localPreviewAppId(`${name}.localhost`) ?? "");
   const isMember = async (token = "") => {
     const claims = await tokens.verify(token, name);
     return claims && app && spaces.hasMember(app.spaceId, claims.identity) ? claims : null;
