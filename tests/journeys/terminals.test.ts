@@ -47,7 +47,7 @@ journey(
     await untilReady(page);
     await page.keyboard.press("Control+j");
     await page.getByRole("option", { name: "Home directory" }).waitFor(patiently);
-    await page.keyboard.press("Enter");
+    await page.getByPlaceholder("Open terminal on").press("Enter");
     await expect.poll(() => screenOf(page), patiently).toMatch(/[$#] *$/m);
     await page.keyboard.type("cat /etc/hostna\t");
     await expect.poll(() => screenOf(page)).toContain("/etc/hostname");
@@ -80,8 +80,9 @@ journey(
       await page.keyboard.press("Control+j");
       const place = page.getByRole("option", { name: "Cloud computer" });
       await place.waitFor(patiently);
-      await page.keyboard.type("cloud");
-      await page.keyboard.press("Enter");
+      const search = page.getByPlaceholder("Open terminal on");
+      await search.fill("cloud");
+      await search.press("Enter");
       await page.getByText("Waking computer").waitFor(patiently);
       await expect.poll(() => screenOf(page), patiently).toMatch(/[$#] *$/m);
       await page.keyboard.type("cd /tmp; A=7; seq 5\n");

@@ -136,7 +136,7 @@ export class DesktopTerminalStore extends TerminalStore {
     const shell = this.shellOf(computerId);
     const isLocal = this.isHere(computerId);
     const session = isLocal
-      ? await this.device.spawnLocalTerminal({ cwd, shell })
+      ? await this.device.spawnLocalTerminal({ cwd, shell }).catch(() => null)
       : { id: crypto.randomUUID() };
     return (
       session && {

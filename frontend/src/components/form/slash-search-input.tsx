@@ -18,6 +18,8 @@ export function SlashSearchInput({ autoFocus, ...props }: SlashSearchInputProps)
   useShortcut("/", focus, { name: t`Focus search` });
   useEffect(() => {
     if (!autoFocus) return;
+    input.current?.focus();
+    // What opened the page may give the keyboard back to where it was.
     const frame = requestAnimationFrame(() => input.current?.focus());
     return () => cancelAnimationFrame(frame);
   }, [autoFocus]);
