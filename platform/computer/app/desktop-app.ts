@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import { existsSync } from "node:fs";
 import { z } from "zod";
 import { type Methods, method } from "../calls.ts";
 
@@ -10,12 +11,16 @@ const crashSpanMs = 60_000;
 
 const none = z.object({});
 
+/** The X display on which its windows open, by the names of the environment. Without one nobody sees them. */
+const display = z.object({ DISPLAY: z.string(), XAUTHORITY: z.string() }).partial();
+
 /** Keeps the desktop program running on a computer that has no user, from "open" to "close". */
 export class DesktopApp {
   state: AppState = "closed";
   /** Null while it is closed, and once it has died too often. */
   private process: ChildProcess | null = null;
   private crashTimes: number[] = [];
+  private display: z.infer<typeof display> = {};
 
   constructor(
     private readonly script: string,
@@ -25,7 +30,7 @@ export class DesktopApp {
 
   methods(): Methods {
     return {
-      "app-lifecycle.open": method(none, () => this.open()),
+      "app-lifecycle.open": method(display, (found) => this.open(found)),
       "app-lifecycle.close": method(none, () => this.close()),
     };
   }
@@ -35,8 +40,9 @@ export class DesktopApp {
     if (this.process) this.enter("open");
   }
 
-  private open() {
+  private open(found: z.infer<typeof display>) {
     if (!this.process) {
+      this.display = found;
       this.crashTimes = [];
       this.start();
     }
@@ -53,7 +59,7 @@ export class DesktopApp {
   private start() {
     // It ends with this program, however that goes: by the end of the channel.
     const child = spawn(process.execPath, [this.script], {
-      env: this.environment,
+      env: { ...this.environment, ...this.shownOn() },
       stdio: ["ignore", "ignore", "ignore", "ipc"],
     });
     this.process = child;
@@ -66,6 +72,12 @@ export class DesktopApp {
       if (this.crashTimes.length < maxCrashes) this.start();
       else this.enter("crash-looping");
     });
+  }
+
+  /** The screen may have ended, and the program with it. Its key goes then. */
+  private shownOn(): NodeJS.ProcessEnv {
+    const { DISPLAY, XAUTHORITY = "" } = this.display;
+    return existsSync(XAUTHORITY) ? { DISPLAY, XAUTHORITY, ELECTRON_HEADLESS: "0" } : {};
   }
 
   private enter(state: AppState) {

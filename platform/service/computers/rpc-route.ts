@@ -47,7 +47,7 @@ const anyRequest = z.object({
 /** Calls a method on a computer of a space. */
 export function rpcRoute(parts: ServiceParts): Hono<ServiceEnv> {
   const path = "/:spaceId/computers/:computerId/rpc";
-  const { computers, hostedComputers, playedAnswers, settings } = parts;
+  const { computers, hostedComputers, liveDesktops, playedAnswers, settings } = parts;
   return new Hono<ServiceEnv>().post(path, requireMember(parts), async (c) => {
     const { spaceId, computerId } = c.req.param();
     const request = await readBody(c, anyRequest);
@@ -75,7 +75,8 @@ export function rpcRoute(parts: ServiceParts): Hono<ServiceEnv> {
     const given = isHosted
       ? hostedComputers.paramsFor(computerId, spaceId, method, params)
       : params;
-    const reply = line.stream(method, given, { timeoutMs, signal });
+    const screen = method === "app-lifecycle.open" && liveDesktops.environmentOn(computerId);
+    const reply = line.stream(method, { ...given, ...screen }, { timeoutMs, signal });
     const first = await reply.next();
     if (method.startsWith("setup.")) {
       if (method === "setup.install-deps") computers.tell(computerId, readyForDesktop);

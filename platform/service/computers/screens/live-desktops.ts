@@ -90,6 +90,12 @@ export class LiveDesktops {
     this.chosen.set(computerId, protocol);
   }
 
+  /** Where the programs of a computer can be seen; nothing without a session there that shows a display. */
+  environmentOn(computerId: string): Record<string, string> | undefined {
+    const sessions = [...this.sessions.values()];
+    return sessions.find((one) => one.computerId === computerId)?.screen?.environment;
+  }
+
   /** Wakes the computer for it. It is known at once, and its stream can be opened a second after the screen is there. */
   async create(spaceId: string, computerId: string, id: string = randomUUID()): Promise<object> {
     const { clock, computerLifecycle, hostedComputers, rows } = this.parts;

@@ -15,6 +15,8 @@ export interface Screen {
   readonly protocol: ScreenProtocol;
   /** The name of its X display, if it is one. */
   readonly display: string;
+  /** What a program needs to show its windows there. */
+  readonly environment?: Record<string, string>;
   /** Settles once nothing of it runs any more. */
   readonly ended: Promise<void>;
   /** The socket leaves by its end. */

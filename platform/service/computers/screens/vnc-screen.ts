@@ -20,10 +20,14 @@ export function hasVncServer(): boolean {
 export class VncScreen implements Screen {
   readonly protocol = "vnc";
 
+  get display(): string {
+    return this.environment.DISPLAY;
+  }
+
   private constructor(
     private readonly server: ChildProcess,
     private readonly socketPath: string,
-    readonly display: string,
+    readonly environment: { DISPLAY: string; XAUTHORITY: string },
     readonly ended: Promise<void>,
   ) {}
 
@@ -56,7 +60,7 @@ export class VncScreen implements Screen {
       const browser = await startScreenBrowser(folder, args, environment);
       // Each is of no use without the other. The browser ends with its display.
       browser.process.once("exit", () => server.kill());
-      return new VncScreen(server, socketPath, display, ended);
+      return new VncScreen(server, socketPath, environment, ended);
     } catch (error) {
       server.kill();
       throw error;
