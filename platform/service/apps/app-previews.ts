@@ -233,7 +233,10 @@ export class AppPreviews {
     });
     this.tell(ended, "stopped");
     if (!app) {
-      if (wanted.length > 0) this.pause(appId);
+      // It may come back from the trash.
+      if (this.parts.rows.read("drive_items", appId)) {
+        if (wanted.length > 0) this.pause(appId);
+      } else for (const { id } of rows) this.parts.rows.write("app_runtimes", id, null);
       return;
     }
     const due = wanted.filter((row) => {

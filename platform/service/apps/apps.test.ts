@@ -5,6 +5,7 @@ import { get, type IncomingMessage } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
+import { setTimeout as sleep } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import type { SyncUploadOp } from "#shared/sync/upload.ts";
 import { computerScript } from "../../../tests/computer-script.ts";
@@ -95,6 +96,16 @@ test(
     edit("components/board/main.ts", '"Board"', '"Ideas"');
     await expect.poll(() => heard, patiently).toContain("data: reload");
     expect(await text(await open("/main.js", cookie))).toContain('"Ideas"');
+
+    heard = "";
+    for (let count = 1; count <= 50; count++) {
+      edit("components/board/main.ts", /$/, `console.log(${count});\n`);
+      await sleep(15);
+    }
+    const script = async () => text(await open("/main.js", cookie));
+    await expect.poll(script, patiently).toContain("console.log(50)");
+    expect(heard.match(/reload/g)?.length).toBeLessThanOrEqual(3);
+
     edit("components/board/main.ts", '"Ideas"', '"Ideas');
     const page = async () => text(await open("/", cookie));
     await expect.poll(page, patiently).toContain("components/board/main.ts:3");

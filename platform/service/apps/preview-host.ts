@@ -28,8 +28,13 @@ export function previewHostName(host = ""): string | null {
     : null;
 }
 
-export function hostNameOf(appId: string, componentName: string): string {
-  return `${previewComponentLabel(componentName)}-${appId}`;
+/** Null for a part whose name has no letter that a host can have. */
+export function hostNameOf(appId: string, componentName: string): string | null {
+  try {
+    return `${previewComponentLabel(componentName)}-${appId}`;
+  } catch {
+    return null;
+  }
 }
 
 /** All that answers under the hosts of previews: the page of one part of an app each. */
