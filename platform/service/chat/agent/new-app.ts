@@ -17,9 +17,10 @@ export function newApp(writer: ScriptWriter, { id }: Prompt, description: string
   const words = description.match(/[\p{L}\p{N}][\p{L}\p{N}'’-]*/gu) ?? [];
   const name = words.slice(0, 3).join(" ") || "App";
   const appId = deterministicUuid(id, "app");
+  const begin = writer.say("I begin with a board that grows.");
   const done = writer.say("is ready. Try it while I go on.");
   return [
-    writer.say("I begin with a board that grows."),
+    begin,
     {
       kind: "tool",
       name: "app",
