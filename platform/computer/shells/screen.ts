@@ -1,5 +1,6 @@
 import { createRequire } from "node:module";
 import type { Terminal } from "@xterm/headless";
+import { characterWidths } from "#shared/terminal/character-widths.ts";
 
 /** An `import` of these packages finds other names in each tool that runs this file. */
 const require = createRequire(import.meta.url);
@@ -23,6 +24,8 @@ export class Screen {
     const serializing: typeof import("@xterm/addon-serialize") = require("@xterm/addon-serialize");
     const options = { cols, rows, scrollback: SCROLLBACK_LINES, allowProposedApi: true };
     const terminal = new headless.Terminal(options);
+    terminal.unicode.register(characterWidths);
+    terminal.unicode.activeVersion = characterWidths.version;
     const addon = new serializing.SerializeAddon();
     terminal.loadAddon(addon as unknown as Parameters<Terminal["loadAddon"]>[0]);
     return new Screen(terminal, () => addon.serialize());
