@@ -3,6 +3,7 @@ import { ask } from "#platform/service/test-requests.ts";
 import { DesktopProgram } from "../desktop-program.ts";
 import { type ServiceProcess, startService } from "../service-process.ts";
 import { journey } from "./journey.ts";
+import { openSettings } from "./settings-page.ts";
 
 const long = { timeout: 180_000 };
 const patiently = { timeout: 40_000 };
@@ -39,7 +40,7 @@ async function untilReady(page: Page) {
 }
 
 journey(
-  "a shell of this device opens, completes a name and ends",
+  "a shell of this device opens, completes a name, goes on after the settings and ends",
   long,
   async ({ desktop, expect }) => {
     await desktop.storeAccount();
@@ -51,6 +52,9 @@ journey(
     await expect.poll(() => screenOf(page), patiently).toMatch(/[$#] *$/m);
     await page.keyboard.type("cat /etc/hostna\t");
     await expect.poll(() => screenOf(page)).toContain("/etc/hostname");
+    await openSettings(page);
+    await page.keyboard.press("Escape");
+    await page.locator(".xterm-helper-textarea:focus").waitFor();
     await page.keyboard.type("; exit\n");
     await page.getByText("Work area").waitFor();
   },

@@ -60,6 +60,12 @@ test("leaves the keys of a text field and of an input method to them", () => {
   for (const key of ["c", "w", "e"]) press(key, { ctrlKey: true }, input);
   press("Enter", { isComposing: true }, input);
   expect(calls).toEqual(["close"]);
+  const shell = document.body.appendChild(document.createElement("div"));
+  shell.dataset.editsLines = "";
+  shell.append(input);
+  store.register("ctrl+p", note("fold"), { global: true });
+  press("p", { ctrlKey: true }, input);
+  expect(calls).toEqual(["close"]);
   // What the browser sends when it fills in a form.
   input.dispatchEvent(new Event("keydown", { bubbles: true }));
 });

@@ -17,7 +17,12 @@ import {
   type ShortcutScopeOptions,
   ShortcutScopes,
 } from "./shortcut-scopes.ts";
-import { isReservedKey, isTextEditingKey, RESERVED_KEYS } from "./shortcut-tiers.ts";
+import {
+  isLineEditingKey,
+  isReservedKey,
+  isTextEditingKey,
+  RESERVED_KEYS,
+} from "./shortcut-tiers.ts";
 
 export interface ShortcutOptions {
   /** Of the entries for one key, the highest is asked first; 0 unless given. */
@@ -288,6 +293,7 @@ export class ShortcutStore implements RuntimeModule {
     const isInput = isEditable(event.target);
     const key = shortcutKeyFromEvent(event);
     if (isInput && isTextEditingKey(key)) return;
+    if (isLineEditingKey(key) && isInTerminal(event.target)) return;
     this.dispatchShortcut(key, isInput, () => {
       event.preventDefault();
       event.stopPropagation();
@@ -345,4 +351,8 @@ function isEditable(target: EventTarget | null): boolean {
   // The document of a frame has a class HTMLElement of its own.
   const { isContentEditable = false, tagName = "" } = (target ?? {}) as Partial<HTMLElement>;
   return isContentEditable || /^(INPUT|TEXTAREA)$/.test(tagName);
+}
+
+function isInTerminal(target: EventTarget | null): boolean {
+  return Boolean((target as Partial<Element> | null)?.closest?.("[data-edits-lines]"));
 }

@@ -68,6 +68,14 @@ const textEditing = new Set(
   ),
 );
 
+/** In a shell they move the caret, complete a word and fetch earlier lines. */
+const lineEditing = new Set(["ctrl+e", "ctrl+i", "ctrl+n", "ctrl+p"]);
+
+/** Whether a terminal keeps this chord for itself. On macOS the program has other chords. */
+export function isLineEditingKey(key: string): boolean {
+  return lineEditing.has(key);
+}
+
 /** Whether a text field keeps this chord for itself. */
 export function isTextEditingKey(key: string): boolean {
   return textEditing.has(key);

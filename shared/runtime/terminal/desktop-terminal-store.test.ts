@@ -122,6 +122,9 @@ function connectTab(store: DesktopTerminalStore) {
   const screen: TerminalScreen = {
     size: { cols: 100, rows: 30 },
     roomAtCursor: 0,
+    get drawing() {
+      return text;
+    },
     write: (data) => {
       text += data;
     },
@@ -138,7 +141,7 @@ function connectTab(store: DesktopTerminalStore) {
 
 test("a tab asks for its shell on each new socket, and keeps its text when that is a new one", () => {
   const { store, sent, hear, reconnect } = startStore([computer("cloud")]);
-  const { tab, text } = connectTab(store);
+  const { tab, retry, text } = connectTab(store);
   const opening = [
     { type: "terminal:resize", sessionId: "s", cols: 100, rows: 30 },
     {
@@ -180,6 +183,9 @@ test("a tab asks for its shell on each new socket, and keeps its text when that 
   sent.length = 0;
   reconnect();
   expect(sent).toEqual([]);
+  retry();
+  expect(text()).toBe("whole\r\n[Process exited with code 3]\r\n");
+  expect(sent).toEqual([{ type: "terminal:detach", sessionId: "s" }]);
 });
 
 test("a shell that does not come is given up after 45 s, and can be tried again", () => {

@@ -8,6 +8,8 @@ const CONNECT_TIMEOUT_MS = 45_000;
 /** The emulator of a terminal tab. */
 export interface TerminalScreen extends EchoScreen {
   readonly size: TerminalSize;
+  /** A text that draws all that there is. */
+  readonly drawing: string;
   /** The text resets the emulator and draws all that there is. */
   redraw(screen: string, onDrawn?: () => void): void;
   /** Another shell goes on below what there is, and knows nothing of the modes that the last one has set. */

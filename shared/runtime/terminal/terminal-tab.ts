@@ -49,6 +49,9 @@ export class TerminalTab implements AsksBeforeClosing {
   /** What the service does until the shell runs. */
   @observable private accessor phase = "";
   private connection: ShellConnection | null = null;
+  private screen: TerminalScreen | null = null;
+  /** What the shell has left behind at its end: nobody can ask it again. */
+  private remains: string | null = null;
 
   constructor(
     readonly id: string,
@@ -144,11 +147,15 @@ export class TerminalTab implements AsksBeforeClosing {
   /** From now on the shell is drawn there. A second call begins anew with the same shell. */
   connect(screen: TerminalScreen) {
     this.disconnect();
+    if (this.remains !== null) return screen.redraw(this.remains);
+    this.screen = screen;
     this.connection = new ShellConnection(this, screen, this.store);
   }
 
   /** The shell goes on. */
   disconnect() {
+    if (this.screen && this.status === "exited") this.remains = this.screen.drawing;
+    this.screen = null;
     this.connection?.close();
     this.connection = null;
   }

@@ -77,7 +77,15 @@ function isUserBusy(box: Box): boolean {
   if (box.current?.closest("[role=dialog]")) return false;
   return (
     document.activeElement instanceof HTMLInputElement ||
+    isInTerminal() ||
     getInlineOverlayBridge().keyboard.hasInteractivePanel ||
     runtime.wallpaperGate.state.accountGateVisible
   );
+}
+
+/** It comes back together with the composer when a page that covered both has closed, and goes on. */
+function isInTerminal(): boolean {
+  const { panes } = runtime;
+  const { activeTab } = panes.activePane;
+  return activeTab?.type === "terminal" && panes.isTabShown(activeTab.id);
 }

@@ -24,6 +24,11 @@ export class DrawingQueue {
     return this.undrawn === 0 && this.waiting === "";
   }
 
+  /** What a hidden emulator has not got yet. */
+  get rest(): string {
+    return this.waiting;
+  }
+
   add(text: string, onDrawn?: () => void) {
     this.waiting += text;
     this.added += text.length;

@@ -1,14 +1,17 @@
 import { CanvasAddon } from "@xterm/addon-canvas";
 import { FitAddon } from "@xterm/addon-fit";
 import { SearchAddon } from "@xterm/addon-search";
+import { SerializeAddon } from "@xterm/addon-serialize";
 import { WebLinksAddon } from "@xterm/addon-web-links";
 import { WebglAddon } from "@xterm/addon-webgl";
 import { type ITerminalAddon, Terminal } from "@xterm/xterm";
 import emulatorStyle from "@xterm/xterm/css/xterm.css?raw";
 import { reaction } from "mobx";
 import type { FindBarStore, FindDriver } from "#shared/runtime/find/find-bar-store.ts";
+import { shortcutKeyFromEvent } from "#shared/runtime/shortcuts/shortcut-keys.ts";
 import type { TerminalScreen } from "#shared/runtime/terminal/shell-connection.ts";
 import type { TerminalSize } from "#shared/runtime/terminal/shell-link.ts";
+import { characterWidths } from "#shared/terminal/character-widths.ts";
 import { isWebUrl } from "#shared/url/own-addresses.ts";
 import { openLink } from "../../components/link/open-link.ts";
 import { runtime } from "../../runtime.ts";
@@ -32,6 +35,7 @@ export class Emulator implements TerminalScreen {
   readonly terminal: Terminal;
   private readonly fitting = new FitAddon();
   private readonly search = new SearchAddon({ highlightLimit: MAX_HIGHLIGHTS });
+  private readonly serializing = new SerializeAddon();
   private renderer: ITerminalAddon | null = null;
   private isShown = true;
   private readonly queue = new DrawingQueue((text, onDrawn) => this.terminal.write(text, onDrawn));
@@ -45,14 +49,26 @@ export class Emulator implements TerminalScreen {
       lineHeight: 1,
       cursorBlink: true,
       cursorStyle: "bar",
+      // Programs choose their colours for a dark screen.
+      minimumContrastRatio: 4.5,
       scrollback: SCROLLBACK_LINES,
       allowProposedApi: true,
       linkHandler: { activate: openWebLink },
     });
+    this.terminal.unicode.register(characterWidths);
+    this.terminal.unicode.activeVersion = characterWidths.version;
     this.terminal.loadAddon(this.fitting);
     this.terminal.loadAddon(this.search);
+    this.terminal.loadAddon(this.serializing);
     this.terminal.loadAddon(new WebLinksAddon(openWebLink));
     this.terminal.open(element);
+    // Control+C is for the shell, except on macOS, where this chord is nothing.
+    this.terminal.attachCustomKeyEventHandler((event) => {
+      if (shortcutKeyFromEvent(event) !== "ctrl+shift+c") return true;
+      event.preventDefault();
+      if (event.type === "keydown") this.copy();
+      return false;
+    });
     this.renderFast();
     this.stopFollowingTheme = reaction(
       () => runtime.theme.effectiveMode,
@@ -72,6 +88,10 @@ export class Emulator implements TerminalScreen {
   get size(): TerminalSize {
     const { cols, rows } = this.terminal;
     return { cols, rows };
+  }
+
+  get drawing(): string {
+    return this.serializing.serialize() + this.queue.rest;
   }
 
   /** None in a full-screen program, nor before other text; the last column would begin a new line. */
@@ -110,6 +130,10 @@ export class Emulator implements TerminalScreen {
       return null;
     this.fitting.fit();
     return this.size;
+  }
+
+  copy() {
+    if (this.terminal.hasSelection()) runtime.copyToClipboard(this.terminal.getSelection());
   }
 
   /** Searches for the find bar of its tab. */

@@ -61,6 +61,8 @@ export const TerminalSurface = observer(function TerminalSurface(props: Terminal
     setEmulator(emulator);
     emulator.fit();
     emulator.terminal.onData((data) => tab.input(data));
+    // Another window may have given the shell a size of its own.
+    emulator.terminal.textarea?.addEventListener("focus", () => tab.resize(emulator.size));
     tab.setFindAdapter(emulator.driverFor(tab.find));
     tab.connect(emulator);
     const stopFitting = fitWhenSettled(box.current, emulator, tab);
@@ -86,12 +88,19 @@ export const TerminalSurface = observer(function TerminalSurface(props: Terminal
     const timer = setTimeout(focus, 40);
     const refocus = () => isFocusNowhere() && focus();
     window.addEventListener("focus", refocus);
+    // A press on the open tab leaves the keyboard with the tab strip, which has no use for it.
+    const onClick = ({ target }: Event) => {
+      const isOnOpenTab = (target as Element).closest("[role=tab][aria-selected=true]");
+      if (isOnOpenTab && runtime.panes.isActivePaneTab(tab.id)) focus();
+    };
+    document.addEventListener("click", onClick);
     return () => {
       cancelAnimationFrame(frame);
       clearTimeout(timer);
       window.removeEventListener("focus", refocus);
+      document.removeEventListener("click", onClick);
     };
-  }, [emulator, isActive, isCovered]);
+  }, [emulator, isActive, isCovered, tab]);
 
   const retry = () => emulator && tab.connect(emulator);
   const { computerLabel } = shown;
@@ -102,6 +111,7 @@ export const TerminalSurface = observer(function TerminalSurface(props: Terminal
         ref={box}
         aria-hidden={isCovered}
         data-allow-shell-tab-focus="true"
+        data-edits-lines
         onContextMenu={(event) => emulator && openMenu(event, emulator)}
       />
       {isCovered && (
@@ -137,7 +147,8 @@ function fitToBox(emulator: Emulator, tab: TerminalTab) {
   if (size && (size.cols !== before.cols || size.rows !== before.rows)) tab.resize(size);
 }
 
-async function openMenu(event: MouseEvent, { terminal }: Emulator) {
+async function openMenu(event: MouseEvent, emulator: Emulator) {
+  const { terminal } = emulator;
   if (!isNativeMenuAvailable()) return;
   event.preventDefault();
   const items: NativeMenuItem[] = [
@@ -148,7 +159,7 @@ async function openMenu(event: MouseEvent, { terminal }: Emulator) {
     { type: "item", id: "clear", label: t`Clear` },
   ];
   const chosen = await showNativeMenu(items, { x: event.clientX, y: event.clientY });
-  if (chosen === "copy") runtime.copyToClipboard(terminal.getSelection());
+  if (chosen === "copy") emulator.copy();
   if (chosen === "paste") {
     const text = await navigator.clipboard.readText().catch(() => "");
     if (text) terminal.paste(text);
