@@ -46,13 +46,16 @@ export class AppLog {
   /** Sends all lines, and with `follows` new ones until the end. What a slow reader can't take is left out. */
   async send(follows: boolean, { signal, sendPiece }: CallContext): Promise<void> {
     if (!sendPiece) throw new Error("Only the service can read logs.");
-    for (let sent = -1; ; ) {
-      const unsent = this.lines.slice(-Math.max(0, this.count - Math.max(0, sent)));
-      const isNews = sent < 0 || this.count > sent;
+    for (let sent: number | null = null; ; ) {
+      const unsent = this.count - (sent ?? 0);
+      const lines = unsent > 0 ? this.lines.slice(-unsent) : [];
+      // The first piece comes in any case: there is a log.
+      const isDue = unsent > 0 || sent === null;
       sent = this.count;
-      if (isNews) await sendPiece(Buffer.from(JSON.stringify(unsent)).toString("base64"));
-      if (!follows || (this.isOver && this.count === sent)) return;
-      if (this.count === sent) await once(this.events, "news", { signal });
+      if (isDue) await sendPiece(Buffer.from(JSON.stringify(lines)).toString("base64"));
+      if (this.count > sent) continue;
+      if (!follows || this.isOver) return;
+      await once(this.events, "news", { signal });
       await new Promise((resolve) => setTimeout(resolve, burstMs));
     }
   }

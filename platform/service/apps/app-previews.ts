@@ -278,6 +278,7 @@ export class AppPreviews {
     if (!computerId || !hostedComputers.has(computerId)) return;
     this.tell(due, "waking");
     const waiting = () => {
+      if (this.isClosed) return [];
       return due.filter(({ id }) => rows.read("app_runtimes", id)?.observed_state === "waking");
     };
     try {

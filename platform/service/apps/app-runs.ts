@@ -48,10 +48,11 @@ export class AppRuns {
     return runs.map((run) => ({ ...run, duration: run.duration ?? 0, computerId }));
   }
 
-  /** What a run of an app has written; null while it goes on, or when there is no such run. */
+  /** What a run has written; null while it goes on, and for what is no run. */
   linesOf(runId: string): AppLogLine[] | null {
-    const output = this.parts.rows.read("process_runs", runId)?.output;
-    return output ? (parseJson(String(output)) as AppLogLine[]) : null;
+    const run = this.parts.rows.read("process_runs", runId);
+    if (!run || run.status === "running") return null;
+    return run.output ? (parseJson(String(run.output)) as AppLogLine[]) : [];
   }
 
   private interrupt(ids: string[]) {

@@ -53,6 +53,25 @@ async function startWithApp(options?: TestServiceOptions) {
     edit: (path: string, from: string | RegExp, to: string) => {
       writeFileSync(fileAt(path), readFileSync(fileAt(path), "utf8").replace(from, to));
     },
+    async cookie() {
+      const access = `POST /apps/${app.id}/components/Board/preview-access`;
+      const { token } = (await ask(service.url, access, null, anna.token)).body;
+      const headers = { Host: `board-${app.id}.localhost` };
+      const url = `${service.url}/?tovane_preview_token=${token}`;
+      const [answer] = await once(get(url, { headers }), "response");
+      return String(answer.headers["set-cookie"]);
+    },
+    /** As the client reads it, up to a line that says this. */
+    async readLog(source: unknown, end: string, follow = false) {
+      const url = `${service.url}/apps/${app.id}/logs/${source}?follow=${follow}`;
+      const answer = await fetch(url, { headers: { Authorization: `Bearer ${anna.token}` } });
+      let read = "";
+      for await (const chunk of answer.body ?? []) {
+        read += Buffer.from(chunk).toString();
+        if (read.includes(end)) break;
+      }
+      return read.match(/(?<="message":").*?(?=",)/g) ?? [];
+    },
     start: (id = app.id) =>
       ask(service.url, `POST /spaces/${anna.spaceId}/apps/${id}/start`, null, anna.token),
     stateOf: (name: string, id?: string) => rowOf(name, id)?.observed_state,
@@ -69,7 +88,7 @@ async function startWithApp(options?: TestServiceOptions) {
 test(
   "an app that was asked for runs, follows its files and is seen by members alone",
   async () => {
-    const { app, ask, edit, item, open, rowOf, start, stateOf } = await startWithApp();
+    const { app, ask, edit, item, open, readLog, rowOf, start, stateOf } = await startWithApp();
     expect(app.name).toBe("collects good ideas");
     expect(item()).toMatchObject({ type: "app", branch: "main", uncommitted_count: 0 });
     expect(JSON.parse(String(item()?.app_config)).components).toHaveLength(3);
@@ -86,6 +105,9 @@ test(
     expect(await text(await open("/main.js", cookie))).toContain("Add to the list");
     expect((await open("/", cookie, "sync")).statusCode).toBe(401);
     await expect.poll(() => stateOf("Sync"), patiently).toBe("running");
+
+    const synced = await readLog(rowOf("Sync")?.id, "Synced 3 times", true);
+    expect(synced.slice(0, 3)).toEqual(["Synced 1 times.", "Synced 2 times.", "Synced 3 times."]);
 
     const [, news = ""] = /EventSource\("(.*?)"/.exec(await text(await open("/", cookie))) ?? [];
     const line = await open(news, cookie);
@@ -127,7 +149,7 @@ test(
 test(
   "what fails says why, and runs once it is mended and tried again",
   async () => {
-    const { anna, app, ask, edit, item, rowOf, service, start, stateOf } = await startWithApp();
+    const { ask, edit, item, readLog, rowOf, start, stateOf } = await startWithApp();
     edit("components/board/main.ts", '"Board"', '"Board');
     edit("components/sync/main.ts", /^/, 'throw new Error("No luck today.");');
     await start();
@@ -138,12 +160,8 @@ test(
       reason: "crashed",
       message: "components/board/main.ts:3: Unterminated string literal",
     });
-    const logOf = async (id: unknown) => {
-      const url = `${service.url}/apps/${app.id}/logs/${id}?follow=false`;
-      const answer = await fetch(url, { headers: { Authorization: `Bearer ${anna.token}` } });
-      return answer.text();
-    };
-    expect(await logOf(rowOf("Board")?.id)).toContain("main.ts:3");
+    const boardLog = await readLog(rowOf("Board")?.id, "event: done");
+    expect(boardLog.join()).toContain("main.ts:3");
     expect(errorOf("Sync").last_log_lines).toContain("No luck today.");
 
     edit("components/board/main.ts", '"Board', '"Board"');
@@ -155,7 +173,7 @@ test(
     await expect
       .poll(runs, patiently)
       .toMatchObject([{ status: "success", triggeredBy: "manual" }]);
-    expect((await logOf((await runs())[0].id)).match(/"message"/g)).toHaveLength(3);
+    expect(await readLog((await runs())[0].id, "event: done")).toHaveLength(3);
 
     rmSync(String(item()?.checkout_path), { recursive: true });
     await ask("POST /apps/:app/component/restart");
@@ -167,7 +185,8 @@ test(
 test(
   "a preview that nobody looks at pauses, and a fourth app waits for a place",
   async () => {
-    const { anna, app, makeApp, rowOf, service, start, stateOf } = await startWithApp();
+    const { anna, app, cookie, makeApp, open, rowOf, service, start, stateOf } =
+      await startWithApp();
     const apps = [app, await makeApp(), await makeApp("[mock:app]"), await makeApp("[mock:app]")];
     expect(apps.map(({ name }) => name)).toEqual([
       "collects good ideas",
@@ -191,6 +210,11 @@ test(
     const id = String(rowOf("Board")?.id);
     const idle = { idle_stop_after_ms: 3000 };
     await anna.upload([{ table: "app_runtimes", op: "PATCH", id, data: idle }]);
+    const page = await open("/-/news", await cookie());
+    service.clock.advance(6000);
+    expect(stateOf("Board")).toBe("running");
+    page.destroy();
+    await sleep(500);
     service.clock.advance(2000);
     expect(stateOf("Board")).toBe("running");
     service.clock.advance(4000);

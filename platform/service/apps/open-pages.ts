@@ -20,6 +20,7 @@ export class OpenPages {
   private readonly pages = new Map<string, Set<OpenPage>>();
   private readonly builds = new Map<string, string>();
   private cancelLook: (() => void) | null = null;
+  private isClosed = false;
 
   constructor(private readonly parts: Parts) {}
 
@@ -28,6 +29,7 @@ export class OpenPages {
   }
 
   close(): void {
+    this.isClosed = true;
     this.cancelLook?.();
   }
 
@@ -69,7 +71,8 @@ export class OpenPages {
 
   noteSeen(componentId: string): void {
     const { clock, rows } = this.parts;
-    if (!rows.read("app_runtimes", componentId)) return;
+    // Pages leave when the service ends.
+    if (this.isClosed || !rows.read("app_runtimes", componentId)) return;
     rows.write("app_runtimes", componentId, { last_accessed_at: clock.now() });
   }
 

@@ -3,6 +3,7 @@ import type { ServiceParts } from "../parts.ts";
 /** Lets the apps of all spaces run, and hears what computers tell of them. The answer ends that. */
 export function startApps(parts: ServiceParts): () => void {
   const { appConfigs, appPreviews, appRuns, connectedComputers, openPages } = parts;
+  let isClosed = false;
   appPreviews.start();
   appRuns.start();
   openPages.start();
@@ -14,13 +15,16 @@ export function startApps(parts: ServiceParts): () => void {
         case "app.built":
           return openPages.noteBuild(event.componentId, event.build);
         case "app.config-changed":
-          return void appConfigs.read(event.appId);
+          return void appConfigs.read(event.appId).catch((error: Error) => {
+            if (!isClosed) console.error("The configuration of an app can't be read:", error);
+          });
         case "app.run":
           return appRuns.note(line, event.run);
       }
     });
   });
   return () => {
+    isClosed = true;
     appPreviews.close();
     openPages.close();
   };
