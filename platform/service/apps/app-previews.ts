@@ -12,9 +12,7 @@ import type { ServiceParts } from "../parts.ts";
 import type { RowWrite } from "../sync/synced-rows.ts";
 import { type AppComponent, schedulesOf } from "./app-config.ts";
 import { findApp, type KnownApp } from "./known-app.ts";
-
-/** So many apps are tried on one computer at once. */
-const maxApps = 3;
+import { startObstacle } from "./start-obstacle.ts";
 
 /** All that runs there may need its time to end. */
 const changeTimeoutMs = 60_000;
@@ -254,7 +252,7 @@ export class AppPreviews {
       if (due.some(({ id }) => this.asked.has(id))) void this.wake(app, due);
       return;
     }
-    const obstacle = this.obstacleTo(app);
+    const obstacle = startObstacle(this.parts, app, this.active);
     if (obstacle) return this.tell(due, "error", obstacle);
     const isNamed = (row: PreviewRow) => componentOf(app, row) !== undefined;
     this.tell(
@@ -289,30 +287,6 @@ export class AppPreviews {
       const { message } = error as Error;
       this.tell(waiting(), "error", { reason: "computer_disconnected", message });
     }
-  }
-
-  private obstacleTo({ id, computerId, checkoutPath, folder }: KnownApp): AppRuntimeError | null {
-    if (!folder) {
-      const message = "The files of this app are missing on the computer.";
-      return { reason: "folder_missing", message, path: checkoutPath };
-    }
-    const running = this.active.filter((row) => row.computer_id === computerId);
-    const apps = new Map(running.map((row) => [String(row.drive_item_id), row]));
-    for (const row of running) {
-      if (row.component_type === "ui") apps.set(String(row.drive_item_id), row);
-    }
-    if (apps.has(id) || apps.size < maxApps) return null;
-    return {
-      reason: "slots_full",
-      message: `${maxApps} other apps run on this computer.`,
-      max_slots: maxApps,
-      running_apps: [...apps].map(([app_id, row]) => ({
-        app_id,
-        component_id: row.id,
-        app_name: findApp(this.parts, app_id)?.name ?? "",
-        started_at: Number(row.attempt_started_at),
-      })),
-    };
   }
 
   private tellComputer(line: ComputerLine) {

@@ -36,8 +36,9 @@ export function findApp(parts: Parts, itemId: string): KnownApp | null {
 /** Members can write where it lies, and what lies further down on the disk may be something else. */
 function checkoutOf({ containers }: Parts, item: SqlRow): string | null {
   if (!item.checkout_computer_id) return null;
-  const spaceId = String(item.space_id);
-  const folder = containers.find(spaceId, String(item.id))?.folder;
-  const disk = containers.computerFolder(String(item.checkout_computer_id), spaceId);
-  return folder && dirname(folder) === realpathSync(disk) && existsSync(folder) ? folder : null;
+  const folder = containers.find(String(item.space_id), String(item.id))?.folder;
+  // The disk of a removed computer is not made anew by the question.
+  const disk = containers.computerHome(String(item.checkout_computer_id));
+  if (!folder || !existsSync(folder) || !existsSync(disk)) return null;
+  return dirname(dirname(folder)) === realpathSync(disk) ? folder : null;
 }
