@@ -99,6 +99,11 @@ export class ComputerSettingsStore implements RuntimeModule {
     return this.computerRows.rows as readonly ComputerRow[];
   }
 
+  /** Whether they have been read once. */
+  get isRead(): boolean {
+    return this.computerRows.isRead;
+  }
+
   get terminalSessions(): readonly TerminalSessionRow[] {
     return this.terminalRows.rows as readonly TerminalSessionRow[];
   }
