@@ -52,9 +52,10 @@ export class LiveDesktops {
   private readonly chosen = new Map<string, ScreenProtocol>();
 
   constructor(private readonly parts: Parts) {
-    const { connectedComputers, hostedComputers } = parts;
+    const { computers, connectedComputers, hostedComputers } = parts;
     connectedComputers.onDisconnect(({ computerId }) => {
-      if (!this.serves(computerId) || hostedComputers.isOn(computerId)) return;
+      if (!this.serves(computerId)) return;
+      if (hostedComputers.isOn(computerId) && computers.read(computerId)) return;
       for (const session of this.sessions.values()) {
         const isShown = session.computerId === computerId && session.screen;
         if (isShown) this.forget(session, screenHasEnded);

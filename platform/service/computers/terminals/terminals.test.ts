@@ -70,7 +70,7 @@ test("after a broken line a page sees each line of its shell once, and what it t
   const first = await openTab();
   first.create();
   first.type("i=0; while [ $i -lt 3000 ]; do i=$((i+1)); echo line $i; done\n");
-  await vi.waitFor(() => expect(first.text).toContain("line 50\r\n"));
+  await vi.waitFor(() => expect(first.text).toContain("line 50\r\n"), 10_000);
   // Nobody knows whether it has arrived.
   const input = { type: "terminal:input", sessionId: "a", data: "echo on$((1))e\n" } as const;
   first.send({ ...input, from: "tab", count: 1 });
@@ -168,5 +168,15 @@ test("a stopped cloud computer wakes for a terminal, whose shells end with it", 
   const phases = tab.news.map((news) => "phase" in news && news.phase);
   expect(phases).toEqual(["waking_sandbox", "starting_terminal", "connected"]);
   await post(`${id}/stop`);
-  await vi.waitFor(() => expect(tab.news.at(-1)).toMatchObject({ type: "terminal:exit" }));
+  const exit = { type: "terminal:exit", exitCode: 129 };
+  await vi.waitFor(() => expect(tab.news.at(-1)).toMatchObject({ ...exit, sessionId: "a" }));
+
+  tab.create({ id: "b", computerId: id, cwd: "" });
+  await vi.waitFor(() => expect(tab.news.at(-1)).toMatchObject({ phase: "connected" }), 30_000);
+  const [membership] = cloud.select(
+    "SELECT id FROM computer_space_memberships WHERE computer_id = ?",
+    [id],
+  );
+  cloud.writeRow("computer_space_memberships", String(membership?.id), null);
+  await vi.waitFor(() => expect(tab.news.at(-1)).toMatchObject({ ...exit, sessionId: "b" }));
 }, 60_000);

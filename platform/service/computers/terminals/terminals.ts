@@ -58,6 +58,7 @@ type Parts = Pick<
   ServiceParts,
   | "clock"
   | "computerLifecycle"
+  | "computers"
   | "connectedComputers"
   | "database"
   | "hostedComputers"
@@ -73,11 +74,12 @@ export class Terminals implements SessionKeeper {
   private readonly ends = new Map<string, number>();
 
   constructor(private readonly parts: Parts) {
-    const { connectedComputers, hostedComputers } = parts;
+    const { computers, connectedComputers, hostedComputers } = parts;
     connectedComputers.onConnect((line) => this.follow(line));
     connectedComputers.onDisconnect(({ computerId }) => {
+      const isStopped = hostedComputers.has(computerId) && !hostedComputers.isOn(computerId);
       // Any other program may only have lost its connection.
-      if (!hostedComputers.has(computerId) || hostedComputers.isOn(computerId)) return;
+      if (!isStopped && computers.read(computerId)) return;
       for (const session of this.sessionsOn(computerId)) if (session.isSeen) session.end(HUNG_UP);
     });
   }
