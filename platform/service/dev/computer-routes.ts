@@ -45,7 +45,9 @@ export function computerReportRoutes(parts: ServiceParts): Hono<ServiceEnv> {
         WHERE drive_item_id = ? AND component_name = ? AND mode = 'preview'`;
       const [row] = database.all(sql, [appId, component]);
       if (!row) throw new Refusal(404, "This part of the app was never tried.");
-      rows.write("app_runtimes", String(row.id), { updated_at: clock.now(), ...columns });
+      const now = clock.now();
+      const report = { observed_at: now, updated_at: now, ...columns };
+      rows.write("app_runtimes", String(row.id), report);
       return c.json({ ok: true });
     })
     .post("/device-method", async (c) => {

@@ -162,10 +162,10 @@ export class AppTabData {
     return textOf(runtimeErrorRecord(this.previewErrorDetail)?.path) ?? "";
   }
 
-  /** An error that the app gets over by itself, once its preview starts anew. */
+  /** An error that a preview gets over by itself, once it starts anew. */
   @computed get recoverablePreviewError(): string | null {
     const detail = this.uiPreviewRows
-      .filter((row) => this.hasFailed(row))
+      .filter((row) => this.isWanted(row) && this.newest(row, "observed_state") === "error")
       .map((row) => this.newest(row, "error_detail"))
       .find(isRecoverablePreviewError);
     return runtimeErrorReason(detail) ?? runtimeErrorText(detail);

@@ -1,17 +1,22 @@
+import { t } from "@lingui/core/macro";
+import { computed } from "mobx";
 import type { AppRuntime } from "../app-runtime.ts";
 import { AppCheckoutComputer } from "./app-checkout-computer.ts";
 import { AppDetails } from "./app-details.ts";
+import { appIssue } from "./app-issue.ts";
+import { AppPreviewStore } from "./app-preview-store.ts";
 import { AppTabData } from "./app-tab-data.ts";
+import type { PreviewIssue } from "./preview-issue.ts";
 
 /** An app that a tab shows. Its parts reach each other through it; another app is another object. */
 export class OpenApp {
   readonly data: AppTabData;
   readonly details: AppDetails;
   readonly computer: AppCheckoutComputer;
+  readonly preview: AppPreviewStore;
 
   constructor(
     readonly runtime: AppRuntime,
-    /** The id of the tab. */
     readonly tabId: string,
     readonly spaceId: string,
     /** The app's item in the drive. */
@@ -20,17 +25,56 @@ export class OpenApp {
     this.data = new AppTabData(runtime, appId);
     this.details = new AppDetails(this.data);
     this.computer = new AppCheckoutComputer(runtime, this);
+    this.preview = new AppPreviewStore(this);
   }
 
   init() {
     this.data.init();
+    this.preview.init();
   }
 
   close() {
+    this.preview.close();
     this.data.close();
   }
 
   get name(): string {
-    return this.data.name ?? "App";
+    return this.data.name ?? t`App`;
+  }
+
+  /** An app has nothing to run before its first commit. */
+  get hasContent(): boolean {
+    return this.data.hasGitRepo || this.data.commitHash !== null;
+  }
+
+  /** Whether the app has a page at all. */
+  get canPreview(): boolean {
+    const { data, details } = this;
+    return details.hasUiComponent && !data.repoMissing;
+  }
+
+  @computed get issue(): PreviewIssue | null {
+    return appIssue(this);
+  }
+
+  async cloneAndStart(): Promise<void> {
+    if (await this.computer.clone()) await this.preview.restart();
+  }
+
+  async repairComputer(): Promise<void> {
+    const { checkoutComputerId } = this.data;
+    if (!checkoutComputerId) return;
+    const { actions } = await this.runtime.computerSettings.openPanel();
+    await actions.lifecycle.repairComputer(checkoutComputerId);
+    await this.preview.restart();
+  }
+
+  openPreviewLog() {
+    const { appId, details, name: appName } = this;
+    const logSourceId = details.uiRow?.id;
+    if (!logSourceId) return;
+    this.runtime.panes.navigation.openResource({
+      config: { type: "app-logs", appId, appName, logSourceId, follow: true },
+    });
   }
 }

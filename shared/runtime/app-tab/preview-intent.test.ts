@@ -23,12 +23,13 @@ const webRow: AppRuntimeRow = {
 function appOf(
   runtimeRows: readonly AppRuntimeRow[],
   uiAndProcessComponents: PreviewedApp["details"]["uiAndProcessComponents"] = [],
-  runtime: AppRuntime | null = null,
+  runtime: AppRuntime = testRuntime(),
 ) {
   return {
     runtime,
-    owner: { appId: "app", spaceId: "home" },
-    data: { runtimeRows, checkoutComputerId: "c1", hasObservedPreviewRow: false },
+    appId: "app",
+    spaceId: "home",
+    data: { runtimeRows, checkoutComputerId: "c1" },
     details: { uiAndProcessComponents, uiName: "main" },
   };
 }

@@ -15,12 +15,12 @@ export type AppRuntimeRow = SqlRow & { id: string };
 
 /** What is known of the app whose preview is to start or stop. */
 export interface PreviewedApp {
-  readonly runtime: AppRuntime | null;
-  readonly owner: { appId: string; spaceId: string };
+  readonly runtime: AppRuntime;
+  readonly appId: string;
+  readonly spaceId: string;
   readonly data: {
     runtimeRows: readonly AppRuntimeRow[];
     readonly checkoutComputerId: string | null;
-    hasObservedPreviewRow: boolean;
   };
   readonly details: {
     /** As the app's configuration lists them. */
@@ -51,7 +51,6 @@ export async function setAppPreviewDesiredState(
   state: PreviewState,
 ): Promise<void> {
   const { data, runtime } = app;
-  if (!runtime) throw new Error("App preview intent requires runtime");
   const components = previewComponents(app);
   if (components.length === 0) {
     throw new Error("No UI or process component found for this app");
@@ -61,7 +60,6 @@ export async function setAppPreviewDesiredState(
   const writtenIds = new Set(rows.map(({ id }) => id));
   runInAction(() => {
     data.runtimeRows = [...data.runtimeRows.filter(({ id }) => !writtenIds.has(id)), ...rows];
-    data.hasObservedPreviewRow = true;
   });
   for (const row of rows) {
     if (!storedIds.has(row.id)) await insertSyncedRow(runtime, "app_runtimes", row);
@@ -84,7 +82,7 @@ export function previewComponents({ data, details }: PreviewedApp): PreviewCompo
 
 /** The row as it is to be, with what the computer has reported of it. */
 export function buildPreviewRuntimeRow(
-  { data, owner }: PreviewedApp,
+  { data, appId, spaceId }: PreviewedApp,
   state: PreviewState,
   { name, type }: PreviewComponent,
 ): AppRuntimeRow {
@@ -93,12 +91,12 @@ export function buildPreviewRuntimeRow(
     ({ component_name, component_type }) => component_name === name && component_type === type,
   );
   return {
-    id: known?.id ?? previewRowId(owner.appId, type, name),
-    drive_item_id: owner.appId,
+    id: known?.id ?? previewRowId(appId, type, name),
+    drive_item_id: appId,
     component_name: name,
     component_type: type,
     mode: "preview",
-    space_id: owner.spaceId,
+    space_id: spaceId,
     computer_id: data.checkoutComputerId,
     fly_app_name: null,
     commit_hash: null,

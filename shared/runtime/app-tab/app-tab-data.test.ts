@@ -1,0 +1,18 @@
+import { expect, test, vi } from "vitest";
+import { openTestApp } from "./testing.ts";
+
+const noConfig = { app_config: null };
+
+test("a missing configuration is asked for once, and the answer says what is wrong", async () => {
+  const { app, post } = openTestApp({ item: noConfig });
+  post.mockResolvedValue({ ok: false, reason: "missing-or-invalid" });
+  expect(app.data.configState).toBe("repairing");
+  await vi.waitFor(() => expect(app.data.configStateText).toContain("missing or invalid"));
+  expect(post.mock.calls).toEqual([[`/apps/${app.appId}/sync-config`]]);
+});
+
+test("an app without a checkout asks nobody, and offers another computer", () => {
+  const { app, post } = openTestApp({ item: { ...noConfig, checkout_computer_id: null } });
+  expect([app.data.configState, post.mock.calls.length]).toEqual(["no-checkout", 0]);
+  expect(app.issue).toMatchObject({ title: "No computer selected", showComputerPicker: true });
+});

@@ -1,0 +1,56 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type AppViewEvent, AppWebView } from "./app-web-view.ts";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+function opened() {
+  const view = new AppWebView();
+  const reload = vi.fn();
+  const close = view.open("http://board.localhost/", { reload });
+  const tell = (...events: AppViewEvent[]) => {
+    for (const event of events) view.handleEvent(event);
+  };
+  return { view, reload, close, tell };
+}
+
+const finished: AppViewEvent = { kind: "did-finish-load" };
+const unavailable: AppViewEvent = { kind: "http-error", statusCode: 503 };
+
+test("a page behind a failing gateway is loaded again, ever later, and fails in the end", () => {
+  const { view, reload, tell } = opened();
+  for (const wait of [1000, 2000, 4000, 8000]) {
+    reload.mockClear();
+    // The error has a page and a title of its own.
+    tell(unavailable, { kind: "page-title-updated", title: "503" }, finished);
+    vi.advanceTimersByTime(wait - 1);
+    expect([view.loadStatus, view.pageTitle, reload.mock.calls.length]).toEqual([
+      "loading",
+      null,
+      0,
+    ]);
+    vi.advanceTimersByTime(1);
+    expect(reload).toHaveBeenCalledOnce();
+  }
+  tell(unavailable, finished);
+  expect([view.loadStatus, view.lastError]).toEqual(["error", "Server returned 503."]);
+  view.reload();
+  tell(finished);
+  expect([view.loadStatus, view.lastError]).toEqual(["ready", null]);
+});
+
+test("only the page itself can fail, or not come at all", () => {
+  const { view, close, tell } = opened();
+  const failure = { kind: "did-fail-load", errorCode: -105, errorDescription: "No such host" };
+  tell({ ...failure, isMainFrame: false } as AppViewEvent);
+  tell({ ...failure, errorCode: -3, isMainFrame: true } as AppViewEvent);
+  expect(view.loadStatus).toBe("loading");
+  vi.advanceTimersByTime(60_000);
+  expect([view.loadStatus, view.lastError]).toEqual(["error", "Draft preview load timed out"]);
+  view.reload();
+  tell({ ...failure, isMainFrame: true } as AppViewEvent);
+  expect(view.lastError).toBe("No such host");
+  close();
+  vi.advanceTimersByTime(60_000);
+  expect([view.loadStatus, view.currentUrl]).toEqual(["idle", null]);
+});

@@ -1,0 +1,85 @@
+import { t } from "@lingui/core/macro";
+import type { OpenApp } from "./open-app.ts";
+import type { PreviewIssue } from "./preview-issue.ts";
+
+/** What stands where the page of an app belongs. */
+export type PreviewPhase =
+  | { kind: "idle" | "running" }
+  | { kind: "loading"; statusText: string }
+  | { kind: "blocked"; issue: PreviewIssue };
+
+export interface PreviewToolbarStatus {
+  tone: "online" | "loading" | "unavailable" | "offline";
+  label: string;
+}
+
+/** The button that starts or stops the preview. */
+export interface PreviewIntentControl {
+  action: "start" | "stop";
+  label: string;
+  title: string;
+  disabled: boolean;
+}
+
+export function previewPhase(app: OpenApp): PreviewPhase {
+  const { canPreview, computer, data, issue, preview } = app;
+  const loading = (statusText: string): PreviewPhase => ({ kind: "loading", statusText });
+  if (data.driveLoading) return loading(t`Opening app...`);
+  if (data.runtimeLoading && canPreview) return loading(t`Opening preview…`);
+  if (issue) return { kind: "blocked", issue };
+  if (data.configState === "repairing") return loading(t`Loading app configuration...`);
+  if (computer.isCloning) return loading(t`Loading app code onto this computer…`);
+  if (!canPreview || !app.hasContent) return { kind: "idle" };
+  if (preview.isStopping) return loading(t`Stopping app preview…`);
+  if (preview.isLoaded) return { kind: "running" };
+  return preview.wantsRunning ? loading(startText(preview.observedState)) : { kind: "idle" };
+}
+
+export function previewToolbarStatus({ data, preview }: OpenApp): PreviewToolbarStatus {
+  if (preview.hasFailedToStart || preview.loadError !== null || data.previewError !== null) {
+    return { tone: "unavailable", label: t`Draft preview unavailable` };
+  }
+  if (preview.isStopping) return { tone: "loading", label: t`Draft preview stopping…` };
+  if (preview.isLoaded) return { tone: "online", label: t`Draft preview online` };
+  if (!preview.wantsRunning) return { tone: "offline", label: t`Draft preview offline` };
+  return preview.hasPage
+    ? { tone: "loading", label: t`Draft preview loading…` }
+    : { tone: "loading", label: t`Draft preview starting…` };
+}
+
+/** Null for an app that can't be tried. */
+export function previewIntentControl(app: OpenApp): PreviewIntentControl | null {
+  const { preview } = app;
+  if (!app.canPreview || !app.hasContent) return null;
+  const start = { action: "start", label: t`Start` } as const;
+  const stop = { action: "stop", label: t`Stop` } as const;
+  if (preview.isStopping) return { ...stop, title: t`Stopping draft preview…`, disabled: true };
+  if (!preview.wantsRunning) return { ...start, title: t`Start draft preview`, disabled: false };
+  return isStartPending(app)
+    ? { ...start, title: t`Starting draft preview…`, disabled: true }
+    : { ...stop, title: t`Stop draft preview`, disabled: false };
+}
+
+function isStartPending({ preview }: OpenApp): boolean {
+  const hasFailed = preview.observedState === "error" || preview.hasFailedToStart;
+  return preview.observedState !== "running" && !preview.isLoaded && !hasFailed;
+}
+
+function startText(observedState: string | null): string {
+  switch (observedState) {
+    case null:
+    case "stopped":
+    case "error":
+      return t`Start requested…`;
+    case "waking":
+      return t`Waking computer…`;
+    case "cloning":
+      return t`Loading app code onto this computer…`;
+    case "installing":
+      return t`Installing dependencies…`;
+    case "running":
+      return t`Opening preview…`;
+    default:
+      return t`Starting app preview…`;
+  }
+}
