@@ -151,14 +151,18 @@ describe("a log", () => {
     const { api } = setUp(() => new Response(body));
     const told: unknown[] = [];
     await new Promise<void>((resolve) => {
-      const onRecord = (record: unknown) => {
-        if (told.push(record) < closeAfter) return;
-        log.close();
-        setImmediate(resolve);
-      };
-      const log = new AppsApi(api.rpc).streamDeployLogs("a", "j", onRecord, () => {
-        told.push("end");
-        setImmediate(resolve);
+      const finish = () => setImmediate(resolve);
+      const log = new AppsApi(api.rpc).streamDeployLogs("a", "j", {
+        onLines(lines) {
+          told.push(...lines);
+          if (told.length < closeAfter) return;
+          log.close();
+          finish();
+        },
+        onEnd(failure) {
+          told.push(failure ?? "end");
+          finish();
+        },
       });
     });
     return told;
@@ -173,5 +177,13 @@ describe("a log", () => {
 
   test("is silent once it is closed", async () => {
     expect(await follow("data: 1\n\ndata: 2\n\n", 1)).toEqual([1]);
+  });
+
+  test("that is refused tells why", async () => {
+    const { api } = setUp(() => Response.json({ error: "There is no such log." }, { status: 404 }));
+    const failure = await new Promise((onEnd) => {
+      new AppsApi(api.rpc).streamLogSource("a", "l", true, { onLines() {}, onEnd });
+    });
+    expect(failure).toBe("There is no such log.");
   });
 });

@@ -1,4 +1,4 @@
-import { followLog, type LogStream, type OnLogRecord } from "./log-stream.ts";
+import { followLog, type LogReader, type LogStream } from "./log-stream.ts";
 import { errorText, readBody, readJsonResponse } from "./responses.ts";
 import type { RouteClient } from "./route-client.ts";
 
@@ -62,40 +62,17 @@ export class AppsApi {
     throw new Error(errorText(body, `Process ${action} failed (${response.status})`));
   }
 
-  streamComponentLogs(
-    appId: string,
-    componentName: string | undefined,
-    onRecord: OnLogRecord,
-    onEnd?: () => void,
-  ): LogStream {
-    const request = { param: { appId }, query: { follow: "true", componentName } };
-    const open = (signal: AbortSignal) =>
-      this.rpc.get("/apps/:appId/component/logs", request, { signal });
-    return followLog(open, onRecord, onEnd);
-  }
-
-  streamLogSource(
-    appId: string,
-    sourceId: string,
-    follow: boolean,
-    onRecord: OnLogRecord,
-    onEnd?: () => void,
-  ): LogStream {
+  streamLogSource(appId: string, sourceId: string, follow: boolean, reader: LogReader): LogStream {
     const request = { param: { appId, sourceId }, query: { follow: String(follow) } };
-    const open = (signal: AbortSignal) =>
-      this.rpc.get("/apps/:appId/logs/:sourceId", request, { signal });
-    return followLog(open, onRecord, onEnd);
+    const open = (options: RequestInit) =>
+      this.rpc.get("/apps/:appId/logs/:sourceId", request, options);
+    return followLog(open, reader);
   }
 
-  streamDeployLogs(
-    appId: string,
-    jobId: string,
-    onRecord: OnLogRecord,
-    onEnd?: () => void,
-  ): LogStream {
+  streamDeployLogs(appId: string, jobId: string, reader: LogReader): LogStream {
     const request = { param: { appId, jobId } };
-    const open = (signal: AbortSignal) =>
-      this.rpc.get("/apps/:appId/deploy-jobs/:jobId/logs", request, { signal });
-    return followLog(open, onRecord, onEnd);
+    const open = (options: RequestInit) =>
+      this.rpc.get("/apps/:appId/deploy-jobs/:jobId/logs", request, options);
+    return followLog(open, reader);
   }
 }

@@ -1,5 +1,6 @@
 import type { SqlRow } from "../../sync/engine.ts";
 import type { SingletonTabType, TabConfigOf, TabType } from "../../types/tab-config.ts";
+import type { AppLogsTab } from "../app-tab/logs/app-logs-tab.ts";
 import type { FileTab } from "../files/tab/file-tab.ts";
 import type { TabIcon } from "../icons/tab-icon.ts";
 import type { DesktopTab } from "../live-session/desktop-tab.ts";
@@ -76,7 +77,7 @@ export interface VaultTab extends TabBase<"vault"> {
   setSelectedId(secretId: string): void;
 }
 
-type PlainTabType = "agent" | "app-logs" | Exclude<SingletonTabType, "vault">;
+type PlainTabType = "agent" | Exclude<SingletonTabType, "vault">;
 
 export type OpenTab =
   | ThreadTab
@@ -84,6 +85,7 @@ export type OpenTab =
   | FileTab
   | BrowserTabStore
   | AppTab
+  | AppLogsTab
   | TerminalTab
   | DesktopTab
   | VaultTab

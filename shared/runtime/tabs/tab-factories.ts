@@ -1,5 +1,6 @@
 import type { TabConfig, TabConfigOf, TabType } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { AppLogsTab } from "../app-tab/logs/app-logs-tab.ts";
 import { FileTab } from "../files/tab/file-tab.ts";
 import { NewTabStore } from "../new-tab/new-tab-store.ts";
 import { PlaceholderTab } from "../placeholders/tab.ts";
@@ -28,7 +29,7 @@ export const tabContentFactories: { [Type in TabType]: Factory<Type> } = {
   vault: placeholder,
   skills: placeholder,
   agent: placeholder,
-  "app-logs": placeholder,
+  "app-logs": (id, config, runtime) => new AppLogsTab(id, config, runtime),
   desktop: (id, config, runtime) => runtime.liveSession.createTab(id, config),
   "browser-history": placeholder,
   "browser-downloads": placeholder,

@@ -5,7 +5,7 @@ import { Button } from "../../components/button/button.tsx";
 import { TextInput } from "../../components/field/text-input.ts";
 import { SegmentedControl } from "../../components/form/segmented-control.tsx";
 import { LiveSurface } from "../../components/live-surface/live-surface.tsx";
-import { type AppLogs, AppLogsTabView } from "../../tabs/app-logs/app-logs-tab-view.tsx";
+import { type AppLogs, LogPage } from "../../tabs/app-logs/app-logs-tab-view.tsx";
 import { type SkillsList, SkillsPage } from "../../tabs/skills/skills-tab-view.tsx";
 import { gallery } from "../gallery-state.ts";
 import { type GallerySection, Sample } from "../section.tsx";
@@ -27,26 +27,19 @@ class SampleLogs implements AppLogs {
   readonly title = "Timetables · server";
   readonly startedAt = new Date(2026, 2, 5, 9, 41, 7).getTime();
   @observable accessor follow = true;
-  @observable accessor connected = false;
+  readonly failure = null;
+  @observable accessor connected = true;
   @observable accessor streamEnded = false;
   @observable accessor runStatus: string | null = null;
   @observableRef accessor displayLines: AppLogs["displayLines"] = [];
   private written = 0;
-
-  @action startLiveStream() {
-    this.connected = true;
-  }
-
-  @action stopLiveStream() {
-    this.connected = false;
-  }
 
   @action write(count: number) {
     const lines = Array.from({ length: count }, () => {
       const number = ++this.written;
       return {
         id: String(number),
-        stream: number % 7 ? "stdout" : "stderr",
+        stream: number % 7 ? ("stdout" as const) : ("stderr" as const),
         timestamp: this.startedAt + number * 900,
         message: number % 7 ? `GET /trains/${number} 200` : `Error: no train ${number}`,
         hasFindMatch: number % 10 === 3,
@@ -62,15 +55,15 @@ class SampleLogs implements AppLogs {
 }
 
 function Logs() {
-  const [tab] = useState(() => new SampleLogs());
+  const [log] = useState(() => new SampleLogs());
   return (
-    <Sample name="AppLogsTabView">
-      <Button onClick={() => tab.write(1)}>Write a line</Button>
-      <Button onClick={() => tab.write(lineLimit)}>Write {lineLimit} lines</Button>
-      <Button onClick={() => tab.show({ follow: true, streamEnded: true })}>End the stream</Button>
-      <Button onClick={() => tab.show({ runStatus: "error" })}>Show a failed run</Button>
+    <Sample name="LogPage">
+      <Button onClick={() => log.write(1)}>Write a line</Button>
+      <Button onClick={() => log.write(lineLimit)}>Write {lineLimit} lines</Button>
+      <Button onClick={() => log.show({ follow: true, streamEnded: true })}>End the stream</Button>
+      <Button onClick={() => log.show({ runStatus: "error" })}>Show a failed run</Button>
       <Frame>
-        <AppLogsTabView tab={tab} />
+        <LogPage log={log} />
       </Frame>
     </Sample>
   );

@@ -20,6 +20,10 @@ const DesktopTabView = onDemand(
   async () => (await import("../../tabs/desktop/desktop-tab-view.tsx")).DesktopTabView,
 );
 
+const AppLogsTabView = onDemand(
+  async () => (await import("../../tabs/app-logs/app-logs-tab-view.tsx")).AppLogsTabView,
+);
+
 export async function loadNewTabView() {
   return (await import("../../tabs/new/new-tab-view.tsx")).NewTabView;
 }
@@ -35,7 +39,7 @@ const tabViewRegistry: { [Type in TabType]: ComponentType<{ tab: OpenTabOf<Type>
   vault: PlaceholderTabView,
   skills: PlaceholderTabView,
   agent: PlaceholderTabView,
-  "app-logs": PlaceholderTabView,
+  "app-logs": AppLogsTabView,
   desktop: DesktopTabView,
   "browser-history": PlaceholderTabView,
   "browser-downloads": PlaceholderTabView,

@@ -3,7 +3,8 @@ import { observer } from "mobx-react-lite";
 import { memo, useEffect, useLayoutEffect, useRef } from "react";
 import styled, { css, keyframes } from "styled-components";
 import { formatExactClockTime } from "#shared/locale/date-texts.ts";
-import type { AppRuntime } from "#shared/runtime/app-runtime.ts";
+import type { AppLogsTab, ShownLogLine } from "#shared/runtime/app-tab/logs/app-logs-tab.ts";
+import { useFindBar } from "../../components/find/use-find-bar.ts";
 import { LoadingDots } from "../../components/form/loading-dots.tsx";
 import { selectableTextStyle } from "../../components/prose/selectable-text.ts";
 import { dangerTextColor, tint } from "../../components/tokens/colors.ts";
@@ -14,6 +15,13 @@ import { runtime } from "../../runtime.ts";
 
 /** So near its end, the list follows new lines. */
 const endDistancePx = 30;
+
+const Page = styled.div`
+  display: flex;
+  flex: 1;
+  flex-direction: column;
+  min-height: 0;
+`;
 
 const Scroller = styled.div`
   flex: 1;
@@ -108,39 +116,43 @@ const Notice = styled.div`
   color: var(--text-muted);
 `;
 
-interface LogLine {
-  id: string;
-  /** "stderr" for errors. */
-  stream: string;
-  timestamp: number;
-  message: string;
-  hasFindMatch: boolean;
-  activeFindMatch: boolean;
-}
-
 /** The output of an app's process or of a deployment, as the view reads it. */
-export interface AppLogs {
-  title: string;
-  /** It shows what is being written, not a run that was recorded. */
-  follow: boolean;
-  connected: boolean;
-  streamEnded: boolean;
-  runStatus: string | null;
-  startedAt: number;
-  displayLines: readonly LogLine[];
-  startLiveStream(runtime: AppRuntime): void;
-  stopLiveStream(): void;
-}
+export type AppLogs = Pick<
+  AppLogsTab,
+  | "title"
+  | "follow"
+  | "connected"
+  | "streamEnded"
+  | "failure"
+  | "runStatus"
+  | "startedAt"
+  | "displayLines"
+>;
 
-export const AppLogsTabView = observer(function AppLogsTabView({ tab }: { tab: AppLogs }) {
-  const { displayLines } = tab;
+/** It is read while the user sees it: the service sends anew what has come meanwhile. */
+export const AppLogsTabView = observer(function AppLogsTabView({ tab }: { tab: AppLogsTab }) {
+  const { panes } = runtime;
+  const page = useRef<HTMLDivElement>(null);
+  const isShown = panes.isTabShown(tab.id);
+  const takesKeys = () => panes.isActivePaneTab(tab.id) && panes.isTabShown(tab.id);
+  useFindBar(tab, { boxRef: page, name: t`Find in log`, takesKeys, isShown });
+  useEffect(() => {
+    if (!isShown) return;
+    tab.startLiveStream();
+    return () => tab.stopLiveStream();
+  }, [tab, isShown]);
+  return (
+    <Page ref={page}>
+      <LogPage log={tab} />
+    </Page>
+  );
+});
+
+export const LogPage = observer(function LogPage({ log }: { log: AppLogs }) {
+  const { displayLines } = log;
   const scroller = useRef<HTMLDivElement>(null);
   const isAtEnd = useRef(true);
-
-  useEffect(() => {
-    tab.startLiveStream(runtime);
-    return () => tab.stopLiveStream();
-  }, [tab]);
+  const activeLineId = displayLines.find(({ activeFindMatch }) => activeFindMatch)?.id;
 
   // Their number stands still once the oldest make room for the newest.
   // biome-ignore lint/correctness/useExhaustiveDependencies: new lines move the end
@@ -148,6 +160,12 @@ export const AppLogsTabView = observer(function AppLogsTabView({ tab }: { tab: A
     const element = scroller.current;
     if (element && isAtEnd.current) element.scrollTop = element.scrollHeight;
   }, [displayLines]);
+
+  useLayoutEffect(() => {
+    if (!activeLineId) return;
+    const line = scroller.current?.querySelector("[data-find-match=active]");
+    line?.scrollIntoView({ block: "center" });
+  }, [activeLineId]);
 
   return (
     <Scroller
@@ -157,9 +175,9 @@ export const AppLogsTabView = observer(function AppLogsTabView({ tab }: { tab: A
         isAtEnd.current = scrollHeight - scrollTop - clientHeight < endDistancePx;
       }}
     >
-      <LogsHeader tab={tab} />
+      <LogHeader log={log} />
       <Lines>
-        {displayLines.length === 0 && <NoLines tab={tab} />}
+        {displayLines.length === 0 && <NoLines log={log} />}
         {displayLines.map((line) => (
           <LogRow {...line} key={line.id} />
         ))}
@@ -168,16 +186,16 @@ export const AppLogsTabView = observer(function AppLogsTabView({ tab }: { tab: A
   );
 });
 
-const LogsHeader = observer(function LogsHeader({ tab }: { tab: AppLogs }) {
-  const { text, color, pulses = false } = statusOf(tab);
-  const time = formatExactClockTime(tab.startedAt);
+const LogHeader = observer(function LogHeader({ log }: { log: AppLogs }) {
+  const { text, color, pulses = false } = statusOf(log);
+  const time = formatExactClockTime(log.startedAt);
   return (
     <Header>
       <SimpleTooltip content={text}>
         <Dot role="img" aria-label={text} $pulses={pulses} style={{ background: color }} />
       </SimpleTooltip>
-      <Title>{tab.title}</Title>
-      {tab.startedAt > 0 && <Started>{t`Started ${time}`}</Started>}
+      <Title>{log.title}</Title>
+      {log.startedAt > 0 && <Started>{t`Started ${time}`}</Started>}
     </Header>
   );
 });
@@ -188,8 +206,9 @@ interface Status {
   pulses?: boolean;
 }
 
-function statusOf({ follow, connected, streamEnded, runStatus }: AppLogs): Status {
+function statusOf({ failure, follow, connected, streamEnded, runStatus }: AppLogs): Status {
   const muted = "var(--text-muted)";
+  if (failure) return { text: failure, color: muted };
   if (follow) {
     if (connected) {
       return { text: t`Live stream connected`, color: "var(--warning)", pulses: true };
@@ -210,8 +229,9 @@ function statusOf({ follow, connected, streamEnded, runStatus }: AppLogs): Statu
   }
 }
 
-const NoLines = observer(function NoLines({ tab }: { tab: AppLogs }) {
-  const { follow, connected, streamEnded } = tab;
+const NoLines = observer(function NoLines({ log }: { log: AppLogs }) {
+  const { failure, follow, connected, streamEnded } = log;
+  if (failure) return <Notice>{failure}</Notice>;
   if (streamEnded && !(follow && connected)) {
     return <Notice>{follow ? t`Process is not running` : t`No output recorded`}</Notice>;
   }
@@ -224,7 +244,7 @@ const NoLines = observer(function NoLines({ tab }: { tab: AppLogs }) {
 });
 
 /** Told all that it shows, so that a new line draws itself alone. */
-const LogRow = memo(function LogRow(line: LogLine) {
+const LogRow = memo(function LogRow(line: ShownLogLine) {
   const { stream, timestamp, message, hasFindMatch, activeFindMatch } = line;
   const match = activeFindMatch ? "active" : hasFindMatch ? "other" : undefined;
   return (
