@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
@@ -59,12 +59,16 @@ journey(
     );
     expect(threads).toEqual([{ thread_id: threadId }]);
 
+    // From then on the device can go on as a computer, which its next start offers to nobody's window.
+    const { home } = desktop;
+    await expect.poll(() => existsSync(join(home, "daemon/machine-token")), patiently).toBe(true);
     await desktop.quit();
     const whole = readFileSync(authFile, "utf8");
     const half = whole.slice(0, whole.length / 2);
     writeFileSync(authFile, half);
     page = await desktop.start();
-    await button(page, "Sign in").click();
+    await button(page, "Enter computer mode").waitFor();
+    await button(page, "Add user account").click();
     await enterCode(page, await askForCode(page, email));
     await expect.poll(() => shownTexts(page), patiently).toEqual(conversation);
     const damaged = readdirSync(folder).filter((name) => name.startsWith("auth.json.damaged-"));

@@ -4,7 +4,7 @@ import { toError } from "../../to-error.ts";
 import type { AccountSummary, SpaceSummary } from "../../types/accounts.ts";
 import type { SignInResult } from "../../types/sign-in.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { Disposer } from "../disposers.ts";
+import { Disposers } from "../disposers.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
 import { forgetUser } from "../session/forget-user.ts";
 import { lookUpDeviceSpaceLabels } from "./device-space-labels.ts";
@@ -32,22 +32,35 @@ export class AccountGateStore implements RuntimeModule {
   /** For the device view: the space of a terminal, desktop or browser tab by its id. */
   @observableRef accessor deviceSpaceLabels: ReadonlyMap<string, string> = new Map();
 
-  private stopCoverReaction: Disposer | null = null;
+  /**
+   * Somebody may be writing in the shell of a window that is nobody's. So a choice that comes later, from the daemon or
+   * another window, waits until the gate is asked for.
+   */
+  @observable private accessor isShellInUse = false;
+
+  private readonly disposers = new Disposers();
   private coverTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(readonly runtime: AppRuntime) {}
 
   init() {
-    this.stopCoverReaction ??= reaction(
-      () => this.fullscreenPickerVisible,
-      (isVisible) => this.syncCoverVisibility(isVisible),
-      { fireImmediately: true },
+    this.disposers.dispose();
+    this.disposers.add(
+      reaction(
+        () => this.fullscreenPickerVisible,
+        (isVisible) => this.syncCoverVisibility(isVisible),
+        { fireImmediately: true },
+      ),
+      reaction(
+        () => this.isNobodys && (this.isShellInUse || !this.fullscreenCoverVisible),
+        (isInUse) => this.setShellInUse(isInUse),
+        { fireImmediately: true },
+      ),
     );
   }
 
   close() {
-    this.stopCoverReaction?.();
-    this.stopCoverReaction = null;
+    this.disposers.dispose();
     clearTimeout(this.coverTimer);
     this.setCoverVisible(false);
   }
@@ -69,7 +82,7 @@ export class AccountGateStore implements RuntimeModule {
     if (this.completing) return false;
     if (this.open) return true;
     const { session, hasSignedOutShell } = this.runtime;
-    if (session.isLoading || session.authModalVisible || session.activeSession) return false;
+    if (!this.isNobodys || session.authModalVisible || this.isShellInUse) return false;
     return this.hasPickerChoices || !hasSignedOutShell;
   }
 
@@ -80,6 +93,11 @@ export class AccountGateStore implements RuntimeModule {
 
   get fullscreenCardVisible(): boolean {
     return this.fullscreenPickerVisible;
+  }
+
+  private get isNobodys(): boolean {
+    const { session } = this.runtime;
+    return !session.isLoading && !session.activeSession;
   }
 
   /** The account in use has a live list; the others have the one from their last use. */
@@ -238,6 +256,10 @@ export class AccountGateStore implements RuntimeModule {
     clearTimeout(this.coverTimer);
     if (isVisible) this.setCoverVisible(true);
     else this.coverTimer = setTimeout(() => this.setCoverVisible(false), coverHoldMs);
+  }
+
+  @action private setShellInUse(isInUse: boolean) {
+    this.isShellInUse = isInUse;
   }
 
   private async finishSignIn(signIn: () => Promise<SignInResult | null>): Promise<void> {

@@ -69,6 +69,19 @@ test.each([
   expect(gate.fullscreenPickerVisible).toBe(true);
 });
 
+test("a choice that comes late covers nobody's work, and is there when the gate is asked for", () => {
+  const computer = observable({ hasMachineToken: false });
+  const { gate } = setUp({ accounts: [], stores: { computer } });
+  gate.init();
+  runInAction(() => {
+    computer.hasMachineToken = true;
+  });
+  expect(gate.fullscreenCoverVisible).toBe(false);
+  gate.show();
+  expect([gate.fullscreenPickerVisible, gate.showLogin]).toEqual([true, false]);
+  gate.close();
+});
+
 test("forgets the form on the way back from it, but not on the way back from the device", () => {
   const { gate, runtime } = setUp();
   gate.startLogin("ben");

@@ -120,7 +120,11 @@ export class ComputerStore extends EmptyModule {
     return null;
   }
 
+  /** Waits for the daemon. */
   async loadComputerIdentity(): Promise<void> {}
+
+  /** Learns without the daemon whether there is a machine token. */
+  async findMachineToken(): Promise<void> {}
 
   setStatus(_status: ComputerLinkStatus) {}
 

@@ -1,11 +1,8 @@
 import type { AppRuntime } from "../app-runtime.ts";
 import { waitAtMost } from "../db/time-limit.ts";
 import { bootStopwatch, logFailure } from "./session-reports.ts";
-import type { SessionTransitions } from "./session-transitions.ts";
+import { computerIdentityTimeoutMs, type SessionTransitions } from "./session-transitions.ts";
 import { StoredSession } from "./stored-session.ts";
-
-/** The daemon tells its identity only once it can be reached, which may be never. */
-const computerIdentityTimeoutMs = 10_000;
 
 /**
  * At the start of a page: enters the window's own user, else the identity that was active last in any
@@ -17,21 +14,27 @@ export async function restoreSession(runtime: AppRuntime, transitions: SessionTr
   await storage.whenReady?.();
   report("session.storageReady");
 
+  /** What the account gate offers has to be known by then: it must not cover what somebody does there. */
+  const openForNobody = async () => {
+    await computer.findMachineToken();
+    transitions.setLoading(false);
+  };
+
   const stored = new StoredSession(storage);
   const last = stored.readLastActive();
   const wasComputer = last?.type === "computer";
   if (daemonLaunched || wasComputer) {
     const identity = computer.loadComputerIdentity();
     const { isLate } = await waitAtMost(computerIdentityTimeoutMs, identity);
-    if (computer.hasMachineToken) return void (await transitions.enterComputer());
+    if (!isLate && computer.hasMachineToken) return void (await transitions.enterComputer());
     if (isLate && wasComputer) {
-      // A device that has just started takes its time. Unless somebody signs in first, it goes on as it was.
+      // A device that has just started takes its time. Unless somebody begins to sign in, it goes on as it was.
       void identity.then(() => {
         const isLast = stored.readLastActive()?.type === "computer";
-        const isFree = isLast && !session.activeSession;
-        if (isFree && computer.hasMachineToken) void accountGate.enterComputerMode();
+        const isInUse = session.activeSession || session.authModalVisible || accountGate.open;
+        if (isLast && !isInUse && computer.hasMachineToken) void accountGate.enterComputerMode();
       });
-      return transitions.setLoading(false);
+      return openForNobody();
     }
   }
   if (!wasComputer) {
@@ -40,5 +43,5 @@ export async function restoreSession(runtime: AppRuntime, transitions: SessionTr
     if (userId && (await transitions.enter(userId, { awaitStart: false })) === "ok") return;
   }
   stored.writeLastActive(null);
-  transitions.setLoading(false);
+  await openForNobody();
 }

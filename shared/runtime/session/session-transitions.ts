@@ -28,6 +28,9 @@ interface Entry {
   result: Promise<SessionEnterResult> | SessionEnterResult;
 }
 
+/** The daemon tells its identity only once it can be reached, which may be never. */
+export const computerIdentityTimeoutMs = 10_000;
+
 /** A database that hangs must not keep anybody from leaving. */
 const disconnectTimeoutMs = 5_000;
 
@@ -76,6 +79,10 @@ export class SessionTransitions {
   }
 
   async enterComputer(spaceId?: string): Promise<SessionEnterResult> {
+    // It may have been offered before the daemon, which alone knows the computer, has come up.
+    const identity = this.runtime.computer.loadComputerIdentity();
+    const { isLate } = await waitAtMost(computerIdentityTimeoutMs, identity);
+    if (isLate) return "no-computer";
     return (await this.changes.take(() => this.changeToComputer(spaceId))).result;
   }
 

@@ -277,28 +277,60 @@ test.each<[string, () => Record<string, string>, string | null]>([
   if (name) await until(() => syncStatus.localReady);
 });
 
-test("a page of the daemon is its computer, but waits for it 10 s before it shows anything", async () => {
+test("a page of the daemon is its computer", async () => {
   device.storage.set("last_active_session", lastWas(anna));
   const linked = newTab({ daemonLaunched: true });
   linkComputer(linked);
   expect((await start(linked)).session.isLoggedInAsComputer).toBe(true);
+});
 
+test.each([
+  { meanwhile: "nothing happens", act: () => {}, isEntered: true },
+  {
+    meanwhile: "somebody begins to sign in",
+    act: (tab: AppRuntime) => tab.session.requireAuth(),
+    isEntered: false,
+  },
+])("waits for a late daemon 10 s; later it is its computer if $meanwhile", async (given) => {
+  device.storage.set("last_active_session", '{"type":"computer"}');
   vi.useFakeTimers({ toFake: ["setTimeout"] });
-  const waiting = newTab({ daemonLaunched: true });
+  const tab = newTab();
   let tellIdentity = () => {};
-  waiting.computer.loadComputerIdentity = () =>
+  const identity = new Promise<void>((resolve) => {
+    tellIdentity = resolve;
+  });
+  tab.computer.loadComputerIdentity = () => identity;
+  const started = tab.session.init();
+  await vi.advanceTimersByTimeAsync(9_999);
+  expect(tab.session.isLoading).toBe(true);
+  await vi.advanceTimersByTimeAsync(1);
+  await started;
+  expect([tab.session.isLoading, tab.session.activeSession]).toEqual([false, null]);
+
+  replaceMembers(tab.accountGate, { fullscreenCoverVisible: false });
+  given.act(tab);
+  linkComputer(tab);
+  const handoff = vi.spyOn(tab.accountGate, "enterComputerMode");
+  tellIdentity();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(handoff).toHaveBeenCalledTimes(given.isEntered ? 1 : 0);
+  await handoff.mock.results[0]?.value;
+  expect(tab.session.isLoggedInAsComputer).toBe(given.isEntered);
+});
+
+test("the computer can be entered before its daemon has come up", async () => {
+  const tab = await start();
+  linkComputer(tab);
+  let tellIdentity = () => {};
+  tab.computer.loadComputerIdentity = () =>
     new Promise((resolve) => {
       tellIdentity = resolve;
     });
-  const started = waiting.session.init();
-  await vi.advanceTimersByTimeAsync(9_999);
-  expect(waiting.session.isLoading).toBe(true);
-  await vi.advanceTimersByTimeAsync(1);
-  await started;
-  expect([waiting.session.isLoading, waiting.session.activeSession]).toEqual([false, null]);
-  linkComputer(waiting);
+  const entering = tab.session.enterComputer();
+  expect(tab.session.activeSession).toBeNull();
   tellIdentity();
-  await vi.waitFor(() => expect(waiting.session.isLoggedInAsComputer).toBe(true));
+  expect(await entering).toBe("ok");
+  expect(tab.session.activeSession).toEqual({ type: "computer", computerId: "c1" });
 });
 
 test("a start without a token connects at the first one that arrives", async () => {

@@ -133,6 +133,21 @@ test("a signed-out device learns who it is, and gets its tokens from the daemon"
   expect(computer).toMatchObject({ hasMachineToken: false, hasSignedOutLinkedComputer: true });
 });
 
+test("a device is known as a computer before its daemon is there, and can be signed out by then", async () => {
+  const { computer, daemon } = device();
+  Object.assign(daemon, { storedToken: "machine", connected: false });
+  Object.assign(daemon.link, { computerId: "own", hasMachineToken: true });
+  await computer.findMachineToken();
+  expect(computer.hasMachineToken).toBe(true);
+
+  await computer.revokeMachineToken();
+  expect(computer.hasMachineToken).toBe(false);
+  expect(daemon.callsOf("computer.revokeMachineToken")).toEqual([]);
+  daemon.setConnected(true);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(daemon.callsOf("computer.revokeMachineToken")).toHaveLength(1);
+});
+
 test.each([
   ["credentials-cleared", "exit"],
   ["server-auth-failed", "logOutComputer"],

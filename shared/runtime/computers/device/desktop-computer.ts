@@ -190,6 +190,11 @@ export class DesktopComputer extends ComputerStore {
     return this.identity.load();
   }
 
+  override async findMachineToken(): Promise<void> {
+    const token = await window.tovane?.device?.getMachineToken().catch(() => null);
+    if (token) this.setHasMachineToken(true);
+  }
+
   async resolveManagedComputerId(): Promise<string | null> {
     await this.loadComputerIdentity();
     return this.deviceComputerId;
@@ -208,7 +213,10 @@ export class DesktopComputer extends ComputerStore {
   }
 
   override async revokeMachineToken(): Promise<void> {
-    await this.line.call("computer.revokeMachineToken").catch(() => {});
+    const revoke = () => this.line.call("computer.revokeMachineToken").catch(() => {});
+    // A daemon that is still starting hears of it as it comes.
+    if (this.localControlAvailable) await revoke();
+    else void this.loadComputerIdentity().then(revoke);
     this.forgetMachineToken();
     this.setMetadata(null);
   }
