@@ -111,7 +111,9 @@ describe("the sidebar", () => {
   const sidebar = () => idsOf(threads.selectSidebarThreads("s", "u"));
 
   test("has an agent's main thread and those with a place, of which a new one takes none", () => {
+    add("agents", { id: "a", space_id: "s" });
     threads.ensureMainThread(thread("main")).forEach(run);
+    threads.ensureMainThread(thread("of an agent that has gone", "gone")).forEach(run);
     run(threads.insertSidebarThread(thread("of b", "b")));
     for (const [id, sidebar_slot] of [
       ["old", 5],

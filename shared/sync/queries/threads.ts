@@ -119,7 +119,10 @@ export function insertThread(
       ${modelId}, ${mode}, ${visibility}, ${agentId}, ${isMain})`;
 }
 
-/** Makes an agent's main thread, or brings it back to its slot. Run both in one transaction. */
+/**
+ * Makes an agent's main thread, or brings it back to its slot. Run both in one transaction. An agent that has just gone
+ * with its space gets none, though stores may still name it.
+ */
 export function ensureMainThread(thread: NewThread): Statement[] {
   const { id, title, spaceId, userId, agentId, modelId, time } = thread;
   return [
@@ -128,7 +131,8 @@ export function ensureMainThread(thread: NewThread): Statement[] {
         visibility, sidebar_slot, created_at, updated_at)
       SELECT ${id}, ${title}, ${spaceId}, ${userId}, ${agentId}, 1, ${modelId}, 'ask',
         'private', 0, ${time}, ${time}
-      WHERE NOT EXISTS (SELECT 1 FROM threads WHERE id = ${id})`,
+      WHERE NOT EXISTS (SELECT 1 FROM threads WHERE id = ${id})
+        AND EXISTS (SELECT 1 FROM agents WHERE id = ${agentId})`,
     sql`
       UPDATE threads SET title = ${title}, agent_id = ${agentId}, is_main = 1, model_id = ${modelId},
         visibility = 'private', sidebar_slot = 0, archived_at = NULL, updated_at = ${time}
