@@ -156,11 +156,6 @@ export const variantStyles = {
       background: var(--accent-soft);
       color: var(--text-primary);
     }
-
-    &:focus-visible {
-      border-color: transparent;
-      box-shadow: none;
-    }
   `,
 };
 
