@@ -68,6 +68,8 @@ export type NativeMenuItem =
       shortcut?: string;
       enabled?: boolean;
       checked?: boolean;
+      /** The system's own menus have no look for it. */
+      destructive?: boolean;
     }
   | { type: "separator" }
   | {

@@ -35,7 +35,8 @@ journey(
     await expect.poll(() => tabs.count()).toBe(23);
     expect(await row(/^Show/).count()).toBe(0);
     await row("Page 7").click();
-    await page.getByRole("menuitem", { name: "Close tab" }).click();
+    const closeTab = page.getByRole("menuitem", { name: "Close tab" });
+    await closeTab.and(page.locator("[data-menu-row=danger]")).click();
     await expect.poll(() => tabs.count()).toBe(22);
 
     await row("Managed proxy · Direct").click();

@@ -173,9 +173,10 @@ export function nativeItemsToMenuElements(
         </BrowserMenuSubmenu>
       );
     }
-    const { shortcut } = item;
+    const { shortcut, destructive: danger } = item;
+    const row = { shortcut, checked, disabled, danger };
     return (
-      <BrowserMenuItem key={id} {...{ shortcut, checked, disabled }} onSelect={() => onSelect(id)}>
+      <BrowserMenuItem key={id} {...row} onSelect={() => onSelect(id)}>
         {label}
       </BrowserMenuItem>
     );

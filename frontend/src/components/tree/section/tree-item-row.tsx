@@ -33,10 +33,11 @@ export function TreeItemMenuRow(
   props: PlacedTreeItem & Pick<ComponentProps<"button">, "onKeyDown">,
 ) {
   const { actions = [] } = props.item;
-  const items = actions.map(({ label, disabled }, index) => ({
+  const items = actions.map(({ label, danger, disabled }, index) => ({
     type: "item" as const,
     id: String(index),
     label,
+    destructive: danger,
     enabled: !disabled && !isInert(props.item),
   }));
   const onSelect = (id: string) => {
