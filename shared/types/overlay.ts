@@ -36,6 +36,8 @@ export interface MenuPanel extends AnchoredPanel {
   /** "bare": the content paints its own surface. */
   surface?: "bare";
   trigger?: "click" | "contextmenu";
+  /** A key has opened it. So the keyboard goes to its first entry, and not to the menu itself. */
+  isByKey?: boolean;
 }
 
 export interface PopoverPanel extends AnchoredPanel {

@@ -17,7 +17,7 @@ journey("uses a menu with the keyboard alone", async ({ gallery }) => {
   await button.focus();
   await gallery.keyboard.press("Enter");
 
-  await menu.waitFor();
+  await row("New").and(gallery.locator(":focus")).waitFor();
 
   // Round the end first, and later over the disabled entry that follows "Pinned".
   for (const label of ["Delete", "New", "Rename", "Pinned", "Move to", "Zoom"]) {

@@ -7,9 +7,8 @@ import type { DriveTrash } from "#shared/runtime/drive/trash/drive-trash.ts";
 import type { DriveFlatRow } from "#shared/runtime/drive/tree/drive-row.ts";
 import type { DriveTree } from "#shared/runtime/drive/tree/drive-tree.ts";
 import type { OpenOptions } from "#shared/runtime/panes/open-defaults.ts";
+import type { MenuPoint } from "../components/menu/native-menu.ts";
 import { droppedFiles } from "./dragging/dropped-files.ts";
-
-type MenuPoint = Record<"x" | "y", number>;
 
 /** What a list of rows needs of the drive; samples make theirs up. */
 export type RowsOfDrive = Pick<

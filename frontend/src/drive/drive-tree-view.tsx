@@ -128,7 +128,9 @@ export const DriveTreeView = observer(function DriveTreeView(props: DriveTreeVie
       return list.showCreateMenu({ x: event.clientX, y: event.clientY });
     }
     const place = document.getElementById(list.cursorElementId)?.getBoundingClientRect();
-    if (place) list.showMenu(list.cursorRow, { x: place.left + rowHeight, y: place.bottom });
+    if (!place) return;
+    const point = { x: place.left + rowHeight, y: place.bottom, isByKey: true };
+    list.showMenu(list.cursorRow, point);
   };
   const onClick = ({ target, currentTarget }: MouseEvent) => {
     const isOnRow = target instanceof Element && target.closest("[role=treeitem]");

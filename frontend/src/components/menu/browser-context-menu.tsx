@@ -2,6 +2,7 @@ import { Slot } from "radix-ui";
 import { type ComponentProps, createContext, type ReactNode, useContext } from "react";
 import { type DeclaredMenu, useDeclaredMenu, useMenuDeclaration } from "./declared-menu.ts";
 import { inTurn } from "./event-handlers.ts";
+import { menuPointOf } from "./native-menu.ts";
 
 interface BrowserContextMenuProps {
   children: ReactNode;
@@ -40,7 +41,7 @@ export function BrowserContextMenuTrigger({
       onContextMenu={inTurn(onContextMenu, (event) => {
         event.preventDefault();
         event.stopPropagation();
-        const point = { x: event.clientX, y: event.clientY };
+        const point = menuPointOf(event.nativeEvent);
         menu.open({ trigger: "contextmenu", point, minWidth: width });
       })}
     />

@@ -30,7 +30,7 @@ interface BrowserDropdownMenuProps extends HandedOnProps {
 }
 
 interface DropdownContext extends DeclaredMenu {
-  openBelow(trigger: HTMLElement): void;
+  openBelow(trigger: HTMLElement, isByKey: boolean): void;
   handedOn: HandedOnProps;
 }
 
@@ -52,7 +52,7 @@ export function BrowserDropdownMenu({
 }: BrowserDropdownMenuProps) {
   const declared = useDeclaredMenu(onOpenChange);
 
-  const openBelow = (trigger: HTMLElement) => {
+  const openBelow = (trigger: HTMLElement, isByKey: boolean) => {
     const anchor = anchorRef?.current ?? trigger;
     const minWidth = width ?? Math.max(smallestWidth, roundedRect(anchor).width);
     declared.menu.open({
@@ -62,6 +62,7 @@ export function BrowserDropdownMenu({
       minWidth,
       edgeToEdge,
       focusOnOpen,
+      isByKey,
       appearance,
     });
   };
@@ -92,7 +93,8 @@ export function BrowserDropdownMenuTrigger({
       onPointerDown={inTurn(onPointerDown, () => menu.dismissals.notePress())}
       onClick={inTurn(onClick, (event) => {
         event.stopPropagation();
-        if (!menu.dismissals.ignores(event)) openBelow(event.currentTarget);
+        const isByKey = event.detail === 0;
+        if (!menu.dismissals.ignores(event)) openBelow(event.currentTarget, isByKey);
       })}
       onContextMenu={inTurn(onContextMenu, handedOn.onContextMenu)}
       onPointerEnter={inTurn(onPointerEnter, handedOn.onPointerEnter)}

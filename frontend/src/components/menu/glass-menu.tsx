@@ -1,5 +1,5 @@
 import { DropdownMenu } from "radix-ui";
-import type { ComponentProps } from "react";
+import type { ComponentProps, KeyboardEvent } from "react";
 import styled, { css } from "styled-components";
 import { usePortalContainer } from "../overlay/inside-panel.ts";
 import { KeyLayer } from "../shortcut/key-layer.ts";
@@ -7,6 +7,7 @@ import { menuColors, tint } from "../tokens/colors.ts";
 import { smoothCorners } from "../tokens/corners.ts";
 import { fontSizes, spacing } from "../tokens/sizes.ts";
 import { glassDropdownSurface, glassIn } from "../tokens/surfaces.ts";
+import { inTurn } from "./event-handlers.ts";
 
 // In-page menus, and the menus that panels show. The surface styles all rows, which carry no style of
 // their own: a menu of hundreds of rows opens as fast as one without any style.
@@ -114,8 +115,19 @@ export function GlassMenuPortal(props: ComponentProps<typeof DropdownMenu.Portal
 
 type ItemProps = ComponentProps<typeof DropdownMenu.Item> & { danger?: boolean };
 
-export function GlassMenuItem({ danger, ...props }: ItemProps) {
-  return <DropdownMenu.Item data-menu-row={danger ? "danger" : ""} {...props} />;
+export function GlassMenuItem({ danger, onKeyDown, ...props }: ItemProps) {
+  return (
+    <DropdownMenu.Item
+      data-menu-row={danger ? "danger" : ""}
+      {...props}
+      onKeyDown={inTurn(onKeyDown, refuseHeldEnter)}
+    />
+  );
+}
+
+/** The Enter that has opened the menu, and is still held down, must not choose its first entry too. */
+function refuseHeldEnter(event: KeyboardEvent) {
+  if (event.repeat && event.key === "Enter") event.preventDefault();
 }
 
 export function GlassMenuSubTrigger(props: ComponentProps<typeof DropdownMenu.SubTrigger>) {

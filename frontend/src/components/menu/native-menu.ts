@@ -4,6 +4,12 @@ import type {} from "#shared/types/shell-bridge.ts";
 export interface MenuPoint {
   x: number;
   y: number;
+  /** The menu's key has asked for it there, and no right click. */
+  isByKey?: boolean;
+}
+
+export function menuPointOf({ clientX, clientY, button }: MouseEvent): MenuPoint {
+  return { x: clientX, y: clientY, isByKey: button < 0 };
 }
 
 /** Whether the system can draw a menu for this page. */
@@ -14,9 +20,9 @@ export function isNativeMenuAvailable(): boolean {
 /** Answers the id of the chosen item; null when none was chosen. */
 export async function showNativeMenu(
   items: readonly NativeMenuItem[],
-  point: MenuPoint,
+  { x, y }: MenuPoint,
 ): Promise<string | null> {
-  const chosen = await window.tovane?.menu?.showContextMenu?.(toNativeMenuItems(items), point);
+  const chosen = await window.tovane?.menu?.showContextMenu?.(toNativeMenuItems(items), { x, y });
   return chosen ?? null;
 }
 

@@ -22,6 +22,7 @@ export interface MenuOpenOptions {
   minWidth?: number;
   edgeToEdge?: boolean;
   focusOnOpen?: boolean;
+  isByKey?: boolean;
   appearance?: "default" | "picker";
 }
 
@@ -63,6 +64,7 @@ export class OverlayMenu {
     this.current = { id, options, items, disposers };
     this.onOpenChange(true);
     const { trigger, focusOnOpen, align = "start", minWidth, appearance } = options;
+    const { isByKey = false, ...point } = options.point ?? { x: 0, y: 0 };
     void client.openPanel({
       id,
       kind: "menu",
@@ -71,7 +73,8 @@ export class OverlayMenu {
       surface: appearance === "picker" ? "bare" : undefined,
       trigger,
       focusOnOpen,
-      anchor: anchor ? roundedRect(anchor) : { x: 0, y: 0, ...options.point, width: 0, height: 0 },
+      isByKey: options.isByKey ?? isByKey,
+      anchor: anchor ? roundedRect(anchor) : { ...point, width: 0, height: 0 },
       side: "bottom",
       align,
       minWidth,

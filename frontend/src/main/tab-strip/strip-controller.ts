@@ -8,6 +8,7 @@ import type { PinnedItem } from "#shared/runtime/tabs/pins/pinned-item.ts";
 import { runTabContextMenuAction } from "#shared/runtime/tabs/service/tab-context-menu.ts";
 import type { TabsStore } from "#shared/runtime/tabs/tabs-store.ts";
 import type { TabHoverCardItem, TabHoverCardRun } from "#shared/types/tab-hover-card.ts";
+import { menuPointOf } from "../../components/menu/native-menu.ts";
 import { runtime } from "../../runtime.ts";
 import { StripDrag } from "./drag/strip-drag.ts";
 import { formatMemory } from "./hover-card/format-memory.ts";
@@ -100,7 +101,7 @@ export class StripController {
     event.preventDefault();
     event.stopPropagation();
     this.hoverCard.suppressOver(event.currentTarget);
-    return { x: event.clientX, y: event.clientY };
+    return menuPointOf(event.nativeEvent);
   }
 
   private offerCard(event: ChipPointer, read: () => TabHoverCardItem) {

@@ -12,6 +12,8 @@ import { AnchorBox } from "./anchor-box.tsx";
 import { contentCallbacks, type FrameProps } from "./frame-props.ts";
 import { useReturnFocusToPanel } from "./return-focus.ts";
 
+const enabledEntry = "[role^=menuitem]:not([data-disabled])";
+
 /** A menu below its trigger, or where the pointer was. */
 export function MenuPanelFrame({ spec, panels, Content }: FrameProps<MenuPanel>) {
   const closeReason = useRef<PanelCloseReason>("dismiss");
@@ -24,6 +26,15 @@ export function MenuPanelFrame({ spec, panels, Content }: FrameProps<MenuPanel>)
     // The content closes the menu next, and then for this reason.
     if (action.type === "select") closeReason.current = "select";
     onAction(action, value);
+  };
+
+  /** The menu comes after the key that has opened it, and so can't know of it by itself. */
+  const takeFocus = (event: Event) => {
+    if (spec.focusOnOpen === false) return event.preventDefault();
+    const firstEntry = spec.isByKey && surface.current?.querySelector<HTMLElement>(enabledEntry);
+    if (!firstEntry) return;
+    event.preventDefault();
+    firstEntry.focus({ preventScroll: true });
   };
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: an update may take the focused entry away
@@ -53,7 +64,7 @@ export function MenuPanelFrame({ spec, panels, Content }: FrameProps<MenuPanel>)
         }}
         onCloseAutoFocus={returnFocus}
         // The menu hands this on to its focus scope, though its own type leaves it out.
-        {...(spec.focusOnOpen === false && { onOpenAutoFocus: preventDefault })}
+        {...{ onOpenAutoFocus: takeFocus }}
         onInteractOutside={(event) => {
           if (isInsideModelInfoCard(event.target)) event.preventDefault();
         }}
@@ -62,10 +73,6 @@ export function MenuPanelFrame({ spec, panels, Content }: FrameProps<MenuPanel>)
       </Surface>
     </GlassMenu>
   );
-}
-
-function preventDefault(event: Event) {
-  event.preventDefault();
 }
 
 /** The card beside a list of models belongs to the menu that it explains. */
