@@ -99,7 +99,7 @@ export class ShellWindow {
     if (this.window.isDestroyed()) return;
     this.loader.noteShown();
     if (!this.window.isVisible()) this.window.show();
-    // Where nobody is signed in, the device may go on as a computer, and only the daemon knows.
+    // Where nobody is signed in, the device may go on as a computer, which waits for the daemon.
     const accounts = this.shell.getAccountsRegistry().list();
     this.shell.daemon.open({ isAwaited: !accounts.some(({ isLoggedIn }) => isLoggedIn) });
   }
