@@ -54,7 +54,14 @@ journey(
     await expect.poll(() => screenOf(page)).toContain("/etc/hostname");
     await openSettings(page);
     await page.keyboard.press("Escape");
-    await page.locator(".xterm-helper-textarea:focus").waitFor();
+    const shell = page.locator(".xterm-helper-textarea:focus");
+    await shell.waitFor();
+    await page.keyboard.press("Control+k");
+    await page.keyboard.type("tovane");
+    await page.getByRole("option", { name: "Tovane" }).last().click();
+    await page.locator("[aria-label=Message]:focus").waitFor();
+    await page.getByRole("tab").click();
+    await shell.waitFor();
     await page.keyboard.type("; exit\n");
     await page.getByText("Work area").waitFor();
   },

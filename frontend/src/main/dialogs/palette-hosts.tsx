@@ -55,7 +55,13 @@ function borrowKeyboard() {
   const activeTab = () => runtime.panes.activePane.tabs.activeTab;
   const [place, tab] = [focusPlace(), activeTab()];
   if (place.element instanceof HTMLElement) place.element.blur();
-  const tryNow = () => isFocusNowhere() && activeTab() === tab && returnFocusTo(place);
+  const tryNow = () => {
+    const opened = activeTab();
+    if (!isFocusNowhere()) return;
+    if (opened === tab) returnFocusTo(place);
+    // One that was in view already does not take the keyboard by itself.
+    else if (opened?.type === "thread") opened.content?.composer.input.requestFocusEnd();
+  };
   const giveBack = () => {
     // At once for the next key, and again when a panel that was still there has gone.
     queueMicrotask(tryNow);
