@@ -20,6 +20,12 @@ export function formatExactClockTime(time: number): string {
   return exactClockFormat.format(time);
 }
 
+/** "Mar 5, 09:41 AM". */
+export function formatRunTime(time: number): string {
+  const fields = { month: "short", day: "numeric", hour: "2-digit", minute: "2-digit" } as const;
+  return new Date(time).toLocaleString(undefined, fields);
+}
+
 /** "Mar 5, 2026, 9:41 AM · America/New York (EST)". */
 export function formatMomentWithZone(time: number): string {
   const zone = new Intl.DateTimeFormat(undefined, { timeZoneName: "short" });

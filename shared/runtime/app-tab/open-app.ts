@@ -7,6 +7,7 @@ import { appIssue } from "./app-issue.ts";
 import { AppPreviewStore } from "./app-preview-store.ts";
 import { AppTabData } from "./app-tab-data.ts";
 import type { PreviewIssue } from "./preview-issue.ts";
+import { ProcessCard } from "./process-card.ts";
 
 /** An app that a tab shows. Its parts reach each other through it; another app is another object. */
 export class OpenApp {
@@ -14,6 +15,7 @@ export class OpenApp {
   readonly details: AppDetails;
   readonly computer: AppCheckoutComputer;
   readonly preview: AppPreviewStore;
+  private readonly processCards = new Map<string, ProcessCard>();
 
   constructor(
     readonly runtime: AppRuntime,
@@ -57,6 +59,12 @@ export class OpenApp {
     return appIssue(this);
   }
 
+  processCard(name: string): ProcessCard {
+    const card = this.processCards.get(name) ?? new ProcessCard(this, name);
+    this.processCards.set(name, card);
+    return card;
+  }
+
   async cloneAndStart(): Promise<void> {
     if (await this.computer.clone()) await this.preview.restart();
   }
@@ -67,6 +75,12 @@ export class OpenApp {
     const { actions } = await this.runtime.computerSettings.openPanel();
     await actions.lifecycle.repairComputer(checkoutComputerId);
     await this.preview.restart();
+  }
+
+  openFile(filePath: string) {
+    const { appId: containerId, runtime, spaceId } = this;
+    const config = { type: "file", spaceId, containerId, filePath } as const;
+    runtime.panes.navigation.openResource({ config });
   }
 
   openPreviewLog() {

@@ -24,6 +24,13 @@ export function selectAppRuntimes(driveItemId: Maybe): Query {
     FROM app_runtimes WHERE drive_item_id = ${driveItemId}`;
 }
 
+/** Another row, or another status in it, says that there is news of the app's runs. */
+export function selectNewestProcessRun(driveItemId: Maybe): Query {
+  return sqlIfGiven`
+    SELECT id, status FROM process_runs WHERE drive_item_id = ${driveItemId}
+    ORDER BY started_at DESC LIMIT 1`;
+}
+
 export function selectDeployJobs(driveItemId: Maybe, limit: number): Query {
   if (!driveItemId) return NO_QUERY;
   if (!Number.isInteger(limit) || limit < 1) {

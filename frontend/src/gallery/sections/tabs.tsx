@@ -43,7 +43,7 @@ class SampleLogs implements AppLogs {
         timestamp: this.startedAt + number * 900,
         message: number % 7 ? `GET /trains/${number} 200` : `Error: no train ${number}`,
         hasFindMatch: number % 10 === 3,
-        activeFindMatch: number % 20 === 3,
+        activeFindMatch: false,
       };
     });
     this.displayLines = [...this.displayLines, ...lines].slice(-lineLimit);

@@ -1,16 +1,16 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { memo, useEffect, useLayoutEffect, useRef } from "react";
-import styled, { css, keyframes } from "styled-components";
+import styled from "styled-components";
 import { formatExactClockTime } from "#shared/locale/date-texts.ts";
 import type { AppLogsTab, ShownLogLine } from "#shared/runtime/app-tab/logs/app-logs-tab.ts";
 import { useFindBar } from "../../components/find/use-find-bar.ts";
 import { LoadingDots } from "../../components/form/loading-dots.tsx";
 import { selectableTextStyle } from "../../components/prose/selectable-text.ts";
+import { StateDot } from "../../components/status/state-dot.tsx";
 import { dangerTextColor, tint } from "../../components/tokens/colors.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
-import { SimpleTooltip } from "../../components/tooltip/simple-tooltip.tsx";
 import { runtime } from "../../runtime.ts";
 
 /** So near its end, the list follows new lines. */
@@ -40,22 +40,6 @@ const Header = styled.header`
   border-bottom: 1px solid var(--border);
   background: inherit;
   font-size: ${fontSizes.body}px;
-`;
-
-const pulse = keyframes`
-  50% { opacity: 0.35; }
-`;
-
-const Dot = styled.span<{ $pulses: boolean }>`
-  flex: none;
-  width: 8px;
-  height: 8px;
-  border-radius: 50%;
-  ${({ $pulses }) =>
-    $pulses &&
-    css`
-      animation: ${pulse} 1.6s ease-in-out infinite;
-    `}
 `;
 
 const Title = styled.h2`
@@ -187,13 +171,11 @@ export const LogPage = observer(function LogPage({ log }: { log: AppLogs }) {
 });
 
 const LogHeader = observer(function LogHeader({ log }: { log: AppLogs }) {
-  const { text, color, pulses = false } = statusOf(log);
+  const { text, color, pulses } = statusOf(log);
   const time = formatExactClockTime(log.startedAt);
   return (
     <Header>
-      <SimpleTooltip content={text}>
-        <Dot role="img" aria-label={text} $pulses={pulses} style={{ background: color }} />
-      </SimpleTooltip>
+      <StateDot color={color} label={text} pulses={pulses} />
       <Title>{log.title}</Title>
       {log.startedAt > 0 && <Started>{t`Started ${time}`}</Started>}
     </Header>

@@ -1,0 +1,170 @@
+import { t } from "@lingui/core/macro";
+import { action, computed, observable, observableRef, runInAction } from "mobx";
+import { textOf } from "../../json.ts";
+import { selectNewestProcessRun } from "../../sync/queries/apps.ts";
+import { AppsApi } from "../api/apps-api.ts";
+import type { Disposer } from "../disposers.ts";
+import type { AppComponent, AppTrigger } from "./app-config.ts";
+import type { OpenApp } from "./open-app.ts";
+import type { AppRuntimeRow } from "./preview-intent.ts";
+import { type ProcessRun, readProcessRuns, runStatus } from "./process-runs.ts";
+import { runtimeErrorReason, runtimeErrorRecord } from "./runtime-error.ts";
+
+/** What the user sees of one process of an app. It stays as they have left it while other things show. */
+export class ProcessCard {
+  /** The newest first. */
+  @observableRef accessor runs: readonly ProcessRun[] = [];
+  @observable accessor runsLoading = true;
+  @observable accessor runsOpen = true;
+
+  constructor(
+    private readonly app: OpenApp,
+    readonly name: string,
+  ) {}
+
+  get component(): AppComponent | undefined {
+    const { uiAndProcessComponents } = this.app.details;
+    return uiAndProcessComponents.find(
+      ({ name, type }) => type === "process" && name === this.name,
+    );
+  }
+
+  get triggers(): readonly AppTrigger[] {
+    return this.component?.triggers ?? [];
+  }
+
+  /** It runs now and then, and not all the time. */
+  get isTriggered(): boolean {
+    return this.triggers.length > 0;
+  }
+
+  get status(): string {
+    return (this.row && textOf(this.app.data.newest(this.row, "observed_state"))) || "stopped";
+  }
+
+  get statusTooltip(): string {
+    if (this.isTriggered) {
+      return this.isOn ? t`This automation is on.` : t`This automation is off.`;
+    }
+    switch (this.status) {
+      case "running":
+        return t`This process is running.`;
+      case "starting":
+      case "installing":
+        return t`This process is starting.`;
+      case "stopping":
+        return t`This process is stopping.`;
+      case "error":
+        return this.errorText;
+      default:
+        return t`This process is not running.`;
+    }
+  }
+
+  /** Only what runs all the time has a log of its own; any other has one for each run. */
+  get hasLog(): boolean {
+    return !this.isTriggered && ["running", "error"].includes(this.status);
+  }
+
+  openLog() {
+    if (this.row) this.openLogs({ logSourceId: this.row.id, follow: true });
+  }
+
+  // ---- runs
+
+  /** Keeps the runs up to date until it is ended. */
+  followRuns(): Disposer {
+    const { appId, runtime } = this.app;
+    return runtime.db.watchQuery(
+      () => selectNewestProcessRun(appId),
+      () => void this.loadRuns(),
+      runInAction,
+    );
+  }
+
+  statusOf(run: ProcessRun): string {
+    return runStatus(run, this.isOn);
+  }
+
+  @action toggleRuns() {
+    this.runsOpen = !this.runsOpen;
+  }
+
+  openRun(run: ProcessRun) {
+    const { id, startedAt } = run;
+    const status = this.statusOf(run);
+    const follow = status === "running";
+    if (id) this.openLogs({ logSourceId: id, runId: id, follow, startedAt, runStatus: status });
+  }
+
+  private async loadRuns() {
+    const { appId, runtime } = this.app;
+    // Without an answer those that are known stay.
+    const answer = await new AppsApi(runtime.api.rpc).getProcessRuns(appId).catch(() => null);
+    runInAction(() => {
+      if (answer) this.runs = readProcessRuns(answer);
+      this.runsLoading = false;
+    });
+  }
+
+  // ---- its row
+
+  @computed private get row(): AppRuntimeRow | null {
+    const rows = this.app.data.runtimeRows.filter(
+      ({ component_name, component_type }) =>
+        component_type === "process" && component_name === this.name,
+    );
+    return rows.find(({ mode }) => mode === "preview") ?? rows[0] ?? null;
+  }
+
+  private get isOn(): boolean {
+    return !["stopped", "disabled"].includes(this.status);
+  }
+
+  private get errorText(): string {
+    const detail = this.row && this.app.data.newest(this.row, "error_detail");
+    const reason = crashText(runtimeErrorReason(detail) ?? "unknown");
+    const record = runtimeErrorRecord(detail);
+    const lines = textOf(record?.last_log_lines)?.trim() || textOf(record?.message)?.trim();
+    return lines ? `${reason}\n\n${lines}` : t`${reason}. Open logs to see details.`;
+  }
+
+  private openLogs(source: {
+    logSourceId: string;
+    follow: boolean;
+    runId?: string;
+    startedAt?: number;
+    runStatus?: string;
+  }) {
+    const { appId, name: appName, runtime } = this.app;
+    runtime.panes.navigation.openResource({
+      config: { type: "app-logs", appId, appName, ...source },
+    });
+  }
+}
+
+function crashText(reason: string): string {
+  switch (reason) {
+    case "crashed":
+    case "unknown":
+      return t`Crashed`;
+    case "killed_by_user":
+      return t`Stopped`;
+    case "oom":
+      return t`Out of memory`;
+    case "port_conflict":
+      return t`Port in use`;
+    case "install_failed":
+      return t`Install failed`;
+    case "wedged":
+      return t`Stuck — restart needed`;
+    case "missing_from_snapshot":
+      return t`Not running`;
+    case "computer_disconnected":
+      return t`Computer offline`;
+    case "slots_full":
+      return t`No free slots`;
+    default:
+      return reason;
+  }
+}
