@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { action, observable } from "mobx";
+import { PREVIEW_TOKEN_PARAM } from "../../url/preview-host.ts";
 import { Timer } from "../boot/timer.ts";
 import type { Disposer } from "../disposers.ts";
 
@@ -44,6 +45,7 @@ export class AppWebView {
   @observable accessor lastError: string | null = null;
   /** With which the current load was refused. */
   @observable accessor httpStatus: number | null = null;
+  /** As others may see it: it lets nobody in. */
   @observable accessor currentUrl: string | null = null;
   @observable accessor pageTitle: string | null = null;
 
@@ -56,7 +58,7 @@ export class AppWebView {
   @action open(url: string, host: AppPageHost): Disposer {
     this.reset();
     this.host = host;
-    this.currentUrl = url;
+    this.currentUrl = withoutToken(url);
     this.beginLoad();
     return () => {
       if (this.host === host) this.reset();
@@ -115,7 +117,7 @@ export class AppWebView {
         if (this.httpStatus === null) this.pageTitle = event.title.trim() || null;
         return;
       case "url-updated":
-        if (event.url) this.currentUrl = event.url;
+        if (event.url) this.currentUrl = withoutToken(event.url);
     }
   }
 
@@ -151,4 +153,10 @@ export class AppWebView {
     this.loadStatus = "error";
     this.lastError = reason;
   }
+}
+
+function withoutToken(address: string): string {
+  const url = new URL(address);
+  url.searchParams.delete(PREVIEW_TOKEN_PARAM);
+  return url.href;
 }

@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { computed } from "mobx";
+import { toError } from "../../to-error.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { AppCheckoutComputer } from "./app-checkout-computer.ts";
 import { AppDetails } from "./app-details.ts";
@@ -83,6 +84,19 @@ export class OpenApp {
     runtime.panes.navigation.openResource({ config });
   }
 
+  /** For another browser, or another person of the space. */
+  async copyPreviewUrl(): Promise<void> {
+    const { runtime } = this;
+    await this.withPreviewUrl(async (url) => {
+      runtime.copyToClipboard(url);
+      runtime.toast.success(t`Copied preview URL`);
+    });
+  }
+
+  async openPreviewInBrowser(): Promise<void> {
+    await this.withPreviewUrl((url) => this.runtime.panes.navigation.openExternal(url));
+  }
+
   openPreviewLog() {
     const { appId, details, name: appName } = this;
     const logSourceId = details.uiRow?.id;
@@ -90,5 +104,13 @@ export class OpenApp {
     this.runtime.panes.navigation.openResource({
       config: { type: "app-logs", appId, appName, logSourceId, follow: true },
     });
+  }
+
+  private async withPreviewUrl(use: (url: string) => Promise<void>): Promise<void> {
+    try {
+      await use(await this.preview.access.freshUrl());
+    } catch (error) {
+      this.runtime.toast.error(toError(error).message);
+    }
   }
 }

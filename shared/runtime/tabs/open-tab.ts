@@ -1,5 +1,6 @@
 import type { SqlRow } from "../../sync/engine.ts";
 import type { SingletonTabType, TabConfigOf, TabType } from "../../types/tab-config.ts";
+import type { AppTab } from "../app-tab/app-tab.ts";
 import type { AppLogsTab } from "../app-tab/logs/app-logs-tab.ts";
 import type { FileTab } from "../files/tab/file-tab.ts";
 import type { TabIcon } from "../icons/tab-icon.ts";
@@ -60,15 +61,6 @@ export interface BrowserTabStore extends TabBase<"browser"> {
   toggleBookmark?(): void;
   setAddressBarFocused?(isFocused: boolean): void;
   setInputUrl?(text: string): void;
-}
-
-export interface AppTab extends TabBase<"app"> {
-  readonly appId: string | undefined;
-  readonly preview: {
-    view: { loadStatus: string; currentUrl: string | null; lastError: string | null };
-  };
-  setApp(appId: string, appName: string, iconUrl?: string | null): void;
-  setViewMode(viewMode: "preview" | "manage"): void;
 }
 
 export interface VaultTab extends TabBase<"vault"> {

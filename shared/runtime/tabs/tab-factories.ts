@@ -1,5 +1,6 @@
 import type { TabConfig, TabConfigOf, TabType } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { AppTab } from "../app-tab/app-tab.ts";
 import { AppLogsTab } from "../app-tab/logs/app-logs-tab.ts";
 import { FileTab } from "../files/tab/file-tab.ts";
 import { NewTabStore } from "../new-tab/new-tab-store.ts";
@@ -24,7 +25,7 @@ export const tabContentFactories: { [Type in TabType]: Factory<Type> } = {
   browser: (id, config, runtime) =>
     adoptBrowserView(placeholder(id, completeBrowserConfig(config), runtime), runtime),
   file: (id, config, runtime) => new FileTab(id, config, runtime),
-  app: placeholder,
+  app: (id, config, runtime) => new AppTab(id, config, runtime),
   terminal: (id, config, runtime) => runtime.terminal.createTab(id, config),
   vault: placeholder,
   skills: placeholder,

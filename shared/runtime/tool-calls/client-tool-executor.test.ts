@@ -1,5 +1,6 @@
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { JsonRecord } from "../../types/chat.ts";
+import { AppTab } from "../app-tab/app-tab.ts";
 import type { FileTab } from "../files/tab/file-tab.ts";
 import { type FakeStores, testRuntime } from "../testing.ts";
 import { waitForAppPreview } from "./tab/open-tab.ts";
@@ -58,6 +59,9 @@ test("a hidden app is shown for its picture only when it gives none, and all its
   const { runtime, run } = device();
   Object.assign(runtime.tabs, { takeScreenshot });
   vi.spyOn(runtime.drive.data, "whenRead").mockResolvedValue();
+  const view = { loadStatus: "ready", currentUrl: null, lastError: null };
+  const preview = vi.spyOn(AppTab.prototype, "preview", "get").mockReturnValue({ view });
+  onTestFinished(() => preview.mockRestore());
   const open = async (input: JsonRecord) => JSON.parse((await run({ open: input })).content);
   const logs = await open({ type: "app-logs", appId: "a", logSourceId: "l" });
   const app = await open({ type: "app", appId: "a" });

@@ -12,6 +12,10 @@ const PlaceholderTabView = onDemand(
 
 const FileViewer = onDemand(async () => (await import("../../files/file-viewer.tsx")).FileViewer);
 
+const AppTabView = onDemand(
+  async () => (await import("../../tabs/app/app-tab-view.tsx")).AppTabView,
+);
+
 const TerminalTabView = onDemand(
   async () => (await import("../../tabs/terminal/terminal-tab-view.tsx")).TerminalTabView,
 );
@@ -34,7 +38,7 @@ const tabViewRegistry: { [Type in TabType]: ComponentType<{ tab: OpenTabOf<Type>
   new: onDemand(loadNewTabView),
   browser: PlaceholderTabView,
   file: FileViewer,
-  app: PlaceholderTabView,
+  app: AppTabView,
   terminal: TerminalTabView,
   vault: PlaceholderTabView,
   skills: PlaceholderTabView,

@@ -1,0 +1,50 @@
+import { t } from "@lingui/core/macro";
+import { useLayoutEffect, useRef } from "react";
+import styled from "styled-components";
+import type { AppWebView } from "#shared/runtime/app-tab/app-web-view.ts";
+import { frameAddress } from "#shared/url/link-checks.ts";
+
+const Frame = styled.iframe`
+  position: absolute;
+  inset: 0;
+  width: 100%;
+  height: 100%;
+  border: none;
+  background: white;
+
+  /* It loads all the same, and what was typed there stays. */
+  &[aria-hidden="true"] {
+    visibility: hidden;
+  }
+`;
+
+interface AppPageFrameProps {
+  view: AppWebView;
+  url: string;
+  isShown: boolean;
+}
+
+/** The page of an app, which is anyone's code: it lies on a host of its own. */
+export function AppPageFrame({ view, url, isShown }: AppPageFrameProps) {
+  const frameRef = useRef<HTMLIFrameElement>(null);
+  const address = frameAddress(url);
+  useLayoutEffect(() => {
+    const reload = () => {
+      // Another host's page can't be told to reload.
+      if (frameRef.current && address) frameRef.current.src = address;
+    };
+    return view.open(url, { reload });
+  }, [view, url, address]);
+  return (
+    <Frame
+      ref={frameRef}
+      src={address}
+      title={t`App preview`}
+      aria-hidden={!isShown}
+      tabIndex={isShown ? undefined : -1}
+      sandbox="allow-scripts allow-same-origin allow-forms allow-popups allow-popups-to-escape-sandbox allow-modals allow-downloads"
+      allow="clipboard-read; clipboard-write; fullscreen; accelerometer; gyroscope; microphone; camera; geolocation"
+      onLoad={() => view.handleEvent({ kind: "did-finish-load" })}
+    />
+  );
+}

@@ -1,0 +1,184 @@
+import { t } from "@lingui/core/macro";
+import { ArrowClockwiseIcon } from "@phosphor-icons/react/ArrowClockwise";
+import { ArrowSquareOutIcon } from "@phosphor-icons/react/ArrowSquareOut";
+import { PlayIcon } from "@phosphor-icons/react/Play";
+import { StopIcon } from "@phosphor-icons/react/Stop";
+import { observer } from "mobx-react-lite";
+import styled, { keyframes } from "styled-components";
+import type { AppTab } from "#shared/runtime/app-tab/app-tab.ts";
+import type { OpenApp } from "#shared/runtime/app-tab/open-app.ts";
+import { pageLabel } from "#shared/runtime/app-tab/page-label.ts";
+import {
+  type PreviewToolbarStatus,
+  previewIntentControl,
+  previewToolbarStatus,
+} from "#shared/runtime/app-tab/preview-phase.ts";
+import { Button } from "../../components/button/button.tsx";
+import { IconButton } from "../../components/button/icon-button.tsx";
+import { oneLine } from "../../components/tokens/one-line.ts";
+import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
+import { Tooltip } from "../../components/tooltip/tooltip.tsx";
+
+const Bar = styled.header`
+  display: grid;
+  flex: none;
+  grid-template-columns: 1fr minmax(0, 280px) 1fr;
+  align-items: center;
+  gap: ${spacing.md}px;
+  height: 48px;
+  padding: 0 ${spacing.lg}px;
+  border-bottom: 1px solid var(--border);
+`;
+
+const Address = styled.div`
+  display: flex;
+  grid-column: 2;
+  align-items: center;
+  justify-content: center;
+  min-width: 0;
+  height: 28px;
+  border-radius: 14px;
+  background: var(--fill-hover);
+  color: var(--text-secondary);
+  font-size: ${fontSizes.small}px;
+
+  &[data-tone="offline"] {
+    background: none;
+  }
+
+  > button {
+    border-radius: 14px;
+  }
+`;
+
+const Label = styled.span`
+  display: flex;
+  flex: 1;
+  align-items: center;
+  justify-content: center;
+  gap: ${spacing.field}px;
+  min-width: 0;
+`;
+
+const Name = styled.span`
+  ${oneLine}
+`;
+
+const CopyButton = styled.button`
+  display: flex;
+  flex: 1;
+  min-width: 0;
+  height: 100%;
+  padding: 0 ${spacing.sm}px;
+  border: none;
+  background: none;
+  color: inherit;
+  font: inherit;
+`;
+
+const pulse = keyframes`
+  50% { opacity: 0.4; }
+`;
+
+const Dot = styled.span`
+  flex: none;
+  width: 6px;
+  height: 6px;
+  border-radius: 50%;
+  background: var(--text-muted);
+
+  &[data-tone="online"] {
+    background: var(--success);
+  }
+
+  &[data-tone="unavailable"] {
+    background: var(--error);
+  }
+
+  &[data-tone="loading"] {
+    background: var(--blue);
+    animation: ${pulse} 1.8s ease-in-out infinite;
+  }
+`;
+
+const Tools = styled.div`
+  display: flex;
+  grid-column: 3;
+  justify-content: flex-end;
+`;
+
+/** Tells how the preview of an app stands, and starts and stops it. */
+export const AppToolbar = observer(function AppToolbar(props: { tab: AppTab; app: OpenApp }) {
+  const { tab, app } = props;
+  const control = previewIntentControl(app);
+  const status = previewToolbarStatus(app);
+  return (
+    <Bar data-allow-shell-tab-focus="true">
+      {app.canPreview && (
+        <Address data-tone={status.tone}>
+          {status.tone === "online" ? (
+            <PageControls tab={tab} app={app} />
+          ) : (
+            <StatusLabel status={status} text={status.label} />
+          )}
+        </Address>
+      )}
+      {control && (
+        <Tools>
+          <Tooltip content={control.title} side="bottom">
+            <Button
+              disabled={control.disabled}
+              left={
+                control.action === "stop" ? (
+                  <StopIcon size={12} weight="fill" />
+                ) : (
+                  <PlayIcon size={12} weight="fill" />
+                )
+              }
+              onClick={() => void app.preview[control.action]().catch(() => {})}
+            >
+              {control.label}
+            </Button>
+          </Tooltip>
+        </Tools>
+      )}
+    </Bar>
+  );
+});
+
+const PageControls = observer(function PageControls({ tab, app }: { tab: AppTab; app: OpenApp }) {
+  const { view } = app.preview;
+  const label = pageLabel(view) ?? tab.title;
+  return (
+    <>
+      <Tooltip content={t`Refresh`} side="bottom">
+        <IconButton $variant="plain" aria-label={t`Refresh`} onClick={() => view.reload()}>
+          <ArrowClockwiseIcon size={14} />
+        </IconButton>
+      </Tooltip>
+      <Tooltip content={t`Copy preview URL`} side="bottom">
+        <CopyButton type="button" onClick={() => void app.copyPreviewUrl()}>
+          <StatusLabel status={{ tone: "online" }} text={label} />
+        </CopyButton>
+      </Tooltip>
+      <Tooltip content={t`Open in browser`} side="bottom">
+        <IconButton
+          $variant="plain"
+          aria-label={t`Open in browser`}
+          onClick={() => void app.openPreviewInBrowser()}
+        >
+          <ArrowSquareOutIcon size={14} />
+        </IconButton>
+      </Tooltip>
+    </>
+  );
+});
+
+function StatusLabel(props: { status: Pick<PreviewToolbarStatus, "tone">; text: string }) {
+  return (
+    <Label>
+      <Dot data-tone={props.status.tone} />
+      <Name>{props.text}</Name>
+    </Label>
+  );
+}

@@ -1,0 +1,103 @@
+import { t } from "@lingui/core/macro";
+import { PlayIcon } from "@phosphor-icons/react/Play";
+import { observer } from "mobx-react-lite";
+import type { ReactNode } from "react";
+import styled from "styled-components";
+import type { AppTab } from "#shared/runtime/app-tab/app-tab.ts";
+import type { OpenApp } from "#shared/runtime/app-tab/open-app.ts";
+import { type PreviewPhase, previewPhase } from "#shared/runtime/app-tab/preview-phase.ts";
+import { BlueButton } from "../../components/button/button.tsx";
+import { AppIcon } from "../../components/icon/app-icon.tsx";
+import { SpinnerRing } from "../../components/spinner/spinner-ring.tsx";
+import { spacing } from "../../components/tokens/sizes.ts";
+import { AppPageFrame } from "./app-page-frame.tsx";
+import { PanelText, PanelTitle } from "./panel-text.ts";
+import { PreviewIssuePanel } from "./preview-issue-panel.tsx";
+
+const Surface = styled.div`
+  position: relative;
+  flex: 1;
+  min-height: 0;
+  overflow: clip;
+`;
+
+const Panel = styled.div`
+  display: flex;
+  flex-direction: column;
+  align-items: center;
+  justify-content: safe center;
+  gap: ${spacing.lg}px;
+  height: 100%;
+  padding: ${spacing.xl}px;
+  overflow: auto;
+`;
+
+/** The page of an app, or what stands in its place. */
+export const PreviewSurface = observer(function PreviewSurface(props: {
+  tab: AppTab;
+  app: OpenApp;
+}) {
+  const { tab, app } = props;
+  const { preview } = app;
+  const phase = previewPhase(app);
+  const isRunning = phase.kind === "running";
+  return (
+    <Surface>
+      {!isRunning && <Panel>{panelOf(phase, tab, app)}</Panel>}
+      {preview.url && (
+        <AppPageFrame
+          key={preview.pageKey}
+          view={preview.view}
+          url={preview.url}
+          isShown={isRunning}
+        />
+      )}
+    </Surface>
+  );
+});
+
+function panelOf(phase: PreviewPhase, tab: AppTab, app: OpenApp): ReactNode {
+  switch (phase.kind) {
+    case "blocked":
+      return <PreviewIssuePanel app={app} issue={phase.issue} />;
+    case "loading":
+      return (
+        <>
+          <SpinnerRing size={32} />
+          <PanelTitle>{tab.title}</PanelTitle>
+          <PanelText role="status">{phase.statusText}</PanelText>
+        </>
+      );
+    default:
+      return <IdlePanel tab={tab} app={app} />;
+  }
+}
+
+const IdlePanel = observer(function IdlePanel({ tab, app }: { tab: AppTab; app: OpenApp }) {
+  const { preview } = app;
+  const { appId, title, tabIcon } = tab;
+  const canStart = app.canPreview && app.hasContent;
+  const pause = preview.isAutoPaused
+    ? t`Draft preview paused after inactivity`
+    : t`Draft preview is not running for this app`;
+  return (
+    <>
+      <AppIcon appId={appId} appName={title} iconUrl={iconUrlOf(tabIcon)} size={48} />
+      <PanelTitle>{title}</PanelTitle>
+      <PanelText>{canStart ? pause : t`This app has no preview.`}</PanelText>
+      {canStart && (
+        <BlueButton
+          $size="lg"
+          left={<PlayIcon size={14} weight="fill" />}
+          onClick={() => void preview.start().catch(() => {})}
+        >
+          {t`Start preview`}
+        </BlueButton>
+      )}
+    </>
+  );
+});
+
+function iconUrlOf(icon: AppTab["tabIcon"]): string | null | undefined {
+  return icon.kind === "app" ? icon.iconUrl : null;
+}

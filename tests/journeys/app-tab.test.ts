@@ -1,0 +1,59 @@
+import type { Page } from "playwright-core";
+import { ask } from "#platform/service/test-requests.ts";
+import { journey } from "./journey.ts";
+import { openMainThread, patiently, send } from "./thread-pane.ts";
+
+const appPage = (page: Page) => page.frameLocator("iframe[title='App preview']");
+
+journey(
+  "an app runs in its tab while it is being built, and in all windows alike",
+  { timeout: 180_000 },
+  async ({ page, otherPage, expect }) => {
+    const { sessionToken, spaceId, url } = await openMainThread(page, otherPage);
+    await send(page, "Create an app for me that collects good ideas");
+    const link = page.getByRole("link", { name: "collects good ideas" });
+    await link.click();
+    const field = appPage(page).getByRole("textbox");
+    await field.fill("Write it down");
+    await field.press("Enter");
+    await appPage(page).getByText("Write it down").waitFor();
+
+    // Whoever opens the app again finds what was typed.
+    await field.fill("Half an id");
+    await link.click();
+    expect(await field.inputValue()).toBe("Half an id");
+
+    const [, appId] = /app\/([\w-]+)/.exec((await link.getAttribute("href")) ?? "") ?? [];
+    const { token } = (await ask(url, "GET /auth/token", null, sessionToken)).body;
+    const path = "components/board/main.ts";
+    const source = await fetch(`${url}/spaces/${spaceId}/fs/${appId}/${path}`, {
+      headers: { Authorization: `Bearer ${token}` },
+    });
+    const text = await source.text();
+    const write = (content: string) =>
+      ask(url, `POST /spaces/${spaceId}/containers/${appId}/write`, { path, content }, token);
+    await write(text.replace('"Board"', '"Ideas"'));
+    await appPage(page).getByRole("heading", { name: "Ideas" }).waitFor();
+
+    await otherPage.getByRole("link", { name: "collects good ideas" }).click();
+    await appPage(otherPage).getByRole("heading", { name: "Ideas" }).waitFor();
+    await page.getByRole("button", { name: "Stop", exact: true }).click();
+    await otherPage.getByText("Draft preview is not running for this app").waitFor();
+
+    // A part that can't be built does not start.
+    await write(`${text}}`);
+    await otherPage.getByRole("button", { name: "Start preview" }).click();
+    await page.getByText("Draft preview stopped unexpectedly").waitFor();
+    await write(text);
+    await page.getByRole("button", { name: "Retry" }).click();
+    for (const window of [page, otherPage]) {
+      await appPage(window).getByRole("heading", { name: "Board" }).waitFor();
+      await expect
+        .poll(
+          () => window.getByRole("button", { name: "Stop", exact: true }).isEnabled(),
+          patiently,
+        )
+        .toBe(true);
+    }
+  },
+);
