@@ -4,6 +4,7 @@ import { graceMs, guardGroup } from "#shared/device/process-guard.ts";
 import type { InputMark } from "#shared/types/terminal.ts";
 import type { Caller } from "../calls.ts";
 import { Follower } from "./follower.ts";
+import { keepLastOutput } from "./last-output.ts";
 import type { Screen } from "./screen.ts";
 
 /** What comes within this time goes out together: a program may write each sign by itself. */
@@ -38,6 +39,7 @@ export class Shell {
     const shellsEnd = openSync(ptsName, constants.O_RDWR | constants.O_NOCTTY);
     // Shells that came later may hold this one's terminal open, so that its end alone would not reach it.
     const release = guardGroup(process.pid);
+    keepLastOutput(process);
     process.onData((data) => this.take(data));
     process.onExit(({ exitCode }) => {
       closeSync(shellsEnd);

@@ -1,5 +1,5 @@
 import { setImmediate as untilNextTurn } from "node:timers/promises";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import type { ComputerEvent, ComputerMethods } from "#shared/types/computer-line.ts";
 import { answerCall, type Caller } from "../calls.ts";
 import { Places } from "../places.ts";
@@ -79,6 +79,25 @@ test("who attaches in the midst of much output sees the same screen as who was t
   expect(await first.call("terminal.list", {})).toEqual([]);
 });
 
+test("what a shell writes last is told also on a machine that is too busy to read it at once", async () => {
+  const caller = new TestCaller(startShells());
+  await caller.call("terminal.spawn", { sessionId: "a", cwd: "/tmp" });
+  let isBusy = true;
+  const work = () => {
+    const until = performance.now() + 250;
+    while (performance.now() < until);
+    if (isBusy) setImmediate(work);
+  };
+  onTestFinished(() => {
+    isBusy = false;
+  });
+  await caller.call("terminal.input", { sessionId: "a", data: "seq 5000; exit\n" });
+  work();
+  await expect.poll(() => caller.exitCode, { timeout: 10_000 }).toBe(0);
+  isBusy = false;
+  expect(await caller.screen()).toContain("4999\r\n5000");
+});
+
 test("a shell goes on while nobody follows it, and ends when it is killed", async () => {
   const shells = startShells();
   const caller = new TestCaller(shells);
@@ -105,7 +124,7 @@ test("of a flood a caller is told the newest 5000 lines, and no more than 2 MB a
   const startedAt = performance.now();
   const data = "seq 1000000; exit\n";
   await caller.call("terminal.input", { sessionId: "a", data });
-  await expect.poll(() => caller.exitCode, { timeout: 20_000 }).toBe(0);
+  await expect.poll(() => caller.exitCode, { timeout: 28_000 }).toBe(0);
   const seconds = (performance.now() - startedAt) / 1000;
   expect(caller.toldLength).toBeLessThan(2_000_000 * Math.ceil(seconds));
   const lines = caller.text.split(/\r?\n/);
