@@ -19,6 +19,8 @@ export class ConnectedComputers {
   /** Emits the line of each program that connects or has gone, and the id of a computer that is online. */
   private readonly events = new EventEmitter();
   private hasNews = false;
+  /** The service ends: nothing is asked of a computer any more. */
+  isClosed = false;
 
   constructor(
     private readonly database: Database,
@@ -45,6 +47,7 @@ export class ConnectedComputers {
   }
 
   close(): void {
+    this.isClosed = true;
     for (const line of this.lines.values()) this.remove(line);
   }
 

@@ -111,6 +111,7 @@ export class Terminals implements SessionKeeper {
     onWaking: () => void,
   ): Promise<ComputerLine | undefined> {
     const { computerLifecycle, connectedComputers, hostedComputers, rows } = this.parts;
+    if (connectedComputers.isClosed) return;
     if (!hostedComputers.has(computerId)) return connectedComputers.find(computerId);
     const isCloud = rows.read("computers", computerId)?.type === "vorn-sandbox";
     if (isCloud && !hostedComputers.isOn(computerId)) {

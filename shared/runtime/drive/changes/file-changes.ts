@@ -188,7 +188,8 @@ export class FileChanges {
         .run(containerId, () => api.drive.driveRestoreFsEntries(spaceId, ids))
         .catch(() => new Map<string, string>());
       for (const dirPath of new Set([...paths.values()].map((path) => splitFsPath(path).dirPath))) {
-        await drive.cache.fs.invalidateDirectory(containerId, dirPath);
+        // They are back, also when the page can't note that any more.
+        await drive.cache.fs.invalidateDirectory(containerId, dirPath).catch(() => {});
       }
       return [...paths];
     });
