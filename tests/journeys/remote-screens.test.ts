@@ -134,6 +134,13 @@ journey(
     socket.send(copiedText("by the user"));
     await expect.poll(() => copies).toEqual(["by the user"]);
 
+    // A shortcut of the program leads away while its keys are held.
+    await gallery.keyboard.down("Control");
+    await expect.poll(() => log.at(-1)).toBe(`key down ${control}`);
+    await gallery.getByRole("textbox", { name: "Stream" }).focus();
+    await expect.poll(() => log.at(-1)).toBe(`key up ${control}`);
+    await gallery.keyboard.up("Control");
+
     socket.close();
     await gallery.getByRole("alert").getByText("Connection lost").waitFor();
     await gallery.getByRole("log").getByText("screen: Connection lost").waitFor();

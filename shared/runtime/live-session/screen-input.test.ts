@@ -19,7 +19,7 @@ test.each([
   expect(found.isOnPicture ? [found.x, found.y] : null).toEqual(point);
 });
 
-const none = { metaKey: false, ctrlKey: false, altKey: false, shiftKey: false };
+const none = { code: "", metaKey: false, ctrlKey: false, altKey: false, shiftKey: false };
 
 test.each([
   [{ ...none, key: "A", ctrlKey: true, shiftKey: true }, ["control", "shift", "A"], false],
@@ -27,6 +27,14 @@ test.each([
   [{ ...none, key: "Shift", shiftKey: true }, ["shift"], false],
   [{ ...none, key: "v", ctrlKey: true }, ["control", "v"], true],
   [{ ...none, key: "Insert", shiftKey: true }, ["shift", "insert"], true],
+  [{ ...none, key: "с", code: "KeyC", ctrlKey: true }, ["control", "c"], false],
+  [{ ...none, key: "м", code: "KeyV", ctrlKey: true }, ["control", "v"], true],
+  [{ ...none, key: "м", code: "KeyV" }, ["м"], false],
 ])("the keys of %o are %o", (press, keys, isPaste) => {
   expect([keysOf(press), isPasteKey(press)]).toEqual([keys, isPaste]);
+});
+
+test("a sign that Option types on a Mac is no command", () => {
+  const press = { ...none, key: "@", code: "KeyL", altKey: true };
+  expect([keysOf(press, true), keysOf(press, false)]).toEqual([["@"], ["alt", "@"]]);
 });

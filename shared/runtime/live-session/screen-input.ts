@@ -1,3 +1,6 @@
+import { isMacPlatform } from "../shortcuts/mac-platform.ts";
+import { commandKey } from "../shortcuts/shortcut-keys.ts";
+
 interface Size {
   width: number;
   height: number;
@@ -39,17 +42,27 @@ export function buttonOf({ button }: Pick<MouseEvent, "button">): "left" | "midd
   return button === 2 ? "right" : button === 1 ? "middle" : "left";
 }
 
-type KeyPress = Pick<KeyboardEvent, "key" | "metaKey" | "ctrlKey" | "altKey" | "shiftKey">;
+type KeyPress = Pick<KeyboardEvent, "key" | "code" | "metaKey" | "ctrlKey" | "altKey" | "shiftKey">;
+
+/** What a press types or, with a command key, names: a copy is "c" on every keyboard. */
+export function keyOf(press: KeyPress): string {
+  return press.ctrlKey || press.metaKey ? commandKey(press) : press.key;
+}
 
 /** The held modifiers, then the key itself. */
-export function keysOf({ key, metaKey, ctrlKey, altKey, shiftKey }: KeyPress): string[] {
-  const held = { meta: metaKey, control: ctrlKey, alt: altKey, shift: shiftKey };
+export function keysOf(press: KeyPress, isMac = isMacPlatform()): string[] {
+  const { metaKey, ctrlKey, altKey, shiftKey } = press;
+  const key = keyOf(press);
+  const isSign = [...key].length === 1;
+  // On macOS it has made another sign of the key, such as "@", and is no command.
+  const isAltSpent = isMac && isSign && !metaKey && !ctrlKey;
+  const held = { meta: metaKey, control: ctrlKey, alt: altKey && !isAltSpent, shift: shiftKey };
   const modifiers = Object.entries(held).flatMap(([name, isHeld]) => (isHeld ? name : []));
-  return [...new Set([...modifiers, [...key].length === 1 ? key : key.toLowerCase()])];
+  return [...new Set([...modifiers, isSign ? key : key.toLowerCase()])];
 }
 
 /** Such a press belongs to the page: only the paste that follows has the text. */
-export function isPasteKey({ key, metaKey, ctrlKey, shiftKey }: KeyPress): boolean {
-  if (key === "Insert") return shiftKey;
-  return (metaKey || ctrlKey) && key.toLowerCase() === "v";
+export function isPasteKey(press: KeyPress): boolean {
+  if (press.key === "Insert") return press.shiftKey;
+  return (press.metaKey || press.ctrlKey) && keyOf(press).toLowerCase() === "v";
 }

@@ -98,6 +98,11 @@ function mainKey(key: string, code: string, isAltHeld: boolean): string {
   return (placed ?? keysByCharacter[key] ?? key).toLowerCase();
 }
 
+/** The key of a command: with a letter of another alphabet the one that an English keyboard has there. */
+export function commandKey({ key, code }: Pick<KeyboardEvent, "key" | "code">): string {
+  return (isForeignLetter(key) && englishKey(code)?.toLowerCase()) || key;
+}
+
 function englishKey(code: string): string | undefined {
   return /^Key([A-Z])$/.exec(code)?.[1] ?? signsByCode[code];
 }

@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import RFB from "@novnc/novnc";
 import { Disposers } from "#shared/runtime/disposers.ts";
+import { keyOf } from "#shared/runtime/live-session/screen-input.ts";
 import { isStreamAddress } from "#shared/url/link-checks.ts";
 import { hasKeyboard, takeCopiedText } from "./copied-text.ts";
 import { takeKeyboard } from "./take-keyboard.ts";
@@ -31,6 +32,8 @@ export class VncConnection {
   private isOver = false;
   /** Control is held there too, and has to stay so. */
   private holdsControl = false;
+  /** The keys that are down there, by their places. */
+  private readonly heldKeys = new Map<string, string>();
 
   constructor(
     private readonly box: HTMLElement,
@@ -83,7 +86,12 @@ export class VncConnection {
       const text = await navigator.clipboard?.readText().catch(() => "");
       if (text && !this.isOver) client.clipboardPasteFrom(text);
     };
-    window.addEventListener("focus", () => void bringClipboard(), { signal: listening.signal });
+    const { signal } = listening;
+    window.addEventListener("focus", () => void bringClipboard(), { signal });
+    const onLeave = ({ relatedTarget }: FocusEvent) => {
+      if (!box.contains(relatedTarget as Node | null)) this.releaseKeys();
+    };
+    box.addEventListener("focusout", onLeave, { signal });
     this.disposers.add(
       () => listening.abort(),
       takeKeyboard(box, {
@@ -94,10 +102,18 @@ export class VncConnection {
     );
   }
 
+  /** Who leaves by a shortcut lets go of its keys elsewhere. */
+  private releaseKeys() {
+    for (const [code, key] of this.heldKeys) this.press(new KeyboardEvent("keyup", { code, key }));
+  }
+
   /** The client listens on its own element. */
   private press(event: KeyboardEvent) {
-    const { altKey, code, ctrlKey, key, keyCode, location, metaKey, repeat, shiftKey } = event;
+    const { altKey, code, ctrlKey, keyCode, location, metaKey, repeat, shiftKey } = event;
+    const key = keyOf(event);
     this.holdsControl = ctrlKey;
+    if (event.type === "keydown") this.heldKeys.set(code, key);
+    else this.heldKeys.delete(code);
     const copy = new KeyboardEvent(event.type, {
       ...{ altKey, code, ctrlKey, key, keyCode, location, metaKey, repeat, shiftKey },
       modifierCapsLock: event.getModifierState("CapsLock"),

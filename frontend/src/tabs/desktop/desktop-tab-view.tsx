@@ -1,10 +1,13 @@
 import { observer } from "mobx-react-lite";
-import { useEffect } from "react";
+import { useEffect, useRef } from "react";
 import styled from "styled-components";
 import type { DesktopTab } from "#shared/runtime/live-session/desktop-tab.ts";
+import { isFocusNowhere } from "#shared/runtime/page/focus.ts";
 import { LiveSurface } from "../../components/live-surface/live-surface.tsx";
 import { GateSecondaryButton, GateStatusCard } from "../../components/status/gate-status-card.tsx";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
+import { runtime } from "../../runtime.ts";
+import { useTabKeyboard } from "../use-tab-keyboard.ts";
 
 const Page = styled.div`
   position: relative;
@@ -41,9 +44,18 @@ const FocusError = styled.p`
 /** The screen of another computer, and what the user waits for until it shows. */
 export const DesktopTabView = observer(function DesktopTabView({ tab }: { tab: DesktopTab }) {
   const { config, error, focusError, isShowingContent } = tab;
+  const { panes } = runtime;
+  const page = useRef<HTMLDivElement>(null);
   useEffect(() => tab.connect(), [tab]);
+  const takesKeys = isShowingContent && panes.isTabShown(tab.id) && panes.isActivePaneTab(tab.id);
+  useTabKeyboard(tab.id, takesKeys, () => {
+    // The screen may come late, in the middle of a word for somebody else.
+    const isTyping = document.activeElement?.matches("input, textarea, [contenteditable]");
+    if (isTyping && !isFocusNowhere()) return;
+    page.current?.querySelector<HTMLElement>("[role=application]")?.focus();
+  });
   return (
-    <Page>
+    <Page ref={page}>
       {tab.shouldMountStream && config.url && (
         <Stream inert={!isShowingContent}>
           <LiveSurface

@@ -2,12 +2,11 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { type MouseEvent, useEffect, useRef, useState } from "react";
 import styled from "styled-components";
-import { isFocusNowhere } from "#shared/runtime/page/focus.ts";
 import type { TerminalTab } from "#shared/runtime/terminal/terminal-tab.ts";
 import type { NativeMenuItem } from "#shared/types/menu.ts";
 import { isNativeMenuAvailable, showNativeMenu } from "../../components/menu/native-menu.ts";
 import { GateStatusCard } from "../../components/status/gate-status-card.tsx";
-import { runtime } from "../../runtime.ts";
+import { useTabKeyboard } from "../use-tab-keyboard.ts";
 import { Emulator } from "./emulator.ts";
 
 const Frame = styled.div`
@@ -79,28 +78,9 @@ export const TerminalSurface = observer(function TerminalSurface(props: Terminal
     if (emulator && isShown) fitToBox(emulator, tab);
   }, [emulator, isShown, tab]);
 
-  useEffect(() => {
-    if (!emulator || !isActive || isCovered) return;
-    const focus = () => document.hasFocus() && emulator.terminal.focus();
-    focus();
-    // What opened the tab may give the keyboard back to where it was.
-    const frame = requestAnimationFrame(focus);
-    const timer = setTimeout(focus, 40);
-    const refocus = () => isFocusNowhere() && focus();
-    window.addEventListener("focus", refocus);
-    // A press on the open tab leaves the keyboard with the tab strip, which has no use for it.
-    const onClick = ({ target }: Event) => {
-      const isOnOpenTab = (target as Element).closest("[role=tab][aria-selected=true]");
-      if (isOnOpenTab && runtime.panes.isActivePaneTab(tab.id)) focus();
-    };
-    document.addEventListener("click", onClick);
-    return () => {
-      cancelAnimationFrame(frame);
-      clearTimeout(timer);
-      window.removeEventListener("focus", refocus);
-      document.removeEventListener("click", onClick);
-    };
-  }, [emulator, isActive, isCovered, tab]);
+  useTabKeyboard(tab.id, emulator !== null && isActive && !isCovered, () =>
+    emulator?.terminal.focus(),
+  );
 
   const retry = () => emulator && tab.connect(emulator);
   const { computerLabel } = shown;

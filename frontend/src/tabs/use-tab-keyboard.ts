@@ -1,0 +1,32 @@
+import { useEffect, useEffectEvent } from "react";
+import { isFocusNowhere } from "#shared/runtime/page/focus.ts";
+import { runtime } from "../runtime.ts";
+
+/** Gives the keyboard to what a tab shows whenever that begins to take what the user types. */
+export function useTabKeyboard(tabId: string, takesKeys: boolean, focusContent: () => void) {
+  const focus = useEffectEvent(() => {
+    if (document.hasFocus()) focusContent();
+  });
+
+  useEffect(() => {
+    if (!takesKeys) return;
+    focus();
+    // What opened the tab may give the keyboard back to where it was.
+    const frame = requestAnimationFrame(() => focus());
+    const timer = setTimeout(() => focus(), 40);
+    const refocus = () => isFocusNowhere() && focus();
+    window.addEventListener("focus", refocus);
+    // A press on the open tab leaves the keyboard with the tab strip, which has no use for it.
+    const onClick = ({ target }: Event) => {
+      const isOnOpenTab = (target as Element).closest("[role=tab][aria-selected=true]");
+      if (isOnOpenTab && runtime.panes.isActivePaneTab(tabId)) focus();
+    };
+    document.addEventListener("click", onClick);
+    return () => {
+      cancelAnimationFrame(frame);
+      clearTimeout(timer);
+      window.removeEventListener("focus", refocus);
+      document.removeEventListener("click", onClick);
+    };
+  }, [takesKeys, tabId]);
+}
