@@ -128,9 +128,13 @@ journey(
     await transcript(page).getByText("Live view", { exact: true }).click();
     await page.getByRole("button", { name: "Tap to interact" }).click();
     await viewerOf(page).waitFor(patiently);
-    const clock = async () => /[\d:]{8}/.exec(await readScreen(page))?.[0];
-    const time = await clock();
-    expect(time).toBeDefined();
-    await expect.poll(clock, patiently).not.toBe(time);
+    // Other journeys copy too, and there is one clipboard for all.
+    const times = new Set<string>();
+    const countTimes = async () => {
+      const [time] = /[\d:]{8}/.exec(await readScreen(page)) ?? [];
+      if (time) times.add(time);
+      return times.size;
+    };
+    await expect.poll(countTimes, patiently).toBeGreaterThan(1);
   },
 );
