@@ -27,6 +27,20 @@ const Card = styled.div`
   ${smoothCorners("var(--radius-lg)")}
 `;
 
+/** Holds the card in the middle of a tab, whose pane may be narrower than the card. */
+export const GateOverlay = styled.div`
+  position: absolute;
+  inset: 0;
+  display: grid;
+  grid-template-columns: minmax(0, 1fr);
+  place-items: center;
+  padding: 0 ${spacing.lg}px;
+
+  && > * {
+    max-width: 100%;
+  }
+`;
+
 const Title = styled.h2`
   font-size: 15px;
   font-weight: 500;

@@ -4,7 +4,11 @@ import styled from "styled-components";
 import type { DesktopTab } from "#shared/runtime/live-session/desktop-tab.ts";
 import { isFocusNowhere } from "#shared/runtime/page/focus.ts";
 import { LiveSurface } from "../../components/live-surface/live-surface.tsx";
-import { GateSecondaryButton, GateStatusCard } from "../../components/status/gate-status-card.tsx";
+import {
+  GateOverlay,
+  GateSecondaryButton,
+  GateStatusCard,
+} from "../../components/status/gate-status-card.tsx";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { runtime } from "../../runtime.ts";
 import { useTabKeyboard } from "../use-tab-keyboard.ts";
@@ -22,13 +26,6 @@ const Stream = styled.div`
   &[inert] {
     opacity: 0;
   }
-`;
-
-const Overlay = styled.div`
-  position: absolute;
-  inset: 0;
-  display: grid;
-  place-items: center;
 `;
 
 const FocusError = styled.p`
@@ -69,7 +66,7 @@ export const DesktopTabView = observer(function DesktopTabView({ tab }: { tab: D
         </Stream>
       )}
       {!isShowingContent && (
-        <Overlay>
+        <GateOverlay>
           <GateStatusCard
             title={tab.statusText}
             error={error}
@@ -80,7 +77,7 @@ export const DesktopTabView = observer(function DesktopTabView({ tab }: { tab: D
               </GateSecondaryButton>
             }
           />
-        </Overlay>
+        </GateOverlay>
       )}
       {focusError && <FocusError role="alert">{focusError}</FocusError>}
     </Page>

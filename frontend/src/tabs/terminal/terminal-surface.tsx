@@ -5,7 +5,7 @@ import styled from "styled-components";
 import type { TerminalTab } from "#shared/runtime/terminal/terminal-tab.ts";
 import type { NativeMenuItem } from "#shared/types/menu.ts";
 import { isNativeMenuAvailable, showNativeMenu } from "../../components/menu/native-menu.ts";
-import { GateStatusCard } from "../../components/status/gate-status-card.tsx";
+import { GateOverlay, GateStatusCard } from "../../components/status/gate-status-card.tsx";
 import { useTabKeyboard } from "../use-tab-keyboard.ts";
 import { Emulator } from "./emulator.ts";
 
@@ -26,13 +26,6 @@ const Box = styled.div`
     visibility: hidden;
     pointer-events: none;
   }
-`;
-
-const Overlay = styled.div`
-  position: absolute;
-  inset: 0;
-  display: grid;
-  place-items: center;
 `;
 
 const SETTLED_MS = 100;
@@ -95,13 +88,13 @@ export const TerminalSurface = observer(function TerminalSurface(props: Terminal
         onContextMenu={(event) => emulator && openMenu(event, emulator)}
       />
       {isCovered && (
-        <Overlay>
+        <GateOverlay>
           <GateStatusCard
             title={statusText || t`Connecting to ${computerLabel}…`}
             error={status === "disconnected" ? [general, failure].filter(Boolean).join(": ") : null}
             onRetry={retry}
           />
-        </Overlay>
+        </GateOverlay>
       )}
     </Frame>
   );
