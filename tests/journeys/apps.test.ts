@@ -2,7 +2,8 @@ import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
 import { openSettings } from "./settings-page.ts";
-import { openMainThread, send } from "./thread-pane.ts";
+import { tabNamed } from "./tab-strip.ts";
+import { button, openMainThread, send } from "./thread-pane.ts";
 
 /** Has the agent make an app, and starts its preview. */
 async function startApp(page: Page) {
@@ -12,7 +13,8 @@ async function startApp(page: Page) {
   const [, appId = ""] = /app\/(.*)/.exec((await link.getAttribute("href")) ?? "") ?? [];
   const { token } = (await ask(url, "GET /auth/token", null, sessionToken)).body;
   const { status } = await ask(url, `POST /spaces/${spaceId}/apps/${appId}/start`, null, token);
-  return { appId, status };
+  const run = () => ask(url, `POST /apps/${appId}/process/run`, null, token);
+  return { run, status };
 }
 
 journey(
@@ -33,41 +35,48 @@ journey(
 );
 
 journey(
-  "the log of a process goes on, can be searched, and is whole again after a look at another tab",
+  "what an app is made of shows beside its page, with the runs and the logs of its processes",
   { timeout: 120_000 },
   async ({ page, expect }) => {
-    const { appId } = await startApp(page);
-    const logSourceId = await page.evaluate(async (id) => {
-      const runtime = window.__TOVANE_RUNTIME__;
-      const sql = "SELECT id FROM app_runtimes WHERE drive_item_id = ? AND component_name = 'Sync'";
-      for (;;) {
-        const [row] = (await runtime?.db.getAll(sql, [id])) ?? [];
-        if (row) return String(row.id);
-        await new Promise((resolve) => setTimeout(resolve, 100));
-      }
-    }, appId);
-    const open = (config: object) =>
-      page.evaluate(
-        (given) =>
-          window.__TOVANE_RUNTIME__?.panes.navigation.openResource({ config: given } as never),
-        config,
-      );
-    const config = { type: "app-logs", appId, appName: "Sync", logSourceId, follow: true };
-    await open(config);
-    const lines = page.locator("[data-stream]");
-    await expect.poll(() => lines.count(), { timeout: 20_000 }).toBeGreaterThan(1);
-    const first = await lines.first().textContent();
+    const { run } = await startApp(page);
+    await page.getByRole("link", { name: "collects good ideas" }).click();
+    const field = page.frameLocator("iframe[title='App preview']").getByRole("textbox");
+    await field.fill("Half an id");
+    await button(page, "Manage").click();
+    await button(page, "Contents").click();
+    const card = (name: string) => page.getByRole("group", { name, exact: true });
+    await card("Board").getByText("components/board").waitFor();
+    await card("board").getByText("Always active").waitFor();
 
+    const report = card("Report");
+    await report.getByText("Weekdays at 8 AM").waitFor();
+    await report.getByText("No runs yet").waitFor();
+    await report.getByRole("img", { name: "This automation is on." }).waitFor();
+    expect(await run()).toMatchObject({ status: 200 });
+    await report.getByRole("img", { name: "Success" }).waitFor();
+    await report.getByRole("row", { name: "Manual" }).click();
+    const lines = page.locator("[data-stream]");
+    await expect.poll(() => lines.count()).toBe(3);
+
+    await tabNamed(page, "collects good ideas").click();
+    await button(page, "Preview").click();
+    expect(await field.inputValue()).toBe("Half an id");
+    await button(page, "Manage").click();
+    await card("Sync").getByRole("button", { name: "View logs" }).click();
+    const log = page.locator("[data-tab-content]:not([aria-hidden=true]) [data-app-logs]");
+    const synced = log.locator("[data-stream]");
+    await synced.nth(2).waitFor();
+    const first = await synced.first().textContent();
     await page.keyboard.press("Control+f");
-    await page.keyboard.type("sync");
-    await page.locator("[data-find-match=active]").waitFor();
+    await page.keyboard.type("synced 2");
+    await log.locator("[data-find-match=active]", { hasText: "Synced 2 times." }).waitFor();
     await page.keyboard.press("Escape");
 
-    await open({ type: "skills" });
-    await lines.first().waitFor({ state: "hidden" });
-    await open(config);
-    const count = await lines.count();
-    await expect.poll(() => lines.count(), { timeout: 20_000 }).toBeGreaterThan(count);
-    expect(await lines.first().textContent()).toBe(first);
+    // Nothing is missing of what came while another tab showed.
+    await tabNamed(page, "collects good ideas").click();
+    await tabNamed(page, "collects good ideas · Logs").click();
+    const count = await synced.count();
+    await expect.poll(() => synced.count()).toBeGreaterThan(count);
+    expect(await synced.first().textContent()).toBe(first);
   },
 );

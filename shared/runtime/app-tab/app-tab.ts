@@ -4,6 +4,7 @@ import type { AppTabConfig } from "../../types/tab-config.ts";
 import { deepLinkPath } from "../../url/build-deep-link.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { TabIcon } from "../icons/tab-icon.ts";
+import type { PaletteAction } from "../palette/palette-records.ts";
 import type { OpenApp } from "./open-app.ts";
 
 type OpenAppClass = new (...args: ConstructorParameters<typeof OpenApp>) => OpenApp;
@@ -60,6 +61,15 @@ export class AppTab {
     return { kind: "app", appId, appName: title, iconUrl };
   }
 
+  /** Its page, or what it is made of. */
+  get viewMode(): AppViewMode {
+    return this.content?.isWithoutPage ? "manage" : (this.chosenViewMode ?? "preview");
+  }
+
+  get actions(): PaletteAction[] {
+    return this.content?.commands(this) ?? [];
+  }
+
   get shareableDeepLink(): string {
     return deepLinkPath.app(this.appId, { view: "build" });
   }
@@ -108,6 +118,10 @@ export class AppTab {
     this.content?.close();
     this.content = null;
     if (this.App) this.open(this.App);
+  }
+
+  @action setContentSection(section: AppContentSection) {
+    this.contentSection = section;
   }
 
   @action setViewMode(viewMode: AppViewMode) {

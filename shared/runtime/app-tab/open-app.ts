@@ -2,10 +2,13 @@ import { t } from "@lingui/core/macro";
 import { computed } from "mobx";
 import { toError } from "../../to-error.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import type { PaletteAction } from "../palette/palette-records.ts";
 import { AppCheckoutComputer } from "./app-checkout-computer.ts";
+import { appCommands } from "./app-commands.ts";
 import { AppDetails } from "./app-details.ts";
 import { appIssue } from "./app-issue.ts";
 import { AppPreviewStore } from "./app-preview-store.ts";
+import type { AppTab } from "./app-tab.ts";
 import { AppTabData } from "./app-tab-data.ts";
 import type { PreviewIssue } from "./preview-issue.ts";
 import { ProcessCard } from "./process-card.ts";
@@ -56,8 +59,17 @@ export class OpenApp {
     return details.hasUiComponent && !data.repoMissing;
   }
 
+  /** Until its configuration is read, an app counts as one with a page. */
+  get isWithoutPage(): boolean {
+    return this.data.config !== null && !this.details.hasUiComponent;
+  }
+
   @computed get issue(): PreviewIssue | null {
     return appIssue(this);
+  }
+
+  commands(tab: AppTab): PaletteAction[] {
+    return appCommands(this, tab);
   }
 
   processCard(name: string): ProcessCard {

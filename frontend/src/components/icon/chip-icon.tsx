@@ -27,10 +27,12 @@ import { LockIcon } from "@phosphor-icons/react/Lock";
 import { MagnifyingGlassIcon } from "@phosphor-icons/react/MagnifyingGlass";
 import { PackageIcon } from "@phosphor-icons/react/Package";
 import { PaperclipIcon } from "@phosphor-icons/react/Paperclip";
+import { PlayIcon } from "@phosphor-icons/react/Play";
 import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { RobotIcon } from "@phosphor-icons/react/Robot";
 import { SignOutIcon } from "@phosphor-icons/react/SignOut";
 import { SparkleIcon } from "@phosphor-icons/react/Sparkle";
+import { StopIcon } from "@phosphor-icons/react/Stop";
 import { TerminalIcon } from "@phosphor-icons/react/Terminal";
 import { TranslateIcon } from "@phosphor-icons/react/Translate";
 import { UserSwitchIcon } from "@phosphor-icons/react/UserSwitch";
@@ -50,7 +52,9 @@ const glyphs: Record<string, ReactElement<{ size?: number }>> = {
   "chats-circle": <ChatsCircleIcon />,
   "git-branch": <GitBranchIcon />,
   "hard-drives": <HardDrivesIcon />,
+  stop: <StopIcon />,
   sparkle: <SparkleIcon weight="fill" />,
+  play: <PlayIcon />,
   plus: <PlusIcon />,
   paperclip: <PaperclipIcon />,
   "magnifying-glass": <MagnifyingGlassIcon />,

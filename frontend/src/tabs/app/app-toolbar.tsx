@@ -15,6 +15,7 @@ import {
 } from "#shared/runtime/app-tab/preview-phase.ts";
 import { Button } from "../../components/button/button.tsx";
 import { IconButton } from "../../components/button/icon-button.tsx";
+import { SegmentedControl } from "../../components/form/segmented-control.tsx";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
@@ -22,7 +23,7 @@ import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 const Bar = styled.header`
   display: grid;
   flex: none;
-  grid-template-columns: 1fr minmax(0, 280px) 1fr;
+  grid-template-columns: minmax(max-content, 1fr) minmax(0, 280px) minmax(max-content, 1fr);
   align-items: center;
   gap: ${spacing.md}px;
   height: 48px;
@@ -110,11 +111,13 @@ const Tools = styled.div`
 /** Tells how the preview of an app stands, and starts and stops it. */
 export const AppToolbar = observer(function AppToolbar(props: { tab: AppTab; app: OpenApp }) {
   const { tab, app } = props;
+  const isPreview = tab.viewMode === "preview";
   const control = previewIntentControl(app);
   const status = previewToolbarStatus(app);
   return (
     <Bar data-allow-shell-tab-focus="true">
-      {app.canPreview && (
+      <ViewSwitch tab={tab} app={app} />
+      {isPreview && app.canPreview && (
         <Address data-tone={status.tone}>
           {status.tone === "online" ? (
             <PageControls tab={tab} app={app} />
@@ -123,7 +126,7 @@ export const AppToolbar = observer(function AppToolbar(props: { tab: AppTab; app
           )}
         </Address>
       )}
-      {control && (
+      {isPreview && control && (
         <Tools>
           <Tooltip content={control.title} side="bottom">
             <Button
@@ -143,6 +146,22 @@ export const AppToolbar = observer(function AppToolbar(props: { tab: AppTab; app
         </Tools>
       )}
     </Bar>
+  );
+});
+
+const ViewSwitch = observer(function ViewSwitch({ tab, app }: { tab: AppTab; app: OpenApp }) {
+  const preview = { id: "preview", label: t`Preview` } as const;
+  const tooltip = t`General, access, activity, contents, and settings`;
+  const manage = { id: "manage", label: t`Manage`, tooltip } as const;
+  return (
+    <div>
+      <SegmentedControl
+        size="small"
+        options={app.isWithoutPage ? [manage] : [preview, manage]}
+        value={tab.viewMode}
+        onChange={(mode) => tab.setViewMode(mode)}
+      />
+    </div>
   );
 });
 

@@ -84,7 +84,9 @@ const IdlePanel = observer(function IdlePanel({ tab, app }: { tab: AppTab; app: 
     <>
       <AppIcon appId={appId} appName={title} iconUrl={iconUrlOf(tabIcon)} size={48} />
       <PanelTitle>{title}</PanelTitle>
-      <PanelText>{canStart ? pause : t`This app has no preview.`}</PanelText>
+      <PanelText>
+        {canStart ? pause : t`This app has no preview. Switch to Manage to see what it contains.`}
+      </PanelText>
       {canStart && (
         <BlueButton
           $size="lg"

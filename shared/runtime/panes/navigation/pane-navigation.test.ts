@@ -27,6 +27,18 @@ test("what opens next takes the place of a file or an app, unless that holds edi
   expect(titles()).toEqual(["b", "vault", "d"]);
 });
 
+test("an app stays when its logs and files open out of it", () => {
+  const { navigation, titles } = withRows();
+  const app = { appId: "x", appName: "Ideas" };
+  const log = { type: "app-logs", ...app, logSourceId: "l", follow: true } as const;
+  navigation.openResource({ config: { type: "app", spaceId: "a", ...app } });
+  navigation.openResource({ config: log });
+  navigation.openResource({ config: { ...fileConfig("a"), containerId: "x" } });
+  expect(titles()).toEqual(["Ideas", "Ideas · Logs", "a"]);
+  navigation.openResource({ config: { type: "vault" } });
+  expect(titles()).toEqual(["Ideas", "Ideas · Logs", "vault"]);
+});
+
 test("a tab that opens in the background shows nothing, and follows an active preview", () => {
   const { navigation, panes, runtime, tabs } = withRows();
   runtime.settings.open();

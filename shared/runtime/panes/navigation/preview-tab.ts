@@ -5,7 +5,7 @@ import type { PaneId } from "../open-defaults.ts";
 
 /**
  * Opens what no tab of the list shows yet. A file or an app is only a preview: the next thing that
- * opens takes its place, unless it has been pinned or edited.
+ * opens takes its place, unless it has been pinned or edited, or is the app that this belongs to.
  */
 export function reuseTabInPane(
   paneId: PaneId,
@@ -16,12 +16,19 @@ export function reuseTabInPane(
   const preview = list.getTab(previews.get(paneId));
   const isPinned = preview !== undefined && list.isTabPinned(preview.id);
   const isEdited = preview?.type === "file" && preview.content.isDirty;
+  const isKept =
+    isPinned || isEdited || (preview?.type === "app" && isPartOf(preview.appId, config));
   if (isPinned) previews.delete(paneId);
-  const tab =
-    preview && !isPinned && !isEdited ? replace(list, preview, config) : list.openTab(config);
+  const tab = preview && !isKept ? replace(list, preview, config) : list.openTab(config);
   const canPreview = tab.type === "file" || tab.type === "app";
   if (canPreview && !list.isTabPinned(tab.id)) previews.set(paneId, tab.id);
   return tab;
+}
+
+/** A log or a file of an app, which opens out of that. The app runs on, with what was typed there. */
+function isPartOf(appId: string | undefined, config: TabConfig): boolean {
+  if (config.type === "app-logs") return config.appId === appId;
+  return config.type === "file" && config.containerId === appId;
 }
 
 function replace(list: TabsStore, preview: OpenTab, config: TabConfig): OpenTab {
