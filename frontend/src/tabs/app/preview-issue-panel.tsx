@@ -41,6 +41,10 @@ const RunningApps = styled.div`
   gap: ${spacing.md}px;
   width: min(400px, 100%);
   margin-top: ${spacing.md}px;
+
+  button {
+    align-self: center;
+  }
 `;
 
 /** Why an app can't be tried now, and what helps. */

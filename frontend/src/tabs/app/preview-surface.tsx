@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { PlayIcon } from "@phosphor-icons/react/Play";
 import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
-import styled from "styled-components";
+import styled, { keyframes } from "styled-components";
 import type { AppTab } from "#shared/runtime/app-tab/app-tab.ts";
 import type { OpenApp } from "#shared/runtime/app-tab/open-app.ts";
 import { type PreviewPhase, previewPhase } from "#shared/runtime/app-tab/preview-phase.ts";
@@ -30,6 +30,19 @@ const Panel = styled.div`
   height: 100%;
   padding: ${spacing.xl}px;
   overflow: auto;
+`;
+
+const appear = keyframes`
+  from { opacity: 0; }
+`;
+
+/** A page that runs already is there sooner. */
+const Waiting = styled.div`
+  display: contents;
+
+  > * {
+    animation: ${appear} 0.15s 0.2s backwards;
+  }
 `;
 
 /** The page of an app, or what stands in its place. */
@@ -62,11 +75,11 @@ function panelOf(phase: PreviewPhase, tab: AppTab, app: OpenApp): ReactNode {
       return <PreviewIssuePanel app={app} issue={phase.issue} />;
     case "loading":
       return (
-        <>
+        <Waiting>
           <SpinnerRing size={32} />
           <PanelTitle>{tab.title}</PanelTitle>
           <PanelText role="status">{phase.statusText}</PanelText>
-        </>
+        </Waiting>
       );
     default:
       return <IdlePanel tab={tab} app={app} />;
