@@ -3,7 +3,7 @@ import styled from "styled-components";
 import { ownValue } from "#shared/json.ts";
 import { CardIcon } from "../../../components/page/card.ts";
 import { StateDot } from "../../../components/status/state-dot.tsx";
-import { tint } from "../../../components/tokens/colors.ts";
+import { raised, tint } from "../../../components/tokens/colors.ts";
 
 const Tile = styled(CardIcon)`
   position: relative;
@@ -15,7 +15,7 @@ const Badge = styled.span`
   top: -3px;
   right: -3px;
   display: flex;
-  border: 2px solid var(--card-bg);
+  border: 2px solid ${raised("--card-bg")};
   border-radius: 50%;
 `;
 
