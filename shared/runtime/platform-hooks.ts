@@ -106,12 +106,6 @@ export class PlatformHooks extends StoreHolder {
     return new WebSocket(url);
   }
 
-  localAppPreviewUrl?(slot: {
-    checkoutComputerId: string;
-    slotLoopbackIp: string;
-    slotProxyPort: number;
-  }): string | null;
-
   copyToClipboard(_text: string) {}
 
   shareText(_text: string) {}
