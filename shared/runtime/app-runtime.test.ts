@@ -56,7 +56,8 @@ test("reports how long the stores took, the slowest first", async () => {
   };
   const capture = vi.fn();
   const analytics = { identify() {}, capture, captureException() {}, reset() {} };
-  await testRuntime({ computer: { init: busy, computerSpaces: [] } }, { analytics }).init();
+  const computer = { init: busy, computerSpaces: [], findMachineToken: async () => {} };
+  await testRuntime({ computer }, { analytics }).init();
 
   const [event, figures] = capture.mock.lastCall as [string, Record<string, unknown>];
   expect(event).toBe("boot_perf:runtime.init.stores");
