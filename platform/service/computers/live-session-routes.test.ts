@@ -19,3 +19,14 @@ test("a live session shows a page of another origin until it is ended", async ()
   await askAbout("DELETE");
   expect((await askAbout("GET")).status).toBe(404);
 });
+
+test("a computer that the space does not have gets no live session", async () => {
+  const { url, close } = await startTestService();
+  onTestFinished(close);
+  const { spaceId, token } = await signIn(url, "anna");
+  const sessions = `/spaces/${spaceId}/computers/removed/live-sessions`;
+  expect(await ask(url, `POST ${sessions}`, {}, token)).toMatchObject({
+    status: 404,
+    body: { error: "There is no such computer in this space." },
+  });
+});

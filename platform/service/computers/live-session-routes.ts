@@ -4,13 +4,14 @@ import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
 import { requireMember } from "../spaces/require-member.ts";
+import { OFFICE_ID } from "./hosted/office.ts";
 import { refuseOutsiders } from "./reach.ts";
 import { requestedComputer } from "./refusals.ts";
 import { sessionHasEnded } from "./screens/live-desktops.ts";
 
 /**
- * Live desktops. Those of cloud computers show a screen. All others show one static page, and since a played call may
- * name any, each of them lives until it is ended.
+ * Live desktops. Those of cloud computers show a screen. All others show one static page, and since a played call makes
+ * up its session, each of them lives until it is ended.
  */
 export function liveSessionRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   const { database, liveDesktops, settings } = parts;
@@ -25,11 +26,14 @@ export function liveSessionRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     canClose: true,
   });
 
-  /** The id of a computer that shows a screen to this caller; null for any other. */
+  /** The id of a computer that shows a screen to this caller; null for one that has the static page. */
   const screenOf = async (c: Context<ServiceEnv>) => {
-    if (!liveDesktops.serves(c.req.param("computerId") ?? "")) return null;
+    // Scripts name it also where the space does not have it yet.
+    if (c.req.param("computerId") === OFFICE_ID) return null;
+    const computerId = requestedComputer(parts, c);
+    if (!liveDesktops.serves(computerId)) return null;
     await refuseOutsiders(settings.computers, c);
-    return requestedComputer(parts, c);
+    return computerId;
   };
 
   return new Hono<ServiceEnv>()
