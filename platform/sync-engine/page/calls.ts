@@ -20,6 +20,9 @@ interface WaitingCall {
   reject(error: unknown): void;
 }
 
+/** The language looks for them in what is awaited or written as JSON. */
+const languageHooks: readonly PropertyKey[] = ["then", "toJSON"];
+
 /**
  * One end of a line over which two objects call each other's methods. Every call gives a promise, which
  * never settles when the other end is gone. That of a notice settles at once, as it has no answer.
@@ -36,9 +39,10 @@ export class CallLine<Remote extends object> {
     private readonly notices: readonly string[] = [],
   ) {
     this.remote = new Proxy({} as Remote, {
-      // A promise that is resolved with this object asks whether it is a promise too.
       get: (_, name) =>
-        name === "then" ? undefined : (...args: unknown[]) => this.call(String(name), args),
+        languageHooks.includes(name)
+          ? undefined
+          : (...args: unknown[]) => this.call(String(name), args),
     });
   }
 
