@@ -1,4 +1,4 @@
-import { autorun } from "mobx";
+import { reaction } from "mobx";
 import { Timer } from "#shared/runtime/boot/timer.ts";
 import type { OverlayClient } from "#shared/runtime/overlay/overlay-client.ts";
 import { makePanelId } from "#shared/runtime/overlay/panel-id.ts";
@@ -96,7 +96,10 @@ export class TabHoverCardController {
 
   private follow(chip: Element, read: () => TabHoverCardItem) {
     this.stopFollowing?.();
-    this.stopFollowing = autorun(() => this.present(chip, read()));
+    // Whoever changes a panel reads the list that this changes, so only `read` may be followed.
+    this.stopFollowing = reaction(read, (item) => this.present(chip, item), {
+      fireImmediately: true,
+    });
   }
 
   private present(chip: Element, item: TabHoverCardItem) {
