@@ -80,3 +80,32 @@ journey(
     expect(await synced.first().textContent()).toBe(first);
   },
 );
+
+journey(
+  "the tab of an app leads through all its sample states, and back to the app as it was left",
+  { timeout: 120_000 },
+  async ({ page, expect }) => {
+    await startApp(page);
+    await page.getByRole("link", { name: "collects good ideas" }).click();
+    const field = page.frameLocator("iframe[title='App preview']").getByRole("textbox");
+    await field.fill("Half an id");
+
+    const errors: string[] = [];
+    page.on("console", (message) => message.type() === "error" && errors.push(message.text()));
+    page.on("pageerror", ({ message }) => errors.push(message));
+    const samples = page.getByRole("group", { name: "Sample states" });
+    const state = samples.getByRole("button", { name: "Sample state" });
+    const seen: string[] = [];
+    do {
+      await button(page, "Next").click();
+      seen.push((await state.textContent()) ?? "");
+      if (seen.at(-1)?.includes("Preview stopped")) {
+        await button(page, "Start preview").click();
+        await samples.getByText("Simulated: Start draft preview").waitFor();
+      }
+    } while (!seen.at(-1)?.includes("Real data"));
+    expect(new Set(seen).size).toBe(13);
+    expect(await field.inputValue()).toBe("Half an id");
+    expect(errors).toEqual([]);
+  },
+);

@@ -2,11 +2,10 @@ import { t } from "@lingui/core/macro";
 import type { PaletteAction } from "../palette/palette-records.ts";
 import type { AppTab } from "./app-tab.ts";
 import type { OpenApp } from "./open-app.ts";
-import { previewIntentControl } from "./preview-phase.ts";
 
 /** What an open app offers to the command palette. */
 export function appCommands(app: OpenApp, tab: AppTab): PaletteAction[] {
-  const control = previewIntentControl(app);
+  const control = app.intentControl;
   const views = ["show", "manage", "preview", "switch"];
   return [
     ...(control

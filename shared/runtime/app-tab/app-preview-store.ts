@@ -172,9 +172,9 @@ export class AppPreviewStore {
   /** An app that was never tried, or only paused, runs as soon as somebody looks at it. */
   @computed private get startsByItself(): boolean {
     const { app } = this;
-    const { appId, data, runtime, tabId } = app;
+    const { appId, data, runtime, tab } = app;
     const isReady = !data.driveLoading && !data.runtimeLoading && app.hasContent && app.canPreview;
-    if (!isReady || !runtime.panes.isTabShown(tabId) || app.issue) return false;
+    if (!isReady || !runtime.panes.isTabShown(tab.id) || tab.mockMode || app.issue) return false;
     return previewAutoStartIntent(appId, data.runtimeRows) !== null;
   }
 

@@ -1,11 +1,13 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable, observableRef } from "mobx";
+import { attempt } from "../../attempt.ts";
 import type { AppTabConfig } from "../../types/tab-config.ts";
 import { deepLinkPath } from "../../url/build-deep-link.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { TabIcon } from "../icons/tab-icon.ts";
 import type { PaletteAction } from "../palette/palette-records.ts";
 import type { OpenApp } from "./open-app.ts";
+import type { AppReviewMock } from "./review/app-review-mock.ts";
 
 type OpenAppClass = new (...args: ConstructorParameters<typeof OpenApp>) => OpenApp;
 
@@ -18,12 +20,16 @@ const notLoaded = { loadStatus: "idle", currentUrl: null, lastError: null };
 export class AppTab {
   readonly type = "app";
   @observableRef accessor content: OpenApp | null = null;
+  /** Only there where sample states are offered. */
+  @observableRef accessor review: AppReviewMock | null = null;
   @observable accessor appId: string;
   @observable accessor contentSection: AppContentSection;
   @observable private accessor givenName: string;
   @observable private accessor iconUrl: string | null | undefined;
   /** Null until the user or a link chooses one. */
   @observable private accessor chosenViewMode: AppViewMode | null;
+  /** Counts until the samples are there. */
+  @observable private accessor savedMockMode: string | null;
   private readonly spaceId: string;
   private App: OpenAppClass | null = null;
 
@@ -37,6 +43,7 @@ export class AppTab {
     this.givenName = config.appName;
     this.iconUrl = config.iconUrl;
     this.chosenViewMode = config.viewMode ?? null;
+    this.savedMockMode = (this.offersSamples && config.mockMode) || null;
     this.contentSection = config.contentSection ?? "overview";
   }
 
@@ -61,13 +68,26 @@ export class AppTab {
     return { kind: "app", appId, appName: title, iconUrl };
   }
 
+  get offersSamples(): boolean {
+    return this.runtime.env !== "prod";
+  }
+
+  get mockMode(): string | null {
+    return this.review ? this.review.mode : this.savedMockMode;
+  }
+
+  /** What the user sees: the app itself, or a sample in its place. */
+  get shownApp(): OpenApp | null {
+    return this.review?.sample ?? this.content;
+  }
+
   /** Its page, or what it is made of. */
   get viewMode(): AppViewMode {
-    return this.content?.isWithoutPage ? "manage" : (this.chosenViewMode ?? "preview");
+    return this.shownApp?.isWithoutPage ? "manage" : (this.chosenViewMode ?? "preview");
   }
 
   get actions(): PaletteAction[] {
-    return this.content?.commands(this) ?? [];
+    return this.shownApp?.commands(this) ?? [];
   }
 
   get shareableDeepLink(): string {
@@ -75,13 +95,14 @@ export class AppTab {
   }
 
   get config(): AppTabConfig {
-    const { appId, chosenViewMode, contentSection, iconUrl, spaceId, title } = this;
+    const { appId, chosenViewMode, contentSection, iconUrl, mockMode, spaceId, title } = this;
     return {
       type: "app",
       spaceId,
       appId,
       appName: title,
       iconUrl,
+      mockMode: mockMode ?? undefined,
       viewMode: chosenViewMode ?? undefined,
       contentSection,
     };
@@ -101,8 +122,18 @@ export class AppTab {
   @action open(App: OpenAppClass) {
     if (this.content) return;
     this.App = App;
-    this.content = new App(this.runtime, this.id, this.spaceId, this.appId);
+    this.content = new App(this.runtime, this, this.spaceId, this.appId);
     this.content.init();
+  }
+
+  /** Their switcher brings the samples along. */
+  @action openReview(Review: new (app: OpenApp) => AppReviewMock) {
+    const { content, savedMockMode } = this;
+    if (!content || this.review) return;
+    const review = new Review(content);
+    // A state that was saved by another version may be unknown here.
+    if (savedMockMode) attempt(() => review.setMode(savedMockMode));
+    this.review = review;
   }
 
   /** The app that the tab shows goes on as it is. Of another one nothing stays. */
@@ -115,6 +146,8 @@ export class AppTab {
     this.appId = appId;
     this.chosenViewMode = null;
     this.contentSection = "overview";
+    this.savedMockMode = null;
+    this.review = null;
     this.content?.close();
     this.content = null;
     if (this.App) this.open(this.App);

@@ -11,7 +11,22 @@ import { AppPreviewStore } from "./app-preview-store.ts";
 import type { AppTab } from "./app-tab.ts";
 import { AppTabData } from "./app-tab-data.ts";
 import type { PreviewIssue } from "./preview-issue.ts";
+import {
+  type PreviewIntentControl,
+  type PreviewPhase,
+  type PreviewToolbarStatus,
+  previewIntentControl,
+  previewPhase,
+  previewToolbarStatus,
+} from "./preview-phase.ts";
 import { ProcessCard } from "./process-card.ts";
+
+/** What an app asks of its tab. */
+export interface AppTabState {
+  readonly id: string;
+  /** The sample state that stands in the app's place. */
+  readonly mockMode: string | null;
+}
 
 /** An app that a tab shows. Its parts reach each other through it; another app is another object. */
 export class OpenApp {
@@ -23,7 +38,7 @@ export class OpenApp {
 
   constructor(
     readonly runtime: AppRuntime,
-    readonly tabId: string,
+    readonly tab: AppTabState,
     readonly spaceId: string,
     /** The app's item in the drive. */
     readonly appId: string,
@@ -68,12 +83,24 @@ export class OpenApp {
     return appIssue(this);
   }
 
+  get phase(): PreviewPhase {
+    return previewPhase(this);
+  }
+
+  get toolbarStatus(): PreviewToolbarStatus {
+    return previewToolbarStatus(this);
+  }
+
+  get intentControl(): PreviewIntentControl | null {
+    return previewIntentControl(this);
+  }
+
   commands(tab: AppTab): PaletteAction[] {
     return appCommands(this, tab);
   }
 
   processCard(name: string): ProcessCard {
-    const card = this.processCards.get(name) ?? new ProcessCard(this, name);
+    const card = this.processCards.get(name) ?? this.createProcessCard(name);
     this.processCards.set(name, card);
     return card;
   }
@@ -116,6 +143,10 @@ export class OpenApp {
     this.runtime.panes.navigation.openResource({
       config: { type: "app-logs", appId, appName, logSourceId, follow: true },
     });
+  }
+
+  protected createProcessCard(name: string): ProcessCard {
+    return new ProcessCard(this, name);
   }
 
   private async withPreviewUrl(use: (url: string) => Promise<void>): Promise<void> {

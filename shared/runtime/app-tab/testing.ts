@@ -61,7 +61,7 @@ export function openTestApp({
       fetch: async (url) => Response.json(await post(new URL(String(url)).pathname)),
     },
   );
-  const app = new OpenApp(runtime, "tab", "space", appId);
+  const app = new OpenApp(runtime, { id: "tab", mockMode: null }, "space", appId);
   app.init();
   const [tellItem, tellRows] = deliver as [(rows: SqlRow[]) => void, (rows: SqlRow[]) => void];
   const tell = (...changed: SqlRow[]) =>

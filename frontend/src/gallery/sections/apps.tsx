@@ -37,7 +37,7 @@ const states = { Board: "running", Sync: "error", Report: "running" };
 
 /** An app that no database knows. */
 function createApp(): OpenApp {
-  const app = new OpenApp(runtime, "tab", "space", "timetables");
+  const app = new OpenApp(runtime, { id: "tab", mockMode: null }, "space", "timetables");
   runInAction(() => {
     app.data.driveRow = {
       name: "Timetables",

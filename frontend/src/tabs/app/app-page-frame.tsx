@@ -27,7 +27,8 @@ interface AppPageFrameProps {
 /** The page of an app, which is anyone's code: it lies on a host of its own. */
 export function AppPageFrame({ view, url, isShown }: AppPageFrameProps) {
   const frameRef = useRef<HTMLIFrameElement>(null);
-  const address = frameAddress(url);
+  // The page of a sample is in its address, and has an origin of its own.
+  const address = url.startsWith("data:") ? url : frameAddress(url);
   useLayoutEffect(() => {
     const reload = () => {
       // Another host's page can't be told to reload.

@@ -3,11 +3,18 @@ import { useLayoutEffect } from "react";
 import styled from "styled-components";
 import type { AppTab } from "#shared/runtime/app-tab/app-tab.ts";
 import { OpenApp } from "#shared/runtime/app-tab/open-app.ts";
+import { onDemand } from "../../components/on-demand.tsx";
 import { AppToolbar } from "./app-toolbar.tsx";
 import { AppManageView } from "./manage/app-manage-view.tsx";
 import { PreviewSurface } from "./preview-surface.tsx";
 
+const SampleSwitcher = onDemand(
+  async () => (await import("./sample-switcher.tsx")).SampleSwitcher,
+  () => true,
+);
+
 const Page = styled.div`
+  position: relative;
   display: flex;
   flex: 1;
   flex-direction: column;
@@ -16,6 +23,7 @@ const Page = styled.div`
 
 const Surfaces = styled.div`
   position: relative;
+  container-type: inline-size;
   flex: 1;
   min-height: 0;
 `;
@@ -32,26 +40,43 @@ const Surface = styled.div`
   }
 `;
 
+/** Where it is narrow, its navigation would lie below the switcher of the samples. */
+const ManageSurface = styled(Surface)`
+  &[data-has-switcher="true"] {
+    @container (max-width: 720px) {
+      padding-top: 40px;
+    }
+  }
+`;
+
 /** An app while it is being built: its page, running, or what it is made of. */
 export const AppTabView = observer(function AppTabView({ tab }: { tab: AppTab }) {
   useLayoutEffect(() => tab.open(OpenApp), [tab]);
-  const app = tab.content;
+  const { content, shownApp: app } = tab;
+  const isPreview = tab.viewMode === "preview";
   return (
+    content &&
     app && (
       <Page>
+        {tab.offersSamples && <SampleSwitcher tab={tab} />}
         <AppToolbar tab={tab} app={app} />
         <Surfaces>
-          <Surface inert={tab.viewMode !== "preview"}>
-            <PreviewSurface tab={tab} app={app} />
+          <Surface inert={!isPreview || app !== content}>
+            <PreviewSurface tab={tab} app={content} />
           </Surface>
-          {tab.viewMode === "manage" && (
+          {isPreview && app !== content && (
             <Surface>
+              <PreviewSurface tab={tab} app={app} />
+            </Surface>
+          )}
+          {!isPreview && (
+            <ManageSurface data-has-switcher={tab.offersSamples}>
               <AppManageView
                 app={app}
                 section={tab.contentSection}
                 onSectionChange={(section) => tab.setContentSection(section)}
               />
-            </Surface>
+            </ManageSurface>
           )}
         </Surfaces>
       </Page>

@@ -8,11 +8,7 @@ import styled, { keyframes } from "styled-components";
 import type { AppTab } from "#shared/runtime/app-tab/app-tab.ts";
 import type { OpenApp } from "#shared/runtime/app-tab/open-app.ts";
 import { pageLabel } from "#shared/runtime/app-tab/page-label.ts";
-import {
-  type PreviewToolbarStatus,
-  previewIntentControl,
-  previewToolbarStatus,
-} from "#shared/runtime/app-tab/preview-phase.ts";
+import type { PreviewToolbarStatus } from "#shared/runtime/app-tab/preview-phase.ts";
 import { Button } from "../../components/button/button.tsx";
 import { IconButton } from "../../components/button/icon-button.tsx";
 import { SegmentedControl } from "../../components/form/segmented-control.tsx";
@@ -112,8 +108,7 @@ const Tools = styled.div`
 export const AppToolbar = observer(function AppToolbar(props: { tab: AppTab; app: OpenApp }) {
   const { tab, app } = props;
   const isPreview = tab.viewMode === "preview";
-  const control = previewIntentControl(app);
-  const status = previewToolbarStatus(app);
+  const { intentControl: control, toolbarStatus: status } = app;
   return (
     <Bar data-allow-shell-tab-focus="true">
       <ViewSwitch tab={tab} app={app} />

@@ -5,7 +5,7 @@ import type { ReactNode } from "react";
 import styled, { keyframes } from "styled-components";
 import type { AppTab } from "#shared/runtime/app-tab/app-tab.ts";
 import type { OpenApp } from "#shared/runtime/app-tab/open-app.ts";
-import { type PreviewPhase, previewPhase } from "#shared/runtime/app-tab/preview-phase.ts";
+import type { PreviewPhase } from "#shared/runtime/app-tab/preview-phase.ts";
 import { BlueButton } from "../../components/button/button.tsx";
 import { AppIcon } from "../../components/icon/app-icon.tsx";
 import { SpinnerRing } from "../../components/spinner/spinner-ring.tsx";
@@ -51,8 +51,7 @@ export const PreviewSurface = observer(function PreviewSurface(props: {
   app: OpenApp;
 }) {
   const { tab, app } = props;
-  const { preview } = app;
-  const phase = previewPhase(app);
+  const { phase, preview } = app;
   const isRunning = phase.kind === "running";
   return (
     <Surface>

@@ -1,0 +1,62 @@
+import { observer } from "mobx-react-lite";
+import { useLayoutEffect } from "react";
+import styled from "styled-components";
+import type { AppTab } from "#shared/runtime/app-tab/app-tab.ts";
+import { AppReviewMock } from "#shared/runtime/app-tab/review/app-review-mock.ts";
+import { realMode, reviewOptions } from "#shared/runtime/app-tab/review/review-scenarios.ts";
+import { Button } from "../../components/button/button.tsx";
+import { Card } from "../../components/page/card.ts";
+import { Select } from "../../components/select/select.tsx";
+import { oneLine } from "../../components/tokens/one-line.ts";
+import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
+import { Tooltip } from "../../components/tooltip/tooltip.tsx";
+
+const Panel = styled(Card)`
+  position: absolute;
+  z-index: 1;
+  top: 52px;
+  right: ${spacing.lg}px;
+  display: flex;
+  align-items: center;
+  gap: ${spacing.md}px;
+  padding: ${spacing.sm}px;
+  box-shadow: var(--shadow-md);
+`;
+
+const Activity = styled.span`
+  max-width: 220px;
+  padding-left: ${spacing.md}px;
+  color: var(--text-secondary);
+  font-size: ${fontSizes.small}px;
+  ${oneLine}
+`;
+
+/** Shows the tab of an app in any state that it can be in, for who develops this program. */
+export const SampleSwitcher = observer(function SampleSwitcher({ tab }: { tab: AppTab }) {
+  const { content, review } = tab;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another app has samples of its own
+  useLayoutEffect(() => tab.openReview(AppReviewMock), [tab, content]);
+  if (!review) return null;
+  const mode = review.mode ?? realMode;
+  const showNext = () => {
+    const position = reviewOptions.findIndex(({ value }) => value === mode);
+    review.setMode(reviewOptions[(position + 1) % reviewOptions.length]?.value ?? realMode);
+  };
+  return (
+    <Panel role="group" aria-label="Sample states">
+      {review.lastAction && <Activity role="status">{review.lastAction}</Activity>}
+      <Select
+        inline
+        prefix="Mock"
+        aria-label="Sample state"
+        value={mode}
+        options={reviewOptions}
+        maxPanelHeight={600}
+        onChange={(id) => review.setMode(id)}
+      />
+      <Tooltip content="Cycle mock state" side="bottom">
+        <Button onClick={showNext}>Next</Button>
+      </Tooltip>
+    </Panel>
+  );
+});
