@@ -77,6 +77,33 @@ test.each<[string, SqlRow, boolean]>([
   expect(app.preview.wantsRunning).toBe(starts);
 });
 
+test("an app whose rows have gone is not started for that", () => {
+  const { app, tell } = openTestApp();
+  tell();
+  expect(app.data.runtimeRows).toEqual([]);
+});
+
+test("an app that waits for its stopped computer wakes it, but not for a page that is open", async () => {
+  const computerSettings = {
+    isRead: true,
+    rowsById: new Map([["c", { id: "c", config: { lifecycle: { canWake: true } } } as never]]),
+    displayState: () => "stopped" as const,
+  };
+  const fakes = { computerSettings };
+  const asleep = { ...running, observed_state: "stopped" };
+  const opened = openTestApp({ fakes });
+  opened.tell(running);
+  await showPage(opened);
+  opened.tell(asleep);
+  const start = `/spaces/space/apps/${opened.app.appId}/start`;
+  expect(opened.post).not.toHaveBeenCalledWith(start);
+  opened.app.preview.refresh();
+  await vi.waitFor(() => expect(opened.post).toHaveBeenCalledWith(start));
+
+  const { post } = openTestApp({ fakes, rows: [{ ...uiRow, ...asleep }] });
+  await vi.waitFor(() => expect(post).toHaveBeenCalledWith(start));
+});
+
 test("a retry hides the error until the computer reports one again", async () => {
   const { app, post, tell } = openTestApp({ rows: [{ ...uiRow, ...crashed }] });
   expect(app.issue).toMatchObject({

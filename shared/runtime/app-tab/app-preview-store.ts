@@ -69,6 +69,13 @@ export class AppPreviewStore {
         },
         { fireImmediately: true },
       ),
+      reaction(
+        () => this.waitsForComputer,
+        (waits) => {
+          if (waits) void this.restart();
+        },
+        { fireImmediately: true },
+      ),
     );
   }
 
@@ -150,6 +157,12 @@ export class AppPreviewStore {
     }
   }
 
+  /** The page answers only while its computer does. */
+  refresh() {
+    if (this.observedState === "running") this.view.reload();
+    else void this.restart();
+  }
+
   /** Makes room for this app. */
   async stopRunningApp(appId: string): Promise<void> {
     const note = action((state: "stopping" | "stopped") => this.otherApps.set(appId, state));
@@ -174,8 +187,19 @@ export class AppPreviewStore {
     const { app } = this;
     const { appId, data, runtime, tab } = app;
     const isReady = !data.driveLoading && !data.runtimeLoading && app.hasContent && app.canPreview;
-    if (!isReady || !runtime.panes.isTabShown(tab.id) || tab.mockMode || app.issue) return false;
+    if (!isReady || data.hasLostRows || tab.mockMode || app.issue) return false;
+    if (!runtime.panes.isTabShown(tab.id)) return false;
     return previewAutoStartIntent(appId, data.runtimeRows) !== null;
+  }
+
+  /** It ran when its computer was stopped. Whoever looks at it wakes that, unless the page is still open. */
+  @computed private get waitsForComputer(): boolean {
+    const { data, runtime, tab } = this.app;
+    const isAwaited = this.wantsRunning && !this.hasPage && runtime.panes.isTabShown(tab.id);
+    const { checkoutComputerId } = data;
+    if (!isAwaited || !checkoutComputerId || tab.mockMode) return false;
+    if (this.observedState !== "stopped") return false;
+    return runtime.computerSettings.displayState(checkoutComputerId) === "stopped";
   }
 
   /** Differs with each report of the computer, so that each is answered once. */

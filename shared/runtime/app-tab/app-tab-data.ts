@@ -34,6 +34,8 @@ export class AppTabData {
   /** One for each part and mode. */
   @observableRef accessor runtimeRows: readonly AppRuntimeRow[] = [];
   @observable accessor runtimeLoading = true;
+  /** There were rows, and they went: with the user's right to see them, or with the parts that they stood for. */
+  @observable accessor hasLostRows = false;
   /** What came of asking the service for a configuration that the row lacks. */
   @observable private accessor repairState: AppConfigState = "repairing";
   private hasAskedForConfig = false;
@@ -213,6 +215,7 @@ export class AppTabData {
   }
 
   private syncRuntimeRows(rows: readonly AppRuntimeRow[]) {
+    this.hasLostRows = rows.length === 0 && (this.hasLostRows || this.runtimeRows.length > 0);
     this.runtimeRows = rows;
     this.runtimeLoading = false;
   }
