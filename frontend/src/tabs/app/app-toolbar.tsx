@@ -25,6 +25,7 @@ const Bar = styled.header`
   height: 48px;
   padding: 0 ${spacing.lg}px;
   border-bottom: 1px solid var(--border);
+  container-type: inline-size;
 `;
 
 const Address = styled.div`
@@ -46,6 +47,12 @@ const Address = styled.div`
   > button {
     border-radius: 14px;
   }
+
+  @container (max-width: 300px) {
+    > [data-wide] {
+      display: none;
+    }
+  }
 `;
 
 const Label = styled.span`
@@ -59,6 +66,19 @@ const Label = styled.span`
 
 const Name = styled.span`
   ${oneLine}
+
+  @container (max-width: 300px) {
+    display: none;
+  }
+`;
+
+/** Its icon says the same. */
+const IntentLabel = styled.span`
+  @container (max-width: 400px) {
+    width: 0;
+    margin-left: -${spacing.field}px;
+    overflow: hidden;
+  }
 `;
 
 const CopyButton = styled.button`
@@ -135,7 +155,7 @@ export const AppToolbar = observer(function AppToolbar(props: { tab: AppTab; app
               }
               onClick={() => void app.preview[control.action]().catch(() => {})}
             >
-              {control.label}
+              <IntentLabel>{control.label}</IntentLabel>
             </Button>
           </Tooltip>
         </Tools>
@@ -166,7 +186,7 @@ const PageControls = observer(function PageControls({ tab, app }: { tab: AppTab;
   return (
     <>
       <Tooltip content={t`Refresh`} side="bottom">
-        <IconButton $variant="plain" aria-label={t`Refresh`} onClick={() => view.reload()}>
+        <IconButton $variant="plain" aria-label={t`Refresh`} onClick={() => app.preview.refresh()}>
           <ArrowClockwiseIcon size={14} />
         </IconButton>
       </Tooltip>
@@ -178,6 +198,7 @@ const PageControls = observer(function PageControls({ tab, app }: { tab: AppTab;
       <Tooltip content={t`Open in browser`} side="bottom">
         <IconButton
           $variant="plain"
+          data-wide
           aria-label={t`Open in browser`}
           onClick={() => void app.openPreviewInBrowser()}
         >

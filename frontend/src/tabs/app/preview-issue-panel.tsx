@@ -38,6 +38,7 @@ const Picker = styled.div`
 
 const RunningApps = styled.div`
   display: grid;
+  grid-template-columns: minmax(0, 1fr);
   gap: ${spacing.md}px;
   width: min(400px, 100%);
   margin-top: ${spacing.md}px;

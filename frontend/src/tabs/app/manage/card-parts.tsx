@@ -10,6 +10,7 @@ import {
 
 const Row = styled.div`
   display: flex;
+  flex-wrap: wrap;
   align-items: center;
   gap: ${spacing.lg}px;
   padding: ${cardPadding};
@@ -17,7 +18,7 @@ const Row = styled.div`
 
 const Texts = styled.div`
   flex: 1;
-  min-width: 0;
+  min-width: min(120px, 100% - 52px);
   line-height: ${bodyLineHeight};
   overflow-wrap: anywhere;
 `;
