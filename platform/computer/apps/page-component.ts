@@ -59,9 +59,15 @@ export class PageComponent implements Component {
       '<meta name="viewport" content="width=device-width, initial-scale=1">',
       `<title>${escaped(this.wanted.name)}</title>`,
       '<link rel="icon" href="data:,">',
-      `<script>
-        new EventSource("${PREVIEW_NEWS_PATH}?build=${build.id}").onmessage = () => location.reload();
-      </script>`,
+      `<script>{
+        const follow = () => {
+          const news = new EventSource("${PREVIEW_NEWS_PATH}?build=${build.id}");
+          news.onmessage = () => location.reload();
+          // A refusal, as of a proxy whose service starts anew, ends it for good.
+          news.onerror = () => news.readyState === EventSource.CLOSED && setTimeout(follow, 5000);
+        };
+        follow();
+      }</script>`,
       style || "",
       script || "",
       "<body>",
