@@ -1,6 +1,8 @@
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
+import { openSettings } from "./settings-page.ts";
+import { middleOfTab, openBoxes, tabNamed } from "./tab-strip.ts";
 import { openMainThread, patiently, send } from "./thread-pane.ts";
 
 const appPage = (page: Page) => page.frameLocator("iframe[title='App preview']");
@@ -18,9 +20,18 @@ journey(
     await field.press("Enter");
     await appPage(page).getByText("Write it down").waitFor();
 
-    // Whoever opens the app again finds what was typed.
+    // What was typed stays, whatever is opened, moved or shown meanwhile.
+    await field.press("H");
     await field.fill("Half an id");
     await link.click();
+    await openBoxes(page, 1);
+    await tabNamed(page, "collects good ideas").hover();
+    await page.mouse.down();
+    await page.mouse.move(...(await middleOfTab(page, "Box 1")), { steps: 4 });
+    await page.mouse.up();
+    await openSettings(page);
+    await page.keyboard.press("Escape");
+    await tabNamed(page, "collects good ideas").click();
     expect(await field.inputValue()).toBe("Half an id");
 
     const [, appId] = /app\/([\w-]+)/.exec((await link.getAttribute("href")) ?? "") ?? [];

@@ -118,6 +118,11 @@ export class AppTab {
     return { view: { ...notLoaded, loadStatus: "error", lastError } };
   }
 
+  /** Its page may hold what somebody typed. */
+  get isUsed(): boolean {
+    return this.content?.preview.view.isUsed ?? false;
+  }
+
   /** Its view, which shows it first, brings the code along. */
   @action open(App: OpenAppClass) {
     if (this.content) return;

@@ -48,6 +48,8 @@ export class AppWebView {
   /** As others may see it: it lets nobody in. */
   @observable accessor currentUrl: string | null = null;
   @observable accessor pageTitle: string | null = null;
+  /** The keyboard was in the page, which may hold what somebody typed. */
+  @observable accessor isUsed = false;
 
   private host: AppPageHost | null = null;
   private gatewayRetries = 0;
@@ -71,6 +73,10 @@ export class AppWebView {
     this.loadAgain();
   }
 
+  @action noteUse() {
+    this.isUsed = true;
+  }
+
   stop() {
     this.host?.stop?.();
   }
@@ -86,6 +92,7 @@ export class AppWebView {
     this.httpStatus = null;
     this.currentUrl = null;
     this.pageTitle = null;
+    this.isUsed = false;
   }
 
   @action handleEvent(event: AppViewEvent) {

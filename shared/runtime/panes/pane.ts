@@ -53,6 +53,11 @@ export class Pane {
     return this.tabs.activeTab;
   }
 
+  /** What was typed in the page of an app is gone as soon as that leaves the document. */
+  get holdsUsedPage(): boolean {
+    return this.tabs.tabs.some((tab) => tab.type === "app" && tab.isUsed);
+  }
+
   accepts({ type }: TabConfig): boolean {
     return this.options.acceptedTabTypes.includes(type);
   }

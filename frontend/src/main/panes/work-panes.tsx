@@ -32,6 +32,13 @@ const PaneColumn = styled.section`
   @media (max-width: 768px) {
     min-width: 0;
   }
+
+  &[inert] {
+    position: absolute;
+    inset: 0;
+    border: none;
+    content-visibility: hidden;
+  }
 `;
 
 /** It stands before the strip's code has come, so that nothing below it moves. */
@@ -52,7 +59,7 @@ const Main = styled(LayerStack)`
 `;
 
 /** The work area: the strip of tabs, and below it the active one. */
-export const WorkPanes = observer(function WorkPanes() {
+export const WorkPanes = observer(function WorkPanes({ isShown = true }: { isShown?: boolean }) {
   const { frame, panes, session } = runtime;
   const { tabs, maximized } = panes.work;
   const activate = () => panes.setActivePane("work");
@@ -60,6 +67,8 @@ export const WorkPanes = observer(function WorkPanes() {
   return (
     <PaneColumn
       aria-label={t`Work area`}
+      aria-hidden={!isShown}
+      inert={!isShown}
       data-beside-chat={session.isLoggedInAsUser && !maximized}
       onMouseDownCapture={activate}
       onFocusCapture={activate}

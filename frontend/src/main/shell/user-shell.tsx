@@ -48,13 +48,16 @@ export const UserShell = observer(function UserShell() {
 
 const Workspace = observer(function Workspace() {
   const { hasSignedOutShell, panes, session } = runtime;
-  if (panes.appSurfaceOpen) return <AppSurfaceHost />;
+  const { appSurfaceOpen, work } = panes;
+  const isWorkShown = work.visible && !appSurfaceOpen;
+  const isUser = session.isLoggedInAsUser;
   return (
     <>
+      {appSurfaceOpen && <AppSurfaceHost />}
       {/* Else the sign-in form covers it, and would fetch its code for nothing. */}
-      {(session.isLoggedInAsUser || hasSignedOutShell) && <Place.ChatPaneView />}
-      {session.isLoggedInAsUser && panes.work.visible && <Place.WorkPanes />}
-      {session.isLoggedInAsUser && <Place.PaneControls />}
+      {!appSurfaceOpen && (isUser || hasSignedOutShell) && <Place.ChatPaneView />}
+      {isUser && (isWorkShown || work.holdsUsedPage) && <Place.WorkPanes isShown={isWorkShown} />}
+      {!appSurfaceOpen && isUser && <Place.PaneControls />}
     </>
   );
 });

@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { useLayoutEffect, useRef } from "react";
+import { useEffect, useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
 import type { AppWebView } from "#shared/runtime/app-tab/app-web-view.ts";
 import { frameAddress } from "#shared/url/link-checks.ts";
@@ -36,6 +36,14 @@ export function AppPageFrame({ view, url, isShown }: AppPageFrameProps) {
     };
     return view.open(url, { reload });
   }, [view, url, address]);
+  useEffect(() => {
+    // All that this page hears of what happens in one of another host.
+    const noteUse = () => {
+      if (document.activeElement === frameRef.current) view.noteUse();
+    };
+    window.addEventListener("blur", noteUse);
+    return () => window.removeEventListener("blur", noteUse);
+  }, [view]);
   return (
     <Frame
       ref={frameRef}

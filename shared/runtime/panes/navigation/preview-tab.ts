@@ -5,7 +5,7 @@ import type { PaneId } from "../open-defaults.ts";
 
 /**
  * Opens what no tab of the list shows yet. A file or an app is only a preview: the next thing that
- * opens takes its place, unless it has been pinned or edited, or is the app that this belongs to.
+ * opens takes its place, unless it has been pinned, edited or used, or is the app that this belongs to.
  */
 export function reuseTabInPane(
   paneId: PaneId,
@@ -15,7 +15,9 @@ export function reuseTabInPane(
 ): OpenTab {
   const preview = list.getTab(previews.get(paneId));
   const isPinned = preview !== undefined && list.isTabPinned(preview.id);
-  const isEdited = preview?.type === "file" && preview.content.isDirty;
+  const isEdited =
+    (preview?.type === "file" && preview.content.isDirty) ||
+    (preview?.type === "app" && preview.isUsed);
   const isKept =
     isPinned || isEdited || (preview?.type === "app" && isPartOf(preview.appId, config));
   if (isPinned) previews.delete(paneId);
