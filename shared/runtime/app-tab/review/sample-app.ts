@@ -100,6 +100,8 @@ class SamplePreview extends AppPreviewStore {
     this.review.simulate("Retry preview");
   }
 
+  override refresh() {}
+
   override async stopRunningApp() {
     this.review.simulate("Stop another preview");
   }
@@ -110,8 +112,6 @@ class SampleView extends AppWebView {
   override open(): Disposer {
     return () => {};
   }
-
-  override reload() {}
 }
 
 class SampleProcessCard extends ProcessCard {
