@@ -156,6 +156,25 @@ test("a page that no gateway reaches wakes the app three times, then tells of it
   expect(failures[4]).toEqual([3, "Server returned 503."]);
 });
 
+test("a page whose component gets another name has another address and token", async () => {
+  const opened = openTestApp();
+  const { app, post, tell, tellItem } = opened;
+  tell(running);
+  await showPage(opened);
+  const rename = (name: string) => {
+    tellItem({ app_config: JSON.stringify({ components: [{ name, type: "ui", path: "b" }] }) });
+    tell({ ...running, id: name, component_name: name });
+  };
+  rename("板");
+  expect([app.preview.url, app.issue]).toMatchObject([
+    null,
+    { title: "This preview has no address" },
+  ]);
+  post.mockResolvedValueOnce({ token: "next" });
+  rename("Ideas");
+  await vi.waitFor(() => expect(app.preview.url).toMatch(/ideas-.+=next$/));
+});
+
 test("a refused token can be asked for again", async () => {
   const opened = openTestApp();
   opened.post.mockResolvedValue({});

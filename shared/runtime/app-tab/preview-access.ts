@@ -1,5 +1,13 @@
 import { t } from "@lingui/core/macro";
-import { action, compareStructural, computed, observable, reaction, runInAction } from "mobx";
+import {
+  action,
+  compareStructural,
+  computed,
+  observable,
+  observableRef,
+  reaction,
+  runInAction,
+} from "mobx";
 import { attempt } from "../../attempt.ts";
 import { previewComponentLabel } from "../../url/preview-host.ts";
 import { readJsonResponse } from "../api/responses.ts";
@@ -13,7 +21,8 @@ import { buildPreviewUrl } from "./preview-url.ts";
  * there is a new one for each start.
  */
 export class PreviewAccess {
-  @observable private accessor token: string | null = null;
+  /** It opens the page of the component for which it was asked. */
+  @observableRef private accessor given: { name: string; token: string } | null = null;
   @observable private accessor state: "idle" | "asking" | "failed" = "idle";
   /** What the user has tried since there was a token. */
   @observable private accessor retries = 0;
@@ -32,6 +41,7 @@ export class PreviewAccess {
       reaction(
         () => ({
           isMissing: this.isWanted() && !this.token && this.hasHostName,
+          name: this.app.details.uiName,
           round: this.round,
           // The first request may have failed for want of a connection.
           isConnected: syncStatus.connected,
@@ -48,9 +58,14 @@ export class PreviewAccess {
     this.disposers.dispose();
   }
 
+  @computed private get token(): string | null {
+    const { given } = this;
+    return given?.name === this.app.details.uiName ? given.token : null;
+  }
+
   /** Null until there is a token. */
   @computed get url(): string | null {
-    return this.token && this.urlWith(this.token);
+    return this.token && this.hasHostName ? this.urlWith(this.token) : null;
   }
 
   get issue(): PreviewIssue | null {
@@ -82,7 +97,7 @@ export class PreviewAccess {
 
   /** The next start asks for a new token; while the preview is wanted, that is now. */
   @action renew() {
-    this.token = null;
+    this.given = null;
     this.state = "idle";
     this.round++;
   }
@@ -99,13 +114,15 @@ export class PreviewAccess {
 
   private async ask(): Promise<void> {
     const { round } = this;
+    const name = this.app.details.uiName;
     runInAction(() => {
       this.state = "asking";
     });
     const token = await this.fetchToken().catch(() => null);
     if (round !== this.round) return;
+    if (name !== this.app.details.uiName) return this.ask();
     runInAction(() => {
-      this.token = token;
+      this.given = token ? { name, token } : null;
       this.state = token ? "idle" : "failed";
       if (token) this.retries = 0;
     });

@@ -63,15 +63,17 @@ export function openTestApp({
   );
   const app = new OpenApp(runtime, { id: "tab", mockMode: null }, "space", appId);
   app.init();
-  const [tellItem, tellRows] = deliver as [(rows: SqlRow[]) => void, (rows: SqlRow[]) => void];
+  const [tellDrive, tellRows] = deliver as [(rows: SqlRow[]) => void, (rows: SqlRow[]) => void];
   const tell = (...changed: SqlRow[]) =>
     runInAction(() => tellRows(changed.map((row) => ({ ...uiRow, ...row }))));
+  const app_config = JSON.stringify(config);
+  const known = { name: "Ideas", app_config, commit_hash: "abc", checkout_computer_id: "c" };
+  const tellItem = (changed: SqlRow) =>
+    runInAction(() => tellDrive([{ id: appId, ...known, ...item, ...changed }]));
   runInAction(() => {
-    const app_config = JSON.stringify(config);
-    const known = { name: "Ideas", app_config, commit_hash: "abc", checkout_computer_id: "c" };
-    tellItem([{ id: appId, ...known, ...item }]);
+    tellItem({});
     tellRows(rows);
   });
   onTestFinished(() => app.close());
-  return { app, post, tell };
+  return { app, post, tell, tellItem };
 }
