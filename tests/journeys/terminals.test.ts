@@ -58,7 +58,7 @@ journey(
     await shell.waitFor();
     await page.keyboard.press("Control+k");
     await page.keyboard.type("tovane");
-    await page.getByRole("option", { name: "Tovane" }).last().click();
+    await page.getByRole("option", { name: "Tovane", exact: true }).click();
     await page.locator("[aria-label=Message]:focus").waitFor();
     await page.getByRole("tab").click();
     await shell.waitFor();

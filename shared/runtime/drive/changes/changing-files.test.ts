@@ -25,13 +25,14 @@ test("a new file stays in its field until its name will do, whatever else comes 
   expect(existsSync(`${folder}/docs/deep/a-b-c`)).toBe(true);
 });
 
-test("nothing waits for a field whose name is taken and only has yet to reach its row", async () => {
+test("nothing waits for a field whose name only has yet to be looked up, or to reach its row", async () => {
   const { containerId, tree } = await openDrive();
   const create = vi.spyOn(tree.changes, "create").mockResolvedValue();
   tree.nameField.create(containerId, "docs", "file");
   tree.nameField.update("new.txt");
   expect(tree.nameField.isInSight).toBe(true);
   void tree.nameField.finish();
+  expect(tree.nameField.isInSight).toBe(false);
   await vi.waitFor(() => expect(create).toHaveBeenCalled());
   expect(tree.nameField.entry).not.toBeNull();
   expect(tree.nameField.isInSight).toBe(false);

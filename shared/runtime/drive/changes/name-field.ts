@@ -50,6 +50,8 @@ export class NameField {
   isTakenBack = false;
   /** Its name is on its way to the row. */
   private taken: Named | null = null;
+  /** Whether its name will do is still looked up. */
+  private checked: Named | null = null;
   private stopFollowing: Disposer = () => {};
 
   /** `place` tells the trees of a space apart. */
@@ -74,8 +76,9 @@ export class NameField {
 
   /** Whether a name is being typed. Its folder may have been closed meanwhile, or belong to another space. */
   get isInSight(): boolean {
-    const { entry, taken } = this;
-    return entry !== null && entry !== taken && this.tree.hasRow(entry.rowKey);
+    const { checked, entry, taken } = this;
+    const isTyped = entry !== null && entry !== taken && entry !== checked;
+    return isTyped && this.tree.hasRow(entry.rowKey);
   }
 
   /** The new file or folder that is to lie there, if any. */
@@ -150,7 +153,11 @@ export class NameField {
     if (isUnchanged) return this.cancel();
     if (!name) return this.refuse(t`Name cannot be empty`);
     if (isReservedName(name)) return this.refuse(t`This name cannot be used`);
-    const isTaken = await this.runtime.drive.cache.fs.hasEntry(containerId, dirPath, name);
+    this.checked = entry;
+    const { fs } = this.runtime.drive.cache;
+    const isTaken = await fs.hasEntry(containerId, dirPath, name).finally(() => {
+      this.checked = null;
+    });
     // It may have been given up meanwhile, or finished by another key.
     if (this.entry !== entry || entry === this.taken) return;
     if (isTaken) return this.refuse(t`Name already exists`);
