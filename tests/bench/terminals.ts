@@ -119,21 +119,29 @@ async function stopFlood(page: Page) {
 
 /** Of keys typed at the prompt, how many did not show within two frames. */
 async function countLateEchoes(page: Page): Promise<number> {
-  const times = await page.evaluateHandle(() => {
-    const times: number[] = [];
-    const typed: number[] = [];
-    addEventListener("keydown", ({ timeStamp }) => typed.push(timeStamp), true);
-    let column = window.benchedEmulator?.buffer.active.cursorX ?? 0;
+  const echoes = await page.evaluateHandle(() => {
+    const echoes = { times: [] as number[], typed: [] as number[], column: 0 };
+    addEventListener("keydown", ({ timeStamp }) => echoes.typed.push(timeStamp), true);
     window.benchedEmulator?.onRender(() => {
       const { cursorX = 0 } = window.benchedEmulator?.buffer.active ?? {};
-      for (; column < cursorX; column++) times.push(performance.now() - (typed.shift() ?? 0));
+      for (; echoes.column < cursorX; echoes.column++) {
+        const typedAt = echoes.typed.shift();
+        if (typedAt) echoes.times.push(performance.now() - typedAt);
+      }
     });
-    return times;
+    return echoes;
   });
   for (let line = 0; line < keys / 20; line++) {
+    // A line that is full would go on in the next one.
+    await page.keyboard.press("Control+u");
+    await page.waitForTimeout(300);
+    await echoes.evaluate((echoes) => {
+      echoes.typed = [];
+      echoes.column = window.benchedEmulator?.buffer.active.cursorX ?? 0;
+    });
     await page.keyboard.type("abcd ".repeat(4), { delay: 50 });
   }
   await page.waitForTimeout(500);
-  const shown = (await times.jsonValue()).filter((ms) => ms <= 2 * frameMs).length;
-  return keys - shown;
+  const times = await echoes.evaluate(({ times }) => times);
+  return keys - times.filter((ms) => ms <= 2 * frameMs).length;
 }
