@@ -42,18 +42,6 @@ export class AppCheckoutComputer {
     return choice?.id ?? "";
   }
 
-  get cloneComputerName(): string {
-    const id = this.cloneComputerId;
-    const computer = this.eligibleComputers.find((computer) => computer.id === id);
-    return computer?.label || id.slice(0, 8);
-  }
-
-  /** Null for one that the space no longer has. */
-  get assignedLabel(): string | null {
-    const { computerLabelMap } = this.computerSettings;
-    return computerLabelMap.get(this.app.data.checkoutComputerId ?? "") ?? null;
-  }
-
   /** Why the app can't run where its files lie, or has none. */
   issue(startPreview: () => void): PreviewIssue | null {
     const { checkoutComputerId, folderMissingPath } = this.app.data;

@@ -26,9 +26,7 @@ export class AppDetails {
 
   /** By which the user interface is tried. */
   @computed get uiRow(): AppRuntimeRow | null {
-    const rows = this.data.runtimeRows.filter(
-      ({ component_type, mode }) => component_type === "ui" && mode === "preview",
-    );
+    const rows = this.data.uiPreviewRows;
     const name = this.uiComponent?.name;
     return rows.find(({ component_name }) => component_name === name) ?? rows[0] ?? null;
   }

@@ -123,6 +123,13 @@ export class AppTabData {
     return textOf(this.driveRow?.commit_hash) || null;
   }
 
+  /** By which the user interface is tried. */
+  get uiPreviewRows(): readonly AppRuntimeRow[] {
+    return this.runtimeRows.filter(
+      ({ component_type, mode }) => component_type === "ui" && mode === "preview",
+    );
+  }
+
   /** The value of a row of a part, or one that this page has newer than that. */
   newest(row: AppRuntimeRow, column: string): unknown {
     const { instant } = this.runtime;
@@ -178,12 +185,6 @@ export class AppTabData {
     for (const row of this.uiPreviewRows) {
       if (this.newest(row, "error_detail")) this.suppressed.set(row.id, this.seenAt(row));
     }
-  }
-
-  private get uiPreviewRows(): readonly AppRuntimeRow[] {
-    return this.runtimeRows.filter(
-      ({ component_type, mode }) => component_type === "ui" && mode === "preview",
-    );
   }
 
   private hasFailed(row: AppRuntimeRow): boolean {
