@@ -129,13 +129,11 @@ export const SkillsTabView = observer(function SkillsTabView({
 
 interface SkillsPageProps {
   skills: SkillsList;
+  /** The search field gets the keyboard whenever this becomes true. */
   isActive: boolean;
-  /** Gives the search field the keyboard whenever the page becomes the active one. */
-  focusOnActivate?: boolean;
 }
 
-export const SkillsPage = observer(function SkillsPage(props: SkillsPageProps) {
-  const { skills, isActive, focusOnActivate = true } = props;
+export const SkillsPage = observer(function SkillsPage({ skills, isActive }: SkillsPageProps) {
   const searchField = useRef<HTMLInputElement>(null);
 
   useEffect(() => {
@@ -144,11 +142,11 @@ export const SkillsPage = observer(function SkillsPage(props: SkillsPageProps) {
   }, [skills]);
 
   useEffect(() => {
-    if (!isActive || !focusOnActivate) return;
+    if (!isActive) return;
     // What has activated the page may still hold the keyboard.
     const frame = requestAnimationFrame(() => searchField.current?.focus());
     return () => cancelAnimationFrame(frame);
-  }, [isActive, focusOnActivate]);
+  }, [isActive]);
 
   const focusSearch = () => isActive && searchField.current?.focus();
   useShortcut("/", focusSearch, { name: t`Focus search` }, [isActive]);
