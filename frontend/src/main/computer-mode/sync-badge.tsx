@@ -8,7 +8,7 @@ import { OverlayPopoverTrigger } from "../../components/popover/overlay-popover-
 import { tint } from "../../components/tokens/colors.ts";
 import { OverlayTooltip } from "../../components/tooltip/overlay-tooltip.tsx";
 import { runtime } from "../../runtime.ts";
-import { leaveFocus } from "./leave-focus.ts";
+import { leaveFocus } from "../sidebar/leave-focus.ts";
 import { pendingKinds } from "./pending-kinds.ts";
 
 /** Fewer go within seconds once the line is back, and are not worth a word. */

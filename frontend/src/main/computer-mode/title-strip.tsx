@@ -9,7 +9,7 @@ import { titleStripHeight } from "../../components/tokens/sizes.ts";
 import { OverlayTooltip } from "../../components/tooltip/overlay-tooltip.tsx";
 import { actAsTitleBar } from "../../components/window-controls/title-bar.ts";
 import { runtime } from "../../runtime.ts";
-import { leaveFocus } from "./leave-focus.ts";
+import { leaveFocus } from "../sidebar/leave-focus.ts";
 import { SyncBadge } from "./sync-badge.tsx";
 
 /** What comes and goes stands to the left of what stays, and moves nothing. */

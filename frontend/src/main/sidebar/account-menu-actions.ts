@@ -1,6 +1,7 @@
 import { AccountMenuItemId } from "#shared/runtime/account-gate/account-menu-entries.ts";
 import { openLink } from "../../components/link/open-link.ts";
 import { runtime } from "../../runtime.ts";
+import { leaveFocus } from "./leave-focus.ts";
 
 /** Carries out what was chosen in the account menu. */
 export function runAccountMenuEntry(id: string): unknown {
@@ -17,17 +18,17 @@ export function runAccountMenuEntry(id: string): unknown {
     case AccountMenuItemId.VAULT:
       return panes.navigation.openResource({ config: { type: "vault" } });
     case AccountMenuItemId.SUPPORT:
-      blurFocused();
+      leaveFocus();
       return support.openChat();
     case AccountMenuItemId.DOCUMENTATION:
       return openLink(locale.localizedDocsUrl);
     case AccountMenuItemId.SHORTCUTS:
       return runtime.shortcut.openPanel();
     case AccountMenuItemId.REPORT_ISSUE:
-      blurFocused();
+      leaveFocus();
       return support.openReport();
     case AccountMenuItemId.SWITCH_ACCOUNT:
-      blurFocused();
+      leaveFocus();
       return accountGate.show();
     case AccountMenuItemId.DOWNLOAD_APP:
       return runtime.frame.openDownloadModal();
@@ -43,8 +44,4 @@ function updateOrCheck(): Promise<unknown> {
   if (updates.phase === "downloaded") return updates.applyUpdate();
   settings.open("updates");
   return updates.checkForUpdates();
-}
-
-function blurFocused() {
-  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
 }

@@ -23,10 +23,9 @@ export type MenuAction =
   | { kind: "rename"; title: string; initialValue: string };
 
 export function cardMenuAction(card: ComputerCard, actionId: string): MenuAction {
-  const { id, listed, panel } = card;
+  const { id, label, listed, panel } = card;
   const { runtime } = panel;
   const { lifecycle } = panel.actions;
-  const label = listed.info?.label ?? "";
   const telling = (step: Promise<void>, failure: string) =>
     step.catch(() => void runtime.toast.error(failure));
 
@@ -63,7 +62,7 @@ export function cardMenuAction(card: ComputerCard, actionId: string): MenuAction
     default:
       return {
         kind: "confirm",
-        copy: listed.info?.type === "device" ? removeDeviceConfirm() : deleteComputerConfirm(),
+        copy: card.isDevice ? removeDeviceConfirm() : deleteComputerConfirm(),
         danger: true,
         confirmMatch: label,
         run: () => telling(lifecycle.removeComputer(id), t`Failed to remove`),

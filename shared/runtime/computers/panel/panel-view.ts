@@ -35,10 +35,7 @@ export class PanelView {
   }
 
   @action toggleAppPreviewCollapsed(computerId: string, appId: string) {
-    toggle(this.collapsedPreviews, `${computerId}:${appId}`);
+    const key = `${computerId}:${appId}`;
+    if (!this.collapsedPreviews.delete(key)) this.collapsedPreviews.add(key);
   }
-}
-
-function toggle(keys: Set<string>, key: string) {
-  if (!keys.delete(key)) keys.add(key);
 }

@@ -15,7 +15,7 @@ import type { UpdateRequest } from "../panel/computer-record.ts";
 import { canCheckComputerUpdates } from "./machine-updates.ts";
 import type { SetupRow } from "./setup-row.ts";
 
-export type UpdateTarget = ComputerUpdateState["kind"];
+type UpdateTarget = ComputerUpdateState["kind"];
 
 /** The next step that a version row offers. */
 export interface UpdateOption extends UpdateRequest {

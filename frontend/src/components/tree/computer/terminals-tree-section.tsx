@@ -1,26 +1,16 @@
 import { t } from "@lingui/core/macro";
 import { TerminalIcon } from "@phosphor-icons/react/Terminal";
 import { observer } from "mobx-react-lite";
+import type { ComputerTreeRow } from "#shared/runtime/computers/card/tree-row.ts";
 import type { TreeItem } from "../section/tree-item.ts";
 import { TreeSection } from "../section/tree-section.tsx";
 import { computerTreeIcon } from "./computer-tree-icon.tsx";
 
 const createRowId = "__create_terminal_session__";
 
-interface TerminalTreeRow {
-  id: string;
-  icon: string;
-  label: string;
-  sublabel?: string | null;
-  tooltip?: string | null;
-  loading?: boolean;
-  disabled?: boolean;
-  actions: readonly { id: string; label: string; destructive?: boolean }[];
-}
-
 /** The terminal sessions of one computer. */
 export interface TerminalRows<Entry extends { id: string } = { id: string }> {
-  readonly treeRows: readonly TerminalTreeRow[];
+  readonly treeRows: readonly ComputerTreeRow[];
   readonly entries: readonly Entry[];
   create(): void;
   open(entry: Entry): void;
@@ -50,7 +40,7 @@ export const TerminalsTreeSection = observer(function TerminalsTreeSection({
   );
 });
 
-function toTreeItem(row: TerminalTreeRow, terminal: TerminalRows): TreeItem {
+function toTreeItem(row: ComputerTreeRow, terminal: TerminalRows): TreeItem {
   const { id, label, loading, disabled, actions } = row;
   const open = () => {
     const entry = terminal.entries.find((session) => session.id === id);
@@ -63,7 +53,7 @@ function toTreeItem(row: TerminalTreeRow, terminal: TerminalRows): TreeItem {
     disabled,
     icon: computerTreeIcon(row.icon),
     sublabel: row.sublabel || undefined,
-    tooltip: row.tooltip || undefined,
+    tooltip: row.tooltip,
     onClick: id === createRowId && actions.length === 0 ? () => terminal.create() : undefined,
     actions: actions.map((action) => ({
       label: action.label,

@@ -90,7 +90,7 @@ interface InstallCommandsProps {
 }
 
 /** The commands that link another machine. They stay when the token has run out, so that none vanishes as it is copied. */
-export const InstallCommands = observer(function InstallCommands({
+const InstallCommands = observer(function InstallCommands({
   token,
   expiresAt,
 }: InstallCommandsProps) {
