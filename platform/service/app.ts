@@ -163,7 +163,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   app.route("/spaces", driveRoutes(parts));
   app.route("/spaces", fileHostTokenRoute(parts));
   app.route("/spaces", changeRoutes(parts));
-  app.route("/spaces", connectingRoutes(parts, parts.clones));
+  app.route("/spaces", connectingRoutes(parts));
   app.route("/spaces", checkoutRoutes(parts));
   app.route("/spaces", liveSessionRoutes(parts));
   app.route("/spaces", computerRoutes(parts));

@@ -54,6 +54,15 @@ export function guardGroup(leader: number): () => void {
   return () => void input.write(`- ${leader}\n`);
 }
 
+/** Signals all programs of a group, as far as they still run. */
+export function endGroup(group: number, signal: NodeJS.Signals) {
+  try {
+    process.kill(-group, signal);
+  } catch {
+    // All of it has ended.
+  }
+}
+
 /**
  * Ends with this process whatever has this entry in its environment, also what has left its group and its parents.
  * Only Linux can tell.

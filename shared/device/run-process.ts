@@ -1,5 +1,5 @@
 import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
-import { graceMs, guardGroup } from "./process-guard.ts";
+import { endGroup, graceMs, guardGroup } from "./process-guard.ts";
 
 export interface ProcessOptions {
   cwd: string;
@@ -89,14 +89,6 @@ export function runProcess(
       });
     });
   });
-}
-
-function endGroup(group: number, signal: NodeJS.Signals) {
-  try {
-    process.kill(-group, signal);
-  } catch {
-    // All of it has ended.
-  }
 }
 
 function collect(stream: NodeJS.ReadableStream, maxBytes: number) {

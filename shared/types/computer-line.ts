@@ -1,11 +1,10 @@
-import type { InputMark } from "./terminal.ts";
-
 /**
  * What a computer's program says to the service and to the desktop program, and they to it: records of JSON. On the
  * web socket each is a text message, on the device's own socket a line.
  */
 
 import type { AppEvent } from "./app-preview.ts";
+import type { InputMark } from "./terminal.ts";
 
 export const COMPUTER_PATH = "/ws/computer";
 

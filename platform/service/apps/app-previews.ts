@@ -8,6 +8,7 @@ import type {
   WantedComponent,
 } from "#shared/types/app-preview.ts";
 import type { ComputerLine } from "../computers/computer-line.ts";
+import { computerIsOffline } from "../computers/refusals.ts";
 import type { ServiceParts } from "../parts.ts";
 import type { RowWrite } from "../sync/synced-rows.ts";
 import { type AppComponent, schedulesOf } from "./app-config.ts";
@@ -172,10 +173,7 @@ export class AppPreviews {
   /** The configuration of an app has changed: its rows are those of the parts that it names. */
   followConfig(app: KnownApp): void {
     const known = this.rowsOf(app.id);
-    const isNamed = (row: PreviewRow) =>
-      app.components.some(
-        ({ name, type }) => row.component_name === name && row.component_type === type,
-      );
+    const isNamed = (row: PreviewRow) => componentOf(app, row) !== undefined;
     for (const row of known) {
       if (!isNamed(row)) this.parts.rows.write("app_runtimes", row.id, null);
     }
@@ -281,7 +279,7 @@ export class AppPreviews {
     };
     try {
       if (!hostedComputers.isOn(computerId)) await computerLifecycle.wake(computerId);
-      if (!(await hostedComputers.reach(computerId))) throw new Error("The computer is offline.");
+      if (!(await hostedComputers.reach(computerId))) throw new Error(computerIsOffline);
       this.tell(waiting(), "stopped");
     } catch (error) {
       const { message } = error as Error;

@@ -2,7 +2,7 @@ import { type Context, Hono } from "hono";
 import { z } from "zod";
 import { requireIdentity } from "../auth/require-identity.ts";
 import { refuseOutsiders, withinReach } from "../computers/reach.ts";
-import { refuseOffline } from "../computers/refusals.ts";
+import { computerIsOffline, refuseOffline } from "../computers/refusals.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
@@ -70,7 +70,7 @@ export function appRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     if (!isOfApp) throw new Refusal(404, "There is no such log.");
     const written = appRuns.linesOf(sourceId);
     if (written) return logResponse(c, () => [written]);
-    if (!line) throw new Refusal(503, "The computer is offline.");
+    if (!line) throw new Refusal(503, computerIsOffline);
     const follow = c.req.query("follow") === "true";
     return logResponse(c, (signal) => linesFrom(line, { sourceId, follow }, signal));
   });

@@ -1,7 +1,7 @@
 import type { ComputerMethods } from "#shared/types/computer-line.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
-import { computerOf } from "./refusals.ts";
+import { computerIsOffline, computerOf } from "./refusals.ts";
 
 /** Page and program tell of a new shell at different times. */
 const youngMs = 30_000;
@@ -17,7 +17,7 @@ type Shell = ComputerMethods["terminal.list"]["result"][number];
 export async function reconcileShells(parts: Parts, spaceId: string, computerId: string) {
   const { clock, database, hostedComputers, rows } = parts;
   const line = await hostedComputers.reach(computerId);
-  if (!line) throw new Refusal(503, "The computer is offline.");
+  if (!line) throw new Refusal(503, computerIsOffline);
   const shells = (await line.call("terminal.list", {})) as Shell[];
   const sql = "SELECT id, space_id, created_at FROM terminal_sessions WHERE computer_id = ?";
   // A computer may be in several spaces.

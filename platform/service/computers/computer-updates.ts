@@ -1,6 +1,7 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
+import { computerIsOffline } from "./refusals.ts";
 
 /** Which of a computer's two programs. */
 export const UPDATE_KINDS = ["tovane", "daemon"] as const;
@@ -119,7 +120,7 @@ export class ComputerUpdates {
 
   private async ask<Result>(computerId: string, method: string): Promise<Result> {
     const line = await this.parts.hostedComputers.reach(computerId);
-    if (!line) throw new Refusal(503, "The computer is offline.");
+    if (!line) throw new Refusal(503, computerIsOffline);
     return (await line.call(method, {})) as Result;
   }
 

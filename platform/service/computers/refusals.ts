@@ -4,7 +4,7 @@ import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
 
-const computerIsOffline = "The computer is offline.";
+export const computerIsOffline = "The computer is offline.";
 const noSuchComputer = "There is no such computer in this space.";
 
 export function refuseOffline(

@@ -9,7 +9,7 @@ import type { ServiceParts } from "../parts.ts";
 import { parseBody, Refusal, readBody } from "../refusal.ts";
 import { requireMember } from "../spaces/require-member.ts";
 import { refuseOutsiders } from "./reach.ts";
-import { refuseOffline, refuseOutOfReach } from "./refusals.ts";
+import { computerIsOffline, refuseOffline, refuseOutOfReach } from "./refusals.ts";
 
 const ofCheckpoint = z.object({ checkpointId: z.string() });
 
@@ -71,7 +71,7 @@ export function rpcRoute(parts: ServiceParts): Hono<ServiceEnv> {
     const played = line ? null : await playedAnswers.get(computerId)?.take(method);
     if (played && "error" in played) throw new Refusal(422, played.error);
     if (played) return c.json(played);
-    if (!line) throw new Refusal(503, offline ?? "The computer is offline.");
+    if (!line) throw new Refusal(503, offline ?? computerIsOffline);
     const given = isHosted
       ? hostedComputers.paramsFor(computerId, spaceId, method, params)
       : params;

@@ -6,6 +6,7 @@ import {
 } from "#shared/types/terminal.ts";
 import type { MuxPage } from "../../realtime/tool-channel.ts";
 import type { ComputerLine, ShellEvent } from "../computer-line.ts";
+import { computerIsOffline } from "../refusals.ts";
 
 /** The exit code of a shell whose computer has ended: that of one that has lost its terminal. */
 export const HUNG_UP = 129;
@@ -71,7 +72,7 @@ export class TerminalSession {
     this.joining.set(page, attempt);
     const line = await this.keeper.reach(this, () => this.tellPhase(page, "waking_sandbox"));
     if (!isCurrent()) return;
-    if (!line) return this.refuse(page, "The computer is offline.");
+    if (!line) return this.refuse(page, computerIsOffline);
 
     this.tellPhase(page, start ? "starting_terminal" : "opening_terminal");
     // So the screen comes in the size of the page.

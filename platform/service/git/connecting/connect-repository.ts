@@ -6,7 +6,7 @@ import { refuseOutOfReach } from "../../computers/refusals.ts";
 import { namesInPath } from "../../files/disk-paths.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
-import { type Clones, freePlace } from "./clones.ts";
+import { freePlace } from "./clones.ts";
 import { credentialFor, saveCredential } from "./git-credentials.ts";
 import { type Login, parseRemoteAddress } from "./remote-address.ts";
 
@@ -26,11 +26,10 @@ type ConnectionRequest = z.infer<typeof connectionRequest>;
 /** Adds a repository to the drive. The answer is the id of its item, whose clone goes on from then on. */
 export async function connectRepository(
   parts: ServiceParts,
-  clones: Clones,
   { spaceId, userId }: { spaceId: string; userId: string },
   { repoUrl, path, authMode, credentialId, checkoutComputerId }: ConnectionRequest,
 ): Promise<string> {
-  const { database } = parts;
+  const { clones, database } = parts;
   if (namesInPath(path)?.length !== 1) throw new Refusal(400, `"${path}" is no name for a folder.`);
   const { url, login } = parseRemoteAddress(repoUrl);
   refuseOutOfReach(parts, spaceId, checkoutComputerId);

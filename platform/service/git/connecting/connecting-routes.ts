@@ -4,7 +4,6 @@ import type { ServiceEnv } from "../../env.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal, readBody } from "../../refusal.ts";
 import { requireMember } from "../../spaces/require-member.ts";
-import type { Clones } from "./clones.ts";
 import { connectionRequest, connectRepository } from "./connect-repository.ts";
 import { findCredential, removeCredential, saveCredential } from "./git-credentials.ts";
 
@@ -20,8 +19,8 @@ const cloneRequest = z.object({ computerId: z.string() });
 const tokenUsername = "git";
 
 /** How repositories come into a space, and what opens them. */
-export function connectingRoutes(parts: ServiceParts, clones: Clones): Hono<ServiceEnv> {
-  const { codeHost, installations, rows, settings } = parts;
+export function connectingRoutes(parts: ServiceParts): Hono<ServiceEnv> {
+  const { clones, codeHost, installations, rows, settings } = parts;
   const member = requireMember(parts);
   const itemOf = (spaceId: string, itemId: string) => {
     const item = rows.read("drive_items", itemId);
@@ -33,7 +32,7 @@ export function connectingRoutes(parts: ServiceParts, clones: Clones): Hono<Serv
   routes.post("/git/connect", member, async (c) => {
     const caller = { spaceId: c.req.param("spaceId"), userId: c.get("identity") };
     const request = await readBody(c, connectionRequest);
-    return c.json({ id: await connectRepository(parts, clones, caller, request) });
+    return c.json({ id: await connectRepository(parts, caller, request) });
   });
 
   routes.post("/drive/retry-clone/:itemId", member, (c) => {
