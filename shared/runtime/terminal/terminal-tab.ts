@@ -1,12 +1,10 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable, observableRef } from "mobx";
 import { ownValue } from "../../json.ts";
-import type { PanelRect } from "../../types/overlay.ts";
 import type { TerminalTabConfig } from "../../types/tab-config.ts";
 import type { TerminalOpenMode } from "../../types/terminal.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { FindBarStore, type FindDriver } from "../find/find-bar-store.ts";
-import { findCommands } from "../find/find-commands.ts";
+import { SearchableTab } from "../find/searchable-tab.ts";
 import type { TabIcon } from "../icons/tab-icon.ts";
 import type { PaletteAction } from "../palette/palette-records.ts";
 import type { AsksBeforeClosing, TabCloseConfirm } from "../tabs/open-tab.ts";
@@ -34,9 +32,8 @@ export interface ShownShell {
 }
 
 /** A shell as the panes hold it, or at first the choice of a place for it. */
-export class TerminalTab implements AsksBeforeClosing {
+export class TerminalTab extends SearchableTab implements AsksBeforeClosing {
   readonly type = "terminal";
-  readonly find = new FindBarStore();
   @observableRef accessor shown: ShownShell;
   /** Null once a place has been chosen. */
   @observableRef accessor picker: LocationPicker | null;
@@ -44,8 +41,6 @@ export class TerminalTab implements AsksBeforeClosing {
   @observable accessor pendingClose = false;
   /** Why the shell could not be reached, in the words of its computer or of the service. */
   @observable accessor failure = "";
-  /** Set by the view: where the find bar goes when a command opens it. */
-  measureFindAnchor?: () => PanelRect | undefined;
   /** What the service does until the shell runs. */
   @observable private accessor phase = "";
   private connection: ShellConnection | null = null;
@@ -54,11 +49,12 @@ export class TerminalTab implements AsksBeforeClosing {
   private remains: string | null = null;
 
   constructor(
-    readonly id: string,
+    id: string,
     config: TerminalTabConfig,
-    readonly runtime: AppRuntime,
+    runtime: AppRuntime,
     private readonly store: DesktopTerminalStore,
   ) {
+    super(id, runtime);
     this.shown = {
       sessionId: config.sessionId,
       computerId: config.computerId,
@@ -104,14 +100,7 @@ export class TerminalTab implements AsksBeforeClosing {
   }
 
   get actions(): PaletteAction[] {
-    return findCommands({
-      idPrefix: "terminal",
-      startLabel: t`Find in terminal`,
-      find: this.find,
-      canStart: () => this.find.hasDriver && this.runtime.panes.isActivePaneTab(this.id),
-      onStart: () => this.openFind(this.measureFindAnchor?.()),
-      onEnd: () => this.closeFind(),
-    });
+    return this.findCommands("terminal", t`Find in terminal`);
   }
 
   // ---- the shell
@@ -222,25 +211,6 @@ export class TerminalTab implements AsksBeforeClosing {
         { id: "kill", label: t`Kill terminal`, kind: "destructive", hotkey: "enter", run: kill },
       ],
     };
-  }
-
-  // ---- finding
-
-  setFindAdapter(driver: FindDriver | null) {
-    this.find.setDriver(driver);
-  }
-
-  openFind(anchor = this.measureFindAnchor?.()) {
-    this.runtime.findOverlay.openBar(this, anchor);
-  }
-
-  closeFind() {
-    this.runtime.findOverlay.closeBar(this);
-  }
-
-  repositionFind(anchor: PanelRect) {
-    const { findOverlay } = this.runtime;
-    if (this.find.open && findOverlay.activeTarget === this) findOverlay.reposition(anchor);
   }
 }
 

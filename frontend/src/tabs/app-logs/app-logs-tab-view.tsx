@@ -3,7 +3,8 @@ import { observer } from "mobx-react-lite";
 import { memo, useEffect, useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
 import { formatExactClockTime } from "#shared/locale/date-texts.ts";
-import type { AppLogsTab, ShownLogLine } from "#shared/runtime/app-tab/logs/app-logs-tab.ts";
+import { AppLog, type ShownLogLine } from "#shared/runtime/app-tab/logs/app-log.ts";
+import type { AppLogsTab } from "#shared/runtime/app-tab/logs/app-logs-tab.ts";
 import { useFindBar } from "../../components/find/use-find-bar.ts";
 import { LoadingDots } from "../../components/form/loading-dots.tsx";
 import { selectableTextStyle } from "../../components/prose/selectable-text.ts";
@@ -102,7 +103,7 @@ const Notice = styled.div`
 
 /** The output of an app's process or of a deployment, as the view reads it. */
 export type AppLogs = Pick<
-  AppLogsTab,
+  AppLog,
   | "title"
   | "follow"
   | "connected"
@@ -120,16 +121,14 @@ export const AppLogsTabView = observer(function AppLogsTabView({ tab }: { tab: A
   const isShown = panes.isTabShown(tab.id);
   const takesKeys = () => panes.isActivePaneTab(tab.id) && panes.isTabShown(tab.id);
   useFindBar(tab, { boxRef: page, name: t`Find in log`, takesKeys, isShown });
+  const { log } = tab;
+  useLayoutEffect(() => tab.open(AppLog), [tab]);
   useEffect(() => {
-    if (!isShown) return;
-    tab.startLiveStream();
-    return () => tab.stopLiveStream();
-  }, [tab, isShown]);
-  return (
-    <Page ref={page}>
-      <LogPage log={tab} />
-    </Page>
-  );
+    if (!isShown || !log) return;
+    log.startLiveStream();
+    return () => log.stopLiveStream();
+  }, [log, isShown]);
+  return <Page ref={page}>{log && <LogPage log={log} />}</Page>;
 });
 
 export const LogPage = observer(function LogPage({ log }: { log: AppLogs }) {

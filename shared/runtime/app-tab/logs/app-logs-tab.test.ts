@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { AppLogLine } from "../../../types/app-preview.ts";
 import type { AppLogsTabConfig } from "../../../types/tab-config.ts";
 import { testRuntime } from "../../testing.ts";
+import { AppLog } from "./app-log.ts";
 import { AppLogsTab } from "./app-logs-tab.ts";
 
 /** A tab whose log is written by the test, as the service does. */
@@ -16,58 +17,59 @@ function openLog(config: Partial<AppLogsTabConfig> = {}) {
   const runtime = testRuntime({ api: { rpc: { get } } as never });
   const defaults = { type: "app-logs", appId: "a", appName: "Ideas", logSourceId: "l" } as const;
   const tab = new AppLogsTab("t", { ...defaults, follow: true, ...config }, runtime);
+  const log = new AppLog(tab);
   const write = async (...messages: string[]) => {
     const lines = messages.map(
       (message): AppLogLine => ({ timestamp: 1, message, stream: "stdout" }),
     );
     streams.at(-1)?.enqueue(lines.map((line) => `data: ${JSON.stringify(line)}\n\n`).join(""));
-    await expect.poll(() => tab.displayLines.at(-1)?.message).toBe(messages.at(-1));
+    await expect.poll(() => log.displayLines.at(-1)?.message).toBe(messages.at(-1));
   };
   const end = async () => {
     streams.at(-1)?.enqueue("event: done\n\n");
-    await expect.poll(() => tab.streamEnded).toBe(true);
+    await expect.poll(() => log.streamEnded).toBe(true);
   };
   const start = async () => {
     const count = streams.length;
-    tab.startLiveStream();
+    log.startLiveStream();
     await expect.poll(() => streams.length).toBe(count + 1);
   };
-  return { tab, streams, write, end, start };
+  return { log, tab, streams, write, end, start };
 }
 
-const messages = (tab: AppLogsTab) => tab.displayLines.map(({ message }) => message);
+const messages = (log: AppLog) => log.displayLines.map(({ message }) => message);
 
 test("a log keeps its last 300 lines, each with its own id", async () => {
-  const { tab, write, start } = openLog();
+  const { log, write, start } = openLog();
   await start();
   await write(...Array.from({ length: 300 }, (_, index) => `${index}`));
-  const second = tab.displayLines[1];
+  const second = log.displayLines[1];
   await write("300");
-  expect([tab.displayLines.length, tab.displayLines[0]]).toEqual([300, second]);
+  expect([log.displayLines.length, log.displayLines[0]]).toEqual([300, second]);
 });
 
 test("a stream that starts anew replaces the lines of the one before", async () => {
-  const { tab, write, start } = openLog();
+  const { log, write, start } = openLog();
   await start();
   await write("one", "two");
-  tab.stopLiveStream();
+  log.stopLiveStream();
   await start();
-  expect(messages(tab)).toEqual(["one", "two"]);
+  expect(messages(log)).toEqual(["one", "two"]);
   await write("two", "three");
-  expect(messages(tab)).toEqual(["two", "three"]);
+  expect(messages(log)).toEqual(["two", "three"]);
 });
 
 test("a recorded run is read again only when it was not read to its end", async () => {
-  const { tab, streams, write, end, start } = openLog({ follow: false, runId: "run-12345" });
+  const { log, streams, write, end, start } = openLog({ follow: false, runId: "run-12345" });
   await start();
   await write("one");
-  tab.stopLiveStream();
+  log.stopLiveStream();
   await start();
   await write("one", "two");
   await end();
-  tab.stopLiveStream();
-  tab.startLiveStream();
-  expect([tab.title, messages(tab), streams.length]).toEqual([
+  log.stopLiveStream();
+  log.startLiveStream();
+  expect([log.title, messages(log), streams.length]).toEqual([
     "Ideas · Run run-12",
     ["one", "two"],
     2,
@@ -75,10 +77,10 @@ test("a recorded run is read again only when it was not read to its end", async 
 });
 
 test("the active match stays with its line while others come, and moving wraps around", async () => {
-  const { tab, write, start } = openLog();
+  const { log, tab, write, start } = openLog();
   const found = () => [
     tab.find.matchLabel,
-    tab.displayLines.find((line) => line.activeFindMatch)?.id,
+    log.displayLines.find((line) => line.activeFindMatch)?.id,
   ];
   await start();
   await write("ERR a", "b", "err c", "d");

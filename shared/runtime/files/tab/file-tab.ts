@@ -1,11 +1,9 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable, observableRef, runInAction, when } from "mobx";
-import type { PanelRect } from "../../../types/overlay.ts";
 import type { FileTabConfig } from "../../../types/tab-config.ts";
 import { deepLinkPath } from "../../../url/build-deep-link.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { FindBarStore, type FindDriver } from "../../find/find-bar-store.ts";
-import { findCommands } from "../../find/find-commands.ts";
+import { SearchableTab } from "../../find/searchable-tab.ts";
 import { fileTypeIconName } from "../../icons/file-type-icon.ts";
 import type { TabIcon } from "../../icons/tab-icon.ts";
 import type { PaletteAction } from "../../palette/palette-records.ts";
@@ -21,23 +19,17 @@ export interface LineTarget {
 }
 
 /** A file as the panes hold it. It is read once the tab is first shown. */
-export class FileTab implements AsksBeforeClosing {
+export class FileTab extends SearchableTab implements AsksBeforeClosing {
   readonly type = "file";
   readonly content: FileContent;
-  readonly find = new FindBarStore();
   /** Null until the user or a link chooses one. */
   @observable private accessor chosenMode: EditorMode | null = null;
   @observableRef accessor lineTarget: LineTarget | null = null;
   @observable accessor pendingClose = false;
-  /** Set by the view: where the bar goes when a command opens it. */
-  measureFindAnchor?: () => PanelRect | undefined;
   private lineTargets = 0;
 
-  constructor(
-    readonly id: string,
-    config: FileTabConfig,
-    readonly runtime: AppRuntime,
-  ) {
+  constructor(id: string, config: FileTabConfig, runtime: AppRuntime) {
+    super(id, runtime);
     this.content = new FileContent(config, runtime);
   }
 
@@ -105,14 +97,7 @@ export class FileTab implements AsksBeforeClosing {
   }
 
   get actions(): PaletteAction[] {
-    return findCommands({
-      idPrefix: "file",
-      startLabel: t`Find in file`,
-      find: this.find,
-      canStart: () => this.find.hasDriver && this.runtime.panes.isActivePaneTab(this.id),
-      onStart: () => this.openFind(this.measureFindAnchor?.()),
-      onEnd: () => this.closeFind(),
-    });
+    return this.findCommands("file", t`Find in file`);
   }
 
   @action setEditorMode(mode: EditorMode) {
@@ -126,23 +111,6 @@ export class FileTab implements AsksBeforeClosing {
     this.chosenMode = "source";
     this.lineTarget = { startLine, endLine: end, requestId: ++this.lineTargets };
     void this.revealAgainWhenRead(this.lineTarget);
-  }
-
-  setFindAdapter(driver: FindDriver | null) {
-    this.find.setDriver(driver);
-  }
-
-  openFind(anchor?: PanelRect) {
-    this.runtime.findOverlay.openBar(this, anchor);
-  }
-
-  closeFind() {
-    this.runtime.findOverlay.closeBar(this);
-  }
-
-  repositionFind(anchor: PanelRect) {
-    const { findOverlay } = this.runtime;
-    if (this.find.open && findOverlay.activeTarget === this) findOverlay.reposition(anchor);
   }
 
   /** What was typed while another save runs is saved after it. */

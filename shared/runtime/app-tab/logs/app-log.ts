@@ -1,0 +1,109 @@
+import { action, computed, observable, observableRef } from "mobx";
+import { APP_LOG_LINES, type AppLogLine } from "../../../types/app-preview.ts";
+import { AppsApi } from "../../api/apps-api.ts";
+import type { LogReader, LogStream } from "../../api/log-stream.ts";
+import type { AppLogsTab } from "./app-logs-tab.ts";
+import { LogFinder } from "./log-finder.ts";
+
+const DEPLOY_LOG_LINES = 5000;
+
+interface NumberedLine extends AppLogLine {
+  number: number;
+}
+
+/** A line as the view draws it. Its id stays the same when older ones go. */
+export interface ShownLogLine extends AppLogLine {
+  id: string;
+  hasFindMatch: boolean;
+  activeFindMatch: boolean;
+}
+
+/** What a tab of logs shows. */
+export class AppLog {
+  /** There is a log, and what is new in it comes. */
+  @observable accessor connected = false;
+  /** No more will come. */
+  @observable accessor streamEnded = false;
+  /** Why the log could not be read to its end. */
+  @observable accessor failure: string | null = null;
+  @observableRef private accessor lines: readonly NumberedLine[] = [];
+  private lineCount = 0;
+  private stream: LogStream | null = null;
+  private readonly finder: LogFinder;
+
+  constructor(private readonly tab: AppLogsTab) {
+    this.finder = new LogFinder(tab.find, () => this.lines);
+    tab.setFindAdapter(this.finder);
+  }
+
+  get title(): string {
+    return this.tab.title;
+  }
+
+  get follow(): boolean {
+    return this.tab.config.follow;
+  }
+
+  get runStatus(): string | null {
+    return this.tab.config.runStatus ?? null;
+  }
+
+  get startedAt(): number {
+    return this.tab.config.startedAt ?? 0;
+  }
+
+  @computed get displayLines(): readonly ShownLogLine[] {
+    const { activeLine, matchingLines } = this.finder;
+    return this.lines.map(({ number, ...line }) => ({
+      ...line,
+      id: String(number),
+      hasFindMatch: matchingLines.has(number),
+      activeFindMatch: number === activeLine,
+    }));
+  }
+
+  /** A recorded log that has been read to its end is not read again. */
+  @action startLiveStream() {
+    const { appId, deployJobId, follow, logSourceId } = this.tab.config;
+    const isWhole = !follow && this.streamEnded && this.failure === null;
+    if (this.stream || isWhole) return;
+    this.streamEnded = false;
+    this.failure = null;
+    const apps = new AppsApi(this.tab.runtime.api.rpc);
+    const reader = this.createReader();
+    this.stream = deployJobId
+      ? apps.streamDeployLogs(appId, deployJobId, reader)
+      : apps.streamLogSource(appId, logSourceId, follow, reader);
+  }
+
+  @action stopLiveStream() {
+    this.stream?.close();
+    this.stream = null;
+    this.connected = false;
+  }
+
+  private createReader(): LogReader {
+    // Each stream begins with the lines that there are, so the first ones replace those of the stream before.
+    let isFirst = true;
+    return {
+      onLines: action((lines: AppLogLine[]) => {
+        this.connected = true;
+        this.add(lines, isFirst ? [] : this.lines);
+        isFirst = false;
+      }),
+      onEnd: action((failure: string | null) => {
+        this.stream = null;
+        this.connected = false;
+        this.streamEnded = true;
+        this.failure = failure;
+      }),
+    };
+  }
+
+  private add(lines: AppLogLine[], before: readonly NumberedLine[]) {
+    const limit = this.tab.config.deployJobId ? DEPLOY_LOG_LINES : APP_LOG_LINES;
+    const added = lines.map((line) => ({ ...line, number: this.lineCount++ }));
+    this.lines = [...before, ...added].slice(-limit);
+    this.finder.refresh();
+  }
+}
