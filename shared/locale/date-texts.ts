@@ -20,6 +20,12 @@ export function formatExactClockTime(time: number): string {
   return exactClockFormat.format(time);
 }
 
+/** "Mar 5, 2026 09:41:07", by the 24-hour clock everywhere. */
+export function formatExactMoment(time: number): string {
+  const clock = new Date(time).toLocaleTimeString(undefined, { hourCycle: "h23" });
+  return `${formatShortDate(time)} ${clock}`;
+}
+
 /** "Mar 5, 09:41 AM". */
 export function formatRunTime(time: number): string {
   const fields = { month: "short", day: "numeric", hour: "2-digit", minute: "2-digit" } as const;

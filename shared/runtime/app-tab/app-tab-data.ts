@@ -120,7 +120,31 @@ export class AppTabData {
   }
 
   get commitHash(): string | null {
-    return textOf(this.driveRow?.commit_hash) || null;
+    return textOf(this.newestOfItem("commit_hash")) || null;
+  }
+
+  /** The commit that was published last. */
+  get publishedCommitHash(): string | null {
+    return textOf(this.newestOfItem("published_commit_hash")) || null;
+  }
+
+  /** The commit that its users get. */
+  get deployedCommitHash(): string | null {
+    return textOf(this.newestOfItem("deployed_commit_hash")) || null;
+  }
+
+  get publishedAt(): number | null {
+    return Number(this.newestOfItem("app_published_at")) || null;
+  }
+
+  /** The files that have changed since the last commit. */
+  get uncommittedCount(): number {
+    return Number(this.newestOfItem("uncommitted_count")) || 0;
+  }
+
+  /** Anyone may open the published app. */
+  get isPublic(): boolean {
+    return Boolean(this.driveRow?.app_is_public);
   }
 
   /** By which the user interface is tried. */
@@ -185,6 +209,12 @@ export class AppTabData {
     for (const row of this.uiPreviewRows) {
       if (this.newest(row, "error_detail")) this.suppressed.set(row.id, this.seenAt(row));
     }
+  }
+
+  private newestOfItem(column: string): unknown {
+    const { appId, driveRow, runtime } = this;
+    const updatedAt = Number(driveRow?.updated_at);
+    return runtime.instant.get("drive_items", appId, column, driveRow?.[column], updatedAt);
   }
 
   private hasFailed(row: AppRuntimeRow): boolean {

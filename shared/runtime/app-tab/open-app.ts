@@ -20,6 +20,7 @@ import {
   previewToolbarStatus,
 } from "./preview-phase.ts";
 import { ProcessCard } from "./process-card.ts";
+import { DeployHistory } from "./releases/deploy-history.ts";
 
 /** What an app asks of its tab. */
 export interface AppTabState {
@@ -34,6 +35,7 @@ export class OpenApp {
   readonly details: AppDetails;
   readonly computer: AppCheckoutComputer;
   readonly preview: AppPreviewStore;
+  readonly releases: DeployHistory;
   private readonly processCards = new Map<string, ProcessCard>();
 
   constructor(
@@ -47,14 +49,17 @@ export class OpenApp {
     this.details = new AppDetails(this.data);
     this.computer = new AppCheckoutComputer(runtime, this);
     this.preview = new AppPreviewStore(this);
+    this.releases = new DeployHistory(runtime, appId);
   }
 
   init() {
     this.data.init();
     this.preview.init();
+    this.releases.init();
   }
 
   close() {
+    this.releases.close();
     this.preview.close();
     this.data.close();
   }

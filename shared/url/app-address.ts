@@ -1,0 +1,6 @@
+/** Where a released app opens. Below "localhost" the service itself shows it, at its own port and without a certificate. */
+export function appHostUrl(hostname: string, apiBaseUrl: string): string {
+  if (!hostname.endsWith(".localhost")) return `https://${hostname}`;
+  const { port } = new URL(apiBaseUrl);
+  return `http://${hostname}${port && `:${port}`}`;
+}
