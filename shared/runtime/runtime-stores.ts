@@ -11,6 +11,7 @@ import { WallpaperGateStore } from "./boot/wallpaper-gate-store.ts";
 import { ComputerStore } from "./computers/computer-store.ts";
 import { CurrentDeviceStateStore } from "./computers/current-device-state.ts";
 import { ComputerSettingsStore } from "./computers/list/computer-settings-store.ts";
+import { CustomizeStore } from "./customize/customize-store.ts";
 import { DesktopDbClient } from "./db/desktop-db-client.ts";
 import { DebugStore } from "./dev-tools/debug-store.ts";
 import { DevToolsRegistry } from "./dev-tools/dev-tools-registry.ts";
@@ -38,7 +39,6 @@ import { BrowserPlaceholder } from "./placeholders/browser.ts";
 import { BrowserHistoryPlaceholder } from "./placeholders/browser-history.ts";
 import { BrowserImportPlaceholder } from "./placeholders/browser-import.ts";
 import { ConnectionsPlaceholder } from "./placeholders/connections.ts";
-import { CustomizePlaceholder } from "./placeholders/customize.ts";
 import { DatabasesPlaceholder } from "./placeholders/databases.ts";
 import { DefaultBrowserPlaceholder } from "./placeholders/default-browser.ts";
 import { SettingsPlaceholder } from "./placeholders/settings.ts";
@@ -131,7 +131,7 @@ export const storeFactories = {
   updates: () => new UpdatesStore(),
   membership: () => new EmptyModule(),
   settings: (runtime) => new SettingsPlaceholder(runtime),
-  customize: (runtime) => new CustomizePlaceholder(runtime),
+  customize: (runtime) => new CustomizeStore(runtime),
   browserHistory: () => new BrowserHistoryPlaceholder(),
   bookmarks: () => new BookmarksPlaceholder(),
   defaultBrowser: () => new DefaultBrowserPlaceholder(),

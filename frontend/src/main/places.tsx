@@ -45,7 +45,7 @@ export const SettingsView = onDemand(
 );
 /** In place of the panes. */
 export const CustomizePanel = onDemand(
-  async () => (await import("./settings/plain-customize-page.tsx")).PlainCustomizePage,
+  async () => (await import("./customize/customize-panel.tsx")).CustomizePanel,
 );
 export const DockedTerminalPanel = onDemand(
   async () => (await import("../tabs/terminal/docked-terminal-panel.tsx")).DockedTerminalPanel,

@@ -1,5 +1,5 @@
 import { textFields } from "../components/field/text-fields.ts";
-import { stepIntoRing, topTabRing } from "./tab-ring.ts";
+import { hasOwnTabKey, stepIntoRing, topTabRing } from "./tab-ring.ts";
 
 /**
  * Keeps Tab from walking through the program's chrome, as in a native window. A region that needs
@@ -13,6 +13,7 @@ export function installTabFocusGuard(page: Document): () => void {
     const region = target?.closest('[data-allow-shell-tab-focus="true"]');
     const isInField = target?.matches(`${textFields}, select`);
     const ring = region ? region.closest("[data-tab-ring]") : isInField ? null : topTabRing(page);
+    if (ring && hasOwnTabKey(ring)) return;
     const isForBrowser = ring ? !stepIntoRing(ring, target, event.shiftKey) : region;
     if (isForBrowser) return;
     event.preventDefault();

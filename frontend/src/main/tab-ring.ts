@@ -2,12 +2,18 @@ import { textFields } from "../components/field/text-fields.ts";
 
 /** For a page that covers others: Tab leads into it from anywhere else, and then goes round in it. */
 export const tabRing = { "data-allow-shell-tab-focus": "true", "data-tab-ring": "" } as const;
+/** The same for a page that does something of its own at Tab. */
+export const ownTabKey = { ...tabRing, "data-tab-ring": "own-key" } as const;
 
 const focusable = `a[href], button, select, ${textFields}, [tabindex]`;
 
 /** The page that covers all others, if one does. */
 export function topTabRing(page: Document): Element | undefined {
   return [...page.querySelectorAll("[data-tab-ring]")].filter(isReachable).at(-1);
+}
+
+export function hasOwnTabKey(ring: Element): boolean {
+  return ring.getAttribute("data-tab-ring") === ownTabKey["data-tab-ring"];
 }
 
 /** Moves the focus into the page, or from its one end to the other. Between them the browser does it. */

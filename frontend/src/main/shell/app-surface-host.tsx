@@ -7,7 +7,7 @@ import { useShortcut } from "../../components/shortcut/use-shortcut.ts";
 import { runtime } from "../../runtime.ts";
 import { useViewSuspension } from "../frame/use-view-suspension.ts";
 import { CustomizePanel, SettingsView } from "../places.tsx";
-import { tabRing } from "../tab-ring.ts";
+import { ownTabKey, tabRing } from "../tab-ring.ts";
 
 const Surface = styled.section`
   position: relative;
@@ -32,9 +32,10 @@ export const AppSurfaceHost = observer(function AppSurfaceHost() {
   useViewSuspension("app-surface");
   useShortcut("escape", close, { name: t`Close` }, [surface]);
 
+  const isSettings = surface === "settings";
   return (
-    <Surface data-app-surface={surface} {...tabRing}>
-      {surface === "settings" ? <SettingsView /> : <CustomizePanel />}
+    <Surface data-app-surface={surface} {...(isSettings ? tabRing : ownTabKey)}>
+      {isSettings ? <SettingsView /> : <CustomizePanel />}
       <CloseButton $size={26} aria-label={t`Close`} onClick={close}>
         <XIcon />
       </CloseButton>

@@ -1,0 +1,95 @@
+import { msg, t } from "@lingui/core/macro";
+import { observer } from "mobx-react-lite";
+import type { ComponentType } from "react";
+import styled from "styled-components";
+import { translate } from "#shared/locale/i18n.ts";
+import {
+  type CustomizeSection,
+  CustomizeStore,
+} from "#shared/runtime/customize/customize-store.ts";
+import { PageDescription } from "../../components/page/page-text.ts";
+import { useShortcuts } from "../../components/shortcut/use-shortcut.ts";
+import { SimpleTooltip } from "../../components/tooltip/simple-tooltip.tsx";
+import { runtime } from "../../runtime.ts";
+import { AppCatalog } from "./apps/app-catalog.tsx";
+import { ConnectorCatalog } from "./integrations/connector-catalog.tsx";
+import { PanelPage } from "./panel-page.tsx";
+
+const SectionTitle = styled.button`
+  padding: 0;
+  border: 0;
+  outline: none;
+  background: transparent;
+  color: var(--text-muted);
+  font-size: 18px;
+  font-weight: 600;
+  letter-spacing: -0.2px;
+
+  &:hover,
+  &[aria-current] {
+    color: var(--text-primary);
+  }
+`;
+
+interface Section {
+  title: ReturnType<typeof msg>;
+  subtitle: ReturnType<typeof msg>;
+  Body: ComponentType;
+}
+
+const sections: Record<CustomizeSection, Section> = {
+  connections: {
+    title: msg`Integrations`,
+    subtitle: msg`Connect and manage the tools your AI can use.`,
+    Body: ConnectorCatalog,
+  },
+  apps: {
+    title: msg`Apps`,
+    subtitle: msg`Install apps for your AI, or build your own tools and websites.`,
+    Body: AppCatalog,
+  },
+  skills: {
+    title: msg`Skills`,
+    subtitle: msg`Reusable capabilities that extend your AI.`,
+    Body: () => null,
+  },
+};
+
+/** The page "Customize", in place of the panes. */
+export const CustomizePanel = observer(function CustomizePanel() {
+  const { customize } = runtime;
+  useShortcuts(
+    {
+      tab: { name: t`Switch section`, handler: () => customize.cycleSection(1) },
+      "shift+tab": {
+        name: t`Switch section (reverse)`,
+        handler: () => customize.cycleSection(-1),
+      },
+    },
+    { global: true },
+  );
+
+  const { subtitle, Body } = sections[customize.activeSection];
+  return (
+    <PanelPage head={<SectionTitles />}>
+      <PageDescription>{translate(subtitle)}</PageDescription>
+      <Body />
+    </PanelPage>
+  );
+});
+
+const SectionTitles = observer(function SectionTitles() {
+  const { customize } = runtime;
+  return CustomizeStore.tabs.map((section) => (
+    <SimpleTooltip key={section} content={t`Press Tab to switch`} side="bottom">
+      <SectionTitle
+        type="button"
+        tabIndex={-1}
+        aria-current={section === customize.activeSection || undefined}
+        onClick={() => customize.setSection(section)}
+      >
+        {translate(sections[section].title)}
+      </SectionTitle>
+    </SimpleTooltip>
+  ));
+});

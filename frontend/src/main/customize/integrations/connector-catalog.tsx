@@ -1,0 +1,5 @@
+import { SectionNote } from "../../settings/plain-page.tsx";
+
+export function ConnectorCatalog() {
+  return <SectionNote section="connections" />;
+}

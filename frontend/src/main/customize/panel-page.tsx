@@ -1,0 +1,41 @@
+import type { ReactNode } from "react";
+import styled from "styled-components";
+import { spacing } from "../../components/tokens/sizes.ts";
+
+const Page = styled.div`
+  display: flex;
+  flex: 1;
+  flex-direction: column;
+  min-height: 0;
+`;
+
+/** 680 wide in the middle; the button that closes the page lies above the upper right corner. */
+const sideSpace = "max(48px, 50% - 340px)";
+
+const Head = styled.div`
+  display: flex;
+  flex: none;
+  align-items: center;
+  gap: ${spacing.xl}px;
+  padding: 56px ${sideSpace} ${spacing.md}px;
+`;
+
+const Body = styled.div`
+  display: flex;
+  flex: 1;
+  flex-direction: column;
+  gap: 20px;
+  min-height: 0;
+  padding: 0 ${sideSpace} 48px;
+  overflow-y: auto;
+`;
+
+/** What "Customize" shows: a head that stays, and below it what scrolls. */
+export function PanelPage({ head, children }: { head: ReactNode; children: ReactNode }) {
+  return (
+    <Page>
+      <Head>{head}</Head>
+      <Body>{children}</Body>
+    </Page>
+  );
+}

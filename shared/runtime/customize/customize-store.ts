@@ -1,0 +1,49 @@
+import { t } from "@lingui/core/macro";
+import { action, observable } from "mobx";
+import type { AppRuntime } from "../app-runtime.ts";
+import type { RuntimeModule } from "../runtime-module.ts";
+
+export type CustomizeSection = "connections" | "apps" | "skills";
+
+/** "Customize", a page in place of the panes, of which one section shows. */
+export class CustomizeStore implements RuntimeModule {
+  /** The sections that the user switches between; only links and apps lead to "apps". */
+  static readonly tabs: readonly CustomizeSection[] = ["connections", "skills"];
+  private static readonly storageKey = "tovane:customize-section";
+
+  @observable accessor isOpen = false;
+  @observable accessor activeSection: CustomizeSection;
+
+  constructor(private readonly runtime: AppRuntime) {
+    const stored = runtime.storage.get(CustomizeStore.storageKey);
+    this.activeSection = CustomizeStore.tabs.find((section) => section === stored) ?? "connections";
+  }
+
+  init() {}
+
+  @action open(section?: CustomizeSection) {
+    const title = t`Sign in to see extensions`;
+    const subtitle = t`Browse and add apps and skills after you sign in.`;
+    if (!this.runtime.session.requireAuth({ title, subtitle })) return;
+    this.runtime.settings.close();
+    if (section) this.setSection(section);
+    this.isOpen = true;
+  }
+
+  @action close() {
+    this.isOpen = false;
+  }
+
+  @action setSection(section: CustomizeSection) {
+    this.activeSection = section;
+    this.runtime.storage.set(CustomizeStore.storageKey, section);
+  }
+
+  /** From "apps", which is none of them, both ways lead to the first. */
+  cycleSection(step: 1 | -1) {
+    const { tabs } = CustomizeStore;
+    const index = tabs.indexOf(this.activeSection);
+    const next = tabs[(index + step + tabs.length) % tabs.length];
+    if (next) this.setSection(next);
+  }
+}
