@@ -27,6 +27,7 @@ import { maintenanceRoutes } from "./computers/maintenance-routes.ts";
 import { obstacleToComputers } from "./computers/reach.ts";
 import { rpcRoute } from "./computers/rpc-route.ts";
 import { ScreenSockets } from "./computers/screens/screen-sockets.ts";
+import { connectionRoutes } from "./connections/connection-routes.ts";
 import { devRoutes } from "./dev/dev-routes.ts";
 import { withFaults } from "./dev/faults.ts";
 import { driveRoutes } from "./drive/drive-routes.ts";
@@ -175,6 +176,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   app.route("/install", installRoutes(parts));
   app.route("/messaging", messagingRoutes(parts));
   app.route("/", chatAppRoutes(parts));
+  app.route("/", connectionRoutes(parts));
   app.route("/automations", automationRoutes(parts));
   app.route("/preview", previewSecretRoutes(parts));
   app.route("/samples", sampleRoutes(parts));

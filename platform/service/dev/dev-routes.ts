@@ -7,6 +7,7 @@ import { refuseForeigners } from "../origins.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal, readBody } from "../refusal.ts";
 import { computerReportRoutes } from "./computer-routes.ts";
+import { connectionStateRoute } from "./connection-routes.ts";
 import { inboxPage } from "./inbox-page.ts";
 import { realtimeRoutes } from "./realtime-routes.ts";
 
@@ -30,6 +31,7 @@ export function devRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   routes.use(refuseForeigners);
   routes.route("/", realtimeRoutes(parts));
   routes.route("/", computerReportRoutes(parts));
+  routes.route("/", connectionStateRoute(parts));
 
   // The rest of `PROOF_PATH`.
   routes.get("/proof/:challenge", (c) => {

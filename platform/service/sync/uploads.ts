@@ -58,6 +58,12 @@ const ownColumns: Partial<Record<TableName, string[]>> = {
   ],
   // Follows from the computer's memberships, and would show it to spaces that it is no member of.
   computers: ["space_ids"],
+  drive_items: [
+    "app_installation_error",
+    "app_installation_identity",
+    "app_installation_state",
+    "credential_id",
+  ],
 };
 
 /** Carries out what clients have written. */

@@ -1,5 +1,6 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { TableName } from "#shared/sync/schema.ts";
+import { isAccount } from "../connections/is-account.ts";
 import type { Caller } from "./callers.ts";
 import { mayBearId } from "./derived-ids.ts";
 import { isShared, mayAccess } from "./row-access.ts";
@@ -27,6 +28,8 @@ export function mayWrite(rows: SyncedRows, caller: Caller, write: RowWrite): boo
   // With a space's assistant all members' conversations with it would go.
   const isAssistant = table === "agents" && before?.kind === "space_assistant";
   const isMainStorage = table === "drive_items" && before !== null && isManaged(rows, before);
+  // It ends by a route, which forgets the credentials too.
+  if (table === "drive_items" && before && isAccount(before)) return false;
   if (!after) return !isAssistant && !isMainStorage;
   if (!mayAccess(table, after, caller)) return false;
   if (!before && !mayBearId(table, after)) return false;

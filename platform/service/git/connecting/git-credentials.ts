@@ -87,7 +87,7 @@ export function credentialFor(
   credentialId: string,
   address: string,
 ): GitCredential | undefined {
-  // Members can write the columns of an item, and so name any.
+  // Members choose it by its id, and could name any.
   const payload = findCredential(parts, spaceId, credentialId) && parts.vault.read(credentialId);
   if (!payload) return undefined;
   const { username = "", token = "", private_key } = payload;

@@ -1,0 +1,49 @@
+import { randomBytes } from "node:crypto";
+import { Hono } from "hono";
+import { html } from "hono/html";
+import type { ServiceEnv } from "../env.ts";
+import { plainPage } from "../plain-page.ts";
+import { Refusal } from "../refusal.ts";
+import type { ConnectedAccounts } from "./connected-accounts.ts";
+import type { OutsidePages } from "./outside-pages.ts";
+
+/** Stands in for the page of a provider, where a user names an account and lets the agents in. */
+export function outsidePage(accounts: ConnectedAccounts, pages: OutsidePages): Hono<ServiceEnv> {
+  return new Hono<ServiceEnv>()
+    .get("/:key", (c) => {
+      const page = pages.find(c.req.param("key"));
+      if (!page) return c.html(outdated, 410);
+      const { title } = accounts.connectorFor(page.place);
+      return c.html(form(title));
+    })
+    .post("/:key", async (c) => {
+      const { name } = await c.req.parseBody();
+      const displayName = String(name ?? "").trim();
+      const page = pages.find(c.req.param("key"));
+      if (!page) return c.html(outdated, 410);
+      if (!displayName) throw new Refusal(400, "The account needs a name.");
+      const { place, values } = page;
+      const token = randomBytes(16).toString("hex");
+      accounts.connect(place, { displayName, descriptor: "" }, { ...values, access_token: token });
+      pages.closeFor(place);
+      return c.html(connected(displayName));
+    });
+}
+
+const form = (title: string) =>
+  plainPage(
+    `Connect ${title}`,
+    html`<p>This page stands in for the one of ${title}, and sends nothing there.</p>
+      <form method="post">
+        <label>Account <input name="name" required autofocus /></label>
+        <button>Allow</button>
+      </form>`,
+  );
+
+const connected = (name: string) =>
+  plainPage("Connected", html`<p>${name} is connected. You can close this page.</p>`);
+
+const outdated = plainPage(
+  "Out of date",
+  html`<p>Connect the account once more to get a new page.</p>`,
+);
