@@ -4,6 +4,7 @@ import { WebAccounts } from "./accounts/web-accounts.ts";
 import { AgentsStore } from "./agents/agents-store.ts";
 import { ApiClient } from "./api/api-client.ts";
 import type { AppRuntime } from "./app-runtime.ts";
+import { AppsStore } from "./apps/apps-store.ts";
 import { AudioStore } from "./audio/audio-store.ts";
 import { ShellStore } from "./boot/shell-store.ts";
 import { SyncStatusStore } from "./boot/sync-status-store.ts";
@@ -32,7 +33,6 @@ import { ToastStore } from "./notices/toast-store.ts";
 import { OnboardingStore } from "./onboarding/onboarding-store.ts";
 import { ActionsStore } from "./palette/actions-store.ts";
 import { PaneStore } from "./panes/pane-store.ts";
-import { AppsPlaceholder } from "./placeholders/apps.ts";
 import { AutomationsPlaceholder } from "./placeholders/automations.ts";
 import { BookmarksPlaceholder } from "./placeholders/bookmarks.ts";
 import { BrowserPlaceholder } from "./placeholders/browser.ts";
@@ -109,7 +109,7 @@ export const storeFactories = {
   computerSettings: (runtime) => new ComputerSettingsStore(runtime),
   liveSession: (runtime) => new LiveSessionStore(runtime),
   apiKeys: () => new EmptyModule(),
-  apps: (runtime) => new AppsPlaceholder(runtime),
+  apps: (runtime) => new AppsStore(runtime),
   security: () => new EmptyModule(),
   vault: () => new EmptyModule(),
   connections: (runtime) => new ConnectionsPlaceholder(runtime),

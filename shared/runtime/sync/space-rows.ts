@@ -1,16 +1,16 @@
-import { computed, observableRef, when } from "mobx";
+import { action, computed, observableRef, when } from "mobx";
 import type { SqlRow } from "../../sync/engine.ts";
 import type { Maybe, Query } from "../../sync/queries/sql.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { Disposer } from "../disposers.ts";
 import { watchUserRows } from "./watch-user-rows.ts";
 
-const NOT_READ: readonly SqlRow[] = [];
+const NOT_READ: readonly never[] = [];
 const FIRST_READ_LIMIT_MS = 2000;
 
 /** Rows of the open space that most starts never need: they are followed from their first reading on. */
-export class SpaceRows {
-  @observableRef private accessor delivered: readonly SqlRow[] = NOT_READ;
+export class SpaceRows<Row extends SqlRow = SqlRow> {
+  @observableRef private accessor delivered: readonly Row[] = NOT_READ;
   private stop: Disposer | null = null;
 
   constructor(
@@ -23,7 +23,7 @@ export class SpaceRows {
     this.stop = null;
   }
 
-  get rows(): readonly SqlRow[] {
+  get rows(): readonly Row[] {
     if (!this.stop) this.followSoon();
     return this.delivered;
   }
@@ -34,6 +34,11 @@ export class SpaceRows {
 
   @computed get names(): ReadonlyMap<string, string> {
     return namesById(this.rows);
+  }
+
+  /** Shows what will come of an action, until the database delivers the next rows. */
+  @action change(change: (rows: readonly Row[]) => readonly Row[]) {
+    this.delivered = change(this.rows);
   }
 
   /** For who reads only once, and would find nothing the first time. */
@@ -49,7 +54,7 @@ export class SpaceRows {
       if (this.stop !== waiting) return;
       this.stop = watchUserRows(this.runtime, this.select, {
         onRows: (rows) => {
-          this.delivered = rows;
+          this.delivered = rows as readonly SqlRow[] as readonly Row[];
         },
         forget: () => {
           this.delivered = NOT_READ;

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { DotsThreeIcon } from "@phosphor-icons/react/DotsThree";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import type { AppView } from "#shared/runtime/placeholders/apps.ts";
+import type { AppCatalogEntry } from "#shared/runtime/apps/catalog-entry.ts";
 import { Button } from "../../components/button/button.tsx";
 import { IconButton } from "../../components/button/icon-button.tsx";
 import {
@@ -51,7 +51,7 @@ export const StoreItemEmbed = observer(function StoreItemEmbed({
   );
 });
 
-function AppCatalogCard({ view }: { view: AppView }) {
+function AppCatalogCard({ view }: { view: AppCatalogEntry }) {
   const { catalogId, description } = view;
   const { apps } = runtime;
   return (
@@ -93,7 +93,7 @@ function AppCatalogCard({ view }: { view: AppView }) {
   );
 }
 
-function AppMenu({ view: { catalogId, isOwned } }: { view: AppView }) {
+function AppMenu({ view: { catalogId, isOwned } }: { view: AppCatalogEntry }) {
   const { apps } = runtime;
   return (
     <BrowserDropdownMenu align="end">

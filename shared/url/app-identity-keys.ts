@@ -1,0 +1,31 @@
+import { SERVICE_APP_DOMAIN } from "../settings/public-addresses.ts";
+import { parseUrl } from "./own-addresses.ts";
+
+const INSTALL_ID_RE = /[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}/i;
+const TUNNEL_RE = /\.tunnel(?:-dev|-local)?$/;
+/** Hosts of the service itself. */
+const SERVICE_HOST_RE =
+  /^(?:api|api-dev|api-local|sync|download|install|web|dev-web|local-web|docs)(?:\.|$)/;
+
+/** Under which names the token of an installed app is kept for whoever sees only an address of the app. */
+export function appIdentityKeys(itemId: string, launchUrl: string | null): string[] {
+  const hostKey = launchUrl && identityKeyOfAddress(launchUrl);
+  return [...new Set([itemId.toLowerCase(), hostKey])].filter((key) => key) as string[];
+}
+
+/** The id of the installation that the host names, else the host of an app; null for any other address. */
+export function identityKeyOfAddress(address: string): string | null {
+  const url = parseUrl(address);
+  if (!url) return null;
+  const installId = INSTALL_ID_RE.exec(url.host)?.[0];
+  if (installId) return installId.toLowerCase();
+  return isAppHost(url) ? `host:${url.hostname}` : null;
+}
+
+function isAppHost({ protocol, hostname }: URL): boolean {
+  const domain = `.${SERVICE_APP_DOMAIN}`;
+  if (!hostname.endsWith(domain)) return false;
+  // Names below "localhost" lead to this machine, which has no certificate.
+  if (protocol !== "https:" && !hostname.endsWith(".localhost")) return false;
+  return !TUNNEL_RE.test(hostname.slice(0, -domain.length)) && !SERVICE_HOST_RE.test(hostname);
+}
