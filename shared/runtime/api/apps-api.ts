@@ -1,9 +1,23 @@
+import { textOf } from "../../json.ts";
 import { followLog, type LogReader, type LogStream } from "./log-stream.ts";
 import { errorText, readBody, readJsonResponse } from "./responses.ts";
 import type { RouteClient } from "./route-client.ts";
 
 export type ComponentAction = "start" | "stop" | "restart";
 export type ProcessAction = ComponentAction | "run" | "enable" | "disable";
+
+/** What came of publishing the last commit of an app. */
+interface PublishAnswer {
+  ok: boolean;
+  /** The app that users get: mostly the same one. */
+  targetAppId: string | null;
+  /** Why it is not released. */
+  deployError: string | null;
+  /** It has no part that would have to be released. */
+  deploySkipped: boolean;
+  /** The release that brings it to its users. */
+  deployJobId: string | null;
+}
 
 /** What the service does with generated apps and their processes. */
 export class AppsApi {
@@ -29,6 +43,34 @@ export class AppsApi {
     // The error page of a gateway says neither yes nor no.
     if (body.ok ?? response.ok) return body;
     throw new Error(errorText(body, `Component ${action} failed`));
+  }
+
+  /** Settles once the release is queued. */
+  async publish(driveItemId: string, signal: AbortSignal): Promise<PublishAnswer> {
+    const param = { driveItemId };
+    const answer = await readJsonResponse<Record<string, unknown>>(
+      this.rpc.post("/apps/:driveItemId/publish", { param }, { signal }),
+    );
+    return {
+      ok: answer.ok === true,
+      targetAppId: textOf(answer.targetAppId) || null,
+      deployError: textOf(answer.deployError) || null,
+      deploySkipped: answer.deploySkipped === true,
+      deployJobId: (answer.deployQueued === true && textOf(answer.deployJobId)) || null,
+    };
+  }
+
+  /** Releases a commit that was published before. Answers the id of the release, or null when there is none. */
+  async deploy(
+    driveItemId: string,
+    source: { fromJobId?: string; publishedCommitHash?: string },
+    signal: AbortSignal,
+  ): Promise<string | null> {
+    const request = { param: { driveItemId }, json: source };
+    const { ok, deployQueued, deployJobId } = await readJsonResponse<Record<string, unknown>>(
+      this.rpc.post("/apps/:driveItemId/deploy", request, { signal }),
+    );
+    return (ok === true && deployQueued === true && textOf(deployJobId)) || null;
   }
 
   async getComponentLogs(driveItemId: string): Promise<unknown> {

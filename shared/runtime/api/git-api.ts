@@ -53,6 +53,11 @@ export class GitApi {
     return expectOkResponse(this.run(spaceId, itemId, "commit", { message, files }));
   }
 
+  /** Of every changed file. */
+  gitCommitAndPush(spaceId: string, itemId: string, message: string) {
+    return expectOkResponse(this.run(spaceId, itemId, "commit", { message, push: true }));
+  }
+
   gitAbortMerge(spaceId: string, itemId: string) {
     return expectOkResponse(this.run(spaceId, itemId, "abort-merge"));
   }

@@ -20,6 +20,7 @@ import {
   previewToolbarStatus,
 } from "./preview-phase.ts";
 import { ProcessCard } from "./process-card.ts";
+import { AppDraft } from "./releases/app-draft.ts";
 import { DeployHistory } from "./releases/deploy-history.ts";
 
 /** What an app asks of its tab. */
@@ -36,6 +37,7 @@ export class OpenApp {
   readonly computer: AppCheckoutComputer;
   readonly preview: AppPreviewStore;
   readonly releases: DeployHistory;
+  readonly draft: AppDraft;
   private readonly processCards = new Map<string, ProcessCard>();
 
   constructor(
@@ -50,15 +52,18 @@ export class OpenApp {
     this.computer = new AppCheckoutComputer(runtime, this);
     this.preview = new AppPreviewStore(this);
     this.releases = new DeployHistory(runtime, appId);
+    this.draft = new AppDraft(this);
   }
 
   init() {
     this.data.init();
     this.preview.init();
     this.releases.init();
+    this.draft.init();
   }
 
   close() {
+    this.draft.close();
     this.releases.close();
     this.preview.close();
     this.data.close();

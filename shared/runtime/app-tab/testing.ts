@@ -63,17 +63,17 @@ export function openTestApp({
   );
   const app = new OpenApp(runtime, { id: "tab", mockMode: null }, "space", appId);
   app.init();
-  const [tellDrive, tellRows] = deliver as [(rows: SqlRow[]) => void, (rows: SqlRow[]) => void];
-  const tell = (...changed: SqlRow[]) =>
-    runInAction(() => tellRows(changed.map((row) => ({ ...uiRow, ...row }))));
+  const deliverTo = (place: number) => (rows: SqlRow[]) =>
+    runInAction(() => deliver[place]?.(rows));
+  const [tellDrive, tellRows, tellJobs] = [deliverTo(0), deliverTo(1), deliverTo(2)];
+  const tell = (...changed: SqlRow[]) => tellRows(changed.map((row) => ({ ...uiRow, ...row })));
   const app_config = JSON.stringify(config);
   const known = { name: "Ideas", app_config, commit_hash: "abc", checkout_computer_id: "c" };
-  const tellItem = (changed: SqlRow) =>
-    runInAction(() => tellDrive([{ id: appId, ...known, ...item, ...changed }]));
+  const tellItem = (changed: SqlRow) => tellDrive([{ id: appId, ...known, ...item, ...changed }]);
   runInAction(() => {
     tellItem({});
     tellRows(rows);
   });
   onTestFinished(() => app.close());
-  return { app, post, tell, tellItem };
+  return { app, post, tell, tellItem, tellJobs };
 }

@@ -1,0 +1,74 @@
+import { t } from "@lingui/core/macro";
+import type { OpenApp } from "../open-app.ts";
+import { shortDeployError } from "./deploy-job.ts";
+import type { StatusTone } from "./status-tone.ts";
+
+export type DraftActionId =
+  "save" | "retry-save" | "publish" | "retry-publish" | "review-release" | "view-log";
+
+/** What the toolbar tells of an app's way to its users, and the one next step. */
+export interface DraftBar {
+  status: { tone: StatusTone; text: string; isError?: boolean } | null;
+  /** One that goes on already can't be chosen. */
+  action: { id: DraftActionId; label: string; isRunning?: boolean };
+}
+
+/** Null while there is nothing to do. */
+export function draftBarOf({ draft, releases }: OpenApp): DraftBar | null {
+  const { publishError, saveError, state } = draft;
+  switch (state.kind) {
+    case "hidden":
+    case "clean":
+    case "released":
+      return null;
+    case "unsaved":
+      return saveError === null
+        ? {
+            status: { tone: "orange", text: t`Unsaved changes` },
+            action: { id: "save", label: t`Save` },
+          }
+        : failed(saveError, "retry-save");
+    case "saving":
+      return { status: null, action: { id: "save", label: t`Saving…`, isRunning: true } };
+    case "ready-to-publish":
+      return { status: null, action: { id: "publish", label: t`Publish` } };
+    case "publish-failed":
+      return failed(state.error, "retry-publish");
+    case "release-failed":
+      return failed(publishError ?? (releases.newest?.error || t`Publish failed`), "retry-publish");
+    case "published-not-released":
+      return { status: null, action: { id: "review-release", label: t`Publish` } };
+    case "releasing":
+      return {
+        status: { tone: "blue", text: t`Publishing…` },
+        action: { id: "view-log", label: t`View log` },
+      };
+    case "publishing":
+    case "waiting-to-release":
+      return publishing();
+  }
+}
+
+function failed(error: string, id: DraftActionId): DraftBar {
+  const status = { tone: "red", text: shortDeployError(error), isError: true } as const;
+  return { status, action: { id, label: t`Retry` } };
+}
+
+function publishing(): DraftBar {
+  return { status: null, action: { id: "publish", label: t`Publishing…`, isRunning: true } };
+}
+
+export function runDraftAction({ data, draft }: OpenApp, id: DraftActionId) {
+  switch (id) {
+    case "save":
+    case "retry-save":
+      return draft.save();
+    case "publish":
+    case "retry-publish":
+      return draft.requestPublish();
+    case "review-release":
+      return draft.deployAgain(undefined, data.publishedCommitHash ?? undefined);
+    case "view-log":
+      return draft.state.kind === "releasing" && draft.openLog(draft.state.jobId);
+  }
+}
