@@ -1,6 +1,7 @@
 import type { PlayedAnswers } from "#shared/device/played-answers.ts";
 import { AppConfigs } from "./apps/app-configs.ts";
 import { AppPreviews } from "./apps/app-previews.ts";
+import { AppRepositories } from "./apps/app-repositories.ts";
 import { AppRuns } from "./apps/app-runs.ts";
 import { NewApps } from "./apps/new-apps.ts";
 import { OpenPages } from "./apps/open-pages.ts";
@@ -68,6 +69,7 @@ export interface ServiceBasis {
 export interface ServiceParts extends ServiceBasis {
   appConfigs: AppConfigs;
   appPreviews: AppPreviews;
+  appRepositories: AppRepositories;
   appRuns: AppRuns;
   broadcasts: Broadcasts;
   browsers: BrowserRows;
@@ -173,6 +175,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     ...basis,
     appConfigs,
     appPreviews,
+    appRepositories: new AppRepositories({ checkouts, clock, database, folderWatches, rows }),
     appRuns: new AppRuns({ clock, connectedComputers, database, rows }),
     broadcasts,
     browsers: new BrowserRows(database, rows, clock, `${settings.samplesUrl}/result.html`),

@@ -76,6 +76,8 @@ export type AppEvent =
   /** Open pages are to load again. */
   | { type: "app.built"; componentId: string; build: string }
   | { type: "app.config-changed"; appId: string }
+  /** The files of its checkout, or what git knows of them. */
+  | { type: "app.files-changed"; appId: string }
   | { type: "app.run"; run: AppProcessRun };
 
 export interface AppMethods {

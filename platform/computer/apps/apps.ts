@@ -85,7 +85,10 @@ export class Apps {
     await Promise.all(
       apps.map(({ appId, folder, components }) => {
         const known = this.apps.get(appId);
-        if (isNews || !known) this.tell({ type: "app.config-changed", appId });
+        if (isNews || !known) {
+          this.tell({ type: "app.config-changed", appId });
+          this.tell({ type: "app.files-changed", appId });
+        }
         const app =
           known ??
           new CheckedOutApp(appId, folder, this.tell, (wanted) => this.open(folder, wanted));

@@ -1,4 +1,4 @@
-import { dirname } from "node:path";
+import { dirname, join } from "node:path";
 import type { AppEvent, WantedComponent } from "#shared/types/app-preview.ts";
 import { WatchedTree } from "../files/watched-tree.ts";
 import type { Component } from "./component.ts";
@@ -9,30 +9,41 @@ const buildEveryMs = 700;
 /** Nothing in here is part of what is built, or changes by itself. */
 const excludes = new Set([".git", "node_modules"]);
 
+/** Of what git keeps: each commit writes beside these. */
+const gitExcludes = new Set(["hooks", "info", "lfs", "logs", "modules", "objects"]);
+
+/** Many files that change at once are told of together. */
+const tellEveryMs = 100;
+
 /** An app whose files lie on this computer. It follows them, and keeps those of its parts running that are wanted. */
 export class CheckedOutApp {
   private readonly components = new Map<string, Component>();
-  private readonly tree: WatchedTree;
+  private readonly trees: readonly WatchedTree[];
   /** Builds come one after the other: the newest files have the last word. */
   private lastBuild: Promise<void> = Promise.resolve();
   private lastBuildAt = 0;
   /** Until all is built. */
   private timer: NodeJS.Timeout | null = null;
+  private tellTimer: NodeJS.Timeout | null = null;
   private hasNews = false;
   private isClosed = false;
 
   constructor(
-    appId: string,
+    private readonly appId: string,
     readonly folder: string,
     private readonly tell: (event: AppEvent) => void,
     private readonly open: (wanted: WantedComponent) => Component,
   ) {
-    this.tree = new WatchedTree(folder, excludes, ({ path }) => {
-      const isConfig = dirname(path) === folder && path.endsWith("/tovane.config.ts");
-      if (isConfig) this.tell({ type: "app.config-changed", appId });
-      else this.buildSoon();
-    });
-    void this.tree.open();
+    this.trees = [
+      new WatchedTree(folder, excludes, ({ path }) => {
+        const isConfig = dirname(path) === folder && path.endsWith("/tovane.config.ts");
+        if (isConfig) this.tell({ type: "app.config-changed", appId });
+        else this.buildSoon();
+        this.tellSoon();
+      }),
+      new WatchedTree(join(folder, ".git"), gitExcludes, () => this.tellSoon()),
+    ];
+    for (const tree of this.trees) void tree.open();
   }
 
   /** Settles once all that had to end has ended. */
@@ -59,8 +70,17 @@ export class CheckedOutApp {
   async close(): Promise<void> {
     this.isClosed = true;
     if (this.timer) clearTimeout(this.timer);
-    this.tree.close();
+    if (this.tellTimer) clearTimeout(this.tellTimer);
+    for (const tree of this.trees) tree.close();
     await this.set([]);
+  }
+
+  private tellSoon() {
+    if (this.isClosed) return;
+    this.tellTimer ??= setTimeout(() => {
+      this.tellTimer = null;
+      this.tell({ type: "app.files-changed", appId: this.appId });
+    }, tellEveryMs);
   }
 
   private buildSoon() {

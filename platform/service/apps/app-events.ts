@@ -36,5 +36,6 @@ export const appEvent: z.ZodType<AppEvent> = z.discriminatedUnion("type", [
   }),
   z.object({ type: z.literal("app.built"), componentId: z.string(), build: z.string() }),
   z.object({ type: z.literal("app.config-changed"), appId: z.string() }),
+  z.object({ type: z.literal("app.files-changed"), appId: z.string() }),
   z.object({ type: z.literal("app.run"), run }),
 ]);

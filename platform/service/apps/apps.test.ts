@@ -1,7 +1,6 @@
+import { execFileSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { once } from "node:events";
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { get, type IncomingMessage } from "node:http";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
@@ -9,80 +8,14 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import type { SyncUploadOp } from "#shared/sync/upload.ts";
 import { computerScript } from "../../../tests/computer-script.ts";
-import { TestThread } from "../chat/testing.ts";
-import { signIn } from "../sync/testing.ts";
-import { ask } from "../test-requests.ts";
-import { startTestService, type TestServiceOptions } from "../testing.ts";
+import type { TestServiceOptions } from "../testing.ts";
+import { startWithApp as start } from "./testing.ts";
 
 const long = 60_000;
 const patiently = { timeout: 20_000, interval: 100 };
 
-/** A member of a space with a cloud computer, and an app that the agent has made there. */
 async function startWithApp(options?: TestServiceOptions) {
-  const all = { computerScript: await computerScript(), ...options };
-  let service = await startTestService(all);
-  onTestFinished(() => service.close());
-  const anna = await signIn(service.url, "anna");
-  const makeApp = async (message = "Create an app for me that collects good ideas") => {
-    const line = await (await new TestThread(service, anna).post(message)).read();
-    const [, name, id = ""] = /\[(.*?)\]\(tovane:\/\/app\/(.*?)\)/.exec(line.text) ?? [];
-    return { id, name };
-  };
-  const app = await makeApp();
-  const item = () => service.select("SELECT * FROM drive_items WHERE id = ?", [app.id])[0];
-  const rowOf = (name: string, id = app.id) =>
-    service.select("SELECT * FROM app_runtimes WHERE drive_item_id = ? AND component_name = ?", [
-      id,
-      name,
-    ])[0];
-  const fileAt = (path: string) => join(String(item()?.checkout_path), path);
-  return {
-    anna,
-    app,
-    item,
-    makeApp,
-    rowOf,
-    service,
-    async restart() {
-      await service.close();
-      service = await startTestService(all);
-    },
-    ask: (route: string, body: object | null = null) => {
-      return ask(service.url, route.replace(":app", app.id), body, anna.token);
-    },
-    edit: (path: string, from: string | RegExp, to: string) => {
-      writeFileSync(fileAt(path), readFileSync(fileAt(path), "utf8").replace(from, to));
-    },
-    async cookie() {
-      const access = `POST /apps/${app.id}/components/Board/preview-access`;
-      const { token } = (await ask(service.url, access, null, anna.token)).body;
-      const headers = { Host: `board-${app.id}.localhost` };
-      const url = `${service.url}/?tovane_preview_token=${token}`;
-      const [answer] = await once(get(url, { headers }), "response");
-      return String(answer.headers["set-cookie"]);
-    },
-    /** As the client reads it, up to a line that says this. */
-    async readLog(source: unknown, end: string, follow = false) {
-      const url = `${service.url}/apps/${app.id}/logs/${source}?follow=${follow}`;
-      const answer = await fetch(url, { headers: { Authorization: `Bearer ${anna.token}` } });
-      let read = "";
-      for await (const chunk of answer.body ?? []) {
-        read += Buffer.from(chunk).toString();
-        if (read.includes(end)) break;
-      }
-      return read.match(/(?<="message":").*?(?=",)/g) ?? [];
-    },
-    start: (id = app.id) =>
-      ask(service.url, `POST /spaces/${anna.spaceId}/apps/${id}/start`, null, anna.token),
-    stateOf: (name: string, id?: string) => rowOf(name, id)?.observed_state,
-    async open(path: string, cookie = "", componentName = "board") {
-      const headers = { Host: `${componentName}-${app.id}.localhost`, Cookie: cookie };
-      const [answer] = (await once(get(service.url + path, { headers }), "response")) as [
-        IncomingMessage,
-      ];
-      return answer;
-    },
-  };
+  return start({ computerScript: await computerScript(), ...options });
 }
 
 test(
@@ -142,6 +75,29 @@ test(
     edit("tovane.config.ts", 'name: "Sync"', 'name: "Copy"');
     await expect.poll(() => stateOf("Copy"), patiently).toBe("running");
     expect(rowOf("Sync")).toBeUndefined();
+  },
+  long,
+);
+
+test(
+  "the row of an app tells of its unsaved changes and its last commit, whoever makes them",
+  async () => {
+    const { anna, app, ask, edit, item } = await startWithApp();
+    const folder = String(item()?.checkout_path);
+    const soon = { timeout: 1500, interval: 50 };
+    edit("components/board/main.ts", '"Board"', '"Ideas"');
+    await expect.poll(() => item()?.uncommitted_count, soon).toBe(1);
+    const commit = ["-c", "user.name=Me", "-c", "user.email=me@here", "commit", "-qam", "Mine"];
+    execFileSync("git", commit, { cwd: folder });
+    const head = () =>
+      execFileSync("git", ["rev-parse", "HEAD"], { cwd: folder, encoding: "utf8" });
+    await expect.poll(() => item()?.commit_hash, soon).toBe(head().trim());
+    expect(item()).toMatchObject({ uncommitted_count: 0, app_repo_id: `apps/${app.id}` });
+
+    await ask(`POST /spaces/${anna.spaceId}/computers/${item()?.checkout_computer_id}/stop`);
+    const file = { path: "notes.md", content: "Later" };
+    await ask(`POST /spaces/${anna.spaceId}/containers/:app/write`, file);
+    await expect.poll(() => item()?.uncommitted_count, soon).toBe(1);
   },
   long,
 );

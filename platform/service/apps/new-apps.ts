@@ -49,6 +49,7 @@ export class NewApps {
         type: "app",
         created_by: userId,
         repo_url: `${settings.codeHostUrl}/${repository}.git`,
+        app_repo_id: repository,
       });
       await clones.begin(id);
     }

@@ -2,9 +2,11 @@ import type { ServiceParts } from "../parts.ts";
 
 /** Lets the apps of all spaces run, and hears what computers tell of them. The answer ends that. */
 export function startApps(parts: ServiceParts): () => void {
-  const { appConfigs, appPreviews, appRuns, connectedComputers, openPages } = parts;
+  const { appConfigs, appPreviews, appRepositories, appRuns, connectedComputers, openPages } =
+    parts;
   let isClosed = false;
   appPreviews.start();
+  appRepositories.start();
   appRuns.start();
   openPages.start();
   connectedComputers.onConnect((line) => {
@@ -18,6 +20,8 @@ export function startApps(parts: ServiceParts): () => void {
           return void appConfigs.read(event.appId).catch((error: Error) => {
             if (!isClosed) console.error("The configuration of an app can't be read:", error);
           });
+        case "app.files-changed":
+          return appRepositories.note(event.appId);
         case "app.run":
           return appRuns.note(line, event.run);
       }
@@ -26,6 +30,7 @@ export function startApps(parts: ServiceParts): () => void {
   return () => {
     isClosed = true;
     appPreviews.close();
+    appRepositories.close();
     openPages.close();
   };
 }

@@ -20,6 +20,7 @@ interface WatchedContainer {
 /** Tells each space what changes in the directories that its members have listed, whoever changes it. */
 export class FolderWatches {
   private readonly containers = new Map<string, WatchedContainer>();
+  private onWritten: (container: Container) => void = () => {};
 
   constructor(
     private readonly broadcasts: Broadcasts,
@@ -34,6 +35,11 @@ export class FolderWatches {
 
   close(): void {
     for (const containerId of this.containers.keys()) this.forget(containerId);
+  }
+
+  /** There is one listener for all that the service writes into containers. */
+  onWrite(listener: (container: Container) => void): void {
+    this.onWritten = listener;
   }
 
   isFollowing({ id }: Container, path: string): boolean {
@@ -70,6 +76,7 @@ export class FolderWatches {
 
   /** The system may tell nothing of what the service has changed there, and folders may have come with it. */
   lookAt(container: Container, path: string): void {
+    this.onWritten(container);
     const { directories } = this.containers.get(container.id) ?? {};
     if (!directories) return;
     for (let above = path; above !== ""; ) {

@@ -58,6 +58,12 @@ export class Checkouts {
     return this.record(address.itemId, checkout, workplace);
   }
 
+  /** Brings the row up to date, also while the computer of the checkout is off. */
+  async refresh(address: CheckoutAddress): Promise<void> {
+    const { checkout, workplace } = this.find(address);
+    await this.record(address.itemId, checkout, workplace);
+  }
+
   /** As `status`, but asks the remote first. */
   async fetch(address: CheckoutAddress): Promise<CheckoutStatus> {
     const { checkout, workplace } = this.reach(address);
@@ -127,14 +133,25 @@ export class Checkouts {
     workplace.remoteAnsweredAt = this.parts.clock.now();
   }
 
-  private reach({ spaceId, itemId, userId }: CheckoutAddress) {
-    const { containers, rows, users } = this.parts;
-    const item = rows.read("drive_items", itemId);
+  private reach(address: CheckoutAddress) {
+    const item = this.itemOf(address);
+    if (item) refuseOffline(this.parts, address.spaceId, String(item.checkout_computer_id));
+    return this.find(address);
+  }
+
+  private itemOf({ spaceId, itemId }: CheckoutAddress): SqlRow | null {
+    const item = this.parts.rows.read("drive_items", itemId);
     const isKnown = item?.space_id === spaceId && item.deleted_at === null && item.checkout_path;
-    if (isKnown) refuseOffline(this.parts, spaceId, String(item.checkout_computer_id));
-    const folder = isKnown && containers.find(spaceId, itemId)?.folder;
+    return isKnown ? item : null;
+  }
+
+  private find(address: CheckoutAddress) {
+    const { containers, users } = this.parts;
+    const { spaceId, itemId, userId } = address;
+    const item = this.itemOf(address);
+    const folder = item && containers.find(spaceId, itemId)?.folder;
     // Further down lie folders that members can fill, also with settings for git.
-    const disk = isKnown && containers.computerFolder(String(item.checkout_computer_id), spaceId);
+    const disk = item && containers.computerFolder(String(item.checkout_computer_id), spaceId);
     const isCheckout = folder && disk && dirname(folder) === realpathSync(disk);
     if (!isCheckout || !existsSync(join(folder, ".git"))) {
       throw new Refusal(404, "There is no checkout of this repository.");
