@@ -72,7 +72,7 @@ export class ThreadDevice {
         isLoggedIn: true,
       },
       space: { currentSpaceId: spaceId },
-      userPreferences: { setDefaultMode() {} },
+      userPreferences: { setDefaultMode() {}, setNotificationPriority() {} },
       modelPreferences: {
         getDefaultModelId: () => "auto",
         modelForId: () => null,

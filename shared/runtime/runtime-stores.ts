@@ -6,6 +6,7 @@ import { ApiClient } from "./api/api-client.ts";
 import type { AppRuntime } from "./app-runtime.ts";
 import { AppsStore } from "./apps/apps-store.ts";
 import { AudioStore } from "./audio/audio-store.ts";
+import { AutomationsStore } from "./automations/automations-store.ts";
 import { ShellStore } from "./boot/shell-store.ts";
 import { SyncStatusStore } from "./boot/sync-status-store.ts";
 import { WallpaperGateStore } from "./boot/wallpaper-gate-store.ts";
@@ -33,7 +34,6 @@ import { ToastStore } from "./notices/toast-store.ts";
 import { OnboardingStore } from "./onboarding/onboarding-store.ts";
 import { ActionsStore } from "./palette/actions-store.ts";
 import { PaneStore } from "./panes/pane-store.ts";
-import { AutomationsPlaceholder } from "./placeholders/automations.ts";
 import { BookmarksPlaceholder } from "./placeholders/bookmarks.ts";
 import { BrowserPlaceholder } from "./placeholders/browser.ts";
 import { BrowserHistoryPlaceholder } from "./placeholders/browser-history.ts";
@@ -118,7 +118,7 @@ export const storeFactories = {
   databases: (runtime) => new DatabasesPlaceholder(runtime),
   secretCollections: () => new EmptyModule(),
   databaseCredentials: () => new EmptyModule(),
-  automations: (runtime) => new AutomationsPlaceholder(runtime),
+  automations: (runtime) => new AutomationsStore(runtime),
   ambient: () => new EmptyModule(),
   support: (runtime) => new SupportStore(runtime),
   files: (runtime) => new FileClient(runtime),

@@ -1,5 +1,6 @@
 import { msg, t } from "@lingui/core/macro";
 import { translate } from "../../locale/i18n.ts";
+import { formatTwelveHourTime } from "../../locale/twelve-hour-texts.ts";
 
 export type CronScheduleMode = "minutes" | "hourly" | "daily" | "weekly" | "monthly" | "custom";
 
@@ -52,7 +53,7 @@ export function parseCronSchedule(expression: string): CronSchedule {
 export function describeCronSchedule(expression = ""): string {
   const schedule = parseCronSchedule(expression);
   const { custom, minute, minuteInterval, monthDay } = schedule;
-  const time = formatCronTime(schedule.hour, minute);
+  const time = formatTwelveHourTime(schedule.hour, minute);
   switch (schedule.mode) {
     case "minutes":
       return minuteInterval === 1 ? t`Every minute` : t`Every ${minuteInterval} minutes`;
@@ -69,10 +70,6 @@ export function describeCronSchedule(expression = ""): string {
     case "custom":
       return custom ? t`Custom schedule: ${custom}` : t`Choose a schedule`;
   }
-}
-
-export function formatCronTime(hour: number, minute: number): string {
-  return `${hour % 12 || 12}:${String(minute).padStart(2, "0")} ${hour < 12 ? "AM" : "PM"}`;
 }
 
 function readFields(fields: string[]): Partial<CronSchedule> {

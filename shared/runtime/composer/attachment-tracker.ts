@@ -3,6 +3,7 @@ import { toError } from "../../to-error.ts";
 import type { ChatFileRef } from "../../types/chat.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { Disposer } from "../disposers.ts";
+import { chatFileRef } from "../files/file-client.ts";
 import { uploadedFile } from "../files/thread-files.ts";
 import type { ComposerAttachment, ComposerInput } from "./composer-input.ts";
 
@@ -33,6 +34,15 @@ export class AttachmentTracker {
     this.startedIds.clear();
   }
 
+  get hasUnready(): boolean {
+    return this.input.pendingFiles.some((file) => file.status !== "ready" || !this.refOf(file));
+  }
+
+  /** Those that are uploaded, as a stored message names them. */
+  get refs(): ChatFileRef[] {
+    return this.input.pendingFiles.flatMap((file) => this.refOf(file) ?? []);
+  }
+
   /** The files of a stored message as attachments, which need no upload. */
   rehydrate(refs: readonly ChatFileRef[]): ComposerAttachment[] {
     return refs.map((ref) => {
@@ -40,6 +50,11 @@ export class AttachmentTracker {
       this.runtime.files.registerResult(file.id, uploadResult);
       return { ...file, previewUrl: ref.path, progress: 100, status: "ready" };
     });
+  }
+
+  private refOf(file: ComposerAttachment): ChatFileRef | null {
+    const upload = this.runtime.files.getUpload(file.id);
+    return upload?.status === "ready" ? chatFileRef(file, upload.result) : null;
   }
 
   private async uploadIfDue(attachment: ComposerAttachment, spaceId: string): Promise<void> {

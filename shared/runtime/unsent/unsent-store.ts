@@ -9,7 +9,16 @@ import { UnsentEntries } from "./unsent-entries.ts";
 import { jsonOf, originOf, type UnsentState, unsentState, writtenAtOf } from "./unsent-state.ts";
 
 export type UnsentKind =
-  "agents" | "commits" | "drafts" | "edits" | "files" | "forms" | "names" | "outbox" | "recordings";
+  | "agents"
+  | "automations"
+  | "commits"
+  | "drafts"
+  | "edits"
+  | "files"
+  | "forms"
+  | "names"
+  | "outbox"
+  | "recordings";
 
 /** An entry as it was written at one time. */
 export interface WrittenEntry {

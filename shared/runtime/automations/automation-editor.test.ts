@@ -1,0 +1,169 @@
+import { expect, test } from "vitest";
+import { until } from "#platform/sync-engine/testing.ts";
+import { startPages } from "../../../tests/thread-device.ts";
+import { parseRecord } from "../../json.ts";
+import type { AppRuntime } from "../app-runtime.ts";
+import type { AutomationEditor } from "./automation-editor.ts";
+import type { AutomationPanel } from "./automation-panel.ts";
+
+const checkId = crypto.randomUUID();
+const deviceZone = Intl.DateTimeFormat().resolvedOptions().timeZone;
+
+async function startEditor() {
+  const { openPage } = await startPages();
+  const page = await openPage();
+  const panel = await page.automations.openPanel();
+  return { openPage, page, panel, editor: panel.editor };
+}
+
+const assistantOf = ({ agents }: AppRuntime) => agents.spaceAssistant?.id ?? "";
+const listedIn = (panel: AutomationPanel, page: AppRuntime) => panel.ofAgent(assistantOf(page));
+
+function fill(editor: AutomationEditor, prompt = "Say hello") {
+  editor.setName(" Daily standup ");
+  editor.prompt.setText(prompt);
+}
+
+/** As the agent's tool makes them: silent, in another time zone, with a file that has only its path. */
+async function addSilentCheck({ automations, db, session, space }: AppRuntime) {
+  const files = [{ path: "notes.md" }];
+  await db.insert("automations", {
+    id: checkId,
+    space_id: space.currentSpaceId,
+    user_id: session.user?.id ?? null,
+    name: "Check",
+    schedule_kind: "cron",
+    schedule: "0 9 * * 1-5",
+    schedule_timezone: "Pacific/Apia",
+    config: JSON.stringify({ prompt: "Look", mode: "ask", quiet: true, files }),
+    enabled: 1,
+  });
+  await until(() => automations.rowsById.has(checkId));
+  const row = () => automations.rowsById.get(checkId);
+  return { row, config: () => parseRecord(row()?.config) };
+}
+
+test("a new automation is listed on other devices, below the agent that it is for", async () => {
+  const { editor, openPage, page, panel } = await startEditor();
+  const other = await openPage();
+  const otherPanel = await other.automations.openPanel();
+  editor.openNew(assistantOf(page));
+  fill(editor);
+  editor.schedule.openDraft();
+  editor.schedule.setMode("weekly");
+  for (const day of [2, 4, 5]) editor.schedule.toggleWeeklyDay(day);
+  editor.schedule.commitDraft();
+  expect(await editor.submit()).toBe(true);
+
+  await until(() => listedIn(otherPanel, other).length === 1);
+  const [automation] = listedIn(otherPanel, other);
+  expect(automation).toMatchObject({
+    name: "Daily standup",
+    scheduleLabel: "Every Monday and Wednesday at 9:00 AM",
+    row: { agent_id: null, schedule: "0 9 * * 1,3", schedule_timezone: deviceZone },
+  });
+  expect(automation?.statusLabel(Date.now())).toMatch(/^Next run .+ · No runs yet$/);
+
+  await until(() => listedIn(panel, page).length === 1);
+  const [created] = listedIn(panel, page);
+  await panel.setEnabled(created?.id ?? "", false);
+  await until(() => automation?.statusLabel(Date.now()) === "Disabled");
+  expect(listedIn(panel, page)[0]).toBe(created);
+});
+
+test("an edit keeps what the form does not show, and the time zone of an unchanged schedule", async () => {
+  const { editor, page } = await startEditor();
+  const { config, row } = await addSilentCheck(page);
+  const stored = config();
+  const edit = async (change: () => void) => {
+    const before = row();
+    if (before) editor.openEdit(before);
+    change();
+    expect(await editor.submit()).toBe(true);
+    await until(() => row() !== before);
+  };
+
+  await edit(() => {
+    editor.setName("Renamed");
+    editor.schedule.openDraft();
+    editor.schedule.commitDraft();
+  });
+  expect(row()).toMatchObject({ name: "Renamed", schedule: "0 9 * * 1-5" });
+  expect([row()?.schedule_timezone, config()]).toEqual(["Pacific/Apia", stored]);
+
+  await edit(() => {
+    editor.prompt.setText("Look again");
+    editor.schedule.setValue("0 10 * * *");
+  });
+  expect([row()?.schedule_timezone, config()]).toEqual([
+    deviceZone,
+    { ...stored, prompt: "Look again" },
+  ]);
+});
+
+test("what was typed stays until it is saved or discarded", async () => {
+  const { editor, page } = await startEditor();
+  const { row } = await addSilentCheck(page);
+  editor.openNew();
+  fill(editor, "A long text");
+  editor.requestClose();
+  expect([editor.isOpen, editor.isDiscardAsked]).toEqual([true, true]);
+  // As by a link.
+  const opened = row();
+  if (opened) editor.openEdit(opened);
+  expect([editor.name, editor.hasChanges]).toEqual(["Check", false]);
+
+  editor.openNew("teammate");
+  expect([editor.prompt.submitText, editor.agentId]).toEqual(["A long text", "teammate"]);
+  editor.discardChanges();
+  editor.openNew();
+  expect([editor.prompt.submitText, editor.hasChanges]).toEqual(["", false]);
+  editor.requestClose();
+  expect(editor.isOpen).toBe(false);
+});
+
+test("an automation that was deleted meanwhile can be created again", async () => {
+  const { editor, page, panel } = await startEditor();
+  const { config, row } = await addSilentCheck(page);
+  const stored = config();
+  const opened = row();
+  if (opened) editor.openEdit(opened);
+  panel.requestDelete(checkId);
+  expect(panel.deleteTarget?.name).toBe("Check");
+  await panel.confirmDelete();
+  await until(() => !row());
+
+  editor.setName("Back again");
+  expect(await editor.submit()).toBe(false);
+  expect([editor.isOpen, editor.editingId]).toEqual([true, null]);
+  expect(editor.problem).toMatch(/was deleted/);
+  expect(await editor.submit()).toBe(true);
+  await until(() => page.automations.rows.length === 1);
+  const [created] = page.automations.rows;
+  expect([created?.name, parseRecord(created?.config)]).toEqual(["Back again", stored]);
+});
+
+test.each<[string, (editor: AutomationEditor) => void]>([
+  ["Name and prompt are required", (editor) => editor.setName(" ")],
+  ["This schedule never comes due", ({ schedule }) => schedule.setValue("0 9 30 2 *")],
+  ["This schedule never comes due", ({ schedule }) => schedule.setValue("every monday")],
+  [
+    "Pick a future time",
+    (editor) => {
+      editor.setScheduleKind("once");
+      editor.setRunAt(Date.now() - 1);
+    },
+  ],
+])("%j keeps a form from being saved", async (problem, spoil) => {
+  const { editor, page } = await startEditor();
+  editor.openNew();
+  fill(editor);
+  expect(editor.canSubmit).toBe(true);
+  spoil(editor);
+  expect([editor.canSubmit, await editor.submit(), editor.problem]).toEqual([
+    false,
+    false,
+    problem,
+  ]);
+  expect(page.automations.rows).toEqual([]);
+});

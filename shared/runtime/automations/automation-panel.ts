@@ -1,0 +1,75 @@
+import { action, computed, observable } from "mobx";
+import type { AppRuntime } from "../app-runtime.ts";
+import { AutomationEditor } from "./automation-editor.ts";
+import { ListedAutomation } from "./listed-automation.ts";
+
+/** All that only pages about automations need. There is one for the life of the page, from `automations.openPanel`. */
+export class AutomationPanel {
+  readonly editor: AutomationEditor;
+  @observable private accessor deleteTargetId: string | null = null;
+  private lastListed: ReadonlyMap<string, ListedAutomation> = new Map();
+
+  constructor(private readonly runtime: AppRuntime) {
+    this.editor = new AutomationEditor(runtime);
+    this.editor.init();
+  }
+
+  close() {
+    this.editor.close();
+  }
+
+  /** The one changed last comes first. */
+  ofAgent(agentId: string): readonly ListedAutomation[] {
+    return this.byAgent.get(agentId) ?? [];
+  }
+
+  /** The automation that goes when the user agrees. */
+  get deleteTarget(): ListedAutomation | null {
+    return this.listed.get(this.deleteTargetId ?? "") ?? null;
+  }
+
+  @action requestDelete(id: string) {
+    this.deleteTargetId = id;
+  }
+
+  @action cancelDelete() {
+    this.deleteTargetId = null;
+  }
+
+  @action async confirmDelete(): Promise<void> {
+    const id = this.deleteTargetId;
+    this.deleteTargetId = null;
+    if (id) await this.runtime.db.delete("automations", "id = ?", [id]);
+  }
+
+  /** Also has one run again that was paused for its failures. */
+  async setEnabled(id: string, enabled: boolean): Promise<void> {
+    await this.runtime.db.update("automations", { enabled: enabled ? 1 : 0 }, "id = ?", [id]);
+  }
+
+  /** Each is the same object for as long as its automation is there. */
+  @computed private get listed(): ReadonlyMap<string, ListedAutomation> {
+    const { lastListed } = this;
+    const { automations } = this.runtime;
+    this.lastListed = new Map(
+      automations.rows.map(({ id }) => {
+        return [id, lastListed.get(id) ?? new ListedAutomation(id, automations)];
+      }),
+    );
+    return this.lastListed;
+  }
+
+  @computed private get byAgent(): ReadonlyMap<string, readonly ListedAutomation[]> {
+    const { agents, automations } = this.runtime;
+    const byAgent = new Map<string, ListedAutomation[]>();
+    for (const { agent_id, id } of automations.rows) {
+      const agentId = agent_id ?? agents.spaceAssistant?.id ?? "";
+      const automation = this.listed.get(id);
+      if (!automation) continue;
+      const others = byAgent.get(agentId);
+      if (others) others.push(automation);
+      else byAgent.set(agentId, [automation]);
+    }
+    return byAgent;
+  }
+}
