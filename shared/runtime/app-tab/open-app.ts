@@ -1,7 +1,9 @@
 import { t } from "@lingui/core/macro";
 import { computed } from "mobx";
+import { textOf } from "../../json.ts";
 import { toError } from "../../to-error.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import type { AppCatalogEntry } from "../apps/catalog-entry.ts";
 import type { PaletteAction } from "../palette/palette-records.ts";
 import { AppCheckoutComputer } from "./app-checkout-computer.ts";
 import { appCommands } from "./app-commands.ts";
@@ -10,6 +12,9 @@ import { appIssue } from "./app-issue.ts";
 import { AppPreviewStore } from "./app-preview-store.ts";
 import type { AppTab } from "./app-tab.ts";
 import { AppTabData } from "./app-tab-data.ts";
+import { AppDomain } from "./live/app-domain.ts";
+import { AppNaming } from "./live/app-naming.ts";
+import { LiveApp } from "./live/live-app.ts";
 import type { PreviewIssue } from "./preview-issue.ts";
 import {
   type PreviewIntentControl,
@@ -38,6 +43,9 @@ export class OpenApp {
   readonly preview: AppPreviewStore;
   readonly releases: DeployHistory;
   readonly draft: AppDraft;
+  readonly live: LiveApp;
+  readonly naming: AppNaming;
+  readonly domain: AppDomain;
   private readonly processCards = new Map<string, ProcessCard>();
 
   constructor(
@@ -53,6 +61,9 @@ export class OpenApp {
     this.preview = new AppPreviewStore(this);
     this.releases = new DeployHistory(runtime, appId);
     this.draft = new AppDraft(this);
+    this.live = new LiveApp(this);
+    this.naming = new AppNaming(this);
+    this.domain = new AppDomain(this);
   }
 
   init() {
@@ -60,9 +71,13 @@ export class OpenApp {
     this.preview.init();
     this.releases.init();
     this.draft.init();
+    this.live.init();
+    this.domain.init();
   }
 
   close() {
+    this.domain.close();
+    this.live.close();
     this.draft.close();
     this.releases.close();
     this.preview.close();
@@ -71,6 +86,11 @@ export class OpenApp {
 
   get name(): string {
     return this.data.name ?? t`App`;
+  }
+
+  /** What the catalogue says of it, once it is published or installed. */
+  get catalogEntry(): AppCatalogEntry | null {
+    return this.runtime.apps.viewByCatalogId(textOf(this.data.driveRow?.app_id) ?? null);
   }
 
   /** An app has nothing to run before its first commit. */
@@ -103,6 +123,19 @@ export class OpenApp {
 
   get intentControl(): PreviewIntentControl | null {
     return previewIntentControl(this);
+  }
+
+  /** Does what the user has asked for. A sample only tells of it, by the label. */
+  carryOut(_label: string, work: () => Promise<void>): Promise<void> {
+    return work();
+  }
+
+  /** A browser allows a new page only just after a click, so nothing is awaited before. */
+  openPage(label: string, url: string) {
+    const { navigation } = this.runtime.panes;
+    void this.carryOut(label, async () => void (await navigation.smartOpenUrl(url))).catch(
+      () => {},
+    );
   }
 
   commands(tab: AppTab): PaletteAction[] {

@@ -58,7 +58,10 @@ export function openTestApp({
     {
       auth: testAuth("api-token"),
       apiUrl: "http://localhost:4000",
-      fetch: async (url) => Response.json(await post(new URL(String(url)).pathname)),
+      fetch: async (url) => {
+        const answer = await post(new URL(String(url)).pathname);
+        return answer instanceof Response ? answer : Response.json(answer);
+      },
     },
   );
   const app = new OpenApp(runtime, { id: "tab", mockMode: null }, "space", appId);

@@ -56,6 +56,10 @@ export class SampleApp extends OpenApp {
     return this.scenario.control ?? null;
   }
 
+  override async carryOut(label: string) {
+    this.review.simulate(label);
+  }
+
   override openFile() {
     this.review.simulate("Open skill");
   }

@@ -1,0 +1,72 @@
+import { observable, runInAction } from "mobx";
+import { expect, test, vi } from "vitest";
+import { SERVICE_APP_DOMAIN } from "../../../settings/public-addresses.ts";
+import { openTestApp, uiRow } from "../testing.ts";
+
+function openSharedApp() {
+  const entry = observable({ slug: "ideas", isOwned: true });
+  const opened = openTestApp({
+    item: { app_id: "ideas", deployed_commit_hash: "abc", app_published_at: 1 },
+    rows: [{ ...uiRow, mode: "production", fly_app_name: "ideas" }],
+    fakes: { apps: { viewByCatalogId: () => entry as never, resolvedLaunchFor: () => null } },
+  });
+  const copy = vi.spyOn(opened.app.runtime, "copyToClipboard");
+  const setSlug = (slug: string) => runInAction(() => Object.assign(entry, { slug }));
+  return { ...opened, copy, setSlug, naming: opened.app.naming };
+}
+
+function typeSlug(naming: ReturnType<typeof openSharedApp>["naming"], text: string) {
+  naming.slug.type("");
+  for (const letter of text) naming.slug.type(naming.slug.input + letter);
+}
+
+test("an address is typed letter by letter, and stands until the row has another", async () => {
+  const { copy, naming, post, setSlug } = openSharedApp();
+  typeSlug(naming, "Docs");
+  expect([naming.slug.canSave, naming.shareOverlay?.urlAction]).toEqual([false, "copy"]);
+  typeSlug(naming, "My Shop!");
+  expect(naming.shareOverlay?.urlAction).toBe("save");
+
+  post.mockImplementation(async () => Response.json({ error: "Taken" }, { status: 409 }));
+  await naming.slug.save();
+  expect(naming.shareOverlay).toMatchObject({ slugError: "Taken", urlValue: "my-shop-" });
+
+  post.mockResolvedValue({});
+  await naming.slug.save();
+  expect(naming.shareOverlay).toMatchObject({ slugError: null, urlValue: "my-shop" });
+  setSlug("my-shop");
+  setSlug("ideas");
+  naming.dispatchShare({ type: "copy-link" });
+  expect(copy.mock.calls).toEqual([
+    [expect.stringContaining(`//local--ideas.${SERVICE_APP_DOMAIN}`)],
+  ]);
+});
+
+test("an own domain is shared once it is live", () => {
+  const { app, copy, naming } = openSharedApp();
+  const setDomain = (status: string) =>
+    runInAction(() => {
+      app.domain.row = { hostname: "shop.localhost", status };
+    });
+  setDomain("pending_dns");
+  expect(naming.shareOverlay?.urlValue).toBe("ideas");
+  setDomain("active");
+  expect(naming.shareOverlay).toMatchObject({
+    urlPrefix: "http://",
+    urlValue: "shop.localhost",
+    urlSuffix: ":4000",
+    urlEditable: false,
+  });
+  naming.copyLink();
+  expect(copy).toHaveBeenCalledWith("http://shop.localhost:4000");
+});
+
+test.each([
+  [" Ideas ", false],
+  ["  ", false],
+  ["Sales/Q3", true],
+])("the name %j can be saved: %s", (text, canSave) => {
+  const { naming } = openSharedApp();
+  naming.name.type(text);
+  expect(naming.name.canSave).toBe(canSave);
+});

@@ -1,0 +1,68 @@
+import { action, observable, runInAction } from "mobx";
+import { failureText } from "../../api/failure-text.ts";
+import { SavedValue } from "./saved-value.ts";
+
+interface TextRules {
+  stored(): string;
+  /** What the field makes of each letter. */
+  typed?(text: string): string;
+  /** What is saved of a text. */
+  finished(text: string): string;
+  isAllowed?(text: string): boolean;
+  save(text: string): Promise<void>;
+}
+
+/** A text of an app in the field in which its user changes it. */
+export class EditedText {
+  /** What the user has typed and not saved. */
+  @observable private accessor draft: string | null = null;
+  /** Why it could not be saved. */
+  @observable accessor error: string | null = null;
+  private readonly saved: SavedValue<string>;
+
+  constructor(private readonly rules: TextRules) {
+    this.saved = new SavedValue(rules.stored);
+  }
+
+  get value(): string {
+    return this.saved.value;
+  }
+
+  get isSaving(): boolean {
+    return this.saved.isSaving;
+  }
+
+  /** What the field shows. */
+  get input(): string {
+    return this.draft ?? this.value;
+  }
+
+  get canSave(): boolean {
+    const text = this.rules.finished(this.input);
+    const isAllowed = this.rules.isAllowed?.(text) ?? true;
+    return !this.isSaving && text !== "" && text !== this.value && isAllowed;
+  }
+
+  @action type(text: string) {
+    this.draft = this.rules.typed?.(text) ?? text;
+    this.error = null;
+  }
+
+  @action reset() {
+    this.draft = null;
+    this.error = null;
+  }
+
+  async save(): Promise<void> {
+    if (!this.canSave) return;
+    const text = this.rules.finished(this.input);
+    try {
+      await this.saved.save(text, () => this.rules.save(text));
+      this.reset();
+    } catch (error) {
+      runInAction(() => {
+        this.error = failureText(error);
+      });
+    }
+  }
+}
