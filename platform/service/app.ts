@@ -11,6 +11,7 @@ import { automationRoutes } from "./automations/automation-routes.ts";
 import { browserRoutes } from "./browsers/browser-routes.ts";
 import { ManagedProxies } from "./browsers/managed-proxies.ts";
 import { pairingPage } from "./browsers/pairing-page.ts";
+import { catalogRoutes } from "./catalog/catalog-routes.ts";
 import { changeRoutes } from "./changes/change-routes.ts";
 import { startChat } from "./chat/chat.ts";
 import { chatRoutes } from "./chat/routes/chat-routes.ts";
@@ -95,6 +96,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     new ScreenSockets(parts),
   ]);
   new RowPushes(parts);
+  parts.appCatalog.start();
   parts.containers.addMissing();
   moveOldFiles(parts);
   parts.connectedComputers.start();
@@ -154,6 +156,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   app.route("/chat/models", modelRoutes(parts));
   app.route("/chat", chatRoutes(parts, chat));
   app.route("/", threadRoutes(parts, chat));
+  app.route("/", catalogRoutes(parts));
   app.route("/apps", appRoutes(parts));
   app.route("/spaces", appStartRoute(parts));
   app.route("/spaces", spaceRoutes(parts));

@@ -10,6 +10,7 @@ import { SignInCodes } from "./auth/sign-in-codes.ts";
 import { Tokens } from "./auth/tokens.ts";
 import { Users } from "./auth/users.ts";
 import { BrowserRows } from "./browsers/browser-rows.ts";
+import { AppCatalog } from "./catalog/app-catalog.ts";
 import { ChangedFiles } from "./changes/changed-files.ts";
 import { ComputerLifecycle } from "./computers/computer-lifecycle.ts";
 import { ComputerRows } from "./computers/computer-rows.ts";
@@ -67,6 +68,7 @@ export interface ServiceBasis {
 
 /** What the concerns of a service share. The routes of each are a function of it. */
 export interface ServiceParts extends ServiceBasis {
+  appCatalog: AppCatalog;
   appConfigs: AppConfigs;
   appPreviews: AppPreviews;
   appRepositories: AppRepositories;
@@ -173,6 +175,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   });
   return {
     ...basis,
+    appCatalog: new AppCatalog({ database, rows }),
     appConfigs,
     appPreviews,
     appRepositories: new AppRepositories({ checkouts, clock, database, folderWatches, rows }),

@@ -6,6 +6,7 @@ import type { ServiceEnv } from "../env.ts";
 import { refuseForeigners } from "../origins.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal, readBody } from "../refusal.ts";
+import { catalogRoute } from "./catalog-route.ts";
 import { computerReportRoutes } from "./computer-routes.ts";
 import { connectionStateRoute } from "./connection-routes.ts";
 import { inboxPage } from "./inbox-page.ts";
@@ -32,6 +33,7 @@ export function devRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   routes.route("/", realtimeRoutes(parts));
   routes.route("/", computerReportRoutes(parts));
   routes.route("/", connectionStateRoute(parts));
+  routes.route("/", catalogRoute(parts.appCatalog));
 
   // The rest of `PROOF_PATH`.
   routes.get("/proof/:challenge", (c) => {

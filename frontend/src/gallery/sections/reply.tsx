@@ -27,7 +27,7 @@ Code without a language
 stays plain.
 \`\`\`
 
-![](tovane://store/sample)`;
+![](tovane://store/recipe-box)`;
 
 /** The start of a text, growing by so many characters a second; all of it at speed 0. */
 function useGrowingText(text: string, speed: number): string {

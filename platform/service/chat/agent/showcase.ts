@@ -72,7 +72,7 @@ export function showcase(prompt: Prompt): Script {
     `![A clip](${samplesUrl}/clip.webm)`,
     "![A page that is known](https://example.org/)",
     "![A page that is not](https://example.net/unknown)",
-    "![An app](tovane://store/sample)",
+    "![An app](tovane://store/recipe-box)",
     "![An app that is not there](tovane://store/unknown)",
     "![Your profile](tovane://settings/profile)",
     ...Object.keys(previewedFiles).map((path) => `![${path}](tovane://file/${folderId}/${path})`),
