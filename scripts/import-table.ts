@@ -40,7 +40,7 @@ const rules: Rule[] = [
   { from: "frontend/shell/", may: ["shared/", "frontend/shell/", "platform/[^/]+/contract.ts"] },
   {
     from: "platform/*/",
-    may: ["shared/(types|sync|url|device|file-host-bridge|terminal)/", "platform/*/"],
+    may: ["shared/(types|sync|url|device|file-host-bridge|schedules|terminal)/", "platform/*/"],
   },
 ];
 

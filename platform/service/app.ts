@@ -8,6 +8,8 @@ import { accountRoutes } from "./auth/account-routes.ts";
 import { providerRoutes } from "./auth/provider-routes.ts";
 import { signInRoutes } from "./auth/sign-in-routes.ts";
 import { automationRoutes } from "./automations/automation-routes.ts";
+import { AutomationRuns } from "./automations/automation-runs.ts";
+import { AutomationUploads } from "./automations/automation-uploads.ts";
 import { browserRoutes } from "./browsers/browser-routes.ts";
 import { ManagedProxies } from "./browsers/managed-proxies.ts";
 import { pairingPage } from "./browsers/pairing-page.ts";
@@ -105,7 +107,9 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   parts.computerUpdates.start();
   parts.liveDesktops.start();
   new LeftComputers(parts).removeAll();
-  const chat = startChat(parts);
+  const automationRuns = new AutomationRuns(parts);
+  const chat = startChat(parts, (message, end) => automationRuns.noteEnd(message, end));
+  automationRuns.start(chat.conversations);
   parts.checkouts.start();
   parts.clones.start();
   const endApps = startApps(parts);
@@ -184,7 +188,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   app.route("/preview", previewSecretRoutes(parts));
   app.route("/samples", sampleRoutes(parts));
   app.route("/support", supportRoutes(parts));
-  app.route("/sync", syncRoutes(parts, chat.uploadRules));
+  app.route("/sync", syncRoutes(parts, [chat.uploadRules, new AutomationUploads(parts)]));
   app.route("/transcribe", transcriptionRoutes(parts));
   if (pages) app.get("*", pages);
 
@@ -194,6 +198,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     upgrade: (request, socket, head) => sockets.upgrade(request, socket, head),
     close() {
       endApps();
+      automationRuns.close();
       parts.hostedComputers.close();
       sockets.close();
       chat.timers.close();

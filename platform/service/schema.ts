@@ -262,4 +262,14 @@ export const schemaSteps: Record<string, string> = {
     ) STRICT;
     CREATE INDEX moved_entries_by_path ON moved_entries (container_id, path);
     CREATE INDEX moved_entries_by_time ON moved_entries (moved_at);`,
+
+  // When each automation runs next, the run that has no answer yet, and why its prompt may not reach computers.
+  automation_runs: `
+    CREATE TABLE automation_runs (
+      automation_id TEXT PRIMARY KEY,
+      due_at INTEGER,
+      message_id TEXT UNIQUE,
+      obstacle TEXT
+    ) STRICT, WITHOUT ROWID;
+    CREATE INDEX automation_runs_by_time ON automation_runs (due_at);`,
 };

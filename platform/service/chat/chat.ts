@@ -11,7 +11,7 @@ import { Admission } from "./turns/admission.ts";
 import { Stops } from "./turns/stops.ts";
 import { TurnLedger } from "./turns/turn-ledger.ts";
 import { TurnQueue } from "./turns/turn-queue.ts";
-import { TurnRecorder } from "./turns/turn-recorder.ts";
+import { type RunListener, TurnRecorder } from "./turns/turn-recorder.ts";
 
 /** The conversations of a service. Closing its timers ends all that goes on in them. */
 export interface Chat {
@@ -23,12 +23,13 @@ export interface Chat {
 }
 
 /** Takes up what the last service on this database has left. */
-export function startChat(service: ServiceParts): Chat {
+export function startChat(service: ServiceParts, onRunEnd: RunListener): Chat {
   const { database } = service;
   const timers = new Timers(service.clock);
   const rows = createChatRows(service);
   const ledger = new TurnLedger(database);
   const recorder = new TurnRecorder(database, rows, ledger, timers);
+  recorder.onRunEnd(onRunEnd);
   const around: SurroundingParts = {
     service,
     rows,

@@ -51,6 +51,12 @@ export class Conversations {
     });
   }
 
+  /** Whether the agent has yet to answer this message, or to ask the user about it. */
+  isPending(messageId: string): boolean {
+    const state = this.parts.ledger.stateOf(messageId);
+    return state === "waiting" || state === "running";
+  }
+
   watch(userId: string, threadId: string, cursor: Cursor | null): Reading {
     const { queue, rows } = this.parts;
     rows.threads.owned(userId, threadId);

@@ -22,7 +22,7 @@ const uploadRequest = z.object({
   ) satisfies z.ZodType<SyncUploadOp[]>,
 });
 
-export function syncRoutes(parts: ServiceParts, rules: UploadRules): Hono<ServiceEnv> {
+export function syncRoutes(parts: ServiceParts, rules: readonly UploadRules[]): Hono<ServiceEnv> {
   const { callers, clock, database, driveItems, rows, tokens } = parts;
   const uploads = new Uploads(database, rows, callers, clock, driveItems, rules);
   return new Hono<ServiceEnv>()

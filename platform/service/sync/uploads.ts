@@ -56,6 +56,14 @@ const ownColumns: Partial<Record<TableName, string[]>> = {
     "slot_loopback_ip",
     "slot_proxy_port",
   ],
+  automations: [
+    "consecutive_failures",
+    "last_error",
+    "last_run_at",
+    "pause_kind",
+    "paused_at",
+    "thread_id",
+  ],
   // Follows from the computer's memberships, and would show it to spaces that it is no member of.
   computers: ["space_ids"],
   drive_items: [
@@ -80,7 +88,7 @@ export class Uploads {
     private readonly callers: Callers,
     private readonly clock: Clock,
     private readonly driveItems: DriveItems,
-    private readonly rules: UploadRules,
+    private readonly rules: readonly UploadRules[],
   ) {
     database.run("DELETE FROM answered_uploads WHERE answered_at < ?", [
       clock.now() - answersLastMs,
@@ -112,7 +120,7 @@ export class Uploads {
         if (outcome) written.push(outcome);
         return [];
       });
-      this.rules.follow(written);
+      for (const rules of this.rules) rules.follow(written);
       const answer = { ok: errors.length === 0, errors };
       if (key) {
         this.rememberAnswer.run([identity, key, JSON.stringify(answer), this.clock.now()]);
@@ -153,7 +161,7 @@ export class Uploads {
     if (obstacle) return obstacle;
 
     const change = { table, id, op: upload.op, before, values };
-    const amended = after && this.rules.amend(change, after);
+    const amended = after && this.amend(change, after);
     if (amended === "ignore") return null;
     if (table !== "drive_items") this.rows.write(table, id, amended);
     else if (amended) this.driveItems.write(before, amended);
@@ -164,6 +172,14 @@ export class Uploads {
       this.rememberUploaded.run([databaseId, table, id, this.clock.now() + uploadedRowsLastMs]);
     }
     return change;
+  }
+
+  private amend(change: RowUpload, after: SqlRow): SqlRow | "ignore" {
+    let amended: SqlRow | "ignore" = after;
+    for (const rules of this.rules) {
+      if (amended !== "ignore") amended = rules.amend(change, amended);
+    }
+    return amended;
   }
 
   /** What the upload says, with the ids that rows have here. */

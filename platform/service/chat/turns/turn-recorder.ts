@@ -29,14 +29,24 @@ const afterRun: Record<TurnOutcome | "asking", { state: TurnState; status: Threa
   errored: { state: "failed", status: "error" },
 };
 
+export type RunListener = (message: UserMessage, end: RunEnd) => void;
+
 /** Writes each moment of a turn into the rows and the ledger, in one transaction. */
 export class TurnRecorder {
+  private readonly listeners = new Set<RunListener>();
+
   constructor(
     private readonly database: Database,
     private readonly rows: ChatRows,
     private readonly ledger: TurnLedger,
     private readonly timers: Timers,
   ) {}
+
+  /** Calls back when the agent has answered, or asks, before that is saved. The answer ends it. */
+  onRunEnd(listener: RunListener): () => void {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  }
 
   startTurn({ message, progress }: RecordedTurn): void {
     const { messages, threads } = this.rows;
@@ -91,6 +101,7 @@ export class TurnRecorder {
         if (end.outcome === "completed") this.writeBehindTurn(message, step);
       }
       this.settleIntent(threadId);
+      for (const listener of this.listeners) listener(message, end);
     });
   }
 

@@ -1,0 +1,24 @@
+import type { SqlRow } from "#shared/sync/engine.ts";
+import type { ServiceParts } from "../parts.ts";
+import type { RowUpload, UploadRules } from "../sync/upload-rules.ts";
+
+/** What follows for automations when clients upload them, and agents. */
+export class AutomationUploads implements UploadRules {
+  constructor(private readonly parts: ServiceParts) {}
+
+  /** Whoever changes one that has failed too often wants it to run again. */
+  amend({ table, before }: RowUpload, after: SqlRow): SqlRow {
+    if (table !== "automations" || !before) return after;
+    return { ...after, consecutive_failures: 0, paused_at: null, pause_kind: null };
+  }
+
+  /** No page would list those of a deleted teammate. */
+  follow(uploads: RowUpload[]): void {
+    const { database, rows } = this.parts;
+    for (const { table, id, values } of uploads) {
+      if (table !== "agents" || !values.deleted_at) continue;
+      const automations = database.all("SELECT id FROM automations WHERE agent_id = ?", [id]);
+      for (const automation of automations) rows.write("automations", String(automation.id), null);
+    }
+  }
+}
