@@ -13,6 +13,7 @@ import { WallpaperGateStore } from "./boot/wallpaper-gate-store.ts";
 import { ComputerStore } from "./computers/computer-store.ts";
 import { CurrentDeviceStateStore } from "./computers/current-device-state.ts";
 import { ComputerSettingsStore } from "./computers/list/computer-settings-store.ts";
+import { ConnectionsStore } from "./connections/connections-store.ts";
 import { CustomizeStore } from "./customize/customize-store.ts";
 import { DesktopDbClient } from "./db/desktop-db-client.ts";
 import { DebugStore } from "./dev-tools/debug-store.ts";
@@ -38,7 +39,6 @@ import { BookmarksPlaceholder } from "./placeholders/bookmarks.ts";
 import { BrowserPlaceholder } from "./placeholders/browser.ts";
 import { BrowserHistoryPlaceholder } from "./placeholders/browser-history.ts";
 import { BrowserImportPlaceholder } from "./placeholders/browser-import.ts";
-import { ConnectionsPlaceholder } from "./placeholders/connections.ts";
 import { DatabasesPlaceholder } from "./placeholders/databases.ts";
 import { DefaultBrowserPlaceholder } from "./placeholders/default-browser.ts";
 import { SettingsPlaceholder } from "./placeholders/settings.ts";
@@ -112,7 +112,7 @@ export const storeFactories = {
   apps: (runtime) => new AppsStore(runtime),
   security: () => new EmptyModule(),
   vault: () => new EmptyModule(),
-  connections: (runtime) => new ConnectionsPlaceholder(runtime),
+  connections: (runtime) => new ConnectionsStore(runtime),
   onboarding: (runtime) => new OnboardingStore(runtime),
   storages: () => new EmptyModule(),
   databases: (runtime) => new DatabasesPlaceholder(runtime),

@@ -6,14 +6,20 @@ export function canRunAsScript(url: string): boolean {
   return /^(javascript|vbscript|data):/i.test(url.replace(/[\s\p{Cc}]/gu, ""));
 }
 
+/** The address that a stranger gives for a page; undefined for one that leads elsewhere, or nowhere. */
+export function webAddress(url: string | undefined): string | undefined {
+  const address = parseUrl(url ?? "");
+  return address && /^https?:$/.test(address.protocol) ? address.href : undefined;
+}
+
 /**
  * What a frame may show. One that runs scripts as its own origin would, with ours, hold all rights of
  * the page. The address comes back as it was parsed: a frame would read "http:a.html" as a path of ours.
  */
 export function frameAddress(url: string | undefined): string | undefined {
-  const address = parseUrl(url ?? "");
-  const isWeb = address !== null && /^https?:$/.test(address.protocol);
-  return isWeb && address.origin !== globalThis.location?.origin ? address.href : undefined;
+  const address = webAddress(url);
+  const isForeign = address && new URL(address).origin !== globalThis.location?.origin;
+  return isForeign ? address : undefined;
 }
 
 export function isMessageDeepLink(url: string): boolean {

@@ -4,7 +4,8 @@ import { toError } from "../../to-error.ts";
 import type { AnalyticsProperties } from "../../types/analytics.ts";
 import { expectOkResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { ConnectorItem } from "../placeholders/connections.ts";
+import type { ConnectorItem } from "../connections/connector-item.ts";
+import { type Connectors, connectorsOf } from "../connections/connectors.ts";
 import type { MessagingProvider } from "../thread/messaging-provider.ts";
 import type { ChatAppButton } from "./chat-app-channels.ts";
 import { readFirstTouch } from "./first-touch.ts";
@@ -35,9 +36,9 @@ export class FirstSteps {
 
   /** Without a search, every installed connector is among them. */
   @computed get connectItems(): ConnectorItem[] {
-    const { searchQuery, visibleItems, installedItems, recommendedItems } =
-      this.runtime.connections;
-    if (searchQuery.trim()) return visibleItems.slice(0, CONNECT_ITEM_LIMIT);
+    const { visibleItems, installedItems, recommendedItems } = this.connectors;
+    if (this.runtime.connections.searchQuery.trim())
+      return visibleItems.slice(0, CONNECT_ITEM_LIMIT);
     const limit = Math.max(CONNECT_ITEM_LIMIT, installedItems.length);
     return [...installedItems, ...recommendedItems].slice(0, limit);
   }
@@ -47,7 +48,7 @@ export class FirstSteps {
   }
 
   get canContinueConnect(): boolean {
-    return this.runtime.connections.installedItems.length > 0;
+    return this.connectors.installedItems.length > 0;
   }
 
   get connectedInstallationIds(): string[] {
@@ -80,13 +81,13 @@ export class FirstSteps {
   }
 
   pressTool({ id, installed, action }: ConnectorItem) {
-    if (!installed && action !== "coming_soon") this.runtime.connections.runPrimaryAction(id);
+    if (!installed && action !== "coming_soon") this.connectors.runPrimaryAction(id);
   }
 
   finishConnect(skipped: boolean): Promise<void> {
     const { agents, connections, onboardingAsksForChatApp, userPreferences } = this.runtime;
     return this.runStep("finishing", async () => {
-      const toolCount = skipped ? 0 : connections.installedItems.length;
+      const toolCount = skipped ? 0 : this.connectors.installedItems.length;
       this.completed("connect", { skipped, toolCount });
       connections.setSearchQuery("");
       const ids = this.connectedInstallationIds;
@@ -162,6 +163,10 @@ export class FirstSteps {
     await expectOkResponse(api.rpc.post(route, { json })).catch((error) =>
       analytics.captureException(error, { where }),
     );
+  }
+
+  private get connectors(): Connectors {
+    return connectorsOf(this.runtime);
   }
 
   private get agentId(): string {

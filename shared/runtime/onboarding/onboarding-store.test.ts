@@ -107,12 +107,12 @@ test.each([
   [2, "mail", "vvvvvv"],
 ])("%i installed tools and the search %j offer %s", (installed, searchQuery, offered) => {
   const items = (id: string, length: number) => Array.from({ length }, () => ({ id }));
-  const connections = {
-    searchQuery,
+  const connectors = {
     installedItems: items("i", installed),
     recommendedItems: items("r", 8),
     visibleItems: items("v", 20),
   };
+  const connections = { searchQuery, connectors };
   const { steps } = start("connect", { connections });
   expect(steps.connectItems.map(({ id }) => id).join("")).toBe(offered);
 });
@@ -124,7 +124,7 @@ test("skipping still grants what is connected; without an assistant the step sta
     source: { type },
     installations,
   }));
-  const connections = { installedItems: [{}], setSearchQuery() {} };
+  const connections = { connectors: { installedItems: [{}] }, setSearchQuery() {} };
   const { onboarding, steps, agents, capture } = start("connect", { apps: { rows }, connections });
   agents.spaceAssistant = null;
   await steps.finishConnect(true);

@@ -92,13 +92,15 @@ interface CatalogGridItemProps {
   name: string;
   description: string;
   action?: ReactNode;
+  /** Says what a click does, where the name does not. */
+  label?: string;
   onClick?: () => void;
 }
 
 export function CatalogGridItem(props: CatalogGridItemProps) {
-  const { icon, name, description, action, onClick } = props;
+  const { icon, name, description, action, label, onClick } = props;
   return (
-    <GridItem {...(onClick && clickable(onClick))}>
+    <GridItem aria-label={label} {...(onClick && clickable(onClick))}>
       {icon}
       <ItemText>
         <ItemName>{name}</ItemName>

@@ -3,6 +3,7 @@ import { observer } from "mobx-react-lite";
 import type { ComponentType } from "react";
 import styled from "styled-components";
 import { translate } from "#shared/locale/i18n.ts";
+import { connectorsOf } from "#shared/runtime/connections/connectors.ts";
 import {
   type CustomizeSection,
   CustomizeStore,
@@ -13,6 +14,8 @@ import { SimpleTooltip } from "../../components/tooltip/simple-tooltip.tsx";
 import { runtime } from "../../runtime.ts";
 import { AppCatalog } from "./apps/app-catalog.tsx";
 import { ConnectorCatalog } from "./integrations/connector-catalog.tsx";
+import { ConnectorDetail } from "./integrations/connector-detail.tsx";
+import { ConnectorCredentialsDialog } from "./integrations/credentials-dialog.tsx";
 import { PanelPage } from "./panel-page.tsx";
 
 const SectionTitle = styled.button`
@@ -69,7 +72,20 @@ export const CustomizePanel = observer(function CustomizePanel() {
     { global: true },
   );
 
-  const { subtitle, Body } = sections[customize.activeSection];
+  return (
+    <>
+      <Content />
+      <ConnectorCredentialsDialog />
+    </>
+  );
+});
+
+const Content = observer(function Content() {
+  const { activeSection } = runtime.customize;
+  const connector = connectorsOf(runtime).selectedItem;
+  if (activeSection === "connections" && connector) return <ConnectorDetail item={connector} />;
+
+  const { subtitle, Body } = sections[activeSection];
   return (
     <PanelPage head={<SectionTitles />}>
       <PageDescription>{translate(subtitle)}</PageDescription>

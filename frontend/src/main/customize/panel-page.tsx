@@ -28,6 +28,10 @@ const Body = styled.div`
   min-height: 0;
   padding: 0 ${sideSpace} 48px;
   overflow-y: auto;
+
+  > * {
+    flex: none;
+  }
 `;
 
 /** What "Customize" shows: a head that stays, and below it what scrolls. */

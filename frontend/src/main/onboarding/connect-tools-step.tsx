@@ -1,18 +1,18 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
+import type { ConnectorItem } from "#shared/runtime/connections/connector-item.ts";
 import { FirstSteps } from "#shared/runtime/onboarding/first-steps.ts";
-import type { ConnectorItem } from "#shared/runtime/placeholders/connections.ts";
 import { PlainButton, PrimaryButton } from "../../components/button/button.tsx";
 import { CatalogListRow } from "../../components/catalog/catalog-list-row.tsx";
-import { IconTile } from "../../components/catalog/icon-tile.tsx";
 import { InstallButton } from "../../components/catalog/install-button.tsx";
-import { providerLogoDataUrl } from "../../components/catalog/provider-logos.ts";
 import { FieldCaption } from "../../components/form/field-parts.tsx";
 import { SearchField } from "../../components/form/search-field.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { runtime } from "../../runtime.ts";
-
+import { ConnectorActionButton } from "../customize/integrations/connector-action-button.tsx";
+import { ConnectorIcon } from "../customize/integrations/connector-icon.tsx";
+import { ConnectorCredentialsDialog } from "../customize/integrations/credentials-dialog.tsx";
 import { OnboardingLayer, StepError } from "./onboarding-layer.tsx";
 
 /** In a low window the rows scroll, so that the buttons below them stay in view. */
@@ -60,35 +60,28 @@ export const ConnectToolsStep = observer(function ConnectToolsStep() {
       <PlainButton fullWidth $size="xl" onClick={() => void steps.finishConnect(true)}>
         {t`Skip for now`}
       </PlainButton>
+      <ConnectorCredentialsDialog />
     </OnboardingLayer>
   );
 });
 
-function ToolRow({ item }: { item: ConnectorItem }) {
-  const { name, description, installed, providerKey = "default" } = item;
-  const press = () => steps.pressTool(item);
+const ToolRow = observer(function ToolRow({ item }: { item: ConnectorItem }) {
+  const { name, description, installed } = item;
   return (
     <CatalogListRow
       bordered
       label={t`Connect ${name}`}
       title={name}
       subtitle={description}
-      leading={
-        <IconTile>
-          {(size) => (
-            <img alt="" src={providerLogoDataUrl(providerKey)} width={size} height={size} />
-          )}
-        </IconTile>
-      }
+      leading={<ConnectorIcon item={item} />}
       trailing={
-        <InstallButton
-          installed={installed}
-          aria-label={installed ? t`Installed` : t`Connect`}
-          disabled={item.action === "coming_soon"}
-          onClick={press}
-        />
+        installed ? (
+          <InstallButton installed aria-label={t`Installed`} />
+        ) : (
+          <ConnectorActionButton item={item} />
+        )
       }
-      onClick={press}
+      onClick={() => steps.pressTool(item)}
     />
   );
-}
+});

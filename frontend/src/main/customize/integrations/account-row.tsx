@@ -1,0 +1,140 @@
+import { msg, t } from "@lingui/core/macro";
+import { DotsThreeIcon } from "@phosphor-icons/react/DotsThree";
+import { PlusIcon } from "@phosphor-icons/react/Plus";
+import type { ReactNode } from "react";
+import styled from "styled-components";
+import { translate } from "#shared/locale/i18n.ts";
+import type {
+  ConnectorAccount,
+  ConnectorAccountState,
+  ConnectorItem,
+} from "#shared/runtime/connections/connector-item.ts";
+import { connectorsOf } from "#shared/runtime/connections/connectors.ts";
+import { firstCharacter } from "#shared/runtime/icons/first-character.ts";
+import { Button } from "../../../components/button/button.tsx";
+import { IconButton } from "../../../components/button/icon-button.tsx";
+import {
+  BrowserDropdownMenu,
+  BrowserDropdownMenuContent,
+  BrowserDropdownMenuTrigger,
+} from "../../../components/menu/browser-dropdown-menu.tsx";
+import { BrowserMenuItem } from "../../../components/menu/menu-elements.tsx";
+import { ListRowSubtitle, ListRowText, ListRowTitle } from "../../../components/page/list-row.tsx";
+import { fontSizes, spacing } from "../../../components/tokens/sizes.ts";
+import { runtime } from "../../../runtime.ts";
+
+const Row = styled.div`
+  display: flex;
+  align-items: center;
+  gap: ${spacing.lg}px;
+  width: 100%;
+  min-height: 52px;
+  padding: ${spacing.md}px 0;
+`;
+
+const AddRow = styled(Row)`
+  border: 0;
+  outline: none;
+  background: none;
+  color: var(--text-secondary);
+  font-size: ${fontSizes.body}px;
+
+  &:hover,
+  &:focus-visible {
+    color: var(--text-primary);
+  }
+`;
+
+const Disc = styled.span`
+  display: grid;
+  flex: none;
+  place-items: center;
+  width: 32px;
+  height: 32px;
+  border: 1px solid var(--border);
+  border-radius: 50%;
+  background: var(--fill-subtle);
+  color: var(--text-secondary);
+  font-size: ${fontSizes.small}px;
+  font-weight: 600;
+`;
+
+const Status = styled.span`
+  flex: none;
+  color: var(--warning);
+  font-size: ${fontSizes.small}px;
+`;
+
+const needsReconnecting = msg`Needs reconnecting`;
+
+interface StateLook {
+  status: ReturnType<typeof msg>;
+  /** What its button says. */
+  remedy: ReturnType<typeof msg>;
+}
+
+/** Those that need the user. */
+const troubles: Partial<Record<ConnectorAccountState, StateLook>> = {
+  reconnect: { status: needsReconnecting, remedy: msg`Reconnect` },
+  reconnect_error: { status: needsReconnecting, remedy: msg`Try again` },
+  disconnect_error: { status: msg`Disconnect failed`, remedy: msg`Try again` },
+};
+
+interface AccountRowProps {
+  connectorId: string;
+  account: ConnectorAccount;
+}
+
+export function AccountRow({ connectorId, account }: AccountRowProps) {
+  const { detail, error, id, name, state } = account;
+  const { attempts, removals } = connectorsOf(runtime);
+  const trouble = troubles[state];
+  const mend = () =>
+    void (state === "disconnect_error"
+      ? removals.disconnect(id)
+      : attempts.reconnect(connectorId, id));
+  return (
+    <Row>
+      <Disc aria-hidden="true">{firstCharacter(name).toUpperCase()}</Disc>
+      <ListRowText>
+        <ListRowTitle>{name}</ListRowTitle>
+        {detail && <ListRowSubtitle>{detail}</ListRowSubtitle>}
+      </ListRowText>
+      {trouble && <Status title={error}>{translate(trouble.status)}</Status>}
+      {trouble && <Button onClick={mend}>{translate(trouble.remedy)}</Button>}
+      {state === "disconnecting" ? (
+        <Button loading={t`Disconnecting…`} />
+      ) : (
+        <AccountMenu>
+          <BrowserMenuItem onSelect={() => void removals.disconnect(id)}>
+            {t`Disconnect`}
+          </BrowserMenuItem>
+        </AccountMenu>
+      )}
+    </Row>
+  );
+}
+
+function AccountMenu({ children }: { children: ReactNode }) {
+  return (
+    <BrowserDropdownMenu align="end">
+      <BrowserDropdownMenuTrigger>
+        <IconButton aria-label={t`Account options`}>
+          <DotsThreeIcon size={18} weight="bold" />
+        </IconButton>
+      </BrowserDropdownMenuTrigger>
+      <BrowserDropdownMenuContent>{children}</BrowserDropdownMenuContent>
+    </BrowserDropdownMenu>
+  );
+}
+
+export function AddAccountRow({ item: { accounts, id } }: { item: ConnectorItem }) {
+  return (
+    <AddRow as="button" onClick={() => connectorsOf(runtime).runPrimaryAction(id)}>
+      <Disc>
+        <PlusIcon size={14} />
+      </Disc>
+      {accounts.length > 0 ? t`Connect another account` : t`Connect account`}
+    </AddRow>
+  );
+}

@@ -1,0 +1,38 @@
+import { t } from "@lingui/core/macro";
+import { ClockIcon } from "@phosphor-icons/react/Clock";
+import { PlusIcon } from "@phosphor-icons/react/Plus";
+import { XIcon } from "@phosphor-icons/react/X";
+import { observer } from "mobx-react-lite";
+import type { ConnectorItem } from "#shared/runtime/connections/connector-item.ts";
+import { connectorsOf } from "#shared/runtime/connections/connectors.ts";
+import { IconButton } from "../../../components/button/icon-button.tsx";
+import { SimpleTooltip } from "../../../components/tooltip/simple-tooltip.tsx";
+import { runtime } from "../../../runtime.ts";
+import { actionLabel } from "./action-label.ts";
+
+/** Connects an account, or ends that again. */
+export const ConnectorActionButton = observer(function ConnectorActionButton({
+  item,
+}: {
+  item: ConnectorItem;
+}) {
+  const { action, id } = item;
+  const label = action === "connecting" ? t`Cancel connection` : actionLabel(action);
+  const Icon = icons[action] ?? PlusIcon;
+  return (
+    <SimpleTooltip content={label}>
+      <IconButton
+        aria-label={label}
+        disabled={action === "coming_soon"}
+        onClick={() => connectorsOf(runtime).runPrimaryAction(id)}
+      >
+        <Icon size={14} />
+      </IconButton>
+    </SimpleTooltip>
+  );
+});
+
+const icons: Partial<Record<ConnectorItem["action"], typeof PlusIcon>> = {
+  coming_soon: ClockIcon,
+  connecting: XIcon,
+};
