@@ -7,14 +7,17 @@ import { guardMarked } from "#shared/device/process-guard.ts";
 import { COMPUTER_TOKEN_VARIABLE } from "#shared/types/computer-line.ts";
 import { appEnvironment, appFolder } from "./app/app-environment.ts";
 import { DesktopApp } from "./app/desktop-app.ts";
+import { Apps } from "./apps/apps.ts";
 import { Computer } from "./computer.ts";
 import { Device } from "./device.ts";
 import { ServiceLine } from "./lines/service-line.ts";
+import { StarterLine } from "./lines/starter-line.ts";
 import { leaveProgram, linkMachine } from "./link-machine.ts";
 import { agentEnvironment, deviceEnvironment } from "./shells/environment.ts";
 
 const usage = `computer.js --device --home FOLDER
   | --service URL --computer ID --home FOLDER [--state FOLDER] [--app SCRIPT]
+  | --releases --home FOLDER
   | --link URL --token TOKEN`;
 
 /** Serves the user's own disk. The folder is where the desktop program keeps what belongs to the device. */
@@ -69,6 +72,11 @@ async function startAppComputer(
   });
 }
 
+/** Runs what the service has released. It is no computer: its starter alone reaches it, and nothing but apps runs there. */
+function startReleases(home: string) {
+  new StarterLine(new Apps(home, guardedEnvironment(home)).methods());
+}
+
 /** Commands may leave servers behind, which are part of this computer too. On a user's device they are the user's. */
 function guardedEnvironment(home: string): Record<string, string> {
   const COMPUTER_RUN = randomUUID();
@@ -107,6 +115,7 @@ async function start() {
   const { values } = parseArgs({
     options: {
       device: { type: "boolean" },
+      releases: { type: "boolean" },
       service: { type: "string" },
       computer: { type: "string" },
       home: { type: "string" },
@@ -116,11 +125,12 @@ async function start() {
       token: { type: "string" },
     },
   });
-  const { device, service, computer, home, app, link, token } = values;
+  const { device, releases, service, computer, home, app, link, token } = values;
   // The shell that has begun this one may have ended its input already.
   if (link && token) return linkMachine(link, token);
   endWithStarter();
   if (device && home) return startDevice(resolve(home));
+  if (releases && home) return startReleases(resolve(home));
   if (service && computer && home) {
     mkdirSync(home, { recursive: true });
     const { state = join(home, ".computer") } = values;

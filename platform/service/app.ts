@@ -3,6 +3,8 @@ import type { Duplex } from "node:stream";
 import { type Handler, Hono } from "hono";
 import { appRoutes, appStartRoute } from "./apps/app-routes.ts";
 import { previewHostApp, previewHostName } from "./apps/preview-host.ts";
+import { appHost } from "./apps/releases/app-host.ts";
+import { releaseRoutes } from "./apps/releases/release-routes.ts";
 import { startApps } from "./apps/start-apps.ts";
 import { accountRoutes } from "./auth/account-routes.ts";
 import { providerRoutes } from "./auth/provider-routes.ts";
@@ -124,6 +126,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   const app = new Hono<ServiceEnv>();
   const fileHosts = fileHostApp(parts);
   const previews = previewHostApp(parts);
+  const releasedApps = appHost(parts);
   for (const answering of [app, fileHosts, previews]) {
     answering.notFound((c) => c.json(errorBody(`There is no ${c.req.method} ${c.req.path}.`), 404));
     answering.onError((error, c) => {
@@ -137,8 +140,9 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     });
   }
   app.use(async (c, next) => {
-    const host = c.req.header("Host");
+    const host = c.req.header("Host") ?? "";
     if (previewHostName(host)) return previews.fetch(c.req.raw, c.env);
+    if (parts.publishedApps.isHostOfApp(host)) return releasedApps.fetch(c.req.raw, c.env);
     return fileHostName(host) ? fileHosts.fetch(c.req.raw, c.env) : next();
   });
   app.use(async ({ env, req }, next) => {
@@ -162,6 +166,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   app.route("/", threadRoutes(parts, chat));
   app.route("/", catalogRoutes(parts));
   app.route("/apps", appRoutes(parts));
+  app.route("/apps", releaseRoutes(parts));
   app.route("/spaces", appStartRoute(parts));
   app.route("/spaces", spaceRoutes(parts));
   app.route("/spaces", threadFileRoutes(parts));

@@ -5,6 +5,10 @@ import { AppRepositories } from "./apps/app-repositories.ts";
 import { AppRuns } from "./apps/app-runs.ts";
 import { NewApps } from "./apps/new-apps.ts";
 import { OpenPages } from "./apps/open-pages.ts";
+import { PublishedApps } from "./apps/releases/published-apps.ts";
+import { ReleaseProgram } from "./apps/releases/release-program.ts";
+import { ReleasedApps } from "./apps/releases/released-apps.ts";
+import { Releases } from "./apps/releases/releases.ts";
 import { MachineTokens } from "./auth/machine-tokens.ts";
 import { SignInCodes } from "./auth/sign-in-codes.ts";
 import { Tokens } from "./auth/tokens.ts";
@@ -102,6 +106,10 @@ export interface ServiceParts extends ServiceBasis {
   openPages: OpenPages;
   /** Of computers without a program, by their ids. */
   playedAnswers: Map<string, PlayedAnswers>;
+  publishedApps: PublishedApps;
+  releaseProgram: ReleaseProgram;
+  releasedApps: ReleasedApps;
+  releases: Releases;
   remoteComputers: RemoteComputers;
   rows: SyncedRows;
   spaces: Spaces;
@@ -173,13 +181,24 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     hostedComputers,
     rows,
   });
+  const appRuns = new AppRuns({ clock, connectedComputers, database, rows });
+  const publishedApps = new PublishedApps({ clock, database, rows });
+  const releaseProgram = new ReleaseProgram(basis);
+  const releasedApps = new ReleasedApps({
+    ...basis,
+    appRuns,
+    containers,
+    publishedApps,
+    releaseProgram,
+    rows,
+  });
   return {
     ...basis,
     appCatalog: new AppCatalog({ database, rows }),
     appConfigs,
     appPreviews,
     appRepositories: new AppRepositories({ checkouts, clock, database, folderWatches, rows }),
-    appRuns: new AppRuns({ clock, connectedComputers, database, rows }),
+    appRuns,
     broadcasts,
     browsers: new BrowserRows(database, rows, clock, `${settings.samplesUrl}/result.html`),
     callers,
@@ -245,6 +264,17 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     }),
     openPages: new OpenPages({ appPreviews, clock, rows }),
     playedAnswers: new Map(),
+    publishedApps,
+    releaseProgram,
+    releasedApps,
+    releases: new Releases({
+      ...basis,
+      checkouts,
+      publishedApps,
+      releasedApps,
+      releaseProgram,
+      rows,
+    }),
     remoteComputers: new RemoteComputers({ clock, computers, database, machineTokens }),
     rows,
     spaces,

@@ -272,4 +272,13 @@ export const schemaSteps: Record<string, string> = {
       obstacle TEXT
     ) STRICT, WITHOUT ROWID;
     CREATE INDEX automation_runs_by_time ON automation_runs (due_at);`,
+
+  // Which row of "apps" stands for an app of a drive, and which of its releases is live. Members can write what items
+  // say of both, and decide nothing by that.
+  published_apps: `
+    CREATE TABLE published_apps (
+      item_id TEXT PRIMARY KEY,
+      app_id TEXT NOT NULL UNIQUE,
+      job_id TEXT
+    ) STRICT, WITHOUT ROWID;`,
 };

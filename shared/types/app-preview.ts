@@ -1,4 +1,4 @@
-/** What the service and the program of a computer tell each other of the apps that are tried there. */
+/** What the service and the program of a computer tell each other of the apps that run there. */
 
 /** An app whose checkout lies on the computer. */
 export interface CheckedOutApp {
@@ -6,6 +6,8 @@ export interface CheckedOutApp {
   folder: string;
   /** Those of its parts that are to run. All others end. */
   components: WantedComponent[];
+  /** Its files stay as they are, and its page is for users. */
+  isReleased?: boolean;
 }
 
 export interface WantedComponent {
@@ -80,11 +82,22 @@ export type AppEvent =
   | { type: "app.files-changed"; appId: string }
   | { type: "app.run"; run: AppProcessRun };
 
+/** What comes of building a part of an app. */
+export type AppBuild =
+  | { ok: true }
+  /** A line with file and place, and all that the compiler says. */
+  | { ok: false; error: { summary: string; text: string } };
+
 export interface AppMethods {
   /** All apps with a checkout there. The answer comes when all that had to end has ended. */
   "apps.set": { params: { apps: CheckedOutApp[] }; result: null };
   /** The default export of the app's `tovane.config.ts`; null where there is none that can be read. */
   "apps.readConfig": { params: { folder: string }; result: unknown };
+  /** Builds a part for its release. Nothing of it runs by that. */
+  "apps.build": {
+    params: { folder: string; component: Pick<WantedComponent, "path" | "type"> };
+    result: AppBuild;
+  };
   "apps.page": { params: { componentId: string; path: string }; result: PreviewFile };
   /** Has a process run now that else runs by its schedule. */
   "apps.run": { params: { componentId: string }; result: null };

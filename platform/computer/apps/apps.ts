@@ -1,13 +1,15 @@
 import { z } from "zod";
-import type { AppEvent, WantedComponent } from "#shared/types/app-preview.ts";
+import type { AppBuild, AppEvent, WantedComponent } from "#shared/types/app-preview.ts";
 import { type Caller, type Methods, method } from "../calls.ts";
 import { agentEnvironment } from "../shells/environment.ts";
 import { AppLog } from "./app-log.ts";
+import { buildForRelease, buildPage, buildProgram, readRelease } from "./build.ts";
 import { CheckedOutApp } from "./checked-out-app.ts";
 import type { Component } from "./component.ts";
 import { PageComponent } from "./page-component.ts";
 import { ProcessComponent } from "./process-component.ts";
 import { readConfig } from "./read-config.ts";
+import { RunningApp } from "./running-app.ts";
 
 const component = z.object({
   id: z.uuid(),
@@ -20,7 +22,12 @@ const component = z.object({
 
 const wantedApps = z.object({
   apps: z.array(
-    z.object({ appId: z.string(), folder: z.string(), components: z.array(component) }),
+    z.object({
+      appId: z.string(),
+      folder: z.string(),
+      components: z.array(component),
+      isReleased: z.boolean().default(false),
+    }),
   ),
 });
 
@@ -28,7 +35,7 @@ const named = z.object({ componentId: z.string() });
 
 /** The apps on this computer that the service knows. What runs of them ends with this program. */
 export class Apps {
-  private readonly apps = new Map<string, CheckedOutApp>();
+  private readonly apps = new Map<string, RunningApp>();
   /** Those of parts stay, so that one that has ended can be read. */
   private readonly logs = new Map<string, AppLog>();
   /** Whoever has named the apps hears of them. */
@@ -52,6 +59,13 @@ export class Apps {
       }),
       "apps.readConfig": method(z.object({ folder: z.string() }), ({ folder }) =>
         readConfig(folder, this.environment),
+      ),
+      "apps.build": method(
+        z.object({ folder: z.string(), component: component.pick({ path: true, type: true }) }),
+        async ({ folder, component }): Promise<AppBuild> => {
+          const build = await buildForRelease(folder, component);
+          return build.ok ? { ok: true } : { ok: false, error: build.error };
+        },
       ),
       "apps.page": method(named.extend({ path: z.string() }), ({ componentId, path }) => {
         const page = this.find(componentId);
@@ -83,25 +97,37 @@ export class Apps {
       await app.close();
     }
     await Promise.all(
-      apps.map(({ appId, folder, components }) => {
+      apps.map((wanted) => {
+        const { appId, components, folder, isReleased } = wanted;
         const known = this.apps.get(appId);
-        if (isNews || !known) {
+        if (!isReleased && (isNews || !known)) {
           this.tell({ type: "app.config-changed", appId });
           this.tell({ type: "app.files-changed", appId });
         }
-        const app =
-          known ??
-          new CheckedOutApp(appId, folder, this.tell, (wanted) => this.open(folder, wanted));
+        const app = known ?? this.open(appId, folder, isReleased);
         this.apps.set(appId, app);
         return app.set(components);
       }),
     );
   }
 
-  private open(folder: string, wanted: WantedComponent): Component {
+  private open(appId: string, folder: string, isReleased: boolean): RunningApp {
     const { environment, tell } = this;
-    const parts = { wanted, folder, environment, log: this.logOf(wanted.id), tell };
-    return wanted.type === "ui" ? new PageComponent(parts) : new ProcessComponent(parts, this.logs);
+    const open = (wanted: WantedComponent): Component => {
+      const isPage = wanted.type === "ui";
+      const buildAnew = () => (isPage ? buildPage : buildProgram)(folder, wanted.path);
+      const parts = {
+        wanted,
+        folder,
+        environment,
+        isReleased,
+        build: isReleased ? () => readRelease(folder, wanted) : buildAnew,
+        log: this.logOf(wanted.id),
+        tell,
+      };
+      return isPage ? new PageComponent(parts) : new ProcessComponent(parts, this.logs);
+    };
+    return isReleased ? new RunningApp(folder, open) : new CheckedOutApp(appId, folder, tell, open);
   }
 
   private readonly tell = (event: AppEvent) => this.caller?.send(event);

@@ -1,11 +1,14 @@
 import type { AppEvent, WantedComponent } from "#shared/types/app-preview.ts";
 import type { AppLog } from "./app-log.ts";
+import type { Build } from "./build.ts";
 
 /** What a part of an app is given. */
 export interface ComponentParts {
   wanted: WantedComponent;
   /** That of the app. */
   folder: string;
+  isReleased: boolean;
+  build(): Promise<Build>;
   environment: NodeJS.ProcessEnv;
   log: AppLog;
   tell(event: AppEvent): void;
@@ -14,7 +17,7 @@ export interface ComponentParts {
 /** A part of an app that is to run. */
 export interface Component {
   readonly wanted: WantedComponent;
-  /** Builds it, for the first time or because files have changed. */
+  /** Brings it up to date, for the first time or because files have changed. */
   build(): Promise<void>;
   close(): Promise<void>;
 }

@@ -1,5 +1,5 @@
 import { PREVIEW_NEWS_PATH, type PreviewFile } from "#shared/types/app-preview.ts";
-import { type Build, buildPage } from "./build.ts";
+import type { Build } from "./build.ts";
 import { type Component, type ComponentParts, tellCrash, tellState } from "./component.ts";
 
 const types: Record<string, string> = {
@@ -27,9 +27,9 @@ export class PageComponent implements Component {
   }
 
   async build(): Promise<void> {
-    const { folder, log, tell, wanted } = this.parts;
+    const { log, tell, wanted } = this.parts;
     const { shown } = this;
-    const build = await buildPage(folder, wanted.path);
+    const build = await this.parts.build();
     if (build.id === shown?.id) return;
     if (build.ok) log.add("The page is built.");
     else log.add(build.error.text, "stderr");
@@ -59,21 +59,25 @@ export class PageComponent implements Component {
       '<meta name="viewport" content="width=device-width, initial-scale=1">',
       `<title>${escaped(this.wanted.name)}</title>`,
       '<link rel="icon" href="data:,">',
-      `<script>{
-        const follow = () => {
-          const news = new EventSource("${PREVIEW_NEWS_PATH}?build=${build.id}");
-          news.onmessage = () => location.reload();
-          // A refusal, as of a proxy whose service starts anew, ends it for good.
-          news.onerror = () => news.readyState === EventSource.CLOSED && setTimeout(follow, 5000);
-        };
-        follow();
-      }</script>`,
+      this.parts.isReleased ? "" : followingScript(build.id),
       style || "",
       script || "",
       "<body>",
       build.ok ? "" : `${errorStyle}<pre>${escaped(build.error.text)}</pre>`,
     ].join("\n");
   }
+}
+
+function followingScript(buildId: string): string {
+  return `<script>{
+    const follow = () => {
+      const news = new EventSource("${PREVIEW_NEWS_PATH}?build=${buildId}");
+      news.onmessage = () => location.reload();
+      // A refusal, as of a proxy whose service starts anew, ends it for good.
+      news.onerror = () => news.readyState === EventSource.CLOSED && setTimeout(follow, 5000);
+    };
+    follow();
+  }</script>`;
 }
 
 function fileNamed(name: string, content: string | Uint8Array): PreviewFile {

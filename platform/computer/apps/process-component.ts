@@ -5,7 +5,6 @@ import { Cron } from "croner";
 import { guardedFolder } from "#shared/device/process-guard.ts";
 import type { AppProcessRun } from "#shared/types/app-preview.ts";
 import { AppLog } from "./app-log.ts";
-import { buildProgram } from "./build.ts";
 import { type Component, type ComponentParts, tellCrash, tellState } from "./component.ts";
 import { Program } from "./program.ts";
 
@@ -32,8 +31,8 @@ export class ProcessComponent implements Component {
   }
 
   async build(): Promise<void> {
-    const { folder, log, wanted } = this.parts;
-    const build = await buildProgram(folder, wanted.path);
+    const { log, wanted } = this.parts;
+    const build = await this.parts.build();
     if (build.id === this.buildId || this.isClosed) return;
     const isFirst = this.buildId === null;
     if (!build.ok) log.add(build.error.text, "stderr");

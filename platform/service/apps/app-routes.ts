@@ -10,9 +10,8 @@ import { requireMember } from "../spaces/require-member.ts";
 import { type AppComponent, schedulesOf } from "./app-config.ts";
 import { findApp, type KnownApp } from "./known-app.ts";
 import { linesFrom, logResponse } from "./log-response.ts";
+import { appNotFound, memberApp } from "./member-app.ts";
 import { hostNameOf, previewTokenSeconds } from "./preview-host.ts";
-
-const appNotFound = "There is no such app.";
 
 const runsQuery = z.coerce.number().int().min(1).max(100).catch(10);
 
@@ -38,12 +37,8 @@ export function appStartRoute(parts: ServiceParts): Hono<ServiceEnv> {
 
 /** What members do with the apps of their spaces. */
 export function appRoutes(parts: ServiceParts): Hono<ServiceEnv> {
-  const { appConfigs, appPreviews, appRuns, connectedComputers, settings, spaces, tokens } = parts;
-  const appOf = (c: Context<ServiceEnv>): KnownApp => {
-    const app = findApp(parts, c.req.param("itemId") ?? "");
-    if (app && spaces.hasMember(app.spaceId, c.get("identity"))) return app;
-    throw new Refusal(404, appNotFound);
-  };
+  const { appConfigs, appPreviews, appRuns, connectedComputers, settings, tokens } = parts;
+  const appOf = (c: Context<ServiceEnv>) => memberApp(parts, c);
   const routes = new Hono<ServiceEnv>().basePath("/:itemId");
   routes.use(requireIdentity(tokens));
 

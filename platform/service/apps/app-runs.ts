@@ -1,3 +1,4 @@
+import type { SqlRow } from "#shared/sync/engine.ts";
 import type { AppLogLine, AppProcessRun } from "#shared/types/app-preview.ts";
 import type { ComputerLine } from "../computers/computer-line.ts";
 import { parseJson } from "../parse-json.ts";
@@ -22,12 +23,15 @@ export class AppRuns {
 
   /** A computer tells of one that has begun or ended. */
   note({ computerId }: ComputerLine, run: AppProcessRun): void {
-    const { rows } = this.parts;
-    const component = rows.read("app_runtimes", run.componentId);
-    if (component?.computer_id !== computerId) return;
+    const component = this.parts.rows.read("app_runtimes", run.componentId);
+    if (component?.computer_id === computerId) this.write(component, run);
+  }
+
+  /** Of the part that this row of `app_runtimes` stands for. */
+  write(component: SqlRow, run: AppProcessRun): void {
     const { exitCode, finishedAt, lines, startedAt, triggeredBy } = run;
     const isOver = finishedAt !== undefined;
-    rows.write("process_runs", run.id, {
+    this.parts.rows.write("process_runs", run.id, {
       drive_item_id: component.drive_item_id ?? null,
       space_id: component.space_id ?? null,
       started_at: startedAt,

@@ -4,11 +4,14 @@ import type { ServiceParts } from "../parts.ts";
 export function startApps(parts: ServiceParts): () => void {
   const { appConfigs, appPreviews, appRepositories, appRuns, connectedComputers, openPages } =
     parts;
+  const { releasedApps, releases } = parts;
   let isClosed = false;
   appPreviews.start();
   appRepositories.start();
   appRuns.start();
   openPages.start();
+  releasedApps.start();
+  releases.start();
   connectedComputers.onConnect((line) => {
     line.onApp((event) => {
       switch (event.type) {
@@ -32,5 +35,7 @@ export function startApps(parts: ServiceParts): () => void {
     appPreviews.close();
     appRepositories.close();
     openPages.close();
+    releases.close();
+    releasedApps.close();
   };
 }

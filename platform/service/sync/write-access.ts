@@ -45,6 +45,8 @@ export function mayWrite(rows: SyncedRows, caller: Caller, write: RowWrite): boo
   // Its members would lose it, the automations and conversations that hang on it too.
   if (before && isShared(table) && changes("space_id")) return false;
   if (serviceColumns[table]?.some(changes)) return false;
+  // What users get of an app changes with its releases alone.
+  if (table === "app_runtimes" && [before?.mode, after.mode].includes("production")) return false;
   // Members share an automation, but it acts in the name of its user.
   if (table === "automations" && changes("user_id") && after.user_id !== caller.identity) {
     return false;

@@ -1,10 +1,11 @@
 import { rm } from "node:fs/promises";
 import { join, resolve, sep } from "node:path";
 import { graceMs } from "#shared/device/process-guard.ts";
+import type { KeptProgram } from "../../kept-program.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
 import type { ComputerLine } from "../computer-line.ts";
-import { ComputerProgram } from "./computer-program.ts";
+import { computerProgram } from "./computer-program.ts";
 import { OFFICE_ID } from "./office.ts";
 
 /** The first pages come before the programs. */
@@ -32,7 +33,7 @@ type Parts = Pick<
  * that one is in has a folder of its own there.
  */
 export class HostedComputers {
-  private readonly programs = new Map<string, ComputerProgram>();
+  private readonly programs = new Map<string, KeptProgram>();
   private cancelStart = () => {};
 
   constructor(private readonly parts: Parts) {}
@@ -167,13 +168,13 @@ export class HostedComputers {
   }
 
   /** Null where the service has no program for computers. */
-  private programOf(computerId: string): ComputerProgram | null {
+  private programOf(computerId: string): KeptProgram | null {
     const { clock, computerScript: script, machineTokens, settings } = this.parts;
     if (!script) return null;
     const known = this.programs.get(computerId);
     if (known) return known;
     const start = { script, serviceUrl: settings.url, computerId, ...this.placesOf(computerId) };
-    const program = new ComputerProgram(start, machineTokens, clock);
+    const program = computerProgram(start, machineTokens, clock);
     this.programs.set(computerId, program);
     return program;
   }

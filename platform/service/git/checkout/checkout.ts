@@ -1,5 +1,7 @@
+import { existsSync } from "node:fs";
+import { mkdir, rm, symlink } from "node:fs/promises";
 import { join } from "node:path";
-import type { ProcessResult } from "#shared/device/run-process.ts";
+import { type ProcessResult, runProcess } from "#shared/device/run-process.ts";
 import { Refusal } from "../../refusal.ts";
 import {
   type ChangedFile,
@@ -104,6 +106,31 @@ export class Checkout {
     if (!isRefused) await this.add(unstaged);
     const extent = isMerging && !isPart ? [] : ["--only", ...fromInput];
     await this.git(["commit", "-m", message, ...extent], { input: [...paths].join("\0") });
+  }
+
+  /** Without what git ignores, but for the packages that are installed beside the files. */
+  async export(commit: string, folder: string): Promise<void> {
+    const { signal } = this.access;
+    const archive = `${folder}.tar`;
+    await mkdir(folder, { recursive: true });
+    try {
+      await this.git([
+        "archive",
+        "--format=tar",
+        `--output=${archive}`,
+        "--end-of-options",
+        commit,
+      ]);
+      const options = { cwd: folder, env: process.env, timeoutMs, signal };
+      const result = await runProcess("tar", ["-xf", archive], options);
+      if (result.exitCode !== 0) throw new Refusal(409, textOf(result));
+    } finally {
+      await rm(archive, { force: true });
+    }
+    const [packages, place] = [this.folder, folder].map((parent) => join(parent, "node_modules"));
+    if (packages && place && existsSync(packages) && !existsSync(place)) {
+      await symlink(packages, place);
+    }
   }
 
   /** Ends a merge whose conflicts are solved. */

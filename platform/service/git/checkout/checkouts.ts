@@ -64,6 +64,12 @@ export class Checkouts {
     await this.record(address.itemId, checkout, workplace);
   }
 
+  /** Puts the files of a commit into a folder, also while the computer of the checkout is off. */
+  async exportCommit(address: CheckoutAddress, commit: string, folder: string): Promise<void> {
+    const { checkout } = this.find(address);
+    await checkout.export(commit, folder);
+  }
+
   /** As `status`, but asks the remote first. */
   async fetch(address: CheckoutAddress): Promise<CheckoutStatus> {
     const { checkout, workplace } = this.reach(address);

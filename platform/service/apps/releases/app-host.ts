@@ -1,0 +1,113 @@
+import { type Context, Hono } from "hono";
+import { bodyLimit } from "hono/body-limit";
+import { getCookie, setCookie } from "hono/cookie";
+import { html } from "hono/html";
+import { emailAddress } from "../../auth/users.ts";
+import type { ServiceEnv } from "../../env.ts";
+import type { ServiceParts } from "../../parts.ts";
+import { plainPage } from "../../plain-page.ts";
+import { Refusal } from "../../refusal.ts";
+import type { PublishedApp } from "./published-apps.ts";
+
+const cookieName = "tovane_app";
+const cookieSeconds = 30 * 86_400;
+
+/** No file of an app lies here. */
+const signInPath = "/-/sign-in";
+
+/** All that answers under the addresses of released apps. What they show is anyone's code, so nothing else is there. */
+export function appHost(parts: ServiceParts): Hono<ServiceEnv> {
+  const { codes, publishedApps, releasedApps, settings, tokens, users } = parts;
+  const appOf = (c: Context): PublishedApp => {
+    const app = publishedApps.ofHost(c.req.header("Host") ?? "");
+    if (app) return app;
+    throw new Refusal(404, "There is no app at this address.");
+  };
+
+  const host = new Hono<ServiceEnv>();
+  host.onError((error, c) => {
+    if (!(error instanceof Refusal)) console.error("The page of an app has failed:", error);
+    const [status, reason] =
+      error instanceof Refusal
+        ? [error.status, error.message]
+        : [500 as const, "This app has failed."];
+    return c.html(plainPage(reason, html``), status);
+  });
+
+  // A page of another site could have codes sent, or sign somebody in as somebody else.
+  host.post(signInPath, bodyLimit({ maxSize: 10_000 }), async (c) => {
+    const app = appOf(c);
+    const origin = c.req.header("Origin");
+    if (origin && URL.parse(origin)?.host !== c.req.header("Host")) {
+      throw new Refusal(403, "Sign in on the page of the app.");
+    }
+    const form = await c.req.parseBody();
+    const { data: email } = emailAddress.safeParse(form.email);
+    if (!email) return c.html(askForAddress("Enter a valid email address"), 400);
+    if (!form.code) {
+      codes.send(email);
+      return c.html(askForCode(email));
+    }
+    if (!codes.redeem(email, String(form.code).trim())) {
+      return c.html(askForCode(email, "Wrong or expired code"), 401);
+    }
+    const { id } = users.ofAddress(email);
+    setCookie(c, cookieName, await tokens.sign(id, audienceOf(app), cookieSeconds), {
+      path: "/",
+      httpOnly: true,
+      sameSite: "Lax",
+      maxAge: cookieSeconds,
+    });
+    return c.redirect("/", 303);
+  });
+
+  return host.get("*", async (c) => {
+    const app = appOf(c);
+    // A worker that a page leaves behind would see what is typed into the form, once the app is private.
+    if (c.req.header("Service-Worker")) throw new Refusal(404, "There is no such file.");
+    c.header("Cache-Control", "no-store");
+    if (!app.isPublic) {
+      const claims = await tokens.verify(getCookie(c, cookieName) ?? "", audienceOf(app));
+      if (!claims || !users.byId(claims.identity)) {
+        c.header("Content-Security-Policy", "frame-ancestors 'none'");
+        return c.html(askForAddress(), 401);
+      }
+    }
+    const file = await releasedApps.page(app, c.req.path);
+    return c.body(Buffer.from(file.data, "base64"), file.status as 200, {
+      "Content-Type": file.type,
+      "Content-Security-Policy": `frame-ancestors 'self' ${settings.pageOrigins.join(" ")}`,
+    });
+  });
+}
+
+function audienceOf({ itemId }: PublishedApp): string {
+  return `released app ${itemId}`;
+}
+
+function askForAddress(fault = "") {
+  return signInPage(
+    fault || "This app is for people with a Tovane account.",
+    html`<label>Email <input name="email" type="email" autocomplete="email" required autofocus /></label>
+      <button>Continue with email</button>`,
+  );
+}
+
+function askForCode(email: string, fault = "") {
+  return signInPage(
+    fault || `Enter the code that was sent to ${email}.`,
+    html`<input name="email" type="hidden" value="${email}" />
+      <label>Code
+        <input name="code" inputmode="numeric" autocomplete="one-time-code" required autofocus />
+      </label>
+      <button>Sign in</button>`,
+  );
+}
+
+function signInPage(text: string, fields: ReturnType<typeof html>) {
+  return plainPage(
+    "Sign in to open this app",
+    html`<p>${text}</p>
+      <form method="post" action="${signInPath}">${fields}</form>`,
+  );
+}

@@ -1,0 +1,170 @@
+import { randomBytes, randomUUID } from "node:crypto";
+import type { SqlRow } from "#shared/sync/engine.ts";
+import { isReservedAppSlug, isValidAppSlug, slugifyAppName } from "#shared/url/app-slug.ts";
+import type { ServiceParts } from "../../parts.ts";
+import { Refusal } from "../../refusal.ts";
+import { type AppComponent, runnableComponents } from "../app-config.ts";
+import type { KnownApp } from "../known-app.ts";
+
+/** An app that has been published, as users reach it. */
+export interface PublishedApp {
+  itemId: string;
+  /** Of its row in `apps`. */
+  id: string;
+  /** The release that is live. */
+  jobId: string | null;
+  slug: string;
+  isPublic: boolean;
+  /** Of that release. */
+  components: AppComponent[];
+}
+
+const appDomain = import.meta.env.SERVICE_APP_DOMAIN;
+
+/** An app has one by its slug, and one that stays when that changes. */
+const appHostPattern = new RegExp(
+  `^(?:local--([\\w-]+)|tovane-([\\da-f-]{36}))\\.${appDomain.replaceAll(".", "\\.")}$`,
+);
+
+type Parts = Pick<ServiceParts, "clock" | "database" | "rows">;
+
+const select = `SELECT item_id, app_id, job_id, slug, is_public, definition
+  FROM published_apps JOIN apps ON apps.id = app_id`;
+
+/** The rows of `apps` that stand for apps of drives. Each has an address of its own. */
+export class PublishedApps {
+  constructor(private readonly parts: Parts) {}
+
+  get all(): PublishedApp[] {
+    return this.parts.database.all(`${select} ORDER BY item_id`).map(read);
+  }
+
+  find(itemId: string): PublishedApp | null {
+    return this.findBy("item_id = ?", itemId);
+  }
+
+  /** The app that a request's `Host` leads to. */
+  ofHost(host: string): PublishedApp | null {
+    const hostname = hostnameOf(host);
+    const [name, slug, itemId] = appHostPattern.exec(hostname) ?? [];
+    if (itemId) return this.find(itemId);
+    if (name) return this.findBy("slug = ?", slug ?? "");
+    return this.findBy(
+      "item_id = (SELECT drive_item_id FROM app_domains WHERE hostname = ? AND status = 'active')",
+      hostname,
+    );
+  }
+
+  /** Whether only an app may answer there, if there is one. */
+  isHostOfApp(host: string): boolean {
+    const hostname = hostnameOf(host);
+    // As most requests ask for the service itself.
+    if (/^(localhost|127\.0\.0\.1)$/.test(hostname)) return false;
+    return hostname.endsWith(`.${appDomain}`) || this.ofHost(host) !== null;
+  }
+
+  /** For routes that concern what users reach. */
+  reach(itemId: string): PublishedApp {
+    const app = this.find(itemId);
+    if (app) return app;
+    throw new Refusal(409, "Publish this app first.");
+  }
+
+  /** This commit is what users are to get. The first time gives the app its address. */
+  publish({ id, name, spaceId }: KnownApp, commit: string): PublishedApp {
+    const { clock, database, rows } = this.parts;
+    const known = this.find(id);
+    const appId = known?.id ?? randomUUID();
+    const now = clock.now();
+    database.transaction(() => {
+      if (!known) database.run("INSERT INTO published_apps VALUES (?, ?, NULL)", [id, appId]);
+      rows.write("apps", appId, {
+        ...(!known && {
+          space_id: spaceId,
+          slug: this.freeSlug(name),
+          is_public: 0,
+          is_listed_in_store: 0,
+          created_at: now,
+        }),
+        title: name,
+        published_at: now,
+        published_commit_hash: commit,
+        updated_at: now,
+      });
+      rows.write("drive_items", id, { app_id: appId, updated_at: now });
+    });
+    return this.find(id) as PublishedApp;
+  }
+
+  setPublic(itemId: string, isPublic: boolean): void {
+    this.write(itemId, { is_public: isPublic ? 1 : 0 });
+  }
+
+  setSlug(itemId: string, slug: string): void {
+    if (!isValidAppSlug(slug)) throw new Refusal(400, `"${slug}" is no address of an app.`);
+    if (isReservedAppSlug(slug)) throw new Refusal(400, `No app can have the address "${slug}".`);
+    if (slug === this.reach(itemId).slug) return;
+    if (this.isTaken(slug)) throw new Refusal(409, `Another app has the address "${slug}".`);
+    this.write(itemId, { slug });
+  }
+
+  /** From now on the addresses lead to this release; null for an app of which nothing runs. */
+  goLive(itemId: string, jobId: string | null, commit: string, config: object): void {
+    const { database } = this.parts;
+    const definition = JSON.stringify({ ...config, launch: launchOf(config) });
+    database.transaction(() => {
+      database.run("UPDATE published_apps SET job_id = ? WHERE item_id = ?", [jobId, itemId]);
+      this.write(itemId, { definition }, { deployed_commit_hash: jobId && commit });
+    });
+  }
+
+  /** Clients read both rows as one, and go by the time of the item's. */
+  private write(itemId: string, values: SqlRow, itemValues: SqlRow = {}) {
+    const { clock, database, rows } = this.parts;
+    const { id } = this.reach(itemId);
+    const updated_at = clock.now();
+    database.transaction(() => {
+      rows.write("apps", id, { ...values, updated_at });
+      rows.write("drive_items", itemId, { ...itemValues, updated_at });
+    });
+  }
+
+  private findBy(condition: string, value: string): PublishedApp | null {
+    const [row] = this.parts.database.all(`${select} WHERE ${condition}`, [value]);
+    return row ? read(row) : null;
+  }
+
+  private freeSlug(name: string): string {
+    const wished = slugifyAppName(name) || `app-${randomBytes(4).toString("hex")}`;
+    for (let count = 1; ; count++) {
+      const slug = count === 1 ? wished : slugifyAppName(`${wished.slice(0, 44)}-${count}`);
+      if (!isReservedAppSlug(slug) && !this.isTaken(slug)) return slug;
+    }
+  }
+
+  private isTaken(slug: string): boolean {
+    return this.parts.database.all("SELECT 1 FROM apps WHERE slug = ?", [slug]).length > 0;
+  }
+}
+
+function hostnameOf(host: string): string {
+  return host.toLowerCase().replace(/\.?(:\d+)?$/, "");
+}
+
+function read(row: Record<string, unknown>): PublishedApp {
+  const { item_id, app_id, job_id, slug, is_public, definition } = row as SqlRow;
+  return {
+    itemId: String(item_id),
+    id: String(app_id),
+    jobId: job_id ? String(job_id) : null,
+    slug: String(slug),
+    isPublic: is_public === 1,
+    components: runnableComponents(definition),
+  };
+}
+
+/** What the catalogue opens. */
+function launchOf(config: object): object {
+  const page = runnableComponents(JSON.stringify(config)).find(({ type }) => type === "ui");
+  return page ? { type: "component", component: page.name } : { type: "none" };
+}

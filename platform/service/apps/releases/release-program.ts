@@ -1,0 +1,97 @@
+import { spawn } from "node:child_process";
+import { EventEmitter, once } from "node:events";
+import { mkdirSync } from "node:fs";
+import { resolve } from "node:path";
+import type { ComputerToService } from "#shared/types/computer-line.ts";
+import { ComputerLine } from "../../computers/computer-line.ts";
+import { KeptProgram } from "../../kept-program.ts";
+import type { ServiceParts } from "../../parts.ts";
+import { Refusal } from "../../refusal.ts";
+
+type Parts = Pick<ServiceParts, "clock" | "computerScript" | "dataFolder" | "settings">;
+
+const patienceMs = 15_000;
+
+/** The program in which released apps run. It is no computer, but speaks as one. */
+export class ReleaseProgram {
+  readonly folder: string;
+  private line: ComputerLine | null = null;
+  private readonly program: KeptProgram | null;
+  private readonly events = new EventEmitter().setMaxListeners(0);
+
+  constructor(private readonly parts: Parts) {
+    const { clock, computerScript, dataFolder, settings } = parts;
+    this.folder = resolve(dataFolder, "releases");
+    this.program =
+      computerScript && settings.computers !== "off"
+        ? new KeptProgram(async () => () => this.spawn(computerScript), clock)
+        : null;
+  }
+
+  /** Calls back with each new line. There is another one after the program has ended by itself. */
+  onStart(listener: (line: ComputerLine) => void): void {
+    this.events.on("started", listener);
+  }
+
+  onEnd(listener: () => void): void {
+    this.events.on("ended", listener);
+  }
+
+  switchOn(): void {
+    this.program?.switchOn();
+  }
+
+  async switchOff(): Promise<void> {
+    await this.program?.switchOff();
+  }
+
+  /** Null while it does not run. */
+  get current(): ComputerLine | null {
+    return this.line;
+  }
+
+  /** Starts the program if it has to. */
+  async reach(): Promise<ComputerLine> {
+    this.switchOn();
+    const patience = new AbortController();
+    const { signal } = patience;
+    const cancel = this.parts.clock.after(patienceMs, () => patience.abort());
+    if (!this.line && this.program) {
+      await once(this.events, "started", { signal }).catch(() => {});
+    }
+    cancel();
+    if (!this.line) throw new Refusal(503, "This service can run no apps now.");
+    return this.line;
+  }
+
+  private spawn(script: string) {
+    mkdirSync(this.folder, { recursive: true });
+    // It ends with the channel, however the service ends.
+    const child = spawn(process.execPath, [script, "--releases", "--home", this.folder], {
+      stdio: ["ignore", "ignore", "inherit", "ipc"],
+      detached: true,
+    });
+    const send = (message: object) => void (child.connected && child.send(message, () => {}));
+    const line = new ComputerLine("releases", true, send, this.parts.clock);
+    child.on(
+      "message",
+      (message: Exclude<ComputerToService, { type: "hello" | "report" | "rpc" }>) =>
+        line.receive(
+          message.type === "rpc-part"
+            ? { ...message, data: Buffer.from(message.data, "latin1") }
+            : message,
+        ),
+    );
+    child.once("spawn", () => {
+      this.line = line;
+      this.events.emit("started", line);
+    });
+    child.once("close", () => {
+      line.end();
+      if (this.line !== line) return;
+      this.line = null;
+      this.events.emit("ended");
+    });
+    return child;
+  }
+}

@@ -1,0 +1,108 @@
+import { Hono } from "hono";
+import { z } from "zod";
+import { requireIdentity } from "../../auth/require-identity.ts";
+import { refuseOutsiders } from "../../computers/reach.ts";
+import type { ServiceEnv } from "../../env.ts";
+import type { ServiceParts } from "../../parts.ts";
+import { Refusal, readBody } from "../../refusal.ts";
+import type { KnownApp } from "../known-app.ts";
+import { logResponse } from "../log-response.ts";
+import { memberApp } from "../member-app.ts";
+import { linesOf } from "./release-log.ts";
+
+const deployRequest = z.object({
+  fromJobId: z.string().optional(),
+  publishedCommitHash: z
+    .string()
+    .regex(/^[\da-f]{40,64}$/, "This is no commit.")
+    .optional(),
+});
+
+/** How members bring their apps to users. */
+export function releaseRoutes(parts: ServiceParts): Hono<ServiceEnv> {
+  const { checkouts, publishedApps, releasedApps, releases, rows, settings, tokens } = parts;
+  const routes = new Hono<ServiceEnv>().basePath("/:itemId");
+  routes.use(requireIdentity(tokens));
+
+  const jobOf = (app: KnownApp, jobId: string) => {
+    const job = rows.read("deploy_jobs", jobId);
+    if (job?.drive_item_id === app.id) return job;
+    throw new Refusal(404, "There is no such release.");
+  };
+
+  routes.post("/publish", async (c) => {
+    const app = memberApp(parts, c);
+    await refuseOutsiders(settings.computers, c);
+    const answer = { ok: true, targetAppId: app.id };
+    const open = releases.openOf(app.id);
+    if (open) return c.json({ ...answer, deployQueued: true, deployJobId: open });
+    const address = { spaceId: app.spaceId, itemId: app.id, userId: "" };
+    // The row may be behind by a moment.
+    await checkouts.refresh(address).catch(() => {});
+    const item = rows.read("drive_items", app.id);
+    if (!item?.commit_hash) {
+      return c.json({ ok: false, deployError: "Save this app before you publish it." });
+    }
+    const commit = String(item.commit_hash);
+    publishedApps.publish(app, commit);
+    if (app.components.length === 0) {
+      publishedApps.goLive(app.id, null, commit, JSON.parse(String(item.app_config ?? "{}")));
+      return c.json({ ...answer, deploySkipped: true });
+    }
+    const deployJobId = releases.begin(app, commit, c.get("identity"));
+    return c.json({ ...answer, deployQueued: true, deployJobId });
+  });
+
+  routes.post("/deploy", async (c) => {
+    const app = memberApp(parts, c);
+    await refuseOutsiders(settings.computers, c);
+    const { fromJobId, publishedCommitHash } = await readBody(c, deployRequest);
+    const published = rows.read("apps", publishedApps.reach(app.id).id);
+    const commit =
+      publishedCommitHash ?? (fromJobId ? jobOf(app, fromJobId) : published)?.published_commit_hash;
+    const deployJobId =
+      releases.openOf(app.id) ?? releases.begin(app, String(commit), c.get("identity"));
+    return c.json({ ok: true, deployQueued: true, deployJobId });
+  });
+
+  routes.patch("/visibility", async (c) => {
+    const { id } = memberApp(parts, c);
+    const { isPublic } = await readBody(c, z.object({ isPublic: z.boolean() }));
+    publishedApps.setPublic(id, isPublic);
+    return c.json({});
+  });
+
+  routes.patch("/slug", async (c) => {
+    const { id } = memberApp(parts, c);
+    const { slug } = await readBody(c, z.object({ slug: z.string() }));
+    publishedApps.setSlug(id, slug);
+    return c.json({ slug });
+  });
+
+  routes.post("/production-lifecycle", async (c) => {
+    const app = publishedApps.reach(memberApp(parts, c).id);
+    await refuseOutsiders(settings.computers, c);
+    const { action } = await readBody(c, z.object({ action: z.enum(["pause", "resume"]) }));
+    await releasedApps.setPaused(app, action === "pause");
+    return c.json({});
+  });
+
+  routes.get("/check-deploy", async (c) => {
+    const app = publishedApps.find(memberApp(parts, c).id);
+    const page = app && (await releasedApps.page(app, "/").catch(() => null));
+    return c.json({ reachable: page?.status === 200 });
+  });
+
+  routes.get("/deploy-jobs/:jobId/logs", (c) => {
+    const { jobId } = c.req.param();
+    const job = jobOf(memberApp(parts, c), jobId);
+    const log = releases.logOf(jobId);
+    if (log) return logResponse(c, (signal) => log.follow(signal));
+    const time = Number(job.finished_at ?? job.created_at);
+    const written = job.logs ? linesOf(String(job.logs), time) : [];
+    const failed = job.error ? linesOf(String(job.error), time, "stderr") : [];
+    return logResponse(c, () => [[...written, ...failed]]);
+  });
+
+  return routes;
+}
