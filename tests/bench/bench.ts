@@ -5,6 +5,7 @@ import { chromium } from "playwright-core";
 import { findChromium } from "../chromium.ts";
 import { startService } from "../service-process.ts";
 import { measureAccounts } from "./accounts.ts";
+import { measureAppLog } from "./app-log.ts";
 import { measureAppTab } from "./app-tab.ts";
 import { measureCatchingUp } from "./catching-up.ts";
 import { measureChanges } from "./changes.ts";
@@ -104,6 +105,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "computer-files": () => measureComputerFiles(service),
   "computer-pages": () => measureComputerPages(service.url),
   "app-tab": () => measureAppTab(service.url),
+  "app-log": () => measureAppLog(service.url),
   "remote-checks": () => measureRemoteChecks(service.url),
   "large-log": () => measureLargeLog(service.url),
   "moving-screen": () => measureMovingScreen(service.url),

@@ -7,7 +7,8 @@ journey(
     const newest = () =>
       gallery.evaluate(() => {
         const times = [...document.querySelectorAll("[data-stream] time")];
-        const last = times.at(-1)?.closest("[data-stream]") as HTMLElement;
+        const last = times.at(-1)?.closest("[data-stream]");
+        if (!last) return null;
         const scroller = last.closest("[data-app-logs]") as HTMLElement;
         const isInView =
           last.getBoundingClientRect().bottom <= scroller.getBoundingClientRect().bottom;
@@ -17,13 +18,13 @@ journey(
     await button(gallery, "Write 300 lines").click();
     // From here on the oldest line makes room for the newest.
     await button(gallery, "Write a line").click();
-    expect(await newest()).toEqual({ text: "Error: no train 301", isInView: true });
+    await expect.poll(newest).toEqual({ text: "Error: no train 301", isInView: true });
 
     await gallery.locator("[data-app-logs]").hover();
     await gallery.mouse.wheel(0, -200);
     await expect.poll(newest).toMatchObject({ isInView: false });
     await button(gallery, "Write a line").click();
-    expect(await newest()).toEqual({ text: "GET /trains/302 200", isInView: false });
+    await expect.poll(newest).toEqual({ text: "GET /trains/302 200", isInView: false });
   },
 );
 

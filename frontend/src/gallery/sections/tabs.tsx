@@ -38,7 +38,7 @@ class SampleLogs implements AppLogs {
     const lines = Array.from({ length: count }, () => {
       const number = ++this.written;
       return {
-        id: String(number),
+        number,
         stream: number % 7 ? ("stdout" as const) : ("stderr" as const),
         timestamp: this.startedAt + number * 900,
         message: number % 7 ? `GET /trains/${number} 200` : `Error: no train ${number}`,

@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
+import { compareShallow } from "mobx";
 import { observer } from "mobx-react-lite";
-import { memo, useEffect, useLayoutEffect, useRef } from "react";
+import { memo, useDeferredValue, useEffect, useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
 import { formatExactClockTime } from "#shared/locale/date-texts.ts";
 import { AppLog, type ShownLogLine } from "#shared/runtime/app-tab/logs/app-log.ts";
@@ -16,6 +17,9 @@ import { runtime } from "../../runtime.ts";
 
 /** So near its end, the list follows new lines. */
 const endDistancePx = 30;
+
+/** Drawn together. */
+const blockLines = 100;
 
 const Page = styled.div`
   display: flex;
@@ -56,44 +60,51 @@ const Started = styled.span`
   font-size: ${fontSizes.small}px;
 `;
 
+const lineHeightPx = fontSizes.small * 1.5;
+
+/** Its lines are plain elements: thousands may come at once. */
 const Lines = styled.div`
   padding: ${spacing.md}px 0;
   font-size: ${fontSizes.small}px;
-  line-height: 1.5;
+  line-height: ${lineHeightPx}px;
   ${selectableTextStyle}
 
   * {
     font-family: var(--font-mono);
   }
-`;
 
-const Line = styled.div`
-  display: flex;
-  gap: ${spacing.lg}px;
-  padding: 0 ${spacing.xl}px;
+  [data-block] {
+    content-visibility: auto;
+  }
 
-  &[data-stream="stderr"] {
+  [data-stream] {
+    display: flex;
+    gap: ${spacing.lg}px;
+    padding: 0 ${spacing.xl}px;
+  }
+
+  [data-stream="stderr"] {
     color: ${dangerTextColor};
   }
 
-  &[data-find-match] {
+  [data-find-match] {
     background: ${tint("--warning", 0.18)};
   }
 
-  &[data-find-match="active"] {
+  [data-find-match="active"] {
     background: ${tint("--warning", 0.45)};
   }
-`;
 
-const Time = styled.time`
-  flex: none;
-  color: var(--text-muted);
-`;
+  time {
+    flex: none;
+    color: var(--text-muted);
+  }
 
-const Message = styled.span`
-  min-width: 0;
-  white-space: pre-wrap;
-  overflow-wrap: anywhere;
+  time + span {
+    min-width: 0;
+    white-space: pre-wrap;
+    overflow-wrap: anywhere;
+  }
 `;
 
 const Notice = styled.div`
@@ -134,21 +145,26 @@ export const AppLogsTabView = observer(function AppLogsTabView({ tab }: { tab: A
 export const LogPage = observer(function LogPage({ log }: { log: AppLogs }) {
   const { displayLines } = log;
   const scroller = useRef<HTMLDivElement>(null);
+  const sheet = useRef<HTMLDivElement>(null);
   const isAtEnd = useRef(true);
-  const activeLineId = displayLines.find(({ activeFindMatch }) => activeFindMatch)?.id;
-
-  // Their number stands still once the oldest make room for the newest.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: new lines move the end
-  useLayoutEffect(() => {
-    const element = scroller.current;
-    if (element && isAtEnd.current) element.scrollTop = element.scrollHeight;
-  }, [displayLines]);
+  // React draws thousands of lines piece by piece, and keeps answering the user.
+  const lines = useDeferredValue(displayLines);
+  const activeLine = lines.find(({ activeFindMatch }) => activeFindMatch)?.number;
 
   useLayoutEffect(() => {
-    if (!activeLineId) return;
+    const sizes = new ResizeObserver(() => {
+      const element = scroller.current;
+      if (element && isAtEnd.current) element.scrollTop = element.scrollHeight;
+    });
+    for (const { current } of [scroller, sheet]) if (current) sizes.observe(current);
+    return () => sizes.disconnect();
+  }, []);
+
+  useLayoutEffect(() => {
+    if (activeLine === undefined) return;
     const line = scroller.current?.querySelector("[data-find-match=active]");
     line?.scrollIntoView({ block: "center" });
-  }, [activeLineId]);
+  }, [activeLine]);
 
   return (
     <Scroller
@@ -159,13 +175,51 @@ export const LogPage = observer(function LogPage({ log }: { log: AppLogs }) {
       }}
     >
       <LogHeader log={log} />
-      <Lines>
+      <Lines ref={sheet}>
         {displayLines.length === 0 && <NoLines log={log} />}
-        {displayLines.map((line) => (
-          <LogRow {...line} key={line.id} />
+        {blocksOf(lines).map((block) => (
+          <LogBlock key={block.number} lines={block.lines} />
         ))}
       </Lines>
     </Scroller>
+  );
+});
+
+function blocksOf(lines: readonly ShownLogLine[]) {
+  const blocks: { number: number; lines: ShownLogLine[] }[] = [];
+  for (const line of lines) {
+    const number = Math.floor(line.number / blockLines);
+    const last = blocks.at(-1);
+    if (last?.number === number) last.lines.push(line);
+    else blocks.push({ number, lines: [line] });
+  }
+  return blocks;
+}
+
+/** The browser lays out only those in view, and a new line draws no other block than its own. */
+const LogBlock = memo(
+  function LogBlock({ lines }: { lines: readonly ShownLogLine[] }) {
+    const height = `auto ${lines.length * lineHeightPx}px`;
+    return (
+      <div data-block style={{ containIntrinsicHeight: height }}>
+        {lines.map((line) => (
+          <LogLine {...line} key={line.number} />
+        ))}
+      </div>
+    );
+  },
+  (before, after) => compareShallow(before.lines, after.lines),
+);
+
+/** Told all that it shows, so that a new line draws itself alone. */
+const LogLine = memo(function LogLine(line: ShownLogLine) {
+  const { stream, timestamp, message, hasFindMatch, activeFindMatch } = line;
+  const match = activeFindMatch ? "active" : hasFindMatch ? "other" : undefined;
+  return (
+    <div data-stream={stream} data-find-match={match}>
+      <time>{formatExactClockTime(timestamp)}</time>
+      <span>{message}</span>
+    </div>
   );
 });
 
@@ -221,17 +275,5 @@ const NoLines = observer(function NoLines({ log }: { log: AppLogs }) {
     <Notice>
       <LoadingDots>{text}</LoadingDots>
     </Notice>
-  );
-});
-
-/** Told all that it shows, so that a new line draws itself alone. */
-const LogRow = memo(function LogRow(line: ShownLogLine) {
-  const { stream, timestamp, message, hasFindMatch, activeFindMatch } = line;
-  const match = activeFindMatch ? "active" : hasFindMatch ? "other" : undefined;
-  return (
-    <Line data-stream={stream} data-find-match={match}>
-      <Time>{formatExactClockTime(timestamp)}</Time>
-      <Message>{message}</Message>
-    </Line>
   );
 });

@@ -7,13 +7,10 @@ import { LogFinder } from "./log-finder.ts";
 
 const DEPLOY_LOG_LINES = 5000;
 
-interface NumberedLine extends AppLogLine {
-  number: number;
-}
-
-/** A line as the view draws it. Its id stays the same when older ones go. */
+/** A line as the view draws it: the same object until something in it changes. */
 export interface ShownLogLine extends AppLogLine {
-  id: string;
+  /** Stays the same when older ones go. */
+  number: number;
   hasFindMatch: boolean;
   activeFindMatch: boolean;
 }
@@ -26,7 +23,7 @@ export class AppLog {
   @observable accessor streamEnded = false;
   /** Why the log could not be read to its end. */
   @observable accessor failure: string | null = null;
-  @observableRef private accessor lines: readonly NumberedLine[] = [];
+  @observableRef private accessor lines: readonly ShownLogLine[] = [];
   private lineCount = 0;
   private stream: LogStream | null = null;
   private readonly finder: LogFinder;
@@ -54,12 +51,13 @@ export class AppLog {
 
   @computed get displayLines(): readonly ShownLogLine[] {
     const { activeLine, matchingLines } = this.finder;
-    return this.lines.map(({ number, ...line }) => ({
-      ...line,
-      id: String(number),
-      hasFindMatch: matchingLines.has(number),
-      activeFindMatch: number === activeLine,
-    }));
+    if (matchingLines.size === 0) return this.lines;
+    return this.lines.map((line) => {
+      const activeFindMatch = line.number === activeLine;
+      return matchingLines.has(line.number)
+        ? { ...line, hasFindMatch: true, activeFindMatch }
+        : line;
+    });
   }
 
   /** A recorded log that has been read to its end is not read again. */
@@ -100,10 +98,11 @@ export class AppLog {
     };
   }
 
-  private add(lines: AppLogLine[], before: readonly NumberedLine[]) {
+  private add(lines: AppLogLine[], before: readonly ShownLogLine[]) {
     const limit = this.tab.config.deployJobId ? DEPLOY_LOG_LINES : APP_LOG_LINES;
-    const added = lines.map((line) => ({ ...line, number: this.lineCount++ }));
+    const unmarked = { hasFindMatch: false, activeFindMatch: false };
+    const added = lines.map((line) => ({ ...line, ...unmarked, number: this.lineCount++ }));
     this.lines = [...before, ...added].slice(-limit);
-    this.finder.refresh();
+    this.finder.take(added, this.lines[0]?.number ?? 0);
   }
 }

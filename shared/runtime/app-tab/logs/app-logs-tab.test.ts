@@ -39,7 +39,7 @@ function openLog(config: Partial<AppLogsTabConfig> = {}) {
 
 const messages = (log: AppLog) => log.displayLines.map(({ message }) => message);
 
-test("a log keeps its last 300 lines, each with its own id", async () => {
+test("a log keeps its last 300 lines, each with its own number", async () => {
   const { log, write, start } = openLog();
   await start();
   await write(...Array.from({ length: 300 }, (_, index) => `${index}`));
@@ -80,19 +80,19 @@ test("the active match stays with its line while others come, and moving wraps a
   const { log, tab, write, start } = openLog();
   const found = () => [
     tab.find.matchLabel,
-    log.displayLines.find((line) => line.activeFindMatch)?.id,
+    log.displayLines.find((line) => line.activeFindMatch)?.number,
   ];
   await start();
   await write("ERR a", "b", "err c", "d");
   tab.find.setQuery(" err ");
-  expect(found()).toEqual(["1 of 2", "0"]);
+  expect(found()).toEqual(["1 of 2", 0]);
   tab.find.next();
   await write("error e", ...Array(296).fill("f"), "end");
-  expect(found()).toEqual(["1 of 2", "2"]);
+  expect(found()).toEqual(["1 of 2", 2]);
   tab.find.prev();
-  expect(found()).toEqual(["2 of 2", "4"]);
+  expect(found()).toEqual(["2 of 2", 4]);
   tab.find.next();
-  expect(found()).toEqual(["1 of 2", "2"]);
+  expect(found()).toEqual(["1 of 2", 2]);
   tab.find.setQuery("");
   expect(found()).toEqual(["", undefined]);
 });

@@ -23,7 +23,7 @@ export class LogFinder implements FindDriver {
   }
 
   setQuery() {
-    this.search(null);
+    this.show(this.findIn(this.lines()), null);
   }
 
   next() {
@@ -35,21 +35,30 @@ export class LogFinder implements FindDriver {
   }
 
   stop() {
-    this.search(null, "");
+    this.show([], null);
   }
 
-  /** To be called after each change of the lines. */
-  refresh() {
-    if (this.find.query) this.search(this.activeLine);
+  /** Looks at the lines that have come, and forgets those before `oldest`. */
+  take(added: readonly SearchedLine[], oldest: number) {
+    if (!this.find.query) return;
+    const found = [...this.matches, ...this.findIn(added)];
+    this.show(
+      found.filter((number) => number >= oldest),
+      this.activeLine,
+    );
+  }
+
+  private findIn(lines: readonly SearchedLine[]): number[] {
+    const text = this.find.query.trim().toLowerCase();
+    const found = lines.filter(({ message }) => message.toLowerCase().includes(text));
+    return text ? found.map(({ number }) => number) : [];
   }
 
   /** The match after a line that has gone takes its place. */
-  @action private search(activeLine: number | null, query = this.find.query) {
-    const text = query.trim().toLowerCase();
-    const found = this.lines().filter(({ message }) => message.toLowerCase().includes(text));
-    this.matches = text ? found.map(({ number }) => number) : [];
-    const next = this.matches.find((number) => number >= (activeLine ?? 0));
-    this.activate(next ?? this.matches.at(-1) ?? null);
+  @action private show(matches: readonly number[], activeLine: number | null) {
+    this.matches = matches;
+    const next = matches.find((number) => number >= (activeLine ?? 0));
+    this.activate(next ?? matches.at(-1) ?? null);
   }
 
   @action private step(by: 1 | -1) {
