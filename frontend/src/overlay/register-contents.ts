@@ -33,6 +33,10 @@ registerPanelCode(
   async () => (await import("./dialogs/announcement.tsx")).Announcement,
 );
 registerPanelCode(
+  PanelContentKey.AppShare,
+  async () => (await import("./apps/app-share.tsx")).AppShare,
+);
+registerPanelCode(
   PanelContentKey.AuthLogin,
   async () => (await import("./account/auth-login.tsx")).AuthLogin,
 );
