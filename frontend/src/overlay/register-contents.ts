@@ -33,8 +33,8 @@ registerPanelCode(
   async () => (await import("./dialogs/announcement.tsx")).Announcement,
 );
 registerPanelCode(
-  PanelContentKey.AppShare,
-  async () => (await import("./apps/app-share.tsx")).AppShare,
+  PanelContentKey.AppsInfo,
+  async () => (await import("./apps-info/apps-info.tsx")).AppsInfo,
 );
 registerPanelCode(
   PanelContentKey.AuthLogin,

@@ -35,8 +35,7 @@ export function startChat(service: ServiceParts, onRunEnd: RunListener): Chat {
     rows,
     changes: new ChangeRecorder(service),
     search: new ThreadSearch(database, service.rows),
-    post: (userId, message) => conversations.post(userId, message),
-    runEnd: (threadId) => recorder.nextEnd(threadId),
+    post: (userId, threadId, content) => conversations.post(userId, { threadId, content }),
   };
   const queue = new TurnQueue({ around, recorder, timers }, rows, ledger);
   const parts = { database, ledger, queue, recorder, rows, timers };

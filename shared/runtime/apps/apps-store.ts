@@ -66,6 +66,11 @@ export class AppsStore implements RuntimeModule {
     this.leaveSpace();
   }
 
+  /** Before that the lists are empty for lack of an answer. */
+  get isRead(): boolean {
+    return this.catalog.isRead;
+  }
+
   /** By slug. An entry stays the same object until something in it changes. */
   @computed get rows(): readonly AppCatalogEntry[] {
     const { currentSpaceId } = this.runtime.space;

@@ -29,9 +29,8 @@ export class DriveData {
     return this.items.whenRead();
   }
 
-  /** Without connected accounts, which have no path. */
   @computed get activeRawRows(): readonly SqlRow[] {
-    return this.items.rows.filter((row) => !row.deleted_at && row.path !== "");
+    return this.items.rows.filter((row) => !row.deleted_at);
   }
 
   @computed get trashedRawRows(): readonly SqlRow[] {

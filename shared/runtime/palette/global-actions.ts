@@ -69,6 +69,7 @@ function programActions(runtime: AppRuntime): PaletteAction[] {
     },
     ...terminalActions(runtime),
     {
+      ...keyOnly,
       id: "customize",
       label: t`Integrations`,
       shortcut: "mod+shift+x",
@@ -106,6 +107,7 @@ function programActions(runtime: AppRuntime): PaletteAction[] {
       onSelect: () => panes.navigation.openResource({ config: { type: "vault" } }),
     },
     {
+      ...withoutScreen,
       id: "skills",
       label: t`Skills`,
       iconName: "brain",

@@ -2,7 +2,6 @@ import type { SqlRow } from "../../sync/engine.ts";
 import type { SingletonTabType, TabConfigOf, TabType } from "../../types/tab-config.ts";
 import type { AppTab } from "../app-tab/app-tab.ts";
 import type { AppLogsTab } from "../app-tab/logs/app-logs-tab.ts";
-import type { SkillsTab } from "../customize/skills-tab.ts";
 import type { FileTab } from "../files/tab/file-tab.ts";
 import type { TabIcon } from "../icons/tab-icon.ts";
 import type { DesktopTab } from "../live-session/desktop-tab.ts";
@@ -70,7 +69,7 @@ export interface VaultTab extends TabBase<"vault"> {
   setSelectedId(secretId: string): void;
 }
 
-type PlainTabType = "agent" | Exclude<SingletonTabType, "skills" | "vault">;
+type PlainTabType = "agent" | Exclude<SingletonTabType, "vault">;
 
 export type OpenTab =
   | ThreadTab
@@ -81,7 +80,6 @@ export type OpenTab =
   | AppLogsTab
   | TerminalTab
   | DesktopTab
-  | SkillsTab
   | VaultTab
   | { [Type in PlainTabType]: TabBase<Type> }[PlainTabType];
 

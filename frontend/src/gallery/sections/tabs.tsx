@@ -6,7 +6,7 @@ import { TextInput } from "../../components/field/text-input.ts";
 import { SegmentedControl } from "../../components/form/segmented-control.tsx";
 import { LiveSurface } from "../../components/live-surface/live-surface.tsx";
 import { type AppLogs, LogPage } from "../../tabs/app-logs/app-logs-tab-view.tsx";
-import { type ListedSkills, SkillsPage } from "../../tabs/skills/skills-tab-view.tsx";
+import { type SkillsList, SkillsPage } from "../../tabs/skills/skills-tab-view.tsx";
 import { gallery } from "../gallery-state.ts";
 import { type GallerySection, Sample } from "../section.tsx";
 
@@ -69,19 +69,17 @@ function Logs() {
   );
 }
 
-class SampleSkills implements ListedSkills {
-  readonly isRead = true;
+class SampleSkills implements SkillsList {
   @observable accessor search = "";
-  @observableRef accessor allSkills: ListedSkills["allSkills"] = [
+  @observableRef accessor allSkills = [
     {
       id: "trains",
       name: "Book trains",
       description:
         "Finds connections, compares their prices and books the seat that you like best.",
-      alwaysActive: true,
     },
-    { id: "letters", name: "Write letters", description: "In your own tone.", alwaysActive: true },
-    { id: "untitled", name: "Untitled", description: "", alwaysActive: true },
+    { id: "letters", name: "Write letters", description: "In your own tone." },
+    { id: "untitled", name: "Untitled", description: "" },
   ];
 
   get filteredSkills() {
@@ -95,15 +93,15 @@ class SampleSkills implements ListedSkills {
     this.search = text;
   }
 
-  async createSkill() {
+  createSkill() {
     gallery.writeLine("new skill");
   }
 
-  async openSkill({ name }: { name: string }) {
+  openSkill({ name }: { name: string }) {
     gallery.writeLine(`open skill: ${name}`);
   }
 
-  @action async deleteSkill(id: string) {
+  @action deleteSkill(id: string) {
     this.allSkills = this.allSkills.filter((skill) => skill.id !== id);
   }
 

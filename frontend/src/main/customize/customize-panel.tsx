@@ -13,11 +13,12 @@ import { useShortcuts } from "../../components/shortcut/use-shortcut.ts";
 import { SimpleTooltip } from "../../components/tooltip/simple-tooltip.tsx";
 import { runtime } from "../../runtime.ts";
 import { AppCatalog } from "./apps/app-catalog.tsx";
+import { AppDetail } from "./apps/app-detail.tsx";
+import { AppsInfoLink } from "./apps/apps-info.tsx";
 import { ConnectorCatalog } from "./integrations/connector-catalog.tsx";
 import { ConnectorDetail } from "./integrations/connector-detail.tsx";
 import { ConnectorCredentialsDialog } from "./integrations/credentials-dialog.tsx";
 import { PanelPage } from "./panel-page.tsx";
-import { SkillsCatalog } from "./skills/skills-catalog.tsx";
 
 const SectionTitle = styled.button`
   padding: 0;
@@ -55,7 +56,7 @@ const sections: Record<CustomizeSection, Section> = {
   skills: {
     title: msg`Skills`,
     subtitle: msg`Reusable capabilities that extend your AI.`,
-    Body: SkillsCatalog,
+    Body: () => null,
   },
 };
 
@@ -85,11 +86,15 @@ const Content = observer(function Content() {
   const { activeSection } = runtime.customize;
   const connector = connectorsOf(runtime).selectedItem;
   if (activeSection === "connections" && connector) return <ConnectorDetail item={connector} />;
+  const app = runtime.apps.selectedApp;
+  if (activeSection === "apps" && app) return <AppDetail app={app} />;
 
   const { subtitle, Body } = sections[activeSection];
   return (
     <PanelPage head={<SectionTitles />}>
-      <PageDescription>{translate(subtitle)}</PageDescription>
+      <PageDescription>
+        {translate(subtitle)} {activeSection === "apps" && <AppsInfoLink />}
+      </PageDescription>
       <Body />
     </PanelPage>
   );

@@ -28,10 +28,6 @@ const AppLogsTabView = onDemand(
   async () => (await import("../../tabs/app-logs/app-logs-tab-view.tsx")).AppLogsTabView,
 );
 
-const SkillsTabView = onDemand(
-  async () => (await import("../../tabs/skills/skills-tab-view.tsx")).SkillsTabView,
-);
-
 export async function loadNewTabView() {
   return (await import("../../tabs/new/new-tab-view.tsx")).NewTabView;
 }
@@ -45,7 +41,7 @@ const tabViewRegistry: { [Type in TabType]: ComponentType<{ tab: OpenTabOf<Type>
   app: AppTabView,
   terminal: TerminalTabView,
   vault: PlaceholderTabView,
-  skills: SkillsTabView,
+  skills: PlaceholderTabView,
   agent: PlaceholderTabView,
   "app-logs": AppLogsTabView,
   desktop: DesktopTabView,

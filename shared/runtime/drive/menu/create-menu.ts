@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { askForApp } from "../../apps/ask-for-app.ts";
 import { fetchCommandCode } from "../../page/fetch-code.ts";
 import { pickFiles } from "../../page/pick-files.ts";
 import { createSkill } from "../skills/create-skill.ts";
@@ -16,14 +17,7 @@ export function createMenu(runtime: AppRuntime, tree: RowTree): DriveMenu {
   return menuOf([
     [
       { id: "upload", label: t`Upload files`, run: () => void uploadPicked(runtime, tree) },
-      {
-        id: "app",
-        label: t`New app`,
-        run: () => {
-          const text = `${t`Create an app for me that`} `;
-          runtime.panes.chat.openNew({ type: "new", input: { text } });
-        },
-      },
+      { id: "app", label: t`New app`, run: () => askForApp(runtime) },
       { id: "skill", label: t`New skill`, run: () => void createSkill(runtime) },
       { id: "folder", label: t`New folder`, run: () => void tree.commands.createFolder() },
       { id: "connectRepo", label: t`Connect git repo`, run: () => void connectRepo(runtime) },

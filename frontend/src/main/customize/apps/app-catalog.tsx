@@ -1,5 +1,95 @@
-import { SectionNote } from "../../settings/plain-page.tsx";
+import { t } from "@lingui/core/macro";
+import { PlusIcon } from "@phosphor-icons/react/Plus";
+import { observer } from "mobx-react-lite";
+import { askForApp } from "#shared/runtime/apps/ask-for-app.ts";
+import type { AppCatalogEntry } from "#shared/runtime/apps/catalog-entry.ts";
+import { Button } from "../../../components/button/button.tsx";
+import { CatalogListRow } from "../../../components/catalog/catalog-list-row.tsx";
+import { InstallButton } from "../../../components/catalog/install-button.tsx";
+import { SegmentedControl } from "../../../components/form/segmented-control.tsx";
+import { SlashSearchInput } from "../../../components/form/slash-search-input.tsx";
+import { AppIcon } from "../../../components/icon/app-icon.tsx";
+import { runtime } from "../../../runtime.ts";
+import { ItemGrid, ItemListBar, NoItems } from "../item-list.ts";
+import { AppError } from "./app-error.ts";
+import { AppsInfoHost } from "./apps-info.tsx";
 
-export function AppCatalog() {
-  return <SectionNote section="apps" />;
+/** The section "Apps" of "Customize". */
+export const AppCatalog = observer(function AppCatalog() {
+  const { apps } = runtime;
+  const { error, filter, filteredRows, installedCount, searchQuery } = apps;
+  return (
+    <>
+      <SlashSearchInput
+        value={searchQuery}
+        placeholder={t`Search apps by name or publisher`}
+        onChange={(text) => apps.setSearchQuery(text)}
+      />
+      <ItemListBar>
+        <SegmentedControl
+          options={[
+            { id: "discover", label: t`Discover` },
+            { id: "installed", label: t`Installed`, count: installedCount },
+          ]}
+          value={filter}
+          onChange={(chosen) => apps.setFilter(chosen)}
+        />
+        <Button $size="lg" left={<PlusIcon size={14} />} onClick={() => askForApp(runtime)}>
+          {t`Create app`}
+        </Button>
+      </ItemListBar>
+      {error && <AppError role="alert">{error}</AppError>}
+      {filteredRows.length > 0 ? (
+        <ItemGrid>
+          {filteredRows.map((app) => (
+            <AppRow key={app.catalogId} app={app} />
+          ))}
+        </ItemGrid>
+      ) : (
+        apps.isRead && <NoItems>{whyNone()}</NoItems>
+      )}
+      <AppsInfoHost />
+    </>
+  );
+});
+
+const AppRow = observer(function AppRow({ app }: { app: AppCatalogEntry }) {
+  const { apps } = runtime;
+  const { busy, catalogId, iconUrl, installDriveItemId, installed, publisher, slug, subtitle } =
+    app;
+  return (
+    <CatalogListRow
+      leading={
+        <AppIcon
+          iconUrl={iconUrl}
+          appId={installDriveItemId ?? catalogId}
+          appName={slug}
+          size={44}
+        />
+      }
+      title={app.title}
+      subtitle={subtitle ?? publisher ?? t`Your app`}
+      trailing={
+        installed ? (
+          <InstallButton installed aria-label={t`Installed`} />
+        ) : (
+          <InstallButton
+            aria-label={t`Install`}
+            title={t`Install`}
+            disabled={busy}
+            onClick={() => void apps.install(catalogId)}
+          />
+        )
+      }
+      onClick={() => apps.openDetail(catalogId)}
+    />
+  );
+});
+
+function whyNone(): string {
+  const { filter, searchQuery } = runtime.apps;
+  if (searchQuery) return t`No apps match your search.`;
+  return filter === "installed"
+    ? t`You haven't installed any apps yet.`
+    : t`No apps available yet.`;
 }

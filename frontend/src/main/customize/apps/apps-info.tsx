@@ -1,0 +1,45 @@
+import { t } from "@lingui/core/macro";
+import { observer } from "mobx-react-lite";
+import styled from "styled-components";
+import { PanelContentKey } from "#shared/types/overlay.ts";
+import { OverlayModal } from "../../../components/overlay/overlay-modal.tsx";
+import { runtime } from "../../../runtime.ts";
+
+const TextLink = styled.button`
+  padding: 0;
+  border: 0;
+  outline: none;
+  background: none;
+  color: var(--blue);
+  font: inherit;
+
+  &:is(:hover, :focus-visible) {
+    text-decoration: underline;
+  }
+`;
+
+export function AppsInfoLink() {
+  return (
+    <TextLink type="button" onClick={() => runtime.apps.openInfoModal()}>
+      {t`Learn more about apps`}
+    </TextLink>
+  );
+}
+
+/** The panel that it opens. */
+export const AppsInfoHost = observer(function AppsInfoHost() {
+  const { apps, locale, panes } = runtime;
+  return (
+    <OverlayModal
+      open={apps.infoModalOpen}
+      contentKey={PanelContentKey.AppsInfo}
+      contentProps={{}}
+      maxWidth={880}
+      onAction={({ type }) => {
+        if (type === "open-docs") void panes.navigation.smartOpenUrl(locale.docsUrl());
+        apps.closeInfoModal();
+      }}
+      onOpenChange={() => apps.closeInfoModal()}
+    />
+  );
+});

@@ -1,0 +1,11 @@
+import { EmptyModule } from "../runtime-module.ts";
+
+export class DefaultBrowserPlaceholder extends EmptyModule {
+  readonly shouldPromptDefault: boolean = false;
+
+  async requestDefault() {}
+
+  dismissPrompt() {}
+
+  clearPromptDismissal() {}
+}
