@@ -1,4 +1,5 @@
 import { GearIcon } from "@phosphor-icons/react/Gear";
+import { GlobeIcon } from "@phosphor-icons/react/Globe";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import styled from "styled-components";
@@ -15,6 +16,7 @@ import {
   CatalogVirtualViewport,
 } from "../../components/catalog/catalog-layout.tsx";
 import { CatalogListRow } from "../../components/catalog/catalog-list-row.tsx";
+import { clickable } from "../../components/catalog/clickable.ts";
 import { IconTile, LetterIcon } from "../../components/catalog/icon-tile.tsx";
 import { InstallButton } from "../../components/catalog/install-button.tsx";
 import { hasProviderLogo, providerLogoDataUrl } from "../../components/catalog/provider-logos.ts";
@@ -40,6 +42,8 @@ import {
   PageTitle,
   SectionHeading,
 } from "../../components/page/page-text.ts";
+import { ROW_ACTIONS_HOST_CLASS } from "../../components/row-actions/row-action-button.tsx";
+import { RowSelectionToggle } from "../../components/row-actions/row-selection-toggle.tsx";
 import { gallery } from "../gallery-state.ts";
 import { type GallerySection, Sample } from "../section.tsx";
 
@@ -187,10 +191,40 @@ function LongResults() {
   );
 }
 
+const sites = ["Timetables", "Recipes", "Weather"];
+
+function SelectableRows() {
+  const [chosen, setChosen] = useState<readonly string[]>(["Recipes"]);
+  const toggle = (site: string) =>
+    setChosen(chosen.includes(site) ? chosen.filter((other) => other !== site) : [...chosen, site]);
+  return (
+    <Sample name="RowSelectionToggle">
+      <Column>
+        {sites.map((site) => (
+          <PlainCardRow
+            key={site}
+            className={ROW_ACTIONS_HOST_CLASS}
+            {...clickable(() => gallery.writeLine(`open: ${site}`))}
+          >
+            <RowSelectionToggle
+              icon={<GlobeIcon size={16} />}
+              selected={chosen.includes(site)}
+              aria-label={`Select ${site}`}
+              onToggle={() => toggle(site)}
+            />
+            <ListRowTitle>{site}</ListRowTitle>
+          </PlainCardRow>
+        ))}
+      </Column>
+    </Sample>
+  );
+}
+
 function Content() {
   return (
     <>
       <Cards />
+      <SelectableRows />
       <Catalogue />
       <LongResults />
     </>

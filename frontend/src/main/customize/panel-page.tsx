@@ -12,7 +12,10 @@ const Page = styled.div`
 /** 680 wide in the middle; the button that closes the page lies above the upper right corner. */
 const sideSpace = "max(48px, 50% - 340px)";
 
+/** Head and body keep the same width, whether or not the body has a scrollbar. */
 const Head = styled.div`
+  overflow: hidden;
+  scrollbar-gutter: stable;
   display: flex;
   flex: none;
   align-items: center;
