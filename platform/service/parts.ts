@@ -5,6 +5,7 @@ import { AppRepositories } from "./apps/app-repositories.ts";
 import { AppRuns } from "./apps/app-runs.ts";
 import { NewApps } from "./apps/new-apps.ts";
 import { OpenPages } from "./apps/open-pages.ts";
+import { AppDomains } from "./apps/releases/app-domains.ts";
 import { PublishedApps } from "./apps/releases/published-apps.ts";
 import { ReleaseProgram } from "./apps/releases/release-program.ts";
 import { ReleasedApps } from "./apps/releases/released-apps.ts";
@@ -74,6 +75,7 @@ export interface ServiceBasis {
 export interface ServiceParts extends ServiceBasis {
   appCatalog: AppCatalog;
   appConfigs: AppConfigs;
+  appDomains: AppDomains;
   appPreviews: AppPreviews;
   appRepositories: AppRepositories;
   appRuns: AppRuns;
@@ -196,6 +198,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     ...basis,
     appCatalog: new AppCatalog({ database, rows }),
     appConfigs,
+    appDomains: new AppDomains({ ...basis, rows }),
     appPreviews,
     appRepositories: new AppRepositories({ checkouts, clock, database, folderWatches, rows }),
     appRuns,

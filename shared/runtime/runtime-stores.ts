@@ -16,6 +16,7 @@ import { ComputerSettingsStore } from "./computers/list/computer-settings-store.
 import { ConnectionsStore } from "./connections/connections-store.ts";
 import { CustomizeStore } from "./customize/customize-store.ts";
 import { DesktopDbClient } from "./db/desktop-db-client.ts";
+import { DefaultBrowserStore } from "./default-browser/default-browser-store.ts";
 import { DebugStore } from "./dev-tools/debug-store.ts";
 import { DevToolsRegistry } from "./dev-tools/dev-tools-registry.ts";
 import { HealthBridge } from "./device-data/health-bridge.ts";
@@ -40,7 +41,6 @@ import { BrowserPlaceholder } from "./placeholders/browser.ts";
 import { BrowserHistoryPlaceholder } from "./placeholders/browser-history.ts";
 import { BrowserImportPlaceholder } from "./placeholders/browser-import.ts";
 import { DatabasesPlaceholder } from "./placeholders/databases.ts";
-import { DefaultBrowserPlaceholder } from "./placeholders/default-browser.ts";
 import { SettingsPlaceholder } from "./placeholders/settings.ts";
 import { AnnouncementsStore } from "./preferences/announcements-store.ts";
 import { IncognitoPreference } from "./preferences/incognito-preference.ts";
@@ -134,7 +134,7 @@ export const storeFactories = {
   customize: (runtime) => new CustomizeStore(runtime),
   browserHistory: () => new BrowserHistoryPlaceholder(),
   bookmarks: () => new BookmarksPlaceholder(),
-  defaultBrowser: () => new DefaultBrowserPlaceholder(),
+  defaultBrowser: (runtime) => new DefaultBrowserStore(runtime),
   recents: (runtime) => new RecentsStore(runtime),
   homeScreen: () => new EmptyModule(),
   passwordFill: () => new EmptyModule(),

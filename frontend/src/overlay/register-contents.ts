@@ -33,6 +33,10 @@ registerPanelCode(
   async () => (await import("./dialogs/announcement.tsx")).Announcement,
 );
 registerPanelCode(
+  PanelContentKey.AppShare,
+  async () => (await import("./apps/app-share.tsx")).AppShare,
+);
+registerPanelCode(
   PanelContentKey.AppsInfo,
   async () => (await import("./apps-info/apps-info.tsx")).AppsInfo,
 );

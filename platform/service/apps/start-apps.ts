@@ -1,4 +1,5 @@
 import type { ServiceParts } from "../parts.ts";
+import { LeftReleases } from "./releases/left-releases.ts";
 
 /** Lets the apps of all spaces run, and hears what computers tell of them. The answer ends that. */
 export function startApps(parts: ServiceParts): () => void {
@@ -12,6 +13,7 @@ export function startApps(parts: ServiceParts): () => void {
   openPages.start();
   releasedApps.start();
   releases.start();
+  new LeftReleases(parts).start();
   connectedComputers.onConnect((line) => {
     line.onApp((event) => {
       switch (event.type) {

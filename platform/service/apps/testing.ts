@@ -33,6 +33,8 @@ export async function startWithApp(options: TestServiceOptions) {
     makeApp,
     rowOf,
     service,
+    select: (sql: string, values: string[] = []) => service.select(sql, values),
+    url: () => service.url,
     async restart() {
       await service.close();
       service = await startTestService(options);

@@ -35,7 +35,8 @@ export function startChat(service: ServiceParts, onRunEnd: RunListener): Chat {
     rows,
     changes: new ChangeRecorder(service),
     search: new ThreadSearch(database, service.rows),
-    post: (userId, threadId, content) => conversations.post(userId, { threadId, content }),
+    post: (userId, message) => conversations.post(userId, message),
+    runEnd: (threadId) => recorder.nextEnd(threadId),
   };
   const queue = new TurnQueue({ around, recorder, timers }, rows, ledger);
   const parts = { database, ledger, queue, recorder, rows, timers };

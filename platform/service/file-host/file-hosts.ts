@@ -9,6 +9,9 @@ export interface FileHost {
   containerId: string;
 }
 
+/** Such a name is given to each of them. */
+export const fileHostPattern = /^[\da-f]{32}\.localhost$/;
+
 /**
  * Gives each member an origin for each container. Its name is a secret, so what a document names
  * relatively needs neither a token nor a cookie.

@@ -5,6 +5,7 @@ import { driveSortKey } from "#shared/sync/drive-item-paths.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { firstFreeName } from "#shared/sync/free-name.ts";
 import { obstacleToCaller } from "../computers/current-caller.ts";
+import { isAccount } from "../connections/is-account.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
 import { Refusal } from "../refusal.ts";
@@ -186,9 +187,8 @@ export class Containers {
   private read(spaceId: string, id: string): Container | null {
     const item = this.rows.read("drive_items", id);
     const type = String(item?.type);
-    if (!item || item.space_id !== spaceId || !["app", "mount", "storage"].includes(type)) {
-      return null;
-    }
+    if (!item || item.space_id !== spaceId || isAccount(item)) return null;
+    if (!["app", "mount", "storage"].includes(type)) return null;
     const ownBranch = type === "storage" ? "" : String(item.branch ?? "");
     const branch = ownBranch || (type === "app" ? "main" : "");
     const isMain = id === idOfEarlierName(spaceId, MAIN_CONTAINER);

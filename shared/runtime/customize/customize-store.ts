@@ -1,7 +1,8 @@
 import { t } from "@lingui/core/macro";
-import { action, observable } from "mobx";
+import { action, observable, observableRef } from "mobx";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
+import type { SkillsList } from "./skills-list.ts";
 
 export type CustomizeSection = "connections" | "apps" | "skills";
 
@@ -13,6 +14,8 @@ export class CustomizeStore implements RuntimeModule {
 
   @observable accessor isOpen = false;
   @observable accessor activeSection: CustomizeSection;
+  /** Null until its section is first shown. */
+  @observableRef accessor skills: SkillsList | null = null;
 
   constructor(private readonly runtime: AppRuntime) {
     const stored = runtime.storage.get(CustomizeStore.storageKey);
@@ -30,8 +33,19 @@ export class CustomizeStore implements RuntimeModule {
     this.isOpen = true;
   }
 
+  /** Closed already, it ends nothing: the first steps of a new user connect accounts too. */
   @action close() {
+    if (!this.isOpen) return;
     this.isOpen = false;
+    const { apps, connections } = this.runtime;
+    apps.closeDetail();
+    connections.closeDetail();
+    connections.close();
+  }
+
+  /** The code of the list comes with its view. */
+  @action openSkills(List: typeof SkillsList) {
+    this.skills ??= new List(this.runtime);
   }
 
   @action setSection(section: CustomizeSection) {

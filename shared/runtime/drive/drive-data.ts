@@ -29,8 +29,9 @@ export class DriveData {
     return this.items.whenRead();
   }
 
+  /** Without connected accounts, which have no path. */
   @computed get activeRawRows(): readonly SqlRow[] {
-    return this.items.rows.filter((row) => !row.deleted_at);
+    return this.items.rows.filter((row) => !row.deleted_at && row.path !== "");
   }
 
   @computed get trashedRawRows(): readonly SqlRow[] {

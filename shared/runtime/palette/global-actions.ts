@@ -69,7 +69,6 @@ function programActions(runtime: AppRuntime): PaletteAction[] {
     },
     ...terminalActions(runtime),
     {
-      ...keyOnly,
       id: "customize",
       label: t`Integrations`,
       shortcut: "mod+shift+x",
@@ -107,7 +106,6 @@ function programActions(runtime: AppRuntime): PaletteAction[] {
       onSelect: () => panes.navigation.openResource({ config: { type: "vault" } }),
     },
     {
-      ...withoutScreen,
       id: "skills",
       label: t`Skills`,
       iconName: "brain",

@@ -2,6 +2,7 @@ import type { SqlRow } from "../../sync/engine.ts";
 import type { SingletonTabType, TabConfigOf, TabType } from "../../types/tab-config.ts";
 import type { AppTab } from "../app-tab/app-tab.ts";
 import type { AppLogsTab } from "../app-tab/logs/app-logs-tab.ts";
+import type { SkillsTab } from "../customize/skills-tab.ts";
 import type { FileTab } from "../files/tab/file-tab.ts";
 import type { TabIcon } from "../icons/tab-icon.ts";
 import type { DesktopTab } from "../live-session/desktop-tab.ts";
@@ -69,7 +70,7 @@ export interface VaultTab extends TabBase<"vault"> {
   setSelectedId(secretId: string): void;
 }
 
-type PlainTabType = "agent" | Exclude<SingletonTabType, "vault">;
+type PlainTabType = "agent" | Exclude<SingletonTabType, "skills" | "vault">;
 
 export type OpenTab =
   | ThreadTab
@@ -80,6 +81,7 @@ export type OpenTab =
   | AppLogsTab
   | TerminalTab
   | DesktopTab
+  | SkillsTab
   | VaultTab
   | { [Type in PlainTabType]: TabBase<Type> }[PlainTabType];
 

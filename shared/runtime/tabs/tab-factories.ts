@@ -2,6 +2,7 @@ import type { TabConfig, TabConfigOf, TabType } from "../../types/tab-config.ts"
 import type { AppRuntime } from "../app-runtime.ts";
 import { AppTab } from "../app-tab/app-tab.ts";
 import { AppLogsTab } from "../app-tab/logs/app-logs-tab.ts";
+import { SkillsTab } from "../customize/skills-tab.ts";
 import { FileTab } from "../files/tab/file-tab.ts";
 import { NewTabStore } from "../new-tab/new-tab-store.ts";
 import { PlaceholderTab } from "../placeholders/tab.ts";
@@ -28,7 +29,7 @@ export const tabContentFactories: { [Type in TabType]: Factory<Type> } = {
   app: (id, config, runtime) => new AppTab(id, config, runtime),
   terminal: (id, config, runtime) => runtime.terminal.createTab(id, config),
   vault: placeholder,
-  skills: placeholder,
+  skills: (id, _config, runtime) => new SkillsTab(id, runtime),
   agent: placeholder,
   "app-logs": (id, config, runtime) => new AppLogsTab(id, config, runtime),
   desktop: (id, config, runtime) => runtime.liveSession.createTab(id, config),

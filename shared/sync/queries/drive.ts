@@ -66,10 +66,11 @@ export function selectRecentRootDriveItems(spaceId: Maybe): Query {
   return sqlIfGiven`
     SELECT id, path, type, name FROM drive_items
     WHERE space_id = ${spaceId} AND deleted_at IS NULL AND parent_drive_item_id IS NULL
+      AND path IS NOT ''
     ORDER BY updated_at DESC LIMIT 5`;
 }
 
-/** Looks at the top of the drive and into the given items. */
+/** Looks at the top of the drive and into the given items. Connected accounts have no path. */
 export function searchDriveItems(
   spaceId: Maybe,
   pattern: Maybe,
@@ -78,7 +79,7 @@ export function searchDriveItems(
   const isInReach = fragment`(parent_drive_item_id IS NULL OR parent_drive_item_id IN (${parentIds}))`;
   return sqlIfGiven`
     SELECT id, path, type, name FROM drive_items
-    WHERE space_id = ${spaceId} AND deleted_at IS NULL AND ${isInReach}
+    WHERE space_id = ${spaceId} AND deleted_at IS NULL AND path IS NOT '' AND ${isInReach}
       AND (${isLike(fragment`path`, pattern)} OR ${isLike(fragment`name`, pattern)})
     ORDER BY updated_at DESC LIMIT 8`;
 }

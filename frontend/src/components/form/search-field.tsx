@@ -10,6 +10,7 @@ const Frame = styled.label`
   align-items: center;
   gap: 8px;
   width: 100%;
+  min-width: 0;
   height: 36px;
   padding: 0 12px;
   color: var(--text-muted);

@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { type ComponentProps, useEffect, useRef } from "react";
 import { useShortcut } from "../shortcut/use-shortcut.ts";
+import { ShortcutHint } from "../tooltip/shortcut-hint.tsx";
 import { SearchField } from "./search-field.tsx";
 
 interface SlashSearchInputProps extends Omit<ComponentProps<typeof SearchField>, "ref" | "hint"> {
@@ -23,5 +24,5 @@ export function SlashSearchInput({ autoFocus, ...props }: SlashSearchInputProps)
     const frame = requestAnimationFrame(() => input.current?.focus());
     return () => cancelAnimationFrame(frame);
   }, [autoFocus]);
-  return <SearchField {...props} ref={input} hint={<kbd>/</kbd>} />;
+  return <SearchField {...props} ref={input} hint={<ShortcutHint combo="/" />} />;
 }

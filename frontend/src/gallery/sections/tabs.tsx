@@ -6,7 +6,7 @@ import { TextInput } from "../../components/field/text-input.ts";
 import { SegmentedControl } from "../../components/form/segmented-control.tsx";
 import { LiveSurface } from "../../components/live-surface/live-surface.tsx";
 import { type AppLogs, LogPage } from "../../tabs/app-logs/app-logs-tab-view.tsx";
-import { type SkillsList, SkillsPage } from "../../tabs/skills/skills-tab-view.tsx";
+import { type ListedSkills, SkillsPage } from "../../tabs/skills/skills-tab-view.tsx";
 import { gallery } from "../gallery-state.ts";
 import { type GallerySection, Sample } from "../section.tsx";
 
@@ -69,17 +69,19 @@ function Logs() {
   );
 }
 
-class SampleSkills implements SkillsList {
+class SampleSkills implements ListedSkills {
+  readonly isRead = true;
   @observable accessor search = "";
-  @observableRef accessor allSkills = [
+  @observableRef accessor allSkills: ListedSkills["allSkills"] = [
     {
       id: "trains",
       name: "Book trains",
       description:
         "Finds connections, compares their prices and books the seat that you like best.",
+      alwaysActive: true,
     },
-    { id: "letters", name: "Write letters", description: "In your own tone." },
-    { id: "untitled", name: "Untitled", description: "" },
+    { id: "letters", name: "Write letters", description: "In your own tone.", alwaysActive: true },
+    { id: "untitled", name: "Untitled", description: "", alwaysActive: true },
   ];
 
   get filteredSkills() {
@@ -93,15 +95,15 @@ class SampleSkills implements SkillsList {
     this.search = text;
   }
 
-  createSkill() {
+  async createSkill() {
     gallery.writeLine("new skill");
   }
 
-  openSkill({ name }: { name: string }) {
+  async openSkill({ name }: { name: string }) {
     gallery.writeLine(`open skill: ${name}`);
   }
 
-  @action deleteSkill(id: string) {
+  @action async deleteSkill(id: string) {
     this.allSkills = this.allSkills.filter((skill) => skill.id !== id);
   }
 

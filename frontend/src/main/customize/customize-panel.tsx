@@ -19,6 +19,7 @@ import { ConnectorCatalog } from "./integrations/connector-catalog.tsx";
 import { ConnectorDetail } from "./integrations/connector-detail.tsx";
 import { ConnectorCredentialsDialog } from "./integrations/credentials-dialog.tsx";
 import { PanelPage } from "./panel-page.tsx";
+import { SkillsCatalog } from "./skills/skills-catalog.tsx";
 
 const SectionTitle = styled.button`
   padding: 0;
@@ -56,7 +57,7 @@ const sections: Record<CustomizeSection, Section> = {
   skills: {
     title: msg`Skills`,
     subtitle: msg`Reusable capabilities that extend your AI.`,
-    Body: () => null,
+    Body: SkillsCatalog,
   },
 };
 

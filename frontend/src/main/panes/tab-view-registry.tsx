@@ -28,6 +28,10 @@ const AppLogsTabView = onDemand(
   async () => (await import("../../tabs/app-logs/app-logs-tab-view.tsx")).AppLogsTabView,
 );
 
+const SkillsTabView = onDemand(
+  async () => (await import("../../tabs/skills/skills-tab-view.tsx")).SkillsTabView,
+);
+
 export async function loadNewTabView() {
   return (await import("../../tabs/new/new-tab-view.tsx")).NewTabView;
 }
@@ -41,7 +45,7 @@ const tabViewRegistry: { [Type in TabType]: ComponentType<{ tab: OpenTabOf<Type>
   app: AppTabView,
   terminal: TerminalTabView,
   vault: PlaceholderTabView,
-  skills: PlaceholderTabView,
+  skills: SkillsTabView,
   agent: PlaceholderTabView,
   "app-logs": AppLogsTabView,
   desktop: DesktopTabView,

@@ -2,8 +2,10 @@ import { t } from "@lingui/core/macro";
 import { BrainIcon } from "@phosphor-icons/react/Brain";
 import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { observer } from "mobx-react-lite";
-import { useEffect, useRef } from "react";
+import { useEffect, useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
+import { SkillsList } from "#shared/runtime/customize/skills-list.ts";
+import type { SkillsTab } from "#shared/runtime/customize/skills-tab.ts";
 import { PrimaryButton } from "../../components/button/button.tsx";
 import { clickable } from "../../components/catalog/clickable.ts";
 import { SearchField } from "../../components/form/search-field.tsx";
@@ -98,37 +100,29 @@ const Empty = styled.div`
   text-align: center;
 `;
 
-interface Skill {
-  id: string;
-  name: string;
-  description: string;
-}
+/** What the page needs of a list. */
+export type ListedSkills = Pick<
+  SkillsList,
+  | "search"
+  | "isRead"
+  | "allSkills"
+  | "filteredSkills"
+  | "setSearch"
+  | "createSkill"
+  | "openSkill"
+  | "deleteSkill"
+  | "init"
+  | "close"
+>;
 
-/** The skills of a space, as a page reads and changes them. */
-export interface SkillsList<Item extends Skill = Skill> {
-  search: string;
-  allSkills: readonly Item[];
-  /** Those that the search leaves. */
-  filteredSkills: readonly Item[];
-  setSearch(text: string): void;
-  createSkill(): unknown;
-  openSkill(skill: Item): unknown;
-  deleteSkill(id: string): unknown;
-  /** Watches the skills of the open space, until `close`. */
-  init(): void;
-  close(): void;
-}
-
-export const SkillsTabView = observer(function SkillsTabView({
-  tab,
-}: {
-  tab: SkillsList & { id: string };
-}) {
-  return <SkillsPage skills={tab} isActive={runtime.panes.isActivePaneTab(tab.id)} />;
+export const SkillsTabView = observer(function SkillsTabView({ tab }: { tab: SkillsTab }) {
+  useLayoutEffect(() => tab.open(SkillsList), [tab]);
+  const { skills } = tab;
+  return skills && <SkillsPage skills={skills} isActive={runtime.panes.isActivePaneTab(tab.id)} />;
 });
 
 interface SkillsPageProps {
-  skills: SkillsList;
+  skills: ListedSkills;
   /** The search field gets the keyboard whenever this becomes true. */
   isActive: boolean;
 }
@@ -175,7 +169,8 @@ export const SkillsPage = observer(function SkillsPage({ skills, isActive }: Ski
   );
 });
 
-const SkillCards = observer(function SkillCards({ skills }: { skills: SkillsList }) {
+const SkillCards = observer(function SkillCards({ skills }: { skills: ListedSkills }) {
+  if (!skills.isRead) return null;
   if (skills.filteredSkills.length === 0) {
     const hasNone = skills.allSkills.length === 0;
     return (

@@ -28,8 +28,12 @@ const appHostPattern = new RegExp(
 
 type Parts = Pick<ServiceParts, "clock" | "database" | "rows">;
 
-const select = `SELECT item_id, app_id, job_id, slug, is_public, definition
-  FROM published_apps JOIN apps ON apps.id = app_id`;
+/** Without those in the trash, which may come back. */
+const select = `SELECT item_id, published_apps.app_id, job_id, slug, is_public, definition
+  FROM published_apps
+  JOIN apps ON apps.id = published_apps.app_id
+  JOIN drive_items ON drive_items.id = item_id AND drive_items.deleted_at IS NULL
+  JOIN spaces ON spaces.id = drive_items.space_id AND spaces.deleted_at IS NULL`;
 
 /** The rows of `apps` that stand for apps of drives. Each has an address of its own. */
 export class PublishedApps {

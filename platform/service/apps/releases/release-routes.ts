@@ -3,6 +3,7 @@ import { z } from "zod";
 import { requireIdentity } from "../../auth/require-identity.ts";
 import { refuseOutsiders } from "../../computers/reach.ts";
 import type { ServiceEnv } from "../../env.ts";
+import { clearFolder } from "../../files/clear-folder.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal, readBody } from "../../refusal.ts";
 import type { KnownApp } from "../known-app.ts";
@@ -20,7 +21,8 @@ const deployRequest = z.object({
 
 /** How members bring their apps to users. */
 export function releaseRoutes(parts: ServiceParts): Hono<ServiceEnv> {
-  const { checkouts, publishedApps, releasedApps, releases, rows, settings, tokens } = parts;
+  const { appDomains, checkouts, codeHost, driveItems, publishedApps } = parts;
+  const { releasedApps, releases, rows, settings, tokens } = parts;
   const routes = new Hono<ServiceEnv>().basePath("/:itemId");
   routes.use(requireIdentity(tokens));
 
@@ -34,11 +36,11 @@ export function releaseRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     const app = memberApp(parts, c);
     await refuseOutsiders(settings.computers, c);
     const answer = { ok: true, targetAppId: app.id };
-    const open = releases.openOf(app.id);
-    if (open) return c.json({ ...answer, deployQueued: true, deployJobId: open });
     const address = { spaceId: app.spaceId, itemId: app.id, userId: "" };
     // The row may be behind by a moment.
     await checkouts.refresh(address).catch(() => {});
+    const open = releases.openOf(app.id);
+    if (open) return c.json({ ...answer, deployQueued: true, deployJobId: open });
     const item = rows.read("drive_items", app.id);
     if (!item?.commit_hash) {
       return c.json({ ok: false, deployError: "Save this app before you publish it." });
@@ -91,6 +93,31 @@ export function releaseRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     const app = publishedApps.find(memberApp(parts, c).id);
     const page = app && (await releasedApps.page(app, "/").catch(() => null));
     return c.json({ reachable: page?.status === 200 });
+  });
+
+  routes.post("/domain", async (c) => {
+    const app = publishedApps.reach(memberApp(parts, c).id);
+    const { hostname } = await readBody(c, z.object({ hostname: z.string() }));
+    return c.json(appDomains.add(app, hostname));
+  });
+
+  routes.post("/domain/check", (c) => {
+    return c.json(appDomains.check(publishedApps.reach(memberApp(parts, c).id)));
+  });
+
+  routes.delete("/domain", (c) => {
+    appDomains.remove(publishedApps.reach(memberApp(parts, c).id));
+    return c.json({});
+  });
+
+  routes.post("/delete", async (c) => {
+    const { folder, id } = memberApp(parts, c);
+    await codeHost.remove(`apps/${id}`);
+    const item = rows.read("drive_items", id);
+    // All that runs of it follows.
+    if (item) driveItems.remove(item);
+    if (folder) await clearFolder(folder);
+    return c.json({});
   });
 
   routes.get("/deploy-jobs/:jobId/logs", (c) => {

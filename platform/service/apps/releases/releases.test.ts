@@ -1,43 +1,47 @@
 import { once } from "node:events";
-import { get, type IncomingMessage } from "node:http";
+import { existsSync, mkdtempSync, rmSync } from "node:fs";
+import { type IncomingMessage, request } from "node:http";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { text } from "node:stream/consumers";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { computerScript } from "../../../../tests/computer-script.ts";
 import type { TestServiceOptions } from "../../testing.ts";
 import { startWithApp } from "../testing.ts";
 
 const long = 60_000;
 const patiently = { timeout: 20_000, interval: 100 };
+const address = "local--collects-good-ideas.apps.localhost";
 
 async function startReleasing(options?: TestServiceOptions) {
   const started = await startWithApp({ computerScript: await computerScript(), ...options });
-  const { anna, app, ask, service } = started;
+  const { anna, app, ask, select, url } = started;
   const jobs = () =>
-    service.select("SELECT * FROM deploy_jobs WHERE drive_item_id = ? ORDER BY rowid", [app.id]);
-  const published = () =>
-    service.select("SELECT apps.* FROM apps JOIN published_apps ON app_id = id WHERE item_id = ?", [
-      app.id,
-    ])[0];
+    select("SELECT * FROM deploy_jobs WHERE drive_item_id = ? ORDER BY rowid", [app.id]);
+  const jobOf = (id: string) => jobs().find((job) => job.id === id);
+  const ended = async (id: string) => {
+    await expect.poll(() => jobOf(id)?.finished_at, patiently).toBeGreaterThan(0);
+    return jobOf(id);
+  };
   return {
     ...started,
     jobs,
-    published,
+    ended,
+    published: () => select("SELECT * FROM apps WHERE space_id = ?", [anna.spaceId])[0],
     save: () =>
       ask(`POST /spaces/${anna.spaceId}/git/:app/commit`, { message: "Save", push: true }),
     /** The answer is the row of the release once that has ended. */
-    async publish() {
-      const { body } = await ask("POST /apps/:app/publish");
-      const job = () => jobs().find(({ id }) => id === body.deployJobId);
-      await expect.poll(() => job()?.finished_at, patiently).toBeGreaterThan(0);
-      return job();
-    },
-    async visit(host: string, path = "/", headers = {}) {
-      const url = service.url + path;
-      const [answer] = (await once(
-        get(url, { headers: { Host: host, ...headers } }),
-        "response",
-      )) as [IncomingMessage];
-      return { status: answer.statusCode, text: await text(answer), headers: answer.headers };
+    publish: async () => ended((await ask("POST /apps/:app/publish")).body.deployJobId),
+    async visit(host: string, path = "/", { cookie = "", form = "" } = {}) {
+      const headers = {
+        Host: host,
+        Cookie: cookie,
+        "Content-Type": "application/x-www-form-urlencoded",
+      };
+      const asked = request(url() + path, { method: form ? "POST" : "GET", headers }).end(form);
+      const [answer] = (await once(asked, "response")) as [IncomingMessage];
+      const [given = ""] = answer.headers["set-cookie"] ?? [];
+      return { status: answer.statusCode, text: await text(answer), cookie: given };
     },
   };
 }
@@ -50,20 +54,108 @@ test(
     await save();
     edit("components/board/main.ts", '"Ideas"', '"Not yet"');
     expect(await publish()).toMatchObject({ status: "succeeded", stage: "releasing", error: null });
-    const host = "local--collects-good-ideas.apps.localhost";
     expect(published()).toMatchObject({ slug: "collects-good-ideas", is_public: 0 });
     expect(item()).toMatchObject({ deployed_commit_hash: item()?.commit_hash });
-    expect(await visit(host)).toMatchObject({ status: 401 });
     await ask("PATCH /apps/:app/visibility", { isPublic: true });
-    expect(await visit(host)).toMatchObject({ status: 200 });
-    expect((await visit(`tovane-${app.id}.apps.localhost`, "/main.js")).text).toContain("Ideas");
+    const script = async () => (await visit(address, "/main.js")).text;
+    expect(await script()).toContain("Ideas");
+    expect((await visit(`tovane-${app.id}.apps.localhost`)).text).toContain("/main.js");
 
     edit("components/board/main.ts", '"Not yet"', '"Not yet');
     await save();
-    const failed = await publish();
-    expect(failed?.error).toMatch(/^components\/board\/main.ts:3: Unterminated string literal/);
-    expect((await visit(host, "/main.js")).text).toContain("Ideas");
-    expect(jobs()).toHaveLength(2);
+    const [first, second] = await Promise.all([publish(), publish()]);
+    expect(first?.id).toBe(second?.id);
+    expect(first?.error).toMatch(/^components\/board\/main.ts:3: Unterminated string literal\n/);
+    edit("components/board/main.ts", '"Not yet', '"Not yet"');
+    edit("components/sync/main.ts", /^/, 'throw new Error("No luck today.");');
+    await save();
+    expect((await publish())?.error).toMatch(/^Error: No luck today.\n/);
+    expect(await script()).toContain("Ideas");
+    expect(jobs()).toHaveLength(3);
+  },
+  long,
+);
+
+test(
+  "a release that ends with the service begins anew, and what is live comes back",
+  async () => {
+    const folder = mkdtempSync(join(tmpdir(), "releases-"));
+    onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 10 }));
+    const { ask, ended, jobs, publish, restart, visit } = await startReleasing({
+      file: join(folder, "service.db"),
+    });
+    await publish();
+    await ask("PATCH /apps/:app/visibility", { isPublic: true });
+    const { deployJobId } = (await ask("POST /apps/:app/deploy", {})).body;
+    await expect.poll(() => jobs()[1]?.stage, patiently).toBe("deploying");
+    await restart();
+    expect(await visit(address)).toMatchObject({ status: 200 });
+    expect(await ended(deployJobId)).toMatchObject({ status: "succeeded", attempt_count: 2 });
+  },
+  long,
+);
+
+test(
+  "an app is for whom its members say, at the addresses that they choose, until it is deleted",
+  async () => {
+    const { app, ask, item, publish, select, service, url, visit } = await startReleasing();
+    expect(await ask("PATCH /apps/:app/slug", { slug: "ideas" })).toMatchObject({ status: 409 });
+    await publish();
+    const path = "/-/sign-in";
+    expect(await visit(address, "/main.js")).toMatchObject({ status: 401 });
+    await visit(address, path, { form: "email=guest@example.com" });
+    const { code } = await fetch(`${url()}/dev/inbox`, { headers: { Accept: "application/json" } })
+      .then((answer) => answer.json())
+      .then(([newest]) => newest);
+    const { cookie } = await visit(address, path, { form: `email=guest@example.com&code=${code}` });
+    expect(await visit(address, "/main.js", { cookie })).toMatchObject({ status: 200 });
+
+    const slugs = { docs: 400, "my shop": 400, "recipe-box": 409, "my-shop": 200 };
+    for (const [slug, status] of Object.entries(slugs)) {
+      expect(await ask("PATCH /apps/:app/slug", { slug }), slug).toMatchObject({ status });
+    }
+    expect(await visit(address)).toMatchObject({ status: 404 });
+    await ask("PATCH /apps/:app/visibility", { isPublic: true });
+    expect(await visit("local--my-shop.apps.localhost")).toMatchObject({ status: 200 });
+
+    const hosts = [
+      "localhost",
+      "127.0.0.1",
+      "samples.localhost",
+      "other.apps.localhost",
+      `board-${app.id}.localhost`,
+      `${"0f".repeat(16)}.localhost`,
+      "no host",
+    ];
+    for (const hostname of hosts) {
+      const answer = await ask("POST /apps/:app/domain", { hostname });
+      expect(answer, hostname).toMatchObject({ status: 400 });
+    }
+    await ask("POST /apps/:app/domain", { hostname: "Shop.localhost" });
+    const states = [];
+    for (let count = 0; count < 2; count++) {
+      expect(await visit("shop.localhost")).toMatchObject({ status: 404 });
+      states.push((await ask("POST /apps/:app/domain/check")).body.status);
+    }
+    expect(states).toEqual(["pending_certificate", "active"]);
+    expect(await visit("shop.localhost")).toMatchObject({ status: 200 });
+
+    const act = (action: string) => ask("POST /apps/:app/production-lifecycle", { action });
+    const reachable = async () => (await ask("GET /apps/:app/check-deploy")).body.reachable;
+    await act("pause");
+    expect(await visit("shop.localhost")).toMatchObject({ status: 503 });
+    expect(await reachable()).toBe(false);
+    await act("resume");
+    expect(await reachable()).toBe(true);
+
+    const folder = String(item()?.checkout_path);
+    await ask("POST /apps/:app/delete");
+    expect(await visit("shop.localhost")).toMatchObject({ status: 404 });
+    expect(existsSync(folder)).toBe(false);
+    for (const table of ["app_runtimes", "app_domains", "deploy_jobs", "published_apps"]) {
+      await expect.poll(() => select(`SELECT * FROM ${table}`)).toEqual([]);
+    }
+    expect(service.select("SELECT * FROM apps WHERE slug = 'my-shop'")).toEqual([]);
   },
   long,
 );

@@ -90,26 +90,31 @@ export function* playCallResult(
   if (error !== undefined) return reply.failCall(call, error);
   if (step.isCancelled) return reply.endCall(call, "cancelled");
 
-  const work: CallEffect = {};
-  yield* waitFor(step.work?.(surroundings), work);
+  const work = yield* effectOf(step.work?.(surroundings).then(() => ({})) ?? {});
   if (work.error) return reply.failCall(call, work.error);
   const output = typeof result === "function" ? result(surroundings) : result;
-  const effect = step.carryOut?.(surroundings) ?? surroundings.carryOut(call, output);
+  const effect = yield* effectOf(
+    step.carryOut?.(surroundings) ?? surroundings.carryOut(call, output),
+  );
   if (effect.error) return reply.failCall(call, effect.error);
   if (effect.fileEdit) {
     const { containerDriveItemId } = effect.fileEdit;
     const told = step.fileEdit && { containerDriveItemId, ...step.fileEdit };
     reply.setFileEdit(call, told ?? effect.fileEdit);
   }
-  reply.endCall(call, "success", output);
+  reply.endCall(call, "success", effect.output ?? output);
 }
 
-/** Notes why it has failed. */
-function* waitFor(work: Promise<void> | undefined, effect: CallEffect): Playing {
-  if (!work) return;
-  yield work.catch((error: Error) => {
-    effect.error = error.message;
-  });
+/** What fails while it is waited for is a failure of the call. */
+function* effectOf(work: CallEffect | Promise<CallEffect>): Playing<CallEffect> {
+  if (!(work instanceof Promise)) return work;
+  const settled: { effect: CallEffect } = { effect: {} };
+  yield work
+    .catch((error: Error) => ({ error: error.message }))
+    .then((effect) => {
+      settled.effect = effect;
+    });
+  return settled.effect;
 }
 
 function* playOnDevice(reply: Reply, call: ToolCall, surroundings: Surroundings): Playing {

@@ -166,6 +166,28 @@ const mockScripts = new Map<string, MockScript>(
 
     edits: (_writer, _, prompt) => editGuides(prompt),
 
+    automation: (writer) => [
+      {
+        kind: "tool",
+        name: "automation",
+        input: { action: "create", name: "Morning check", schedule: "0 9 * * 1-5" },
+        inputByThen: (around) => ({
+          config: {
+            prompt: "[mock:text-only] Is there anything new in these notes?",
+            quiet: true,
+            files: [{ path: around.uploadFile("notes.md", "# Notes\n\nNothing new.\n") }],
+          },
+        }),
+        ms: TOOL_MS,
+      },
+      {
+        kind: "tool",
+        name: "automation",
+        input: { action: "run", name: "Morning check" },
+      },
+      writer.say("I look at your notes each workday at nine."),
+    ],
+
     drive: (writer) => [
       arrange((around) => {
         around.putDriveItem("report (1).pdf", "file");

@@ -33,7 +33,7 @@ export interface ToolStep {
   meta?: JsonRecord;
   fileEdit?: FileEditInfo;
   /** What the call does, for a tool that only its own script makes real. */
-  carryOut?(surroundings: Surroundings): CallEffect;
+  carryOut?(surroundings: Surroundings): CallEffect | Promise<CallEffect>;
   /** As `carryOut`, for what takes its time. A failure is that of the call. */
   work?(surroundings: Surroundings): Promise<void>;
   /** With it the call fails. */

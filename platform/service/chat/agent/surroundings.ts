@@ -1,18 +1,26 @@
 import { randomUUID } from "node:crypto";
 import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
-import type { FileEditInfo, JsonRecord, ToolOutput } from "#shared/types/chat.ts";
+import type {
+  FileEditInfo,
+  JsonRecord,
+  StreamRequestBody,
+  ToolOutput,
+} from "#shared/types/chat.ts";
 import type { ClientToolResult } from "#shared/types/realtime.ts";
+import { AutomationCalls } from "../../automations/automation-calls.ts";
 import type { ChangeRecorder } from "../../changes/change-recorder.ts";
 import { type ConnectionState, joinOffice, OFFICE_ID } from "../../computers/hosted/office.ts";
 import { computerOf } from "../../computers/refusals.ts";
 import { type Bytes, placeInContainer, placeOnComputer } from "../../files/file-place.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
+import { ThreadFiles } from "../../thread-files/thread-files.ts";
 import type { ChatRows } from "../rows/chat-rows.ts";
 import { writeDriveItem } from "../rows/drive-items.ts";
 import type { UserMessage } from "../rows/message-rows.ts";
 import { type TeammateProfile, writeTeammate } from "../rows/teammates.ts";
 import type { ToolCall } from "../turns/reply.ts";
+import type { RunEnd } from "../turns/turn-recorder.ts";
 import type { ChildThread } from "./steps.ts";
 import type { ThreadSearch } from "./thread-search.ts";
 
@@ -22,13 +30,17 @@ export interface SurroundingParts {
   rows: ChatRows;
   search: ThreadSearch;
   /** Posts a message as its user would. */
-  post(userId: string, threadId: string, content: string): void;
+  post(userId: string, message: StreamRequestBody): void;
+  /** Settles when the agent has answered in a thread, or asks there. */
+  runEnd(threadId: string): Promise<RunEnd>;
 }
 
 /** What has come of a call beside its result. */
 export interface CallEffect {
   error?: string;
   fileEdit?: FileEditInfo;
+  /** In place of the result that the step names. */
+  output?: ToolOutput;
 }
 
 /** All that the steps of one turn can find out and change outside their reply. */
@@ -45,8 +57,12 @@ export class Surroundings {
   }
 
   /** Does what a call says, for the few tools that are real. */
-  carryOut({ id, content }: ToolCall, result: ToolOutput): CallEffect {
+  carryOut({ id, content }: ToolCall, result: ToolOutput): CallEffect | Promise<CallEffect> {
     const input = flatInput(content.input);
+    // A step that names the row of an automation only shows what such a call looks like.
+    if (content.name === "automation" && !result.row) {
+      return new AutomationCalls(this.parts, this.message).carryOut(input);
+    }
     if (input.computerId === OFFICE_ID) this.switchOffice();
     if (content.name === "computer" && input.action === "create") this.ensureComputer(input.type);
     if (content.name === "desktop") this.startScreen(input, result.row);
@@ -73,7 +89,7 @@ export class Surroundings {
         title,
         task_plan: taskPlan ?? null,
       });
-      this.parts.post(this.message.userId, childId, message);
+      this.parts.post(this.message.userId, { threadId: childId, content: message });
     });
     return childId;
   }
@@ -90,6 +106,13 @@ export class Surroundings {
     const place = this.placeInContainer(containerId, path);
     const bytes = place && this.parts.service.files.read(place);
     return bytes ? Buffer.from(bytes).toString("utf8") : null;
+  }
+
+  /** As if the user had attached it. Answers its path. */
+  uploadFile(name: string, text: string): string {
+    const { clock, database } = this.parts.service;
+    const stored = { mimeType: "text/markdown", content: new TextEncoder().encode(text) };
+    return new ThreadFiles(database, clock).store(this.message.spaceId, name, stored);
   }
 
   putDriveItem(name: string, type: "file" | "folder" | "storage"): void {

@@ -48,6 +48,16 @@ export class TurnRecorder {
     return () => this.listeners.delete(listener);
   }
 
+  nextEnd(threadId: string): Promise<RunEnd> {
+    return new Promise((resolve) => {
+      const stopListening = this.onRunEnd((message, end) => {
+        if (message.threadId !== threadId) return;
+        stopListening();
+        resolve(end);
+      });
+    });
+  }
+
   startTurn({ message, progress }: RecordedTurn): void {
     const { messages, threads } = this.rows;
     this.database.transaction(() => {

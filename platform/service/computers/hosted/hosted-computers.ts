@@ -1,6 +1,5 @@
-import { rm } from "node:fs/promises";
 import { join, resolve, sep } from "node:path";
-import { graceMs } from "#shared/device/process-guard.ts";
+import { clearFolder } from "../../files/clear-folder.ts";
 import type { KeptProgram } from "../../kept-program.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
@@ -125,11 +124,7 @@ export class HostedComputers {
     const { containers, database } = this.parts;
     await this.switchOff(computerId);
     this.programs.delete(computerId);
-    const disk = containers.computerHome(computerId);
-    const clear = () => rm(disk, { recursive: true, force: true, maxRetries: 10 });
-    await clear();
-    // What the program has started gets its time to end, and may write until then.
-    setTimeout(() => void clear().catch(() => {}), 2 * graceMs).unref();
+    await clearFolder(containers.computerHome(computerId));
     database.run("DELETE FROM hosted_computers WHERE id = ?", [computerId]);
     database.run("DELETE FROM switched_off_computers WHERE id = ?", [computerId]);
   }

@@ -1,4 +1,5 @@
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { statsAt } from "../../files/disk-paths.ts";
 import type { StagedWrites } from "../../files/staged-writes.ts";
@@ -82,6 +83,10 @@ export class CodeHost {
     } finally {
       rmSync(unfinished, { recursive: true, force: true });
     }
+  }
+
+  async remove(name: string): Promise<void> {
+    await rm(this.folderOf(name), { recursive: true, force: true, maxRetries: 10 });
   }
 
   private folderOf(name: string): string {

@@ -8,18 +8,16 @@ import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import styled from "styled-components";
 import type { OpenApp } from "#shared/runtime/app-tab/open-app.ts";
+import type { StatusTone } from "#shared/runtime/app-tab/releases/status-tone.ts";
 import type { AppTabConfig } from "#shared/types/tab-config.ts";
-import { AppIcon } from "../../../components/icon/app-icon.tsx";
-import { Card } from "../../../components/page/card.ts";
-import {
-  PageDescription,
-  PageHeader,
-  PageTitle,
-  SectionHeading,
-} from "../../../components/page/page-text.ts";
+import { PageDescription, PageHeader, PageTitle } from "../../../components/page/page-text.ts";
 import { fontSizes, spacing } from "../../../components/tokens/sizes.ts";
-import { CardHeaderRow, EmptyNotice } from "./card-parts.tsx";
-import { PageCard, ProcessCardView, SkillCard } from "./component-cards.tsx";
+import { toneColor } from "../tone-color.ts";
+import { AccessSection } from "./access-section.tsx";
+import { ActivitySection } from "./activity-section.tsx";
+import { ContentsSection } from "./contents-section.tsx";
+import { GeneralSection } from "./general-section.tsx";
+import { SettingsSection } from "./settings-section.tsx";
 
 export type AppSection = NonNullable<AppTabConfig["contentSection"]>;
 
@@ -85,16 +83,16 @@ const Entry = styled.button`
   }
 `;
 
+const Dot = styled.span`
+  width: 5px;
+  height: 5px;
+  border-radius: 50%;
+`;
+
 const Section = styled.section`
   display: flex;
   flex-direction: column;
   gap: 24px;
-`;
-
-const Group = styled.div`
-  display: flex;
-  flex-direction: column;
-  gap: ${spacing.lg}px;
 `;
 
 interface SectionProps {
@@ -121,6 +119,7 @@ export function AppManageView({ app, section, onSectionChange }: AppManageViewPr
             >
               {icon}
               {label}
+              <NewsDot app={app} section={id} />
             </Entry>
           ))}
         </Navigation>
@@ -130,72 +129,41 @@ export function AppManageView({ app, section, onSectionChange }: AppManageViewPr
   );
 }
 
+/** Something in that section goes on, or waits for the user. */
+const NewsDot = observer(function NewsDot({ app, section }: SectionProps) {
+  const tone = sectionTone(app, section);
+  return tone && <Dot style={{ background: toneColor(tone) }} />;
+});
+
+function sectionTone({ draft }: OpenApp, section: AppSection): StatusTone | null {
+  const { bar } = draft;
+  if (!bar) return null;
+  const { id, isRunning } = bar.action;
+  if (section === "draft")
+    return bar.status?.tone ?? (id === "save" && isRunning ? "orange" : null);
+  const isAboutRelease = ["publish", "retry-publish", "review-release"].includes(id);
+  return section === "release" && isAboutRelease ? "blue" : null;
+}
+
+const contents = {
+  overview: GeneralSection,
+  access: AccessSection,
+  release: ActivitySection,
+  draft: ContentsSection,
+  settings: SettingsSection,
+};
+
 function SectionPage({ app, section }: SectionProps) {
   const { label, subtitle } = sections().find(({ id }) => id === section) ?? {};
+  const Content = contents[section];
   return (
     <Section>
       <PageHeader>
         <PageTitle>{label}</PageTitle>
         <PageDescription>{subtitle}</PageDescription>
       </PageHeader>
-      {section === "overview" && <General app={app} />}
-      {section === "access" && (
-        <EmptyNotice text={t`Publish this app to configure its live address and access.`} />
-      )}
-      {section === "release" && <EmptyNotice text={t`No publishing activity yet.`} />}
-      {section === "draft" && <Contents app={app} />}
+      <Content app={app} />
     </Section>
-  );
-}
-
-const General = observer(function General({ app }: { app: OpenApp }) {
-  const { appId, data, name } = app;
-  return (
-    <Card>
-      <CardHeaderRow
-        icon={<AppIcon appId={appId} appName={name} size={34} />}
-        title={name}
-        subtitle={data.config?.subtitle ?? t`No subtitle yet`}
-      />
-    </Card>
-  );
-});
-
-const Contents = observer(function Contents({ app }: { app: OpenApp }) {
-  const { skillComponents, uiAndProcessComponents } = app.details;
-  return (
-    <>
-      {uiAndProcessComponents.length > 0 && (
-        <CardGroup title={t`Components`} subtitle={t`Screens and processes in this app.`}>
-          {uiAndProcessComponents.map((component) =>
-            component.type === "ui" ? (
-              <PageCard key={component.name} app={app} page={component} />
-            ) : (
-              <ProcessCardView key={component.name} card={app.processCard(component.name)} />
-            ),
-          )}
-        </CardGroup>
-      )}
-      {skillComponents.length > 0 && (
-        <CardGroup title={t`Skills`} subtitle={t`Skills included in this app.`}>
-          {skillComponents.map((skill) => (
-            <SkillCard key={skill.name} app={app} skill={skill} />
-          ))}
-        </CardGroup>
-      )}
-    </>
-  );
-});
-
-function CardGroup(props: { title: string; subtitle: string; children: ReactNode }) {
-  return (
-    <Group>
-      <PageHeader>
-        <SectionHeading>{props.title}</SectionHeading>
-        <PageDescription>{props.subtitle}</PageDescription>
-      </PageHeader>
-      {props.children}
-    </Group>
   );
 }
 

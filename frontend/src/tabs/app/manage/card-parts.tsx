@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import styled from "styled-components";
+import { PageDescription, PageHeader, SectionHeading } from "../../../components/page/page-text.ts";
 import { selectableTextStyle } from "../../../components/prose/selectable-text.ts";
 import {
   bodyLineHeight,
@@ -35,8 +36,8 @@ const Subtitle = styled.div`
 `;
 
 interface CardHeaderRowProps {
-  icon: ReactNode;
-  title: string;
+  icon?: ReactNode;
+  title: ReactNode;
   subtitle?: string;
   actions?: ReactNode;
 }
@@ -52,6 +53,52 @@ export function CardHeaderRow({ icon, title, subtitle, actions }: CardHeaderRowP
       </Texts>
       {actions}
     </Row>
+  );
+}
+
+/** What can be done with the thing that a card shows. */
+export const CardFooter = styled.div`
+  display: flex;
+  flex-wrap: wrap;
+  justify-content: flex-end;
+  gap: ${spacing.md}px;
+  padding: ${spacing.lg}px;
+  border-top: 1px solid var(--border);
+`;
+
+/** A form in a card, with its button at the right. */
+export const CardForm = styled.form`
+  display: flex;
+  flex-direction: column;
+  gap: ${spacing.lg}px;
+  padding: ${cardPadding};
+
+  & > button {
+    align-self: flex-end;
+  }
+`;
+
+const Group = styled.div`
+  display: flex;
+  flex-direction: column;
+  gap: ${spacing.lg}px;
+`;
+
+interface CardGroupProps {
+  title?: string;
+  subtitle?: string;
+  children: ReactNode;
+}
+
+export function CardGroup({ title, subtitle, children }: CardGroupProps) {
+  return (
+    <Group>
+      <PageHeader>
+        {title && <SectionHeading>{title}</SectionHeading>}
+        {subtitle && <PageDescription>{subtitle}</PageDescription>}
+      </PageHeader>
+      {children}
+    </Group>
   );
 }
 

@@ -1,10 +1,12 @@
 import { t } from "@lingui/core/macro";
+import { ArrowSquareOutIcon } from "@phosphor-icons/react/ArrowSquareOut";
 import { BrainIcon } from "@phosphor-icons/react/Brain";
 import { CaretRightIcon } from "@phosphor-icons/react/CaretRight";
 import { ClockIcon } from "@phosphor-icons/react/Clock";
 import { FileCodeIcon } from "@phosphor-icons/react/FileCode";
 import { GearIcon } from "@phosphor-icons/react/Gear";
 import { GitCommitIcon } from "@phosphor-icons/react/GitCommit";
+import { GlobeIcon } from "@phosphor-icons/react/Globe";
 import { LinkIcon } from "@phosphor-icons/react/Link";
 import { LockIcon } from "@phosphor-icons/react/Lock";
 import { MonitorIcon } from "@phosphor-icons/react/Monitor";
@@ -21,12 +23,26 @@ import { Button } from "../../../components/button/button.tsx";
 import { LoadingDots } from "../../../components/form/loading-dots.tsx";
 import { Card, CardDivider, CardIcon } from "../../../components/page/card.ts";
 import { cardPadding, fontSizes, spacing } from "../../../components/tokens/sizes.ts";
-import { CardHeaderRow, Detail, Details } from "./card-parts.tsx";
+import { CardFooter, CardHeaderRow, Detail, Details } from "./card-parts.tsx";
 import { ProcessRunsTable } from "./process-runs-table.tsx";
 import { StateTile } from "./state-tile.tsx";
 
 const SkillIcon = styled(CardIcon)`
   margin: 0;
+`;
+
+const PageLink = styled.button`
+  padding: 0;
+  border: 0;
+  background: none;
+  color: var(--blue);
+  font: inherit;
+  text-align: start;
+  overflow-wrap: anywhere;
+
+  &:is(:hover, :focus-visible) {
+    text-decoration: underline;
+  }
 `;
 
 const Runs = styled.div`
@@ -58,7 +74,8 @@ const RunsHeader = styled.button`
 
 export const PageCard = observer(function PageCard(props: { app: OpenApp; page: AppComponent }) {
   const { app, page } = props;
-  const { data, details, preview } = app;
+  const { data, details, live, preview, releases } = app;
+  const hasNewerTry = releases.open !== null || releases.newest?.status === "failed";
   const state = String((details.uiRow && data.newest(details.uiRow, "observed_state")) ?? "");
   return (
     <Card role="group" aria-label={page.name}>
@@ -78,18 +95,33 @@ export const PageCard = observer(function PageCard(props: { app: OpenApp; page: 
             {page.path}
           </Detail>
         )}
-        <Detail icon={<LinkIcon />} name={t`URL`} isMuted={!preview.url}>
-          {preview.url ? t`Local preview` : t`Not deployed`}
+        <Detail icon={<LinkIcon />} name={t`URL`} isMuted={!live.url && !preview.url}>
+          {live.url ? (
+            <PageLink type="button" onClick={() => live.open()}>
+              {live.url}
+            </PageLink>
+          ) : preview.url ? (
+            t`Local preview`
+          ) : (
+            t`Not deployed`
+          )}
         </Detail>
         {data.commitHash && (
           <Detail icon={<GitCommitIcon />} name={t`Commit`} isCode>
             {data.commitHash.slice(0, 8)}
           </Detail>
         )}
-        <Detail icon={<LockIcon />} name={t`Access`}>
-          {t`Private`}
+        <Detail icon={live.isPublic ? <GlobeIcon /> : <LockIcon />} name={t`Access`}>
+          {live.isPublic ? t`Public` : t`Private`}
         </Detail>
       </Details>
+      {live.url && !hasNewerTry && (
+        <CardFooter>
+          <Button left={<ArrowSquareOutIcon />} onClick={() => live.open()}>
+            {t`Open in browser`}
+          </Button>
+        </CardFooter>
+      )}
     </Card>
   );
 });

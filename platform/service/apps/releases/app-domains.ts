@@ -1,0 +1,104 @@
+import { randomUUID } from "node:crypto";
+import type { SqlRow } from "#shared/sync/engine.ts";
+import { isTovaneHost } from "#shared/url/own-addresses.ts";
+import { fileHostPattern } from "../../file-host/file-hosts.ts";
+import type { ServiceParts } from "../../parts.ts";
+import { Refusal } from "../../refusal.ts";
+import { previewHostName } from "../preview-host.ts";
+import type { PublishedApp } from "./published-apps.ts";
+import { releaseHostName } from "./released-apps.ts";
+
+type Parts = Pick<ServiceParts, "clock" | "database" | "rows" | "settings">;
+
+const hostnamePattern = /^(?=.{1,253}$)([a-z\d]([a-z\d-]{0,61}[a-z\d])?\.)+[a-z][a-z\d-]*[a-z\d]$/;
+
+/** Host names that members own and lead to their apps, one for each. */
+export class AppDomains {
+  constructor(private readonly parts: Parts) {}
+
+  add(app: PublishedApp, typed: string): SqlRow {
+    const { clock, database, rows } = this.parts;
+    const hostname = typed.trim().toLowerCase().replace(/\.$/, "");
+    if (!hostnamePattern.test(hostname)) throw new Refusal(400, `"${hostname}" is no host name.`);
+    if (this.isOfService(hostname)) {
+      throw new Refusal(400, `"${hostname}" leads to Tovane itself, and can't show an app.`);
+    }
+    const [taken] = database.all("SELECT * FROM app_domains WHERE hostname = ?", [hostname]);
+    if (taken?.drive_item_id === app.itemId) return taken as SqlRow;
+    if (taken) throw new Refusal(409, `Another app has the domain "${hostname}".`);
+    if (this.find(app)) throw new Refusal(409, "This app has a domain. Disconnect that first.");
+    const id = randomUUID();
+    const now = clock.now();
+    rows.write("app_domains", id, {
+      space_id: rows.read("drive_items", app.itemId)?.space_id ?? null,
+      drive_item_id: app.itemId,
+      hostname,
+      fly_app_name: releaseHostName(app.itemId),
+      component_name: app.components.find(({ type }) => type === "ui")?.name ?? null,
+      status: "pending_dns",
+      dns_records: JSON.stringify(recordsFor(hostname, id)),
+      created_at: now,
+      updated_at: now,
+    });
+    return this.reach(app);
+  }
+
+  /** There is no DNS here. What lies below "localhost" leads to this machine by itself, and nothing else ever does. */
+  check(app: PublishedApp): SqlRow {
+    const { id, hostname, status } = this.reach(app);
+    const isWrong = String(hostname).startsWith("wrong.");
+    const isHere = String(hostname).endsWith(".localhost");
+    const next = status === "pending_dns" ? "pending_certificate" : "active";
+    const now = this.parts.clock.now();
+    this.parts.rows.write("app_domains", String(id), {
+      status: isWrong ? "error" : isHere ? next : "pending_dns",
+      validation_error: isWrong ? `The records of ${hostname} lead to another address.` : null,
+      last_checked_at: now,
+      updated_at: now,
+    });
+    return this.reach(app);
+  }
+
+  remove(app: PublishedApp): void {
+    const row = this.find(app);
+    if (row) this.parts.rows.write("app_domains", String(row.id), null);
+  }
+
+  private find({ itemId }: PublishedApp): SqlRow | null {
+    const sql = "SELECT * FROM app_domains WHERE drive_item_id = ?";
+    return (this.parts.database.all(sql, [itemId])[0] as SqlRow | undefined) ?? null;
+  }
+
+  private reach(app: PublishedApp): SqlRow {
+    const row = this.find(app);
+    if (row) return row;
+    throw new Refusal(404, "This app has no domain.");
+  }
+
+  /** An app there would get what the client, or a document, keeps in the browser. */
+  private isOfService(hostname: string): boolean {
+    const { pageOrigins, samplesUrl } = this.parts.settings;
+    const ownHosts = [...pageOrigins, samplesUrl].map((url) => new URL(url).hostname);
+    return (
+      ownHosts.includes(hostname) ||
+      isTovaneHost(hostname) ||
+      previewHostName(hostname) !== null ||
+      fileHostPattern.test(hostname)
+    );
+  }
+}
+
+/** What its owner would enter at the provider. The addresses are those that documents may use. */
+function recordsFor(hostname: string, id: string) {
+  return [
+    { type: "A", name: hostname, value: "203.0.113.80", purpose: "traffic" },
+    { type: "AAAA", name: hostname, value: "2001:db8::80", purpose: "traffic" },
+    { type: "TXT", name: `_tovane.${hostname}`, value: `tovane-app=${id}`, purpose: "ownership" },
+    {
+      type: "CNAME",
+      name: `_acme-challenge.${hostname}`,
+      value: `${id}.acme.tovane.example`,
+      purpose: "acme",
+    },
+  ];
+}

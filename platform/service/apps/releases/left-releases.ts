@@ -1,0 +1,58 @@
+import { join } from "node:path";
+import type { TableName } from "#shared/sync/schema.ts";
+import { clearFolder } from "../../files/clear-folder.ts";
+import { folderName } from "../../files/disk-paths.ts";
+import type { ServiceParts } from "../../parts.ts";
+
+type Parts = Pick<ServiceParts, "database" | "releaseProgram" | "releasedApps" | "rows">;
+
+const ownTables = ["app_domains", "app_runtimes", "deploy_jobs", "process_runs"] as const;
+
+const left = `SELECT item_id, app_id FROM published_apps
+  WHERE item_id NOT IN (SELECT id FROM drive_items)`;
+
+/** Removes what was published of apps that are gone for good. */
+export class LeftReleases {
+  constructor(private readonly parts: Parts) {}
+
+  start(): void {
+    const { database, rows } = this.parts;
+    let mayBeLeft = false;
+    rows.onChange((write) => {
+      mayBeLeft ||= write?.table === "drive_items" && !write.after && write.before?.type === "app";
+    });
+    database.onCommit(() => {
+      if (mayBeLeft) queueMicrotask(() => this.removeAll());
+      mayBeLeft = false;
+    });
+    // A service that was killed may have left some behind.
+    this.removeAll();
+  }
+
+  private removeAll() {
+    const { database } = this.parts;
+    for (const { item_id, app_id } of database.all(left)) {
+      void this.remove(String(item_id), String(app_id));
+    }
+  }
+
+  private async remove(itemId: string, appId: string) {
+    const { database, releaseProgram, releasedApps, rows } = this.parts;
+    database.transaction(() => {
+      for (const table of ownTables) this.removeRows(table, itemId);
+      rows.write("apps", appId, null);
+      database.run("DELETE FROM published_apps WHERE item_id = ?", [itemId]);
+    });
+    await releasedApps.follow();
+    const folder = join(releaseProgram.folder, folderName(itemId));
+    await clearFolder(folder).catch((error: Error) => {
+      console.error(`The files of a deleted app can't be removed: ${error.message}`);
+    });
+  }
+
+  private removeRows(table: TableName, itemId: string) {
+    const { database, rows } = this.parts;
+    const sql = `SELECT id FROM ${table} WHERE drive_item_id = ?`;
+    for (const { id } of database.all(sql, [itemId])) rows.write(table, String(id), null);
+  }
+}

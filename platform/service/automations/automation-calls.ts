@@ -1,0 +1,182 @@
+import { randomUUID } from "node:crypto";
+import { z } from "zod";
+import { nextRunTime } from "#shared/schedules/next-run.ts";
+import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
+import type { SqlRow } from "#shared/sync/engine.ts";
+import type { JsonRecord, ToolOutput } from "#shared/types/chat.ts";
+import type { CallEffect, SurroundingParts } from "../chat/agent/surroundings.ts";
+import type { UserMessage } from "../chat/rows/message-rows.ts";
+import { obstacleToCaller, workFor } from "../computers/current-caller.ts";
+import { parseJson } from "../parse-json.ts";
+import { type AutomationPrompt, automationPrompt } from "./automation-prompt.ts";
+
+const callInput = z.object({
+  id: z.string().optional(),
+  name: z.string().trim().min(1).optional(),
+  /** Of five fields, for one that comes again and again. */
+  schedule: z.string().trim().optional(),
+  /** In milliseconds, for one that runs once. */
+  run_at: z.number().optional(),
+  schedule_timezone: z.string().optional(),
+  enabled: z.boolean().optional(),
+  config: z.record(z.string(), z.unknown()).default({}),
+});
+
+type CallInput = z.infer<typeof callInput>;
+
+const outcomeNames = { completed: "success", errored: "failed", stopped: "stopped" };
+
+/** What the agent's tool `automation` does for the user of a message. Whatever it throws is for the agent to read. */
+export class AutomationCalls {
+  constructor(
+    private readonly parts: SurroundingParts,
+    private readonly message: UserMessage,
+  ) {}
+
+  /** An action that is none of these is only played. */
+  async carryOut({ action, ...fields }: JsonRecord): Promise<CallEffect> {
+    const { data: input, error } = callInput.safeParse(fields);
+    if (!input) return { error: z.prettifyError(error) };
+    if (action === "create") return { output: this.create(input) };
+    if (action === "update") return { output: this.update(input) };
+    if (action === "delete") return { output: this.delete(input) };
+    if (action === "run") return { output: await this.run(input) };
+    return {};
+  }
+
+  private create(input: CallInput): ToolOutput {
+    const { clock, rows } = this.parts.service;
+    const { id: messageId, spaceId, threadId, userId } = this.message;
+    if (!input.name) throw new Error("An automation needs a name.");
+    const schedule = this.scheduleOf(input);
+    if (!schedule) throw new Error("An automation needs a schedule.");
+    const agentId = rows.read("threads", threadId)?.agent_id ?? null;
+    // A step that is played again after a restart makes no second one.
+    const id = deterministicUuid(messageId, `automation ${input.name}`);
+    rows.write("automations", id, {
+      ...schedule,
+      space_id: spaceId,
+      user_id: userId,
+      name: input.name,
+      enabled: input.enabled === false ? 0 : 1,
+      agent_id: agentId === this.parts.service.spaces.assistantOf(spaceId) ? null : agentId,
+      config: configOf(input.config),
+      consecutive_failures: 0,
+      created_at: clock.now(),
+      updated_at: clock.now(),
+    });
+    return this.told("Created", id);
+  }
+
+  private update(input: CallInput): ToolOutput {
+    const { clock, rows } = this.parts.service;
+    const { id, config, name } = this.find(input);
+    rows.write("automations", String(id), {
+      ...this.scheduleOf(input),
+      name: input.name ?? name ?? null,
+      ...(input.enabled !== undefined && { enabled: input.enabled ? 1 : 0 }),
+      config: configOf({ ...(parseJson(String(config)) as object | null), ...input.config }),
+      consecutive_failures: 0,
+      paused_at: null,
+      pause_kind: null,
+      updated_at: clock.now(),
+    });
+    return this.told("Updated", String(id));
+  }
+
+  private delete(input: CallInput): ToolOutput {
+    const { id } = this.find(input);
+    const output = this.told("Deleted", String(id));
+    this.parts.service.rows.write("automations", String(id), null);
+    return output;
+  }
+
+  /** In a thread of its own, and over when the agent has answered there. */
+  private async run(input: CallInput): Promise<ToolOutput> {
+    const { rows, service } = this.parts;
+    const automation = this.find(input);
+    const id = String(automation.id);
+    const { isQuiet: _, ...request } = promptOf(automation.config);
+    const runId = randomUUID();
+    const end = this.parts.runEnd(runId);
+    const [run] = service.database.all(
+      "SELECT obstacle FROM automation_runs WHERE automation_id = ?",
+      [id],
+    );
+    workFor((run?.obstacle as string | null) ?? obstacleToCaller(), () =>
+      service.database.transaction(() => {
+        rows.threads.createChild(this.message.threadId, runId, {
+          title: automation.name ?? null,
+          agent_id: automation.agent_id ?? service.spaces.assistantOf(this.message.spaceId),
+          automation_id: id,
+        });
+        this.parts.post(this.message.userId, { ...request, threadId: runId });
+      }),
+    );
+
+    const { content, row: told } = this.told("Ran", id);
+    const { error, outcome } = await end;
+    if (service.rows.read("automations", id)) {
+      service.rows.write("automations", id, {
+        last_run_at: service.clock.now(),
+        last_error: error?.text ?? null,
+        thread_id: runId,
+      });
+    }
+    const outcomeName = outcome ? outcomeNames[outcome] : "awaiting_action";
+    return { content, row: { ...told, outcome: outcomeName, runId } };
+  }
+  /** By its id, else the newest one of its name. */
+  private find({ id = "", name = "" }: CallInput): SqlRow {
+    const [automation] = this.parts.service.database.all(
+      `SELECT * FROM automations WHERE space_id = ? AND (id = ? OR (? = '' AND name = ?))
+       ORDER BY created_at DESC LIMIT 1`,
+      [this.message.spaceId, id, id, name],
+    );
+    if (!automation) throw new Error("There is no such automation.");
+    return automation as SqlRow;
+  }
+
+  /** Null when the call names none. */
+  private scheduleOf({ run_at, schedule, schedule_timezone }: CallInput): SqlRow | null {
+    const now = this.parts.service.clock.now();
+    if (run_at !== undefined) {
+      if (run_at <= now) throw new Error("This time has passed.");
+      return { schedule_kind: "once", schedule: "", run_at, schedule_timezone: null };
+    }
+    if (schedule === undefined) return null;
+    const timezone = schedule_timezone ?? this.timezone;
+    if (nextRunTime(schedule, now, timezone) === null) {
+      throw new Error(`"${schedule}" never comes due.`);
+    }
+    return { schedule_kind: "cron", schedule, run_at: null, schedule_timezone: timezone };
+  }
+
+  /** That of the device on which the message was written. */
+  private get timezone(): string | null {
+    const message = this.parts.service.rows.read("messages", this.message.id);
+    const context = parseJson(String(message?.agent_context_snapshot));
+    return z.object({ timezone: z.string() }).safeParse(context).data?.timezone ?? null;
+  }
+
+  private told(done: string, automationId: string) {
+    const { id, name, schedule, enabled } =
+      this.parts.service.rows.read("automations", automationId) ?? {};
+    return {
+      content: `${done} the automation "${name}".`,
+      row: { id, name, schedule, enabled: enabled === 1 },
+    };
+  }
+}
+
+function promptOf(config: unknown): AutomationPrompt {
+  const prompt = automationPrompt(config);
+  if (!prompt) throw new Error("An automation needs a prompt.");
+  return prompt;
+}
+
+function configOf(config: object): string {
+  const json = JSON.stringify({ mode: "work", files: [], ...config });
+  promptOf(json);
+  return json;
+}

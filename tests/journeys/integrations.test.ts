@@ -1,0 +1,97 @@
+import type { Page } from "playwright-core";
+import { ask } from "#platform/service/test-requests.ts";
+import { journey } from "./journey.ts";
+import { waitForRows } from "./local-database.ts";
+import { signIn } from "./sign-in.ts";
+import { button } from "./thread-pane.ts";
+
+const card = (page: Page, name: string) =>
+  page.getByRole("button", { name: `Open ${name}`, exact: true }).first();
+
+async function openIntegrations(page: Page) {
+  await page.keyboard.press("Control+Shift+X");
+  await card(page, "Postbox").waitFor();
+}
+
+async function fillPostbox(page: Page, password: string) {
+  await page.getByLabel("Email address").fill("ada@example.com");
+  await page.keyboard.press("Tab");
+  await page.keyboard.type(`${password}\n`);
+}
+
+journey(
+  "an account is connected by a form, mended and disconnected, as all devices see",
+  async ({ expect, page, otherPage }) => {
+    const { email, spaceId, url } = await signIn(page);
+    await signIn(otherPage, { email });
+    for (const each of [page, otherPage]) await openIntegrations(each);
+    await card(page, "Postbox").getByRole("button").click();
+    await page.locator("input:focus").waitFor();
+    await page.keyboard.press("Enter");
+    const alert = page.getByRole("alert");
+    await alert.getByText("Email address is required.").waitFor();
+    await fillPostbox(page, "wrong");
+    await alert.getByText("App password was not accepted.").waitFor();
+    expect(await page.getByLabel("Email address").inputValue()).toBe("ada@example.com");
+    await page.keyboard.press("Control+A");
+    await page.keyboard.type("right\n");
+    await button(otherPage, "Postbox options").waitFor({ timeout: 2000 });
+
+    for (const each of [page, otherPage]) await card(each, "Postbox").press("Enter");
+    const account = (each: Page) => each.getByText("ada@example.com");
+    await account(otherPage).waitFor();
+    const installationId = await page.evaluate(async () => {
+      const [row] =
+        (await window.__TOVANE_RUNTIME__?.db.getAll(
+          "SELECT id FROM drive_items WHERE app_id IS NOT NULL",
+        )) ?? [];
+      return row?.id;
+    });
+    await ask(url, "POST /dev/connections", { installationId, state: "reconnect_required" });
+    await button(page, "Reconnect").click();
+    await fillPostbox(page, "new");
+    await otherPage.getByText("Needs reconnecting").waitFor({ state: "detached" });
+
+    const path = `/spaces/${spaceId}/connections/*`;
+    await ask(url, "POST /dev/faults", { method: "DELETE", path, status: 500, times: 1 });
+    await button(page, "Account options").click();
+    await page.getByRole("menuitem", { name: "Disconnect" }).click();
+    await page.getByText("Disconnect failed").waitFor();
+    await button(page, "Try again").click();
+    for (const each of [page, otherPage]) await account(each).waitFor({ state: "detached" });
+  },
+);
+
+journey(
+  "an account is connected on a page outside, unless the user gives up",
+  async ({ context, page }) => {
+    await signIn(page);
+    await openIntegrations(page);
+    const connect = async (name: string) => {
+      const opened = context.waitForEvent("page");
+      await card(page, name).getByRole("button", { name: "Connect account" }).click();
+      return opened;
+    };
+    const outside = await connect("Notion");
+    await outside.getByLabel("Account").fill("Ada’s notes");
+    await button(outside, "Allow").click();
+    await outside.getByText("Ada’s notes is connected.").waitFor();
+    await button(page, "Notion options").waitFor({ timeout: 4000 });
+
+    await connect("Dropbox");
+    await card(page, "Dropbox").getByRole("button", { name: "Cancel connection" }).click();
+    await card(page, "Dropbox").getByRole("button", { name: "Connect account" }).waitFor();
+  },
+);
+
+journey("a new user connects a tool, which the assistant may use", async ({ page }) => {
+  await signIn(page, { spaces: [] });
+  await button(page, "Skip").click();
+  await button(page, "Connect Postbox").click();
+  await fillPostbox(page, "right");
+  await button(page, "Continue").click();
+  await button(page, "Chat here in Tovane").waitFor();
+  const granted = `SELECT a.id FROM agents a JOIN drive_items d ON d.app_id = 'postbox'
+    WHERE a.kind = 'space_assistant' AND a.app_installation_ids = json_array(d.id)`;
+  await waitForRows(page, 1, granted);
+});
