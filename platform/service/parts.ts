@@ -189,7 +189,6 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   const releasedApps = new ReleasedApps({
     ...basis,
     appRuns,
-    containers,
     publishedApps,
     releaseProgram,
     rows,

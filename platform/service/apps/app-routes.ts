@@ -37,7 +37,8 @@ export function appStartRoute(parts: ServiceParts): Hono<ServiceEnv> {
 
 /** What members do with the apps of their spaces. */
 export function appRoutes(parts: ServiceParts): Hono<ServiceEnv> {
-  const { appConfigs, appPreviews, appRuns, connectedComputers, settings, tokens } = parts;
+  const { appConfigs, appPreviews, appRuns, connectedComputers, releasedApps, settings, tokens } =
+    parts;
   const appOf = (c: Context<ServiceEnv>) => memberApp(parts, c);
   const routes = new Hono<ServiceEnv>().basePath("/:itemId");
   routes.use(requireIdentity(tokens));
@@ -57,7 +58,6 @@ export function appRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   routes.get("/logs/:sourceId", (c) => {
     const app = appOf(c);
     const { sourceId } = c.req.param();
-    const line = connectedComputers.find(app.computerId ?? "");
     const isOfApp = ["app_runtimes", "process_runs"].some((table) => {
       const sql = `SELECT 1 FROM ${table} WHERE id = ? AND drive_item_id = ?`;
       return parts.database.all(sql, [sourceId, app.id]).length > 0;
@@ -65,9 +65,12 @@ export function appRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     if (!isOfApp) throw new Refusal(404, "There is no such log.");
     const written = appRuns.linesOf(sourceId);
     if (written) return logResponse(c, () => [written]);
-    if (!line) throw new Refusal(503, computerIsOffline);
     const follow = c.req.query("follow") === "true";
-    return logResponse(c, (signal) => linesFrom(line, { sourceId, follow }, signal));
+    const released = releasedApps.findLog(sourceId);
+    const line = released?.line ?? connectedComputers.find(app.computerId ?? "");
+    if (!line) throw new Refusal(503, computerIsOffline);
+    const asked = { sourceId: released?.sourceId ?? sourceId, follow };
+    return logResponse(c, (signal) => linesFrom(line, asked, signal));
   });
 
   routes.get("/process/runs", (c) => {

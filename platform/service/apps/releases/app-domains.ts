@@ -5,8 +5,8 @@ import { fileHostPattern } from "../../file-host/file-hosts.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
 import { previewHostName } from "../preview-host.ts";
+import { releaseHostName } from "./production-rows.ts";
 import type { PublishedApp } from "./published-apps.ts";
-import { releaseHostName } from "./released-apps.ts";
 
 type Parts = Pick<ServiceParts, "clock" | "database" | "rows" | "settings">;
 

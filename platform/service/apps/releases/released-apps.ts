@@ -14,6 +14,7 @@ import { folderName } from "../../files/disk-paths.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
 import { type AppComponent, schedulesOf } from "../app-config.ts";
+import { type PartState, ProductionRows } from "./production-rows.ts";
 import type { PublishedApp } from "./published-apps.ts";
 
 /** The first pages come before the programs. */
@@ -28,7 +29,7 @@ const pageEveryMs = 100;
 
 type Parts = Pick<
   ServiceParts,
-  "appRuns" | "clock" | "containers" | "database" | "publishedApps" | "releaseProgram" | "rows"
+  "appRuns" | "clock" | "database" | "publishedApps" | "releaseProgram" | "rows"
 >;
 
 /** What users get, or are about to get, of an app. */
@@ -41,11 +42,6 @@ export interface Release {
   attempt: number;
 }
 
-interface PartState {
-  state: "running" | "stopped" | "error";
-  error?: AppRuntimeError;
-}
-
 /** Runs the apps that are live. Rows of `app_runtimes` with the mode "production" say how their parts stand. */
 export class ReleasedApps {
   /** Those that are not live yet, by their jobs. */
@@ -54,11 +50,17 @@ export class ReleasedApps {
   private told: { line: ComputerLine; text: string; done: Promise<unknown> } | null = null;
   /** By the ids that the program knows them by. */
   private readonly states = new Map<string, PartState>();
+  /** Runs of processes that have not ended. */
+  private readonly runs = new Set<string>();
   private readonly events = new EventEmitter().setMaxListeners(0);
   private cancelStart = () => {};
   private isClosed = false;
 
-  constructor(private readonly parts: Parts) {}
+  private readonly rows: ProductionRows;
+
+  constructor(private readonly parts: Parts) {
+    this.rows = new ProductionRows(parts);
+  }
 
   start(): void {
     const { clock, database, releaseProgram, rows } = this.parts;
@@ -68,7 +70,8 @@ export class ReleasedApps {
     });
     releaseProgram.onEnd(() => {
       this.states.clear();
-      if (!this.isClosed) this.noteAll("stopped");
+      this.runs.clear();
+      if (!this.isClosed) this.rows.noteEnd();
     });
     let hasNews = false;
     rows.onChange((write) => {
@@ -125,25 +128,28 @@ export class ReleasedApps {
   }
 
   /** Users get this release from now on, and the one before it ends. */
-  async goLive(release: Release, commit: string, config: object): Promise<void> {
+  goLive(release: Release, commit: string, config: object): void {
     const { database, publishedApps } = this.parts;
-    const before = publishedApps.find(release.itemId);
+    const { attempt, components, itemId, jobId } = release;
+    const before = publishedApps.find(itemId);
     database.transaction(() => {
-      publishedApps.goLive(release.itemId, release.jobId, commit, config);
-      this.writeRows(release, commit);
+      publishedApps.goLive(itemId, jobId, commit, config);
+      const live = components.map((component) => {
+        const { state = "stopped" as const } = this.states.get(partId(jobId, component)) ?? {};
+        return { component, state };
+      });
+      this.rows.replace(itemId, live, { commit, attempt });
     });
-    this.beginning.delete(release.jobId);
-    await this.follow();
-    if (before?.jobId && before.jobId !== release.jobId) {
-      await this.removeFiles(release.itemId, before.jobId);
-    }
+    this.beginning.delete(jobId);
+    // The transaction of whoever calls this is over then.
+    if (before?.jobId) queueMicrotask(() => void this.end(itemId, String(before.jobId)));
   }
 
-  /** It has failed. */
-  async abandon({ itemId, jobId }: { itemId: string; jobId: string }): Promise<void> {
+  /** Ends a release that has failed, or that another one has taken the place of. */
+  async end(itemId: string, jobId: string): Promise<void> {
     this.beginning.delete(jobId);
     await this.follow();
-    await this.removeFiles(itemId, jobId);
+    await clearFolder(this.folderOf(itemId, jobId)).catch(() => {});
   }
 
   /** What the page of an app answers. One that is just starting is waited for. */
@@ -151,7 +157,7 @@ export class ReleasedApps {
     const { jobId } = app;
     const component = app.components.find(({ type }) => type === "ui");
     if (!jobId || !component) throw new Refusal(404, "There is no such app.");
-    if (this.isPaused(app)) throw new Refusal(503, "This app is paused.");
+    if (this.rows.isPaused(app.itemId)) throw new Refusal(503, "This app is paused.");
     const id = partId(jobId, component);
     if (!this.states.has(id)) {
       await this.follow();
@@ -164,26 +170,26 @@ export class ReleasedApps {
 
   /** Ends all that runs of an app, or starts it again, also what has failed. */
   async setPaused({ components, itemId, jobId }: PublishedApp, isPaused: boolean): Promise<void> {
-    const { clock, database, rows } = this.parts;
-    const now = clock.now();
-    database.transaction(() => {
-      for (const { attempt_started_at, id } of this.rowsOf(itemId)) {
-        // A number that is another one also within a millisecond.
-        const attempt = Math.max(now, Number(attempt_started_at) + 1);
-        const change: SqlRow = isPaused
-          ? { desired_state: "stopped", observed_state: "stopped" }
-          : { desired_state: "running", attempt_started_at: attempt };
-        rows.write("app_runtimes", String(id), { ...change, error_detail: null, updated_at: now });
-      }
-    });
+    this.rows.setPaused(itemId, isPaused);
     // How they stood says nothing of the next start.
     for (const part of components) this.states.delete(partId(String(jobId), part));
     await this.follow();
   }
 
-  isPaused({ itemId }: PublishedApp): boolean {
-    const rows = this.rowsOf(itemId);
-    return rows.length > 0 && rows.every((row) => row.desired_state === "stopped");
+  /** Where the log of a live part is read, or of a run of one that has not ended; null for any other source. */
+  findLog(sourceId: string): { line: ComputerLine; sourceId: string } | null {
+    const { publishedApps, releaseProgram, rows } = this.parts;
+    const line = releaseProgram.current;
+    if (!line) return null;
+    if (this.runs.has(sourceId)) return { line, sourceId };
+    const row = rows.read("app_runtimes", sourceId);
+    const {
+      components = [],
+      itemId = "",
+      jobId,
+    } = publishedApps.find(String(row?.drive_item_id)) ?? {};
+    const component = components.find((part) => this.rows.find(itemId, part)?.id === sourceId);
+    return component && jobId ? { line, sourceId: partId(jobId, component) } : null;
   }
 
   /** Has the program run exactly what is wanted. */
@@ -227,9 +233,8 @@ export class ReleasedApps {
     const live = this.parts.publishedApps.all.flatMap((app): CheckedOutApp[] => {
       const { components, itemId, jobId } = app;
       if (!jobId) return [];
-      const rows = new Map(this.rowsOf(itemId).map((row) => [row.id, row]));
       const running = components.flatMap((component) => {
-        const row = rows.get(rowId(itemId, component));
+        const row = this.rows.find(itemId, component);
         if (row?.desired_state !== "running") return [];
         return [wantedPart(jobId, component, Number(row.attempt_started_at))];
       });
@@ -249,12 +254,14 @@ export class ReleasedApps {
     if (event.type === "app.run") {
       const row = this.rowOf(event.run.componentId);
       if (row) this.parts.appRuns.write(row, event.run);
+      if (event.run.finishedAt === undefined) this.runs.add(event.run.id);
+      else this.runs.delete(event.run.id);
     }
     if (event.type !== "app.state") return;
     const { componentId, error, state } = event;
     this.states.set(componentId, { state, error });
     const row = this.rowOf(componentId);
-    if (row && Number(row.attempt_started_at) === event.attempt) this.note(row, state, error);
+    if (row?.attempt_started_at === event.attempt) this.rows.note(row, { state, error });
     this.events.emit("change");
   }
 
@@ -262,72 +269,10 @@ export class ReleasedApps {
   private rowOf(id: string): SqlRow | null {
     for (const { components, itemId, jobId } of this.parts.publishedApps.all) {
       const component = jobId && components.find((part) => partId(jobId, part) === id);
-      if (component) return this.parts.rows.read("app_runtimes", rowId(itemId, component));
+      if (component) return this.rows.find(itemId, component);
     }
     return null;
   }
-
-  private rowsOf(itemId: string): SqlRow[] {
-    const sql = "SELECT * FROM app_runtimes WHERE mode = 'production' AND drive_item_id = ?";
-    return this.parts.database.all(sql, [itemId]) as SqlRow[];
-  }
-
-  private writeRows({ attempt, components, itemId, jobId }: Release, commit: string) {
-    const { clock, rows } = this.parts;
-    const now = clock.now();
-    const known = new Map(this.rowsOf(itemId).map((row) => [String(row.id), row]));
-    for (const component of components) {
-      const id = rowId(itemId, component);
-      const isNew = !known.delete(id);
-      rows.write("app_runtimes", id, {
-        ...(isNew && { created_at: now }),
-        drive_item_id: itemId,
-        space_id: rows.read("drive_items", itemId)?.space_id ?? null,
-        component_name: component.name,
-        component_type: component.type,
-        mode: "production",
-        fly_app_name: releaseHostName(itemId),
-        commit_hash: commit,
-        desired_state: "running",
-        observed_state: this.states.get(partId(jobId, component))?.state ?? "stopped",
-        observed_at: now,
-        error_detail: null,
-        attempt_started_at: attempt,
-        updated_at: now,
-      });
-    }
-    for (const id of known.keys()) rows.write("app_runtimes", id, null);
-  }
-
-  private noteAll(state: PartState["state"]) {
-    const sql = `SELECT * FROM app_runtimes
-      WHERE mode = 'production' AND observed_state NOT IN ('error', ?)`;
-    for (const row of this.parts.database.all(sql, [state])) this.note(row as SqlRow, state);
-  }
-
-  private note(row: SqlRow, observed_state: PartState["state"], error?: AppRuntimeError) {
-    const now = this.parts.clock.now();
-    this.parts.rows.write("app_runtimes", String(row.id), {
-      observed_state,
-      observed_at: now,
-      error_detail: error ? JSON.stringify(error) : null,
-      updated_at: now,
-    });
-  }
-
-  private async removeFiles(itemId: string, jobId: string) {
-    await clearFolder(this.folderOf(itemId, jobId)).catch(() => {});
-  }
-}
-
-/** By this name the apps' host knows an app for good, whatever its slug is. */
-export function releaseHostName(itemId: string): string {
-  return `tovane-${itemId}`;
-}
-
-/** Of a part's row, which stays the same from release to release. */
-function rowId(itemId: string, { name, type }: AppComponent): string {
-  return deterministicUuid(itemId, `production ${type}:${name}`);
 }
 
 /** Two releases of a part may run at once. */
@@ -341,9 +286,8 @@ function wantedPart(jobId: string, component: AppComponent, attempt: number) {
   return { id, name, type, path, schedules: schedulesOf(component), attempt };
 }
 
-/** The error that a program has ended with comes first, as that is all that many see. */
+/** The error of which a program has died comes first, as that is all that many see. */
 function wordsOf({ last_log_lines = "", message }: AppRuntimeError): string {
-  const lines = last_log_lines.split("\n");
-  const reason = lines.find((line) => /^\w*(Error|Exception)\b.*:/.test(line));
-  return [reason ?? message, last_log_lines].filter(Boolean).join("\n");
+  const reason = last_log_lines.split("\n").find((line) => /^\w*(Error|Exception)\b.*:/.test(line));
+  return [reason, last_log_lines.trim(), message].filter(Boolean).join("\n");
 }

@@ -81,7 +81,7 @@ test(
   async () => {
     const folder = mkdtempSync(join(tmpdir(), "releases-"));
     onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 10 }));
-    const { ask, ended, jobs, publish, restart, visit } = await startReleasing({
+    const { ask, ended, jobs, publish, readLog, restart, select, visit } = await startReleasing({
       file: join(folder, "service.db"),
     });
     await publish();
@@ -91,6 +91,10 @@ test(
     await restart();
     expect(await visit(address)).toMatchObject({ status: 200 });
     expect(await ended(deployJobId)).toMatchObject({ status: "succeeded", attempt_count: 2 });
+    const [sync] = select(
+      "SELECT id FROM app_runtimes WHERE mode = 'production' AND component_name = 'Sync'",
+    );
+    expect(await readLog(sync?.id, "Synced 2 times", true)).toContain("Synced 1 times.");
   },
   long,
 );

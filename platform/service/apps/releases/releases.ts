@@ -83,19 +83,18 @@ export class Releases {
         throw new Refusal(503, "The service has ended three times meanwhile.");
       this.write(jobId, { status: "running", attempt_count: attempt, started_at: clock.now() });
       await this.release(job, jobId, log);
-      this.end(jobId, log, { status: "succeeded", error: null });
     } catch (error) {
       if (this.isClosed) return;
       if (!(error instanceof Refusal)) console.error("An app could not be released:", error);
       const { message } = error as Error;
       log.add(message, "stderr");
       this.end(jobId, log, { status: "failed", error: message });
-      await releasedApps.abandon({ itemId, jobId });
+      await releasedApps.end(itemId, jobId);
     }
   }
 
   private async release(job: SqlRow, jobId: string, log: ReleaseLog): Promise<void> {
-    const { checkouts, releasedApps, releaseProgram } = this.parts;
+    const { checkouts, database, releasedApps, releaseProgram } = this.parts;
     const itemId = String(job.drive_item_id);
     const commit = String(job.published_commit_hash);
     const prepared = releasedApps.prepare(itemId, jobId);
@@ -135,8 +134,11 @@ export class Releases {
       await releasedApps.begin(release);
     });
     releasedApps.refuseFailed(release);
-    await releasedApps.goLive(release, commit, config);
     log.add("The app is live.");
+    database.transaction(() => {
+      releasedApps.goLive(release, commit, config);
+      this.end(jobId, log, { status: "succeeded", error: null });
+    });
   }
 
   private async stage<Result>(

@@ -13,7 +13,12 @@ export function appScript(writer: ScriptWriter, prompt: Prompt): Script | null {
 }
 
 /** An app from the template, with the first words of its description as its name. */
-export function newApp(writer: ScriptWriter, { id }: Prompt, description: string): Script {
+export function newApp(
+  writer: ScriptWriter,
+  { id }: Prompt,
+  description: string,
+  earlierReleases = 0,
+): Script {
   const words = description.match(/[\p{L}\p{N}][\p{L}\p{N}'’-]*/gu) ?? [];
   const name = words.slice(0, 3).join(" ") || "App";
   const appId = deterministicUuid(id, "app");
@@ -25,7 +30,7 @@ export function newApp(writer: ScriptWriter, { id }: Prompt, description: string
       kind: "tool",
       name: "app",
       input: { action: "create", name },
-      work: (around) => around.createApp(appId, name),
+      work: (around) => around.createApp(appId, name, earlierReleases),
       result: (around) => ({ content: around.nameOfItem(appId), row: { id: appId } }),
     },
     {

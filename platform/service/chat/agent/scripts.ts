@@ -33,6 +33,7 @@ type MockScript = (
 const maxWords = 200_000;
 const maxHistoryTurns = 50_000;
 const maxBrowserTabs = 2_000;
+const maxReleases = 5_000;
 
 const wordsBetweenCalls = 100;
 
@@ -150,7 +151,8 @@ const mockScripts = new Map<string, MockScript>(
       writer.say("The browser is open.", "text", 0),
     ],
 
-    app: (writer, _, prompt) => newApp(writer, prompt, ""),
+    app: (writer, [releases = 0], prompt) =>
+      newApp(writer, prompt, "", Math.min(releases, maxReleases)),
 
     subscriptions: (writer) => [
       arrange((around) => {

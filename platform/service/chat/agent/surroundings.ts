@@ -7,6 +7,7 @@ import type {
   ToolOutput,
 } from "#shared/types/chat.ts";
 import type { ClientToolResult } from "#shared/types/realtime.ts";
+import { addEarlierReleases } from "../../apps/releases/earlier-releases.ts";
 import { AutomationCalls } from "../../automations/automation-calls.ts";
 import type { ChangeRecorder } from "../../changes/change-recorder.ts";
 import { type ConnectionState, joinOffice, OFFICE_ID } from "../../computers/hosted/office.ts";
@@ -127,8 +128,10 @@ export class Surroundings {
     return exists ? {} : { error: "An agent with this name already exists in this space." };
   }
 
-  createApp(id: string, name: string): Promise<void> {
-    return this.parts.service.newApps.create(this.message, id, name);
+  async createApp(id: string, name: string, earlierReleases: number): Promise<void> {
+    const { service } = this.parts;
+    await service.newApps.create(this.message, id, name);
+    addEarlierReleases(service, id, earlierReleases);
   }
 
   /** It may have got another one than was wished. */
