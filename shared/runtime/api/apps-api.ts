@@ -9,8 +9,6 @@ export type ProcessAction = ComponentAction | "run" | "enable" | "disable";
 /** What came of publishing the last commit of an app. */
 interface PublishAnswer {
   ok: boolean;
-  /** The app that users get: mostly the same one. */
-  targetAppId: string | null;
   /** Why it is not released. */
   deployError: string | null;
   /** It has no part that would have to be released. */
@@ -53,7 +51,6 @@ export class AppsApi {
     );
     return {
       ok: answer.ok === true,
-      targetAppId: textOf(answer.targetAppId) || null,
       deployError: textOf(answer.deployError) || null,
       deploySkipped: answer.deploySkipped === true,
       deployJobId: (answer.deployQueued === true && textOf(answer.deployJobId)) || null,

@@ -15,6 +15,8 @@ import { SegmentedControl } from "../../components/form/segmented-control.tsx";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
+import { DraftControls } from "./draft-controls.tsx";
+import { ButtonLabel } from "./toolbar-label.ts";
 
 const Bar = styled.header`
   display: grid;
@@ -72,15 +74,6 @@ const Name = styled.span`
   }
 `;
 
-/** Its icon says the same. */
-const IntentLabel = styled.span`
-  @container (max-width: 400px) {
-    width: 0;
-    margin-left: -${spacing.field}px;
-    overflow: hidden;
-  }
-`;
-
 const CopyButton = styled.button`
   display: flex;
   flex: 1;
@@ -118,10 +111,15 @@ const Dot = styled.span`
   }
 `;
 
+const Views = styled.div`
+  justify-self: start;
+`;
+
 const Tools = styled.div`
   display: flex;
   grid-column: 3;
-  justify-content: flex-end;
+  justify-self: end;
+  gap: ${spacing.md}px;
 `;
 
 /** Tells how the preview of an app stands, and starts and stops it. */
@@ -141,8 +139,8 @@ export const AppToolbar = observer(function AppToolbar(props: { tab: AppTab; app
           )}
         </Address>
       )}
-      {isPreview && control && (
-        <Tools>
+      <Tools>
+        {isPreview && control && (
           <Tooltip content={control.title} side="bottom">
             <Button
               disabled={control.disabled}
@@ -155,11 +153,12 @@ export const AppToolbar = observer(function AppToolbar(props: { tab: AppTab; app
               }
               onClick={() => void app.preview[control.action]().catch(() => {})}
             >
-              <IntentLabel>{control.label}</IntentLabel>
+              <ButtonLabel>{control.label}</ButtonLabel>
             </Button>
           </Tooltip>
-        </Tools>
-      )}
+        )}
+        <DraftControls app={app} />
+      </Tools>
     </Bar>
   );
 });
@@ -169,14 +168,14 @@ const ViewSwitch = observer(function ViewSwitch({ tab, app }: { tab: AppTab; app
   const tooltip = t`General, access, activity, contents, and settings`;
   const manage = { id: "manage", label: t`Manage`, tooltip } as const;
   return (
-    <div>
+    <Views>
       <SegmentedControl
         size="small"
         options={app.isWithoutPage ? [manage] : [preview, manage]}
         value={tab.viewMode}
         onChange={(mode) => tab.setViewMode(mode)}
       />
-    </div>
+    </Views>
   );
 });
 

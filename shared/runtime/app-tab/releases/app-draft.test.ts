@@ -37,7 +37,12 @@ test.each<[string, SqlRow, SqlRow[]]>([
     { published_commit_hash: "older" },
     [{ ...job, published_commit_hash: "older", status: "failed", error: "No name" }],
   ],
-  ["released", { ...published, deployed_commit_hash: "abc" }, [{ ...job, status: "succeeded" }]],
+  // Its page has no address yet.
+  [
+    "released | Publishing…",
+    { ...published, deployed_commit_hash: "abc" },
+    [{ ...job, status: "succeeded" }],
+  ],
   ["released", { ...published, app_config: JSON.stringify({ components: [] }) }, []],
 ])("from its rows, an app is %s", (expected, item, jobs) => {
   expect(openDraft(item, jobs).shown()).toBe(expected);

@@ -107,8 +107,11 @@ export class AppDraft {
   // ---- saving
 
   async save(): Promise<void> {
+    if (!this.isSaving) await this.app.carryOut("Save", () => this.commit());
+  }
+
+  private async commit(): Promise<void> {
     const { appId, data, runtime, spaceId } = this.app;
-    if (this.isSaving) return;
     const { commitHash } = data;
     runInAction(() => {
       this.isSaving = true;
@@ -130,8 +133,14 @@ export class AppDraft {
 
   // ---- publishing
 
-  @action requestPublish() {
-    if (!this.isWorking) this.isConfirming = true;
+  /** The user is asked first. */
+  async requestPublish(): Promise<void> {
+    if (this.isWorking) return;
+    await this.app.carryOut("Publish app", async () =>
+      runInAction(() => {
+        this.isConfirming = true;
+      }),
+    );
   }
 
   @action cancelPublish() {
@@ -168,21 +177,23 @@ export class AppDraft {
   /** Releases the commit of an earlier release, or one that is published already. */
   deployAgain(fromJobId?: string, publishedCommitHash?: string): Promise<void> {
     const { appId, runtime } = this.app;
-    return this.ask(async (signal) => {
+    const deploy = async (signal: AbortSignal) => {
       const source = { fromJobId, publishedCommitHash };
       const jobId = await new AppsApi(runtime.api.rpc).deploy(appId, source, signal);
       if (!jobId) throw new Error(t`Deploy could not be queued`);
       runInAction(() => {
         this.promisedJobId = jobId;
       });
-    });
+    };
+    return this.app.carryOut("Deploy app", () => this.ask(deploy));
   }
 
   openLog(jobId: string) {
     const { appId, name: appName, runtime } = this.app;
     const source = { logSourceId: `deploy:${jobId}`, runId: jobId, deployJobId: jobId };
-    runtime.panes.navigation.openResource({
-      config: { type: "app-logs", appId, appName, follow: false, ...source },
+    const config = { type: "app-logs", appId, appName, follow: false, ...source } as const;
+    void this.app.carryOut("Open output", async () => {
+      runtime.panes.navigation.openResource({ config });
     });
   }
 

@@ -4,7 +4,13 @@ import { shortDeployError } from "./deploy-job.ts";
 import type { StatusTone } from "./status-tone.ts";
 
 export type DraftActionId =
-  "save" | "retry-save" | "publish" | "retry-publish" | "review-release" | "view-log";
+  | "save"
+  | "retry-save"
+  | "publish"
+  | "retry-publish"
+  | "review-release"
+  | "open-published"
+  | "view-log";
 
 /** What the toolbar tells of an app's way to its users, and the one next step. */
 export interface DraftBar {
@@ -14,12 +20,11 @@ export interface DraftBar {
 }
 
 /** Null while there is nothing to do. */
-export function draftBarOf({ draft, releases }: OpenApp): DraftBar | null {
+export function draftBarOf({ details, draft, live, releases }: OpenApp): DraftBar | null {
   const { publishError, saveError, state } = draft;
   switch (state.kind) {
     case "hidden":
     case "clean":
-    case "released":
       return null;
     case "unsaved":
       return saveError === null
@@ -46,6 +51,10 @@ export function draftBarOf({ draft, releases }: OpenApp): DraftBar | null {
     case "publishing":
     case "waiting-to-release":
       return publishing();
+    case "released":
+      if (live.url) return { status: null, action: { id: "open-published", label: t`Open` } };
+      // Its address comes a moment later.
+      return details.hasUiComponent ? publishing() : null;
   }
 }
 
@@ -58,7 +67,7 @@ function publishing(): DraftBar {
   return { status: null, action: { id: "publish", label: t`Publishing…`, isRunning: true } };
 }
 
-export function runDraftAction({ data, draft }: OpenApp, id: DraftActionId) {
+export function runDraftAction({ data, draft, live }: OpenApp, id: DraftActionId) {
   switch (id) {
     case "save":
     case "retry-save":
@@ -68,6 +77,8 @@ export function runDraftAction({ data, draft }: OpenApp, id: DraftActionId) {
       return draft.requestPublish();
     case "review-release":
       return draft.deployAgain(undefined, data.publishedCommitHash ?? undefined);
+    case "open-published":
+      return live.open();
     case "view-log":
       return draft.state.kind === "releasing" && draft.openLog(draft.state.jobId);
   }
