@@ -1,0 +1,104 @@
+import type { Page } from "playwright-core";
+import { ask } from "#platform/service/test-requests.ts";
+import { journey } from "./journey.ts";
+import { tabNamed } from "./tab-strip.ts";
+import { button, openMainThread, patiently, send } from "./thread-pane.ts";
+
+/** Has the agent make an app, publishes it, and opens "Manage" on both devices. */
+async function openReleasedApp(page: Page, otherPage: Page) {
+  const { url, sessionToken } = await openMainThread(page, otherPage);
+  await send(page, "Create an app for me that collects good ideas");
+  const link = page.getByRole("link", { name: "collects good ideas" });
+  const [, appId = ""] = /app\/(.*)/.exec((await link.getAttribute("href")) ?? "") ?? [];
+  const { token } = (await ask(url, "GET /auth/token", null, sessionToken)).body;
+  await ask(url, `POST /apps/${appId}/publish`, null, token);
+  for (const window of [page, otherPage]) {
+    await window.getByRole("link", { name: "collects good ideas" }).click();
+    await button(window, "Manage").click();
+    await button(window, "Activity").click();
+    await window.getByRole("group", { name: "Live" }).waitFor();
+  }
+  /** What a visitor gets at the address of an app. */
+  const visitor = await page.context().newPage();
+  const statusOf = async (host: string) =>
+    (await visitor.goto(`http://${host}:${new URL(url).port}`))?.status();
+  return { appId, statusOf };
+}
+
+journey(
+  "the name, the address and the state of a released app are the same in all windows",
+  { timeout: 180_000 },
+  async ({ page, otherPage, expect }) => {
+    const { appId, statusOf } = await openReleasedApp(page, otherPage);
+    const slug = `my-shop-${appId.slice(0, 8)}`;
+    const host = `local--${slug}.apps.localhost`;
+
+    await button(page, "Access").click();
+    await button(otherPage, "Access").click();
+    const address = page.getByRole("textbox", { name: "App URL" });
+    await address.fill("");
+    await address.pressSequentially(`My Shop ${appId.slice(0, 8)}!`);
+    await address.press("Enter");
+    await page.getByText("App URL updated").waitFor();
+    const otherAddress = otherPage.getByRole("textbox", { name: "App URL" });
+    await expect.poll(() => otherAddress.inputValue(), patiently).toBe(slug);
+
+    await page.getByRole("switch", { name: "Public" }).click();
+    await otherPage.getByRole("switch", { name: "Public", checked: true }).waitFor();
+    expect(await statusOf(host)).toBe(200);
+
+    await button(page, "Activity").click();
+    await button(otherPage, "Activity").click();
+    await button(page, "Pause").click();
+    await otherPage.getByRole("group", { name: "Paused" }).waitFor();
+    expect(await statusOf(host)).toBe(503);
+    await button(otherPage, "Resume").click();
+    await page.getByRole("group", { name: "Live" }).waitFor();
+    await expect.poll(() => statusOf(host), patiently).toBe(200);
+
+    await button(page, "General").click();
+    await page.getByRole("textbox", { name: "App name" }).fill("Shop/Ideas");
+    await button(page, "Save changes").click();
+    for (const window of [page, otherPage]) await tabNamed(window, "Shop-Ideas").waitFor();
+  },
+);
+
+journey(
+  "an app gets a domain of its own, and all windows close it once it is deleted",
+  { timeout: 180_000 },
+  async ({ page, otherPage, expect }) => {
+    const { appId, statusOf } = await openReleasedApp(page, otherPage);
+    await page.route("**/production-lifecycle", (route) => route.fulfill({ status: 500 }));
+    await button(page, "Pause").click();
+    await page.getByText("Failed to update production").waitFor();
+    await page.getByRole("group", { name: "Live" }).waitFor();
+
+    await button(page, "Access").click();
+    await button(otherPage, "Access").click();
+    await page.getByRole("switch", { name: "Public" }).click();
+    await button(page, "Expand domains").click();
+    const hostname = `${appId}.shop.localhost`;
+    await page.getByRole("textbox", { name: "Custom domain" }).fill(hostname);
+    await page.keyboard.press("Enter");
+    const card = otherPage.getByRole("group", { name: hostname });
+    for (const status of ["Waiting for DNS", "Issuing certificate", "Live"]) {
+      await card.getByText(status, { exact: true }).waitFor();
+      if (status !== "Live") await button(page, "Check status").click();
+    }
+    expect(await statusOf(hostname)).toBe(200);
+    page.on("dialog", (question) => question.accept());
+    await button(page, "Disconnect domain").click();
+    await otherPage.getByText("Add a custom domain").waitFor();
+    expect(await statusOf(hostname)).toBe(404);
+
+    await button(page, "Settings").click();
+    await page.route("**/delete", (route) => route.fulfill({ status: 500 }), { times: 1 });
+    await button(page, "Delete app").click();
+    await page.getByText("Failed to delete app").waitFor();
+    await button(page, "Delete app").click();
+    for (const window of [page, otherPage]) {
+      await tabNamed(window, "collects good ideas").waitFor({ state: "detached" });
+    }
+    expect(await statusOf(`tovane-${appId}.apps.localhost`)).toBe(404);
+  },
+);
