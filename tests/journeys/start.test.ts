@@ -5,7 +5,7 @@ import { waitForSync } from "./local-database.ts";
 import { accountButton, openSpace } from "./sidebar.ts";
 import { askForCode, enterCode, openSignedIn, signIn, storeAccount } from "./sign-in.ts";
 import { noteStartRequests, startRequests } from "./start-requests.ts";
-import { editorOf, messageBox } from "./thread-pane.ts";
+import { editorOf, messageBox, textIn } from "./thread-pane.ts";
 
 /** For journeys that open one database after the other. */
 const long = { timeout: 60_000 };
@@ -78,6 +78,24 @@ journey("does not keep a worker that could not load its SQLite", async ({ contex
   await context.unroute("**/*.wasm");
   await enterCode(page, await askForCode(page, `${crypto.randomUUID()}@test.example`));
   await waitForSync(page);
+});
+
+journey("keeps what is typed before there is a message box", async ({ page }) => {
+  const writeEarly = async (text: string) => {
+    const held = new Promise<Route>((resolve) => page.route(/\/thread-[\w-]{8}\.js$/, resolve));
+    await page.goto("/", { waitUntil: "commit" });
+    const route = await held;
+    await page.keyboard.type(text.slice(0, -1));
+    await page.unroute(/\/thread-/);
+    await route.continue();
+    await messageBox(page).waitFor();
+    await page.keyboard.type(text.slice(-1));
+  };
+  await storeAccount(page);
+  await writeEarly("Good morning");
+  expect(await textIn(messageBox(page))).toBe("Good morning");
+  await writeEarly(", all\nof you");
+  expect(await textIn(messageBox(page))).toBe("Good morning, all\nof you");
 });
 
 journey(

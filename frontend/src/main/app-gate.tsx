@@ -2,6 +2,7 @@ import { I18nProvider } from "@lingui/react";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { i18n } from "#shared/locale/i18n.ts";
+import { takeFirstWords } from "#shared/runtime/page/first-words.ts";
 import { toError } from "#shared/to-error.ts";
 import { GateStatusCard } from "../components/status/gate-status-card.tsx";
 import { runtime } from "../runtime.ts";
@@ -67,6 +68,9 @@ async function startPage(): Promise<void> {
   if (isSignedOut && !session.isLoggedInAsComputer) accountGate.startLogin(userId);
 }
 
+/** A shell shows its message box at once, if it has one. */
+const messageBoxMs = 3000;
+
 /** What covers the screen, the boot overlay included. */
 const Gates = observer(function Gates() {
   const { screen, accountGateVisible, error } = runtime.wallpaperGate.state;
@@ -78,6 +82,14 @@ const Gates = observer(function Gates() {
     const frame = requestAnimationFrame(dismissBootOverlay);
     return () => cancelAnimationFrame(frame);
   }, [isWorthShowing]);
+
+  // What was typed is for no other field than a message box.
+  useEffect(() => {
+    if (!isWorthShowing) return;
+    const drop = () => takeFirstWords(() => {});
+    const timer = setTimeout(drop, screen === "shell" ? messageBoxMs : 0);
+    return () => clearTimeout(timer);
+  }, [isWorthShowing, screen]);
 
   return (
     <>

@@ -2,6 +2,7 @@ import { reaction } from "mobx";
 import { type RefObject, useEffect, useLayoutEffect } from "react";
 import type { ComposerInput } from "#shared/runtime/composer/composer-input.ts";
 import { getInlineOverlayBridge } from "#shared/runtime/overlay/inline-overlay-bridge.ts";
+import { takeFirstWords } from "#shared/runtime/page/first-words.ts";
 import type { RichTextInputHandle } from "../../editor/rich-text-input.tsx";
 import { runtime } from "../../runtime.ts";
 import { COMPOSER_SCOPE, OPEN_COMPOSER_ADD_EVENT } from "../composer-scope.ts";
@@ -47,13 +48,15 @@ export function useComposerScope(box: Box, editor: Editor) {
 
 /** Puts the caret at the end when the box appears, and whenever its input asks for that. */
 export function useComposerFocus(box: Box, editor: Editor, store: ComposerInput, auto = false) {
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another input has a field of its own
   useLayoutEffect(() => {
     if (!auto) return;
+    let timer: ReturnType<typeof setTimeout> | undefined;
     const focus = () => isUserBusy(box) || editor.current?.focusEnd();
-    focus();
-    if (hasFocus(box)) return;
-    const timer = setTimeout(() => hasFocus(box) || focus(), secondFocusMs);
+    takeFirstWords((words) => {
+      if (words && !isInTerminal()) store.setText(store.submitText + words);
+      focus();
+      if (!hasFocus(box)) timer = setTimeout(() => hasFocus(box) || focus(), secondFocusMs);
+    });
     return () => clearTimeout(timer);
   }, [box, editor, store, auto]);
 

@@ -1,18 +1,22 @@
 import { localeOfDevice, localeStorageKey, matchLocale } from "#shared/locale/supported-locales.ts";
+import { catchFirstWords } from "#shared/runtime/page/first-words.ts";
 import { StoredSession } from "#shared/runtime/session/stored-session.ts";
 import { safeLocalStorage } from "#shared/runtime/storage/page-storage.ts";
 import { keepSpareWorker } from "#shared/sync/spare-worker.ts";
 import type { StartFiles } from "./start-files.ts";
 
-// Asks for what this start is going to need while the page's own scripts are still on their way. It only
-// guesses: what it leaves out, the page fetches a round trip later.
+// Keeps what is typed while the page's own scripts are still on their way, and asks for what this start is
+// going to need. It only guesses: what it leaves out, the page fetches a round trip later.
+
+const lastActive = new StoredSession(safeLocalStorage).readLastActive();
+if (lastActive?.type === "user") catchFirstWords();
 
 const listed = document.getElementById("start-files")?.textContent;
 // A development server has no built files to list.
 if (listed) fetchAhead(JSON.parse(listed));
 
 function fetchAhead(files: StartFiles) {
-  const isSignedIn = new StoredSession(safeLocalStorage).readLastActive() !== null;
+  const isSignedIn = lastActive !== null;
   if (isSignedIn) keepSpareWorker(() => new Worker(files.databaseWorker, { type: "module" }));
 
   if (window.tovane) files.desktop.forEach(preload);

@@ -1,0 +1,33 @@
+// A user who reloads the page writes on at once, before there is a message box. A field that nobody sees
+// takes these words, as only a field has the browser's input methods, accents and corrections.
+
+const fieldId = "first-words";
+/** Its mark while an input method works on a word. */
+const composing = "data-composing";
+
+export function catchFirstWords() {
+  const field = document.createElement("textarea");
+  field.id = fieldId;
+  field.style.cssText = "position:fixed;opacity:0";
+  field.addEventListener("compositionstart", () => field.setAttribute(composing, ""));
+  field.addEventListener("compositionend", () => field.removeAttribute(composing));
+  document.body.append(field);
+  field.focus();
+}
+
+/**
+ * Ends the catching, and hands over what was written so far. An input method would lose its unfinished
+ * word with the field, so this waits until that is written.
+ */
+export function takeFirstWords(take: (words: string) => void) {
+  const field = document.getElementById(fieldId) as HTMLTextAreaElement | null;
+  if (!field) return take("");
+  // From here on it belongs to this caller.
+  field.id = "";
+  const end = () => {
+    field.remove();
+    take(field.value);
+  };
+  if (field.hasAttribute(composing)) field.addEventListener("compositionend", end);
+  else end();
+}
