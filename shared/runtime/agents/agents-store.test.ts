@@ -3,7 +3,6 @@ import { until } from "#platform/sync-engine/testing.ts";
 import { startPages, textsOf } from "../../../tests/thread-device.ts";
 import { DEFAULT_AGENT_AVATAR } from "../../types/avatar.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { type FakeStores, testRuntime } from "../testing.ts";
 import { type AgentProfileInput, agentFormToProfile, defaultAgentForm } from "./agent-form.ts";
 
 const profile = (fields: Partial<AgentProfileInput> = {}): AgentProfileInput => ({
@@ -109,26 +108,4 @@ test("an agent whose side conversation is shown is expanded", async () => {
   expect(agents.expansion.isExpanded(id)).toBe(false);
   await create();
   await until(() => agents.expansion.isExpanded(id));
-});
-
-test("the lists from which an agent's access is picked", () => {
-  const laptop = { id: "c", label: "Laptop", type: "device", platform: "darwin" };
-  const installations = [{ id: "i", identity: { displayName: "ada@a.example" } }, { id: "j" }];
-  const mail = { title: "Mail", subtitle: "Reads", source: { type: "system", key: "mail" } };
-  const { agents } = testRuntime({
-    apps: { rows: [true, false].map((installed) => ({ ...mail, installed, installations })) },
-    computerSettings: {
-      displayComputers: [laptop],
-      computerMap: new Map([["c", laptop]]),
-      browserProfiles: ["c", null, "gone"].map((computer_id) => ({ name: "Work", computer_id })),
-    },
-    modelPreferences: { modelOptions: [{ name: "Maker: gemini Two: Fast" }] },
-  } as unknown as FakeStores);
-  expect(agents.appOptions).toMatchObject([
-    { id: "i", label: "Mail", subtitle: "ada@a.example", providerKey: "mail" },
-    { id: "j", subtitle: "Reads" },
-  ]);
-  expect(agents.computerOptions).toMatchObject([{ subtitle: "macOS", iconName: "apple-logo" }]);
-  expect(agents.browserOptions.map(({ subtitle }) => subtitle)).toEqual(["Laptop", null]);
-  expect(agents.modelOptions[0]?.label).toBe("Two: Fast");
 });

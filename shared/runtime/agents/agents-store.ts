@@ -22,14 +22,6 @@ import { SpaceRows } from "../sync/space-rows.ts";
 import { watchUserRows } from "../sync/watch-user-rows.ts";
 import { threadTabConfig } from "../thread/tab/thread-tab.ts";
 import type { UnsentEntries } from "../unsent/unsent-entries.ts";
-import {
-  type AccessOption,
-  appOptions,
-  browserOptions,
-  computerOptions,
-  modelOptions,
-  skillOptions,
-} from "./access-options.ts";
 import { AgentDeletion } from "./agent-deletion.ts";
 import { AgentExpansion } from "./agent-expansion.ts";
 import type { AgentDraft, AgentProfileInput } from "./agent-form.ts";
@@ -105,26 +97,6 @@ export class AgentsStore implements RuntimeModule {
 
   get skillRows(): readonly SqlRow[] {
     return this.skills.rows;
-  }
-
-  @computed get skillOptions(): AccessOption[] {
-    return skillOptions(this.skillRows);
-  }
-
-  @computed get appOptions(): AccessOption[] {
-    return appOptions(this.runtime.apps);
-  }
-
-  @computed get computerOptions(): AccessOption[] {
-    return computerOptions(this.runtime.computerSettings);
-  }
-
-  @computed get browserOptions(): AccessOption[] {
-    return browserOptions(this.runtime.computerSettings);
-  }
-
-  @computed get modelOptions(): AccessOption[] {
-    return modelOptions(this.runtime.modelPreferences);
   }
 
   agentById(agentId: string | null | undefined): AgentView | null {

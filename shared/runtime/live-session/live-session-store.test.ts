@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { LiveSessionInput, LiveSessionNews } from "../../types/live-session.ts";
 import { replaceMembers, testRuntime } from "../testing.ts";
+import { LiveSessionStream } from "./live-session-stream.ts";
 
 const url = "ws://127.0.0.1:4680/ws/screen/secret";
 
@@ -48,7 +49,10 @@ const frame = { type: "frame", frameId: 7, image: "AAAA", width: 1280, height: 8
 
 test("the views of a screen share one stream, which sends while one of them is seen and ends with the last", () => {
   const { store, sockets } = startStore();
-  const [tab, card] = [store.openView(url), store.openView(url)];
+  const [tab, card] = [
+    store.openView(LiveSessionStream, url),
+    store.openView(LiveSessionStream, url),
+  ];
   const [socket] = sockets as [FakeSocket];
   socket.open();
   tab.setVisible(false);
@@ -62,7 +66,7 @@ test("the views of a screen share one stream, which sends while one of them is s
   expect([socket.readyState, sockets.length]).toEqual([3, 1]);
   expect(socket.sent.map(({ visible }) => visible)).toEqual([true, false, true, false]);
 
-  store.openView(url);
+  store.openView(LiveSessionStream, url);
   store.close();
   vi.advanceTimersByTime(10_000);
   expect(sockets.map(({ readyState }) => readyState)).toEqual([3, 3]);
@@ -70,7 +74,7 @@ test("the views of a screen share one stream, which sends while one of them is s
 
 test("what is done on a screen while its line is broken follows, without the ways of the pointer", () => {
   const { store, sockets } = startStore();
-  const { stream } = store.openView(url);
+  const { stream } = store.openView(LiveSessionStream, url);
   sockets[0]?.open();
   sockets[0]?.bring(frame);
   sockets[0]?.close();
@@ -92,7 +96,7 @@ test("what is done on a screen while its line is broken follows, without the way
 
 test("a stream tells why there is no picture, and opens no other address than that of a socket", () => {
   const { store, sockets } = startStore();
-  const { stream } = store.openView(url);
+  const { stream } = store.openView(LiveSessionStream, url);
   sockets[0]?.onerror();
   expect(stream.error).toBe("Live session failed");
   sockets[0]?.bring({ ...frame, image: "" });
@@ -101,6 +105,8 @@ test("a stream tells why there is no picture, and opens no other address than th
   expect([stream.error, stream.frame?.width]).toEqual([null, 1]);
   sockets[0]?.bring({ type: "error", message: "The screen has ended." });
   expect(stream.error).toBe("The screen has ended.");
-  expect(store.openView("https://evil.test/").stream.error).toBe("Live session failed");
+  expect(store.openView(LiveSessionStream, "https://evil.test/").stream.error).toBe(
+    "Live session failed",
+  );
   expect(sockets).toHaveLength(1);
 });

@@ -5,7 +5,7 @@ import type { LiveSessionRecord } from "../computers/panel/actions/session-actio
 import { PlaceholderTab } from "../placeholders/tab.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
 import type { DesktopTab } from "./desktop-tab.ts";
-import { LiveSessionStream } from "./live-session-stream.ts";
+import type { LiveSessionStream } from "./live-session-stream.ts";
 
 /** One place in which a screen is drawn. */
 export interface LiveSessionView {
@@ -34,9 +34,9 @@ export class LiveSessionStore implements RuntimeModule {
     this.streams.clear();
   }
 
-  /** All views of one address share a stream, which ends with the last of them. */
-  openView(url: string): LiveSessionView {
-    const open = this.streams.get(url) ?? this.openStream(url);
+  /** All views of one address share a stream, which ends with the last of them. A viewer brings its code along. */
+  openView(Stream: typeof LiveSessionStream, url: string): LiveSessionView {
+    const open = this.streams.get(url) ?? this.openStream(Stream, url);
     const { stream, views } = open;
     const tell = () => stream.setVisible([...views.values()].includes(true));
     const view: LiveSessionView = {
@@ -97,9 +97,9 @@ export class LiveSessionStore implements RuntimeModule {
     return new PlaceholderTab(id, config, this.runtime) as unknown as DesktopTab;
   }
 
-  private openStream(url: string): OpenStream {
+  private openStream(Stream: typeof LiveSessionStream, url: string): OpenStream {
     const createSocket = (address: string) => this.runtime.createLiveSessionSocket(address);
-    const open = { stream: new LiveSessionStream(url, createSocket), views: new Map() };
+    const open = { stream: new Stream(url, createSocket), views: new Map() };
     this.streams.set(url, open);
     return open;
   }

@@ -1,3 +1,5 @@
+import { computed } from "mobx";
+import type { AppRuntime } from "../app-runtime.ts";
 import { autoModelEntry, type ModelCatalogEntry } from "./model-catalog.ts";
 import { AUTO_MODEL_ID, isAutoModelId, shortModelLabel } from "./model-ids.ts";
 import {
@@ -6,11 +8,32 @@ import {
   recommendationText,
 } from "./model-recommendations.ts";
 
+const optionsByRuntime = new WeakMap<AppRuntime, ModelOptions>();
+
+/** All pickers of a page share these, which come with the first of them. */
+export function modelOptions(runtime: AppRuntime): ModelOptions {
+  const options = optionsByRuntime.get(runtime) ?? new ModelOptions(runtime);
+  optionsByRuntime.set(runtime, options);
+  return options;
+}
+
+class ModelOptions {
+  constructor(private readonly runtime: AppRuntime) {}
+
+  @computed get all(): ModelCatalogEntry[] {
+    const { locale, modelPreferences } = this.runtime;
+    return pickerOptions(modelPreferences.models, locale.currentLocale);
+  }
+
+  /** Those that the search has found. */
+  @computed get found(): ModelCatalogEntry[] {
+    const query = this.runtime.modelPreferences.searchInput.text.trim().toLowerCase();
+    return query ? this.all.filter((entry) => matchesModelSearch(entry, query)) : this.all;
+  }
+}
+
 /** The rows of the picker: the automatic choice, then one model for each label, the best first. */
-export function pickerOptions(
-  models: readonly ModelCatalogEntry[],
-  locale: string,
-): ModelCatalogEntry[] {
+function pickerOptions(models: readonly ModelCatalogEntry[], locale: string): ModelCatalogEntry[] {
   const auto = autoModelEntry(models.find(({ id }) => id === AUTO_MODEL_ID));
   const entries = [auto, ...models.filter(({ id }) => !isAutoModelId(id))];
   const collator = new Intl.Collator(locale);
@@ -21,7 +44,7 @@ export function pickerOptions(
 }
 
 /** `query` is in lower case. */
-export function matchesModelSearch(entry: ModelCatalogEntry, query: string): boolean {
+function matchesModelSearch(entry: ModelCatalogEntry, query: string): boolean {
   const { name, id, provider, subtitle, description } = entry;
   const texts = [name, id, provider, subtitle, description, recommendationText(id)];
   return texts.some((text) => text?.toLowerCase().includes(query));

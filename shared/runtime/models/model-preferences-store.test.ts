@@ -4,6 +4,7 @@ import { runtimeWithSettings } from "../preferences/testing.ts";
 import { memoryStorage } from "../testing.ts";
 import { isHiddenModelId, type ServiceModel } from "./model-catalog.ts";
 import { DEFAULT_MODEL_ID } from "./model-ids.ts";
+import { modelOptions } from "./model-options.ts";
 import { recommendationText } from "./model-recommendations.ts";
 
 const model = (id: string, name: string, more: Partial<ServiceModel> = {}): ServiceModel => ({
@@ -29,12 +30,12 @@ function start(entries = new Map<string, string>()) {
     await new Promise((resolve) => setImmediate(resolve));
   };
   const openSpace = (id: string) => runInAction(() => (space.currentSpaceId = id));
-  const shown = () => store.modelOptions.map(({ id }) => id);
+  const shown = () => modelOptions(parts.runtime).found.map(({ id }) => id);
   return { ...parts, store, entries, serve, openSpace, shown };
 }
 
 test("offers the featured models until the service has answered", () => {
-  const names = start().store.catalogOptions.map(({ name }) => name);
+  const names = modelOptions(start().runtime).all.map(({ name }) => name);
   expect(names).toEqual(["Auto", "Grok 4.7", "Grok 4.5", "Claude Sonnet 4.6", "Claude Opus 4.7"]);
 });
 

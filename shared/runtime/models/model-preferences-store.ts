@@ -1,5 +1,5 @@
 import { msg } from "@lingui/core/macro";
-import { action, computed, observable, observableRef, reaction, when } from "mobx";
+import { action, observable, observableRef, reaction, when } from "mobx";
 import { translate } from "../../locale/i18n.ts";
 import { toError } from "../../to-error.ts";
 import type { AppRuntime } from "../app-runtime.ts";
@@ -24,7 +24,6 @@ import {
   shortModelLabel,
 } from "./model-ids.ts";
 import { costTierLabel, effortLabel } from "./model-labels.ts";
-import { matchesModelSearch, pickerOptions } from "./model-options.ts";
 
 type OptionalText = string | null | undefined;
 
@@ -55,16 +54,6 @@ export class ModelPreferencesStore implements RuntimeModule {
   close() {
     this.disposers.dispose();
     this.dropRunningFetch();
-  }
-
-  @computed get catalogOptions(): ModelCatalogEntry[] {
-    return pickerOptions(this.models, this.runtime.locale.currentLocale);
-  }
-
-  @computed get modelOptions(): ModelCatalogEntry[] {
-    const query = this.searchInput.text.trim().toLowerCase();
-    if (!query) return this.catalogOptions;
-    return this.catalogOptions.filter((entry) => matchesModelSearch(entry, query));
   }
 
   modelForId(id: OptionalText): ModelCatalogEntry | null {

@@ -4,6 +4,7 @@ import { useEffect, useEffectEvent, useRef, useState } from "react";
 import styled from "styled-components";
 import { type Disposer, Disposers } from "#shared/runtime/disposers.ts";
 import type { LiveSessionView } from "#shared/runtime/live-session/live-session-store.ts";
+import { LiveSessionStream } from "#shared/runtime/live-session/live-session-stream.ts";
 import { keysOf } from "#shared/runtime/live-session/screen-input.ts";
 import type { LiveSessionInput } from "#shared/types/live-session.ts";
 import { runtime } from "../../runtime.ts";
@@ -33,7 +34,7 @@ export const FrameViewer = observer(function FrameViewer(props: ScreenViewerProp
   const tellError = useEffectEvent((reason: string) => onError?.(reason));
 
   useEffect(() => {
-    const view = runtime.liveSession.openView(url);
+    const view = runtime.liveSession.openView(LiveSessionStream, url);
     setView(view);
     return () => view.close();
   }, [url]);

@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useContext, useEffect, useRef } from "react";
 import { shortModelLabel } from "#shared/runtime/models/model-ids.ts";
+import { modelOptions } from "#shared/runtime/models/model-options.ts";
 import { ModelMenu, type ModelMenuHandle } from "../../components/model-picker/model-menu.tsx";
 import { buildModelMenuRows, type ModelChoice } from "../../components/model-picker/model-rows.ts";
 import { runtime } from "../../runtime.ts";
@@ -51,7 +52,7 @@ export const ComposerModelSwitcher = observer(function ComposerModelSwitcher({
   return (
     <ModelMenu
       ref={menu}
-      rows={buildModelMenuRows(preferences.modelOptions, preferences)}
+      rows={buildModelMenuRows(modelOptions(runtime).found, preferences)}
       selectedModelId={entry?.id ?? currentId}
       pickerEffort={preferences.effortFor(currentId)}
       pickerCostTier={preferences.costTierFor(currentId)}

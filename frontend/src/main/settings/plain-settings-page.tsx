@@ -7,6 +7,7 @@ import {
   effortDescription,
   effortLabel,
 } from "#shared/runtime/models/model-labels.ts";
+import { modelOptions } from "#shared/runtime/models/model-options.ts";
 import { SegmentedControl } from "../../components/form/segmented-control.tsx";
 import { onDemand } from "../../components/on-demand.tsx";
 import { Card } from "../../components/page/card.ts";
@@ -92,7 +93,7 @@ const ModelSettings = observer(function ModelSettings() {
         <Select
           aria-label={title}
           value={id}
-          options={models.catalogOptions.map(({ id, name, subtitle }) => ({
+          options={modelOptions(runtime).all.map(({ id, name, subtitle }) => ({
             value: id,
             label: name,
             subtitle,
