@@ -1,3 +1,4 @@
+import { AsyncResource } from "node:async_hooks";
 import type { TestClock, TimerClock } from "./contract.ts";
 
 export const systemClock: TimerClock = {
@@ -24,10 +25,11 @@ export function createTestClock(kind: TestTimers): TestClock {
         timers.delete(timer);
         cancelReal?.();
       };
-      const fire = () => {
+      // As with the timers of the system, whoever was being served still is.
+      const fire = AsyncResource.bind(() => {
         cancel();
         callback();
-      };
+      });
       const timer = { dueAt: clock.time + ms, fire };
       const cancelReal = kind === "real" ? systemClock.after(ms, fire) : null;
       timers.add(timer);

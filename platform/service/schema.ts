@@ -281,4 +281,7 @@ export const schemaSteps: Record<string, string> = {
       app_id TEXT NOT NULL UNIQUE,
       job_id TEXT
     ) STRICT, WITHOUT ROWID;`,
+
+  // Why the sender of a message may not reach computers. A turn begins later than it is asked for.
+  turn_obstacles: "ALTER TABLE turns ADD COLUMN obstacle TEXT",
 };

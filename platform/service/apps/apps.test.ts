@@ -251,6 +251,11 @@ test("who may not reach computers neither starts an app nor writes its code", as
     ["/sync", { ops: [{ table: "drive_items", op: "PATCH", id: app.id, data: moved }] }],
     [`/spaces/${spaceId}/containers/${app.id}/write`, file],
     ["/chat/stream", message],
+    [`/spaces/${spaceId}/git/${app.id}/pull`, {}],
+    [`/spaces/${spaceId}/git/${app.id}/switch`, { branch: "main" }],
+    [`/spaces/${spaceId}/git/${app.id}/abort-merge`, {}],
+    [`/spaces/${spaceId}/drive/retry-clone/${app.id}`, {}],
+    [`/spaces/${spaceId}/drive/${app.id}/clone-to-computer`, { computerId: "office" }],
   ] as const) {
     expect(await askFromOutside(path, body), path).toContain(reason);
   }

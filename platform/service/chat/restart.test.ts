@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { existsSync, mkdirSync } from "node:fs";
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -85,4 +86,38 @@ test("a question is still open, and can be read and answered", async () => {
 
   await thread.finish(thread.resume({ toolCallId, elementId: "approve" }));
   expect(thread.replies).toMatchObject([{ turn_outcome: "completed", segment_count: 5 }]);
+});
+
+test("a message of somebody who may not reach computers still counts as such", async () => {
+  const { service, user } = thread;
+  const checkout = join(folder, "computers", "office", user.spaceId, "app");
+  mkdirSync(checkout, { recursive: true });
+  const space_ids = JSON.stringify([user.spaceId]);
+  service.writeRow("computers", "office", { space_ids, connection_state: "online" });
+  service.writeRow("drive_items", "app", {
+    space_id: user.spaceId,
+    type: "app",
+    name: "app",
+    checkout_computer_id: "office",
+    checkout_path: checkout,
+  });
+  const writing = (path: string) => {
+    const input = { action: "write", containerId: "app", path, content: "" };
+    return `/play ${JSON.stringify([{ tool: "fs", input }])}`;
+  };
+  // As through a tunnel.
+  const askFromOutside = (route: string, body: object) =>
+    thread.request(route, body, "application/json", { "X-Forwarded-For": "203.0.113.7" });
+
+  await thread.post("[mock:text-only,9000]");
+  await thread.post(writing("posted-here"));
+  const post = { threadId: thread.id, spaceId: user.spaceId, userMessageId: randomUUID() };
+  await askFromOutside("POST /chat/stream", { ...post, content: writing("posted-outside") });
+  const ops = thread.sending(randomUUID(), writing("uploaded-outside"));
+  await askFromOutside("POST /sync", { ops });
+  await restart();
+  thread.service.clock.advance(60_000);
+  expect(thread.replies).toHaveLength(4);
+  const written = ["posted-here", "posted-outside", "uploaded-outside"];
+  expect(written.filter((path) => existsSync(join(checkout, path)))).toEqual(["posted-here"]);
 });

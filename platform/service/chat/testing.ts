@@ -90,11 +90,16 @@ export class TestThread {
     readonly id: string = randomUUID(),
   ) {}
 
-  request(route: string, body?: object, accept = "text/event-stream"): Promise<Response> {
+  request(
+    route: string,
+    body?: object,
+    accept = "text/event-stream",
+    headers: Record<string, string> = {},
+  ): Promise<Response> {
     const [method, path] = route.split(" ");
     return fetch(this.service.url + path, {
       method,
-      headers: { Accept: accept, Authorization: `Bearer ${this.user.token}` },
+      headers: { Accept: accept, Authorization: `Bearer ${this.user.token}`, ...headers },
       body: body && JSON.stringify(body),
     });
   }

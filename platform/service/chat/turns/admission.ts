@@ -1,4 +1,5 @@
 import { SUPERSEDED_TEXT } from "#shared/types/chat.ts";
+import { workFor } from "../../computers/current-caller.ts";
 import type { Database } from "../../database.ts";
 import type { ChatRows } from "../rows/chat-rows.ts";
 import type { UserMessage } from "../rows/message-rows.ts";
@@ -90,9 +91,10 @@ export class Admission {
   /** Messages that wait for their post are not overtaken by a later one, which would be answered first. */
   private enqueueExpectedBefore({ threadId, order }: UserMessage, { isPatient }: Admitted) {
     const { ledger, rows } = this.parts;
-    for (const { messageId } of ledger.inThread(threadId, "expected")) {
+    for (const { messageId, obstacle } of ledger.inThread(threadId, "expected")) {
       const earlier = rows.messages.userMessage(messageId);
-      if (earlier?.isReady && earlier.order < order) this.enqueue(earlier, { isPatient });
+      if (!earlier?.isReady || earlier.order >= order) continue;
+      workFor(obstacle, () => this.enqueue(earlier, { isPatient }));
     }
   }
 
@@ -100,9 +102,11 @@ export class Admission {
     const { database, ledger, rows, timers } = this.parts;
     timers.after(postExpectedMs, () => {
       const message = rows.messages.userMessage(messageId);
-      if (!message || ledger.stateOf(messageId) !== "expected") return;
+      const entry = ledger.find(messageId);
+      if (!message || entry?.state !== "expected") return;
       database.transaction(() => {
-        if (message.isReady && rows.threads.wantsTurn(message.threadId)) this.enqueue(message, {});
+        const isWanted = message.isReady && rows.threads.wantsTurn(message.threadId);
+        if (isWanted) workFor(entry.obstacle, () => this.enqueue(message, {}));
         else this.giveUp(message);
       });
     });

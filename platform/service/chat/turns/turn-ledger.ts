@@ -1,3 +1,4 @@
+import { obstacleToCaller } from "../../computers/current-caller.ts";
 import type { Database } from "../../database.ts";
 import type { UserMessage } from "../rows/message-rows.ts";
 
@@ -21,17 +22,23 @@ export interface LedgerEntry extends TurnProgress {
   messageId: string;
   threadId: string;
   state: TurnState;
+  /** What keeps those from computers who have sent the message, or null. */
+  obstacle: string | null;
 }
 
 const columns = `message_id AS messageId, thread_id AS threadId, state, reply_id AS replyId,
-  started_at AS startedAt, step`;
+  started_at AS startedAt, step, obstacle`;
 
 /** What has become of each user message. It outlasts the service, so none is answered twice or never. */
 export class TurnLedger {
   constructor(private readonly database: Database) {}
 
+  find(messageId: string): LedgerEntry | null {
+    return this.select("message_id = ?", [messageId])[0] ?? null;
+  }
+
   stateOf(messageId: string): TurnState | null {
-    return this.select("message_id = ?", [messageId])[0]?.state ?? null;
+    return this.find(messageId)?.state ?? null;
   }
 
   /** In the order of their messages. */
@@ -43,10 +50,12 @@ export class TurnLedger {
     return this.select("state = ?", [state]);
   }
 
+  /** For whoever is being served. */
   enter({ id, threadId, order }: UserMessage, state: TurnState): void {
     this.database.run(
-      "INSERT OR REPLACE INTO turns (message_id, thread_id, place, state) VALUES (?, ?, ?, ?)",
-      [id, threadId, order, state],
+      `INSERT OR REPLACE INTO turns (message_id, thread_id, place, state, obstacle)
+       VALUES (?, ?, ?, ?, ?)`,
+      [id, threadId, order, state, obstacleToCaller()],
     );
   }
 

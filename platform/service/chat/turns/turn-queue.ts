@@ -1,4 +1,4 @@
-import { obstacleToCaller, workFor } from "../../computers/current-caller.ts";
+import { workFor } from "../../computers/current-caller.ts";
 import type { ChatRows } from "../rows/chat-rows.ts";
 import type { UserMessage } from "../rows/message-rows.ts";
 import { Turn, type TurnParts } from "./turn.ts";
@@ -18,8 +18,6 @@ export class TurnQueue {
   private readonly open = new Map<string, Turn>();
   /** By thread, each with what cancels the timer that forgets it. */
   private readonly ended = new Map<string, Map<Turn, () => void>>();
-  /** What keeps those from computers whose messages wait: a turn may begin at the end of somebody else's. */
-  private readonly obstacles = new Map<string, string | null>();
   private readonly parts: TurnParts;
 
   constructor(
@@ -50,7 +48,6 @@ export class TurnQueue {
   }
 
   enqueue(message: UserMessage): void {
-    this.obstacles.set(message.id, obstacleToCaller());
     this.forgetEnded(message.threadId, new Set([message.id]));
     this.ledger.enter(message, "waiting");
   }
@@ -62,9 +59,8 @@ export class TurnQueue {
     const message = next && this.rows.messages.userMessage(next.messageId);
     if (!message) return;
     const turn = new Turn(this.parts, message);
-    const obstacle = this.obstacles.get(message.id) ?? null;
-    this.obstacles.delete(message.id);
-    workFor(obstacle, () => turn.start());
+    // It may begin at the end of somebody else's, or after a restart.
+    workFor(next.obstacle, () => turn.start());
     this.open.set(threadId, turn);
   }
 

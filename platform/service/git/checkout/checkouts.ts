@@ -121,6 +121,7 @@ export class Checkouts {
     work: (checkout: Checkout, workplace: Workplace) => Promise<Result>,
   ): Promise<Result> {
     const { checkout, workplace } = this.reach(address);
+    this.parts.containers.refuseChange(checkout.folder);
     try {
       return await work(checkout, workplace);
     } finally {

@@ -1,5 +1,6 @@
 import { Hono } from "hono";
 import { z } from "zod";
+import { obstacleToCaller } from "../../computers/current-caller.ts";
 import type { ServiceEnv } from "../../env.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal, readBody } from "../../refusal.ts";
@@ -27,6 +28,13 @@ export function connectingRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     if (item?.space_id === spaceId && item.deleted_at === null && item.repo_url) return item;
     throw new Refusal(404, "There is no such repository in this space.");
   };
+  /** What a clone brings of an app runs on the computer. */
+  const itemToClone = (spaceId: string, itemId: string) => {
+    const item = itemOf(spaceId, itemId);
+    const obstacle = item.type === "app" ? obstacleToCaller() : null;
+    if (obstacle) throw new Refusal(403, obstacle);
+    return item;
+  };
   const routes = new Hono<ServiceEnv>().basePath("/:spaceId");
 
   routes.post("/git/connect", member, async (c) => {
@@ -37,7 +45,7 @@ export function connectingRoutes(parts: ServiceParts): Hono<ServiceEnv> {
 
   routes.post("/drive/retry-clone/:itemId", member, (c) => {
     const { spaceId, itemId } = c.req.param();
-    itemOf(spaceId, itemId);
+    itemToClone(spaceId, itemId);
     clones.retry(itemId);
     return c.json({});
   });
@@ -45,7 +53,7 @@ export function connectingRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   routes.post("/drive/:itemId/clone-to-computer", member, async (c) => {
     const { spaceId, itemId } = c.req.param();
     const { computerId } = await readBody(c, cloneRequest);
-    return c.json(await clones.clone(itemOf(spaceId, itemId), computerId));
+    return c.json(await clones.clone(itemToClone(spaceId, itemId), computerId));
   });
 
   routes.post("/git/credentials/pat", member, async (c) => {
