@@ -1,15 +1,29 @@
 import type { Page } from "playwright-core";
 import { signIn } from "#platform/service/sync/testing.ts";
 import { ask } from "#platform/service/test-requests.ts";
-import { send } from "../journeys/thread-pane.ts";
+import { openSignedIn } from "../journeys/sign-in.ts";
+import { button, send } from "../journeys/thread-pane.ts";
 import type { Figure } from "./bench.ts";
 import { openProfile } from "./browser-profile.ts";
 import { median } from "./median.ts";
+import { countRenders } from "./render-count.ts";
 
 const rounds = 11;
 const savedFiles = 50;
 
-/** How soon the page of a running app shows in its tab, and how often it loads again while the agent writes. */
+/** More than a log shows, so that each new line takes the place of an old one. */
+const chattyProcess = `
+  for (let count = 0; count < 500; count++) console.log("Line", count);
+  setInterval(() => console.log("One more line"), 100);`;
+
+declare global {
+  interface Window {
+    benchLines: { added: number; drawnAgain: number };
+    benchFrames: number;
+  }
+}
+
+/** How soon the page of a running app shows in its tab, and what new files and lines of a log cost. */
 export async function measureAppTab(url: string): Promise<Figure[]> {
   const user = await signIn(url, "app-builder");
   const profile = await openProfile(url);
@@ -17,9 +31,12 @@ export async function measureAppTab(url: string): Promise<Figure[]> {
     const page = await profile.openAs("app-builder");
     await send(page, "Create an app for me that collects good ideas");
     const link = page.getByRole("link", { name: "collects good ideas" });
+    await link.waitFor();
+    const isEarly = await hasTabCode(page);
     await link.click();
     const frame = page.locator("iframe[title='App preview'][aria-hidden=false]");
     await frame.waitFor();
+    const comesWithTab = !isEarly && (await hasTabCode(page));
     const [alone] = await Promise.all([
       profile.context.waitForEvent("page"),
       page.getByRole("button", { name: "Open in browser" }).click(),
@@ -42,9 +59,17 @@ export async function measureAppTab(url: string): Promise<Figure[]> {
     }
     await alone.close();
 
-    const [, appId] = /app\/([\w-]+)/.exec((await link.getAttribute("href")) ?? "") ?? [];
     let loads = 0;
     page.on("framenavigated", () => loads++);
+    await button(page, "Manage").click();
+    await page.evaluate(countFramesToPage);
+    await button(page, "Preview").click();
+    await page.waitForFunction(() => window.benchFrames > 0);
+    const backFrames = await page.evaluate(() => window.benchFrames);
+    const backLoads = loads;
+    loads = 0;
+
+    const [, appId] = /app\/([\w-]+)/.exec((await link.getAttribute("href")) ?? "") ?? [];
     const write = `POST /spaces/${user.spaceId}/containers/${appId}/write`;
     await Promise.all(
       Array.from({ length: savedFiles }, async (_, number) => {
@@ -54,9 +79,16 @@ export async function measureAppTab(url: string): Promise<Figure[]> {
       }),
     );
     await page.waitForTimeout(3000);
+    const path = "components/sync/main.ts";
+    await ask(url, write, { path, content: chattyProcess }, user.token);
+    const drawnRows = await rowsDrawnForLine(await profile.context.newPage());
     return [
       { name: "An app's page in its tab, as against alone", value: median(ratios), limit: 2 },
       { name: `Loads of the page for ${savedFiles} files within a second`, value: loads, limit: 3 },
+      { name: 'Frames until it is back from "Manage"', value: backFrames, limit: 1 },
+      { name: "Loads of the page on this way", value: backLoads, limit: 0 },
+      { name: "Rows drawn for a new line of a log", value: drawnRows, limit: 1 },
+      { name: "Starts that load the code of the tab", value: Number(!comesWithTab), limit: 0 },
     ];
   } finally {
     await profile.close();
@@ -84,4 +116,46 @@ function noteFirstPage() {
     observer.observe(document.body, { subtree: true, childList: true, attributes: true });
   };
   document.addEventListener("click", note, { capture: true, once: true });
+}
+
+function hasTabCode(page: Page): Promise<boolean> {
+  return page.evaluate(() =>
+    performance.getEntriesByType("resource").some(({ name }) => name.includes("/app-tab-view-")),
+  );
+}
+
+/** In the page: from the next press on, until the app shows. */
+function countFramesToPage() {
+  window.benchFrames = 0;
+  const count = (frames: number) => {
+    const frame = document.querySelector("iframe[title='App preview'][aria-hidden=false]");
+    if (frame?.checkVisibility({ visibilityProperty: true })) window.benchFrames = frames;
+    else requestAnimationFrame(() => count(frames + 1));
+  };
+  const begin = () => requestAnimationFrame(() => count(1));
+  document.addEventListener("click", begin, { capture: true, once: true });
+}
+
+async function rowsDrawnForLine(page: Page): Promise<number> {
+  await page.addInitScript(countRenders);
+  await openSignedIn(page);
+  await page.getByRole("link", { name: "collects good ideas" }).click();
+  await button(page, "Manage").click();
+  await button(page, "Contents").click();
+  const card = page.getByRole("group", { name: "Sync", exact: true });
+  await card.getByRole("button", { name: "View logs" }).click();
+  await page.locator("[data-stream]", { hasText: "One more line" }).first().waitFor();
+  await page.evaluate(() => {
+    window.benchLines = { added: 0, drawnAgain: 0 };
+    const lines = document.querySelector("[data-stream]")?.parentElement as HTMLElement;
+    new MutationObserver((changes) => {
+      for (const { addedNodes } of changes) window.benchLines.added += addedNodes.length;
+    }).observe(lines, { childList: true });
+    window.onViewDrawn = (props) => {
+      if ("activeFindMatch" in props) window.benchLines.drawnAgain++;
+    };
+  });
+  await page.waitForFunction(() => window.benchLines.added >= 30);
+  const { added, drawnAgain } = await page.evaluate(() => window.benchLines);
+  return (added + drawnAgain) / added;
 }
