@@ -65,7 +65,7 @@ export class AutomationCalls {
       created_at: clock.now(),
       updated_at: clock.now(),
     });
-    return this.told("Created", id);
+    return this.outputOf(id);
   }
 
   private update(input: CallInput): ToolOutput {
@@ -81,12 +81,12 @@ export class AutomationCalls {
       pause_kind: null,
       updated_at: clock.now(),
     });
-    return this.told("Updated", String(id));
+    return this.outputOf(String(id));
   }
 
   private delete(input: CallInput): ToolOutput {
     const { id } = this.find(input);
-    const output = this.told("Deleted", String(id));
+    const output = this.outputOf(String(id));
     this.parts.service.rows.write("automations", String(id), null);
     return output;
   }
@@ -114,7 +114,7 @@ export class AutomationCalls {
       }),
     );
 
-    const { content, row: told } = this.told("Ran", id);
+    const { row } = this.outputOf(id);
     const { error, outcome } = await end;
     if (service.rows.read("automations", id)) {
       service.rows.write("automations", id, {
@@ -124,7 +124,7 @@ export class AutomationCalls {
       });
     }
     const outcomeName = outcome ? outcomeNames[outcome] : "awaiting_action";
-    return { content, row: { ...told, outcome: outcomeName, runId } };
+    return { row: { ...row, outcome: outcomeName, runId } };
   }
   /** By its id, else the newest one of its name. */
   private find({ id = "", name = "" }: CallInput): SqlRow {
@@ -159,13 +159,11 @@ export class AutomationCalls {
     return z.object({ timezone: z.string() }).safeParse(context).data?.timezone ?? null;
   }
 
-  private told(done: string, automationId: string) {
+  /** Without a text to unfold, a click on the call opens what it names. */
+  private outputOf(automationId: string) {
     const { id, name, schedule, enabled } =
       this.parts.service.rows.read("automations", automationId) ?? {};
-    return {
-      content: `${done} the automation "${name}".`,
-      row: { id, name, schedule, enabled: enabled === 1 },
-    };
+    return { row: { id, name, schedule, enabled: enabled === 1 } };
   }
 }
 
