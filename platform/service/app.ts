@@ -16,6 +16,7 @@ import { browserRoutes } from "./browsers/browser-routes.ts";
 import { ManagedProxies } from "./browsers/managed-proxies.ts";
 import { pairingPage } from "./browsers/pairing-page.ts";
 import { catalogRoutes } from "./catalog/catalog-routes.ts";
+import { installedAppHost, installedAppId } from "./catalog/installed-app-host.ts";
 import { changeRoutes } from "./changes/change-routes.ts";
 import { startChat } from "./chat/chat.ts";
 import { chatRoutes } from "./chat/routes/chat-routes.ts";
@@ -127,7 +128,8 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   const fileHosts = fileHostApp(parts);
   const previews = previewHostApp(parts);
   const releasedApps = appHost(parts);
-  for (const answering of [app, fileHosts, previews]) {
+  const installedApps = installedAppHost(parts);
+  for (const answering of [app, fileHosts, previews, installedApps]) {
     answering.notFound((c) => c.json(errorBody(`There is no ${c.req.method} ${c.req.path}.`), 404));
     answering.onError((error, c) => {
       if (error instanceof Refusal) {
@@ -142,6 +144,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   app.use(async (c, next) => {
     const host = c.req.header("Host") ?? "";
     if (previewHostName(host)) return previews.fetch(c.req.raw, c.env);
+    if (installedAppId(host)) return installedApps.fetch(c.req.raw, c.env);
     if (parts.publishedApps.isHostOfApp(host)) return releasedApps.fetch(c.req.raw, c.env);
     return fileHostName(host) ? fileHosts.fetch(c.req.raw, c.env) : next();
   });

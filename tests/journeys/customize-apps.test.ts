@@ -5,7 +5,7 @@ import { openSignedIn, signIn } from "./sign-in.ts";
 journey(
   "an app is installed in one of two spaces, opened, and taken out again",
   async ({ expect, page }) => {
-    await signIn(page, { spaces: ["Home", "Work"] });
+    const { email } = await signIn(page, { spaces: ["Home", "Work"] });
     const button = (name: string) => page.getByRole("button", { name, exact: true });
     const recipes = page.getByRole("button", { name: /^Recipe box/ });
     const badge = recipes.getByRole("img", { name: "Installed" });
@@ -18,6 +18,8 @@ journey(
     await button("Open").click();
     await page.getByRole("tab", { name: "Recipe box" }).waitFor();
     await recipes.waitFor({ state: "detached" });
+    const appPage = page.frameLocator("iframe[title='App preview']");
+    await appPage.getByText(`${email} uses it in Home.`).waitFor();
 
     await switchSpace(page, "Work");
     await page.goto("/ref/store");

@@ -9,6 +9,7 @@ import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal, readBody } from "../refusal.ts";
 import { appIcon } from "./app-icon.ts";
+import { installedAppUrl, launchAudience } from "./installed-app-host.ts";
 
 const ofSpace = z.object({ spaceId: z.string() });
 
@@ -82,16 +83,15 @@ export function catalogRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   routes.post("/apps/:itemId/launch-identity", identified, async (c) => {
     const { spaceId } = await readBody(c, ofSpace);
     const userId = c.get("identity");
-    const { id, space_id } = installedApp(c.req.param("itemId"), userId);
-    if (space_id !== spaceId) throw new Refusal(404, "This app is in another space.");
-    const token = await tokens.sign(userId, launchAudience(spaceId, String(id)), identitySeconds);
-    return c.json({ token, expiresIn: identitySeconds, url: settings.originOf(`tovane-${id}`) });
+    const item = installedApp(c.req.param("itemId"), userId);
+    if (item.space_id !== spaceId) throw new Refusal(404, "This app is in another space.");
+    const itemId = String(item.id);
+    const token = await tokens.sign(userId, launchAudience(spaceId, itemId), identitySeconds);
+    const app = rows.read("apps", String(item.app_id));
+    const isFromCatalog = app !== null && app.space_id !== spaceId;
+    const url = isFromCatalog ? installedAppUrl(itemId, settings.url) : null;
+    return c.json({ token, expiresIn: identitySeconds, url });
   });
 
   return routes;
-}
-
-/** What a launch identity is for, beside its user. */
-export function launchAudience(spaceId: string, itemId: string): string {
-  return `app:${spaceId}/${itemId}`;
 }

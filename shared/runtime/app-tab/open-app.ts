@@ -93,6 +93,11 @@ export class OpenApp {
     return this.runtime.apps.viewByCatalogId(textOf(this.data.driveRow?.app_id) ?? null);
   }
 
+  /** Others have built it, and the space only uses it. */
+  get isFromCatalog(): boolean {
+    return this.data.driveRow?.app_managed === 1;
+  }
+
   /** An app has nothing to run before its first commit. */
   get hasContent(): boolean {
     return this.data.hasGitRepo || this.data.commitHash !== null;
@@ -139,7 +144,7 @@ export class OpenApp {
   }
 
   commands(tab: AppTab): PaletteAction[] {
-    return appCommands(this, tab);
+    return this.isFromCatalog ? [] : appCommands(this, tab);
   }
 
   processCard(name: string): ProcessCard {

@@ -43,10 +43,11 @@ export class LaunchIdentities {
     if (!token) throw new Error(t`Failed to authorize app`);
     const ttlMs = expiresIn * 1000;
     const url = (typeof answer.url === "string" && answer.url.trim()) || null;
-    runInAction(() => this.launches.set(itemId, { token, expiresAtMs: Date.now() + ttlMs, url }));
+    // First, as the app's page asks for it as soon as it opens.
     for (const key of appIdentityKeys(itemId, url)) {
       runtime.registerAppIdentityToken(key, token, ttlMs);
     }
+    runInAction(() => this.launches.set(itemId, { token, expiresAtMs: Date.now() + ttlMs, url }));
     return token;
   }
 

@@ -5,6 +5,7 @@ import type { AppTab } from "#shared/runtime/app-tab/app-tab.ts";
 import { OpenApp } from "#shared/runtime/app-tab/open-app.ts";
 import { onDemand } from "../../components/on-demand.tsx";
 import { AppToolbar } from "./app-toolbar.tsx";
+import { InstalledAppPage } from "./installed-app-page.tsx";
 import { AppManageView } from "./manage/app-manage-view.tsx";
 import { PreviewSurface } from "./preview-surface.tsx";
 
@@ -53,6 +54,7 @@ const ManageSurface = styled(Surface)`
 export const AppTabView = observer(function AppTabView({ tab }: { tab: AppTab }) {
   useLayoutEffect(() => tab.open(OpenApp), [tab]);
   const { content, shownApp: app } = tab;
+  if (content?.isFromCatalog) return <InstalledAppPage app={content} />;
   const isPreview = tab.viewMode === "preview";
   return (
     content &&

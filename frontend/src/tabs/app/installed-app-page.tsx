@@ -1,0 +1,52 @@
+import { t } from "@lingui/core/macro";
+import { observer } from "mobx-react-lite";
+import styled from "styled-components";
+import type { OpenApp } from "#shared/runtime/app-tab/open-app.ts";
+import { AppIcon } from "../../components/icon/app-icon.tsx";
+import { SpinnerRing } from "../../components/spinner/spinner-ring.tsx";
+import { spacing } from "../../components/tokens/sizes.ts";
+import { useLoadUntilThere } from "../../components/use-load-until-there.ts";
+import { runtime } from "../../runtime.ts";
+import { AppPageFrame } from "./app-page-frame.tsx";
+import { PanelText, PanelTitle } from "./panel-text.ts";
+
+const Surface = styled.div`
+  position: relative;
+  display: flex;
+  flex: 1;
+  flex-direction: column;
+  align-items: center;
+  justify-content: safe center;
+  gap: ${spacing.lg}px;
+  min-height: 0;
+  padding: ${spacing.xl}px;
+  overflow: auto;
+`;
+
+/** An app that others have built: there is nothing to preview and to manage, only its page. */
+export const InstalledAppPage = observer(function InstalledAppPage({ app }: { app: OpenApp }) {
+  const { appId, catalogEntry, name, preview } = app;
+  const { apps } = runtime;
+  const url = apps.resolvedLaunchFor(appId);
+  const hasPage = catalogEntry?.canOpen ?? false;
+  useLoadUntilThere(hasPage && !url, async () => void (await apps.getLaunchIdentityToken(appId)));
+  if (!catalogEntry) return null;
+  if (url) {
+    return (
+      <Surface>
+        <AppPageFrame view={preview.view} url={url} isShown />
+      </Surface>
+    );
+  }
+  return (
+    <Surface>
+      <AppIcon appId={appId} appName={name} iconUrl={catalogEntry.iconUrl} size={48} />
+      <PanelTitle>{name}</PanelTitle>
+      {hasPage ? (
+        <SpinnerRing size={32} />
+      ) : (
+        <PanelText>{t`This app has no page. Your AI uses its tools.`}</PanelText>
+      )}
+    </Surface>
+  );
+});

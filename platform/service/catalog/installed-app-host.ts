@@ -1,0 +1,76 @@
+import { Hono } from "hono";
+import { html, raw } from "hono/html";
+import { readAppDefinition } from "#shared/types/app-definition.ts";
+import { appHostUrl } from "#shared/url/app-address.ts";
+import type { ServiceEnv } from "../env.ts";
+import type { ServiceParts } from "../parts.ts";
+import { plainPage } from "../plain-page.ts";
+import { Refusal } from "../refusal.ts";
+
+const { SERVICE_APP_DOMAIN } = import.meta.env;
+
+const hostPattern = new RegExp(
+  `^installed-([\\da-f-]{36})\\.${SERVICE_APP_DOMAIN.replaceAll(".", "\\.")}$`,
+);
+
+const tokenHeader = "x-tovane-app-token";
+
+/** Asks the program around it who uses the app, and shows the answer. */
+const script = `
+addEventListener("message", async ({ source, data }) => {
+  if (source !== parent || data?.type !== "tovane-app-identity") return;
+  const answer = await fetch("/visitor", { headers: { "${tokenHeader}": data.token } });
+  const { email, space } = await answer.json();
+  document.querySelector("output").textContent = email + " uses it in " + space + ".";
+});
+parent.postMessage({ type: "tovane-loader-ready" }, "*");`;
+
+/** The installed app that a request's `Host` leads to. */
+export function installedAppId(host: string): string | null {
+  return hostPattern.exec(host.replace(/:\d+$/, ""))?.[1] ?? null;
+}
+
+export function installedAppUrl(itemId: string, serviceUrl: string): string {
+  return appHostUrl(`installed-${itemId}.${SERVICE_APP_DOMAIN}`, serviceUrl);
+}
+
+/** What a launch identity opens, beside its user. */
+export function launchAudience(spaceId: string, itemId: string): string {
+  return `app:${spaceId}/${itemId}`;
+}
+
+/** The pages that stand in for the apps of the catalogue, each under a host of its own. */
+export function installedAppHost(parts: ServiceParts): Hono<ServiceEnv> {
+  const { rows, settings, tokens, users } = parts;
+  const itemOf = (host = "") => {
+    const item = rows.read("drive_items", installedAppId(host) ?? "");
+    const app = item && !item.deleted_at && rows.read("apps", String(item.app_id));
+    if (app) return { item, app };
+    throw new Refusal(404, "This app is no longer installed.");
+  };
+  const host = new Hono<ServiceEnv>();
+
+  host.get("/visitor", async (c) => {
+    const { item } = itemOf(c.req.header("Host"));
+    const audience = launchAudience(String(item.space_id), String(item.id));
+    const claims = await tokens.verify(c.req.header(tokenHeader) ?? "", audience);
+    const user = claims && users.byId(claims.identity);
+    if (!user) throw new Refusal(401, "This app does not know you.");
+    const space = rows.read("spaces", String(item.space_id))?.name;
+    return c.json({ email: user.email, space });
+  });
+
+  return host.get("/", (c) => {
+    const { app } = itemOf(c.req.header("Host"));
+    const tools = readAppDefinition(app.definition).toolNames.join(", ");
+    c.header("Content-Security-Policy", `frame-ancestors ${settings.pageOrigins.join(" ")}`);
+    return c.html(
+      plainPage(
+        String(app.title || app.slug),
+        html`<p>This page stands in for the app. <output></output></p>
+          ${tools && html`<p>Your AI can use: ${tools}</p>`}
+          <script>${raw(script)}</script>`,
+      ),
+    );
+  });
+}
