@@ -33,6 +33,9 @@ export type Environment = Record<string, string | undefined>;
 /** Of the pages in the packaged desktop program. */
 const desktopOrigin = new URL(schemeUrl("app", "tovane")).origin;
 
+/** Released apps have their addresses below it. A local build names it too. */
+export const appDomain = "apps.localhost";
+
 /** Reads the settings of a service that listens on `port`; throws a sentence for a false one. */
 export function readSettings(env: Environment, port: number): ServiceSettings {
   // The development server takes the next port.

@@ -5,6 +5,7 @@ import { chromium } from "playwright-core";
 import { findChromium } from "../chromium.ts";
 import { startService } from "../service-process.ts";
 import { measureAccounts } from "./accounts.ts";
+import { measureAppFiles } from "./app-files.ts";
 import { measureAppLog } from "./app-log.ts";
 import { measureAppTab } from "./app-tab.ts";
 import { measureCatchingUp } from "./catching-up.ts";
@@ -105,6 +106,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "computer-files": () => measureComputerFiles(service),
   "computer-pages": () => measureComputerPages(service.url),
   "app-tab": () => measureAppTab(service.url),
+  "app-files": () => measureAppFiles(),
   "app-log": () => measureAppLog(service.url),
   "remote-checks": () => measureRemoteChecks(service.url),
   "large-log": () => measureLargeLog(service.url),

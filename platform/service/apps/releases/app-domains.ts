@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
 import type { SqlRow } from "#shared/sync/engine.ts";
-import { isTovaneHost } from "#shared/url/own-addresses.ts";
 import { fileHostPattern } from "../../file-host/file-hosts.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
+import { appDomain } from "../../settings.ts";
 import { previewHostName } from "../preview-host.ts";
 import { releaseHostName } from "./production-rows.ts";
 import type { PublishedApp } from "./published-apps.ts";
@@ -81,7 +81,7 @@ export class AppDomains {
     const ownHosts = [...pageOrigins, samplesUrl].map((url) => new URL(url).hostname);
     return (
       ownHosts.includes(hostname) ||
-      isTovaneHost(hostname) ||
+      `.${hostname}`.endsWith(`.${appDomain}`) ||
       previewHostName(hostname) !== null ||
       fileHostPattern.test(hostname)
     );

@@ -3,6 +3,7 @@ import type { SqlRow } from "#shared/sync/engine.ts";
 import { isReservedAppSlug, isValidAppSlug, slugifyAppName } from "#shared/url/app-slug.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
+import { appDomain } from "../../settings.ts";
 import { type AppComponent, runnableComponents } from "../app-config.ts";
 import type { KnownApp } from "../known-app.ts";
 
@@ -18,8 +19,6 @@ export interface PublishedApp {
   /** Of that release. */
   components: AppComponent[];
 }
-
-const appDomain = import.meta.env.SERVICE_APP_DOMAIN;
 
 /** An app has one by its slug, and one that stays when that changes. */
 const appHostPattern = new RegExp(
