@@ -24,6 +24,8 @@ export class ConnectorItem {
   readonly publisher: string;
   readonly isComingSoon: boolean;
   readonly installed: boolean;
+  /** In small letters. */
+  readonly searchText: string;
 
   constructor(
     private readonly entry: AppCatalogEntry,
@@ -36,6 +38,8 @@ export class ConnectorItem {
     this.publisher = entry.publisher ?? entry.title;
     this.isComingSoon = entry.availability === "coming_soon";
     this.installed = entry.installed;
+    const texts = [this.name, this.description, this.publisher, ...this.categories];
+    this.searchText = texts.join(" ").toLowerCase();
   }
 
   get iconUrl(): string {

@@ -51,9 +51,7 @@ export class Connectors {
   @computed get visibleItems(): readonly ConnectorItem[] {
     const wanted = this.runtime.connections.searchQuery.trim().toLowerCase();
     if (!wanted) return this.items;
-    return this.items.filter(({ name, description, publisher, categories }) =>
-      [name, description, publisher, ...categories].join(" ").toLowerCase().includes(wanted),
-    );
+    return this.items.filter(({ searchText }) => searchText.includes(wanted));
   }
 
   @computed get installedItems(): readonly ConnectorItem[] {

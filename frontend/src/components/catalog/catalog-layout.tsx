@@ -46,12 +46,14 @@ export const CatalogGrid = styled.div`
   gap: 2px ${columnGap}px;
 `;
 
+export const gridItemHeight = 62;
+
 const GridItem = styled.div`
   display: flex;
   align-items: center;
   gap: 12px;
   min-width: 0;
-  min-height: 62px;
+  min-height: ${gridItemHeight}px;
   padding: 8px;
   outline: none;
   ${smoothCorners("12px")}

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import type { ReactNode } from "react";
+import { type ReactNode, useDeferredValue } from "react";
 import type { ConnectorItem } from "#shared/runtime/connections/connector-item.ts";
 import { connectorsOf } from "#shared/runtime/connections/connectors.ts";
 import {
@@ -9,7 +9,9 @@ import {
   CatalogSections,
   CatalogSectionTitle,
   CatalogShowMoreRow,
+  gridItemHeight,
 } from "../../../components/catalog/catalog-layout.tsx";
+import { DrawnNearView } from "../../../components/catalog/drawn-near-view.tsx";
 import { ShowMoreButton } from "../../../components/form/show-more-list.tsx";
 import { SlashSearchInput } from "../../../components/form/slash-search-input.tsx";
 import { runtime } from "../../../runtime.ts";
@@ -21,6 +23,7 @@ const connectors = connectorsOf(runtime);
 /** What can be connected, by categories or as a search finds it. */
 export const ConnectorCatalog = observer(function ConnectorCatalog() {
   const { connections } = runtime;
+  const isSearching = useDeferredValue(connections.searchQuery.trim() !== "");
   return (
     <>
       <SlashSearchInput
@@ -28,7 +31,7 @@ export const ConnectorCatalog = observer(function ConnectorCatalog() {
         placeholder={t`Search integrations`}
         onChange={(query) => connections.setSearchQuery(query)}
       />
-      {connections.searchQuery.trim() ? <ConnectorResults /> : <Sections />}
+      {isSearching ? <ConnectorResults /> : <Sections />}
     </>
   );
 });
@@ -68,7 +71,9 @@ function Section({ title, count, items, children }: SectionProps) {
       <CatalogSectionTitle count={count}>{title}</CatalogSectionTitle>
       <CatalogGrid>
         {items.map((item) => (
-          <ConnectorCard key={item.id} item={item} />
+          <DrawnNearView key={item.id} height={gridItemHeight}>
+            <ConnectorCard item={item} />
+          </DrawnNearView>
         ))}
       </CatalogGrid>
       {children}

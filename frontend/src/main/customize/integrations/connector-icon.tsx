@@ -17,6 +17,7 @@ export function ConnectorIcon({ item, size = 40 }: { item: ConnectorItem; size?:
           <img alt="" src={providerLogoDataUrl(providerKey)} width={iconSize} height={iconSize} />
         ) : (
           <AppIcon
+            key={iconUrl}
             iconUrl={iconUrl}
             size={iconSize}
             contentFit="contain"

@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { useRef } from "react";
+import { useDeferredValue, useRef } from "react";
+import type { ConnectorItem } from "#shared/runtime/connections/connector-item.ts";
 import { connectorsOf } from "#shared/runtime/connections/connectors.ts";
 import {
   CatalogEmpty,
@@ -14,40 +15,39 @@ import { runtime } from "../../../runtime.ts";
 import { ConnectorCard } from "./connector-card.tsx";
 
 const rowHeight = 64;
-const cardsInRow = 2;
+const columns = [0, 1];
 const spareRows = 5;
 
-/** What a search finds, which may be the whole catalogue: only what is in view is drawn. */
+/** What a search finds. It follows a frame later, so that each letter shows at once. */
 export const ConnectorResults = observer(function ConnectorResults() {
-  const { visibleItems } = connectorsOf(runtime);
-  if (visibleItems.length === 0) {
+  const items = useDeferredValue(connectorsOf(runtime).visibleItems);
+  if (items.length === 0) {
     return <CatalogEmpty>{t`No integrations match your search.`}</CatalogEmpty>;
   }
   return (
     <CatalogSection>
-      <CatalogSectionTitle count={visibleItems.length}>{t`Search results`}</CatalogSectionTitle>
-      <Rows />
+      <CatalogSectionTitle count={items.length}>{t`Search results`}</CatalogSectionTitle>
+      <Rows items={items} />
     </CatalogSection>
   );
 });
 
-const Rows = observer(function Rows() {
-  const { visibleItems } = connectorsOf(runtime);
+/** It may be the whole catalogue, so only what is in view is drawn. */
+const Rows = observer(function Rows({ items }: { items: readonly ConnectorItem[] }) {
   const scroller = useRef<HTMLDivElement>(null);
   const { start, end } = useRowsInView(scroller, rowHeight, spareRows);
-  const count = Math.ceil(visibleItems.length / cardsInRow);
-  const rows = Array.from(
-    { length: Math.max(0, Math.min(end, count) - start) },
-    (_, i) => start + i,
-  );
+  const count = Math.ceil(items.length / columns.length);
+  const drawn = Math.max(0, Math.min(end, count) - start);
   return (
     <CatalogVirtualViewport ref={scroller}>
       <div style={{ position: "relative", height: count * rowHeight }}>
-        {rows.map((row) => (
+        {Array.from({ length: drawn }, (_, index) => start + index).map((row) => (
           <CatalogVirtualRow key={row} style={{ top: row * rowHeight }}>
-            {visibleItems.slice(row * cardsInRow, (row + 1) * cardsInRow).map((item) => (
-              <ConnectorCard key={item.id} item={item} />
-            ))}
+            {columns.map((column) => {
+              const item = items[row * columns.length + column];
+              // The next search changes the card in this place, which costs less than another one.
+              return item && <ConnectorCard key={column} item={item} />;
+            })}
           </CatalogVirtualRow>
         ))}
       </div>
