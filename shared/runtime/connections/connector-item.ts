@@ -85,8 +85,12 @@ export class ConnectorItem {
     });
   }
 
+  /** The oldest comes first. */
   get accounts(): ConnectorAccount[] {
-    return this.entry.installations.flatMap((installation) => {
+    const installations = this.entry.installations.toSorted(
+      (a, b) => a.installedAt - b.installedAt,
+    );
+    return installations.flatMap((installation) => {
       const { id, identity, error } = installation;
       if (!identity) return [];
       const { displayName = this.name, descriptor = "" } = identity;
