@@ -109,12 +109,15 @@ test("an install goes on until its row comes, and one at a time", async () => {
 
 test("what the service refuses is undone, and told", async () => {
   const refusal = async () => Response.json({ error: "Full" }, { status: 409 });
-  const { apps, installed } = await openStore(refusal);
+  const { apps, installed, runtime } = await openStore(refusal);
+  const toast = vi.spyOn(runtime.toast, "error");
   await apps.install("chess");
-  expect(apps.error).toBe("Full");
+  expect(toast).toHaveBeenCalledWith("Full");
   expect(apps.installs).toEqual([]);
   installed(install("chess"));
+  runtime.customize.isOpen = true;
   await apps.uninstall("chess");
+  expect(apps.error).toBe("Full");
   expect(apps.viewByCatalogId("chess")).toMatchObject({ busy: false, installed: true });
 });
 

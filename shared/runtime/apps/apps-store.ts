@@ -5,6 +5,7 @@ import { selectApps } from "../../sync/queries/apps.ts";
 import { selectAppDriveItems } from "../../sync/queries/drive.ts";
 import { NO_QUERY } from "../../sync/queries/sql.ts";
 import { toError } from "../../to-error.ts";
+import { failureText } from "../api/failure-text.ts";
 import { expectOkResponse, isAuthRequiredError } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { Disposers } from "../disposers.ts";
@@ -181,7 +182,7 @@ export class AppsStore implements RuntimeModule {
     );
     if (!failure) return;
     this.changeInstalls((rows) => rows.filter((row) => row !== expected));
-    this.report(failure, t`Failed to install app`);
+    this.report(textOf(failure, t`Failed to install app`));
   }
 
   async uninstall(catalogId: string): Promise<void> {
@@ -196,7 +197,7 @@ export class AppsStore implements RuntimeModule {
     );
     if (!failure) return;
     this.changeInstalls((rows) => [...rows.filter(({ id }) => id !== itemId), installed]);
-    this.report(failure, t`Failed to uninstall app`);
+    this.report(textOf(failure, t`Failed to uninstall app`));
   }
 
   /** By it an app learns who uses it. Null without a space, or when the service gives none. */
@@ -206,9 +207,11 @@ export class AppsStore implements RuntimeModule {
     if (!currentSpaceId) return null;
     try {
       const launches = await this.loadLaunches();
-      return place === this.place ? await launches.tokenFor(itemId, currentSpaceId) : null;
+      const token = place === this.place ? await launches.tokenFor(itemId, currentSpaceId) : null;
+      this.setError(null);
+      return token;
     } catch (error) {
-      this.report(error, t`Failed to authorize app`);
+      if (place === this.place) this.setError(textOf(error, t`Failed to authorize app`));
       return null;
     }
   }
@@ -249,8 +252,15 @@ export class AppsStore implements RuntimeModule {
     return failure;
   }
 
-  @action private report(error: unknown, fallback: string) {
-    if (!isAuthRequiredError(error)) this.error = toError(error).message || fallback;
+  /** Apps are also installed from a conversation, which shows no errors of this store. */
+  private report(failure: string | null) {
+    const { customize, toast } = this.runtime;
+    if (customize.isOpen) this.setError(failure);
+    else if (failure) toast.error(failure);
+  }
+
+  @action private setError(error: string | null) {
+    this.error = error;
   }
 
   private async loadLaunches(): Promise<LaunchIdentities> {
@@ -268,8 +278,14 @@ export class AppsStore implements RuntimeModule {
     this.pendingUninstallCatalogId = null;
     this.infoModalOpen = false;
     this.running = null;
+    this.error = null;
     this.launches?.clear();
   }
+}
+
+/** Null for the end of a session, which has a page of its own. */
+function textOf(error: unknown, fallback: string): string | null {
+  return isAuthRequiredError(error) ? null : failureText(error) || fallback;
 }
 
 /** Stands for an installation until its row comes. */

@@ -42,11 +42,10 @@ export const InstalledAppPage = observer(function InstalledAppPage({ app }: { ap
     <Surface>
       <AppIcon appId={appId} appName={name} iconUrl={catalogEntry.iconUrl} size={48} />
       <PanelTitle>{name}</PanelTitle>
-      {hasPage ? (
-        <SpinnerRing size={32} />
-      ) : (
-        <PanelText>{t`This app has no page. Your AI uses its tools.`}</PanelText>
-      )}
+      {hasPage && <SpinnerRing size={32} />}
+      <PanelText role="status">
+        {hasPage ? apps.error : t`This app has no page. Your AI uses its tools.`}
+      </PanelText>
     </Surface>
   );
 });
