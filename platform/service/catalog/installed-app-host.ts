@@ -6,12 +6,9 @@ import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { plainPage } from "../plain-page.ts";
 import { Refusal } from "../refusal.ts";
+import { appDomain } from "../settings.ts";
 
-const { SERVICE_APP_DOMAIN } = import.meta.env;
-
-const hostPattern = new RegExp(
-  `^installed-([\\da-f-]{36})\\.${SERVICE_APP_DOMAIN.replaceAll(".", "\\.")}$`,
-);
+const hostPattern = new RegExp(`^installed-([\\da-f-]{36})\\.${appDomain.replaceAll(".", "\\.")}$`);
 
 const tokenHeader = "x-tovane-app-token";
 
@@ -31,7 +28,7 @@ export function installedAppId(host: string): string | null {
 }
 
 export function installedAppUrl(itemId: string, serviceUrl: string): string {
-  return appHostUrl(`installed-${itemId}.${SERVICE_APP_DOMAIN}`, serviceUrl);
+  return appHostUrl(`installed-${itemId}.${appDomain}`, serviceUrl);
 }
 
 /** What a launch identity opens, beside its user. */
