@@ -7,7 +7,7 @@ test("a missing configuration is asked for once, and the answer says what is wro
   const { app, post } = openTestApp({ item: noConfig });
   post.mockResolvedValue({ ok: false, reason: "missing-or-invalid" });
   expect(app.data.configState).toBe("repairing");
-  await vi.waitFor(() => expect(app.data.configStateText).toContain("missing or invalid"));
+  await vi.waitFor(() => expect(app.data.configState).toBe("missing-or-invalid"));
   expect(post.mock.calls).toEqual([[`/apps/${app.appId}/sync-config`]]);
 });
 

@@ -87,25 +87,6 @@ export class AppTabData {
     return this.checkoutComputerId ? this.repairState : "no-checkout";
   }
 
-  get configStateText(): string {
-    switch (this.configState) {
-      case "unknown":
-        return t`Reading app configuration...`;
-      case "missing-or-invalid":
-        return t`tovane.config.ts is missing or invalid in the current checkout.`;
-      case "no-checkout":
-        return t`App has no local checkout to read configuration from.`;
-      case "repairing":
-        return t`Reading tovane.config.ts from the current checkout...`;
-      case "unreachable":
-        return t`Computer is offline. Start it to read the app config.`;
-      case "error":
-        return t`Could not read the app config. Try again.`;
-      default:
-        return "";
-    }
-  }
-
   get checkoutComputerId(): string | null {
     const { checkout_computer_id, computer_id } = this.driveRow ?? {};
     return textOf(checkout_computer_id) || textOf(computer_id) || null;

@@ -1,5 +1,8 @@
 import { expect, test, vi } from "vitest";
 import type { SqlRow } from "../../sync/engine.ts";
+import { AppsApi } from "../api/apps-api.ts";
+import { testRuntime } from "../testing.ts";
+import { OpenApp } from "./open-app.ts";
 import { openTestApp } from "./testing.ts";
 
 const config = {
@@ -67,4 +70,29 @@ test("a run opens its log, which goes on while the run can", () => {
     { type: "app-logs", appId: app.appId, logSourceId: "r", follow: true, runStatus: "running" },
     { logSourceId: "r", runId: "r", follow: false, runStatus: "interrupted" },
   ]);
+});
+
+test("all cards of an app ask for its runs together", async () => {
+  const getProcessRuns = vi.spyOn(AppsApi.prototype, "getProcessRuns").mockResolvedValue([]);
+  const deliver: (() => void)[] = [];
+  const stop = vi.fn();
+  const watchQuery = (_build: unknown, onRows: (rows: []) => void) => {
+    deliver.push(() => onRows([]));
+    return stop;
+  };
+  const app = new OpenApp(
+    testRuntime({ db: { watchQuery } }),
+    { id: "tab", mockMode: null },
+    "space",
+    "app",
+  );
+  const [one, other] = ["Report", "Digest"].map((name) => app.processCard(name).followRuns());
+  for (const tell of deliver) tell();
+  await vi.waitFor(() => expect(app.processCard("Digest").runsLoading).toBe(false));
+  expect(getProcessRuns).toHaveBeenCalledOnce();
+  one?.();
+  expect(stop).not.toHaveBeenCalled();
+  other?.();
+  expect(stop).toHaveBeenCalledOnce();
+  getProcessRuns.mockRestore();
 });

@@ -1,20 +1,15 @@
 import { t } from "@lingui/core/macro";
-import { action, computed, observable, observableRef, runInAction } from "mobx";
+import { action, computed, observable } from "mobx";
 import { textOf } from "../../json.ts";
-import { selectNewestProcessRun } from "../../sync/queries/apps.ts";
-import { AppsApi } from "../api/apps-api.ts";
 import type { Disposer } from "../disposers.ts";
 import type { AppComponent, AppTrigger } from "./app-config.ts";
 import type { OpenApp } from "./open-app.ts";
 import type { AppRuntimeRow } from "./preview-intent.ts";
-import { type ProcessRun, readProcessRuns, runStatus } from "./process-runs.ts";
+import { type ProcessRun, runStatus } from "./process-runs.ts";
 import { runtimeErrorReason, runtimeErrorRecord } from "./runtime-error.ts";
 
 /** What the user sees of one process of an app. It stays as they have left it while other things show. */
 export class ProcessCard {
-  /** The newest first. */
-  @observableRef accessor runs: readonly ProcessRun[] = [];
-  @observable accessor runsLoading = true;
   @observable accessor runsOpen = true;
 
   constructor(
@@ -72,14 +67,16 @@ export class ProcessCard {
 
   // ---- runs
 
-  /** Keeps the runs up to date until it is ended. */
+  get runs(): readonly ProcessRun[] {
+    return this.app.runs.list;
+  }
+
+  get runsLoading(): boolean {
+    return this.app.runs.isLoading;
+  }
+
   followRuns(): Disposer {
-    const { appId, runtime } = this.app;
-    return runtime.db.watchQuery(
-      () => selectNewestProcessRun(appId),
-      () => void this.loadRuns(),
-      runInAction,
-    );
+    return this.app.runs.follow();
   }
 
   statusOf(run: ProcessRun): string {
@@ -95,16 +92,6 @@ export class ProcessCard {
     const status = this.statusOf(run);
     const follow = status === "running";
     if (id) this.openLogs({ logSourceId: id, runId: id, follow, startedAt, runStatus: status });
-  }
-
-  private async loadRuns() {
-    const { appId, runtime } = this.app;
-    // Without an answer those that are known stay.
-    const answer = await new AppsApi(runtime.api.rpc).getProcessRuns(appId).catch(() => null);
-    runInAction(() => {
-      if (answer) this.runs = readProcessRuns(answer);
-      this.runsLoading = false;
-    });
   }
 
   // ---- its row

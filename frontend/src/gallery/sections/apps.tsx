@@ -104,10 +104,9 @@ function createApp(): OpenApp {
         { type: "TXT", name: "_owner.trains.example.com", value: "t-81d0", purpose: "ownership" },
       ]),
     };
-    const report = app.processCard("Report");
     const run = { duration: 18_400, triggeredBy: "schedule", computerId: null };
     const startedAt = new Date(2026, 2, 5, 8).getTime();
-    report.runs = [
+    app.runs.list = [
       { ...run, id: "b", status: "error", startedAt, triggeredBy: "manual" },
       { ...run, id: "a", status: "success", startedAt: startedAt - 86_400_000 },
     ];

@@ -2,6 +2,7 @@ import { action, computed, observable, observableRef } from "mobx";
 import { APP_LOG_LINES, type AppLogLine } from "../../../types/app-preview.ts";
 import { AppsApi } from "../../api/apps-api.ts";
 import type { LogReader, LogStream } from "../../api/log-stream.ts";
+import { retryDelayMs } from "../../thread/connection/next-step.ts";
 import type { AppLogsTab } from "./app-logs-tab.ts";
 import { LogFinder } from "./log-finder.ts";
 
@@ -21,11 +22,14 @@ export class AppLog {
   @observable accessor connected = false;
   /** No more will come. */
   @observable accessor streamEnded = false;
-  /** Why the log could not be read to its end. */
+  /** Why the log could not be read to its end. One that is followed is asked for again. */
   @observable accessor failure: string | null = null;
   @observableRef private accessor lines: readonly ShownLogLine[] = [];
   private lineCount = 0;
   private stream: LogStream | null = null;
+  /** How often it has broken off since there was an answer. */
+  private failures = 0;
+  private retry: ReturnType<typeof setTimeout> | undefined;
   private readonly finder: LogFinder;
 
   constructor(private readonly tab: AppLogsTab) {
@@ -65,8 +69,8 @@ export class AppLog {
     const { appId, deployJobId, follow, logSourceId } = this.tab.config;
     const isWhole = !follow && this.streamEnded && this.failure === null;
     if (this.stream || isWhole) return;
+    clearTimeout(this.retry);
     this.streamEnded = false;
-    this.failure = null;
     const apps = new AppsApi(this.tab.runtime.api.rpc);
     const reader = this.createReader();
     this.stream = deployJobId
@@ -75,6 +79,7 @@ export class AppLog {
   }
 
   @action stopLiveStream() {
+    clearTimeout(this.retry);
     this.stream?.close();
     this.stream = null;
     this.connected = false;
@@ -86,6 +91,8 @@ export class AppLog {
     return {
       onLines: action((lines: AppLogLine[]) => {
         this.connected = true;
+        this.failure = null;
+        this.failures = 0;
         this.add(lines, isFirst ? [] : this.lines);
         isFirst = false;
       }),
@@ -94,6 +101,8 @@ export class AppLog {
         this.connected = false;
         this.streamEnded = true;
         this.failure = failure;
+        if (!failure || !this.follow) return;
+        this.retry = setTimeout(() => this.startLiveStream(), retryDelayMs(++this.failures));
       }),
     };
   }

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { AppLogLine } from "../../../types/app-preview.ts";
 import type { AppLogsTabConfig } from "../../../types/tab-config.ts";
 import { testRuntime } from "../../testing.ts";
@@ -57,6 +57,21 @@ test("a stream that starts anew replaces the lines of the one before", async () 
   expect(messages(log)).toEqual(["one", "two"]);
   await write("two", "three");
   expect(messages(log)).toEqual(["two", "three"]);
+});
+
+test("a log that has broken off goes on by itself", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { log, streams, write, start } = openLog();
+  await start();
+  await write("one");
+  streams[0]?.error(new TypeError("network error"));
+  await expect.poll(() => log.failure).not.toBe(null);
+  expect(messages(log)).toEqual(["one"]);
+  vi.advanceTimersByTime(1000);
+  await expect.poll(() => streams.length).toBe(2);
+  await write("one", "two");
+  expect([log.failure, log.connected, messages(log)]).toEqual([null, true, ["one", "two"]]);
 });
 
 test("a recorded run is read again only when it was not read to its end", async () => {

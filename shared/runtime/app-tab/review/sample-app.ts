@@ -10,6 +10,7 @@ import {
   previewToolbarStatus,
 } from "../preview-phase.ts";
 import { ProcessCard } from "../process-card.ts";
+import type { ProcessRun } from "../process-runs.ts";
 import type { AppReviewMock } from "./app-review-mock.ts";
 import type { ReviewScenario } from "./review-scenarios.ts";
 import { sampleConfig, samplePageUrl, sampleRows, sampleRuns } from "./sample-data.ts";
@@ -119,14 +120,23 @@ class SampleView extends AppWebView {
 }
 
 class SampleProcessCard extends ProcessCard {
+  private readonly sampleRuns: readonly ProcessRun[];
+
   constructor(
     app: SampleApp,
     name: string,
     private readonly review: AppReviewMock,
   ) {
     super(app, name);
-    this.runs = sampleRuns(name);
-    this.runsLoading = false;
+    this.sampleRuns = sampleRuns(name);
+  }
+
+  override get runs() {
+    return this.sampleRuns;
+  }
+
+  override get runsLoading() {
+    return false;
   }
 
   override followRuns(): Disposer {
