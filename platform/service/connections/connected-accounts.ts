@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { isUuid } from "#shared/sync/row-id.ts";
-import { type AppDefinition, readAppDefinition } from "#shared/types/app-definition.ts";
+import { type AppDefinition, readAppDefinition, readStored } from "#shared/types/app-definition.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
 import type { SecretPayload } from "../vault/vault.ts";
@@ -45,7 +45,9 @@ export class ConnectedAccounts {
   connectorFor({ id, spaceId, connectorId }: AccountPlace): Connector {
     const { database, rows } = this.parts;
     const app = rows.read("apps", connectorId);
-    if (!app) throw new Refusal(404, "There is no such integration.");
+    if (!app || readStored(app.source)?.type !== "system") {
+      throw new Refusal(404, "There is no such integration.");
+    }
     const { setup, maxInstallations } = readAppDefinition(app.definition);
     const connector = {
       title: String(app.title || app.slug),

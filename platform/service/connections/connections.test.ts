@@ -16,7 +16,7 @@ async function startWithConnectors(setups: Record<string, object>) {
   onTestFinished(service.close);
   const { url, select, writeRow } = service;
   for (const [id, definition] of Object.entries(setups)) {
-    const row = { slug: id, title: id, is_listed_in_store: 1 };
+    const row = { slug: id, title: id, source: '{"type":"system"}', is_listed_in_store: 1 };
     writeRow("apps", id, { ...row, definition: JSON.stringify(definition) });
   }
   const anna = await signIn(url, "anna");
@@ -109,8 +109,10 @@ test("a space has as many accounts as a connector allows, and mends them", async
     clock: { setup: { type: "none" } },
     two: { setup: { type: "page" }, maxInstallations: 2 },
     soon: { setup: { type: "none" } },
+    app: { setup: { type: "none" } },
   });
   writeRow("apps", "soon", { availability: "coming_soon" });
+  writeRow("apps", "app", { source: '{"type":"app"}' });
   const id = randomUUID();
   const statuses = async (...connectors: string[]) => {
     const answers = [];
@@ -122,8 +124,8 @@ test("a space has as many accounts as a connector allows, and mends them", async
     { type: "complete" },
     { type: "complete" },
   ]);
-  expect(await statuses("clock", "soon", "nothing", "two", "two")).toEqual([
-    409, 409, 404, 200, 200,
+  expect(await statuses("clock", "soon", "nothing", "app", "two")).toEqual([
+    409, 409, 404, 404, 200,
   ]);
   expect((await start("two", id)).status).toBe(400);
 

@@ -28,8 +28,8 @@ export function mayWrite(rows: SyncedRows, caller: Caller, write: RowWrite): boo
   // With a space's assistant all members' conversations with it would go.
   const isAssistant = table === "agents" && before?.kind === "space_assistant";
   const isMainStorage = table === "drive_items" && before !== null && isManaged(rows, before);
-  // It ends by a route, which forgets the credentials too.
-  if (table === "drive_items" && before && isAccount(before)) return false;
+  // Accounts have routes of their own, which keep and forget the credentials too.
+  if (table === "drive_items" && [before, after].some((row) => row && isAccount(row))) return false;
   if (!after) return !isAssistant && !isMainStorage;
   if (!mayAccess(table, after, caller)) return false;
   if (!before && !mayBearId(table, after)) return false;

@@ -148,10 +148,12 @@ export class ConnectionAttempts {
   /** Without an account. */
   @action private end(attempt: ConnectionAttempt) {
     const { installationId, isNew } = attempt;
-    if (isNew) {
-      const isGivenUp = (row: AppInstallRow) =>
-        row.id === installationId && row.app_installation_state === "installing";
-      this.connectors.runtime.apps.changeInstalls((rows) => rows.filter((row) => !isGivenUp(row)));
+    const { apps } = this.connectors.runtime;
+    const isGivenUp = (row: AppInstallRow) =>
+      row.id === installationId && row.app_installation_state === "installing";
+    // In the next space there is no such row.
+    if (isNew && apps.installs.some(isGivenUp)) {
+      apps.changeInstalls((rows) => rows.filter((row) => !isGivenUp(row)));
     }
     this.forget(attempt);
   }
