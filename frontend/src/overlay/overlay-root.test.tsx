@@ -24,11 +24,17 @@ import {
 } from "./panel-content.ts";
 
 const textKey = "test-text" as PanelContentKey;
+const actingKey = "test-acting" as PanelContentKey;
 const throwingKey = "test-throwing" as PanelContentKey;
 
 registerPanelContent(textKey, ({ text, onDismiss }: PanelContentProps & { text?: string }) => (
   <button type="button" onClick={onDismiss}>
     {text}
+  </button>
+));
+registerPanelContent(actingKey, ({ onAction }: PanelContentProps) => (
+  <button type="button" onClick={() => onAction({ type: "act" })}>
+    act
   </button>
 ));
 registerPanelContent(throwingKey, () => {
@@ -275,6 +281,20 @@ test("keeps the keyboard in the panels when what had it goes", async () => {
 
   await during(pressEscape);
   await vi.waitFor(() => expect(document.activeElement).toBe(button));
+});
+
+test("leaves the keyboard to a panel in which somebody writes when a toast goes", async () => {
+  await draw();
+  const toast = { ...widget("toast", actingKey), preserveFocusOnInteraction: true };
+  const anchor = { x: 0, y: 0, width: 10, height: 10 };
+  const form = { id: "form", kind: "popover", contentKey: textKey, anchor } as const;
+  await open(toast, { ...form, contentProps: { text: "form" }, focusOnOpen: false });
+  const [act, field] = ["act", "form"].map((text) =>
+    Array.from(document.querySelectorAll("button")).find((it) => it.textContent === text),
+  );
+  expect(await during(() => act?.click())).toEqual(["action toast", "yield-focus toast"]);
+  field?.focus();
+  expect(await during(() => act?.click())).toEqual(["action toast"]);
 });
 
 test("closes only the menu by a press beside a menu above a dialog", async () => {

@@ -4,6 +4,7 @@ import type { MouseEvent } from "react";
 import styled from "styled-components";
 import { widgetFrameInHost, widgetHasHitInsets } from "#shared/runtime/overlay/widget-geometry.ts";
 import type { PanelAction, PanelLayout, WidgetPanel } from "#shared/types/overlay.ts";
+import { panelFrameAttribute } from "../escape-key.ts";
 import { contentCallbacks, type FrameProps } from "./frame-props.ts";
 
 /** Solid widgets float above menus and dialogs. */
@@ -47,7 +48,9 @@ export const WidgetPanelFrame = observer(function WidgetPanelFrame(props: FrameP
         {...contentCallbacks(spec, panels)}
         onAction={(action: PanelAction) => {
           panels.emit({ type: "panel:action", panelId, action });
-          if (spec.preserveFocusOnInteraction) panels.emit({ type: "panel:yield-focus", panelId });
+          // Also a toast that goes by itself is an action, while somebody writes in another panel.
+          if (!spec.preserveFocusOnInteraction || isPanelFocused()) return;
+          panels.emit({ type: "panel:yield-focus", panelId });
         }}
         onLayout={(layout: PanelLayout) =>
           panels.emit({ type: "panel:layout", panelId, ...layout })
@@ -56,6 +59,10 @@ export const WidgetPanelFrame = observer(function WidgetPanelFrame(props: FrameP
     </Frame>
   );
 });
+
+function isPanelFocused(): boolean {
+  return Boolean(document.activeElement?.closest(`[${panelFrameAttribute}]`));
+}
 
 function keepFocus(event: MouseEvent) {
   if (event.target instanceof Element && event.target.closest("button")) event.preventDefault();
