@@ -253,6 +253,7 @@ test("who may not reach computers neither starts an app nor writes its code", as
   };
   for (const [path, body] of [
     [`/spaces/${spaceId}/apps/${app.id}/start`, {}],
+    [`/apps/${app.id}/publish`, {}],
     ["/sync", { ops: [wanted] }],
     ["/sync", { ops: [{ table: "drive_items", op: "PATCH", id: app.id, data: moved }] }],
     [`/spaces/${spaceId}/containers/${app.id}/write`, file],

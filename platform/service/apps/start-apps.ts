@@ -5,12 +5,13 @@ import { LeftReleases } from "./releases/left-releases.ts";
 export function startApps(parts: ServiceParts): () => void {
   const { appConfigs, appPreviews, appRepositories, appRuns, connectedComputers, openPages } =
     parts;
-  const { releasedApps, releases } = parts;
+  const { publishedApps, releasedApps, releases } = parts;
   let isClosed = false;
   appPreviews.start();
   appRepositories.start();
   appRuns.start();
   openPages.start();
+  publishedApps.start();
   releasedApps.start();
   releases.start();
   new LeftReleases(parts).start();

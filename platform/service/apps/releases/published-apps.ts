@@ -38,6 +38,18 @@ const select = `SELECT item_id, published_apps.app_id, job_id, slug, is_public, 
 export class PublishedApps {
   constructor(private readonly parts: Parts) {}
 
+  /** The catalogue calls an app as its members do. */
+  start(): void {
+    const { database, rows } = this.parts;
+    rows.onChange((write) => {
+      const { after, before, table } = write ?? {};
+      if (table !== "drive_items" || !before || !after || before.name === after.name) return;
+      const sql = "SELECT app_id FROM published_apps WHERE item_id = ?";
+      const [app] = database.all(sql, [String(after.id)]);
+      if (app) rows.write("apps", String(app.app_id), { title: after.name ?? null });
+    });
+  }
+
   get all(): PublishedApp[] {
     return this.parts.database.all(`${select} ORDER BY item_id`).map(read);
   }

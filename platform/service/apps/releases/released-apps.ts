@@ -42,6 +42,8 @@ export interface Release {
   attempt: number;
 }
 
+type LiveRelease = Omit<Release, "folder" | "jobId"> & { jobId: string | null };
+
 /** Runs the apps that are live. Rows of `app_runtimes` with the mode "production" say how their parts stand. */
 export class ReleasedApps {
   /** Those that are not live yet, by their jobs. */
@@ -75,7 +77,10 @@ export class ReleasedApps {
     });
     let hasNews = false;
     rows.onChange((write) => {
-      hasNews ||= write?.table === "drive_items" && (write.before ?? write.after)?.type === "app";
+      const { table, before, after } = write ?? {};
+      // Apps go into the trash, and whole spaces are deleted.
+      hasNews ||=
+        table === "spaces" || (table === "drive_items" && (before ?? after)?.type === "app");
     });
     database.onCommit(() => {
       if (hasNews) queueMicrotask(() => void this.follow());
@@ -127,20 +132,21 @@ export class ReleasedApps {
     }
   }
 
-  /** Users get this release from now on, and the one before it ends. */
-  goLive(release: Release, commit: string, config: object): void {
+  /** Users get this release from now on, and the one before it ends. An app of skills alone has none. */
+  goLive(release: LiveRelease, commit: string, config: object): void {
     const { database, publishedApps } = this.parts;
     const { attempt, components, itemId, jobId } = release;
     const before = publishedApps.find(itemId);
     database.transaction(() => {
       publishedApps.goLive(itemId, jobId, commit, config);
       const live = components.map((component) => {
-        const { state = "stopped" as const } = this.states.get(partId(jobId, component)) ?? {};
+        const id = partId(String(jobId), component);
+        const { state = "stopped" as const } = this.states.get(id) ?? {};
         return { component, state };
       });
       this.rows.replace(itemId, live, { commit, attempt });
     });
-    this.beginning.delete(jobId);
+    if (jobId) this.beginning.delete(jobId);
     // The transaction of whoever calls this is over then.
     if (before?.jobId) queueMicrotask(() => void this.end(itemId, String(before.jobId)));
   }

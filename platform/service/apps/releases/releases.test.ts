@@ -102,7 +102,7 @@ test(
 test(
   "an app is for whom its members say, at the addresses that they choose, until it is deleted",
   async () => {
-    const { app, ask, item, publish, select, service, url, visit } = await startReleasing();
+    const { app, ask, edit, item, publish, select, url, visit } = await startReleasing();
     expect(await ask("PATCH /apps/:app/slug", { slug: "ideas" })).toMatchObject({ status: 409 });
     await publish();
     const path = "/-/sign-in";
@@ -152,6 +152,12 @@ test(
     await act("resume");
     expect(await reachable()).toBe(true);
 
+    edit("tovane.config.ts", /components: \[.*\n {2}\]/s, "components: []");
+    await expect.poll(() => item()?.app_config, patiently).toContain('"components":[]');
+    expect((await ask("POST /apps/:app/publish")).body).toMatchObject({ deploySkipped: true });
+    expect(await visit("shop.localhost")).toMatchObject({ status: 404 });
+    expect(select("SELECT * FROM app_runtimes WHERE mode = 'production'")).toEqual([]);
+
     const folder = String(item()?.checkout_path);
     await ask("POST /apps/:app/delete");
     expect(await visit("shop.localhost")).toMatchObject({ status: 404 });
@@ -159,7 +165,7 @@ test(
     for (const table of ["app_runtimes", "app_domains", "deploy_jobs", "published_apps"]) {
       await expect.poll(() => select(`SELECT * FROM ${table}`)).toEqual([]);
     }
-    expect(service.select("SELECT * FROM apps WHERE slug = 'my-shop'")).toEqual([]);
+    expect(select("SELECT * FROM apps WHERE slug = 'my-shop'")).toEqual([]);
   },
   long,
 );
