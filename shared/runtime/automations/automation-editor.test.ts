@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { until } from "#platform/sync-engine/testing.ts";
 import { startPages } from "../../../tests/thread-device.ts";
 import { parseRecord } from "../../json.ts";
@@ -26,6 +26,7 @@ function fill(editor: AutomationEditor, prompt = "Say hello") {
 
 /** As the agent's tool makes them: silent, in another time zone, with a file that has only its path. */
 async function addSilentCheck({ automations, db, session, space }: AppRuntime) {
+  const panel = await automations.openPanel();
   const files = [{ path: "notes.md" }];
   await db.insert("automations", {
     id: checkId,
@@ -38,8 +39,8 @@ async function addSilentCheck({ automations, db, session, space }: AppRuntime) {
     config: JSON.stringify({ prompt: "Look", mode: "ask", quiet: true, files }),
     enabled: 1,
   });
-  await until(() => automations.rowsById.has(checkId));
-  const row = () => automations.rowsById.get(checkId);
+  await until(() => panel.rowsById.has(checkId));
+  const row = () => panel.rowsById.get(checkId);
   return { row, config: () => parseRecord(row()?.config) };
 }
 
@@ -120,6 +121,16 @@ test("what was typed stays until it is saved or discarded", async () => {
   expect([editor.prompt.submitText, editor.hasChanges]).toEqual(["", false]);
   editor.requestClose();
   expect(editor.isOpen).toBe(false);
+});
+
+test("an automation that a link names opens as soon as its row is here", async () => {
+  const { editor, page } = await startEditor();
+  const openAutomations = vi.spyOn(page.actions, "openAutomations").mockReturnValue();
+  await page.automations.openAutomationReference(checkId);
+  expect(editor.isOpen).toBe(false);
+  await addSilentCheck(page);
+  expect(openAutomations).toHaveBeenCalledWith(undefined);
+  expect(editor.editingId).toBe(checkId);
 });
 
 test("an automation that was deleted meanwhile can be created again", async () => {

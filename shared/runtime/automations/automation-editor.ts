@@ -21,6 +21,7 @@ import { Disposers } from "../disposers.ts";
 import { buildChatConfig } from "../thread/send/chat-config.ts";
 import type { UnsentEntries } from "../unsent/unsent-entries.ts";
 import { parseAutomationConfig } from "./automation-config.ts";
+import type { AutomationPanel } from "./automation-panel.ts";
 import { buildCronExpression, DEFAULT_CRON_EXPRESSION } from "./build-cron.ts";
 import { parseCronSchedule } from "./cron-schedule.ts";
 import type { AutomationRow, ScheduleKind } from "./listed-automation.ts";
@@ -77,7 +78,10 @@ export class AutomationEditor {
   private readonly disposers = new Disposers();
   private readonly openDisposers = new Disposers();
 
-  constructor(private readonly runtime: AppRuntime) {
+  constructor(
+    private readonly runtime: AppRuntime,
+    private readonly panel: AutomationPanel,
+  ) {
     this.attachments = new AttachmentTracker(runtime, this.prompt, () => "");
   }
 
@@ -345,12 +349,11 @@ export class AutomationEditor {
 
   /** Writes only what was changed here, for another window may have changed the rest. */
   private async update(id: string): Promise<string | null> {
-    const { automations, db } = this.runtime;
     const { config, ...changes } = differing(this.fields, this.openedWith);
     const row = { name: this.fields.name, ...changes };
-    const newest = automations.rowsById.get(id) ?? this.openedRow;
+    const newest = this.panel.rowsById.get(id) ?? this.openedRow;
     const stored = config ? { ...row, config: this.configOver(newest) } : row;
-    const { rowsAffected } = await db.update("automations", stored, "id = ?", [id]);
+    const { rowsAffected } = await this.runtime.db.update("automations", stored, "id = ?", [id]);
     if (rowsAffected > 0) return null;
     runInAction(() => {
       this.editingId = null;

@@ -1,7 +1,8 @@
-import { action, computed, observable } from "mobx";
+import { action, computed, observable, when } from "mobx";
 import type { AppRuntime } from "../app-runtime.ts";
+import type { Disposer } from "../disposers.ts";
 import { AutomationEditor } from "./automation-editor.ts";
-import { ListedAutomation } from "./listed-automation.ts";
+import { type AutomationRow, ListedAutomation } from "./listed-automation.ts";
 
 /** All that only pages about automations need. There is one for the life of the page, from `automations.openPanel`. */
 export class AutomationPanel {
@@ -9,18 +10,42 @@ export class AutomationPanel {
   @observable private accessor deleteTargetId: string | null = null;
   private lastListed: ReadonlyMap<string, ListedAutomation> = new Map();
 
+  /** Ends the wait for an automation that is to be opened. */
+  private stopWaiting: Disposer | null = null;
+
   constructor(private readonly runtime: AppRuntime) {
-    this.editor = new AutomationEditor(runtime);
+    this.editor = new AutomationEditor(runtime, this);
     this.editor.init();
   }
 
   close() {
+    this.stopWaiting?.();
     this.editor.close();
+  }
+
+  @computed get rowsById(): ReadonlyMap<string, AutomationRow> {
+    return new Map(this.runtime.automations.rows.map((row) => [row.id, row]));
   }
 
   /** The one changed last comes first. */
   ofAgent(agentId: string): readonly ListedAutomation[] {
     return this.byAgent.get(agentId) ?? [];
+  }
+
+  /** The automation may be so new that its row is still to come. */
+  openReference(automationId: string) {
+    const { actions, panes } = this.runtime;
+    const { scopeKey } = panes;
+    this.stopWaiting?.();
+    this.stopWaiting = when(
+      () => panes.scopeKey !== scopeKey || this.rowsById.has(automationId),
+      () => {
+        const row = this.rowsById.get(automationId);
+        if (!row) return;
+        actions.openAutomations(row.agent_id ?? undefined);
+        this.editor.openEdit(row);
+      },
+    );
   }
 
   /** The automation that goes when the user agrees. */
@@ -50,10 +75,9 @@ export class AutomationPanel {
   /** Each is the same object for as long as its automation is there. */
   @computed private get listed(): ReadonlyMap<string, ListedAutomation> {
     const { lastListed } = this;
-    const { automations } = this.runtime;
     this.lastListed = new Map(
-      automations.rows.map(({ id }) => {
-        return [id, lastListed.get(id) ?? new ListedAutomation(id, automations)];
+      this.runtime.automations.rows.map(({ id }) => {
+        return [id, lastListed.get(id) ?? new ListedAutomation(id, this)];
       }),
     );
     return this.lastListed;

@@ -4,7 +4,7 @@ import { formatRelativeAge } from "../../locale/relative-age.ts";
 import { formatDayTimeLabel } from "../../locale/twelve-hour-texts.ts";
 import { nextRunTime } from "../../schedules/next-run.ts";
 import type { SqlRow } from "../../sync/engine.ts";
-import type { AutomationsStore } from "./automations-store.ts";
+import type { AutomationPanel } from "./automation-panel.ts";
 import { describeCronSchedule } from "./cron-schedule.ts";
 import { nextRunLabel } from "./next-run-text.ts";
 
@@ -34,12 +34,12 @@ export type AutomationRow = SqlRow & {
 export class ListedAutomation {
   constructor(
     readonly id: string,
-    private readonly store: AutomationsStore,
+    private readonly panel: AutomationPanel,
   ) {}
 
   /** Undefined once it is deleted. */
   @computed get row(): AutomationRow | undefined {
-    return this.store.rowsById.get(this.id);
+    return this.panel.rowsById.get(this.id);
   }
 
   get name(): string {

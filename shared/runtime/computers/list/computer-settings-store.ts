@@ -1,10 +1,10 @@
-import { action, compareStructural, computed, observable, observableRef } from "mobx";
+import { action, compareStructural, computed, observable } from "mobx";
 import type { SqlRow } from "../../../sync/engine.ts";
 import { selectBrowserProfiles, selectBrowserTabs } from "../../../sync/queries/browser.ts";
 import { selectSpaceComputers, selectTerminalSessions } from "../../../sync/queries/computers.ts";
 import type { ComputerInfo } from "../../../tools/tool-call-badge.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { fetchCode } from "../../page/fetch-code.ts";
+import { LatePart } from "../../page/late-part.ts";
 import type { RuntimeModule } from "../../runtime-module.ts";
 import { namesById, SpaceRows } from "../../sync/space-rows.ts";
 import { type ComputerDisplayState, displayStateOf } from "../computer-states.ts";
@@ -43,8 +43,6 @@ export type BrowserProfileRow = SqlRow & {
 /** The computers of the open space and what runs on them, for all that lists them. Each table is followed once it is read. */
 export class ComputerSettingsStore implements RuntimeModule {
   readonly actions: ComputerActions;
-  /** Null until the first page needs it. */
-  @observableRef accessor panel: ComputerPanel | null = null;
   /** Which rows of a tree are open, by the id of each. */
   readonly treeExpanded = observable.map<string, boolean>();
   private readonly computerRows: SpaceRows;
@@ -52,7 +50,7 @@ export class ComputerSettingsStore implements RuntimeModule {
   private readonly browserTabRows: SpaceRows;
   private readonly browserProfileRows: SpaceRows;
   private readonly deviceSpaces: DeviceSpaces;
-  private openingPanel: Promise<ComputerPanel> | null = null;
+  private readonly latePanel: LatePart<ComputerPanel>;
   /** Those listed last, to be used again. */
   private listed: ReadonlyMap<string, ListedComputer> = new Map();
 
@@ -63,6 +61,10 @@ export class ComputerSettingsStore implements RuntimeModule {
     this.browserTabRows = new SpaceRows(runtime, selectBrowserTabs);
     this.browserProfileRows = new SpaceRows(runtime, selectBrowserProfiles);
     this.deviceSpaces = new DeviceSpaces(runtime);
+    this.latePanel = new LatePart(async () => {
+      const { ComputerPanel } = await import("../panel/computer-panel.ts");
+      return new ComputerPanel(runtime);
+    });
   }
 
   init() {
@@ -70,9 +72,7 @@ export class ComputerSettingsStore implements RuntimeModule {
   }
 
   close() {
-    this.panel?.close();
-    this.setPanel(null);
-    this.openingPanel = null;
+    this.latePanel.close();
     this.deviceSpaces.close();
     const { browserProfileRows, browserTabRows, computerRows, terminalRows } = this;
     for (const rows of [browserProfileRows, browserTabRows, computerRows, terminalRows]) {
@@ -80,19 +80,14 @@ export class ComputerSettingsStore implements RuntimeModule {
     }
   }
 
+  /** Null until the first page needs it. */
+  get panel(): ComputerPanel | null {
+    return this.latePanel.current;
+  }
+
   /** Loads all that only pages about computers need. There is one panel for the life of the page. */
   openPanel(): Promise<ComputerPanel> {
-    this.openingPanel ??= fetchCode(() => import("../panel/computer-panel.ts"))
-      .then(({ ComputerPanel }) => {
-        const panel = new ComputerPanel(this.runtime);
-        this.setPanel(panel);
-        return panel;
-      })
-      .catch((error) => {
-        this.openingPanel = null;
-        throw error;
-      });
-    return this.openingPanel;
+    return this.latePanel.open();
   }
 
   get computers(): readonly ComputerRow[] {
@@ -181,10 +176,6 @@ export class ComputerSettingsStore implements RuntimeModule {
   async whenRead(): Promise<void> {
     const { browserTabRows, computerRows, terminalRows } = this;
     await Promise.all([browserTabRows, computerRows, terminalRows].map((rows) => rows.whenRead()));
-  }
-
-  @action private setPanel(panel: ComputerPanel | null) {
-    this.panel = panel;
   }
 
   @computed({ equals: compareStructural }) private get machineIds(): readonly string[] {
