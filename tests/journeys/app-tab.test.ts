@@ -1,9 +1,9 @@
 import type { Page } from "playwright-core";
-import { ask } from "#platform/service/test-requests.ts";
+import { makeApp } from "./app-files.ts";
 import { journey } from "./journey.ts";
 import { openSettings } from "./settings-page.ts";
 import { middleOfTab, openBoxes, tabNamed } from "./tab-strip.ts";
-import { openMainThread, patiently, send } from "./thread-pane.ts";
+import { openMainThread, patiently } from "./thread-pane.ts";
 
 const appPage = (page: Page) => page.frameLocator("iframe[title='App preview']");
 
@@ -11,8 +11,7 @@ journey(
   "an app runs in its tab while it is being built, and in all windows alike",
   { timeout: 180_000 },
   async ({ page, otherPage, expect }) => {
-    const { sessionToken, spaceId, url } = await openMainThread(page, otherPage);
-    await send(page, "Create an app for me that collects good ideas");
+    const { source, write } = await makeApp(page, await openMainThread(page, otherPage));
     const link = page.getByRole("link", { name: "collects good ideas" });
     await link.click();
     const field = appPage(page).getByRole("textbox");
@@ -34,16 +33,7 @@ journey(
     await tabNamed(page, "collects good ideas").click();
     expect(await field.inputValue()).toBe("Half an id");
 
-    const [, appId] = /app\/([\w-]+)/.exec((await link.getAttribute("href")) ?? "") ?? [];
-    const { token } = (await ask(url, "GET /auth/token", null, sessionToken)).body;
-    const path = "components/board/main.ts";
-    const source = await fetch(`${url}/spaces/${spaceId}/fs/${appId}/${path}`, {
-      headers: { Authorization: `Bearer ${token}` },
-    });
-    const text = await source.text();
-    const write = (content: string) =>
-      ask(url, `POST /spaces/${spaceId}/containers/${appId}/write`, { path, content }, token);
-    await write(text.replace('"Board"', '"Ideas"'));
+    await write(source.replace('"Board"', '"Ideas"'));
     await appPage(page).getByRole("heading", { name: "Ideas" }).waitFor();
 
     await otherPage.getByRole("link", { name: "collects good ideas" }).click();
@@ -52,10 +42,10 @@ journey(
     await otherPage.getByText("Draft preview is not running for this app").waitFor();
 
     // A part that can't be built does not start.
-    await write(`${text}}`);
+    await write(`${source}}`);
     await otherPage.getByRole("button", { name: "Start preview" }).click();
     await page.getByText("Draft preview stopped unexpectedly").waitFor();
-    await write(text);
+    await write(source);
     await page.getByRole("button", { name: "Retry" }).click();
     for (const window of [page, otherPage]) {
       await appPage(window).getByRole("heading", { name: "Board" }).waitFor();

@@ -104,7 +104,7 @@ journey(
         await samples.getByText("Simulated: Start draft preview").waitFor();
       }
     } while (!seen.at(-1)?.includes("Real data"));
-    expect(new Set(seen).size).toBe(13);
+    expect(new Set(seen).size).toBe(28);
     expect(await field.inputValue()).toBe("Half an id");
     expect(errors).toEqual([]);
   },

@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import type { PaletteAction } from "../palette/palette-records.ts";
 import type { AppTab } from "./app-tab.ts";
 import type { OpenApp } from "./open-app.ts";
+import { draftCommands } from "./releases/draft-commands.ts";
 
 /** What an open app offers to the command palette. */
 export function appCommands(app: OpenApp, tab: AppTab): PaletteAction[] {
@@ -36,5 +37,6 @@ export function appCommands(app: OpenApp, tab: AppTab): PaletteAction[] {
           keywords: views,
           onSelect: () => tab.setViewMode("manage"),
         },
+    ...draftCommands(app),
   ];
 }

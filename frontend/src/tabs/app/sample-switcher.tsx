@@ -38,9 +38,15 @@ export const SampleSwitcher = observer(function SampleSwitcher({ tab }: { tab: A
   useLayoutEffect(() => tab.openReview(AppReviewMock), [tab, content]);
   if (!review) return null;
   const mode = review.mode ?? realMode;
+  const show = (id = realMode) => {
+    review.setMode(id);
+    const { group } = review.sample?.scenario ?? {};
+    if (group === "Production") tab.setContentSection("release");
+    if (group === "Domains") tab.setContentSection("access");
+  };
   const showNext = () => {
     const position = reviewOptions.findIndex(({ value }) => value === mode);
-    review.setMode(reviewOptions[(position + 1) % reviewOptions.length]?.value ?? realMode);
+    show(reviewOptions[(position + 1) % reviewOptions.length]?.value);
   };
   return (
     <Panel role="group" aria-label="Sample states">
@@ -52,7 +58,7 @@ export const SampleSwitcher = observer(function SampleSwitcher({ tab }: { tab: A
         value={mode}
         options={reviewOptions}
         maxPanelHeight={600}
-        onChange={(id) => review.setMode(id)}
+        onChange={show}
       />
       <Tooltip content="Cycle mock state" side="bottom">
         <Button onClick={showNext}>Next</Button>

@@ -33,6 +33,19 @@ test("whatever is done to a sample is only told of", async () => {
   expect(write).not.toHaveBeenCalled();
 });
 
+test.each([
+  ["saving", "Saving…"],
+  ["publishing", "Publishing…"],
+  ["dirty", "Unsaved changes | Save"],
+  ["ready", "Publish"],
+  ["draft-error", "Commit failed | Retry"],
+  ["publish-error", "Deploy failed | Retry"],
+  ["production", "Open"],
+])("the sample %s shows in the toolbar: %s", (id, expected) => {
+  const { bar } = openTab(id).tab.shownApp?.draft ?? {};
+  expect([bar?.status?.text, bar?.action.label].filter(Boolean).join(" | ")).toBe(expected);
+});
+
 test("the app itself comes back as it was, and another app has no sample in its place", () => {
   const { tab, review } = openTab();
   const { content } = tab;

@@ -8,10 +8,22 @@ export interface ReviewScenario {
   label: string;
   /** The part of the tab that shows the state. */
   view: string;
-  group: "Data" | "Preview" | "Problems";
+  group: "Data" | "Preview" | "Problems" | "Draft" | "Production" | "Domains";
   /** What the app is made of; else it has a page and nothing more. */
   inventory?: "full" | "processes";
   issue?: "computer" | "repo" | "folder" | "slots" | "preview";
+  /** How far the last commit has come on its way to the app's users. */
+  commit?: "saved" | "published" | "released";
+  hasEdits?: boolean;
+  domain?:
+    | "needs-public"
+    | "needs-release"
+    | "empty"
+    | "pending-dns"
+    | "pending-certificate"
+    | "active"
+    | "error"
+    | "checking";
   /** While something is awaited. */
   statusText?: string;
   control?: PreviewIntentControl;
@@ -80,7 +92,49 @@ const scenarios: readonly ReviewScenario[] = [
   problem("folder-missing", "Checkout missing", "folder"),
   problem("slots-full", "Preview limit reached", "slots"),
   problem("error", "Preview crashed", "preview"),
+  draft("saving", "Saving draft", { commit: "released", hasEdits: true }),
+  draft("publishing", "Publishing", { commit: "published" }),
+  draft("dirty", "Unsaved changes", { commit: "released", hasEdits: true }),
+  draft("ready", "Ready to publish", { commit: "saved" }),
+  draft("draft-error", "Save failed", { commit: "released", hasEdits: true }),
+  draft("publish-error", "Publish failed", { commit: "published" }),
+  {
+    id: "production",
+    label: "Published app",
+    view: "All Production sections",
+    group: "Production",
+    inventory: "full",
+    commit: "released",
+  },
+  domain("needs-public", "Needs public", "make public first"),
+  domain("needs-release", "Needs release", "release UI first"),
+  domain("empty", "Empty domain", "add hostname"),
+  domain("pending-dns", "Pending DNS", "DNS instructions"),
+  domain("pending-certificate", "Pending certificate", "waiting for HTTPS"),
+  domain("active", "Active domain", "live HTTPS"),
+  domain("error", "Domain error", "verification failed"),
+  domain("checking", "Checking domain", "check in progress"),
 ];
+
+function draft(id: string, label: string, state: Partial<ReviewScenario>): ReviewScenario {
+  return { id, label, view: "Draft toolbar", group: "Draft", ...state };
+}
+
+function domain(
+  domain: NonNullable<ReviewScenario["domain"]>,
+  label: string,
+  view: string,
+): ReviewScenario {
+  return {
+    id: `domain-${domain}`,
+    label,
+    view: `Domains · ${view}`,
+    group: "Domains",
+    inventory: "full",
+    commit: domain === "needs-release" ? "saved" : "released",
+    domain,
+  };
+}
 
 function problem(id: string, label: string, issue: ReviewScenario["issue"]): ReviewScenario {
   return { id, label, view: "Issue panel", group: "Problems", issue };

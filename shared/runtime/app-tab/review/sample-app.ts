@@ -1,3 +1,4 @@
+import type { AppCatalogEntry } from "../../apps/catalog-entry.ts";
 import type { Disposer } from "../../disposers.ts";
 import { AppPreviewStore } from "../app-preview-store.ts";
 import { AppWebView } from "../app-web-view.ts";
@@ -11,14 +12,17 @@ import {
 } from "../preview-phase.ts";
 import { ProcessCard } from "../process-card.ts";
 import type { ProcessRun } from "../process-runs.ts";
+import { AppDraft } from "../releases/app-draft.ts";
 import type { AppReviewMock } from "./app-review-mock.ts";
 import type { ReviewScenario } from "./review-scenarios.ts";
 import { sampleConfig, samplePageUrl, sampleRows, sampleRuns } from "./sample-data.ts";
 import { sampleIssue } from "./sample-issue.ts";
+import { sampleDomain, sampleItem, sampleJobs } from "./sample-release.ts";
 
 /** An app as it is in one state. It reads no row and changes nothing, so it is neither opened nor closed. */
 export class SampleApp extends OpenApp {
   override readonly preview: AppPreviewStore;
+  override readonly draft: AppDraft;
 
   constructor(
     private readonly review: AppReviewMock,
@@ -27,9 +31,25 @@ export class SampleApp extends OpenApp {
   ) {
     super(app.runtime, app.tab, app.spaceId, app.appId);
     this.preview = new SamplePreview(this, review);
-    this.data.driveRow = { name: app.name, app_config: sampleConfig(scenario) };
+    this.draft = new SampleDraft(this);
+    this.draft.isSaving = scenario.id === "saving";
+    this.data.driveRow = {
+      name: app.name,
+      app_config: sampleConfig(scenario),
+      ...sampleItem(scenario),
+    };
     this.data.runtimeRows = sampleRows(scenario);
     this.data.runtimeLoading = false;
+    this.releases.rows = sampleJobs(scenario);
+    this.domain.row = sampleDomain(scenario);
+    this.domain.running = scenario.domain === "checking" ? "check" : null;
+  }
+
+  override get catalogEntry(): AppCatalogEntry | null {
+    const isPublished = this.scenario.commit && this.scenario.commit !== "saved";
+    return isPublished
+      ? ({ slug: "sample", isOwned: true, definition: {} } as AppCatalogEntry)
+      : null;
   }
 
   override get hasContent(): boolean {
@@ -75,6 +95,16 @@ export class SampleApp extends OpenApp {
 
   protected override createProcessCard(name: string): ProcessCard {
     return new SampleProcessCard(this, name, this.review);
+  }
+}
+
+class SampleDraft extends AppDraft {
+  constructor(private readonly sample: SampleApp) {
+    super(sample);
+  }
+
+  override get saveError(): string | null {
+    return this.sample.scenario.id === "draft-error" ? "Commit failed" : null;
   }
 }
 

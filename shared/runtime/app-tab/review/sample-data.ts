@@ -35,8 +35,10 @@ export function sampleConfig({ inventory }: ReviewScenario): string {
   });
 }
 
-export function sampleRows({ id, inventory }: ReviewScenario): AppRuntimeRow[] {
+export function sampleRows({ commit, id, inventory }: ReviewScenario): AppRuntimeRow[] {
+  const live = { id: "sample:live", mode: "production", fly_app_name: "sample" };
   return [
+    ...(commit === "released" ? [{ ...sampleRow(page, "running"), ...live }] : []),
     ...(id === "running" ? [sampleRow(page, "running")] : []),
     ...(inventory ? [sampleRow(sync, "running"), sampleRow(summary, "stopped")] : []),
   ];

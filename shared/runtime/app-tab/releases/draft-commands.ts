@@ -1,0 +1,43 @@
+import { t } from "@lingui/core/macro";
+import type { PaletteAction } from "../../palette/palette-records.ts";
+import type { OpenApp } from "../open-app.ts";
+import { type DraftActionId, runDraftAction } from "./draft-bar.ts";
+
+/** The next step on an app's way to its users, for the command palette. */
+export function draftCommands(app: OpenApp): PaletteAction[] {
+  const { bar } = app.draft;
+  const look = bar && !bar.action.isRunning && looks()[bar.action.id];
+  if (!look) return [];
+  const { id } = bar.action;
+  const [name, label, iconName, keywords] = look;
+  return [
+    {
+      id: `app-workspace:${name}`,
+      label,
+      iconName,
+      keywords: keywords.split(" "),
+      canExecute: () => id === "view-log" || !app.draft.isWorking,
+      onSelect: () => void runDraftAction(app, id),
+    },
+  ];
+}
+
+type Look = readonly [name: string, label: string, iconName: string, keywords: string];
+
+function looks(): Partial<Record<DraftActionId, Look>> {
+  const save = "save draft commit snapshot";
+  const publish = "publish deploy release";
+  return {
+    save: ["save-draft", t`Save`, "file", save],
+    "retry-save": ["save-draft", t`Retry save`, "arrows-clockwise", save],
+    publish: ["publish", t`Publish`, "package", `${publish} ship`],
+    "retry-publish": ["retry-publish", t`Retry publish`, "arrows-clockwise", `${publish} failed`],
+    "view-log": ["view-publish-log", t`View publish log`, "terminal", `${publish} log logs build`],
+    "open-published": [
+      "open-published",
+      t`Go to published app`,
+      "globe",
+      "published open live app",
+    ],
+  };
+}

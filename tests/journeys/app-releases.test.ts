@@ -1,0 +1,53 @@
+import type { Page } from "playwright-core";
+import { makeApp } from "./app-files.ts";
+import { journey } from "./journey.ts";
+import { tabNamed } from "./tab-strip.ts";
+import { button, openMainThread } from "./thread-pane.ts";
+
+const status = (page: Page, name: string | RegExp) => page.getByRole("status", { name });
+
+async function publish(page: Page) {
+  await button(page, "Publish").click();
+  await page.getByRole("dialog").getByRole("button", { name: "Publish" }).click();
+}
+
+journey(
+  "an app goes from an edit to its users in front of all windows, and outlasts a release that fails",
+  { timeout: 240_000 },
+  async ({ page, otherPage, expect }) => {
+    const account = await openMainThread(page, otherPage);
+    const { source, write } = await makeApp(page, account);
+    const windows = [page, otherPage];
+    for (const window of windows) {
+      await window.getByRole("link", { name: "collects good ideas" }).click();
+      await button(window, "Publish").waitFor();
+    }
+
+    await write(source.replace('"Board"', '"Ideas"'));
+    for (const window of windows) await status(window, "Unsaved changes").waitFor();
+    await button(page, "Save").click();
+    await publish(otherPage);
+    for (const window of windows) await status(window, "Publishing…").waitFor();
+    await button(page, "View log").click();
+    await page.locator("[data-app-logs] [data-stream]").first().waitFor();
+    await tabNamed(page, "collects good ideas").click();
+    for (const window of windows) await button(window, "Share").waitFor();
+
+    // What the compiler says first names the place.
+    await write(`${source}}`);
+    await button(otherPage, "Save").click();
+    await publish(otherPage);
+    for (const window of windows) await status(window, /main\.ts:\d+/).waitFor();
+    expect(await button(otherPage, "Share").isVisible()).toBe(true);
+
+    await write(source);
+    await button(otherPage, "Save").click();
+    await publish(otherPage);
+    const isReleased = async (window: Page) => {
+      await status(window, "Publishing…").waitFor();
+      await status(window, "Publishing…").waitFor({ state: "detached" });
+      return (await button(window, "Retry").count()) === 0;
+    };
+    expect(await Promise.all(windows.map(isReleased))).toEqual([true, true]);
+  },
+);
