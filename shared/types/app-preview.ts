@@ -104,3 +104,12 @@ export interface AppMethods {
   /** Sends a log in pieces, each the base64 of a list of lines: that of a part, or of a run that has not ended. */
   "apps.log": { params: { sourceId: string; follow: boolean }; result: null };
 }
+
+/**
+ * With Control or Command these are for the program, also while the keyboard is in a preview. They only show and hide
+ * something: the page of an app is anyone's code, and could send them by itself.
+ */
+export const PROGRAM_KEYS = "kpe123456789";
+
+/** How the page of an app hands on such a `key`. */
+export const PROGRAM_KEY_MESSAGE = "tovane-preview-key";

@@ -31,6 +31,10 @@ journey(
     await openSettings(page);
     await page.keyboard.press("Escape");
     await tabNamed(page, "collects good ideas").click();
+    // The program's keys work in the page too.
+    await field.press("Control+k");
+    await page.getByRole("dialog").getByRole("listbox").waitFor();
+    await page.keyboard.press("Control+k");
     expect(await field.inputValue()).toBe("Half an id");
 
     await write(source.replace('"Board"', '"Ideas"'));

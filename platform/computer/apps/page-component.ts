@@ -1,4 +1,9 @@
-import { PREVIEW_NEWS_PATH, type PreviewFile } from "#shared/types/app-preview.ts";
+import {
+  PREVIEW_NEWS_PATH,
+  PROGRAM_KEY_MESSAGE,
+  PROGRAM_KEYS,
+  type PreviewFile,
+} from "#shared/types/app-preview.ts";
 import type { Build } from "./build.ts";
 import { type Component, type ComponentParts, tellCrash, tellState } from "./component.ts";
 
@@ -59,7 +64,7 @@ export class PageComponent implements Component {
       '<meta name="viewport" content="width=device-width, initial-scale=1">',
       `<title>${escaped(this.wanted.name)}</title>`,
       '<link rel="icon" href="data:,">',
-      this.parts.isReleased ? "" : followingScript(build.id),
+      this.parts.isReleased ? "" : previewScript(build.id),
       style || "",
       script || "",
       "<body>",
@@ -68,7 +73,8 @@ export class PageComponent implements Component {
   }
 }
 
-function followingScript(buildId: string): string {
+/** Follows the builds, and leaves the program its keys. */
+function previewScript(buildId: string): string {
   return `<script>{
     const follow = () => {
       const news = new EventSource("${PREVIEW_NEWS_PATH}?build=${buildId}");
@@ -77,6 +83,14 @@ function followingScript(buildId: string): string {
       news.onerror = () => news.readyState === EventSource.CLOSED && setTimeout(follow, 5000);
     };
     follow();
+    addEventListener("keydown", (event) => {
+      const { key, altKey, ctrlKey, metaKey, shiftKey, defaultPrevented } = event;
+      const isCommand = /^Mac/.test(navigator.platform) ? metaKey : ctrlKey;
+      if (parent === window || defaultPrevented || !isCommand || altKey || shiftKey) return;
+      if (!"${PROGRAM_KEYS}".includes(key)) return;
+      event.preventDefault();
+      parent.postMessage({ type: "${PROGRAM_KEY_MESSAGE}", key }, "*");
+    });
   }</script>`;
 }
 

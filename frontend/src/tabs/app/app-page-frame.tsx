@@ -1,8 +1,12 @@
 import { t } from "@lingui/core/macro";
 import { useEffect, useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
+import { recordOf } from "#shared/json.ts";
 import type { AppWebView } from "#shared/runtime/app-tab/app-web-view.ts";
+import { normalizeShortcutKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import { PROGRAM_KEY_MESSAGE, PROGRAM_KEYS } from "#shared/types/app-preview.ts";
 import { frameAddress } from "#shared/url/link-checks.ts";
+import { runtime } from "../../runtime.ts";
 
 const Frame = styled.iframe`
   position: absolute;
@@ -44,6 +48,17 @@ export function AppPageFrame({ view, url, isShown }: AppPageFrameProps) {
     window.addEventListener("blur", noteUse);
     return () => window.removeEventListener("blur", noteUse);
   }, [view]);
+  useEffect(() => {
+    const takeKey = ({ data, source }: MessageEvent) => {
+      const frame = frameRef.current;
+      if (source !== frame?.contentWindow || document.activeElement !== frame) return;
+      const { type, key } = recordOf(data);
+      if (type !== PROGRAM_KEY_MESSAGE || !PROGRAM_KEYS.split("").includes(String(key))) return;
+      runtime.shortcut.dispatchShortcut(normalizeShortcutKey(`mod+${key}`), true);
+    };
+    window.addEventListener("message", takeKey);
+    return () => window.removeEventListener("message", takeKey);
+  }, []);
   return (
     <Frame
       ref={frameRef}
