@@ -7,6 +7,7 @@ import { startService } from "../service-process.ts";
 import { measureAccounts } from "./accounts.ts";
 import { measureAppFiles } from "./app-files.ts";
 import { measureAppLog } from "./app-log.ts";
+import { measureAppReleases } from "./app-releases.ts";
 import { measureAppTab } from "./app-tab.ts";
 import { measureCatchingUp } from "./catching-up.ts";
 import { measureChanges } from "./changes.ts";
@@ -107,6 +108,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "computer-pages": () => measureComputerPages(service.url),
   "app-tab": () => measureAppTab(service.url),
   "app-files": () => measureAppFiles(),
+  "app-releases": () => measureAppReleases(service.url),
   "app-log": () => measureAppLog(service.url),
   "remote-checks": () => measureRemoteChecks(service.url),
   "large-log": () => measureLargeLog(service.url),

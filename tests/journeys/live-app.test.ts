@@ -102,3 +102,24 @@ journey(
     expect(await statusOf(`tovane-${appId}.apps.localhost`)).toBe(404);
   },
 );
+
+journey(
+  "the earlier releases of an app show ten at a time, each with its output",
+  { timeout: 120_000 },
+  async ({ page, expect }) => {
+    await openMainThread(page);
+    await send(page, "[mock:app,25]");
+    await page.getByRole("link", { name: "App", exact: true }).click();
+    await button(page, "Manage").click();
+    await button(page, "Activity").click();
+    const earlier = page.getByRole("group", { name: /^Deploy / });
+    // The newest has the card above them.
+    for (const count of [9, 19, 24]) {
+      await expect.poll(() => earlier.count(), patiently).toBe(count);
+      if (count < 24) await button(page, "Show 10 more").click();
+    }
+    expect(await button(page, "Show 10 more").count()).toBe(0);
+    await earlier.filter({ hasText: "Failed" }).last().getByText("Open output").click();
+    await page.locator("[data-stream=stderr]").first().waitFor();
+  },
+);
