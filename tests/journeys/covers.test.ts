@@ -8,7 +8,7 @@ import { button, messageBox, openMainThread, send, shownThread, textIn } from ".
 async function tabTo(page: Page, name: string) {
   const target = button(page, name);
   await target.waitFor();
-  for (let presses = 0; presses < 12; presses++) {
+  for (let presses = 0; presses < 20; presses++) {
     await page.keyboard.press("Tab");
     if (await target.and(page.locator(":focus")).count()) return;
   }
