@@ -5,6 +5,7 @@ import { toError } from "../../to-error.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { AppCatalogEntry } from "../apps/catalog-entry.ts";
 import type { PaletteAction } from "../palette/palette-records.ts";
+import type { UnsentEntries } from "../unsent/unsent-entries.ts";
 import { AppCheckoutComputer } from "./app-checkout-computer.ts";
 import { appCommands } from "./app-commands.ts";
 import { AppDetails } from "./app-details.ts";
@@ -99,6 +100,12 @@ export class OpenApp {
   /** Others have built it, and the space only uses it. */
   get isFromCatalog(): boolean {
     return this.data.driveRow?.app_managed === 1;
+  }
+
+  /** What its user has typed in "Manage" and not saved. */
+  get typedTexts(): UnsentEntries<{ text: string }> | null {
+    const { session, unsent } = this.runtime;
+    return unsent.entriesOf(`${session.user?.id}`, "apps");
   }
 
   /** An app has nothing to run before its first commit. */

@@ -10,6 +10,7 @@ import { jsonOf, originOf, type UnsentState, unsentState, writtenAtOf } from "./
 
 export type UnsentKind =
   | "agents"
+  | "apps"
   | "automations"
   | "commits"
   | "drafts"

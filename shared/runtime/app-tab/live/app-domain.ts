@@ -8,6 +8,7 @@ import { failureText } from "../../api/failure-text.ts";
 import { Disposers } from "../../disposers.ts";
 import type { OpenApp } from "../open-app.ts";
 import { requireOk } from "./app-request.ts";
+import { TypedText } from "./typed-text.ts";
 
 /** An entry that the user makes at the provider of the domain. */
 export interface DnsRecord {
@@ -29,14 +30,15 @@ export interface DomainStatus {
 /** The host name of the user's own that leads to a released app. The service writes its row. */
 export class AppDomain {
   @observableRef accessor row: SqlRow | null = null;
-  /** What the user has typed for a new one. */
-  @observable accessor hostnameDraft = "";
   @observable accessor isExpanded = false;
   /** There is one request at a time. */
   @observable accessor running: "add" | "check" | "remove" | null = null;
+  private readonly draft: TypedText;
   private readonly disposers = new Disposers();
 
-  constructor(private readonly app: OpenApp) {}
+  constructor(private readonly app: OpenApp) {
+    this.draft = new TypedText(app, "domain");
+  }
 
   init() {
     this.disposers.add(
@@ -52,6 +54,11 @@ export class AppDomain {
 
   close() {
     this.disposers.dispose();
+  }
+
+  /** What the user has typed for a new one. */
+  get hostnameDraft(): string {
+    return this.draft.value ?? "";
   }
 
   get hostname(): string | null {
@@ -125,8 +132,8 @@ export class AppDomain {
     return this.hostnameDraft.trim() !== "" && !this.running;
   }
 
-  @action setHostnameDraft(text: string) {
-    this.hostnameDraft = text;
+  setHostnameDraft(text: string) {
+    this.draft.set(text || null);
   }
 
   @action toggleExpanded() {

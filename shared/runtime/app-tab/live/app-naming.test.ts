@@ -1,6 +1,7 @@
 import { observable, runInAction } from "mobx";
 import { expect, test, vi } from "vitest";
 import { SERVICE_APP_DOMAIN } from "../../../settings/public-addresses.ts";
+import { OpenApp } from "../open-app.ts";
 import { openTestApp, uiRow } from "../testing.ts";
 
 function openSharedApp() {
@@ -59,6 +60,17 @@ test("an own domain is shared once it is live", () => {
   });
   naming.copyLink();
   expect(copy).toHaveBeenCalledWith("http://shop.localhost:4000");
+});
+
+test("what was typed is still there when the app is opened again, until it is saved", async () => {
+  const { app, naming } = openSharedApp();
+  const openAgain = () => new OpenApp(app.runtime, app.tab, app.spaceId, app.appId);
+  naming.slug.type("shop");
+  app.domain.setHostnameDraft("shop.example");
+  expect(openAgain().naming.slug.input).toBe("shop");
+  expect(openAgain().domain.hostnameDraft).toBe("shop.example");
+  await naming.slug.save();
+  expect(openAgain().naming.slug.input).toBe("ideas");
 });
 
 test.each([

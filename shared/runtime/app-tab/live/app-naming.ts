@@ -12,6 +12,7 @@ import type { OpenApp } from "../open-app.ts";
 import { requireOk } from "./app-request.ts";
 import { EditedText } from "./edited-text.ts";
 import type { AppShareAction, AppShareProps } from "./share-panel.ts";
+import { TypedText } from "./typed-text.ts";
 
 /** The name of an app, its address, and the panel in which it is shared. */
 export class AppNaming {
@@ -22,12 +23,12 @@ export class AppNaming {
   readonly slug: EditedText;
 
   constructor(private readonly app: OpenApp) {
-    this.name = new EditedText({
+    this.name = new EditedText(new TypedText(app, "name"), {
       stored: () => app.name,
       finished: (text) => text.trim().replaceAll("/", "-"),
       save: (name) => app.carryOut("Update app name", () => this.rename(name)),
     });
-    this.slug = new EditedText({
+    this.slug = new EditedText(new TypedText(app, "slug"), {
       // That of an installed app is its publisher's.
       stored: () => (app.catalogEntry?.isOwned && app.catalogEntry.slug) || "",
       typed: typedAppSlug,

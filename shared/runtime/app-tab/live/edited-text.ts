@@ -1,6 +1,7 @@
 import { action, observable, runInAction } from "mobx";
 import { failureText } from "../../api/failure-text.ts";
 import { SavedValue } from "./saved-value.ts";
+import type { TypedText } from "./typed-text.ts";
 
 interface TextRules {
   stored(): string;
@@ -14,13 +15,14 @@ interface TextRules {
 
 /** A text of an app in the field in which its user changes it. */
 export class EditedText {
-  /** What the user has typed and not saved. */
-  @observable private accessor draft: string | null = null;
   /** Why it could not be saved. */
   @observable accessor error: string | null = null;
   private readonly saved: SavedValue<string>;
 
-  constructor(private readonly rules: TextRules) {
+  constructor(
+    private readonly draft: TypedText,
+    private readonly rules: TextRules,
+  ) {
     this.saved = new SavedValue(rules.stored);
   }
 
@@ -34,7 +36,7 @@ export class EditedText {
 
   /** What the field shows. */
   get input(): string {
-    return this.draft ?? this.value;
+    return this.draft.value ?? this.value;
   }
 
   get canSave(): boolean {
@@ -44,12 +46,12 @@ export class EditedText {
   }
 
   @action type(text: string) {
-    this.draft = this.rules.typed?.(text) ?? text;
+    this.draft.set(this.rules.typed?.(text) ?? text);
     this.error = null;
   }
 
   @action reset() {
-    this.draft = null;
+    this.draft.set(null);
     this.error = null;
   }
 

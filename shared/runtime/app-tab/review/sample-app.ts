@@ -77,6 +77,10 @@ export class SampleApp extends OpenApp {
     return this.scenario.control ?? null;
   }
 
+  override get typedTexts() {
+    return null;
+  }
+
   override async carryOut(label: string) {
     this.review.simulate(label);
   }
