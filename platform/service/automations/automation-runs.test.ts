@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { TestThread } from "../chat/testing.ts";
 import type { TestService } from "../contract.ts";
+import type { Environment } from "../settings.ts";
 import { mainThreadId } from "../sync/derived-ids.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
 import { startTestService } from "../testing.ts";
@@ -20,7 +21,8 @@ let assistantId: string;
 /** The user's main conversation with the assistant. */
 let main: TestThread;
 
-const start = () => startTestService({ file: join(folder, "service.db"), timers: "manual" });
+const start = (env: Environment = {}) =>
+  startTestService({ file: join(folder, "service.db"), timers: "manual", env });
 
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), "automations-"));
@@ -35,10 +37,10 @@ afterEach(async () => {
   await rm(folder, { recursive: true });
 });
 
-async function restart() {
+async function restart(env?: Environment) {
   const { time } = service.clock;
   await service.close();
-  service = await start();
+  service = await start(env);
   service.clock.time = time;
   main.service = service;
 }
@@ -127,6 +129,18 @@ test("what came due while no service ran is run once, and a run that was cut off
   expect(prompts()).toBe(1);
   await restart();
   expect(row()?.last_error).toMatch(/restarted/);
+});
+
+test("a run reaches no computer that whoever wrote its prompt may not reach", async () => {
+  await restart({ SERVICE_COMPUTERS: "off" });
+  user = await signIn(service.url, "anna");
+  const { patch } = await add("[mock:text-only,100]");
+  await restart();
+  user = await signIn(service.url, "anna");
+  await patch({ name: "Renamed by somebody who may" });
+  service.clock.advance(MINUTE_MS);
+  const turns = service.select("SELECT obstacle FROM turns", []);
+  expect(turns).toEqual([{ obstacle: expect.stringMatching(/switched off/) }]);
 });
 
 test("nothing runs for a user who has left the space", async () => {

@@ -217,7 +217,8 @@ export class AutomationEditor {
   }
 
   @computed private get neverRuns(): boolean {
-    return nextRunTime(this.expression, Date.now(), this.timezone) === null;
+    const { expression } = this;
+    return nextRunTime(expression, Date.now(), this.timezoneOf(expression)) === null;
   }
 
   @computed private get fields(): AutomationFields {
