@@ -52,7 +52,11 @@ export async function buildForRelease(folder: string, part: Part): Promise<Build
 /** What `buildForRelease` has made of a part. */
 export async function readRelease(folder: string, part: Part): Promise<Build> {
   const place = placeOfRelease(folder, part);
-  const names = await readdir(place);
+  const names = await readdir(place).catch(() => []);
+  if (names.length === 0) {
+    const summary = "The files of this release are missing.";
+    return { ok: false, id: place, error: { summary, text: summary } };
+  }
   const read = async (name: string) => ({ name, content: await readFile(join(place, name)) });
   return { ok: true, id: place, files: await Promise.all(names.map(read)) };
 }

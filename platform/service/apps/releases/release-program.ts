@@ -45,6 +45,11 @@ export class ReleaseProgram {
     await this.program?.switchOff();
   }
 
+  /** Not where the service has no program for it, or may run none. */
+  get canRun(): boolean {
+    return this.program !== null;
+  }
+
   /** Null while it does not run. */
   get current(): ComputerLine | null {
     return this.line;

@@ -165,7 +165,7 @@ export class ReleasedApps {
     if (!jobId || !component) throw new Refusal(404, "There is no such app.");
     if (this.rows.isPaused(app.itemId)) throw new Refusal(503, "This app is paused.");
     const id = partId(jobId, component);
-    if (!this.states.has(id)) {
+    if (!this.states.has(id) && this.parts.releaseProgram.canRun) {
       await this.follow();
       await this.settled([id], startTimeoutMs);
     }

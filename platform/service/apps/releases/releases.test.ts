@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { existsSync, mkdtempSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { type IncomingMessage, request } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -50,7 +50,15 @@ test(
   "the last commit of an app becomes what its users get, until the next one is published",
   async () => {
     const { app, ask, edit, item, jobs, publish, published, save, visit } = await startReleasing();
+    const installed = join(String(item()?.checkout_path), "node_modules/greeting");
+    mkdirSync(installed, { recursive: true });
+    writeFileSync(join(installed, "index.js"), 'export default "Hello";');
     edit("components/board/main.ts", '"Board"', '"Ideas"');
+    edit(
+      "components/board/main.ts",
+      /^/,
+      'import greeting from "greeting"; console.log(greeting);',
+    );
     await save();
     edit("components/board/main.ts", '"Ideas"', '"Not yet"');
     expect(await publish()).toMatchObject({ status: "succeeded", stage: "releasing", error: null });
@@ -58,7 +66,7 @@ test(
     expect(item()).toMatchObject({ deployed_commit_hash: item()?.commit_hash });
     await ask("PATCH /apps/:app/visibility", { isPublic: true });
     const script = async () => (await visit(address, "/main.js")).text;
-    expect(await script()).toContain("Ideas");
+    expect(await script()).toMatch(/Hello.*Ideas/s);
     expect((await visit(`tovane-${app.id}.apps.localhost`)).text).toContain("/main.js");
 
     edit("components/board/main.ts", '"Not yet"', '"Not yet');
@@ -169,3 +177,15 @@ test(
   },
   long,
 );
+
+test("an app with earlier releases tells of each, and why every third has failed", async () => {
+  const { anna, makeApp, select, url } = await startReleasing();
+  const { id } = await makeApp("[mock:app,7]");
+  const jobs = select("SELECT * FROM deploy_jobs WHERE drive_item_id = ?", [id]);
+  const failed = jobs.filter(({ status }) => status === "failed");
+  expect([jobs.length, failed.length]).toEqual([7, 2]);
+  const log = await fetch(`${url()}/apps/${id}/deploy-jobs/${failed[0]?.id}/logs`, {
+    headers: { Authorization: `Bearer ${anna.token}` },
+  });
+  expect(await log.text()).toMatch(/Building Board.*main.ts:3: Unterminated.*event: done/s);
+});
