@@ -7,7 +7,9 @@ test("the lists from which an agent's access is picked", () => {
   const installations = [{ id: "i", identity: { displayName: "ada@a.example" } }, { id: "j" }];
   const mail = { title: "Mail", subtitle: "Reads", source: { type: "system", key: "mail" } };
   const stores = {
-    apps: { rows: [true, false].map((installed) => ({ ...mail, installed, installations })) },
+    apps: {
+      catalog: { rows: [true, false].map((installed) => ({ ...mail, installed, installations })) },
+    },
     computerSettings: {
       displayComputers: [laptop],
       computerMap: new Map([["c", laptop]]),

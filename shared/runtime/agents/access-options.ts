@@ -1,5 +1,6 @@
 import { computed } from "mobx";
 import type { AppRuntime } from "../app-runtime.ts";
+import { catalogOf } from "../apps/app-catalog.ts";
 import { computerIconName, computerTypeLabel } from "../computers/computer-kinds.ts";
 import { modelOptions } from "../models/model-options.ts";
 
@@ -28,8 +29,8 @@ export class AccessOptions {
   }
 
   @computed get apps(): AccessOption[] {
-    return this.runtime.apps.rows
-      .filter(({ installed }) => installed)
+    return catalogOf(this.runtime)
+      .rows.filter(({ installed }) => installed)
       .flatMap(({ installations, title, subtitle, iconUrl, source }) =>
         installations.map(({ id, identity }) => ({
           id,

@@ -3,6 +3,7 @@ import { computed } from "mobx";
 import { textOf } from "../../json.ts";
 import { toError } from "../../to-error.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { catalogOf } from "../apps/app-catalog.ts";
 import type { AppCatalogEntry } from "../apps/catalog-entry.ts";
 import type { PaletteAction } from "../palette/palette-records.ts";
 import type { UnsentEntries } from "../unsent/unsent-entries.ts";
@@ -94,7 +95,7 @@ export class OpenApp {
 
   /** What the catalogue says of it, once it is published or installed. */
   get catalogEntry(): AppCatalogEntry | null {
-    return this.runtime.apps.viewByCatalogId(textOf(this.data.driveRow?.app_id) ?? null);
+    return catalogOf(this.runtime).viewByCatalogId(textOf(this.data.driveRow?.app_id) ?? null);
   }
 
   /** Others have built it, and the space only uses it. */

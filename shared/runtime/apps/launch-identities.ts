@@ -3,6 +3,7 @@ import { action, observable, runInAction } from "mobx";
 import { appIdentityKeys } from "../../url/app-identity-keys.ts";
 import { readJsonResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { AppIdentityHandshake } from "./app-identity-handshake.ts";
 
 interface Launch {
   token: string;
@@ -21,7 +22,15 @@ export class LaunchIdentities {
   /** Tells whether the space or user has changed during a request. */
   private generation = 0;
 
-  constructor(private readonly runtime: AppRuntime) {}
+  private readonly handshake = new AppIdentityHandshake();
+
+  constructor(private readonly runtime: AppRuntime) {
+    this.handshake.open();
+  }
+
+  close() {
+    this.handshake.close();
+  }
 
   urlOf(itemId: string): string | null {
     return this.launches.get(itemId)?.url ?? null;
@@ -45,6 +54,7 @@ export class LaunchIdentities {
     const url = (typeof answer.url === "string" && answer.url.trim()) || null;
     // First, as the app's page asks for it as soon as it opens.
     for (const key of appIdentityKeys(itemId, url)) {
+      this.handshake.register(key, token, ttlMs);
       runtime.registerAppIdentityToken(key, token, ttlMs);
     }
     runInAction(() => this.launches.set(itemId, { token, expiresAtMs: Date.now() + ttlMs, url }));
@@ -54,6 +64,7 @@ export class LaunchIdentities {
   @action clear() {
     this.generation++;
     this.launches.clear();
+    this.handshake.clear();
     this.runtime.clearAppIdentityToken();
   }
 }

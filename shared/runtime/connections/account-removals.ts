@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import type { AppRuntime } from "../app-runtime.ts";
+import { catalogOf } from "../apps/app-catalog.ts";
 import type { AppInstallRow } from "../apps/catalog-entry.ts";
 import { ConnectionsApi, failureText } from "./connections-api.ts";
 
@@ -10,14 +11,16 @@ export class AccountRemovals {
   constructor(private readonly runtime: AppRuntime) {}
 
   async disconnect(installationId: string): Promise<boolean> {
-    const { apps, space, toast } = this.runtime;
+    const { space, toast } = this.runtime;
     const spaceId = space.currentSpaceId;
     if (!spaceId || this.running.has(installationId)) return false;
     this.running.add(installationId);
     this.show(installationId, "disconnecting", null);
     try {
       await new ConnectionsApi(this.runtime, spaceId).disconnect(installationId);
-      apps.changeInstalls((rows) => rows.filter(({ id }) => id !== installationId));
+      catalogOf(this.runtime).changeInstalls((rows) =>
+        rows.filter(({ id }) => id !== installationId),
+      );
       return true;
     } catch (thrown) {
       const message = failureText(thrown, t`Couldn't disconnect. Try again.`);
@@ -38,7 +41,7 @@ export class AccountRemovals {
       app_installation_state: state,
       app_installation_error: error && JSON.stringify(error),
     };
-    this.runtime.apps.changeInstalls((rows) =>
+    catalogOf(this.runtime).changeInstalls((rows) =>
       rows.map((row) => (row.id === installationId ? { ...row, ...changed } : row)),
     );
   }

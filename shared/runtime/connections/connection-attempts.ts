@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { action, observable, reaction } from "mobx";
-import { installingRow } from "../apps/apps-store.ts";
+import { catalogOf, installingRow } from "../apps/app-catalog.ts";
 import type { AppInstallRow } from "../apps/catalog-entry.ts";
 import {
   type AccountIdentity,
@@ -104,10 +104,10 @@ export class ConnectionAttempts {
 
   /** Has the account count as being connected, until the database delivers the next rows. */
   showInstalling({ connectorId, installationId }: ConnectionAttempt) {
-    const { apps } = this.connectors.runtime;
-    if (apps.installs.some(({ id }) => id === installationId)) return;
+    const catalog = catalogOf(this.connectors.runtime);
+    if (catalog.installs.some(({ id }) => id === installationId)) return;
     const name = this.connectors.find(connectorId)?.name ?? connectorId;
-    apps.changeInstalls((rows) => [...rows, installingRow(installationId, connectorId, name)]);
+    catalog.changeInstalls((rows) => [...rows, installingRow(installationId, connectorId, name)]);
   }
 
   @action private begin(
@@ -148,12 +148,12 @@ export class ConnectionAttempts {
   /** Without an account. */
   @action private end(attempt: ConnectionAttempt) {
     const { installationId, isNew } = attempt;
-    const { apps } = this.connectors.runtime;
+    const catalog = catalogOf(this.connectors.runtime);
     const isGivenUp = (row: AppInstallRow) =>
       row.id === installationId && row.app_installation_state === "installing";
     // In the next space there is no such row.
-    if (isNew && apps.installs.some(isGivenUp)) {
-      apps.changeInstalls((rows) => rows.filter((row) => !isGivenUp(row)));
+    if (isNew && catalog.installs.some(isGivenUp)) {
+      catalog.changeInstalls((rows) => rows.filter((row) => !isGivenUp(row)));
     }
     this.forget(attempt);
   }
@@ -164,7 +164,7 @@ export class ConnectionAttempts {
   }
 
   private changeRow(id: string, change: (row: AppInstallRow) => AppInstallRow) {
-    const { apps } = this.connectors.runtime;
-    apps.changeInstalls((rows) => rows.map((row) => (row.id === id ? change(row) : row)));
+    const catalog = catalogOf(this.connectors.runtime);
+    catalog.changeInstalls((rows) => rows.map((row) => (row.id === id ? change(row) : row)));
   }
 }

@@ -1,6 +1,7 @@
 import { action, compareShallow, computed, observable } from "mobx";
 import { grouped } from "../../grouped.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { catalogOf } from "../apps/app-catalog.ts";
 import type { AppCatalogEntry } from "../apps/catalog-entry.ts";
 import { narrowed } from "../narrowed.ts";
 import { AccountRemovals } from "./account-removals.ts";
@@ -38,8 +39,8 @@ export class Connectors {
   }
 
   @computed get items(): readonly ConnectorItem[] {
-    return this.runtime.apps.rows
-      .filter(({ isConnector }) => isConnector)
+    return catalogOf(this.runtime)
+      .rows.filter(({ isConnector }) => isConnector)
       .map((entry) => this.itemOf(entry));
   }
 

@@ -91,12 +91,10 @@ export class DesktopAppRuntime extends PageRuntime {
   }
 
   override registerAppIdentityToken(key: string, token: string, ttlMs: number) {
-    super.registerAppIdentityToken(key, token, ttlMs);
     void apps("setIdentityToken")?.setIdentityToken(key, token, Date.now() + ttlMs);
   }
 
   override clearAppIdentityToken(key?: string) {
-    super.clearAppIdentityToken(key);
     void apps("clearIdentityToken")?.clearIdentityToken(key);
   }
 

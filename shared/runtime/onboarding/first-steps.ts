@@ -4,6 +4,7 @@ import { toError } from "../../to-error.ts";
 import type { AnalyticsProperties } from "../../types/analytics.ts";
 import { expectOkResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { catalogOf } from "../apps/app-catalog.ts";
 import type { ConnectorItem } from "../connections/connector-item.ts";
 import { type Connectors, connectorsOf } from "../connections/connectors.ts";
 import type { MessagingProvider } from "../thread/messaging-provider.ts";
@@ -52,8 +53,8 @@ export class FirstSteps {
   }
 
   get connectedInstallationIds(): string[] {
-    return this.runtime.apps.rows
-      .filter(({ installed, source }) => installed && source?.type === "system")
+    return catalogOf(this.runtime)
+      .rows.filter(({ installed, source }) => installed && source?.type === "system")
       .flatMap(({ installations }) => installations.filter(({ state }) => state === "installed"))
       .map(({ id }) => id);
   }

@@ -125,7 +125,10 @@ test("skipping still grants what is connected; without an assistant the step sta
     installations,
   }));
   const connections = { connectors: { installedItems: [{}] }, setSearchQuery() {} };
-  const { onboarding, steps, agents, capture } = start("connect", { apps: { rows }, connections });
+  const { onboarding, steps, agents, capture } = start("connect", {
+    apps: { catalog: { rows } },
+    connections,
+  });
   agents.spaceAssistant = null;
   await steps.finishConnect(true);
   expect(onboarding).toMatchObject({ spaceStep: "connect", finishing: false });

@@ -19,7 +19,6 @@ import type { RuntimeOptions } from "../runtime-options.ts";
 import type { StoreFactories } from "../runtime-stores.ts";
 import { safeLocalStorage } from "../storage/page-storage.ts";
 import type { WrittenEntry } from "../unsent/unsent-store.ts";
-import { AppIdentityHandshake } from "./app-identity-handshake.ts";
 import { type DeviceLocation, readDeviceLocation } from "./device-location.ts";
 import { applyTheme, readSystemColorScheme, watchSystemColorScheme } from "./document-theme.ts";
 import { downloadPageFile } from "./download-page-file.ts";
@@ -39,8 +38,6 @@ export interface PageModules extends Pick<RuntimeOptions, "loadSyncEngine"> {
 
 /** What a page answers alike inside the desktop program and in an ordinary browser. */
 export class PageRuntime extends AppRuntime {
-  private readonly appIdentities = new AppIdentityHandshake();
-
   constructor(
     { loadSyncEngine, importAnalyticsSdk }: PageModules,
     stores: Partial<StoreFactories>,
@@ -116,14 +113,6 @@ export class PageRuntime extends AppRuntime {
     void this.utils.writeToClipboard(text);
   }
 
-  override registerAppIdentityToken(key: string, token: string, ttlMs: number) {
-    this.appIdentities.register(key, token, ttlMs);
-  }
-
-  override clearAppIdentityToken(key?: string) {
-    this.appIdentities.clear(key);
-  }
-
   /** The browser's print dialog saves it, and asks for a name itself. */
   override exportHtmlToPdf(html: string, _fileName?: string) {
     import("../printing/print-frame.ts").then(
@@ -138,7 +127,7 @@ export class PageRuntime extends AppRuntime {
 
   protected override async start(): Promise<void> {
     window.__TOVANE_RUNTIME__ = this;
-    this.disposers.add(this.drawToasts(), this.appIdentities.listen());
+    this.disposers.add(this.drawToasts());
     await this.accounts.init();
     await super.start();
     this.disposers.add(

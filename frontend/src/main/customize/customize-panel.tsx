@@ -3,6 +3,7 @@ import { observer } from "mobx-react-lite";
 import type { ComponentType } from "react";
 import styled from "styled-components";
 import { translate } from "#shared/locale/i18n.ts";
+import { catalogOf } from "#shared/runtime/apps/app-catalog.ts";
 import { connectorsOf } from "#shared/runtime/connections/connectors.ts";
 import {
   type CustomizeSection,
@@ -87,7 +88,7 @@ const Content = observer(function Content() {
   const { activeSection } = runtime.customize;
   const connector = connectorsOf(runtime).selectedItem;
   if (activeSection === "connections" && connector) return <ConnectorDetail item={connector} />;
-  const app = runtime.apps.selectedApp;
+  const app = catalogOf(runtime).selectedApp;
   if (activeSection === "apps" && app) return <AppDetail app={app} />;
 
   const { subtitle, Body } = sections[activeSection];

@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { PanelContentKey } from "#shared/types/overlay.ts";
+import { onDemand } from "../../components/on-demand.tsx";
 import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";
 import { OverlayModal } from "../../components/overlay/overlay-modal.tsx";
 import { runtime } from "../../runtime.ts";
@@ -48,21 +49,13 @@ export const FileTrackingPromptHost = observer(function FileTrackingPromptHost()
   );
 });
 
+const UninstallApp = onDemand(
+  async () => (await import("./uninstall-app.tsx")).UninstallApp,
+  () => true,
+);
+
 export const AppUninstallConfirmHost = observer(function AppUninstallConfirmHost() {
-  const { apps } = runtime;
-  const app = apps.pendingUninstallApp;
-  if (!app) return null;
-  return (
-    <ConfirmPrompt
-      danger
-      title={t`Uninstall ${app.title}?`}
-      description={t`This removes the app and its tools from this space. You can reinstall it anytime from the catalog.`}
-      confirmLabel={app.busy ? t`Uninstalling…` : t`Uninstall`}
-      loading={app.busy}
-      onConfirm={() => void apps.uninstall(app.catalogId)}
-      onCancel={() => apps.cancelUninstall()}
-    />
-  );
+  return runtime.apps.pendingUninstallCatalogId && <UninstallApp />;
 });
 
 export const ReleaseNotesHost = observer(function ReleaseNotesHost() {

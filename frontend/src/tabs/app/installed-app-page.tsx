@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
 import type { OpenApp } from "#shared/runtime/app-tab/open-app.ts";
+import { catalogOf } from "#shared/runtime/apps/app-catalog.ts";
 import { AppIcon } from "../../components/icon/app-icon.tsx";
 import { SpinnerRing } from "../../components/spinner/spinner-ring.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
@@ -26,10 +27,13 @@ const Surface = styled.div`
 /** An app that others have built: there is nothing to preview and to manage, only its page. */
 export const InstalledAppPage = observer(function InstalledAppPage({ app }: { app: OpenApp }) {
   const { appId, catalogEntry, name, preview } = app;
-  const { apps } = runtime;
-  const url = apps.resolvedLaunchFor(appId);
+  const catalog = catalogOf(runtime);
+  const url = catalog.resolvedLaunchFor(appId);
   const hasPage = catalogEntry?.canOpen ?? false;
-  useLoadUntilThere(hasPage && !url, async () => void (await apps.getLaunchIdentityToken(appId)));
+  useLoadUntilThere(
+    hasPage && !url,
+    async () => void (await catalog.getLaunchIdentityToken(appId)),
+  );
   if (!catalogEntry) return null;
   if (url) {
     return (
@@ -44,7 +48,7 @@ export const InstalledAppPage = observer(function InstalledAppPage({ app }: { ap
       <PanelTitle>{name}</PanelTitle>
       {hasPage && <SpinnerRing size={32} />}
       <PanelText role="status">
-        {hasPage ? apps.error : t`This app has no page. Your AI uses its tools.`}
+        {hasPage ? catalog.error : t`This app has no page. Your AI uses its tools.`}
       </PanelText>
     </Surface>
   );

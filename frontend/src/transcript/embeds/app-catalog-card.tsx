@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { DotsThreeIcon } from "@phosphor-icons/react/DotsThree";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
+import { catalogOf } from "#shared/runtime/apps/app-catalog.ts";
 import type { AppCatalogEntry } from "#shared/runtime/apps/catalog-entry.ts";
 import { Button } from "../../components/button/button.tsx";
 import { IconButton } from "../../components/button/icon-button.tsx";
@@ -43,7 +44,7 @@ export const StoreItemEmbed = observer(function StoreItemEmbed({
   catalogItemId,
   url,
 }: StoreItemEmbedProps) {
-  const view = runtime.apps.viewByCatalogId(catalogItemId);
+  const view = catalogOf(runtime).viewByCatalogId(catalogItemId);
   return view ? (
     <AppCatalogCard view={view} />
   ) : (
@@ -75,7 +76,7 @@ function AppCatalogCard({ view }: { view: AppCatalogEntry }) {
           ) : (
             <Button
               loading={view.busy && t`Installing…`}
-              onClick={() => void apps.install(catalogId)}
+              onClick={() => void catalogOf(runtime).install(catalogId)}
             >
               {t`Install`}
             </Button>
@@ -103,7 +104,9 @@ function AppMenu({ view: { catalogId, isOwned } }: { view: AppCatalogEntry }) {
         </IconButton>
       </BrowserDropdownMenuTrigger>
       <BrowserDropdownMenuContent>
-        <BrowserMenuItem onSelect={() => apps.openApp(catalogId)}>{t`Open`}</BrowserMenuItem>
+        <BrowserMenuItem
+          onSelect={() => catalogOf(runtime).openApp(catalogId)}
+        >{t`Open`}</BrowserMenuItem>
         <BrowserMenuItem onSelect={() => apps.openDetail(catalogId)}>{t`Overview`}</BrowserMenuItem>
         {!isOwned && (
           <>

@@ -1,10 +1,14 @@
 import { createContext, useContext } from "react";
 import { ResourceChip } from "../../components/links/resource-chip.tsx";
-import { StoreItemEmbed } from "./app-catalog-card.tsx";
+import { onDemand } from "../../components/on-demand.tsx";
 import { classifyEmbed } from "./classify-embed.ts";
 import { DriveFilePreviewCard, type MarkdownView } from "./drive-file-preview-card.tsx";
 import { ExternalLinkEmbed } from "./external-link-embed.tsx";
 import { ImageEmbed, VideoEmbed } from "./media-embeds.tsx";
+
+const StoreItemEmbed = onDemand(
+  async () => (await import("./app-catalog-card.tsx")).StoreItemEmbed,
+);
 
 /** A markdown file may show itself, so files inside a file's card are chips. */
 const IsInsideFile = createContext(false);

@@ -9,7 +9,9 @@ function openSharedApp() {
   const opened = openTestApp({
     item: { app_id: "ideas", deployed_commit_hash: "abc", app_published_at: 1 },
     rows: [{ ...uiRow, mode: "production", fly_app_name: "ideas" }],
-    fakes: { apps: { viewByCatalogId: () => entry as never, resolvedLaunchFor: () => null } },
+    fakes: {
+      apps: { catalog: { viewByCatalogId: () => entry, resolvedLaunchFor: () => null } as never },
+    },
   });
   const copy = vi.spyOn(opened.app.runtime, "copyToClipboard");
   const setSlug = (slug: string) => runInAction(() => Object.assign(entry, { slug }));

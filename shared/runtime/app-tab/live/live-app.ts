@@ -5,6 +5,7 @@ import { SERVICE_APP_DOMAIN } from "../../../settings/public-addresses.ts";
 import { appHostUrl } from "../../../url/app-address.ts";
 import { failureText } from "../../api/failure-text.ts";
 import { readJsonResponse } from "../../api/responses.ts";
+import { catalogOf } from "../../apps/app-catalog.ts";
 import { Disposers } from "../../disposers.ts";
 import type { OpenApp } from "../open-app.ts";
 import type { AppRuntimeRow } from "../preview-intent.ts";
@@ -49,12 +50,13 @@ export class LiveApp {
 
   /** Its own address, which lasts whatever name the app gets, or that of an installed app. Null for an app without a page. */
   get url(): string | null {
-    const { api, apps } = this.app.runtime;
+    const { appId, catalogEntry, runtime } = this.app;
     const host = textOf(this.pageRow?.fly_app_name);
-    if (host) return appHostUrl(`${host}.${SERVICE_APP_DOMAIN}`, api.baseUrl);
-    const launch = this.app.catalogEntry?.definition.launch;
+    if (host) return appHostUrl(`${host}.${SERVICE_APP_DOMAIN}`, runtime.api.baseUrl);
+    const launch = catalogEntry?.definition.launch;
     return (
-      apps.resolvedLaunchFor(this.app.appId) ?? ((launch?.type === "url" && launch.url) || null)
+      catalogOf(runtime).resolvedLaunchFor(appId) ??
+      ((launch?.type === "url" && launch.url) || null)
     );
   }
 

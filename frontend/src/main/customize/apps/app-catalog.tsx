@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { observer } from "mobx-react-lite";
+import { catalogOf } from "#shared/runtime/apps/app-catalog.ts";
 import { askForApp } from "#shared/runtime/apps/ask-for-app.ts";
 import type { AppCatalogEntry } from "#shared/runtime/apps/catalog-entry.ts";
 import { Button } from "../../../components/button/button.tsx";
@@ -16,14 +17,14 @@ import { AppsInfoHost } from "./apps-info.tsx";
 
 /** The section "Apps" of "Customize". */
 export const AppCatalog = observer(function AppCatalog() {
-  const { apps } = runtime;
-  const { error, filter, filteredRows, installedCount, searchQuery } = apps;
+  const catalog = catalogOf(runtime);
+  const { error, filter, filteredRows, installedCount, searchQuery } = catalog;
   return (
     <>
       <SlashSearchInput
         value={searchQuery}
         placeholder={t`Search apps by name or publisher`}
-        onChange={(text) => apps.setSearchQuery(text)}
+        onChange={(text) => catalog.setSearchQuery(text)}
       />
       <ItemListBar>
         <SegmentedControl
@@ -32,7 +33,7 @@ export const AppCatalog = observer(function AppCatalog() {
             { id: "installed", label: t`Installed`, count: installedCount },
           ]}
           value={filter}
-          onChange={(chosen) => apps.setFilter(chosen)}
+          onChange={(chosen) => catalog.setFilter(chosen)}
         />
         <Button $size="lg" left={<PlusIcon size={14} />} onClick={() => askForApp(runtime)}>
           {t`Create app`}
@@ -46,7 +47,7 @@ export const AppCatalog = observer(function AppCatalog() {
           ))}
         </ItemGrid>
       ) : (
-        apps.isRead && <NoItems>{whyNone()}</NoItems>
+        catalog.isRead && <NoItems>{whyNone()}</NoItems>
       )}
       <AppsInfoHost />
     </>
@@ -54,7 +55,6 @@ export const AppCatalog = observer(function AppCatalog() {
 });
 
 const AppRow = observer(function AppRow({ app }: { app: AppCatalogEntry }) {
-  const { apps } = runtime;
   const { busy, catalogId, iconUrl, installDriveItemId, installed, publisher, slug, subtitle } =
     app;
   return (
@@ -77,17 +77,17 @@ const AppRow = observer(function AppRow({ app }: { app: AppCatalogEntry }) {
             aria-label={t`Install`}
             title={t`Install`}
             disabled={busy}
-            onClick={() => void apps.install(catalogId)}
+            onClick={() => void catalogOf(runtime).install(catalogId)}
           />
         )
       }
-      onClick={() => apps.openDetail(catalogId)}
+      onClick={() => runtime.apps.openDetail(catalogId)}
     />
   );
 });
 
 function whyNone(): string {
-  const { filter, searchQuery } = runtime.apps;
+  const { filter, searchQuery } = catalogOf(runtime);
   if (searchQuery) return t`No apps match your search.`;
   return filter === "installed"
     ? t`You haven't installed any apps yet.`

@@ -5,6 +5,7 @@ import { DownloadSimpleIcon } from "@phosphor-icons/react/DownloadSimple";
 import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import styled from "styled-components";
+import { catalogOf } from "#shared/runtime/apps/app-catalog.ts";
 import type { AppCatalogEntry } from "#shared/runtime/apps/catalog-entry.ts";
 import { PlainButton, PrimaryButton } from "../../../components/button/button.tsx";
 import { IconButton } from "../../../components/button/icon-button.tsx";
@@ -59,11 +60,11 @@ const Facts = styled.dl`
 
 /** The page of one app of the catalogue. */
 export const AppDetail = observer(function AppDetail({ app }: { app: AppCatalogEntry }) {
-  const { apps } = runtime;
+  const { error } = catalogOf(runtime);
   const { catalogId, description, iconUrl, installDriveItemId, slug, subtitle, title } = app;
   const developer = app.publisher ?? t`You`;
   const back = (
-    <Back left={<ArrowLeftIcon size={14} />} onClick={() => apps.closeDetail()}>
+    <Back left={<ArrowLeftIcon size={14} />} onClick={() => runtime.apps.closeDetail()}>
       {t`Apps`}
     </Back>
   );
@@ -83,7 +84,7 @@ export const AppDetail = observer(function AppDetail({ app }: { app: AppCatalogE
         <AppActions app={app} />
       </Head>
       <CardDivider />
-      {apps.error && <AppError role="alert">{apps.error}</AppError>}
+      {error && <AppError role="alert">{error}</AppError>}
       <StrangersMarkdown text={description ?? t`${title} by ${developer}.`} />
       <SectionHeading>{t`Information`}</SectionHeading>
       <Facts>
@@ -101,14 +102,14 @@ export const AppDetail = observer(function AppDetail({ app }: { app: AppCatalogE
 });
 
 function AppActions({ app }: { app: AppCatalogEntry }) {
-  const { apps } = runtime;
+  const catalog = catalogOf(runtime);
   const { busy, canOpen, catalogId, installed, isOwned } = app;
   if (!installed) {
     return (
       <PrimaryButton
         $size="lg"
         loading={busy && t`Installing…`}
-        onClick={() => void apps.install(catalogId)}
+        onClick={() => void catalog.install(catalogId)}
       >
         {t`Install`}
       </PrimaryButton>
@@ -117,7 +118,7 @@ function AppActions({ app }: { app: AppCatalogEntry }) {
   return (
     <>
       {(canOpen || isOwned) && (
-        <PrimaryButton $size="lg" onClick={() => apps.openApp(catalogId)}>
+        <PrimaryButton $size="lg" onClick={() => catalog.openApp(catalogId)}>
           {t`Open`}
         </PrimaryButton>
       )}
@@ -129,7 +130,7 @@ function AppActions({ app }: { app: AppCatalogEntry }) {
             </IconButton>
           </BrowserDropdownMenuTrigger>
           <BrowserDropdownMenuContent>
-            <BrowserMenuItem danger onSelect={() => apps.requestUninstall(catalogId)}>
+            <BrowserMenuItem danger onSelect={() => runtime.apps.requestUninstall(catalogId)}>
               {t`Uninstall`}
             </BrowserMenuItem>
           </BrowserDropdownMenuContent>

@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
+import { catalogOf } from "#shared/runtime/apps/app-catalog.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import { OverlayModal } from "../../../components/overlay/overlay-modal.tsx";
 import { runtime } from "../../../runtime.ts";
@@ -20,7 +21,7 @@ const TextLink = styled.button`
 
 export function AppsInfoLink() {
   return (
-    <TextLink type="button" onClick={() => runtime.apps.openInfoModal()}>
+    <TextLink type="button" onClick={() => catalogOf(runtime).openInfoModal()}>
       {t`Learn more about apps`}
     </TextLink>
   );
@@ -28,18 +29,19 @@ export function AppsInfoLink() {
 
 /** The panel that it opens. */
 export const AppsInfoHost = observer(function AppsInfoHost() {
-  const { apps, locale, panes } = runtime;
+  const { locale, panes } = runtime;
+  const catalog = catalogOf(runtime);
   return (
     <OverlayModal
-      open={apps.infoModalOpen}
+      open={catalog.infoModalOpen}
       contentKey={PanelContentKey.AppsInfo}
       contentProps={{}}
       maxWidth={880}
       onAction={({ type }) => {
         if (type === "open-docs") void panes.navigation.smartOpenUrl(locale.docsUrl());
-        apps.closeInfoModal();
+        catalog.closeInfoModal();
       }}
-      onOpenChange={() => apps.closeInfoModal()}
+      onOpenChange={() => catalog.closeInfoModal()}
     />
   );
 });

@@ -4,6 +4,7 @@ import { SERVICE_APP_DOMAIN } from "../../settings/public-addresses.ts";
 import type { SqlRow } from "../../sync/engine.ts";
 import type { OnRows } from "../db/query.ts";
 import { type FakeStores, testAuth, testRuntime } from "../testing.ts";
+import { catalogOf } from "./app-catalog.ts";
 
 const listed = (id: string, slug: string, more: SqlRow): SqlRow => ({
   id,
@@ -42,8 +43,7 @@ async function openStore(answer: () => Promise<Response> = async () => Response.
     } as FakeStores,
     { auth: testAuth("token"), fetch: fetch as typeof globalThis.fetch },
   );
-  const { apps } = runtime;
-  apps.init();
+  const apps = catalogOf(runtime);
   onTestFinished(() => apps.close());
   void apps.rows;
   await Promise.resolve();
