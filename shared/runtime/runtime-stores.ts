@@ -72,6 +72,7 @@ import { ThreadStore } from "./thread/thread-store.ts";
 import { ClientToolExecutor } from "./tool-calls/client-tool-executor.ts";
 import { UnsentStore } from "./unsent/unsent-store.ts";
 import { UpdatesStore } from "./updates/updates-store.ts";
+import { VaultPlace } from "./vault/vault-place.ts";
 import { RecentlyClosedStore } from "./windows/recently-closed-store.ts";
 import { UrlIntakeStore } from "./windows/url-intake-store.ts";
 import { WindowsStore } from "./windows/windows-store.ts";
@@ -111,12 +112,11 @@ export const storeFactories = {
   apiKeys: () => new EmptyModule(),
   apps: (runtime) => new AppsStore(runtime),
   security: () => new EmptyModule(),
-  vault: () => new EmptyModule(),
+  vault: () => new VaultPlace(),
   connections: (runtime) => new ConnectionsStore(runtime),
   onboarding: (runtime) => new OnboardingStore(runtime),
   storages: () => new EmptyModule(),
   databases: (runtime) => new DatabasesPlaceholder(runtime),
-  secretCollections: () => new EmptyModule(),
   databaseCredentials: () => new EmptyModule(),
   automations: (runtime) => new AutomationsStore(runtime),
   ambient: () => new EmptyModule(),

@@ -23,7 +23,8 @@ type StartedElsewhere =
   | "devTools"
   | "search"
   | "session"
-  | "terminalSessionCache";
+  | "terminalSessionCache"
+  | "vault";
 
 export const INIT_ORDER = orderOfStores<StartedElsewhere>()([
   "syncStatus",
@@ -73,10 +74,8 @@ export const INIT_ORDER = orderOfStores<StartedElsewhere>()([
   "terminal",
   "apiKeys",
   "security",
-  "vault",
   "storages",
   "databases",
-  "secretCollections",
   "databaseCredentials",
   "automations",
   "ambient",
@@ -114,7 +113,6 @@ export const CLOSE_ORDER = orderOfStores<NothingToClose>()([
   "ambient",
   "automations",
   "databaseCredentials",
-  "secretCollections",
   "databases",
   "storages",
   "vault",

@@ -1,0 +1,215 @@
+import { t } from "@lingui/core/macro";
+import { action, observable, observableRef, runInAction } from "mobx";
+import type { SecretField, SecretValues } from "../../types/secret.ts";
+import { type Outcome, outcomeOf } from "./outcome.ts";
+import { bodyText, type SecretRecord, valueText } from "./secret-record.ts";
+import type { VaultStore } from "./vault-store.ts";
+
+/** Stands for the whole body of a secret without fields, where others have the key of a field. */
+export const BODY_KEY = "__body";
+
+/** What a form makes of the fields that it shows. */
+export interface EditedSecret {
+  payload: SecretValues;
+  metadata: SecretValues | null;
+  fields: readonly SecretField[];
+}
+
+const copiedMs = 1500;
+
+/**
+ * The secret that the user looks at, with its values once one is needed. It ends when another one is
+ * opened: an answer that comes later finds it closed, and leaves no value anywhere.
+ */
+export class OpenSecret {
+  /** Null until the first value is needed. */
+  @observableRef accessor payload: SecretValues | null = null;
+  /** The values are being fetched for an edit. */
+  @observable accessor isLoading = false;
+  @observable accessor isEditing = false;
+  @observable accessor editedName = "";
+  @observable accessor isSaving = false;
+  @observable accessor isDeleting = false;
+  /** The keys of fields, as in all that follow. */
+  @observableRef accessor visibleFields: ReadonlySet<string> = new Set();
+  @observable accessor revealingField: string | null = null;
+  @observable accessor copyingField: string | null = null;
+  @observable accessor copiedField: string | null = null;
+  /** Its value could not be fetched. */
+  @observable accessor fieldError: string | null = null;
+
+  private fetching: Promise<SecretValues | null> | null = null;
+  /** What the open form shows, and therefore may remove. */
+  private editedKeys: ReadonlySet<string> = new Set();
+  private copiedTimer: ReturnType<typeof setTimeout> | undefined;
+  private isClosed = false;
+
+  constructor(
+    private readonly vault: VaultStore,
+    readonly id: string,
+  ) {}
+
+  @action close() {
+    this.isClosed = true;
+    this.payload = null;
+    this.isEditing = false;
+    this.editedName = "";
+    clearTimeout(this.copiedTimer);
+  }
+
+  /** Undefined when the space has no such secret any more. */
+  get record(): SecretRecord | undefined {
+    return this.vault.secretsById.get(this.id);
+  }
+
+  async toggleVisibility(key: string): Promise<void> {
+    const isVisible = this.visibleFields.has(key);
+    if (!isVisible && !(await this.valuesFor(key, "revealingField"))) return;
+    runInAction(() => {
+      const others = [...this.visibleFields].filter((other) => other !== key);
+      this.visibleFields = new Set(isVisible ? others : [...others, key]);
+    });
+  }
+
+  /** Ignored while another copy runs. */
+  async copyField(key: string): Promise<void> {
+    if (this.copyingField !== null) return;
+    const text = await this.textOf(key);
+    if (text === null) return;
+    await this.vault.runtime.utils.writeToClipboard(text);
+    if (!this.isClosed) this.markCopied(key);
+  }
+
+  /** Fetches the values anew: on what another member has changed since, the edit would write old ones. */
+  async startEditing(): Promise<Outcome> {
+    const { record } = this;
+    if (!record || record.isConnection || this.isEditing || this.isLoading) return done;
+    runInAction(() => {
+      this.isLoading = true;
+    });
+    const fetched = await outcomeOf(() => this.fetchValues());
+    runInAction(() => {
+      this.isLoading = false;
+      if (!fetched.ok || !fetched.value) return;
+      this.editedKeys = new Set(record.shownFields(fetched.value).map(({ key }) => key));
+      this.editedName = record.name;
+      this.isEditing = true;
+    });
+    return fetched.ok || this.isClosed ? done : fetched;
+  }
+
+  @action setEditedName(name: string) {
+    this.editedName = name;
+  }
+
+  @action cancelEditing() {
+    this.isEditing = false;
+    this.editedName = "";
+  }
+
+  /** The edit goes on when this fails. */
+  async save(edited: EditedSecret): Promise<Outcome> {
+    if (this.isSaving) return { ok: false, error: t`This secret is still being saved.` };
+    const changes = this.changesOf(edited);
+    const name = this.editedName.trim();
+    runInAction(() => {
+      this.isSaving = true;
+    });
+    const saved = await this.vault.updateSecret(this.id, { ...changes, ...(name && { name }) });
+    runInAction(() => {
+      this.isSaving = false;
+      if (!saved.ok || this.isClosed) return;
+      this.payload = changes.payload;
+      this.cancelEditing();
+    });
+    return saved;
+  }
+
+  async delete(): Promise<Outcome> {
+    runInAction(() => {
+      this.isDeleting = true;
+    });
+    const deleted = await this.vault.deleteSecret(this.id);
+    runInAction(() => {
+      this.isDeleting = false;
+    });
+    return deleted;
+  }
+
+  /** Null when its value can't be had. */
+  private async textOf(key: string): Promise<string | null> {
+    const { record } = this;
+    const field = record?.fields?.find((field) => field.key === key);
+    if (field?.source === "metadata") return valueText(record?.metadata ?? null, key);
+    const payload = await this.valuesFor(key, "copyingField");
+    if (!payload) return null;
+    return key === BODY_KEY && record
+      ? bodyText(record.bodyMode, payload)
+      : valueText(payload, key);
+  }
+
+  /** Tells meanwhile for which field they are fetched, and afterwards for which that has failed. */
+  private async valuesFor(
+    key: string,
+    busy: "copyingField" | "revealingField",
+  ): Promise<SecretValues | null> {
+    if (this.payload) return this.payload;
+    runInAction(() => {
+      this[busy] = key;
+      this.fieldError = null;
+    });
+    const fetched = await outcomeOf(() => this.fetchValues());
+    runInAction(() => {
+      if (this[busy] === key) this[busy] = null;
+      if (!fetched.ok) this.fieldError = key;
+    });
+    return fetched.ok ? fetched.value : null;
+  }
+
+  /** One request for all who wait. Null when the secret was closed meanwhile. */
+  private fetchValues(): Promise<SecretValues | null> {
+    this.fetching ??= this.vault.api
+      .reveal(this.id)
+      .then(
+        action((payload) => {
+          if (this.isClosed) return null;
+          this.payload = payload;
+          return payload;
+        }),
+      )
+      .finally(() => {
+        this.fetching = null;
+      });
+    return this.fetching;
+  }
+
+  /** What the form does not show stays as it was. */
+  private changesOf({ payload, metadata, fields }: EditedSecret) {
+    const { record } = this;
+    if (record?.bodyMode === "json") return { payload };
+    if (record?.bodyMode === "string") return { payload: { ...this.payload, ...payload } };
+    return {
+      payload: { ...this.unshown(this.payload), ...payload },
+      metadata: { ...this.unshown(record?.metadata ?? null), ...metadata },
+      fields,
+    };
+  }
+
+  private unshown(values: SecretValues | null): SecretValues {
+    const entries = Object.entries(values ?? {}).filter(([key]) => !this.editedKeys.has(key));
+    return Object.fromEntries(entries);
+  }
+
+  @action private markCopied(key: string) {
+    this.copiedField = key;
+    clearTimeout(this.copiedTimer);
+    this.copiedTimer = setTimeout(
+      action(() => {
+        this.copiedField = null;
+      }),
+      copiedMs,
+    );
+  }
+}
+
+const done: Outcome = { ok: true, value: undefined };

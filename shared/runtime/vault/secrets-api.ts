@@ -1,0 +1,96 @@
+import type { SecretBodyMode, SecretField, SecretKind, SecretValues } from "../../types/secret.ts";
+import { pathSegment } from "../../url/api-path.ts";
+import { expectOkResponse, readJsonResponse } from "../api/responses.ts";
+import type { AppRuntime } from "../app-runtime.ts";
+
+/** Where a secret belongs. The environment is one of the collection. */
+export interface SecretScope {
+  collectionId: string | null;
+  environmentId: string | null;
+}
+
+export interface NewSecret extends Partial<SecretScope> {
+  type: SecretKind;
+  name: string;
+  payload: SecretValues;
+  bodyMode?: SecretBodyMode;
+  metadata?: SecretValues | null;
+  fields?: readonly SecretField[];
+}
+
+/** What is left out stays as it is. */
+export interface SecretChanges {
+  name?: string;
+  payload?: SecretValues;
+  metadata?: SecretValues;
+  fields?: readonly SecretField[];
+  expiresAt?: number;
+}
+
+export interface GroupNames {
+  name: string;
+  /** Without one the service makes it from the name of a new group, and leaves that of an old one. */
+  slug?: string;
+}
+
+/** What the service does with the secrets of the open space. */
+export class SecretsApi {
+  constructor(private readonly runtime: AppRuntime) {}
+
+  async reveal(secretId: string): Promise<SecretValues> {
+    const answer = this.rpc.get(this.path(secretId, "reveal"));
+    return (await readJsonResponse<{ payload: SecretValues }>(answer)).payload;
+  }
+
+  create(json: NewSecret): Promise<{ id: string }> {
+    return readJsonResponse(this.rpc.post(this.path(), { json }));
+  }
+
+  update(secretId: string, json: SecretChanges): Promise<void> {
+    return expectOkResponse(this.rpc.put(this.path(secretId), { json }));
+  }
+
+  move(secretId: string, json: SecretScope): Promise<void> {
+    return expectOkResponse(this.rpc.patch(this.path(secretId, "scope"), { json }));
+  }
+
+  delete(secretId: string): Promise<void> {
+    return expectOkResponse(this.rpc.delete(this.path(secretId)));
+  }
+
+  /** Makes a collection, or an environment in one. */
+  createGroup(json: GroupNames, collectionId?: string): Promise<{ id: string; slug: string }> {
+    const within = collectionId ? [collectionId, "environments"] : [];
+    return readJsonResponse(this.rpc.post(this.path("collections", ...within), { json }));
+  }
+
+  renameGroup(scope: GroupPlace, json: GroupNames): Promise<void> {
+    return expectOkResponse(this.rpc.patch(this.groupPath(scope), { json }));
+  }
+
+  deleteGroup(scope: GroupPlace): Promise<void> {
+    return expectOkResponse(this.rpc.delete(this.groupPath(scope)));
+  }
+
+  private get rpc() {
+    return this.runtime.api.rpc;
+  }
+
+  private groupPath({ id, collectionId }: GroupPlace) {
+    return collectionId
+      ? this.path("collections", collectionId, "environments", id)
+      : this.path("collections", id);
+  }
+
+  private path(...segments: string[]): `/${string}` {
+    const spaceId = this.runtime.space.currentSpaceId;
+    if (!spaceId) throw new Error("No space is open.");
+    return `/${["spaces", spaceId, "secrets", ...segments].map(pathSegment).join("/")}`;
+  }
+}
+
+/** A collection, or an environment in one. */
+export interface GroupPlace {
+  id: string;
+  collectionId?: string;
+}

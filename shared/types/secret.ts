@@ -1,0 +1,88 @@
+import { isRecord, parseJson } from "../json.ts";
+
+export const SECRET_KINDS = [
+  "string",
+  "login",
+  "api_key",
+  "oauth",
+  "custom",
+  "app_credential",
+] as const;
+
+/** What a secret is for. The last one is the connection of an installed app. */
+export type SecretKind = (typeof SECRET_KINDS)[number];
+
+export const SECRET_BODY_MODES = ["string", "json", "fields"] as const;
+
+/** The shape of a payload: a text in `value`, any record, or a text for each field. */
+export type SecretBodyMode = (typeof SECRET_BODY_MODES)[number];
+
+export const SECRET_FIELD_SOURCES = ["payload", "metadata"] as const;
+
+/** "payload" is encrypted, and fetched on demand. "metadata" is plain, and on the devices of all members. */
+export type SecretFieldSource = (typeof SECRET_FIELD_SOURCES)[number];
+
+export const AUTOFILL_FIELD_TYPES = [
+  "username",
+  "email",
+  "password",
+  "current-password",
+  "new-password",
+  "otp",
+  "totp-secret",
+  "name",
+  "given-name",
+  "family-name",
+  "phone",
+  "birthday",
+  "organization",
+  "street",
+  "street-2",
+  "city",
+  "region",
+  "postal-code",
+  "country",
+  "cc-name",
+  "cc-number",
+  "cc-exp",
+  "cc-exp-month",
+  "cc-exp-year",
+  "cc-csc",
+  "url",
+  "text",
+  "note",
+  "date",
+  "secret",
+] as const;
+
+/** What a field holds; by it a login finds the inputs of a web page. */
+export type AutofillFieldType = (typeof AUTOFILL_FIELD_TYPES)[number];
+
+/** Describes a value, which lies in the payload or the metadata under the same key. */
+export interface SecretField {
+  key: string;
+  source: SecretFieldSource;
+  type: AutofillFieldType;
+}
+
+/** The values of a secret, by the keys of its fields. */
+export type SecretValues = Record<string, unknown>;
+
+export function isAutofillFieldType(value: unknown): value is AutofillFieldType {
+  return (AUTOFILL_FIELD_TYPES as readonly unknown[]).includes(value);
+}
+
+/** The fields that a JSON text lists; undefined when one of them is none. */
+export function parseSecretFields(text: unknown): SecretField[] | undefined {
+  const fields = parseJson(text);
+  return Array.isArray(fields) && fields.every(isSecretField) ? fields : undefined;
+}
+
+function isSecretField(value: unknown): value is SecretField {
+  return (
+    isRecord(value) &&
+    typeof value.key === "string" &&
+    (SECRET_FIELD_SOURCES as readonly unknown[]).includes(value.source) &&
+    isAutofillFieldType(value.type)
+  );
+}
