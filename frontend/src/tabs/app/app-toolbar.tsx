@@ -4,7 +4,7 @@ import { ArrowSquareOutIcon } from "@phosphor-icons/react/ArrowSquareOut";
 import { PlayIcon } from "@phosphor-icons/react/Play";
 import { StopIcon } from "@phosphor-icons/react/Stop";
 import { observer } from "mobx-react-lite";
-import styled, { keyframes } from "styled-components";
+import styled, { css, keyframes } from "styled-components";
 import type { AppTab } from "#shared/runtime/app-tab/app-tab.ts";
 import type { OpenApp } from "#shared/runtime/app-tab/open-app.ts";
 import { pageLabel } from "#shared/runtime/app-tab/page-label.ts";
@@ -16,7 +16,6 @@ import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import { DraftControls } from "./draft-controls.tsx";
-import { ButtonLabel } from "./toolbar-label.ts";
 
 const Bar = styled.header`
   display: grid;
@@ -37,6 +36,7 @@ const Address = styled.div`
   justify-content: center;
   min-width: 0;
   height: 28px;
+  overflow: clip;
   border-radius: 14px;
   background: var(--fill-hover);
   color: var(--text-secondary);
@@ -50,10 +50,14 @@ const Address = styled.div`
     border-radius: 14px;
   }
 
-  @container (max-width: 300px) {
+  @container (max-width: 440px) {
     > [data-wide] {
       display: none;
     }
+  }
+
+  @container (max-width: 340px) {
+    display: none;
   }
 `;
 
@@ -69,7 +73,7 @@ const Label = styled.span`
 const Name = styled.span`
   ${oneLine}
 
-  @container (max-width: 300px) {
+  @container (max-width: 440px) {
     display: none;
   }
 `;
@@ -115,11 +119,37 @@ const Views = styled.div`
   justify-self: start;
 `;
 
+const iconAlone = css`
+  padding-inline: ${spacing.field}px;
+
+  [data-label],
+  [data-button-loading-label] {
+    width: 0;
+    margin-left: -${spacing.field}px;
+    overflow: hidden;
+  }
+`;
+
+/** Where it is narrow, icons say the same. The label of the next step stays for longest. */
 const Tools = styled.div`
   display: flex;
   grid-column: 3;
   justify-self: end;
-  gap: ${spacing.md}px;
+  gap: ${spacing.field}px;
+
+  @container (max-width: 816px) {
+    > button:not([data-next-step="true"]) {
+      ${iconAlone}
+    }
+  }
+
+  @container (max-width: 440px) {
+    gap: ${spacing.sm}px;
+
+    > button {
+      ${iconAlone}
+    }
+  }
 `;
 
 /** Tells how the preview of an app stands, and starts and stops it. */
@@ -153,7 +183,7 @@ export const AppToolbar = observer(function AppToolbar(props: { tab: AppTab; app
               }
               onClick={() => void app.preview[control.action]().catch(() => {})}
             >
-              <ButtonLabel>{control.label}</ButtonLabel>
+              <span data-label>{control.label}</span>
             </Button>
           </Tooltip>
         )}

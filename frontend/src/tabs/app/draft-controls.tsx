@@ -25,7 +25,6 @@ import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";
 import { OverlayPopoverTrigger } from "../../components/popover/overlay-popover-trigger.tsx";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import { DraftStatus } from "./draft-status.tsx";
-import { ButtonLabel } from "./toolbar-label.ts";
 
 /** Where an app stands on its way to its users, the next step, and its address once it is there. */
 export const DraftControls = observer(function DraftControls({ app }: { app: OpenApp }) {
@@ -71,8 +70,8 @@ const ShareButton = observer(function ShareButton({ app, isPrimary }: ShareButto
         align="end"
         focusOnOpen={false}
       >
-        <Kind left={<ShareIcon size={14} />}>
-          <ButtonLabel $isNextStep={isPrimary}>{t`Share`}</ButtonLabel>
+        <Kind left={<ShareIcon size={14} />} data-next-step={isPrimary}>
+          <span data-label>{t`Share`}</span>
         </Kind>
       </OverlayPopoverTrigger>
     </Tooltip>
@@ -101,12 +100,13 @@ const DraftActionButton = observer(function DraftActionButton(props: DraftAction
   return (
     <Tooltip content={id === "save" ? t`Save changes` : label} side="bottom">
       <Kind
+        data-next-step
         left={icon}
         loading={isRunning && label}
         disabled={id !== "view-log" && app.draft.isWorking}
         onClick={() => void runDraftAction(app, id)}
       >
-        <ButtonLabel $isNextStep>{label}</ButtonLabel>
+        <span data-label>{label}</span>
       </Kind>
     </Tooltip>
   );

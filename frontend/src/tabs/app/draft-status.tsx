@@ -16,7 +16,7 @@ const Pill = styled.span`
   display: flex;
   flex: none;
   align-items: center;
-  gap: ${spacing.field}px;
+  gap: ${spacing.sm}px;
   height: 28px;
   padding: 0 11px;
   border-radius: 14px;
@@ -80,7 +80,7 @@ function useHasRoom(label: RefObject<HTMLElement | null>, text: string): boolean
     if (!element || !toolbar) return;
     const sides = [toolbar.firstElementChild, toolbar.lastElementChild] as HTMLElement[];
     const measure = () => {
-      const textPx = element.dataset.hidden === "true" ? element.offsetWidth + spacing.field : 0;
+      const textPx = element.dataset.hidden === "true" ? element.offsetWidth + spacing.sm : 0;
       const usedPx = sides.reduce((sum, side) => sum + side.offsetWidth, textPx);
       // A hidden tab measures 0.
       if (toolbar.clientWidth) setRoom(toolbar.clientWidth - usedPx >= addressPx);
