@@ -143,7 +143,7 @@ export interface ViewSuspension {
 }
 
 export type ViewSuspendSource =
-  "boot-overlay" | "sync-gate" | "fullscreen-gate" | "app-surface" | "sidebar-peek";
+  "boot-overlay" | "sync-gate" | "fullscreen-gate" | "app-surface" | "sidebar-peek" | "shell-modal";
 
 declare global {
   interface Window {

@@ -73,7 +73,11 @@ export const TeammateDialogs = onDemand(
   async () => (await loadPanes()).TeammateDialogs,
   leaveNoteToChat,
 );
-export const AutomationModal = Empty;
+/** Its code comes with the first page about automations, before anything opens it. */
+export const AutomationModal = onDemand(
+  async () => (await import("./automations/automation-modal.tsx")).AutomationModal,
+  () => !runtime.automations.panel?.editor.isOpen,
+);
 export const BrowserImportDialog = Empty;
 export const BookmarkEditDialog = Empty;
 export const PasswordSavePrompt = Empty;

@@ -20,7 +20,7 @@ const WorkspaceRow = styled.main`
 
 /** The window of a user, and of nobody where the platform lets a visitor in. */
 export const UserShell = observer(function UserShell() {
-  const { announcements, frame, panes, session, terminal } = runtime;
+  const { announcements, automations, frame, panes, session, terminal } = runtime;
   const hasChrome = !frame.isFullScreen;
   const hasPanel = hasChrome && terminal.activeTerminal !== null;
   useUserShortcuts();
@@ -37,7 +37,7 @@ export const UserShell = observer(function UserShell() {
       <Place.CommandPaletteHost />
       {session.isLoggedInAsUser && <Place.ReportIssueHost />}
       {session.isLoggedInAsUser && <Place.TeammateDialogs />}
-      <Place.AutomationModal />
+      {automations.panel && <Place.AutomationModal />}
       <Place.BrowserImportDialog />
       <Place.BookmarkEditDialog />
       <Place.PasswordSavePrompt />

@@ -1,0 +1,183 @@
+import { t } from "@lingui/core/macro";
+import { observer } from "mobx-react-lite";
+import type { FormEvent } from "react";
+import styled from "styled-components";
+import type { AutomationEditor } from "#shared/runtime/automations/automation-editor.ts";
+import type { ScheduleKind } from "#shared/runtime/automations/listed-automation.ts";
+import { PrimaryButton } from "../../components/button/button.tsx";
+import { TextInput } from "../../components/field/text-input.ts";
+import { FieldError, FieldLabel } from "../../components/form/field-parts.tsx";
+import { SegmentedControl } from "../../components/form/segmented-control.tsx";
+import { Modal } from "../../components/modal/modal.tsx";
+import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
+import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";
+import { Select } from "../../components/select/select.tsx";
+import { spacing } from "../../components/tokens/sizes.ts";
+import { DialogButtons, DialogText } from "../../overlay/dialogs/dialog-buttons.ts";
+import { runtime } from "../../runtime.ts";
+import { useViewSuspension } from "../frame/use-view-suspension.ts";
+import { PromptField } from "./prompt-field.tsx";
+
+const Form = styled.form`
+  display: grid;
+  gap: ${spacing.xl}px;
+`;
+
+const Buttons = styled(DialogButtons)`
+  margin: 0;
+`;
+
+const Control = styled.div`
+  width: 100%;
+`;
+
+interface EditorProps {
+  editor: AutomationEditor;
+}
+
+/** The form for a new automation, and for changes of one, whoever has opened its editor. */
+export const AutomationModal = observer(function AutomationModal() {
+  const editor = runtime.automations.panel?.editor;
+  return editor?.isOpen && <OpenModal editor={editor} />;
+});
+
+/** Each part of the form draws what it shows itself, so that a key draws its own field alone. */
+const OpenModal = observer(function OpenModal({ editor }: EditorProps) {
+  const close = () => editor.requestClose();
+  useViewSuspension("shell-modal");
+  return (
+    <>
+      <Modal pinTop maxWidth={720} onClose={close}>
+        <ModalHeader
+          title={editor.editingId ? t`Edit automation` : t`Create automation`}
+          onClose={close}
+        />
+        <ModalBody>
+          <AutomationForm editor={editor} />
+        </ModalBody>
+      </Modal>
+      <DiscardQuestion editor={editor} />
+    </>
+  );
+});
+
+function AutomationForm({ editor }: EditorProps) {
+  const submit = (event?: FormEvent) => {
+    event?.preventDefault();
+    if (editor.canSubmit) void editor.submit();
+  };
+  return (
+    <Form onSubmit={submit}>
+      <KindField editor={editor} />
+      <NameField editor={editor} />
+      <TimeFields editor={editor} />
+      <AgentField editor={editor} />
+      <PromptField editor={editor} onSubmit={submit} />
+      <Problem editor={editor} />
+      <SubmitButton editor={editor} />
+    </Form>
+  );
+}
+
+const KindField = observer(function KindField({ editor }: EditorProps) {
+  const kinds: { id: ScheduleKind; label: string }[] = [
+    { id: "cron", label: t`Recurring` },
+    { id: "once", label: t`One time` },
+  ];
+  return (
+    <>
+      <DialogText>
+        {editor.scheduleKind === "once"
+          ? t`Create a one-off automation. Tovane will run this prompt once at the time you set.`
+          : t`Create a scheduled AI prompt. Tovane will run it on the schedule you set.`}
+      </DialogText>
+      <div>
+        <SegmentedControl
+          size="small"
+          options={kinds}
+          value={editor.scheduleKind}
+          onChange={(kind) => editor.setScheduleKind(kind)}
+        />
+      </div>
+    </>
+  );
+});
+
+const NameField = observer(function NameField({ editor }: EditorProps) {
+  return (
+    <FieldLabel label={t`Name`}>
+      <TextInput
+        autoFocus
+        placeholder={t`Daily standup`}
+        value={editor.name}
+        // A disabled field would lose the keyboard, also for the next try.
+        readOnly={editor.isSaving}
+        aria-disabled={editor.isSaving}
+        onChange={({ target }) => editor.setName(target.value)}
+      />
+    </FieldLabel>
+  );
+});
+
+const TimeFields = observer(function TimeFields({ editor }: EditorProps) {
+  const { isSaving, schedule } = editor;
+  if (editor.scheduleKind === "once") return null;
+  return (
+    <FieldLabel label={t`Schedule`}>
+      <TextInput
+        value={schedule.value}
+        disabled={isSaving}
+        onChange={({ target }) => schedule.setValue(target.value)}
+      />
+    </FieldLabel>
+  );
+});
+
+const AgentField = observer(function AgentField({ editor }: EditorProps) {
+  const { agentOptions } = editor;
+  return (
+    <FieldLabel label={t`Agent`} tooltip={t`Runs post into your conversation with this agent.`}>
+      <Control>
+        <Select
+          aria-label={t`Agent`}
+          value={editor.selectedAgentId}
+          options={agentOptions}
+          placeholder="Tovane"
+          disabled={editor.isSaving || agentOptions.length === 0}
+          useBrowserOverlay={false}
+          onChange={(agentId) => editor.setAgentId(agentId)}
+        />
+      </Control>
+    </FieldLabel>
+  );
+});
+
+const Problem = observer(function Problem({ editor }: EditorProps) {
+  return editor.problem && <FieldError role="alert">{editor.problem}</FieldError>;
+});
+
+const SubmitButton = observer(function SubmitButton({ editor }: EditorProps) {
+  return (
+    <Buttons>
+      <PrimaryButton type="submit" disabled={!editor.canSubmit} loading={editor.isSaving}>
+        {editor.editingId ? t`Save` : t`Create`}
+      </PrimaryButton>
+    </Buttons>
+  );
+});
+
+const DiscardQuestion = observer(function DiscardQuestion({ editor }: EditorProps) {
+  return (
+    editor.isDiscardAsked && (
+      <ConfirmPrompt
+        danger
+        title={t`Discard changes?`}
+        description={t`What you have written here will be lost.`}
+        confirmLabel={t`Discard`}
+        cancelLabel={t`Keep editing`}
+        onConfirm={() => editor.discardChanges()}
+        onCancel={() => editor.keepChanges()}
+      />
+    )
+  );
+});

@@ -1,0 +1,49 @@
+import { t } from "@lingui/core/macro";
+import { observer } from "mobx-react-lite";
+import { useEffect, useState } from "react";
+import type { AutomationEditor } from "#shared/runtime/automations/automation-editor.ts";
+import type { FileContent } from "#shared/runtime/files/file-content.ts";
+import { contentOfPendingFile } from "#shared/runtime/files/pending-file-content.ts";
+import { FieldCaption, FieldError, FieldGroup } from "../../components/form/field-parts.tsx";
+import { onDemand } from "../../components/on-demand.tsx";
+import { VoiceInputButton } from "../../composer/actions/voice-input-button.tsx";
+import { ChatInput } from "../../composer/chat-input.tsx";
+import { runtime } from "../../runtime.ts";
+
+const FileContentLightbox = onDemand(
+  async () => (await import("../../files/file-content-lightbox.tsx")).FileContentLightbox,
+);
+
+interface PromptFieldProps {
+  editor: AutomationEditor;
+  onSubmit(): void;
+}
+
+export function PromptField({ editor: { prompt }, onSubmit }: PromptFieldProps) {
+  const [previewed, setPreviewed] = useState<FileContent | null>(null);
+  useEffect(() => () => previewed?.dispose(), [previewed]);
+  return (
+    <FieldGroup>
+      <FieldCaption>{t`Prompt`}</FieldCaption>
+      <ChatInput
+        store={prompt}
+        label={t`Prompt`}
+        placeholder={t`What should Tovane do on this schedule?`}
+        showNotificationPriority
+        onSubmit={onSubmit}
+        onFileClick={(file) => setPreviewed(contentOfPendingFile(runtime, file))}
+        actions={<VoiceInputButton ownerId="automation-prompt" input={prompt} />}
+      />
+      <PromptError prompt={prompt} />
+      {previewed && <FileContentLightbox content={previewed} onClose={() => setPreviewed(null)} />}
+    </FieldGroup>
+  );
+}
+
+const PromptError = observer(function PromptError({
+  prompt,
+}: {
+  prompt: AutomationEditor["prompt"];
+}) {
+  return prompt.error && <FieldError role="alert">{prompt.error}</FieldError>;
+});
