@@ -46,7 +46,8 @@ export class EditedText {
   }
 
   @action type(text: string) {
-    this.draft.set(this.rules.typed?.(text) ?? text);
+    const typed = this.rules.typed?.(text) ?? text;
+    this.draft.set(typed === this.value ? null : typed);
     this.error = null;
   }
 

@@ -56,6 +56,7 @@ const Navigation = styled.nav`
     flex-direction: row;
     min-width: 0;
     overflow-x: auto;
+    scrollbar-width: none;
   }
 `;
 
