@@ -4,6 +4,7 @@ import { observer } from "mobx-react-lite";
 import styled from "styled-components";
 import { catalogOf } from "#shared/runtime/apps/app-catalog.ts";
 import type { AppCatalogEntry } from "#shared/runtime/apps/catalog-entry.ts";
+import { visibleMarkdownText } from "#shared/sync/markdown/visible-text.ts";
 import { Button } from "../../components/button/button.tsx";
 import { IconButton } from "../../components/button/icon-button.tsx";
 import {
@@ -86,7 +87,7 @@ function AppCatalogCard({ view }: { view: AppCatalogEntry }) {
       {description && (
         <CardInsetFrame>
           <CardInsetBody>
-            <CardDescriptionClamped>{description}</CardDescriptionClamped>
+            <CardDescriptionClamped>{visibleMarkdownText(description)}</CardDescriptionClamped>
           </CardInsetBody>
         </CardInsetFrame>
       )}
