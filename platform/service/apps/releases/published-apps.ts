@@ -61,9 +61,9 @@ export class PublishedApps {
   /** The app that a request's `Host` leads to. */
   ofHost(host: string): PublishedApp | null {
     const hostname = hostnameOf(host);
-    const [name, slug, itemId] = appHostPattern.exec(hostname) ?? [];
+    const [isOfAppDomain, slug, itemId] = appHostPattern.exec(hostname) ?? [];
     if (itemId) return this.find(itemId);
-    if (name) return this.findBy("slug = ?", slug ?? "");
+    if (isOfAppDomain) return this.findBy("slug = ?", slug ?? "");
     return this.findBy(
       "item_id = (SELECT drive_item_id FROM app_domains WHERE hostname = ? AND status = 'active')",
       hostname,

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { type IncomingMessage, request } from "node:http";
@@ -89,15 +90,22 @@ test(
   async () => {
     const folder = mkdtempSync(join(tmpdir(), "releases-"));
     onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 10 }));
-    const { ask, ended, jobs, publish, readLog, restart, select, visit } = await startReleasing({
-      file: join(folder, "service.db"),
-    });
+    const { ask, ended, jobs, publish, readLog, restart, select, service, visit } =
+      await startReleasing({
+        file: join(folder, "service.db"),
+      });
     await publish();
     await ask("PATCH /apps/:app/visibility", { isPublic: true });
     const { deployJobId } = (await ask("POST /apps/:app/deploy", {})).body;
     await expect.poll(() => jobs()[1]?.stage, patiently).toBe("deploying");
+    const unlucky = { drive_item_id: randomUUID(), status: "running", attempt_count: 3 };
+    service.writeRow("deploy_jobs", randomUUID(), unlucky);
     await restart();
     expect(await visit(address)).toMatchObject({ status: 200 });
+    const sql = "SELECT status, error FROM deploy_jobs WHERE drive_item_id = ?";
+    expect(select(sql, [unlucky.drive_item_id])).toEqual([
+      { status: "failed", error: "The service has ended three times meanwhile." },
+    ]);
     expect(await ended(deployJobId)).toMatchObject({ status: "succeeded", attempt_count: 2 });
     const [sync] = select(
       "SELECT id FROM app_runtimes WHERE mode = 'production' AND component_name = 'Sync'",
