@@ -70,6 +70,7 @@ import { syncRoutes } from "./sync/sync-routes.ts";
 import type { SyncedRows } from "./sync/synced-rows.ts";
 import { threadFileRoutes } from "./thread-files/thread-file-routes.ts";
 import { transcriptionRoutes } from "./transcription/transcription-routes.ts";
+import { secretRoutes } from "./vault/secret-routes.ts";
 import { WebSockets } from "./web-sockets.ts";
 
 export interface ServiceOptions extends ServiceBasis {
@@ -187,6 +188,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   app.route("/spaces", maintenanceRoutes(parts));
   app.route("/spaces", rpcRoute(parts));
   app.route("/spaces", browserRoutes(parts, proxies));
+  app.route("/spaces", secretRoutes(parts));
   app.route("/extension-pair", pairingPage(parts));
   app.route("/install", installRoutes(parts));
   app.route("/messaging", messagingRoutes(parts));

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, statSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, renameSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -20,11 +20,15 @@ test("a secret is read with its key alone, and under its own id", () => {
   const next = new Database(file);
   const vault = new Vault(next, folder);
   expect([vault.read("a"), vault.read("b")]).toEqual([payload, null]);
-  rmSync(join(folder, "vault.key"));
+
+  const key = join(folder, "vault.key");
+  renameSync(key, `${key}.away`);
   expect(vault.read("a")).toBeNull();
+  expect(() => vault.write("b", payload)).toThrow("vault.key");
+  expect(existsSync(key)).toBe(false);
+  renameSync(`${key}.away`, key);
   vault.write("b", payload);
+  vault.remove("a");
   expect([vault.read("a"), vault.read("b")]).toEqual([null, payload]);
-  vault.remove("b");
-  expect(vault.read("b")).toBeNull();
   next.close();
 });

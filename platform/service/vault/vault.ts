@@ -1,9 +1,11 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { existsSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { SecretValues } from "#shared/types/secret.ts";
 import type { Database } from "../database.ts";
+import { Refusal } from "../refusal.ts";
 
-/** What a secret holds, by the keys of its fields. */
+/** What a secret with fields holds, by their keys. */
 export type SecretPayload = Record<string, string>;
 
 const algorithm = "aes-256-gcm";
@@ -22,7 +24,7 @@ export class Vault {
   ) {}
 
   /** Null when there is none, or when it was written with another key. */
-  read(secretId: string): SecretPayload | null {
+  read(secretId: string): SecretValues | null {
     const sql = "SELECT value FROM secret_values WHERE secret_id = ?";
     const [row] = this.database.all(sql, [secretId]);
     const key = this.storedKey();
@@ -34,13 +36,21 @@ export class Vault {
     }
   }
 
-  write(secretId: string, payload: SecretPayload): void {
-    const value = encrypt(this.storedKey() ?? this.makeKey(), secretId, payload);
+  /** Refused when the key is missing though there are values: they would be lost with a new one. */
+  write(secretId: string, payload: SecretValues): void {
+    const value = encrypt(this.requireKey() ?? this.makeKey(), secretId, payload);
     this.database.run("INSERT OR REPLACE INTO secret_values VALUES (?, ?)", [secretId, value]);
   }
 
   remove(secretId: string): void {
     this.database.run("DELETE FROM secret_values WHERE secret_id = ?", [secretId]);
+  }
+
+  /** Null as long as the first value is still to come. */
+  requireKey(): Buffer | null {
+    const key = this.storedKey();
+    if (key || this.database.all("SELECT 1 FROM secret_values LIMIT 1").length === 0) return key;
+    throw new Refusal(503, "The vault is closed: the service's data folder has no vault.key.");
   }
 
   private get keyFile() {
@@ -62,14 +72,14 @@ export class Vault {
 }
 
 /** A value that is moved to another secret can't be read there. */
-function encrypt(key: Buffer, secretId: string, payload: SecretPayload): Buffer {
+function encrypt(key: Buffer, secretId: string, payload: SecretValues): Buffer {
   const nonce = randomBytes(nonceBytes);
   const cipher = createCipheriv(algorithm, key, nonce).setAAD(Buffer.from(secretId));
   const text = [cipher.update(JSON.stringify(payload), "utf8"), cipher.final()];
   return Buffer.concat([nonce, cipher.getAuthTag(), ...text]);
 }
 
-function decrypt(key: Buffer, secretId: string, value: Uint8Array): SecretPayload {
+function decrypt(key: Buffer, secretId: string, value: Uint8Array): SecretValues {
   const bytes = Buffer.from(value);
   const textAt = nonceBytes + tagBytes;
   const decipher = createDecipheriv(algorithm, key, bytes.subarray(0, nonceBytes))

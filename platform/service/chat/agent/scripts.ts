@@ -34,6 +34,7 @@ const maxWords = 200_000;
 const maxHistoryTurns = 50_000;
 const maxBrowserTabs = 2_000;
 const maxReleases = 5_000;
+const maxApiKeys = 20_000;
 
 const wordsBetweenCalls = 100;
 
@@ -197,6 +198,11 @@ const mockScripts = new Map<string, MockScript>(
         around.putDriveItem("old", "folder");
       }),
       writer.say("The drive has something to mention now.", "text", 0),
+    ],
+
+    vault: (writer, [apiKeys = 0]) => [
+      arrange((around) => around.fillVault(Math.min(apiKeys, maxApiKeys))),
+      writer.say("The vault has something to show now.", "text", 0),
     ],
 
     history: (writer, [turns = 10], { words, samplesUrl }) => [

@@ -16,6 +16,7 @@ import { type Bytes, placeInContainer, placeOnComputer } from "../../files/file-
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
 import { ThreadFiles } from "../../thread-files/thread-files.ts";
+import { addSampleSecrets } from "../../vault/sample-secrets.ts";
 import type { ChatRows } from "../rows/chat-rows.ts";
 import { writeDriveItem } from "../rows/drive-items.ts";
 import type { UserMessage } from "../rows/message-rows.ts";
@@ -171,6 +172,10 @@ export class Surroundings {
   /** Null where the space has no computer with a screen. */
   findScreen(): string | null {
     return this.parts.service.cloudComputers.find(this.message.spaceId);
+  }
+
+  fillVault(apiKeys: number): void {
+    addSampleSecrets(this.parts.service, this.message.spaceId, apiKeys);
   }
 
   expireChanges(): void {

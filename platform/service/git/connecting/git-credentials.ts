@@ -90,6 +90,9 @@ export function credentialFor(
   // Members choose it by its id, and could name any.
   const payload = findCredential(parts, spaceId, credentialId) && parts.vault.read(credentialId);
   if (!payload) return undefined;
-  const { username = "", token = "", private_key } = payload;
-  return private_key ? { privateKey: private_key } : { username, token, address };
+  // Members can change what it holds.
+  const [privateKey, username, token] = ["private_key", "username", "token"].map((key) =>
+    String(payload[key] ?? ""),
+  ) as [string, string, string];
+  return privateKey ? { privateKey } : { username, token, address };
 }

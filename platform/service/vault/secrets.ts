@@ -1,0 +1,90 @@
+import { randomUUID } from "node:crypto";
+import type { SqlRow } from "#shared/sync/engine.ts";
+import type { SecretField, SecretValues } from "#shared/types/secret.ts";
+import { Refusal } from "../refusal.ts";
+import { isConnection, removeSecrets, type SecretParts } from "./remove-secrets.ts";
+import { SecretGroups, type SecretScope } from "./secret-groups.ts";
+
+/** What it leaves out stays as it is. */
+export interface SecretContent {
+  name?: string;
+  payload?: SecretValues;
+  /** Plain values, which every member sees. */
+  metadata?: SecretValues;
+  fields?: readonly SecretField[];
+  expiresAt?: number;
+}
+
+export interface NewSecret extends SecretContent, SecretScope {
+  type: string;
+  bodyMode: string;
+}
+
+/** The secrets of one space. Those of another space are refused like unknown ones. */
+export class Secrets {
+  readonly groups: SecretGroups;
+
+  constructor(
+    private readonly parts: SecretParts,
+    private readonly spaceId: string,
+  ) {
+    this.groups = new SecretGroups(parts, spaceId);
+  }
+
+  reveal(id: string): SecretValues {
+    if (isConnection(this.find(id))) throw new Refusal(403, "A connection keeps its credentials.");
+    const payload = this.parts.vault.read(id);
+    if (payload) return payload;
+    throw new Refusal(503, "This secret was encrypted with another key than the one in vault.key.");
+  }
+
+  /** Answers the id. */
+  create({ type, bodyMode, collectionId, environmentId, ...content }: NewSecret): string {
+    const id = randomUUID();
+    this.write(id, content, {
+      value_id: id,
+      space_id: this.spaceId,
+      type,
+      body_mode: bodyMode,
+      ...this.groups.scopeColumns({ collectionId, environmentId }),
+      created_at: this.parts.clock.now(),
+    });
+    return id;
+  }
+
+  update(id: string, content: SecretContent): void {
+    if (isConnection(this.find(id))) throw new Refusal(403, "A connection changes by itself only.");
+    this.write(id, content);
+  }
+
+  move(id: string, scope: SecretScope): void {
+    this.find(id);
+    this.write(id, {}, this.groups.scopeColumns(scope));
+  }
+
+  delete(id: string): void {
+    removeSecrets(this.parts, [this.find(id)]);
+  }
+
+  private find(id: string): SqlRow {
+    const row = this.parts.rows.read("secrets", id);
+    if (row?.space_id === this.spaceId) return row;
+    throw new Refusal(404, "There is no such secret.");
+  }
+
+  private write(id: string, content: SecretContent, columns: SqlRow = {}) {
+    const { clock, database, rows, vault } = this.parts;
+    const { name, payload, metadata, fields, expiresAt } = content;
+    database.transaction(() => {
+      if (payload) vault.write(id, payload);
+      rows.write("secrets", id, {
+        ...columns,
+        ...(name && { name }),
+        ...(metadata && { metadata: JSON.stringify(metadata) }),
+        ...(fields && { fields: JSON.stringify(fields) }),
+        ...(expiresAt !== undefined && { expires_at: expiresAt }),
+        updated_at: clock.now(),
+      });
+    });
+  }
+}
