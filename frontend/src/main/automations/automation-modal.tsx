@@ -17,6 +17,7 @@ import { DialogButtons, DialogText } from "../../overlay/dialogs/dialog-buttons.
 import { runtime } from "../../runtime.ts";
 import { useViewSuspension } from "../frame/use-view-suspension.ts";
 import { PromptField } from "./prompt-field.tsx";
+import { SchedulePicker } from "./schedule-picker.tsx";
 
 const Form = styled.form`
   display: grid;
@@ -124,11 +125,7 @@ const TimeFields = observer(function TimeFields({ editor }: EditorProps) {
   if (editor.scheduleKind === "once") return null;
   return (
     <FieldLabel label={t`Schedule`}>
-      <TextInput
-        value={schedule.value}
-        disabled={isSaving}
-        onChange={({ target }) => schedule.setValue(target.value)}
-      />
+      <SchedulePicker store={schedule} disabled={isSaving} timezone={editor.timezone} />
     </FieldLabel>
   );
 });

@@ -1,0 +1,264 @@
+import { t } from "@lingui/core/macro";
+import { observer } from "mobx-react-lite";
+import { type FormEvent, useState } from "react";
+import styled from "styled-components";
+import { type MessageDescriptor, translate } from "#shared/locale/i18n.ts";
+import {
+  monthlyWeekOptions,
+  weekdayOptions,
+  weekdayShortOptions,
+} from "#shared/runtime/automations/build-cron.ts";
+import type { ScheduleBuilder } from "#shared/runtime/automations/schedule-builder.ts";
+import { OutlineButton } from "../../components/button/button.tsx";
+import { TextInput } from "../../components/field/text-input.ts";
+import { FieldCaption, FieldGroup, FieldLabel } from "../../components/form/field-parts.tsx";
+import { SegmentedControl } from "../../components/form/segmented-control.tsx";
+import { Select } from "../../components/select/select.tsx";
+import { spacing } from "../../components/tokens/sizes.ts";
+import { typeOverTime } from "./type-over-time.ts";
+
+const Row = styled.div`
+  display: grid;
+  grid-auto-columns: minmax(0, 1fr);
+  grid-auto-flow: column;
+  align-items: start;
+  gap: ${spacing.lg}px;
+`;
+
+const Days = styled.div`
+  display: grid;
+  grid-template-columns: repeat(7, 1fr);
+  gap: ${spacing.sm}px;
+
+  > * {
+    width: auto;
+    padding: 0;
+  }
+
+  > [data-selected] {
+    border-color: var(--border-visible);
+    background: var(--accent-soft);
+  }
+`;
+
+const Control = styled.div`
+  width: 100%;
+`;
+
+interface FieldsProps {
+  store: ScheduleBuilder;
+}
+
+/** What the draft's way of repeating needs to be told. */
+export const ScheduleFields = observer(function ScheduleFields({ store }: FieldsProps) {
+  const { custom, hourInterval, minute, minuteInterval, mode } = store.draft;
+  switch (mode) {
+    case "minutes":
+      return (
+        <NumberField
+          label={t`Every`}
+          unit={t`minutes`}
+          range={[1, 59]}
+          value={minuteInterval}
+          onChange={(text) => store.setMinuteInterval(text)}
+        />
+      );
+    case "hourly":
+      return (
+        <Row>
+          <NumberField
+            label={t`Every`}
+            unit={t`hours`}
+            range={[1, 23]}
+            value={hourInterval}
+            onChange={(text) => store.setHourInterval(text)}
+          />
+          <NumberField
+            label={t`Minute`}
+            range={[0, 59]}
+            value={minute}
+            onChange={(text) => store.setHourlyMinute(text)}
+          />
+        </Row>
+      );
+    case "daily":
+      return <ClockField store={store} />;
+    case "weekly":
+      return (
+        <>
+          <WeekdaysField store={store} />
+          <ClockField store={store} />
+        </>
+      );
+    case "monthly":
+      return <MonthlyFields store={store} />;
+    case "custom":
+      return (
+        <FieldLabel label={t`Cron expression`}>
+          <TextInput
+            placeholder="0 9 * * *"
+            spellCheck={false}
+            value={custom}
+            onChange={({ target }) => store.setCustom(target.value)}
+          />
+        </FieldLabel>
+      );
+  }
+});
+
+const WeekdaysField = observer(function WeekdaysField({ store }: FieldsProps) {
+  return (
+    <FieldGroup role="group" aria-label={t`Days`}>
+      <FieldCaption>{t`Days`}</FieldCaption>
+      <Days>
+        {weekdayShortOptions.map(({ value, label }) => (
+          <OutlineButton
+            key={value}
+            selected={store.draft.weeklyDays.includes(value)}
+            onClick={() => store.toggleWeeklyDay(value)}
+          >
+            {translate(label)}
+          </OutlineButton>
+        ))}
+      </Days>
+    </FieldGroup>
+  );
+});
+
+const MonthlyFields = observer(function MonthlyFields({ store }: FieldsProps) {
+  const { monthDay, monthlyMode, monthlyWeek, monthlyWeekday } = store.draft;
+  return (
+    <>
+      <FieldGroup role="group" aria-label={t`Monthly by`}>
+        <FieldCaption>{t`Monthly by`}</FieldCaption>
+        <div>
+          <SegmentedControl
+            size="small"
+            options={[
+              { id: "day-of-month", label: t`Day of month` },
+              { id: "nth-weekday", label: t`Weekday pattern` },
+            ]}
+            value={monthlyMode}
+            onChange={(mode) => store.setMonthlyMode(mode)}
+          />
+        </div>
+      </FieldGroup>
+      {monthlyMode === "day-of-month" ? (
+        <Row>
+          <NumberField
+            label={t`Day`}
+            range={[1, 31]}
+            value={monthDay}
+            onChange={(text) => store.setMonthDay(text)}
+          />
+          <ClockField store={store} />
+        </Row>
+      ) : (
+        <Row>
+          <ChoiceField
+            label={t`Week`}
+            options={monthlyWeekOptions}
+            value={monthlyWeek}
+            onChange={(week) => store.setMonthlyWeek(week)}
+          />
+          <ChoiceField
+            label={t`Day`}
+            options={weekdayOptions}
+            value={monthlyWeekday}
+            onChange={(day) => store.setMonthlyWeekday(day)}
+          />
+          <ClockField store={store} />
+        </Row>
+      )}
+    </>
+  );
+});
+
+interface NumberFieldProps {
+  label: string;
+  /** Stands under the field. */
+  unit?: string;
+  range: readonly [low: number, high: number];
+  value: number;
+  onChange(text: string): void;
+}
+
+function NumberField({ label, unit, range: [min, max], value, onChange }: NumberFieldProps) {
+  // Else the old number would come back while the user deletes it to type another.
+  const [isEmpty, setEmpty] = useState(false);
+  const change = (text: string) => {
+    setEmpty(!text);
+    if (text) onChange(text);
+  };
+  return (
+    <FieldLabel label={label}>
+      <TextInput
+        type="number"
+        min={min}
+        max={max}
+        value={isEmpty ? "" : value}
+        onChange={({ target }) => change(target.value)}
+        onBlur={() => setEmpty(false)}
+      />
+      {unit && <FieldCaption>{unit}</FieldCaption>}
+    </FieldLabel>
+  );
+}
+
+interface ChoiceFieldProps<Value> {
+  label: string;
+  options: readonly { value: Value; label: MessageDescriptor }[];
+  value: Value;
+  onChange(value: Value): void;
+}
+
+function ChoiceField<Value>({ label, options, value, onChange }: ChoiceFieldProps<Value>) {
+  const choices = options.map((option) => ({
+    value: String(option.value),
+    label: translate(option.label),
+  }));
+  const choose = (text: string) => {
+    const chosen = options.find((option) => String(option.value) === text);
+    if (chosen) onChange(chosen.value);
+  };
+  return (
+    <FieldLabel label={label}>
+      <Control>
+        <Select
+          aria-label={label}
+          value={String(value)}
+          options={choices}
+          searchThreshold={choices.length}
+          useBrowserOverlay={false}
+          onChange={choose}
+        />
+      </Control>
+    </FieldLabel>
+  );
+}
+
+const ClockField = observer(function ClockField({ store }: FieldsProps) {
+  const typeOver = (event: FormEvent<HTMLInputElement>) => {
+    const { data } = event.nativeEvent as InputEvent;
+    if (!data || !/^\d$/.test(data)) return;
+    event.preventDefault();
+    const field = event.currentTarget;
+    const typed = typeOverTime({ text: field.value, caret: field.selectionStart ?? 0 }, data);
+    if (!typed) return;
+    store.setTime(typed.text);
+    // React would put the caret at the end.
+    field.value = typed.text;
+    field.setSelectionRange(typed.caret, typed.caret);
+  };
+  return (
+    <FieldLabel label={t`Time`}>
+      <TextInput
+        inputMode="numeric"
+        placeholder="09:00"
+        value={store.timeValue}
+        onBeforeInput={typeOver}
+        onChange={({ target }) => store.setTime(target.value)}
+      />
+    </FieldLabel>
+  );
+});
