@@ -2,6 +2,7 @@ import { randomBytes } from "node:crypto";
 import { writeFileSync } from "node:fs";
 import { signIn } from "#platform/service/sync/testing.ts";
 import { ask } from "#platform/service/test-requests.ts";
+import { play } from "../journeys/thread-pane.ts";
 import type { Figure } from "./bench.ts";
 import { openProfile } from "./browser-profile.ts";
 
@@ -20,6 +21,10 @@ export async function measurePreviews(url: string): Promise<Figure[]> {
       writeFileSync(`${files.folder}/${number}.png`, randomBytes(pictureBytes));
       return `tovane://file/${files.containerId}/${number}.png`;
     });
+    // A message with a file brings the code.
+    writeFileSync(`${files.folder}/note.txt`, "A note");
+    await play(page, { text: `![](tovane://file/${files.containerId}/note.txt)`, ms: 0 });
+    await page.waitForFunction(() => window.__TOVANE_RUNTIME__?.preview.files);
     const devtools = await page.context().newCDPSession(page);
     const memory = async () => {
       for (let pass = 0; pass < 3; pass++) await devtools.send("HeapProfiler.collectGarbage");
@@ -30,7 +35,7 @@ export async function measurePreviews(url: string): Promise<Figure[]> {
 
     const before = await memory();
     await page.evaluate(async (addresses) => {
-      const preview = window.__TOVANE_RUNTIME__?.preview;
+      const preview = window.__TOVANE_RUNTIME__?.preview.files;
       for (const address of addresses) {
         const release = preview?.retainPreview(address);
         while (!preview?.getPreview(address)?.html) await new Promise((go) => setTimeout(go, 10));

@@ -16,13 +16,13 @@ export interface DocumentTyping {
  * scrolled far away, and begins anew when the file changes. `uri` names the file, as its preview does if it has one.
  */
 export function documentTyping(runtime: AppRuntime, uri: string): DocumentTyping {
-  const { preview } = runtime;
   const forms = typedFormsOf(runtime);
   const id = typedFormId(runtime, uri);
   return {
     read: () => forms.get(id)?.fields ?? [],
     keep: (typed) => {
-      const secrets = preview.getPreview(uri)?.fields.filter(({ isSecret }) => isSecret) ?? [];
+      const preview = runtime.preview.files?.getPreview(uri);
+      const secrets = preview?.fields.filter(({ isSecret }) => isSecret) ?? [];
       const fields = typed.filter((field) => !secrets.some(({ name }) => name === field.name));
       if (fields.length > 0) forms.put(id, { fields });
       else if (forms.get(id)) forms.remove(id);

@@ -7,12 +7,9 @@ export class HoverPreviewStore extends EmptyModule {
     super();
   }
 
-  ensure(url: string) {
-    void this.runtime.preview.loadPreview(url);
-  }
-
   cardFor(url: string) {
-    const { previewType, path = "", html, src } = this.runtime.preview.getPreview(url) ?? {};
+    const preview = this.runtime.preview.files?.getPreview(url);
+    const { previewType, path = "", html, src } = preview ?? {};
     return {
       previewType,
       thumbnailSrc: previewType === "image" ? html : src,

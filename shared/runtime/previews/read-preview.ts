@@ -9,7 +9,7 @@ import { readTextBody } from "../files/content/decode-text.ts";
 import { fileLoadErrorText } from "../files/content/file-errors.ts";
 import { hostedFileUrl } from "../files/content/read-file.ts";
 import { IMAGE_MIME_BY_EXTENSION, isTextFilePath } from "../files/path-kinds.ts";
-import type { FilePreview, FormField } from "./preview-store.ts";
+import type { FilePreview, FormField } from "./file-previews.ts";
 
 /** Of a file without a preview of its kind, no more than this is read, and only a text. */
 const longestText = 1_000_000;

@@ -1,6 +1,6 @@
 import { action, computed, observable, observableRef } from "mobx";
 import type { RuntimeModule } from "../runtime-module.ts";
-import { AppUpdater, type UpdatePhase } from "./app-updater.ts";
+import type { AppUpdater, UpdatePhase } from "./app-updater.ts";
 
 /** The notes of an update that waits, or of the one that was just installed. */
 export type ReleaseNotesKind = "pre" | "post";
@@ -18,7 +18,7 @@ const relevance: Record<UpdatePhase, number> = {
 
 /** Whether there is a newer version, as the installers of the platform know it. */
 export class UpdatesStore implements RuntimeModule {
-  @observableRef accessor fullApp: AppUpdater | null = new AppUpdater("full-app");
+  @observableRef accessor fullApp: AppUpdater | null = null;
   @observableRef accessor ota: AppUpdater | null = null;
   @observable accessor installedVersion: string | null = null;
   @observable accessor installedBuild: string | null = null;

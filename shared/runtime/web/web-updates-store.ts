@@ -3,11 +3,6 @@ import { UpdatesStore } from "../updates/updates-store.ts";
 
 /** A browser has nothing to install: a reload brings the newest pages. */
 export class WebUpdatesStore extends UpdatesStore {
-  constructor() {
-    super();
-    this.fullApp = null;
-  }
-
   override init() {
     this.setInstalledInfo({ installedVersion: APP_VERSION });
     super.init();

@@ -1,6 +1,7 @@
 import { Slot } from "radix-ui/slot";
 import { type PointerEvent, type ReactElement, useEffect, useRef, useState } from "react";
 import type { LinkChipView } from "#shared/runtime/links/link-chip-view.ts";
+import { previewsOf } from "#shared/runtime/previews/file-previews.ts";
 import { runtime } from "../../runtime.ts";
 import { onDemand } from "../on-demand.tsx";
 
@@ -29,7 +30,7 @@ export function LinkHoverPreview({ url, preview, children }: LinkHoverPreviewPro
   const openSoon = () => {
     clearTimeout(delay.current);
     delay.current = window.setTimeout(() => {
-      if (!preview) runtime.hoverPreview.ensure(url);
+      if (!preview) void previewsOf(runtime).loadPreview(url);
       setOpen(true);
     }, CHIP_HOVER_OPEN_DELAY_MS);
   };

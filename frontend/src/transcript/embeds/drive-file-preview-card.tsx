@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { type ComponentType, useLayoutEffect, useState } from "react";
 import styled from "styled-components";
-import type { FilePreview } from "#shared/runtime/previews/preview-store.ts";
+import { type FilePreview, previewsOf } from "#shared/runtime/previews/file-previews.ts";
 import { ResourceChip } from "../../components/links/resource-chip.tsx";
 import { runtime } from "../../runtime.ts";
 import { ErrorWithRetry } from "../error-with-retry.tsx";
@@ -64,8 +64,8 @@ export const DriveFilePreviewCard = observer(function DriveFilePreviewCard({
   uri: string;
   Markdown: MarkdownView;
 }) {
-  useLayoutEffect(() => runtime.preview.retainPreview(uri), [uri]);
-  const preview = runtime.preview.getPreview(uri);
+  useLayoutEffect(() => previewsOf(runtime).retainPreview(uri), [uri]);
+  const preview = previewsOf(runtime).getPreview(uri);
   if (!preview) return null;
 
   if (preview.loading) {
@@ -86,7 +86,7 @@ export const DriveFilePreviewCard = observer(function DriveFilePreviewCard({
             text={error}
             retryLabel={t`Retry`}
             retryHint={t`Tap to retry`}
-            onRetry={() => void runtime.preview.loadPreview(uri)}
+            onRetry={() => void previewsOf(runtime).loadPreview(uri)}
           />
         </PreviewNote>
       </PreviewCard>
@@ -105,8 +105,8 @@ function PreviewContent({ preview, Markdown }: { preview: FilePreview; Markdown:
   const player = src && {
     src,
     controls: true,
-    onLoadedMetadata: () => runtime.preview.setPreviewFound(uri),
-    onError: () => runtime.preview.setPreviewLost(uri),
+    onLoadedMetadata: () => previewsOf(runtime).setPreviewFound(uri),
+    onError: () => previewsOf(runtime).setPreviewLost(uri),
   };
   switch (preview.previewType) {
     case "html":

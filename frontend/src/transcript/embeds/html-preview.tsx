@@ -7,7 +7,7 @@ import { LockOpenIcon } from "@phosphor-icons/react/LockOpen";
 import { WarningIcon } from "@phosphor-icons/react/Warning";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import type { FilePreview } from "#shared/runtime/previews/preview-store.ts";
+import { type FilePreview, previewsOf } from "#shared/runtime/previews/file-previews.ts";
 import { IconButton } from "../../components/button/icon-button.tsx";
 import { openLink } from "../../components/link/open-link.ts";
 import { onDemand } from "../../components/on-demand.tsx";
@@ -74,7 +74,7 @@ const PreviewFrame = onDemand(
 /** A document of the drive. */
 export function HtmlPreview({ preview }: { preview: FilePreview }) {
   const { uri, path, src = "", height, pages, fields } = preview;
-  const store = runtime.preview;
+  const store = previewsOf(runtime);
   const openTitle = t`Open in tab`;
   return (
     <>
@@ -104,7 +104,7 @@ const FormPrivacyBar = observer(function FormPrivacyBar({
   uri,
   fields,
 }: Pick<FilePreview, "uri" | "fields">) {
-  const store = runtime.preview;
+  const store = previewsOf(runtime);
   const count = store.getSecretCount(uri);
   return (
     <PrivacyBar data-chrome="">

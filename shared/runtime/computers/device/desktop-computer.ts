@@ -16,6 +16,7 @@ import { describeDevice } from "./describe-device.ts";
 import { DeviceFolders } from "./device-folders.ts";
 import { DeviceIdentity } from "./device-identity.ts";
 import { DeviceRegistration } from "./device-registration.ts";
+import { DeviceSpaces } from "./device-spaces.ts";
 import { DeviceTerminals } from "./device-terminals.ts";
 import { LinkDiagnostics } from "./link-diagnostics.ts";
 import { ServerLink } from "./server-link.ts";
@@ -53,11 +54,13 @@ export class DesktopComputer extends ComputerStore {
   readonly diagnostics = new LinkDiagnostics(this.runtime, this);
   private readonly registration = new DeviceRegistration(this.runtime, this);
   private readonly identity = new DeviceIdentity(this.runtime, this);
+  private readonly spaces = new DeviceSpaces(this.runtime);
   private stopListening: Disposer | null = null;
   private stopFollowingSpaces: Disposer | null = null;
 
   override init() {
     if (this.line.isThere) void this.loadComputerIdentity();
+    this.spaces.init();
     this.stopFollowingSpaces ??= reaction(
       () => this.servesNoSpace,
       (isDone) => {
@@ -74,6 +77,7 @@ export class DesktopComputer extends ComputerStore {
     this.stopFollowingSpaces = null;
     this.registration.close();
     this.identity.close();
+    this.spaces.close();
     this.link.close();
   }
 

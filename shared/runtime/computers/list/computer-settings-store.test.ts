@@ -1,5 +1,5 @@
 import { autorun, observable, runInAction } from "mobx";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import type { SqlRow } from "../../../sync/engine.ts";
 import type { OnRows } from "../../db/query.ts";
 import { testRuntime } from "../../testing.ts";
@@ -29,15 +29,8 @@ async function openList(currentDeviceComputer: typeof device | null = null) {
   const computer = observable({
     currentDeviceComputer,
     deviceComputerId: currentDeviceComputer?.id ?? null,
-    computerSpaces: [],
-    syncComputerSpaces: vi.fn(),
   });
-  const accounts = {
-    getComputerSpaces: vi.fn(() => []),
-    updateComputerSpaces: vi.fn(async () => {}),
-  };
   const runtime = testRuntime({
-    accounts,
     computer,
     db: {
       watchRows(sql: string, _params: unknown, onRows: OnRows) {
@@ -58,7 +51,7 @@ async function openList(currentDeviceComputer: typeof device | null = null) {
       const from = new RegExp(`FROM ${table}\\b`);
       for (const { sql, onRows } of watches) if (from.test(sql)) onRows(rows);
     });
-  return { accounts, computer, deliver, instant: runtime.instant, list };
+  return { computer, deliver, instant: runtime.instant, list };
 }
 
 test("this device comes first until its row has its place, and itself says how it stands", async () => {
@@ -115,12 +108,4 @@ test("what concerns one computer wakes only who shows it, and a heartbeat nobody
   ]);
   expect(drawn).toEqual(["b offline"]);
   instant.clear();
-});
-
-test("the spaces of this device are remembered for who signs out, but not an unsynced database's", async () => {
-  const { accounts, deliver } = await openList(device);
-  deliver("spaces");
-  expect(accounts.updateComputerSpaces).not.toHaveBeenCalled();
-  deliver("spaces", { id: "home", name: "Home", created_at: 1, updated_at: 1 });
-  expect(accounts.updateComputerSpaces.mock.calls).toMatchObject([["here", [{ name: "Home" }]]]);
 });

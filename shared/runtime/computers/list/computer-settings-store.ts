@@ -10,7 +10,6 @@ import { namesById, SpaceRows } from "../../sync/space-rows.ts";
 import { type ComputerDisplayState, displayStateOf } from "../computer-states.ts";
 import type { ComputerPanel } from "../panel/computer-panel.ts";
 import { ComputerActions } from "./computer-actions.ts";
-import { DeviceSpaces } from "./device-spaces.ts";
 import { ListedComputer } from "./listed-computer.ts";
 import { isActivelyUpdating, parseComputerUpdateState } from "./update-state.ts";
 
@@ -49,7 +48,6 @@ export class ComputerSettingsStore implements RuntimeModule {
   private readonly terminalRows: SpaceRows;
   private readonly browserTabRows: SpaceRows;
   private readonly browserProfileRows: SpaceRows;
-  private readonly deviceSpaces: DeviceSpaces;
   private readonly latePanel: LatePart<ComputerPanel>;
   /** Those listed last, to be used again. */
   private listed: ReadonlyMap<string, ListedComputer> = new Map();
@@ -60,20 +58,16 @@ export class ComputerSettingsStore implements RuntimeModule {
     this.terminalRows = new SpaceRows(runtime, selectTerminalSessions);
     this.browserTabRows = new SpaceRows(runtime, selectBrowserTabs);
     this.browserProfileRows = new SpaceRows(runtime, selectBrowserProfiles);
-    this.deviceSpaces = new DeviceSpaces(runtime);
     this.latePanel = new LatePart(async () => {
       const { ComputerPanel } = await import("../panel/computer-panel.ts");
       return new ComputerPanel(runtime);
     });
   }
 
-  init() {
-    this.deviceSpaces.init();
-  }
+  init() {}
 
   close() {
     this.latePanel.close();
-    this.deviceSpaces.close();
     const { browserProfileRows, browserTabRows, computerRows, terminalRows } = this;
     for (const rows of [browserProfileRows, browserTabRows, computerRows, terminalRows]) {
       rows.close();

@@ -2,7 +2,7 @@ import { action, observable, runInAction } from "mobx";
 import { expect, test, vi } from "vitest";
 import type { FileContentChange } from "../../types/realtime.ts";
 import { testRuntime } from "../testing.ts";
-import { PreviewStore } from "./preview-store.ts";
+import { FilePreviews } from "./file-previews.ts";
 
 function start(...answers: Response[]) {
   const paths: string[] = [];
@@ -11,7 +11,7 @@ function start(...answers: Response[]) {
   const space = observable({ currentSpaceId: "s" });
   const syncStatus = observable({ connected: true });
   let change: (file: FileContentChange) => void = () => {};
-  const store = new PreviewStore(
+  const store = new FilePreviews(
     testRuntime({
       session,
       space,
@@ -35,7 +35,6 @@ function start(...answers: Response[]) {
       },
     }),
   );
-  store.init();
   const setConnected = action((isConnected: boolean) => {
     syncStatus.connected = isConnected;
   });
@@ -160,7 +159,7 @@ test.each([
 
 test("forgets what was seen longest ago when there is no room left, and nothing in view", async () => {
   const names = ["shown", "a", "b", "c"];
-  const text = "x".repeat(PreviewStore.roomForUnseen / 5);
+  const text = "x".repeat(FilePreviews.roomForUnseen / 5);
   const { store } = start(...names.map(() => new Response(text)), new Response(text));
   const view = async (name: string) => {
     const release = store.retainPreview(`tovane://file/c/${name}.md`);
