@@ -189,18 +189,12 @@ test(
     const folder = mkdtempSync(join(tmpdir(), "apps-"));
     onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 10 }));
     const file = join(folder, "service.db");
-    const { anna, app, ask, item, restart, rowOf, service, start, stateOf } = await startWithApp({
-      file,
-    });
+    const { anna, ask, item, restart, rowOf, start, stateOf } = await startWithApp({ file });
     await start();
     await expect.poll(() => stateOf("Sync"), patiently).toBe("running");
-    const log = `${service.url}/apps/${app.id}/logs/${rowOf("Sync")?.id}?follow=true`;
-    const reader = await fetch(log, { headers: { Authorization: `Bearer ${anna.token}` } });
 
     const computer = `/spaces/${anna.spaceId}/computers/${item()?.checkout_computer_id}`;
     await ask(`POST ${computer}/stop`);
-    // It has broken off, and may go on.
-    expect(await reader.text()).not.toContain("event: done");
     expect(rowOf("Sync")).toMatchObject({ desired_state: "running", observed_state: "stopped" });
     const id = String(rowOf("Sync")?.id);
     const want = (desired_state: string) =>

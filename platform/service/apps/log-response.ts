@@ -20,11 +20,12 @@ export function logResponse(
           // Also without a line, so that the reader learns at once that there is a log.
           controller.enqueue(records.join("") || ":\n\n");
         }
-        if (!reader.signal.aborted) controller.enqueue("event: done\n\n");
       } catch {
-        // The reader has gone, or the computer, which may come back: then this was not all.
+        // The computer has gone, or the reader.
       }
-      if (!reader.signal.aborted) controller.close();
+      if (reader.signal.aborted) return;
+      controller.enqueue("event: done\n\n");
+      controller.close();
     },
     cancel: () => reader.abort(),
   };

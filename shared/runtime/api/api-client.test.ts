@@ -2,6 +2,7 @@ import { describe, expect, test, vi } from "vitest";
 import { testRuntime } from "../testing.ts";
 import type { ApiClient } from "./api-client.ts";
 import { AppsApi } from "./apps-api.ts";
+import { DriveApi } from "./drive-api.ts";
 import { GitApi } from "./git-api.ts";
 import { AuthRequiredError } from "./responses.ts";
 
@@ -112,7 +113,12 @@ test.each<[string, Call, number, string]>([
   ["Component start failed", start, 502, "<html>"],
   ["No port is free", start, 200, '{"ok": false, "error": "No port is free"}'],
   ["Process run failed (200)", run, 200, '{"ok": false}'],
-  ["Clone failed (HTTP 500)", (api) => api.drive.driveCloneToComputer("s", "i", "c"), 500, ""],
+  [
+    "Clone failed (HTTP 500)",
+    (api) => new DriveApi(api).driveCloneToComputer("s", "i", "c"),
+    500,
+    "",
+  ],
   ["Rejected", push, 409, '{"error": "Rejected"}'],
   ["HTTP 503", push, 503, '{"error": ""}'],
 ])("an operation fails with %j", async (message, call, status, body) => {

@@ -3,7 +3,6 @@ import type { AppRuntime } from "../app-runtime.ts";
 import { SocketRequests } from "../realtime/socket-requests.ts";
 import { takeReplySeat } from "../realtime/stream-seat.ts";
 import { EmptyModule } from "../runtime-module.ts";
-import { DriveApi } from "./drive-api.ts";
 import { AuthRequiredError } from "./responses.ts";
 import { createRouteClient, type RouteClient } from "./route-client.ts";
 
@@ -15,7 +14,6 @@ export class ApiClient extends EmptyModule {
   readonly rpc: RouteClient = createRouteClient((path, init) =>
     this.send(path, init, (ours) => [init.headers, ours]),
   );
-  readonly drive: DriveApi = new DriveApi(this);
   private socketRequests: SocketRequests | undefined;
 
   constructor(

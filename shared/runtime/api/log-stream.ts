@@ -1,4 +1,3 @@
-import { t } from "@lingui/core/macro";
 import { attempt } from "../../attempt.ts";
 import type { AppLogLine } from "../../types/app-preview.ts";
 import { failureText } from "./failure-text.ts";
@@ -33,7 +32,6 @@ export function followLog(
       onLines((end < 0 ? blocks : blocks.slice(0, end)).flatMap(lineOf));
       if (end >= 0) return;
     }
-    throw new Error(t`The connection was lost`);
   };
   const end = (failure: string | null) => {
     if (signal.aborted) return;

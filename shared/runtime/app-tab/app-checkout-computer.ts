@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable, runInAction } from "mobx";
 import { toError } from "../../to-error.ts";
+import { DriveApi } from "../api/drive-api.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { canHostAppWorkspace, canWakeComputer } from "../computers/computer-capabilities.ts";
 import type { ComputerRow } from "../computers/list/computer-settings-store.ts";
@@ -115,7 +116,11 @@ export class AppCheckoutComputer {
       throw new Error(t`Target computer is offline. Wake it first.`);
     }
     toast.info(t`Cloning to computer…`);
-    const { errors = [] } = await api.drive.driveCloneToComputer(spaceId, appId, computerId);
+    const { errors = [] } = await new DriveApi(api).driveCloneToComputer(
+      spaceId,
+      appId,
+      computerId,
+    );
     if (errors.length > 0) throw new Error(String(errors[0]));
     toast.success(t`Cloned to computer`);
     await drive.cache.fs.invalidateContainer(appId).catch(() => {});

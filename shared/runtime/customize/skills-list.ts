@@ -4,6 +4,7 @@ import { textOf } from "../../json.ts";
 import type { SqlRow } from "../../sync/engine.ts";
 import { selectSkills } from "../../sync/queries/skills.ts";
 import type { FileTabConfig } from "../../types/tab-config.ts";
+import { DriveApi } from "../api/drive-api.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { Disposers } from "../disposers.ts";
 import { createSkill } from "../drive/skills/create-skill.ts";
@@ -110,7 +111,7 @@ export class SkillsList {
   }
 
   private makeFile(spaceId: string, { id, name }: SkillEntry) {
-    const { drive } = this.runtime.api;
+    const drive = new DriveApi(this.runtime.api);
     return drive
       .driveBeginSkill(spaceId, id, name)
       .catch((): Pick<SkillEntry, "containerId" | "filePath"> => ({}));

@@ -24,7 +24,7 @@ export function startPanes(storage: RuntimeStorage = memoryStorage(), fakes: Fak
         requireAuth: () => true,
       },
       sync: { watch: () => ({ dispose() {} }) as SyncWatchHandle },
-      api: { drive: { driveReadFile: async () => new Response("on the drive") } as never },
+      api: { fetch: async () => new Response("on the drive") },
       ...fakes,
     },
     { storage },

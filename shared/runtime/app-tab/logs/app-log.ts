@@ -27,7 +27,7 @@ export class AppLog {
   @observableRef private accessor lines: readonly ShownLogLine[] = [];
   private lineCount = 0;
   private stream: LogStream | null = null;
-  /** How often it has broken off since there was an answer. */
+  /** How often it has broken off since something new came. */
   private failures = 0;
   private retry: ReturnType<typeof setTimeout> | undefined;
   private readonly finder: LogFinder;
@@ -92,7 +92,7 @@ export class AppLog {
       onLines: action((lines: AppLogLine[]) => {
         this.connected = true;
         this.failure = null;
-        this.failures = 0;
+        if (!isFirst) this.failures = 0;
         this.add(lines, isFirst ? [] : this.lines);
         isFirst = false;
       }),
@@ -101,7 +101,10 @@ export class AppLog {
         this.connected = false;
         this.streamEnded = true;
         this.failure = failure;
-        if (!failure || !this.follow) return;
+        const { deployJobId, runId } = this.tab.config;
+        // Only a run or a deployment ends. The log of a part breaks off, with its computer for one.
+        const isOver = failure === null && (runId ?? deployJobId) !== undefined;
+        if (!this.follow || isOver) return;
         this.retry = setTimeout(() => this.startLiveStream(), retryDelayMs(++this.failures));
       }),
     };

@@ -1,6 +1,7 @@
 import { existsSync, readdirSync } from "node:fs";
 import { expect, test, vi } from "vitest";
 import { openDrive } from "../../../../tests/drive-tree.ts";
+import { DriveApi } from "../../api/drive-api.ts";
 import { unsavedEditsOf } from "../../files/unsaved-edits.ts";
 import { documentTyping } from "../../previews/document-typing.ts";
 import { NameField } from "./name-field.ts";
@@ -109,7 +110,7 @@ test("an unsaved text finds its file that was renamed while no page heard of it"
   tabs.closeTab(before.id);
   runtime.broadcast.unsubscribe();
   const moves = new Map([["docs/plan.md", "docs/done.md"]]);
-  await runtime.api.drive.driveRenameFsEntries(spaceId, containerId, moves);
+  await new DriveApi(runtime.api).driveRenameFsEntries(spaceId, containerId, moves);
 
   const { content } = open();
   const moved = { filePath: "docs/done.md", text: "more", isDirty: true };
@@ -117,7 +118,7 @@ test("an unsaved text finds its file that was renamed while no page heard of it"
 
   // And while it is open, but without a connection.
   const next = new Map([["docs/done.md", "docs/old.md"]]);
-  await runtime.api.drive.driveRenameFsEntries(spaceId, containerId, next);
+  await new DriveApi(runtime.api).driveRenameFsEntries(spaceId, containerId, next);
   runtime.broadcast.subscribe(spaceId);
   await vi.waitFor(() => expect(content.filePath).toBe("docs/old.md"), 5000);
   expect(await content.save(runtime)).toBe(true);
@@ -128,7 +129,7 @@ test("a folder that somebody else renames stays open, and a name with a dot show
   const { containerId, nameIt, runtime, shows, tree } = await openDrive();
   const spaceId = String(runtime.space.currentSpaceId);
   const moves = new Map([["docs", "notes"]]);
-  await runtime.api.drive.driveRenameFsEntries(spaceId, containerId, moves);
+  await new DriveApi(runtime.api).driveRenameFsEntries(spaceId, containerId, moves);
   await shows("notes", "deep", "plan.md", "a.txt", "b.txt");
   tree.nameField.create(containerId, "notes", "file");
   await nameIt(".env");
@@ -140,7 +141,7 @@ test("a name that is being typed goes along with what somebody else moves", asyn
   const { nameField } = tree;
   const spaceId = String(runtime.space.currentSpaceId);
   const move = (from: string, to: string) =>
-    runtime.api.drive.driveRenameFsEntries(spaceId, containerId, new Map([[from, to]]));
+    new DriveApi(runtime.api).driveRenameFsEntries(spaceId, containerId, new Map([[from, to]]));
   nameField.create(containerId, "docs", "file");
   nameField.update("new.txt");
   await move("docs", "notes");

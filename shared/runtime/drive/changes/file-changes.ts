@@ -3,6 +3,7 @@ import { grouped } from "../../../grouped.ts";
 import { lastPathSegment } from "../../../last-path-segment.ts";
 import type { FsEntry, FsEntryType } from "../../../sync/fs-entry.ts";
 import type { TrashedFile } from "../../../types/file-changes.ts";
+import { DriveApi } from "../../api/drive-api.ts";
 import { failureText } from "../../api/failure-text.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { followMovedFile } from "../../files/follow-moved-file.ts";
@@ -58,7 +59,7 @@ export class FileChanges {
     await fs.addEntries(containerId, dirPath, [{ name, type }]);
     try {
       await this.queues.run(containerId, () =>
-        api.drive.driveCreateFsEntry(spaceId, containerId, path, type),
+        new DriveApi(api).driveCreateFsEntry(spaceId, containerId, path, type),
       );
     } catch (error) {
       toast.error(failureText(error));
@@ -78,7 +79,7 @@ export class FileChanges {
     const { spaceId } = this;
     await this.showMoves(containerId, moves);
     const refusals = await this.ask(containerId, [...moves.keys()], () =>
-      api.drive.driveRenameFsEntries(spaceId, containerId, moves),
+      new DriveApi(api).driveRenameFsEntries(spaceId, containerId, moves),
     );
     const undone = new Map([...refusals.keys()].map((from) => [moves.get(from) ?? "", from]));
     for (const [from, to] of moves) {
@@ -116,7 +117,7 @@ export class FileChanges {
     const { spaceId } = this;
     const newPathOf = (path: string) => joinFsPath(target.path, splitFsPath(path).entryName);
     const refusals = await this.ask(containerId, paths, () =>
-      api.drive.driveCrossContainerOp(spaceId, operation, {
+      new DriveApi(api).driveCrossContainerOp(spaceId, operation, {
         sourceContainerId: containerId,
         targetContainerId: target.containerId,
         moves: paths.map((path) => [path, newPathOf(path)]),
@@ -156,7 +157,7 @@ export class FileChanges {
       async ([containerId, ofContainer]) => {
         const paths = ofContainer.map(({ path }) => path);
         const refusals = await this.ask(containerId, paths, async () => {
-          const answer = await api.drive.driveDeleteFsEntries(spaceId, containerId, paths);
+          const answer = await new DriveApi(api).driveDeleteFsEntries(spaceId, containerId, paths);
           trashed.push(...answer.trashed.map(([path, id]) => ({ id, containerId, path })));
           return new Map(answer.refused);
         });
@@ -185,7 +186,7 @@ export class FileChanges {
     const restorations = [...byContainer].map(async ([containerId, ofContainer]) => {
       const ids = ofContainer.map(({ id }) => id);
       const paths = await this.queues
-        .run(containerId, () => api.drive.driveRestoreFsEntries(spaceId, ids))
+        .run(containerId, () => new DriveApi(api).driveRestoreFsEntries(spaceId, ids))
         .catch(() => new Map<string, string>());
       for (const dirPath of new Set([...paths.values()].map((path) => splitFsPath(path).dirPath))) {
         // They are back, also when the page can't note that any more.

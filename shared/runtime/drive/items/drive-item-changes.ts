@@ -4,6 +4,7 @@ import { driveSortKey, parentPathOf } from "../../../sync/drive-item-paths.ts";
 import type { SqlExecutor } from "../../../sync/engine.ts";
 import { changeDriveItems, selectDriveItemPlaces } from "../../../sync/queries/drive.ts";
 import { toError } from "../../../to-error.ts";
+import { DriveApi } from "../../api/drive-api.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { createSqlWriter } from "../../db/sql-writer.ts";
 import { withAppName } from "../../tabs/pins/pinned-item.ts";
@@ -125,7 +126,7 @@ export class DriveItemChanges {
       for (const id of asked) this.leavingIds.add(id);
     });
     const refused = await refusedRequests(asked, (id) =>
-      api.drive.driveDeletePermanently(spaceId, id),
+      new DriveApi(api).driveDeletePermanently(spaceId, id),
     );
     runInAction(() => {
       for (const id of refused.keys()) this.leavingIds.delete(id);

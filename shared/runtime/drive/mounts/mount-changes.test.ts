@@ -4,13 +4,13 @@ import type { DriveItem } from "../drive-items.ts";
 import { MountChanges } from "./mount-changes.ts";
 
 test("a connected folder of this device, and no other, is looked through for the service's search", async () => {
-  const driveIndexMount = vi.fn();
+  const post = vi.fn();
   const listDirectory = async (path: string) => {
     if (path !== "/home/anna/notes") throw new Error("There is no such folder");
     return [{ name: "a.txt", isDir: false, size: 3 }];
   };
   const runtime = testRuntime({
-    api: { drive: { driveIndexMount } as never },
+    api: { rpc: { post } } as never,
     computer: { deviceComputerId: "here", fs: { listDirectory } as never },
     space: { currentSpaceId: "home" },
   });
@@ -22,7 +22,9 @@ test("a connected folder of this device, and no other, is looked through for the
   );
   await mounts.resync(mount);
   const files = [{ path: "a.txt", isDir: false, size: 3 }];
-  expect(driveIndexMount.mock.calls).toEqual([["home", "m", files]]);
+  expect(post.mock.calls).toMatchObject([
+    [expect.any(String), { param: { spaceId: "home", mountId: "m" }, json: { files } }],
+  ]);
   await mounts.resync({ ...mount, mountPath: "/gone" });
   expect(error).toHaveBeenCalledExactlyOnceWith("There is no such folder");
 });

@@ -1,4 +1,5 @@
 import { t } from "@lingui/core/macro";
+import { DriveApi } from "../../api/drive-api.ts";
 import { failureText } from "../../api/failure-text.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { DriveItem } from "../drive-items.ts";
@@ -62,7 +63,7 @@ export class MountChanges {
       const listed = await computer.fs.listDirectory(mountPath);
       const entries = Array.isArray(listed) ? listed : listed.entries;
       const files = entries.map(({ name, isDir, size }) => ({ path: name, isDir, size }));
-      await api.drive.driveIndexMount(space.currentSpaceId, id, files);
+      await new DriveApi(api).driveIndexMount(space.currentSpaceId, id, files);
     } catch (error) {
       toast.error(failureText(error));
     }
@@ -73,7 +74,7 @@ export class MountChanges {
     const { api, space, toast } = this.runtime;
     if (!space.currentSpaceId) return;
     try {
-      await api.drive.driveRetryClone(space.currentSpaceId, id);
+      await new DriveApi(api).driveRetryClone(space.currentSpaceId, id);
     } catch (error) {
       toast.error(failureText(error));
     }

@@ -1,4 +1,5 @@
 import { t } from "@lingui/core/macro";
+import { DriveApi } from "../../api/drive-api.ts";
 import { failureText } from "../../api/failure-text.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { splitFsPath } from "../node-keys.ts";
@@ -11,7 +12,7 @@ export async function createSkill({ api, db, panes, space, toast }: AppRuntime):
   const name = t`New Skill`;
   try {
     await db.insert("skills", { id, space_id: spaceId, name, enabled: 1, always_active: 1 });
-    const place = await api.drive.driveBeginSkill(spaceId, id, name);
+    const place = await new DriveApi(api).driveBeginSkill(spaceId, id, name);
     panes.navigation.openResource({ config: { type: "file", spaceId, ...place } });
     // The service has chosen another one where this was taken, maybe before it had the row.
     const folderName = splitFsPath(splitFsPath(place.filePath).dirPath).entryName;

@@ -7,6 +7,7 @@ import {
   runInAction,
 } from "mobx";
 import type { TrashedFile } from "../../../types/file-changes.ts";
+import { DriveApi } from "../../api/drive-api.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { type Disposer, Disposers } from "../../disposers.ts";
 import type { FileChanges } from "../changes/file-changes.ts";
@@ -93,7 +94,7 @@ export class TrashedFiles {
   async deletePermanently(ids: readonly string[]): Promise<boolean> {
     const files = this.withIds(ids);
     const paths = new Map(files.map(({ id, path }) => [id, path]));
-    const { drive } = this.runtime.api;
+    const drive = new DriveApi(this.runtime.api);
     const gone = await this.remove(files, () =>
       drive.drivePurgeFsEntries(this.spaceId, [...paths.keys()]).then(
         () => paths,
@@ -137,7 +138,7 @@ export class TrashedFiles {
 
   private async load(): Promise<void> {
     const { spaceId } = this;
-    const files = await this.runtime.api.drive.driveTrashedFiles(spaceId).catch(() => null);
+    const files = await new DriveApi(this.runtime.api).driveTrashedFiles(spaceId).catch(() => null);
     runInAction(() => {
       this.hasFailed = files === null;
       if (files) this.listing = { spaceId, files };

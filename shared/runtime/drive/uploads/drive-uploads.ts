@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { action, observable, observableRef } from "mobx";
 import type { FsEntry } from "../../../sync/fs-entry.ts";
 import type { FsMove } from "../../../types/realtime.ts";
+import { DriveApi } from "../../api/drive-api.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { FileChanges } from "../changes/file-changes.ts";
 import type { DroppedContent } from "../dragging/file-drops.ts";
@@ -126,7 +127,7 @@ export class DriveUploads {
   }
 
   private put(spaceId: string, file: File | null, place: UploadPlace): Promise<boolean> {
-    const { drive } = this.runtime.api;
+    const drive = new DriveApi(this.runtime.api);
     if (!file) return drive.driveUploadFolder(spaceId, place);
     const form = new FormData();
     for (const [name, value] of Object.entries(place)) form.set(name, value);

@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { toError } from "../../../to-error.ts";
 import type { FileLocation } from "../../../types/tab-config.ts";
+import { DriveApi } from "../../api/drive-api.ts";
 import { errorText, readBody } from "../../api/responses.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { createFileHostTokenMinter, resolveFileHostUrl } from "../file-host.ts";
@@ -88,7 +89,7 @@ async function fetchFile(
   { spaceId, containerId, path }: Extract<FileLocation, { type: "container" }>,
   signal?: AbortSignal,
 ): Promise<Response | null> {
-  const response = await api.drive.driveReadFile(spaceId, containerId, path, signal);
+  const response = await new DriveApi(api).driveReadFile(spaceId, containerId, path, signal);
   const { ok, status } = response;
   if (ok) return response;
   const message = errorText(await readBody(response), t`Server error (${status})`);

@@ -1,3 +1,4 @@
+import { DriveApi } from "../../api/drive-api.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { FileContent } from "../file-content.ts";
 import { followMovedFile } from "../follow-moved-file.ts";
@@ -14,7 +15,7 @@ export async function followUnheardMove(
   if (location?.type !== "container") return false;
   const { containerId, path, spaceId } = location;
   const from = { containerId, path };
-  const to = await runtime.api.drive.driveFindMoved(spaceId, from).catch(() => null);
+  const to = await new DriveApi(runtime.api).driveFindMoved(spaceId, from).catch(() => null);
   if (to) followMovedFile(runtime, { from, to });
   return content.filePath !== path || content.containerId !== containerId;
 }

@@ -34,13 +34,10 @@ const test = baseTest.extend("browser", () => {
           execute: run,
         },
         api: {
-          drive: {
-            driveFindMoved: async () => null,
-            driveReadFile: async () => {
-              if (!file.isOnline) throw new TypeError("Failed to fetch");
-              if (file.text !== null) return new Response(file.text);
-              return Response.json({ error: "file_not_found" }, { status: 404 });
-            },
+          fetch: async () => {
+            if (!file.isOnline) throw new TypeError("Failed to fetch");
+            if (file.text !== null) return new Response(file.text);
+            return Response.json({ error: "file_not_found" }, { status: 404 });
           },
           rpc: {
             post: async (_route: string, { json }: { json: { content: string } }) => {
