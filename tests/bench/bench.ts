@@ -18,6 +18,7 @@ import { measureComposerControls } from "./composer-controls.ts";
 import { measureComputerFiles } from "./computer-files.ts";
 import { measureComputerPages } from "./computer-pages.ts";
 import { measureControls } from "./controls.ts";
+import { measureCustomize } from "./customize.ts";
 import { measureDesktopHost } from "./desktop-host.ts";
 import { measureDesktopStart } from "./desktop-start.ts";
 import { measureDrawnReply } from "./drawn-reply.ts";
@@ -107,6 +108,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "git-status": () => measureGitStatus(service),
   "computer-files": () => measureComputerFiles(service),
   "computer-pages": () => measureComputerPages(service.url),
+  customize: () => measureCustomize(),
   "app-tab": () => measureAppTab(service.url),
   "app-files": () => measureAppFiles(),
   "app-releases": () => measureAppReleases(service.url),

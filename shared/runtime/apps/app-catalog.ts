@@ -65,12 +65,13 @@ export class AppCatalog {
 
   /** By slug. An entry stays the same object until something in it changes. */
   @computed get rows(): readonly AppCatalogEntry[] {
+    const { busyCatalogId } = this;
     const { currentSpaceId } = this.runtime.space;
     const installs = grouped(this.installs, ({ app_id }) => app_id);
     return this.sortedCatalog.map((row) =>
       this.entries.entryOf(row, {
         isOwned: currentSpaceId !== null && row.space_id === currentSpaceId,
-        busy: row.id === this.busyCatalogId,
+        busy: row.id === busyCatalogId,
         installs: installs.get(String(row.id)) ?? NONE,
       }),
     );

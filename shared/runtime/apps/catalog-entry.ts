@@ -75,16 +75,15 @@ interface SpaceState {
 
 /** Makes the entries, and keeps each as the same object until something in it changes. */
 export class CatalogEntries {
-  private readonly known = new WeakMap<SqlRow, { inputs: unknown[]; entry: AppCatalogEntry }>();
+  private readonly known = new WeakMap<SqlRow, { state: SpaceState; entry: AppCatalogEntry }>();
 
   constructor(private readonly runtime: AppRuntime) {}
 
   entryOf(row: SqlRow, state: SpaceState): AppCatalogEntry {
-    const inputs = [state.isOwned, state.busy, ...state.installs];
     const known = this.known.get(row);
-    if (known && compareShallow(known.inputs, inputs)) return known.entry;
+    if (known && isSame(known.state, state)) return known.entry;
     const entry = this.build(row, state);
-    this.known.set(row, { inputs, entry });
+    this.known.set(row, { state, entry });
     return entry;
   }
 
@@ -120,6 +119,12 @@ export class CatalogEntries {
       publishedAt: row.published_at as number | null,
     };
   }
+}
+
+/** Most entries have no installations, and share one empty list of them. */
+function isSame(a: SpaceState, b: SpaceState): boolean {
+  const isAlike = a.isOwned === b.isOwned && a.busy === b.busy;
+  return isAlike && (a.installs === b.installs || compareShallow(a.installs, b.installs));
 }
 
 /** An account that failed later, as when its password changed, is still there. */

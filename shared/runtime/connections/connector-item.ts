@@ -26,6 +26,8 @@ export class ConnectorItem {
   readonly installed: boolean;
   /** In small letters. */
   readonly searchText: string;
+  /** Puts what can't be connected yet last. */
+  readonly sortText: string;
 
   constructor(
     private readonly entry: AppCatalogEntry,
@@ -40,6 +42,7 @@ export class ConnectorItem {
     this.installed = entry.installed;
     const texts = [this.name, this.description, this.publisher, ...this.categories];
     this.searchText = texts.join(" ").toLowerCase();
+    this.sortText = `${Number(this.isComingSoon)}${this.name}`;
   }
 
   get iconUrl(): string {

@@ -1,4 +1,4 @@
-import { action, compareShallow, computed, observable } from "mobx";
+import { action, computed, observable } from "mobx";
 import { grouped } from "../../grouped.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { catalogOf } from "../apps/app-catalog.ts";
@@ -107,7 +107,7 @@ export class Connectors {
   }
 
   /** Those of which the space has no account, by name; what can't be connected yet comes last. */
-  @computed private get offeredItems(): readonly ConnectorItem[] {
+  @computed({ equals: isSameList }) private get offeredItems(): readonly ConnectorItem[] {
     return this.order
       .map((index) => this.items[index] as ConnectorItem)
       .filter(({ installed }) => !installed);
@@ -115,10 +115,7 @@ export class Connectors {
 
   /** Only another catalogue has the items sorted anew, and no account. */
   @computed private get order(): readonly number[] {
-    const texts = narrowed(
-      () => this.items.map(({ name, isComingSoon }) => `${Number(isComingSoon)}${name}`),
-      compareShallow,
-    );
+    const texts = narrowed(() => this.items.map(({ sortText }) => sortText), isSameList);
     return [...texts.keys()].sort((a, b) => compare(texts[a] as string, texts[b] as string));
   }
 
@@ -127,10 +124,17 @@ export class Connectors {
   }
 
   private itemOf(entry: AppCatalogEntry): ConnectorItem {
-    const known = this.known.get(entry) ?? new ConnectorItem(entry, this.attempts);
-    this.known.set(entry, known);
-    return known;
+    const known = this.known.get(entry);
+    if (known) return known;
+    const item = new ConnectorItem(entry, this.attempts);
+    this.known.set(entry, item);
+    return item;
   }
+}
+
+/** What MobX compares lists with takes ten times as long. */
+function isSameList(a: readonly unknown[], b: readonly unknown[]): boolean {
+  return a.length === b.length && a.every((item, index) => item === b[index]);
 }
 
 /** Made with the first view that shows a connector. */
