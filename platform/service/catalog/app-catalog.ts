@@ -3,6 +3,7 @@ import type { SqlRow, SqlValue } from "#shared/sync/engine.ts";
 import { SYNC_SCHEMA } from "#shared/sync/schema.ts";
 import type { ServiceParts } from "../parts.ts";
 import type { RowWrite } from "../sync/synced-rows.ts";
+import { appIcon } from "./app-icon.ts";
 import catalog from "./catalog.json" with { type: "json" };
 
 /** A row of `apps`, in which columns with JSON may be objects. */
@@ -23,7 +24,14 @@ export class AppCatalog {
   constructor(private readonly parts: Pick<ServiceParts, "database" | "rows">) {}
 
   start(): void {
-    this.put(catalog.map(({ icon: _, ...entry }) => ({ ...dates, ...entry })));
+    this.put(
+      catalog.map(({ icon: _, ...entry }) => {
+        // The drive, where apps lie, knows only a picture that the row has.
+        const icon = entry.source.type === "app" && appIcon(entry.id);
+        const icon_url = icon ? `data:image/svg+xml,${encodeURIComponent(icon)}` : null;
+        return { ...dates, ...entry, icon_url };
+      }),
+    );
     this.parts.rows.onChange((write) => {
       if (write?.table === "drive_items") this.noteItem(write);
     });
