@@ -12,8 +12,8 @@ interface ExpectedChange {
   changes: RowChanges;
 }
 
-/** By then sync has brought what the service was told. */
-const newsTimeoutMs = 30_000;
+/** By then sync has brought the change, or what somebody else has made of the row since. */
+const newsTimeoutMs = 10_000;
 
 /** Rows of the open space as its user has made them: a change shows at once, and until sync brings it. */
 export class ExpectedRows {
@@ -44,7 +44,6 @@ export class ExpectedRows {
 
   /** Shows the changes while `send` has the service make them. When that fails, all is as before. */
   async during<Result>(changes: RowChanges, send: () => Promise<Result>): Promise<Result> {
-    const before = this.storedRowsOf(changes);
     const expected = { spaceId: this.runtime.space.currentSpaceId, changes };
     const forget = action(() => {
       this.expected = this.expected.filter((other) => other !== expected);
@@ -54,9 +53,9 @@ export class ExpectedRows {
     });
     try {
       const result = await send();
-      // Any change of a row is news, also somebody else's.
-      const hasNews = () => this.storedRowsOf(changes).every((row, index) => row !== before[index]);
-      when(hasNews, forget, { timeout: newsTimeoutMs, onError: forget });
+      // They end in their order: a row that goes before it has come would show once more.
+      const isStored = () => this.expected[0] === expected && this.hasStored(changes);
+      when(isStored, forget, { timeout: newsTimeoutMs, onError: forget });
       return result;
     } catch (error) {
       forget();
@@ -69,8 +68,13 @@ export class ExpectedRows {
     void this.during(changes, async () => {});
   }
 
-  private storedRowsOf(changes: RowChanges): (SqlRow | undefined)[] {
-    return Array.from(changes.keys(), (id) => this.storedById.get(id));
+  /** Rows may come that are older than the last change. */
+  private hasStored(changes: RowChanges): boolean {
+    return [...changes].every(([id, columns]) => {
+      const row = this.storedById.get(id);
+      if (!row || !columns) return !row && !columns;
+      return columns.id || Object.keys(columns).every((name) => row[name] === columns[name]);
+    });
   }
 
   @computed private get storedById(): ReadonlyMap<string, SqlRow> {

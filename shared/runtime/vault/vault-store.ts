@@ -94,9 +94,8 @@ export class VaultStore {
 
   updateSecret(secretId: string, changes: SecretChanges): Promise<Outcome> {
     return outcomeOf(async () => {
-      const columns = { ...columnsOf(changes), updated_at: Date.now() };
       const send = () => this.api.update(secretId, changes);
-      await this.rows.during(new Map([[secretId, columns]]), send);
+      await this.rows.during(new Map([[secretId, columnsOf(changes)]]), send);
     });
   }
 

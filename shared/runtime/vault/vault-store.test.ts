@@ -1,0 +1,138 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import { until } from "#platform/sync-engine/testing.ts";
+import { startConversation } from "../../../tests/thread-device.ts";
+import type { SecretField } from "../../types/secret.ts";
+import { BODY_KEY } from "./open-secret.ts";
+import { vaultOf } from "./vault-store.ts";
+
+async function startVaults() {
+  const { openDevice } = await startConversation();
+  return async () => {
+    const { runtime, intercept } = await openDevice();
+    const vault = vaultOf(runtime);
+    onTestFinished(() => runtime.vault.close());
+    const copied: string[] = [];
+    runtime.utils.writeToClipboard = async (text) => void copied.push(text);
+    void vault.secrets;
+    void vault.collections.all;
+    await until(() => vault.secretsReady);
+    return { vault, copied, intercept, reveals: vi.spyOn(vault.api, "reveal") };
+  };
+}
+
+const field = (key: string, source: SecretField["source"] = "payload"): SecretField => ({
+  key,
+  source,
+  type: "text",
+});
+
+const login = {
+  type: "login" as const,
+  name: "Shop",
+  payload: { password: "open sesame", pin: "2580" },
+  metadata: { city: "Rome" },
+  fields: [field("password"), field("city", "metadata")],
+};
+
+function resultOf<Value>(
+  outcome: { ok: true; value: Value } | { ok: false; error: string },
+): Value {
+  if (!outcome.ok) throw new Error(outcome.error);
+  return outcome.value;
+}
+
+test("a secret is listed everywhere, and its values are asked for once", async () => {
+  const openVault = await startVaults();
+  const [{ vault }, other] = [await openVault(), await openVault()];
+  const id = resultOf(await vault.createSecret(login));
+  expect(vault.secrets.map(({ name }) => name)).toEqual(["Shop"]);
+  await until(() => other.vault.secretsById.has(id));
+
+  const secret = other.vault.openSecret(id);
+  await secret.copyField("city");
+  expect(other.reveals).not.toHaveBeenCalled();
+  await Promise.all([secret.toggleVisibility("password"), secret.copyField("pin")]);
+  await secret.copyField("password");
+  expect(other.reveals).toHaveBeenCalledTimes(1);
+  expect(other.copied).toEqual(["Rome", "2580", "open sesame"]);
+  expect([[...secret.visibleFields], secret.copiedField]).toEqual([["password"], "password"]);
+
+  const text = { type: "string" as const, name: "Key", payload: { value: "k" } };
+  const body = other.vault.openSecret(resultOf(await other.vault.createSecret(text)));
+  expect(secret.payload).toBeNull();
+  await body.copyField(BODY_KEY);
+  expect(other.copied.at(-1)).toBe("k");
+});
+
+test("an answer for a secret that is no longer open leaves no value", async () => {
+  const { vault, copied, reveals } = await (await startVaults())();
+  const id = resultOf(await vault.createSecret(login));
+  const next = resultOf(await vault.createSecret({ ...login, name: "Next" }));
+  let answer = (_payload: typeof login.payload) => {};
+  reveals.mockReturnValueOnce(
+    new Promise((resolve) => {
+      answer = resolve;
+    }),
+  );
+  const late = vault.openSecret(id);
+  const asked = [late.toggleVisibility("password"), late.copyField("pin"), late.startEditing()];
+  const open = vault.openSecret(next);
+  answer(login.payload);
+  await Promise.all(asked);
+  expect([late.payload, late.isEditing, open.payload, copied]).toEqual([null, false, null, []]);
+});
+
+test("an edit changes what its form shows, and goes on when it can't be saved", async () => {
+  const { vault, intercept } = await (await startVaults())();
+  const id = resultOf(await vault.createSecret(login));
+  const secret = vault.openSecret(id);
+  await secret.startEditing();
+  secret.setEditedName("Market");
+  const edited = { payload: { code: "7" }, metadata: null, fields: [field("code")] };
+  intercept.mockReturnValueOnce(Response.json({ error: "Not now." }, { status: 500 }));
+  expect(await secret.save(edited)).toEqual({ ok: false, error: "Not now." });
+  expect([secret.isEditing, secret.editedName, secret.record?.name]).toEqual([
+    true,
+    "Market",
+    "Shop",
+  ]);
+
+  resultOf(await secret.save(edited));
+  expect([secret.isEditing, secret.record?.name, secret.record?.metadata]).toEqual([
+    false,
+    "Market",
+    {},
+  ]);
+  expect(await vault.api.reveal(id)).toEqual({ pin: "2580", code: "7" });
+});
+
+test("what belongs to a collection goes with it, and comes back when it can't be deleted", async () => {
+  const openVault = await startVaults();
+  const [{ vault, intercept }, other] = [await openVault(), await openVault()];
+  const { collections } = vault;
+  const shop = resultOf(await collections.create({ name: " Shop " }));
+  const live = resultOf(await collections.create({ name: "Live", slug: "prod" }, shop));
+  const id = resultOf(await vault.createSecret(login));
+  resultOf(await vault.moveSecret(id, { collectionId: shop, environmentId: live }));
+  const shown = () => [
+    collections.all.map(({ name, slug }) => `${name} ${slug}`),
+    collections.allEnvironments.map(({ name, slug }) => `${name} ${slug}`),
+    vault.secrets.map(({ environmentId }) => environmentId),
+  ];
+  const all = [["Shop shop"], ["Live prod"], [live]];
+  expect(shown()).toEqual(all);
+  await until(() => other.vault.secretsById.get(id)?.environmentId === live);
+
+  const [collection] = collections.all;
+  if (!collection) throw new Error("The collection is gone.");
+  intercept.mockReturnValueOnce(Response.json({ error: "Not now." }, { status: 500 }));
+  const deletion = collections.delete(collection);
+  expect(shown()).toEqual([[], [], []]);
+  expect(await deletion).toEqual({ ok: false, error: "Not now." });
+  expect(shown()).toEqual(all);
+  resultOf(await collections.rename(collection, { name: "Market" }));
+  expect(shown()[0]).toEqual(["Market shop"]);
+  resultOf(await collections.delete(collection));
+  expect(shown()).toEqual([[], [], []]);
+  await until(() => !other.vault.secretsById.has(id));
+});
