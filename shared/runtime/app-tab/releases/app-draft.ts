@@ -15,6 +15,9 @@ const publishTimeoutMs = 11 * 60_000;
 /** By then the rows have told what came of a request, even when the page hears of them by sync alone. */
 const newsTimeoutMs = 10_000;
 
+/** How the log of a release names what has come of it. */
+const runStatuses: Partial<Record<string, string>> = { succeeded: "success", failed: "error" };
+
 /** Takes an app from edits to a release. How far it has come is read from rows, so all windows show the same. */
 export class AppDraft {
   @observable accessor isSaving = false;
@@ -189,9 +192,19 @@ export class AppDraft {
   }
 
   openLog(jobId: string) {
-    const { appId, name: appName, runtime } = this.app;
-    const source = { logSourceId: `deploy:${jobId}`, runId: jobId, deployJobId: jobId };
-    const config = { type: "app-logs", appId, appName, follow: false, ...source } as const;
+    const { appId, name: appName, releases, runtime } = this.app;
+    const job = releases.jobs.find(({ id }) => id === jobId);
+    const config = {
+      type: "app-logs",
+      appId,
+      appName,
+      logSourceId: `deploy:${jobId}`,
+      runId: jobId,
+      deployJobId: jobId,
+      follow: false,
+      startedAt: job?.createdAt ?? undefined,
+      runStatus: job && runStatuses[job.status],
+    } as const;
     void this.app.carryOut("Open output", async () => {
       runtime.panes.navigation.openResource({ config });
     });
