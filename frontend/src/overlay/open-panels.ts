@@ -26,6 +26,8 @@ export class OpenPanels {
   @observableRef accessor list: readonly OpenPanel[] = [];
   @observableRef accessor hostBounds: OverlayHostBounds | null = null;
   private lastOpenNumber = 0;
+  /** What contents do when the user would close their panel, by its id. */
+  private readonly guards = new Map<string, () => void>();
 
   constructor(readonly host: OverlayHostBridge) {}
 
@@ -66,7 +68,15 @@ export class OpenPanels {
   dismiss(panelId: string, reason: PanelCloseReason) {
     const spec = this.find(panelId);
     if (!spec || (spec.kind === "modal" && spec.locked)) return;
-    this.remove(panelId, reason);
+    const ask = this.guards.get(panelId);
+    if (ask) ask();
+    else this.remove(panelId, reason);
+  }
+
+  /** Until the disposer is called, the content is asked in place of closing the panel from inside. */
+  guard(panelId: string, ask: () => void): Disposer {
+    this.guards.set(panelId, ask);
+    return () => this.guards.delete(panelId);
   }
 
   /** Takes away a panel that can't be drawn, also when it is locked: nobody could see or close it. */

@@ -1,4 +1,5 @@
 import { type ComponentType, lazy } from "react";
+import type { Disposer } from "#shared/runtime/disposers.ts";
 import { fetchCode } from "#shared/runtime/page/fetch-code.ts";
 import type { PanelAction, PanelContentKey, PanelLayout } from "#shared/types/overlay.ts";
 
@@ -10,6 +11,14 @@ export interface PanelContentProps {
   onAction(action: PanelAction, value?: unknown): void;
   /** Closes the panel without a choice. */
   onDismiss(): void;
+}
+
+export interface ModalContentProps extends PanelContentProps {
+  /**
+   * Has Escape and a press beside the dialog call `ask` in place of closing it, so that nothing typed
+   * is lost. Until the disposer is called, only the opener can close the dialog.
+   */
+  guardDismissal(ask: () => void): Disposer;
 }
 
 export interface PopoverContentProps extends PanelContentProps {

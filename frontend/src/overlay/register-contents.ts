@@ -108,6 +108,22 @@ registerPanelContent(PanelContentKey.SyncPending, SyncPending);
 registerPanelContent(PanelContentKey.TabHoverCard, TabHoverCard);
 registerPanelContent(PanelContentKey.ToastHost, ToastHost);
 registerPanelCode(
+  PanelContentKey.VaultAddSecret,
+  async () => (await import("./vault/vault-add-secret.tsx")).VaultAddSecret,
+);
+registerPanelCode(
+  PanelContentKey.VaultCollection,
+  async () => (await import("./vault/vault-group.tsx")).VaultCollection,
+);
+registerPanelCode(
+  PanelContentKey.VaultEnvironment,
+  async () => (await import("./vault/vault-group.tsx")).VaultEnvironment,
+);
+registerPanelCode(
+  PanelContentKey.VaultMoveSecret,
+  async () => (await import("./vault/vault-move-secret.tsx")).VaultMoveSecret,
+);
+registerPanelCode(
   PanelContentKey.WhatsNew,
   async () => (await import("./dialogs/whats-new.tsx")).WhatsNew,
 );

@@ -18,7 +18,11 @@ export function ModalPanelFrame({ spec, panels, Content }: FrameProps<ModalPanel
       zIndex={spec.zIndex}
       focusOnOpen={spec.focusOnOpen}
     >
-      <Content {...spec.contentProps} {...callbacks} />
+      <Content
+        {...spec.contentProps}
+        {...callbacks}
+        guardDismissal={(ask: () => void) => panels.guard(spec.id, ask)}
+      />
     </Modal>
   );
 }

@@ -1,0 +1,62 @@
+import { t } from "@lingui/core/macro";
+import type { SecretScope } from "#shared/runtime/vault/secrets-api.ts";
+import { FieldCaption, FieldGroup } from "../../components/form/field-parts.tsx";
+import { Select } from "../../components/select/select.tsx";
+import type { VaultCollectionOption, VaultPlaces } from "./vault-dialog-types.ts";
+
+interface SecretPlaceFieldsProps extends VaultPlaces {
+  place: SecretScope;
+  /** Names the place outside every collection. */
+  outside: string;
+  onChange(place: SecretScope): void;
+}
+
+/** The collection of a secret, and the environment in it. */
+export function SecretPlaceFields(props: SecretPlaceFieldsProps) {
+  const { collections, environments, outside, onChange } = props;
+  const { collectionId, environmentId } = props.place;
+  return (
+    <>
+      <GroupSelect
+        label={t`Collection`}
+        none={outside}
+        groups={collections}
+        value={collectionId}
+        onChange={(id) => onChange({ collectionId: id, environmentId: null })}
+      />
+      {collectionId && (
+        <GroupSelect
+          label={t`Environment`}
+          none={t`No environment`}
+          groups={environments.filter((environment) => environment.collectionId === collectionId)}
+          value={environmentId}
+          onChange={(id) => onChange({ collectionId, environmentId: id })}
+        />
+      )}
+    </>
+  );
+}
+
+interface GroupSelectProps {
+  label: string;
+  none: string;
+  groups: readonly VaultCollectionOption[];
+  value: string | null;
+  onChange(id: string | null): void;
+}
+
+function GroupSelect({ label, none, groups, value, onChange }: GroupSelectProps) {
+  const options = groups.map(({ id, name, slug }) => ({ value: id, label: name, subtitle: slug }));
+  return (
+    <FieldGroup>
+      <FieldCaption>{label}</FieldCaption>
+      <Select
+        aria-label={label}
+        placeholder={none}
+        options={[{ value: "", label: none }, ...options]}
+        value={value ?? ""}
+        onChange={(id) => onChange(id || null)}
+      />
+    </FieldGroup>
+  );
+}

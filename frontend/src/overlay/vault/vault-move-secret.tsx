@@ -1,0 +1,56 @@
+import { t } from "@lingui/core/macro";
+import { useState } from "react";
+import { Button, PrimaryButton } from "../../components/button/button.tsx";
+import { FieldError } from "../../components/form/field-parts.tsx";
+import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
+import { DialogButtons, DialogText } from "../dialogs/dialog-buttons.ts";
+import { SecretPlaceFields } from "./secret-place-fields.tsx";
+import type { VaultMoveSecretAction, VaultMoveSecretFields } from "./vault-dialog-types.ts";
+import { PrivateContent, VaultForm } from "./vault-form.tsx";
+
+interface VaultMoveSecretProps extends VaultMoveSecretFields {
+  onAction(action: VaultMoveSecretAction): void;
+}
+
+/** Asks for another place for a secret. */
+export function VaultMoveSecret(props: VaultMoveSecretProps) {
+  const { secretName, currentCollectionId, currentEnvironmentId, onAction } = props;
+  const { collections, environments, submitting = false, error } = props;
+  const [place, setPlace] = useState({
+    collectionId: currentCollectionId,
+    environmentId: currentEnvironmentId,
+  });
+  const isSame =
+    place.collectionId === currentCollectionId && place.environmentId === currentEnvironmentId;
+  const close = () => onAction({ type: "close" });
+  const move = () => {
+    if (!isSame && !submitting) onAction({ type: "move", ...place });
+  };
+
+  return (
+    <PrivateContent>
+      <ModalHeader title={t`Move "${secretName}"`} onClose={close} />
+      <ModalBody>
+        <VaultForm submitting={submitting} onSubmit={move}>
+          <DialogText>
+            {t`Choose where this secret lives. Moving it changes which collection and environment cascade-deletes own it. Choose "No collection" to keep it loose at the space level.`}
+          </DialogText>
+          <SecretPlaceFields
+            {...{ collections, environments, place }}
+            outside={t`No collection`}
+            onChange={setPlace}
+          />
+          {error && <FieldError role="alert">{error}</FieldError>}
+          <DialogButtons>
+            <Button disabled={submitting} onClick={close}>
+              {t`Cancel`}
+            </Button>
+            <PrimaryButton type="submit" disabled={isSame || submitting}>
+              {submitting ? t`Moving…` : t`Move`}
+            </PrimaryButton>
+          </DialogButtons>
+        </VaultForm>
+      </ModalBody>
+    </PrivateContent>
+  );
+}
