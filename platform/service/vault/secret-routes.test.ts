@@ -61,6 +61,18 @@ test("a secret is stored, read, changed and deleted with its value", async () =>
   ]);
 });
 
+test("a request that is sent again, for want of an answer, stores one secret", async () => {
+  const { anna, select, url } = await startWithVault();
+  const send = async () => {
+    const headers = { Authorization: `Bearer ${anna.token}`, "Idempotency-Key": "first" };
+    const body = JSON.stringify(login);
+    return fetch(`${url}/spaces/${anna.spaceId}/secrets`, { method: "POST", headers, body });
+  };
+  const ids = [await (await send()).json(), await (await send()).json()];
+  const [{ id } = {}, ...others] = select("SELECT id FROM secrets");
+  expect([ids, others]).toEqual([[{ id }, { id }], []]);
+});
+
 test("what is no secret is refused, and nothing of it is told or logged", async () => {
   const log = vi.spyOn(console, "error").mockReturnValue();
   const { anna, call, select, url } = await startWithVault();

@@ -6,6 +6,7 @@ import {
   SECRET_FIELD_SOURCES,
   SECRET_KINDS,
 } from "#shared/types/secret.ts";
+import { answerOnce } from "../answer-once.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal, readBody } from "../refusal.ts";
@@ -51,6 +52,7 @@ const badSecret = "A secret needs a name, and each of its fields a key, a source
 /** How members store, read and sort the secrets of a space. */
 export function secretRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   const secretsOf = (c: Context<ServiceEnv>) => new Secrets(parts, c.req.param("spaceId") ?? "");
+  const once = answerOnce(parts.clock);
   const routes = new Hono<ServiceEnv>();
 
   routes.use(requireMember(parts), (c, next) => {
@@ -69,7 +71,7 @@ export function secretRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     return c.json({ payload: secretsOf(c).reveal(c.req.param("secretId")) });
   });
 
-  routes.post("/", async (c) => {
+  routes.post("/", once, async (c) => {
     const id = secretsOf(c).create(await readBody(c, newSecret, badSecret));
     return c.json({ id });
   });
@@ -93,7 +95,7 @@ export function secretRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   const collections = "/collections";
   const environments = "/collections/:collectionId/environments";
 
-  routes.on("POST", [collections, environments], async (c) => {
+  routes.on("POST", [collections, environments], once, async (c) => {
     const names = await readBody(c, groupNames, "This needs a name.");
     const collectionId = c.req.param("collectionId");
     return c.json(secretsOf(c).groups.create(names, { collectionId }));

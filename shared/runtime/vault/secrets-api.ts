@@ -1,6 +1,7 @@
 import type { SecretBodyMode, SecretField, SecretKind, SecretValues } from "../../types/secret.ts";
 import { pathSegment } from "../../url/api-path.ts";
 import { expectOkResponse, readJsonResponse } from "../api/responses.ts";
+import { sendUntilAnswered } from "../api/send-until-answered.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 
 /** Where a secret belongs. The environment is one of the collection. */
@@ -43,7 +44,7 @@ export class SecretsApi {
   }
 
   create(json: NewSecret): Promise<{ id: string }> {
-    return readJsonResponse(this.rpc.post(this.path(), { json }));
+    return this.make(this.path(), json);
   }
 
   update(secretId: string, json: SecretChanges): Promise<void> {
@@ -61,7 +62,7 @@ export class SecretsApi {
   /** Makes a collection, or an environment in one. */
   createGroup(json: GroupNames, collectionId?: string): Promise<{ id: string; slug: string }> {
     const within = collectionId ? [collectionId, "environments"] : [];
-    return readJsonResponse(this.rpc.post(this.path("collections", ...within), { json }));
+    return this.make(this.path("collections", ...within), json);
   }
 
   renameGroup(scope: GroupPlace, json: GroupNames): Promise<void> {
@@ -70,6 +71,11 @@ export class SecretsApi {
 
   deleteGroup(scope: GroupPlace): Promise<void> {
     return expectOkResponse(this.rpc.delete(this.groupPath(scope)));
+  }
+
+  /** Whoever gets no answer would try again, and have it twice. */
+  private make<Made>(path: `/${string}`, json: object): Promise<Made> {
+    return readJsonResponse(sendUntilAnswered((options) => this.rpc.post(path, { json }, options)));
   }
 
   private get rpc() {

@@ -1,3 +1,4 @@
+import { autorun } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { until } from "#platform/sync-engine/testing.ts";
 import { startConversation } from "../../../tests/thread-device.ts";
@@ -6,8 +7,8 @@ import { BODY_KEY } from "./open-secret.ts";
 import { vaultOf } from "./vault-store.ts";
 
 async function startVaults() {
-  const { openDevice } = await startConversation();
-  return async () => {
+  const { openDevice, service } = await startConversation();
+  const openVault = async () => {
     const { runtime, intercept } = await openDevice();
     const vault = vaultOf(runtime);
     onTestFinished(() => runtime.vault.close());
@@ -18,6 +19,7 @@ async function startVaults() {
     await until(() => vault.secretsReady);
     return { vault, copied, intercept, reveals: vi.spyOn(vault.api, "reveal") };
   };
+  return { openVault, service };
 }
 
 const field = (key: string, source: SecretField["source"] = "payload"): SecretField => ({
@@ -42,7 +44,7 @@ function resultOf<Value>(
 }
 
 test("a secret is listed everywhere, and its values are asked for once", async () => {
-  const openVault = await startVaults();
+  const { openVault } = await startVaults();
   const [{ vault }, other] = [await openVault(), await openVault()];
   const id = resultOf(await vault.createSecret(login));
   expect(vault.secrets.map(({ name }) => name)).toEqual(["Shop"]);
@@ -65,7 +67,7 @@ test("a secret is listed everywhere, and its values are asked for once", async (
 });
 
 test("an answer for a secret that is no longer open leaves no value", async () => {
-  const { vault, copied, reveals } = await (await startVaults())();
+  const { vault, copied, reveals } = await (await startVaults()).openVault();
   const id = resultOf(await vault.createSecret(login));
   const next = resultOf(await vault.createSecret({ ...login, name: "Next" }));
   let answer = (_payload: typeof login.payload) => {};
@@ -83,7 +85,7 @@ test("an answer for a secret that is no longer open leaves no value", async () =
 });
 
 test("an edit changes what its form shows, and goes on when it can't be saved", async () => {
-  const { vault, intercept } = await (await startVaults())();
+  const { vault, intercept } = await (await startVaults()).openVault();
   const id = resultOf(await vault.createSecret(login));
   const secret = vault.openSecret(id);
   await secret.startEditing();
@@ -107,7 +109,7 @@ test("an edit changes what its form shows, and goes on when it can't be saved", 
 });
 
 test("what belongs to a collection goes with it, and comes back when it can't be deleted", async () => {
-  const openVault = await startVaults();
+  const { openVault } = await startVaults();
   const [{ vault, intercept }, other] = [await openVault(), await openVault()];
   const { collections } = vault;
   const shop = resultOf(await collections.create({ name: " Shop " }));
@@ -135,4 +137,24 @@ test("what belongs to a collection goes with it, and comes back when it can't be
   resultOf(await collections.delete(collection));
   expect(shown()).toEqual([[], [], []]);
   await until(() => !other.vault.secretsById.has(id));
+});
+
+test("the collections of apps stand below their apps", async () => {
+  const { openVault, service } = await startVaults();
+  const { vault } = await openVault();
+  const [app] = service.select("SELECT id FROM apps WHERE slug = 'recipe-box'");
+  const collections = { b: String(app?.id), a: String(app?.id), c: "gone", own: null };
+  for (const [name, app_id] of Object.entries(collections)) {
+    const space_id = vault.runtime.space.currentSpaceId;
+    service.writeRow("secret_collections", name, { space_id, name, app_id });
+  }
+  let groups: string[] = [];
+  const stop = autorun(() => {
+    groups = vault.collections.appGroups.map(
+      ({ appName, collections }) => `${appName}: ${collections.map(({ name }) => name)}`,
+    );
+  });
+  onTestFinished(stop);
+  await until(() => groups.join() === "App: c,recipe-box: a,b");
+  expect(vault.collections.ofUser.map(({ name }) => name)).toEqual(["own"]);
 });
