@@ -25,6 +25,10 @@ registerPanelCode(
   async () => (await import("./computers/add-remote-computer.tsx")).AddRemoteComputer,
 );
 registerPanelCode(
+  PanelContentKey.AgentAccess,
+  async () => (await import("./dialogs/agent-access.tsx")).AgentAccess,
+);
+registerPanelCode(
   PanelContentKey.AgentProfile,
   async () => (await import("./dialogs/agent-profile.tsx")).AgentProfile,
 );

@@ -1,4 +1,5 @@
 import { type AgentAvatarConfig, DEFAULT_AGENT_AVATAR } from "../../types/avatar.ts";
+import type { AgentView } from "./agent-view.ts";
 
 interface AgentAccess {
   skillIds: readonly string[];
@@ -73,6 +74,24 @@ export const agentAvatarEyeColors = [
 
 export function isAgentFormComplete({ name, description }: AgentForm): boolean {
   return name.trim() !== "" && description.trim() !== "";
+}
+
+export function agentProfileToForm(agent: AgentView): AgentForm {
+  const { name, description, instructions, skillIds, appInstallationIds } = agent;
+  const { computerIds, browserProfileIds, avatarUrl, avatarConfig, modelId } = agent;
+  return {
+    name,
+    description,
+    instructions,
+    modelId: modelId ?? "",
+    avatarMode: avatarUrl ? "url" : "tovane",
+    avatarUrl: avatarUrl ?? "",
+    avatarConfig: avatarConfig ?? DEFAULT_AGENT_AVATAR,
+    skillIds,
+    appInstallationIds,
+    computerIds,
+    browserProfileIds,
+  };
 }
 
 export function agentFormToProfile(form: AgentForm, id?: string): AgentProfileInput {

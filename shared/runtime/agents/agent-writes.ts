@@ -1,12 +1,18 @@
 import { t } from "@lingui/core/macro";
 import { agentMainThreadId } from "../../sync/deterministic-uuid.ts";
-import { insertAgent, reviseAgent } from "../../sync/queries/agents.ts";
+import { insertAgent, reviseAgent, selectAgent } from "../../sync/queries/agents.ts";
 import { sql } from "../../sync/queries/sql.ts";
 import { ensureMainThread } from "../../sync/queries/threads.ts";
 import { DEFAULT_AGENT_AVATAR } from "../../types/avatar.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { writeAll } from "../db/sql-writer.ts";
-import type { AgentProfileInput } from "./agent-form.ts";
+import {
+  type AgentForm,
+  type AgentProfileInput,
+  agentFormToProfile,
+  agentProfileToForm,
+} from "./agent-form.ts";
+import { toAgentView } from "./agent-view.ts";
 
 const teammateRequest = "Use the agent tool now to create an AI teammate from this description:";
 const teammateAdvice =
@@ -39,6 +45,20 @@ export async function saveAgent(runtime: AppRuntime, profile: AgentProfileInput)
   ];
   await writeAll(db, statements);
   return { agentId, threadId };
+}
+
+/** Begins with the stored row, since this page may not have heard of the last change yet. */
+export async function editAgent(
+  runtime: AppRuntime,
+  agentId: string,
+  edit: (stored: AgentForm) => Partial<AgentForm>,
+) {
+  const [row] = await runtime.db.getAll(...selectAgent(agentId));
+  if (!row) throw new Error(`Agent ${agentId} is not in this space`);
+  const agent = toAgentView(row);
+  const stored = agentProfileToForm(agent);
+  const profile = agentFormToProfile({ ...stored, ...edit(stored) }, agentId);
+  await saveAgent(runtime, { ...profile, enabled: agent.enabled });
 }
 
 export async function grantApps(runtime: AppRuntime, agentId: string, ids: readonly string[]) {

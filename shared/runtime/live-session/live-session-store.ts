@@ -94,7 +94,7 @@ export class LiveSessionStore implements RuntimeModule {
 
   createTab(id: string, config: DesktopTabConfig): DesktopTab {
     // It only names what it points to.
-    return new PlaceholderTab(id, config, this.runtime) as unknown as DesktopTab;
+    return new PlaceholderTab(id, config) as unknown as DesktopTab;
   }
 
   private openStream(Stream: typeof LiveSessionStream, url: string): OpenStream {

@@ -1,6 +1,5 @@
 import { action, observable, observableRef } from "mobx";
 import type { DesktopTabConfig, TabConfig } from "../../types/tab-config.ts";
-import type { AppRuntime } from "../app-runtime.ts";
 import { type TabIcon, tabIconForConfig } from "../icons/tab-icon.ts";
 import type { TabCloseConfirm } from "../tabs/open-tab.ts";
 import { defaultTabTitle } from "../thread/context/tab-context.ts";
@@ -19,7 +18,6 @@ export class PlaceholderTab<Config extends TabConfig = TabConfig> {
   constructor(
     readonly id: string,
     config: Config,
-    private readonly runtime: AppRuntime,
   ) {
     this.type = config.type;
     this.config = config;
@@ -43,10 +41,7 @@ export class PlaceholderTab<Config extends TabConfig = TabConfig> {
         return { kind: "static", icon: "globe" };
       }
     }
-    const agent = config.type === "agent" && this.runtime.agents.agentById(config.agentId);
-    if (!agent) return icon;
-    const { name, avatarUrl, avatarConfig } = agent;
-    return { kind: "agent", name, avatarUrl, avatarConfig };
+    return icon;
   }
 
   get appId() {

@@ -1,5 +1,6 @@
 import type { SqlRow } from "../../sync/engine.ts";
 import type { SingletonTabType, TabConfigOf, TabType } from "../../types/tab-config.ts";
+import type { AgentTab } from "../agents/agent-tab.ts";
 import type { AppTab } from "../app-tab/app-tab.ts";
 import type { AppLogsTab } from "../app-tab/logs/app-logs-tab.ts";
 import type { SkillsTab } from "../customize/skills-tab.ts";
@@ -70,7 +71,7 @@ export interface VaultTab extends TabBase<"vault"> {
   setSelectedId(secretId: string): void;
 }
 
-type PlainTabType = "agent" | Exclude<SingletonTabType, "skills" | "vault">;
+type PlainTabType = Exclude<SingletonTabType, "skills" | "vault">;
 
 export type OpenTab =
   | ThreadTab
@@ -83,6 +84,7 @@ export type OpenTab =
   | DesktopTab
   | SkillsTab
   | VaultTab
+  | AgentTab
   | { [Type in PlainTabType]: TabBase<Type> }[PlainTabType];
 
 export type OpenTabOf<Type extends TabType> = Extract<OpenTab, { type: Type }>;

@@ -1,4 +1,5 @@
 import type { TabConfig, TabConfigOf, TabType } from "../../types/tab-config.ts";
+import { AgentTab } from "../agents/agent-tab.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { AppTab } from "../app-tab/app-tab.ts";
 import { AppLogsTab } from "../app-tab/logs/app-logs-tab.ts";
@@ -16,21 +17,21 @@ type Factory<Type extends TabType> = (
   runtime: AppRuntime,
 ) => OpenTabOf<Type>;
 
-const placeholder = <Config extends TabConfig>(id: string, config: Config, runtime: AppRuntime) =>
-  new PlaceholderTab(id, config, runtime);
+const placeholder = <Config extends TabConfig>(id: string, config: Config) =>
+  new PlaceholderTab(id, config);
 
 /** Which class stands behind each type of tab. A new tab starts nothing: its list wakes it. */
 export const tabContentFactories: { [Type in TabType]: Factory<Type> } = {
   thread: (id, config, runtime) => new ThreadTab(id, config, runtime),
   new: (id, config, runtime) => new NewTabStore(id, config, runtime),
   browser: (id, config, runtime) =>
-    adoptBrowserView(placeholder(id, completeBrowserConfig(config), runtime), runtime),
+    adoptBrowserView(placeholder(id, completeBrowserConfig(config)), runtime),
   file: (id, config, runtime) => new FileTab(id, config, runtime),
   app: (id, config, runtime) => new AppTab(id, config, runtime),
   terminal: (id, config, runtime) => runtime.terminal.createTab(id, config),
   vault: placeholder,
   skills: (id, _config, runtime) => new SkillsTab(id, runtime),
-  agent: placeholder,
+  agent: (id, config, runtime) => new AgentTab(id, config, runtime),
   "app-logs": (id, config, runtime) => new AppLogsTab(id, config, runtime),
   desktop: (id, config, runtime) => runtime.liveSession.createTab(id, config),
   "browser-history": placeholder,

@@ -43,5 +43,6 @@ export function updateReusedTab(tab: OpenTab, config: TabConfig, runtime: AppRun
 export function needsCloseConfirm(tab: OpenTab): boolean {
   if (tab.type === "terminal") return tab.status === "active";
   if (tab.type === "desktop") return Boolean(tab.sessionId) && tab.status !== "failed";
+  if (tab.type === "agent") return tab.isDirty;
   return tab.type === "file" && tab.content.isDirty;
 }

@@ -38,7 +38,7 @@ export class TerminalStore extends EmptyModule {
 
   createTab(id: string, config: TerminalTabConfig): TerminalTab {
     // It only names what it points to.
-    return new PlaceholderTab(id, config, this.runtime) as unknown as TerminalTab;
+    return new PlaceholderTab(id, config) as unknown as TerminalTab;
   }
 
   /** Without a computer the user chooses the place in the tab. */

@@ -19,6 +19,7 @@ export type UnsentKind =
   | "forms"
   | "names"
   | "outbox"
+  | "profiles"
   | "recordings";
 
 /** An entry as it was written at one time. */

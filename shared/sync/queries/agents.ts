@@ -48,6 +48,10 @@ export function reviseAgent(
   ];
 }
 
+export function selectAgent(agentId: string): Statement {
+  return sql`SELECT * FROM agents WHERE id = ${agentId}`;
+}
+
 /** Deleted ones too. */
 export function selectAgents(spaceId: Maybe): Query {
   return sqlIfGiven`

@@ -45,10 +45,13 @@ interface AgentProfileFormProps {
   /** Disables the text fields. */
   busy?: boolean;
   autoFocusName?: boolean;
+  /** The assistant's is the same in every space. */
+  hasFixedDescription?: boolean;
 }
 
 /** Name, description, avatar and instructions of an agent. Its caller says when they are complete. */
-export function AgentProfileForm({ values, onChange, busy, autoFocusName }: AgentProfileFormProps) {
+export function AgentProfileForm(props: AgentProfileFormProps) {
+  const { values, onChange, busy, autoFocusName, hasFixedDescription } = props;
   const bound = (field: "name" | "description" | "instructions") => ({
     value: values[field],
     disabled: busy,
@@ -63,9 +66,14 @@ export function AgentProfileForm({ values, onChange, busy, autoFocusName }: Agen
           {...bound("name")}
         />
       </FieldLabel>
-      <FieldLabel label={t`Description`}>
-        <TextInput placeholder={t`What is this agent responsible for?`} {...bound("description")} />
-      </FieldLabel>
+      {!hasFixedDescription && (
+        <FieldLabel label={t`Description`}>
+          <TextInput
+            placeholder={t`What is this agent responsible for?`}
+            {...bound("description")}
+          />
+        </FieldLabel>
+      )}
       <AvatarField values={values} onChange={onChange} busy={busy} />
       <FieldLabel label={t`Instructions`}>
         <TextArea

@@ -25,7 +25,10 @@ interface ComputerIconProps {
 
 /** What kind of computer it is; of a device, its platform. */
 export function ComputerIcon({ type, platform, size = 14 }: ComputerIconProps) {
-  return cloneElement(ownValue(glyphs, computerIconName(type, platform)) ?? <DesktopIcon />, {
-    size,
-  });
+  return <ComputerGlyph name={computerIconName(type, platform)} size={size} />;
+}
+
+/** @param name as `computerIconName` gives it */
+export function ComputerGlyph({ name, size }: { name: string; size: number }) {
+  return cloneElement(ownValue(glyphs, name) ?? <DesktopIcon />, { size });
 }

@@ -1,5 +1,5 @@
 import { CaretRightIcon } from "@phosphor-icons/react/CaretRight";
-import type { KeyboardEvent, ReactNode } from "react";
+import type { ComponentProps, KeyboardEvent, ReactNode } from "react";
 import styled from "styled-components";
 import { bodyLineHeight, fontSizes, spacing } from "../tokens/sizes.ts";
 
@@ -35,17 +35,24 @@ export function InfoCallout({ icon, children }: { icon?: ReactNode; children: Re
 const Row = styled.div`
   display: flex;
   align-items: center;
+
+  &:has(> [role="button"]:is(:hover, :focus-visible)) {
+    background: var(--bg-hover);
+  }
+`;
+
+const Main = styled.div`
+  display: flex;
+  flex: 1;
+  align-items: center;
   gap: ${spacing.lg}px;
+  min-width: 0;
   min-height: 64px;
   padding: ${spacing.md}px ${spacing.xl}px;
   outline: none;
   color: var(--text-muted);
   font-size: ${fontSizes.small}px;
   line-height: ${bodyLineHeight};
-
-  &[role="button"]:is(:hover, :focus-visible) {
-    background: var(--bg-hover);
-  }
 `;
 
 const Texts = styled.div`
@@ -60,28 +67,37 @@ const Value = styled.div<{ $danger: boolean }>`
   overflow-wrap: anywhere;
 `;
 
-interface InfoRowProps {
+const Trailing = styled.div`
+  display: flex;
+  flex: none;
+  padding-right: ${spacing.lg}px;
+`;
+
+interface InfoRowProps extends ComponentProps<"div"> {
   label?: ReactNode;
-  children: ReactNode;
-  onClick?(): void;
   danger?: boolean;
+  /** Stands beside the button, not in it. */
   trailing?: ReactNode;
 }
 
 /** A value below its name; with `onClick`, a button. */
-export function InfoRow({ label, children, onClick, danger = false, trailing }: InfoRowProps) {
-  const onKeyDown = (event: KeyboardEvent) => {
+export function InfoRow(props: InfoRowProps) {
+  const { label, children, danger = false, trailing, ...main } = props;
+  const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => {
     if (event.target !== event.currentTarget || !["Enter", " "].includes(event.key)) return;
     event.preventDefault();
-    onClick?.();
+    event.currentTarget.click();
   };
   return (
-    <Row {...(onClick && { role: "button", tabIndex: 0, onClick, onKeyDown })}>
-      <Texts>
-        {label}
-        <Value $danger={danger}>{children}</Value>
-      </Texts>
-      {trailing ?? (onClick && !danger && <CaretRightIcon size={12} />)}
+    <Row>
+      <Main {...(main.onClick && { role: "button", tabIndex: 0, onKeyDown })} {...main}>
+        <Texts>
+          {label}
+          <Value $danger={danger}>{children}</Value>
+        </Texts>
+        {main.onClick && !danger && !trailing && <CaretRightIcon size={12} />}
+      </Main>
+      {trailing && <Trailing>{trailing}</Trailing>}
     </Row>
   );
 }

@@ -32,6 +32,10 @@ const SkillsTabView = onDemand(
   async () => (await import("../../tabs/skills/skills-tab-view.tsx")).SkillsTabView,
 );
 
+const AgentTabView = onDemand(
+  async () => (await import("../../tabs/agent/agent-tab-view.tsx")).AgentTabView,
+);
+
 export async function loadNewTabView() {
   return (await import("../../tabs/new/new-tab-view.tsx")).NewTabView;
 }
@@ -46,7 +50,7 @@ const tabViewRegistry: { [Type in TabType]: ComponentType<{ tab: OpenTabOf<Type>
   terminal: TerminalTabView,
   vault: PlaceholderTabView,
   skills: SkillsTabView,
-  agent: PlaceholderTabView,
+  agent: AgentTabView,
   "app-logs": AppLogsTabView,
   desktop: DesktopTabView,
   "browser-history": PlaceholderTabView,

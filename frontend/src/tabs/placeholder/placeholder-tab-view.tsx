@@ -37,11 +37,9 @@ export const PlaceholderTabView = observer(function PlaceholderTabView({ tab }: 
 });
 
 function factsOf(tab: PlaceholderTab): [label: string, value: string | null | undefined][] {
-  const { config } = tab;
   return [
     [t`Address`, tab.url],
     [t`App`, tab.appId],
-    [t`Agent`, config.type === "agent" ? config.agentId : null],
     [t`Session`, tab.sessionId],
     [t`Collection`, tab.filterCollectionId],
     [t`Secret`, tab.selectedId],

@@ -1,0 +1,113 @@
+import { t } from "@lingui/core/macro";
+import { DotsThreeIcon } from "@phosphor-icons/react/DotsThree";
+import { observer } from "mobx-react-lite";
+import styled from "styled-components";
+import type { AgentPage } from "#shared/runtime/agents/agent-page.ts";
+import type { AutomationPanel } from "#shared/runtime/automations/automation-panel.ts";
+import type { ListedAutomation } from "#shared/runtime/automations/listed-automation.ts";
+import { IconButton } from "../../components/button/icon-button.tsx";
+import { ShowMoreList } from "../../components/form/show-more-list.tsx";
+import {
+  BrowserDropdownMenu,
+  BrowserDropdownMenuContent,
+  BrowserDropdownMenuTrigger,
+} from "../../components/menu/browser-dropdown-menu.tsx";
+import { BrowserMenuItem, BrowserMenuSeparator } from "../../components/menu/menu-elements.tsx";
+import { nowByTheMinute } from "../../components/minute-clock.ts";
+import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";
+import { InfoRow } from "../../components/page/info.tsx";
+import { fontSizes } from "../../components/tokens/sizes.ts";
+import { useLoadUntilThere } from "../../components/use-load-until-there.ts";
+import { runtime } from "../../runtime.ts";
+import { RowCard } from "./row-card.ts";
+
+/** More are drawn only when the user asks for them. */
+const shownAtFirst = 20;
+
+const Status = styled.div`
+  color: var(--text-muted);
+  font-size: ${fontSizes.small}px;
+`;
+
+export const ScheduledCard = observer(function ScheduledCard({ page }: { page: AgentPage }) {
+  const { automations } = runtime;
+  const { panel } = automations;
+  useLoadUntilThere(!panel, async () => {
+    await automations.openPanel().catch(() => {});
+  });
+  return (
+    <RowCard>
+      <InfoRow label={t`Scheduled`} onClick={() => void page.newAutomation()}>
+        {t`New automation`}
+      </InfoRow>
+      {panel && <Automations panel={panel} agentId={page.agentId} />}
+    </RowCard>
+  );
+});
+
+interface AutomationsProps {
+  panel: AutomationPanel;
+  agentId: string;
+}
+
+const Automations = observer(function Automations({ panel, agentId }: AutomationsProps) {
+  const automations = panel.ofAgent(agentId);
+  const { deleteTarget } = panel;
+  return (
+    <>
+      <ShowMoreList cap={shownAtFirst}>
+        {automations.map((automation) => (
+          <AutomationRow key={automation.id} automation={automation} panel={panel} />
+        ))}
+      </ShowMoreList>
+      {deleteTarget && automations.includes(deleteTarget) && (
+        <ConfirmPrompt
+          danger
+          title={t`Delete automation`}
+          description={t`Delete "${deleteTarget.name}"? This automation will stop running immediately. This cannot be undone.`}
+          confirmLabel={t`Delete`}
+          onConfirm={() => void panel.confirmDelete()}
+          onCancel={() => panel.cancelDelete()}
+        />
+      )}
+    </>
+  );
+});
+
+interface AutomationRowProps {
+  automation: ListedAutomation;
+  panel: AutomationPanel;
+}
+
+const AutomationRow = observer(function AutomationRow({ automation, panel }: AutomationRowProps) {
+  const { id, isEnabled, name, scheduleLabel } = automation;
+  const edit = () => automation.row && panel.editor.openEdit(automation.row);
+  return (
+    <InfoRow
+      label={scheduleLabel}
+      onClick={edit}
+      trailing={
+        <BrowserDropdownMenu align="end">
+          <BrowserDropdownMenuTrigger>
+            <IconButton $variant="plain" aria-label={t`Automation options`}>
+              <DotsThreeIcon size={18} weight="bold" />
+            </IconButton>
+          </BrowserDropdownMenuTrigger>
+          <BrowserDropdownMenuContent>
+            <BrowserMenuItem onSelect={() => void panel.setEnabled(id, !isEnabled)}>
+              {isEnabled ? t`Disable automation` : t`Enable automation`}
+            </BrowserMenuItem>
+            <BrowserMenuItem onSelect={edit}>{t`Edit automation`}</BrowserMenuItem>
+            <BrowserMenuSeparator />
+            <BrowserMenuItem danger onSelect={() => panel.requestDelete(id)}>
+              {t`Delete automation`}
+            </BrowserMenuItem>
+          </BrowserDropdownMenuContent>
+        </BrowserDropdownMenu>
+      }
+    >
+      {name}
+      <Status>{automation.statusLabel(nowByTheMinute())}</Status>
+    </InfoRow>
+  );
+});
