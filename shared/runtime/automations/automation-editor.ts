@@ -113,8 +113,9 @@ export class AutomationEditor {
     return this.agentId ?? this.runtime.agents.spaceAssistant?.id ?? "";
   }
 
-  /** In which the schedule will run, as it stands in an open picker. */
+  /** In which the schedule will run, as it stands in an open picker. The time of a one-off is that of the device. */
   @computed get timezone(): string {
+    if (this.scheduleKind === "once") return deviceTimezone();
     const { draftValue, isOpen, value } = this.schedule;
     return this.timezoneOf(isOpen ? draftValue : value);
   }
@@ -319,8 +320,7 @@ export class AutomationEditor {
   private timezoneOf(expression: string): string {
     const { schedule, schedule_timezone } = this.openedRow ?? {};
     const isUnchanged = schedule && plainExpression(schedule) === expression;
-    const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
-    return (isUnchanged && schedule_timezone) || timeZone;
+    return (isUnchanged && schedule_timezone) || deviceTimezone();
   }
 
   private storedAgentId(agentId: string): string | null {
@@ -368,6 +368,10 @@ export class AutomationEditor {
     const changes = differing(config, this.openedWith?.config);
     return JSON.stringify({ ...(parseRecord(row?.config) ?? config), ...changes });
   }
+}
+
+function deviceTimezone(): string {
+  return Intl.DateTimeFormat().resolvedOptions().timeZone;
 }
 
 /** The same schedule has the same expression. */

@@ -8,24 +8,51 @@ import { PrimaryButton } from "../../components/button/button.tsx";
 import { TextInput } from "../../components/field/text-input.ts";
 import { FieldError, FieldLabel } from "../../components/form/field-parts.tsx";
 import { SegmentedControl } from "../../components/form/segmented-control.tsx";
+import { nowByTheMinute } from "../../components/minute-clock.ts";
 import { Modal } from "../../components/modal/modal.tsx";
 import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
 import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";
 import { Select } from "../../components/select/select.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
-import { DialogButtons, DialogText } from "../../overlay/dialogs/dialog-buttons.ts";
+import { DialogText } from "../../overlay/dialogs/dialog-buttons.ts";
 import { runtime } from "../../runtime.ts";
 import { useViewSuspension } from "../frame/use-view-suspension.ts";
+import { DateField } from "./date-field.tsx";
 import { PromptField } from "./prompt-field.tsx";
 import { SchedulePicker } from "./schedule-picker.tsx";
+import { TimeField } from "./time-field.tsx";
 
+/** Its end stays in view, however low the window is. */
 const Form = styled.form`
+  display: flex;
+  flex: 1;
+  flex-direction: column;
+  min-height: 0;
+`;
+
+const Fields = styled(ModalBody)`
   display: grid;
   gap: ${spacing.xl}px;
 `;
 
-const Buttons = styled(DialogButtons)`
-  margin: 0;
+const End = styled.footer`
+  display: flex;
+  flex: none;
+  align-items: center;
+  justify-content: flex-end;
+  gap: ${spacing.lg}px;
+  padding: ${spacing.lg}px ${spacing.xl}px;
+  border-top: 1px solid var(--border);
+
+  > [role="alert"] {
+    flex: 1;
+  }
+`;
+
+const Pair = styled.div`
+  display: grid;
+  grid-template-columns: 1fr 1fr;
+  gap: ${spacing.lg}px;
 `;
 
 const Control = styled.div`
@@ -53,9 +80,7 @@ const OpenModal = observer(function OpenModal({ editor }: EditorProps) {
           title={editor.editingId ? t`Edit automation` : t`Create automation`}
           onClose={close}
         />
-        <ModalBody>
-          <AutomationForm editor={editor} />
-        </ModalBody>
+        <AutomationForm editor={editor} />
       </Modal>
       <DiscardQuestion editor={editor} />
     </>
@@ -68,14 +93,18 @@ function AutomationForm({ editor }: EditorProps) {
     if (editor.canSubmit) void editor.submit();
   };
   return (
-    <Form onSubmit={submit}>
-      <KindField editor={editor} />
-      <NameField editor={editor} />
-      <TimeFields editor={editor} />
-      <AgentField editor={editor} />
-      <PromptField editor={editor} onSubmit={submit} />
-      <Problem editor={editor} />
-      <SubmitButton editor={editor} />
+    <Form noValidate onSubmit={submit}>
+      <Fields>
+        <KindField editor={editor} />
+        <NameField editor={editor} />
+        <TimeFields editor={editor} />
+        <AgentField editor={editor} />
+        <PromptField editor={editor} onSubmit={submit} />
+      </Fields>
+      <End>
+        <Problem editor={editor} />
+        <SubmitButton editor={editor} />
+      </End>
     </Form>
   );
 }
@@ -122,11 +151,30 @@ const NameField = observer(function NameField({ editor }: EditorProps) {
 
 const TimeFields = observer(function TimeFields({ editor }: EditorProps) {
   const { isSaving, schedule } = editor;
-  if (editor.scheduleKind === "once") return null;
+  if (editor.scheduleKind === "once") return <RunAtFields editor={editor} />;
   return (
     <FieldLabel label={t`Schedule`}>
       <SchedulePicker store={schedule} disabled={isSaving} timezone={editor.timezone} />
     </FieldLabel>
+  );
+});
+
+const RunAtFields = observer(function RunAtFields({ editor }: EditorProps) {
+  const field = {
+    value: editor.runAt,
+    min: nowByTheMinute(),
+    disabled: editor.isSaving,
+    onChange: (time: number) => editor.setRunAt(time),
+  };
+  return (
+    <Pair>
+      <FieldLabel label={t`Date`}>
+        <DateField {...field} />
+      </FieldLabel>
+      <FieldLabel label={t`Time`}>
+        <TimeField {...field} timezone={editor.timezone} />
+      </FieldLabel>
+    </Pair>
   );
 });
 
@@ -155,11 +203,9 @@ const Problem = observer(function Problem({ editor }: EditorProps) {
 
 const SubmitButton = observer(function SubmitButton({ editor }: EditorProps) {
   return (
-    <Buttons>
-      <PrimaryButton type="submit" disabled={!editor.canSubmit} loading={editor.isSaving}>
-        {editor.editingId ? t`Save` : t`Create`}
-      </PrimaryButton>
-    </Buttons>
+    <PrimaryButton type="submit" disabled={!editor.canSubmit} loading={editor.isSaving}>
+      {editor.editingId ? t`Save` : t`Create`}
+    </PrimaryButton>
   );
 });
 

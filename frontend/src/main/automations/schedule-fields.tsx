@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { type FormEvent, useState } from "react";
+import type { FormEvent } from "react";
 import styled from "styled-components";
 import { type MessageDescriptor, translate } from "#shared/locale/i18n.ts";
 import {
@@ -16,6 +16,7 @@ import { SegmentedControl } from "../../components/form/segmented-control.tsx";
 import { Select } from "../../components/select/select.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { typeOverTime } from "./type-over-time.ts";
+import { useHalfTyped } from "./use-half-typed.ts";
 
 const Row = styled.div`
   display: grid;
@@ -184,22 +185,10 @@ interface NumberFieldProps {
 }
 
 function NumberField({ label, unit, range: [min, max], value, onChange }: NumberFieldProps) {
-  // Else the old number would come back while the user deletes it to type another.
-  const [isEmpty, setEmpty] = useState(false);
-  const change = (text: string) => {
-    setEmpty(!text);
-    if (text) onChange(text);
-  };
+  const typed = useHalfTyped(String(value), onChange);
   return (
     <FieldLabel label={label}>
-      <TextInput
-        type="number"
-        min={min}
-        max={max}
-        value={isEmpty ? "" : value}
-        onChange={({ target }) => change(target.value)}
-        onBlur={() => setEmpty(false)}
-      />
+      <TextInput type="number" min={min} max={max} {...typed} />
       {unit && <FieldCaption>{unit}</FieldCaption>}
     </FieldLabel>
   );

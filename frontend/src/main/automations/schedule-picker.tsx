@@ -59,11 +59,17 @@ const Description = styled.span`
 `;
 
 const Panel = styled.form`
-  display: grid;
-  gap: ${spacing.xl}px;
+  display: flex;
+  flex-direction: column;
   width: min(440px, 100vw - 32px);
   max-height: var(--radix-popover-content-available-height);
-  padding: ${spacing.xl}px;
+`;
+
+const Fields = styled.div`
+  display: grid;
+  gap: ${spacing.lg}px;
+  min-height: 0;
+  padding: ${spacing.lg}px ${spacing.xl}px;
   overflow: auto;
 `;
 
@@ -89,8 +95,9 @@ const Mode = styled.button<ButtonShape>`
 const Footer = styled.footer`
   display: flex;
   align-items: center;
+  flex: none;
   gap: ${spacing.lg}px;
-  padding-top: ${spacing.lg}px;
+  padding: ${spacing.lg}px ${spacing.xl}px;
   border-top: 1px solid var(--border);
 `;
 
@@ -160,11 +167,13 @@ export const SchedulePicker = observer(function SchedulePicker(props: SchedulePi
           onOpenAutoFocus={(event) => event.preventDefault()}
         >
           <Panel noValidate onSubmit={finish}>
-            <Heading>{t`Schedule`}</Heading>
-            <Modes ref={modes} role="listbox" aria-label={t`Schedule frequency`}>
-              <ModeOptions store={store} />
-            </Modes>
-            <ScheduleFields store={store} />
+            <Fields>
+              <Heading>{t`Schedule`}</Heading>
+              <Modes ref={modes} role="listbox" aria-label={t`Schedule frequency`}>
+                <ModeOptions store={store} />
+              </Modes>
+              <ScheduleFields store={store} />
+            </Fields>
             <Footer>
               <DraftSummary store={store} timezone={timezone} />
               <PrimaryButton type="submit">{t`Done`}</PrimaryButton>
