@@ -109,7 +109,10 @@ export class OpenSecret {
 
   /** The edit goes on when this fails. */
   async save(edited: EditedSecret): Promise<Outcome> {
-    if (this.isSaving) return { ok: false, error: t`This secret is still being saved.` };
+    // Without the values of the edit, those that the form does not show would be lost.
+    if (this.isSaving || !this.isEditing) {
+      return { ok: false, error: t`This secret can't be saved now.` };
+    }
     const changes = this.changesOf(edited);
     const name = this.editedName.trim();
     runInAction(() => {
