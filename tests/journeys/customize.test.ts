@@ -35,6 +35,12 @@ journey(
     await page.locator("input:focus").press("Escape");
     await page.keyboard.press("Escape");
     await surface(page).waitFor({ state: "detached" });
+
+    // Opened by a link, it has the keys at once, though the page began by catching words for the message box.
+    await page.goto("/ref/store");
+    await page.getByText("Install apps for your AI").waitFor();
+    await page.keyboard.press("Tab");
+    await is("Integrations");
   },
 );
 

@@ -15,6 +15,11 @@ export function catchFirstWords() {
   field.focus();
 }
 
+/** For a page that opens in place of the message box, and has keys of its own. The words wait for the box. */
+export function leaveFirstWords() {
+  document.getElementById(fieldId)?.blur();
+}
+
 /**
  * Ends the catching, and hands over what was written so far. An input method would lose its unfinished
  * word with the field, so this waits until that is written.

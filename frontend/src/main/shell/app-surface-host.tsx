@@ -1,7 +1,9 @@
 import { t } from "@lingui/core/macro";
 import { XIcon } from "@phosphor-icons/react/X";
 import { observer } from "mobx-react-lite";
+import { useEffect } from "react";
 import styled from "styled-components";
+import { leaveFirstWords } from "#shared/runtime/page/first-words.ts";
 import { ChromeIconButton } from "../../components/button/chrome-icon-button.tsx";
 import { useShortcut } from "../../components/shortcut/use-shortcut.ts";
 import { runtime } from "../../runtime.ts";
@@ -30,6 +32,7 @@ export const AppSurfaceHost = observer(function AppSurfaceHost() {
   const surface = runtime.settings.isOpen ? "settings" : "customize";
   const close = () => runtime[surface].close();
   useViewSuspension("app-surface");
+  useEffect(leaveFirstWords, []);
   useShortcut("escape", close, { name: t`Close` }, [surface]);
 
   const isSettings = surface === "settings";
