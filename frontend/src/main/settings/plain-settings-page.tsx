@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { useEffect } from "react";
+import { type ComponentType, type RefObject, useEffect, useRef } from "react";
+import styled from "styled-components";
 import {
   costTierDescription,
   costTierLabel,
@@ -13,6 +14,7 @@ import { onDemand } from "../../components/on-demand.tsx";
 import { Card } from "../../components/page/card.ts";
 import { PageDescription, PageHeader, PageTitle } from "../../components/page/page-text.ts";
 import { Select } from "../../components/select/select.tsx";
+import { spacing } from "../../components/tokens/sizes.ts";
 import { runtime } from "../../runtime.ts";
 import { ComputersSection } from "./computers/computers-section.tsx";
 import { Page, SectionNote, Setting } from "./plain-page.tsx";
@@ -21,20 +23,36 @@ import { PlainSpaceSettings } from "./plain-space-settings.tsx";
 /** A list this short is read faster than it is searched. */
 const searchThreshold = 6;
 
-const Computers = onDemand(async () => {
-  const panel = await runtime.computerSettings.openPanel();
-  return () => <ComputersSection panel={panel} />;
-});
+/** By their names in links. Each stands by itself, and comes with its own code. */
+const sections: Record<string, ComponentType> = {
+  computers: onDemand(async () => {
+    const panel = await runtime.computerSettings.openPanel();
+    return () => <ComputersSection panel={panel} />;
+  }),
+};
+
+const Sections = styled.div`
+  display: grid;
+  grid-template-columns: minmax(0, 1fr);
+  gap: ${spacing.xl * 2}px;
+  padding-top: ${spacing.xl}px;
+
+  > * {
+    scroll-margin-top: 56px;
+  }
+`;
 
 export const PlainSettingsPage = observer(function PlainSettingsPage() {
   const section = runtime.settings.openSectionId;
+  const list = useRef<HTMLDivElement>(null);
+  useSectionInView(list, section);
   return (
     <Page>
       <PageHeader>
         <PageTitle>{t`Settings`}</PageTitle>
         <PageDescription>{t`Your choices follow you to every device.`}</PageDescription>
       </PageHeader>
-      {section && <SectionNote section={section} />}
+      {section && !sections[section] && <SectionNote section={section} />}
       <Card>
         <LanguageSetting />
         <ThemeSetting />
@@ -43,10 +61,33 @@ export const PlainSettingsPage = observer(function PlainSettingsPage() {
         <ModelSettings />
       </Card>
       <PlainSpaceSettings />
-      <Computers />
+      <Sections ref={list}>
+        {Object.entries(sections).map(([id, View]) => (
+          <div key={id} data-section={id}>
+            <View />
+          </div>
+        ))}
+      </Sections>
     </Page>
   );
 });
+
+/** Those above it arrive after it and push it away. So it is followed until the user does something. */
+function useSectionInView(list: RefObject<HTMLElement | null>, id: string | null) {
+  useEffect(() => {
+    const section = id && list.current?.querySelector(`[data-section="${CSS.escape(id)}"]`);
+    if (!list.current || !section) return;
+    const growth = new ResizeObserver(() => section.scrollIntoView());
+    growth.observe(list.current);
+    const stop = () => growth.disconnect();
+    const gestures = ["wheel", "pointerdown", "keydown"];
+    for (const gesture of gestures) window.addEventListener(gesture, stop, { once: true });
+    return () => {
+      stop();
+      for (const gesture of gestures) window.removeEventListener(gesture, stop);
+    };
+  }, [list, id]);
+}
 
 const LanguageSetting = observer(function LanguageSetting() {
   const { locale } = runtime;

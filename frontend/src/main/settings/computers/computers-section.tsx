@@ -1,8 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { observer } from "mobx-react-lite";
-import { useEffect, useRef, useState } from "react";
-import styled from "styled-components";
+import { useEffect, useState } from "react";
 import type { ComputerPanel } from "#shared/runtime/computers/panel/computer-panel.ts";
 import { IconButton } from "../../../components/button/icon-button.tsx";
 import {
@@ -13,24 +12,9 @@ import {
 import { BrowserMenuItem } from "../../../components/menu/menu-elements.tsx";
 import { ConfirmPrompt } from "../../../components/overlay/confirm-prompt.tsx";
 import { InfoCallout } from "../../../components/page/info.tsx";
-import { PageDescription, SectionHeading } from "../../../components/page/page-text.ts";
-import { spacing } from "../../../components/tokens/sizes.ts";
+import { Section } from "../section.tsx";
 import { AddRemotePrompt } from "./add-remote-prompt.tsx";
 import { ComputerCardView } from "./computer-card-view.tsx";
-
-const Section = styled.section`
-  display: grid;
-  grid-template-columns: minmax(0, 1fr);
-  gap: ${spacing.lg}px;
-  padding-top: ${spacing.xl}px;
-`;
-
-const Header = styled.header`
-  display: flex;
-  align-items: center;
-  justify-content: space-between;
-  gap: ${spacing.lg}px;
-`;
 
 /** The computers of the open space, a card each, and the ways to one more. */
 export const ComputersSection = observer(function ComputersSection({
@@ -39,29 +23,23 @@ export const ComputersSection = observer(function ComputersSection({
   panel: ComputerPanel;
 }) {
   const { cards, view } = panel;
-  const section = useRef<HTMLElement>(null);
   const [addedId, setAddedId] = useState<string | null>(null);
 
   // The row of a new computer comes a moment after the answer.
   const hasAdded = addedId !== null && cards.some(({ id }) => id === addedId);
   useEffect(() => {
     if (!hasAdded) return;
-    const card = section.current?.querySelector(`[data-computer-id="${CSS.escape(addedId)}"]`);
+    const card = document.querySelector(`[data-computer-id="${CSS.escape(addedId)}"]`);
     card?.scrollIntoView({ behavior: "smooth", block: "nearest" });
     setAddedId(null);
   }, [hasAdded, addedId]);
 
   return (
-    <Section ref={section} aria-label={t`Computers`}>
-      <Header>
-        <div>
-          <SectionHeading>{t`Computers`}</SectionHeading>
-          <PageDescription>
-            {t`Computers connected to this space. Terminals run inside computers.`}
-          </PageDescription>
-        </div>
-        <AddMenu panel={panel} />
-      </Header>
+    <Section
+      title={t`Computers`}
+      description={t`Computers connected to this space. Terminals run inside computers.`}
+      action={<AddMenu panel={panel} />}
+    >
       {cards.length === 0 && <InfoCallout>{t`This space doesn't have computers.`}</InfoCallout>}
       {cards.map((card) => (
         <ComputerCardView key={card.id} card={card} />
