@@ -104,6 +104,11 @@ export function ChatInput({ ref, ...props }: ChatInputProps) {
     if (onTab ? onTab(direction) !== false : onKeyDown?.(event.nativeEvent)) stop(event);
   };
 
+  /** A Tab that nothing wants must not take the keyboard away, but in a dialog it leads to the next field. */
+  const keepFromBrowser = (event: KeyboardEvent) => {
+    if (isTab(event) && !box.current?.closest("[role=dialog]")) event.preventDefault();
+  };
+
   /** Other drags are for the drop zone around the box. */
   const takeFileDrag = (event: DragEvent) => hasFileDrag(event.dataTransfer) && stop(event);
 
@@ -116,8 +121,7 @@ export function ChatInput({ ref, ...props }: ChatInputProps) {
         onPointerDownCapture={syncBeforeSubmit}
         onMouseDown={keepKeyboard}
         onKeyDownCapture={routeKey}
-        // A Tab that nothing wants must not take the keyboard away.
-        onKeyDown={(event) => isTab(event) && event.preventDefault()}
+        onKeyDown={keepFromBrowser}
         onDragEnter={(event) => takeFileDrag(event) && dragOver.enter("drag")}
         onDragLeave={dragOver.leave}
         onDragOver={takeFileDrag}

@@ -69,6 +69,7 @@ export const ComposerToolbar = observer(function ComposerToolbar(
           <NotificationPriorityPicker
             priority={store.notificationPriority}
             onPriorityChange={(priority) => store.setNotificationPriority(priority)}
+            onKeyboardFree={() => store.requestFocusEnd()}
           />
         )}
         <Actions>{props.actions}</Actions>

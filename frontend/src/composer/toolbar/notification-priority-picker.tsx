@@ -6,6 +6,7 @@ import { DropdownMenu } from "radix-ui";
 import { useContext, useState } from "react";
 import styled from "styled-components";
 import { translate } from "#shared/locale/i18n.ts";
+import { isFocusNowhere } from "#shared/runtime/page/focus.ts";
 import type { NotificationPriority } from "#shared/runtime/preferences/notification-priority.ts";
 import { composerMenuSurface } from "../../components/menu/composer-menu-style.ts";
 import {
@@ -62,6 +63,8 @@ const priorities = {
 interface NotificationPriorityPickerProps {
   priority: NotificationPriority;
   onPriorityChange(priority: NotificationPriority): void;
+  /** Nothing has the keyboard once the menu has gone. */
+  onKeyboardFree?(): void;
 }
 
 /** How loudly the user is told of the answer. */
@@ -87,7 +90,10 @@ export function NotificationPriorityPicker(props: NotificationPriorityPickerProp
           side="top"
           align="start"
           sideOffset={6}
-          onCloseAutoFocus={(event) => event.preventDefault()}
+          onCloseAutoFocus={(event) => {
+            event.preventDefault();
+            if (isFocusNowhere()) props.onKeyboardFree?.();
+          }}
         >
           <KeyLayer />
           {Object.entries(priorities).map(([priority, option]) => (
