@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { act } from "react";
+import { act, useEffect, useState } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import {
@@ -18,6 +18,7 @@ import type { OverlayHostBridge } from "#shared/types/overlay-host.ts";
 import { Modal } from "../components/modal/modal.tsx";
 import { OverlayRoot } from "./overlay-root.tsx";
 import {
+  type ModalContentProps,
   type PanelContentProps,
   registerPanelCode,
   registerPanelContent,
@@ -25,6 +26,7 @@ import {
 
 const textKey = "test-text" as PanelContentKey;
 const actingKey = "test-acting" as PanelContentKey;
+const askingKey = "test-asking" as PanelContentKey;
 const throwingKey = "test-throwing" as PanelContentKey;
 
 registerPanelContent(textKey, ({ text, onDismiss }: PanelContentProps & { text?: string }) => (
@@ -37,6 +39,15 @@ registerPanelContent(actingKey, ({ onAction }: PanelContentProps) => (
     act
   </button>
 ));
+registerPanelContent(askingKey, ({ onAction, guardDismissal }: ModalContentProps) => {
+  const [isEdited, setEdited] = useState(true);
+  useEffect(() => (isEdited ? guardDismissal(() => onAction({ type: "ask" })) : undefined));
+  return (
+    <button type="button" onClick={() => setEdited(false)}>
+      undo
+    </button>
+  );
+});
 registerPanelContent(throwingKey, () => {
   throw new Error("never draws");
 });
@@ -159,6 +170,14 @@ test("closes the topmost panel by Escape, and keeps one that is locked", async (
   // The strip comes back at once, and would keep the dialog open for ever.
   await open(widget("strip", "split-resize-handle"));
   await during(() => pressEscape({ isComposing: true }));
+  expect(await during(pressEscape)).toEqual(["close a escape"]);
+});
+
+test("asks the content before Escape closes a dialog in which something was typed", async () => {
+  await draw();
+  await open(dialog("a", { contentKey: askingKey }));
+  expect(await during(pressEscape)).toEqual(["action a"]);
+  await during(() => document.querySelector("button")?.click());
   expect(await during(pressEscape)).toEqual(["close a escape"]);
 });
 

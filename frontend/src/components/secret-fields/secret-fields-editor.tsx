@@ -8,10 +8,12 @@ import { vaultFieldType } from "#shared/runtime/vault/field-types.ts";
 import { generatePassword } from "#shared/runtime/vault/generate-password.ts";
 import type { FieldDraft, SecretFieldsDraft } from "#shared/runtime/vault/secret-fields-draft.ts";
 import type { SecretFieldSource } from "#shared/types/secret.ts";
+import type { ButtonProps } from "../button/button.tsx";
 import { IconButton } from "../button/icon-button.tsx";
 import { FieldCaption, FieldGroup } from "../form/field-parts.tsx";
 import { Select } from "../select/select.tsx";
 import { fontSizes, spacing } from "../tokens/sizes.ts";
+import { Tooltip } from "../tooltip/tooltip.tsx";
 import { AddSecretFieldMenu } from "./add-secret-field-menu.tsx";
 import { SecretValueInput } from "./secret-value-input.tsx";
 
@@ -34,6 +36,8 @@ const Line = styled.div`
 
 const KeyInput = styled.input`
   padding: 0;
+  /* The input below comes into view too. */
+  scroll-margin-bottom: 56px;
   border: 0;
   outline: none;
   background: transparent;
@@ -75,7 +79,7 @@ export const SecretFieldsEditor = observer(function SecretFieldsEditor({
             {sourceSelect(field)}
             {type === "password" && key === "password" && (
               <SmallIconButton
-                title={t`Generate password`}
+                label={t`Generate password`}
                 onClick={() => field.setValue(generatePassword())}
               >
                 <DiceFiveIcon size={14} />
@@ -128,7 +132,7 @@ const AddedField = observer(function AddedField(props: AddedFieldProps) {
         />
         {children}
         <SmallIconButton
-          title={t`Remove field`}
+          label={t`Remove field`}
           style={{ visibility: canRemove ? undefined : "hidden" }}
           onClick={onRemove}
         >
@@ -156,6 +160,10 @@ const SecretSourceSelect = observer(function SecretSourceSelect({ field }: { fie
   );
 });
 
-function SmallIconButton({ title, ...rest }: Parameters<typeof IconButton>[0]) {
-  return <IconButton $variant="plain" $size="sm" title={title} aria-label={title} {...rest} />;
+function SmallIconButton({ label, ...rest }: ButtonProps & { label: string }) {
+  return (
+    <Tooltip content={label}>
+      <IconButton $variant="plain" $size="sm" aria-label={label} {...rest} />
+    </Tooltip>
+  );
 }

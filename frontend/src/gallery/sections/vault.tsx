@@ -40,6 +40,7 @@ function Vault() {
           label="New secret"
           contentKey={PanelContentKey.VaultAddSecret}
           maxWidth={480}
+          stageHeight={640}
           contentProps={{ ...places, templates: secretTemplates() }}
         />
         <VaultDialog
@@ -83,6 +84,7 @@ interface VaultDialogProps {
   contentKey: PanelContentKey;
   contentProps: Record<string, unknown>;
   maxWidth: number;
+  stageHeight?: number;
 }
 
 /** Fails at the first try, and then succeeds. */

@@ -6,7 +6,7 @@ import { SecretFieldsDraft } from "#shared/runtime/vault/secret-fields-draft.ts"
 import type { SecretScope } from "#shared/runtime/vault/secrets-api.ts";
 import type { SecretKind } from "#shared/types/secret.ts";
 import { PrimaryButton } from "../../components/button/button.tsx";
-import { FieldCaption, FieldError, FieldGroup } from "../../components/form/field-parts.tsx";
+import { FieldCaption, FieldGroup } from "../../components/form/field-parts.tsx";
 import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
 import { SecretFieldsEditor } from "../../components/secret-fields/secret-fields-editor.tsx";
 import { Select } from "../../components/select/select.tsx";
@@ -14,7 +14,7 @@ import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import type { ModalContentProps } from "../panel-content.ts";
 import { SecretPlaceFields } from "./secret-place-fields.tsx";
 import type { VaultAddSecretAction, VaultAddSecretFields } from "./vault-dialog-types.ts";
-import { PrivateContent, VaultForm } from "./vault-form.tsx";
+import { FormError, FormFields, PrivateContent, VaultForm } from "./vault-form.tsx";
 
 const NameInput = styled.input`
   flex: none;
@@ -68,7 +68,6 @@ export const VaultAddSecret = observer(function VaultAddSecret(props: VaultAddSe
     onAction({ type: "create", ...secret });
   };
 
-  const shownError = formError ?? error;
   return (
     <PrivateContent>
       <ModalHeader title={t`New secret`} onClose={close} />
@@ -84,25 +83,27 @@ export const VaultAddSecret = observer(function VaultAddSecret(props: VaultAddSe
       />
       <Body>
         <VaultForm submitting={submitting} onSubmit={submit}>
-          <SecretPlaceFields
-            {...{ collections, environments, place }}
-            outside={t`General`}
-            onChange={setPlace}
-          />
-          <FieldGroup>
-            <FieldCaption>{t`Type`}</FieldCaption>
-            <Select
-              aria-label={t`Type`}
-              options={templates.map(({ key, label }) => ({ value: key, label }))}
-              value={draft.kind}
-              onChange={(kind) => draft.setKind(kind as SecretKind)}
+          <FormFields inert={submitting}>
+            <SecretPlaceFields
+              {...{ collections, environments, place }}
+              outside={t`General`}
+              onChange={setPlace}
             />
-          </FieldGroup>
-          <SecretFieldsEditor draft={draft} fieldSourceMode="on-add" />
+            <FieldGroup>
+              <FieldCaption>{t`Type`}</FieldCaption>
+              <Select
+                aria-label={t`Type`}
+                options={templates.map(({ key, label }) => ({ value: key, label }))}
+                value={draft.kind}
+                onChange={(kind) => draft.setKind(kind as SecretKind)}
+              />
+            </FieldGroup>
+            <SecretFieldsEditor draft={draft} fieldSourceMode="on-add" />
+          </FormFields>
           <PrimaryButton type="submit" fullWidth disabled={!name.trim() || submitting}>
             {submitting ? t`Saving…` : t`Save`}
           </PrimaryButton>
-          {shownError && <FieldError role="alert">{shownError}</FieldError>}
+          <FormError text={formError ?? error} />
         </VaultForm>
       </Body>
     </PrivateContent>

@@ -1,5 +1,6 @@
-import type { ComponentProps, ReactNode } from "react";
-import styled from "styled-components";
+import { type ReactNode, useEffect, useRef } from "react";
+import styled, { css } from "styled-components";
+import { FieldError } from "../../components/form/field-parts.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
 
 /** Around all that a dialog of the vault shows: analytics records none of it. */
@@ -11,27 +12,70 @@ export function PrivateContent({ children }: { children: ReactNode }) {
   );
 }
 
-const Form = styled.form`
+const column = css`
   display: grid;
   gap: ${spacing.xl}px;
 `;
 
-/** A form of which the browser keeps and checks nothing. While it is being sent, nothing can be changed. */
-export function VaultForm({
-  submitting,
-  onSubmit,
-  ...rest
-}: ComponentProps<typeof Form> & { submitting: boolean }) {
+const Form = styled.form`
+  ${column}
+`;
+
+/** What can't be changed while the form is being sent is `inert` then. */
+export const FormFields = styled.div`
+  ${column}
+`;
+
+interface VaultFormProps {
+  submitting: boolean;
+  onSubmit(): void;
+  children: ReactNode;
+}
+
+/** A form of which the browser keeps and checks nothing. */
+export function VaultForm({ submitting, onSubmit, children }: VaultFormProps) {
+  const lastFocused = useRef<Element | null>(null);
+
+  // What can't be used while the form is sent loses the keyboard. After a failure the user goes on there.
+  useEffect(() => {
+    const { current } = lastFocused;
+    if (!submitting && current instanceof HTMLElement) current.focus({ preventScroll: true });
+  }, [submitting]);
+
   return (
     <Form
-      {...rest}
       autoComplete="off"
       spellCheck={false}
-      inert={submitting}
       onSubmit={(event) => {
         event.preventDefault();
-        onSubmit?.(event);
+        lastFocused.current = document.activeElement;
+        onSubmit();
       }}
-    />
+    >
+      {children}
+    </Form>
   );
+}
+
+const ErrorLine = styled(FieldError)`
+  scroll-margin: ${spacing.xl}px;
+`;
+
+/** Comes into view in a form that is longer than the dialog. */
+export function FormError({ text }: { text: string | null | undefined }) {
+  const line = useRef<HTMLDivElement>(null);
+
+  // A field that gets the keyboard back may grow first.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another text is another error
+  useEffect(() => {
+    const scroll = () => line.current?.scrollIntoView({ block: "nearest" });
+    const frame = requestAnimationFrame(scroll);
+    return () => cancelAnimationFrame(frame);
+  }, [text]);
+
+  return text ? (
+    <ErrorLine ref={line} role="alert">
+      {text}
+    </ErrorLine>
+  ) : null;
 }

@@ -3,11 +3,11 @@ import { useState } from "react";
 import { slugifyAppName } from "#shared/url/app-slug.ts";
 import { Button, PrimaryButton } from "../../components/button/button.tsx";
 import { TextInput } from "../../components/field/text-input.ts";
-import { FieldError, FieldLabel } from "../../components/form/field-parts.tsx";
+import { FieldLabel } from "../../components/form/field-parts.tsx";
 import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
 import { DialogButtons, DialogText } from "../dialogs/dialog-buttons.ts";
 import type { VaultGroupAction, VaultGroupFields } from "./vault-dialog-types.ts";
-import { PrivateContent, VaultForm } from "./vault-form.tsx";
+import { FormError, FormFields, PrivateContent, VaultForm } from "./vault-form.tsx";
 
 interface VaultGroupProps extends VaultGroupFields {
   onAction(action: VaultGroupAction): void;
@@ -72,16 +72,18 @@ function VaultGroup(props: VaultGroupProps & GroupTexts) {
       <ModalBody>
         <VaultForm submitting={submitting} onSubmit={save}>
           {isNew && <DialogText>{intro}</DialogText>}
-          {isNew ? nameInput : <FieldLabel label={t`Name`}>{nameInput}</FieldLabel>}
-          <FieldLabel label={t`Slug`}>
-            <TextInput
-              $size="sm"
-              value={slug}
-              placeholder={t`auto-generated`}
-              onChange={({ target }) => setOwnSlug(target.value)}
-            />
-          </FieldLabel>
-          {error && <FieldError role="alert">{error}</FieldError>}
+          <FormFields inert={submitting}>
+            {isNew ? nameInput : <FieldLabel label={t`Name`}>{nameInput}</FieldLabel>}
+            <FieldLabel label={t`Slug`}>
+              <TextInput
+                $size="sm"
+                value={slug}
+                placeholder={t`auto-generated`}
+                onChange={({ target }) => setOwnSlug(target.value)}
+              />
+            </FieldLabel>
+          </FormFields>
+          <FormError text={error} />
           <DialogButtons>
             <Button onClick={close}>{t`Cancel`}</Button>
             <PrimaryButton type="submit" disabled={!name.trim() || submitting}>

@@ -1,12 +1,11 @@
 import { t } from "@lingui/core/macro";
 import { useState } from "react";
 import { Button, PrimaryButton } from "../../components/button/button.tsx";
-import { FieldError } from "../../components/form/field-parts.tsx";
 import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
 import { DialogButtons, DialogText } from "../dialogs/dialog-buttons.ts";
 import { SecretPlaceFields } from "./secret-place-fields.tsx";
 import type { VaultMoveSecretAction, VaultMoveSecretFields } from "./vault-dialog-types.ts";
-import { PrivateContent, VaultForm } from "./vault-form.tsx";
+import { FormError, FormFields, PrivateContent, VaultForm } from "./vault-form.tsx";
 
 interface VaultMoveSecretProps extends VaultMoveSecretFields {
   onAction(action: VaultMoveSecretAction): void;
@@ -35,12 +34,14 @@ export function VaultMoveSecret(props: VaultMoveSecretProps) {
           <DialogText>
             {t`Choose where this secret lives. Moving it changes which collection and environment cascade-deletes own it. Choose "No collection" to keep it loose at the space level.`}
           </DialogText>
-          <SecretPlaceFields
-            {...{ collections, environments, place }}
-            outside={t`No collection`}
-            onChange={setPlace}
-          />
-          {error && <FieldError role="alert">{error}</FieldError>}
+          <FormFields inert={submitting}>
+            <SecretPlaceFields
+              {...{ collections, environments, place }}
+              outside={t`No collection`}
+              onChange={setPlace}
+            />
+          </FormFields>
+          <FormError text={error} />
           <DialogButtons>
             <Button disabled={submitting} onClick={close}>
               {t`Cancel`}
