@@ -46,6 +46,7 @@ import { Checkouts } from "./git/checkout/checkouts.ts";
 import { CodeHost } from "./git/code-host/code-host.ts";
 import { Clones } from "./git/connecting/clones.ts";
 import { Installations } from "./git/connecting/installations.ts";
+import { SpacePolicies } from "./policies/space-policies.ts";
 import { Broadcasts } from "./realtime/broadcasts.ts";
 import { ToolChannel } from "./realtime/tool-channel.ts";
 import type { ServiceSettings } from "./settings.ts";
@@ -108,6 +109,7 @@ export interface ServiceParts extends ServiceBasis {
   openPages: OpenPages;
   /** Of computers without a program, by their ids. */
   playedAnswers: Map<string, PlayedAnswers>;
+  policies: SpacePolicies;
   publishedApps: PublishedApps;
   releaseProgram: ReleaseProgram;
   releasedApps: ReleasedApps;
@@ -266,6 +268,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     }),
     openPages: new OpenPages({ appPreviews, clock, rows }),
     playedAnswers: new Map(),
+    policies: new SpacePolicies(database, rows),
     publishedApps,
     releaseProgram,
     releasedApps,

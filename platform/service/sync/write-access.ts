@@ -11,6 +11,9 @@ const serviceColumns: Partial<Record<TableName, string[]>> = {
   spaces: ["identifier", "deleted_at", "cleanup_attempts"],
 };
 
+/** An agent works with the tokens of its computers, and could loosen the rules that bind it. */
+const peoplesTables: readonly TableName[] = ["tool_policies", "ai_limits"];
+
 /** Columns by which a row becomes a part of another one. */
 const parentColumns: Partial<Record<TableName, Record<string, TableName>>> = {
   agent_memories: { agent_id: "agents" },
@@ -25,6 +28,7 @@ const parentColumns: Partial<Record<TableName, Record<string, TableName>>> = {
 export function mayWrite(rows: SyncedRows, caller: Caller, write: RowWrite): boolean {
   const { table, before, after } = write;
   if (before && !mayAccess(table, before, caller)) return false;
+  if (peoplesTables.includes(table) && rows.read("computers", caller.identity)) return false;
   // With a space's assistant all members' conversations with it would go.
   const isAssistant = table === "agents" && before?.kind === "space_assistant";
   const isMainStorage = table === "drive_items" && before !== null && isManaged(rows, before);

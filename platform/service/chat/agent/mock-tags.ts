@@ -19,3 +19,15 @@ export function mockTagsOf(text: string): MockTag[] {
 export function withoutMockTags(text: string): string {
   return text.replace(tagPattern, "").trim();
 }
+
+const tagsAtEnd = /(?:\s*\[mock:[^\]]*\]){1,8}$/;
+
+/** Whether the tags that end a message have one of this name. */
+export function endsWithMockTag(text: string, name: string): boolean {
+  const [tags = ""] = tagsAtEnd.exec(text.trimEnd()) ?? [];
+  return mockTagsOf(tags).some((tag) => tag.name === name);
+}
+
+export function withoutTagsAtEnd(text: string): string {
+  return text.trimEnd().replace(tagsAtEnd, "");
+}

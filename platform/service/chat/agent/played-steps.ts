@@ -1,10 +1,10 @@
 import { z } from "zod";
 import type { FileEditInfo, ToolOutput } from "#shared/types/chat.ts";
+import { withoutTagsAtEnd } from "./mock-tags.ts";
 import { MAX_PAUSE_MS, MAX_STEPS, TOOL_MS, WORD_MS } from "./script-writer.ts";
 import type { Script, Step, TextStep, ToolStep } from "./steps.ts";
 
 const playCommand = /^\s*\/play\s+(.*)$/s;
-const tagsAtEnd = /(?:\s*\[mock:[^\]]*\]){1,8}$/;
 
 /** A longer text comes faster. */
 const usualTextMs = 2_000;
@@ -72,10 +72,10 @@ const stepShapes: Record<string, z.ZodType<Step>> = {
 
 /** The steps that a message `/play [ … ]` lists; null for any other message. */
 export function playedScript(text: string): Script | null {
-  const json = playCommand.exec(text)?.[1]?.trimEnd();
+  const json = playCommand.exec(text)?.[1];
   if (json === undefined) return null;
   try {
-    const list = JSON.parse(json.replace(tagsAtEnd, ""));
+    const list = JSON.parse(withoutTagsAtEnd(json));
     return z.array(record).max(MAX_STEPS).parse(list).map(stepOf);
   } catch (error) {
     const reason = error instanceof z.ZodError ? z.prettifyError(error) : (error as Error).message;

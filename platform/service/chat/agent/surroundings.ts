@@ -14,6 +14,7 @@ import { type ConnectionState, joinOffice, OFFICE_ID } from "../../computers/hos
 import { computerOf } from "../../computers/refusals.ts";
 import { type Bytes, placeInContainer, placeOnComputer } from "../../files/file-place.ts";
 import type { ServiceParts } from "../../parts.ts";
+import { flatInput } from "../../policies/call-fields.ts";
 import { Refusal } from "../../refusal.ts";
 import { ThreadFiles } from "../../thread-files/thread-files.ts";
 import { addSampleSecrets } from "../../vault/sample-secrets.ts";
@@ -269,13 +270,6 @@ export class Surroundings {
     }
     return { fileEdit: { id, editType, containerDriveItemId: place.containerId ?? undefined } };
   }
-}
-
-/** An input may also be written as `{write: {path, content}}`. */
-function flatInput(input: JsonRecord): JsonRecord {
-  const [action, ...others] = Object.keys(input).filter((key) => key !== "_reason");
-  if (!action || others.length > 0 || action === "action") return input;
-  return { ...(input[action] as JsonRecord), action };
 }
 
 function textOf(value: unknown): string | null {

@@ -6,6 +6,8 @@ import {
   type RequiredActionDecision,
   type TurnFailure,
 } from "#shared/types/chat.ts";
+import { CallGuard } from "../../policies/call-guard.ts";
+import { endsWithMockTag } from "../agent/mock-tags.ts";
 import { type Playing, playCallInput, playCallResult, playText } from "../agent/player.ts";
 import { scriptFor } from "../agent/scripts.ts";
 import type { Script, ToolStep } from "../agent/steps.ts";
@@ -40,6 +42,7 @@ export class Turn {
 
   private readonly script: Script;
   private readonly surroundings: Surroundings;
+  private readonly guard: CallGuard;
   private cancelBeat = () => {};
 
   constructor(
@@ -51,6 +54,13 @@ export class Turn {
     this.reply = new Reply(this.progress.replyId, message.spaceId, this.log);
     this.script = scriptFor({ ...message, samplesUrl: parts.around.service.settings.samplesUrl });
     this.surroundings = new Surroundings(parts.around, message, this.reply.id);
+    this.guard = new CallGuard(
+      parts.around.service.policies,
+      message.spaceId,
+      this.reply,
+      // The scripts were written without rules in mind.
+      endsWithMockTag(message.text, "rules"),
+    );
   }
 
   /** What the agent waits for the user to decide. */
@@ -160,8 +170,14 @@ export class Turn {
       if (step.kind === "tool") {
         const allowed = reply.openCall;
         const call = allowed ?? (yield* playCallInput(reply, step, this.surroundings));
-        if (step.ask && !allowed) {
-          this.ask(call, step.ask);
+        const verdict = this.guard.judge(call, allowed !== null);
+        if (verdict.kind === "block") {
+          reply.failCall(call, verdict.reason);
+          continue;
+        }
+        const question = step.ask ?? (verdict.kind === "ask" ? verdict.question : null);
+        if (question && !allowed) {
+          this.ask(call, question);
           return { outcome: null };
         }
         yield* playCallResult(reply, call, step, this.surroundings);

@@ -1,0 +1,109 @@
+import type { RequiredAction } from "#shared/types/chat.ts";
+import {
+  type AiLimitCounter,
+  DEFAULT_TOOL_POLICIES,
+  type PolicyRule,
+} from "#shared/types/tool-policy.ts";
+import { skipOrAllow } from "../chat/agent/ordinary-script.ts";
+import type { Reply, ToolCall } from "../chat/turns/reply.ts";
+import { flatInput } from "./call-fields.ts";
+import { decidingRule } from "./deciding-rule.ts";
+import type { SpacePolicies } from "./space-policies.ts";
+
+type Question = Pick<RequiredAction, "title" | "description" | "elements">;
+
+/** What the rules and limits of a space say of a call. */
+export type Verdict =
+  { kind: "run" } | { kind: "block"; reason: string } | { kind: "ask"; question: Question };
+
+const fileCounters = new Map<unknown, AiLimitCounter>([
+  ["write", "files_modified"],
+  ["move", "files_modified"],
+  ["copy", "files_modified"],
+  ["delete", "files_deleted"],
+]);
+
+const limitedThings: Record<AiLimitCounter, string> = {
+  files_modified: "modified files",
+  files_deleted: "deleted files",
+  browser_actions: "actions in the browser",
+  tool_calls: "tool calls",
+};
+
+const builtInRules = Object.values(DEFAULT_TOOL_POLICIES);
+
+/** Holds the calls of one reply against the rules and limits of its space, each just before it runs. */
+export class CallGuard {
+  private readonly counts = new Map<AiLimitCounter, number>();
+  private countedSegments = 0;
+  /** The user has let the reply pass these limits. */
+  private readonly passed = new Set<AiLimitCounter>();
+
+  constructor(
+    private readonly policies: SpacePolicies,
+    private readonly spaceId: string,
+    private readonly reply: Reply,
+    private readonly hasBuiltInRules: boolean,
+  ) {}
+
+  /** A call that the user has allowed can still be blocked, by a rule that came since. */
+  judge(call: ToolCall, isAllowed: boolean): Verdict {
+    this.countUpTo(call);
+    const { rules, limits } = this.policies.of(this.spaceId);
+    const { name, input } = call.content;
+    const rule = decidingRule(rules, this.hasBuiltInRules ? builtInRules : [], name, input);
+    if (rule?.policy === "block") {
+      return { kind: "block", reason: `A rule of this space blocks this: ${nameOf(rule)}.` };
+    }
+
+    const exceeded = countersOf(call).filter((counter) => {
+      const limit = limits.get(counter) ?? Number.POSITIVE_INFINITY;
+      return !this.passed.has(counter) && this.countOf(counter) >= limit;
+    });
+    if (isAllowed) {
+      for (const counter of exceeded) this.passed.add(counter);
+      return { kind: "run" };
+    }
+    if (exceeded.length > 0) {
+      const reached = exceeded.map((counter) => `${limits.get(counter)} ${limitedThings[counter]}`);
+      return ask("Go on beyond the limit?", `A response may have ${reached.join(" and ")}.`);
+    }
+    if (rule?.policy !== "ask") return { kind: "run" };
+    return ask("Allow this?", `A rule of this space asks first: ${nameOf(rule)}.`);
+  }
+
+  /** Counts the calls before this one, each once. */
+  private countUpTo(call: ToolCall) {
+    for (; this.countedSegments < call.order; this.countedSegments++) {
+      const segment = this.reply.segments[this.countedSegments];
+      if (segment?.type !== "tool_call") continue;
+      for (const counter of countersOf(segment)) {
+        const isFailedChange = counter.startsWith("files") && segment.content.status !== "success";
+        if (!isFailedChange) this.counts.set(counter, this.countOf(counter) + 1);
+      }
+    }
+  }
+
+  private countOf(counter: AiLimitCounter): number {
+    return this.counts.get(counter) ?? 0;
+  }
+}
+
+function ask(title: string, description: string): Verdict {
+  return { kind: "ask", question: { title, description, elements: skipOrAllow } };
+}
+
+function countersOf({ content: { name, input } }: ToolCall): AiLimitCounter[] {
+  const fileCounter = name === "fs" && fileCounters.get(flatInput(input).action);
+  return [
+    ...(fileCounter ? [fileCounter] : []),
+    ...(name === "browser" ? ["browser_actions" as const] : []),
+    "tool_calls",
+  ];
+}
+
+/** Labels are the page's, in the language of each user. */
+function nameOf({ toolId, conditions }: PolicyRule): string {
+  const parts = (conditions ?? []).map(({ field, op, value }) => `${field} ${op} "${value}"`);
+  return `"${toolId}"${parts.length > 0 ? ` where ${parts.join(" and ")}` : ""}`;
+}

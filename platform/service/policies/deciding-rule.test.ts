@@ -1,0 +1,71 @@
+import { expect, test } from "vitest";
+import type { JsonRecord } from "#shared/types/chat.ts";
+import {
+  DEFAULT_TOOL_POLICIES,
+  type PolicyCondition,
+  type PolicyDecision,
+  type PolicyRule,
+} from "#shared/types/tool-policy.ts";
+import { decidingRule } from "./deciding-rule.ts";
+
+const builtIn = Object.values(DEFAULT_TOOL_POLICIES);
+
+function stored(
+  policy: PolicyDecision,
+  toolId: string,
+  ...conditions: [string, PolicyCondition["op"], string][]
+): PolicyRule {
+  return {
+    toolId,
+    policy,
+    conditions: conditions.map(([field, op, value]) => ({ field, op, value })),
+  };
+}
+
+test.each<[PolicyDecision | undefined, string, JsonRecord]>([
+  ["allow", "fs", { action: "write", path: "notes.md" }],
+  ["block", "fs", { action: "write", path: "app/.env.local" }],
+  ["block", "fs", { write: { path: "home/.ssh/keys/id" } }],
+  ["allow", "fs", { action: "write", path: "docs/my.env" }],
+  ["allow", "fs", { action: "write", path: "a.pem.txt" }],
+  [undefined, "fs", { action: "read", path: ".env" }],
+  ["block", "terminal", { command: " git push --force origin" }],
+  ["ask", "terminal", { command: "git push" }],
+  ["ask", "terminal", { run: { command: "sudo ls" } }],
+  ["allow", "terminal", { command: "ls" }],
+  ["allow", "db", { action: "exec", sqlRisk: "low" }],
+  ["ask", "db", { action: "exec" }],
+  [undefined, "constructor", {}],
+])("the built-in rules say %s to a call of %s with %j", (policy, toolName, input) => {
+  expect(decidingRule([], builtIn, toolName, input)?.policy).toBe(policy);
+});
+
+test.each<[PolicyDecision, PolicyRule[]]>([
+  // More conditions win over fewer, whoever has made the rule.
+  ["block", [stored("allow", "fs", ["action", "eq", "write"])]],
+  [
+    "allow",
+    [
+      stored("ask", "fs", ["action", "eq", "write"], ["path", "endsWith", ".env"]),
+      stored(
+        "allow",
+        "fs",
+        ["action", "oneOf", "read, write"],
+        ["path", "eq", ".env"],
+        ["content", "contains", "x"],
+      ),
+    ],
+  ],
+  // Among equals a stored one, and among those the stricter.
+  ["allow", [stored("allow", "fs", ["action", "eq", "write"], ["path", "matches", "*"])]],
+  [
+    "ask",
+    [
+      stored("allow", "fs", ["action", "eq", "write"], ["path", "matches", "*"]),
+      stored("ask", "fs", ["action", "eq", "write"], ["size", "gte", "10"]),
+    ],
+  ],
+])("%s decides over a file with secrets, among %j", (policy, rules) => {
+  const input = { action: "write", path: ".env", content: "x", size: 10 };
+  expect(decidingRule(rules, builtIn, "fs", input)?.policy).toBe(policy);
+});

@@ -1,0 +1,78 @@
+import type { JsonRecord } from "#shared/types/chat.ts";
+import type { PolicyCondition, PolicyDecision, PolicyRule } from "#shared/types/tool-policy.ts";
+import { callFields } from "./call-fields.ts";
+
+const strictness: Record<PolicyDecision, number> = { allow: 0, ask: 1, block: 2 };
+
+/**
+ * Among the rules that cover a call, the one with the most conditions decides; among equals a stored one,
+ * then the stricter.
+ */
+export function decidingRule(
+  stored: readonly PolicyRule[],
+  builtIn: readonly PolicyRule[],
+  toolName: string,
+  input: JsonRecord,
+): PolicyRule | undefined {
+  const fields = callFields(toolName, input);
+  const covering = (rules: readonly PolicyRule[]) =>
+    rules
+      .filter(({ toolId, conditions }) => {
+        return toolId === toolName && (conditions ?? []).every((one) => holds(one, fields));
+      })
+      .sort((a, b) => strictness[b.policy] - strictness[a.policy]);
+  const count = ({ conditions }: PolicyRule) => conditions?.length ?? 0;
+  return [...covering(stored), ...covering(builtIn)].sort((a, b) => count(b) - count(a))[0];
+}
+
+function holds({ field, op, value }: PolicyCondition, fields: JsonRecord): boolean {
+  const given = Object.hasOwn(fields, field) ? fields[field] : undefined;
+  if (given === undefined || given === null) return false;
+  // The agent could get around a rule by a blank.
+  const text = (typeof given === "object" ? JSON.stringify(given) : String(given)).trim();
+  switch (op) {
+    case "eq":
+      return text === value;
+    case "contains":
+      return text.includes(value);
+    case "startsWith":
+      return text.startsWith(value);
+    case "endsWith":
+      return text.endsWith(value);
+    case "matches":
+      return matches(text, value);
+    case "oneOf":
+      return value.split(",").some((one) => one.trim() === text);
+    case "gt":
+      return Number(text) > Number(value);
+    case "gte":
+      return Number(text) >= Number(value);
+    case "lt":
+      return Number(text) < Number(value);
+    case "lte":
+      return Number(text) <= Number(value);
+    default:
+      return false;
+  }
+}
+
+/** Whether a pattern fits a path from its start or from behind any "/", and up to its end. */
+function matches(path: string, pattern: string): boolean {
+  const starts = [0, ...Array.from(path.matchAll(/\//g), ({ index }) => index + 1)];
+  return starts.some((start) => fits(path.slice(start), pattern));
+}
+
+/** Each "*" stands for any text. Not by a regular expression: one with many stars could take for ever. */
+function fits(text: string, pattern: string): boolean {
+  const [first = "", ...others] = pattern.split("*");
+  const last = others.pop();
+  if (last === undefined) return text === pattern;
+  if (!text.startsWith(first)) return false;
+  let end = first.length;
+  for (const part of others) {
+    const index = text.indexOf(part, end);
+    if (index === -1) return false;
+    end = index + part.length;
+  }
+  return text.length - last.length >= end && text.endsWith(last);
+}

@@ -1,0 +1,95 @@
+import { randomUUID } from "node:crypto";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { TestThread } from "../chat/testing.ts";
+import type { TestService } from "../contract.ts";
+import { signIn } from "../sync/testing.ts";
+import { startTestService } from "../testing.ts";
+
+let service: TestService;
+let thread: TestThread;
+
+beforeEach(async () => {
+  service = await startTestService({ timers: "manual" });
+  thread = new TestThread(service, await signIn(service.url, "anna"));
+});
+afterEach(() => service.close());
+
+async function putRule(policy: string, id = randomUUID()) {
+  const conditions = JSON.stringify([{ field: "action", op: "eq", value: "write" }]);
+  const data = { space_id: thread.user.spaceId, tool_id: "fs", conditions, policy };
+  const answer = await thread.user.upload([{ table: "tool_policies", op: "PUT", id, data }]);
+  expect(answer.errors).toEqual([]);
+  return id;
+}
+
+const write = { tool: "fs", input: { action: "write", path: "a.txt", content: "x" } };
+const statuses = () =>
+  thread.replies.map((reply) => {
+    const calls = thread.segmentsOf(reply).filter(({ type }) => type === "tool_call");
+    return calls.map(({ status }) => status);
+  });
+const hasFile = async () => {
+  const path = `/spaces/${thread.user.spaceId}/fs/main/a.txt`;
+  return (await thread.request(`GET ${path}`)).status === 200;
+};
+
+test("a rule that blocks ends a call as failed, and one that asks has it wait", async () => {
+  const id = await putRule("block");
+  const blocked = await thread.play(write);
+  expect(blocked.all("tool_result")).toMatchObject([
+    { status: "error", content: expect.stringContaining('"fs" where action eq "write"') },
+  ]);
+  expect([blocked.names.at(-1), await hasFile()]).toEqual(["done", false]);
+
+  await putRule("ask", id);
+  const asking = await thread.play(write);
+  const { toolCallId = "" } = asking.all("tool_action_required")[0]?.requiredAction ?? {};
+  expect(await hasFile()).toBe(false);
+  await thread.finish(thread.resume({ toolCallId, elementId: "approve" }));
+  expect(await hasFile()).toBe(true);
+
+  // What was allowed is blocked all the same by a rule that has come since.
+  const late = await thread.play(write);
+  await putRule("block", id);
+  const call = late.all("tool_action_required")[0]?.requiredAction.toolCallId ?? "";
+  await thread.finish(thread.resume({ toolCallId: call, elementId: "approve" }));
+  await thread.user.upload([{ table: "tool_policies", op: "DELETE", id }]);
+  await thread.play(write);
+  expect(statuses()).toEqual([["error"], ["success"], ["error"], ["success"]]);
+});
+
+test("built-in rules hold only where a message asks for them", async () => {
+  const secret = { ...write, input: { ...write.input, path: ".env" } };
+  await thread.play(secret);
+  await thread.finish(thread.post(`/play ${JSON.stringify([secret])} [mock:rules]`));
+  expect(statuses()).toEqual([["success"], ["error"]]);
+});
+
+test("a call that would pass a limit asks, and once allowed the limit is off for that reply", async () => {
+  const data = { space_id: thread.user.spaceId, counter_type: "files_modified", threshold: 2 };
+  await thread.user.upload([{ table: "ai_limits", op: "PUT", id: randomUUID(), data }]);
+  for (const elementId of ["approve", "reject"]) {
+    const line = await thread.finish(thread.post("[mock:many-tools,5,100]"));
+    const { toolCallId = "" } = line.all("tool_action_required")[0]?.requiredAction ?? {};
+    await thread.finish(thread.resume({ toolCallId, elementId }));
+  }
+  expect(statuses()).toEqual([
+    Array(5).fill("success"),
+    ["success", "success", "error", "awaiting_action"],
+  ]);
+});
+
+test("a computer changes no rule of its space, though the agent works with its token", async () => {
+  const { spaceId } = thread.user;
+  const id = await putRule("block");
+  const office = await signIn(service.url, "office");
+  service.writeRow("computers", office.userId, { space_ids: JSON.stringify([spaceId]) });
+  const membership = { computer_id: office.userId, space_id: spaceId };
+  service.writeRow("computer_space_memberships", randomUUID(), membership);
+  const op = { table: "tool_policies", id } as const;
+  const { errors } = await office.upload([
+    { ...op, op: "PATCH", data: { policy: "allow" } },
+    { ...op, op: "DELETE" },
+  ]);
+  expect(errors).toHaveLength(2);
+});
