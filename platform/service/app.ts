@@ -37,7 +37,6 @@ import { connectionRoutes } from "./connections/connection-routes.ts";
 import { devRoutes } from "./dev/dev-routes.ts";
 import { withFaults } from "./dev/faults.ts";
 import { driveRoutes } from "./drive/drive-routes.ts";
-import { emptyTrashInTime } from "./drive/trash-expiry.ts";
 import type { ServiceEnv } from "./env.ts";
 import { fakeProviderRoutes } from "./fake-providers/routes.ts";
 import { fileHostApp } from "./file-host/file-host-app.ts";
@@ -49,6 +48,7 @@ import { moveOldFiles } from "./files/move-old-files.ts";
 import { checkoutRoutes } from "./git/checkout/checkout-routes.ts";
 import { codeHostRoutes } from "./git/code-host/code-host-routes.ts";
 import { connectingRoutes } from "./git/connecting/connecting-routes.ts";
+import { hourly } from "./hourly.ts";
 import { chatAppRoutes } from "./messaging/chat-app-routes.ts";
 import { messagingRoutes } from "./messaging/setup-routes.ts";
 import { modelRoutes } from "./models/model-routes.ts";
@@ -62,6 +62,7 @@ import { RowPushes } from "./realtime/row-pushes.ts";
 import { errorBody, Refusal } from "./refusal.ts";
 import { limitBodies } from "./request-size.ts";
 import { sampleRoutes } from "./samples/sample-routes.ts";
+import { invitationRoutes, memberRoutes } from "./spaces/member-routes.ts";
 import { spaceRoutes } from "./spaces/space-routes.ts";
 import { supportRoutes } from "./support/support-routes.ts";
 import { CONNECTION_PATH } from "./sync/connection.ts";
@@ -119,7 +120,11 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   const endApps = startApps(parts);
   const proxies = new ManagedProxies(parts);
   proxies.start();
-  const leaveTrash = emptyTrashInTime(parts);
+  const stopRemovals = hourly(clock, [
+    () => parts.driveItems.removeExpired(),
+    () => parts.trash.removeExpired(),
+    () => parts.members.removeExpired(),
+  ]);
   if (settings.syncDelayMs > 0) {
     faults.set({ method: "GET", path: CONNECTION_PATH, delayMs: settings.syncDelayMs });
     faults.set({ method: "POST", path: "/sync", delayMs: settings.syncDelayMs });
@@ -173,6 +178,8 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   app.route("/apps", releaseRoutes(parts));
   app.route("/spaces", appStartRoute(parts));
   app.route("/spaces", spaceRoutes(parts));
+  app.route("/spaces", memberRoutes(parts));
+  app.route("/invitations", invitationRoutes(parts));
   app.route("/spaces", threadFileRoutes(parts));
   app.route("/spaces", broadcastRoutes(parts));
   app.route("/spaces", fileRoutes(parts));
@@ -212,7 +219,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
       parts.hostedComputers.close();
       sockets.close();
       chat.timers.close();
-      leaveTrash();
+      stopRemovals();
       parts.clones.close();
       proxies.close();
       parts.checkouts.close();

@@ -50,6 +50,7 @@ import { SpacePolicies } from "./policies/space-policies.ts";
 import { Broadcasts } from "./realtime/broadcasts.ts";
 import { ToolChannel } from "./realtime/tool-channel.ts";
 import type { ServiceSettings } from "./settings.ts";
+import { Members } from "./spaces/members.ts";
 import { Spaces } from "./spaces/spaces.ts";
 import { Callers } from "./sync/callers.ts";
 import { SyncStreams } from "./sync/streams.ts";
@@ -105,6 +106,7 @@ export interface ServiceParts extends ServiceBasis {
   installations: Installations;
   liveDesktops: LiveDesktops;
   machineTokens: MachineTokens;
+  members: Members;
   newApps: NewApps;
   openPages: OpenPages;
   /** Of computers without a program, by their ids. */
@@ -254,6 +256,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
       rows,
     }),
     machineTokens,
+    members: new Members({ clock, database, rows, spaces, users }),
     newApps: new NewApps({
       ...basis,
       appConfigs,

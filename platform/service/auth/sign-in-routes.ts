@@ -21,7 +21,7 @@ const noAddress = "Enter a valid email address";
 
 /** How sessions begin and end, and what their tokens are good for. */
 export function signInRoutes(parts: ServiceParts): Hono<ServiceEnv> {
-  const { clock, codes, database, settings, spaces, tokens, users } = parts;
+  const { clock, codes, database, members, settings, spaces, tokens, users } = parts;
   const checks = {
     google: idTokenCheck(settings.providers.google, clock),
     apple: idTokenCheck(settings.providers.apple, clock),
@@ -34,6 +34,7 @@ export function signInRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   const signIn = (email: string) =>
     database.transaction(() => {
       const user = users.ofAddress(email);
+      members.accept(user);
       return { user: profileOf(user), session: { token: users.startSession(user.id) } };
     });
 

@@ -30,6 +30,10 @@ export class Users {
     return this.find("id = ?", id);
   }
 
+  byAddress(email: string): User | null {
+    return this.find("email = ?", email);
+  }
+
   bySession(token: string): User | null {
     return this.find("id = (SELECT user_id FROM sessions WHERE token_hash = ?)", hashOf(token));
   }

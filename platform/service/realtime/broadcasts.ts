@@ -29,6 +29,7 @@ export class Broadcasts {
     private readonly faults: Faults,
     private readonly clock: Clock,
   ) {
+    callers.onLeave(() => this.listeners());
     faults.onSet(({ breaks }) => {
       for (const stream of this.streams) if (breaks(stream.path)) stream.end();
     });

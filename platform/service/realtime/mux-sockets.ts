@@ -82,7 +82,9 @@ export class MuxSockets implements SocketRoute {
       send,
     };
     tools.add(page);
+    const stopWatching = spaces.onLoss(spaceId, claims.identity, () => socket.close());
     socket.once("close", () => {
+      stopWatching();
       tools.remove(page);
       terminals.remove(page);
       this.requests.remove(page);

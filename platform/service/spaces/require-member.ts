@@ -21,3 +21,13 @@ export function requireMember(
     return next();
   };
 }
+
+/** Stands behind `requireMember`: with a computer's token an agent could loosen what binds it. */
+export function requirePerson({
+  users,
+}: Pick<ServiceParts, "users">): MiddlewareHandler<ServiceEnv> {
+  return (c, next) => {
+    if (users.byId(c.get("identity"))) return next();
+    throw new Refusal(403, "This is for people, not for computers.");
+  };
+}

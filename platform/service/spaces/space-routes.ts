@@ -37,7 +37,7 @@ export function spaceRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     })
     .delete("/:spaceId", requireMember(parts), (c) => {
       const spaceId = c.req.param("spaceId");
-      if (!spaces.hasAdmin(spaceId, c.get("identity"))) {
+      if (spaces.roleOf(spaceId, c.get("identity")) !== "admin") {
         throw new Refusal(403, "Only an admin can delete this space.");
       }
       spaces.delete(spaceId);

@@ -1,18 +1,17 @@
 import { randomUUID } from "node:crypto";
 import type { SpaceSummary } from "#shared/types/accounts.ts";
+import type { MemberRole } from "#shared/types/member.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
 import type { Containers } from "../files/containers.ts";
 import type { Callers } from "../sync/callers.ts";
 import type { SyncedRows } from "../sync/synced-rows.ts";
 
-type Role = "admin" | "member";
-
 interface Membership {
   id: string;
   space_id: string;
   user_id: string;
-  role: Role;
+  role: MemberRole;
 }
 
 interface NewSpace {
@@ -49,8 +48,16 @@ export class Spaces {
     return this.callers.get(identity).spaces.has(spaceId) && this.exists(spaceId);
   }
 
-  hasAdmin(spaceId: string, userId: string): boolean {
-    return this.membershipOf(spaceId, userId)?.role === "admin";
+  /** For a line that is open to a member: calls back when they lose the space, until the returned function is called. */
+  onLoss(spaceId: string, identity: string, end: () => void): () => void {
+    return this.callers.onLeave(() => {
+      if (!this.hasMember(spaceId, identity)) end();
+    });
+  }
+
+  /** Undefined for who is no member. */
+  roleOf(spaceId: string, userId: string): MemberRole | undefined {
+    return this.membershipOf(spaceId, userId)?.role;
   }
 
   assistantOf(spaceId: string): string | null {
@@ -94,7 +101,7 @@ export class Spaces {
   }
 
   /** Who is a member already stays what they are. */
-  join(spaceId: string, userId: string, role: Role): void {
+  join(spaceId: string, userId: string, role: MemberRole): void {
     if (this.membershipOf(spaceId, userId)) return;
     const membership = { space_id: spaceId, user_id: userId, role, ...this.newTimes() };
     this.rows.write("user_space_memberships", randomUUID(), membership);
@@ -102,7 +109,11 @@ export class Spaces {
 
   leave(spaceId: string, userId: string): void {
     const membership = this.membershipOf(spaceId, userId);
-    if (membership) this.rows.write("user_space_memberships", membership.id, null);
+    if (!membership) return;
+    this.database.transaction(() => {
+      this.rows.write("user_space_memberships", membership.id, null);
+      this.removeDevicesOf(spaceId, userId);
+    });
   }
 
   /** A space that is left without an admin is deleted. */
@@ -112,6 +123,18 @@ export class Spaces {
       const admins = this.memberships("space_id = ? AND role = 'admin'", [space_id]);
       if (admins.length === 0 && this.exists(space_id)) this.delete(space_id);
     }
+  }
+
+  /** A device has a token of its own, by which its user would still reach the space. One that members share stays. */
+  private removeDevicesOf(spaceId: string, userId: string) {
+    const devices = this.database.all(
+      `SELECT id FROM computer_space_memberships WHERE space_id = ?1
+         AND computer_id IN (SELECT computer_id FROM devices WHERE user_id = ?2)
+         AND computer_id NOT IN (SELECT computer_id FROM devices WHERE user_id IN (
+           SELECT user_id FROM user_space_memberships WHERE space_id = ?1))`,
+      [spaceId, userId],
+    );
+    for (const { id } of devices) this.rows.write("computer_space_memberships", String(id), null);
   }
 
   private membershipOf(spaceId: string, userId: string): Membership | undefined {

@@ -23,13 +23,33 @@ export class Callers {
   /** The last change of memberships that the known ones take into account. */
   private version = 0;
   private readonly selectSpaces: TextQuery;
+  private readonly leaveListeners = new Set<() => void>();
+  private hasAnyoneLeft = false;
 
   constructor(
     database: Database,
     private readonly rows: SyncedRows,
   ) {
     this.selectSpaces = prepareUserSpaces(database);
-    database.onRollback(() => this.known.clear());
+    rows.onChange((write) => {
+      const isMembership = membershipTables.some((table) => table === write?.table);
+      if (isMembership && !write?.after) this.hasAnyoneLeft = true;
+    });
+    database.onCommit(() => {
+      if (!this.hasAnyoneLeft) return;
+      this.hasAnyoneLeft = false;
+      for (const listener of this.leaveListeners) listener();
+    });
+    database.onRollback(() => {
+      this.known.clear();
+      this.hasAnyoneLeft = false;
+    });
+  }
+
+  /** Calls back once somebody has lost a space, until the returned function is called. */
+  onLeave(listener: () => void): () => void {
+    this.leaveListeners.add(listener);
+    return () => void this.leaveListeners.delete(listener);
   }
 
   get(identity: string): Caller {

@@ -28,7 +28,7 @@ export const userSpacesStream: SyncStreamSpec = {
   tablePolicies: [
     tablePolicy("user_space_memberships", "firstOpen", "The user's roles are needed on open."),
   ],
-  queries: [syncSql("SELECT * FROM user_space_memberships WHERE user_id = auth.user_id()")],
+  queries: [selectOfSpaces("user_space_memberships")],
 };
 
 export const computerRegistry: SyncStreamSpec = {

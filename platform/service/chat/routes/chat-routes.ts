@@ -9,7 +9,7 @@ import { eventResponse } from "../stream/event-response.ts";
 import { resumeRequest, stopRequest, streamRequest } from "./requests.ts";
 
 /** The routes that start, follow and end turns. */
-export function chatRoutes({ tokens }: ServiceParts, chat: Chat): Hono<ServiceEnv> {
+export function chatRoutes({ spaces, tokens }: ServiceParts, chat: Chat): Hono<ServiceEnv> {
   const { conversations, timers } = chat;
   const signedIn = requireIdentity(tokens);
   return new Hono<ServiceEnv>()
@@ -17,15 +17,15 @@ export function chatRoutes({ tokens }: ServiceParts, chat: Chat): Hono<ServiceEn
       const post = await readBody(c, streamRequest);
       const isPatient = c.req.header("Accept")?.includes("application/json");
       const answer = conversations.post(c.get("identity"), post, { isPatient });
-      return isPatient ? c.json({ ok: true }, 202) : eventResponse(c, answer, timers);
+      return isPatient ? c.json({ ok: true }, 202) : eventResponse(c, answer, timers, spaces);
     })
     .get("/watch/:threadId", signedIn, (c) => {
       const reading = conversations.watch(c.get("identity"), c.req.param("threadId"), cursorOf(c));
-      return eventResponse(c, reading, timers);
+      return eventResponse(c, reading, timers, spaces);
     })
     .post("/resume", signedIn, async (c) => {
       const body = await readBody(c, resumeRequest);
-      return eventResponse(c, conversations.resume(c.get("identity"), body), timers);
+      return eventResponse(c, conversations.resume(c.get("identity"), body), timers, spaces);
     })
     .post("/stop", signedIn, async (c) => {
       conversations.stop(c.get("identity"), (await readBody(c, stopRequest)).threadId);

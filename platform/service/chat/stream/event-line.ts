@@ -1,4 +1,5 @@
 import type { TimerClock } from "../../contract.ts";
+import type { Spaces } from "../../spaces/spaces.ts";
 import type { Turn } from "../turns/turn.ts";
 import { type Frame, frameText } from "./event-log.ts";
 import { garbageFor } from "./line-faults.ts";
@@ -38,6 +39,7 @@ export class EventLine {
   constructor(
     private readonly reading: Reading,
     private readonly clock: TimerClock,
+    private readonly spaces: Pick<Spaces, "onLoss">,
   ) {
     const { turn, from, isFirst } = reading;
     this.place = from;
@@ -45,8 +47,9 @@ export class EventLine {
   }
 
   async *chunks(): AsyncGenerator<string, void> {
-    const { log, faults } = this.reading.turn;
+    const { log, faults, message } = this.reading.turn;
     const stopListening = log.onGrowth(() => this.wake());
+    const stopWatching = this.spaces.onLoss(message.spaceId, message.userId, () => this.close());
     this.scheduleComment();
     try {
       // Asked once more, it would have a number that the reader takes for a repeat.
@@ -72,6 +75,7 @@ export class EventLine {
       }
     } finally {
       stopListening();
+      stopWatching();
       this.cancelComment();
     }
   }

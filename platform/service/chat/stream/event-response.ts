@@ -2,6 +2,7 @@ import type { Context } from "hono";
 import { STREAM_STILL_ACTIVE_TEXT } from "#shared/types/chat.ts";
 import type { TimerClock } from "../../contract.ts";
 import type { ServiceEnv } from "../../env.ts";
+import type { Spaces } from "../../spaces/spaces.ts";
 import { EventLine, type Reading } from "./event-line.ts";
 import { frameText } from "./event-log.ts";
 
@@ -14,13 +15,14 @@ export function eventResponse(
   c: Context<ServiceEnv>,
   answer: StreamAnswer,
   clock: TimerClock,
+  spaces: Pick<Spaces, "onLoss">,
 ): Response {
   if (answer === "over") return c.body(frameText("done", {}), 200, headers);
   if (answer === "waiting") {
     return c.body(frameText("error", STREAM_STILL_ACTIVE_TEXT), 200, headers);
   }
 
-  const line = new EventLine(answer, clock);
+  const line = new EventLine(answer, clock, spaces);
   const chunks = line.chunks();
   const encoder = new TextEncoder();
   let isCancelled = false;

@@ -1,0 +1,20 @@
+import type { TimerClock } from "./contract.ts";
+
+const FIRST_LOOK_MS = 60_000;
+const LOOK_EVERY_MS = 3_600_000;
+
+/** Has what is over removed soon after the start, and then each hour. Ends when the returned function is called. */
+export function hourly(clock: TimerClock, removals: readonly (() => void)[]): () => void {
+  const look = () => {
+    cancel = clock.after(LOOK_EVERY_MS, look);
+    for (const remove of removals) {
+      try {
+        remove();
+      } catch (error) {
+        console.error("What is over could not be removed:", error);
+      }
+    }
+  };
+  let cancel = clock.after(FIRST_LOOK_MS, look);
+  return () => cancel();
+}

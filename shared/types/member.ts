@@ -1,0 +1,3 @@
+export const MEMBER_ROLES = ["admin", "member"] as const;
+
+export type MemberRole = (typeof MEMBER_ROLES)[number];
