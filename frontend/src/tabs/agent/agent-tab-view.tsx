@@ -11,6 +11,7 @@ import { AgentProfileForm } from "../../components/forms/agent-profile-form.tsx"
 import { InfoRow } from "../../components/page/info.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { runtime } from "../../runtime.ts";
+import { useTabKeyboard } from "../use-tab-keyboard.ts";
 import { AccessCard } from "./access-card.tsx";
 import { AgentHead } from "./agent-head.tsx";
 import { ChannelButtons } from "./channel-buttons.tsx";
@@ -34,6 +35,7 @@ const Content = styled.div`
   min-height: 0;
   padding: 40px ${sideSpace};
   overflow: auto;
+  outline: none;
 
   > * {
     flex: none;
@@ -67,12 +69,23 @@ export const AgentTabView = observer(function AgentTabView({ tab }: { tab: Agent
   const { page } = tab;
   // A space has its assistant at least: without one, the agents are still to be read.
   if (!page || runtime.agents.rows.length === 0) return null;
-  return page.agent ? <AgentProfile page={page} /> : <Notice>{t`This agent was deleted.`}</Notice>;
+  if (!page.agent) return <Notice>{t`This agent was deleted.`}</Notice>;
+  return <AgentProfile page={page} tabId={tab.id} />;
 });
 
-const AgentProfile = observer(function AgentProfile({ page }: PageProps) {
+interface AgentProfileProps extends PageProps {
+  tabId: string;
+}
+
+const AgentProfile = observer(function AgentProfile({ page, tabId }: AgentProfileProps) {
+  const content = useRef<HTMLDivElement>(null);
   const editButton = useRef<HTMLButtonElement>(null);
   const { isEditing } = page;
+  const { panes } = runtime;
+
+  useTabKeyboard(tabId, panes.isTabShown(tabId) && panes.isActivePaneTab(tabId), () => {
+    if (!content.current?.contains(document.activeElement)) content.current?.focus();
+  });
 
   useEffect(() => {
     if (!isEditing) return;
@@ -84,7 +97,7 @@ const AgentProfile = observer(function AgentProfile({ page }: PageProps) {
 
   return (
     <Page data-allow-shell-tab-focus="true">
-      <Content>
+      <Content ref={content} tabIndex={-1}>
         <AgentHead page={page} editButton={editButton} />
         <ChannelButtons channels={page.channels} />
         {isEditing ? <ProfileForm page={page} /> : <Instructions page={page} />}
