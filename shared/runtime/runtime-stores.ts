@@ -59,6 +59,7 @@ import { SearchStore } from "./search/search-store.ts";
 import { SessionStore } from "./session/session-store.ts";
 import { AuthFlowStore } from "./sign-in/auth-flow-store.ts";
 import { SpaceStore } from "./spaces/space-store.ts";
+import { StorePlace } from "./store-place.ts";
 import { SupportStore } from "./support/support-store.ts";
 import { SyncStore } from "./sync/sync-store.ts";
 import { TabsService } from "./tabs/service/tabs-service.ts";
@@ -72,7 +73,7 @@ import { ThreadStore } from "./thread/thread-store.ts";
 import { ClientToolExecutor } from "./tool-calls/client-tool-executor.ts";
 import { UnsentStore } from "./unsent/unsent-store.ts";
 import { UpdatesStore } from "./updates/updates-store.ts";
-import { VaultPlace } from "./vault/vault-place.ts";
+import type { VaultStore } from "./vault/vault-store.ts";
 import { RecentlyClosedStore } from "./windows/recently-closed-store.ts";
 import { UrlIntakeStore } from "./windows/url-intake-store.ts";
 import { WindowsStore } from "./windows/windows-store.ts";
@@ -112,7 +113,7 @@ export const storeFactories = {
   apiKeys: () => new EmptyModule(),
   apps: (runtime) => new AppsStore(runtime),
   security: () => new EmptyModule(),
-  vault: () => new VaultPlace(),
+  vault: () => new StorePlace<VaultStore>(),
   connections: (runtime) => new ConnectionsStore(runtime),
   onboarding: (runtime) => new OnboardingStore(runtime),
   storages: () => new EmptyModule(),
