@@ -46,7 +46,7 @@ journey("links open beside the chat, and their tabs come back", async ({ page, e
   const isAsItWas = async () => {
     await activeTab(page, "vault").waitFor();
     await link(page, 13).waitFor();
-    expect(await tabTitles(page)).toEqual(["vault", "guide.md"]);
+    expect(await tabTitles(page)).toEqual(["Vault", "guide.md"]);
     expect(await workArea(page).locator("[data-tab-id]").count(), "views that are built").toBe(1);
   };
   await page.reload();
@@ -66,7 +66,7 @@ journey("links open beside the chat, and their tabs come back", async ({ page, e
   }, `tabs:user:${userId}:${spaceId}:work`);
   await page.reload();
   await activeTab(page, "vault").waitFor();
-  expect(await tabTitles(page)).toEqual(["vault"]);
+  expect(await tabTitles(page)).toEqual(["Vault"]);
 });
 
 journey("each browser tab comes back as it was", async ({ context, page, expect }) => {
@@ -89,7 +89,7 @@ journey("each browser tab comes back as it was", async ({ context, page, expect 
   await switchSpace(other, "Home");
   await button(other, "Show work area").click();
   await activeTab(other, "vault").waitFor();
-  expect(await tabTitles(other)).toEqual(["guide.md", "vault"]);
+  expect(await tabTitles(other)).toEqual(["guide.md", "Vault"]);
 });
 
 journey(

@@ -47,7 +47,7 @@ journey("returns to the tab that a link was opened from", async ({ page, expect 
   await openBoxes(page, 5);
   await tabNamed(page, "Box 3").click();
   await page.getByRole("link", { name: "Link 7", exact: true }).click();
-  await activeTab(page, "vault").waitFor();
+  await activeTab(page, "Vault").waitFor();
   await page.keyboard.press("Control+w");
   await activeTab(page, "Box 3").waitFor();
 

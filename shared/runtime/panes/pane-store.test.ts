@@ -71,7 +71,7 @@ test("a snapshot brings a window back, without its incognito pages and spoilt en
 
   const next = startPanes();
   await next.panes.restoreSnapshot(snapshot);
-  expect([next.titles(), next.tabs.activeTab?.title]).toEqual([["vault", "a.md"], "a.md"]);
+  expect([next.titles(), next.tabs.activeTab?.title]).toEqual([["Vault", "a.md"], "a.md"]);
   expect(next.panes.snapshot).toMatchObject({
     activePaneId: "work",
     chat: { threadId: "t" },

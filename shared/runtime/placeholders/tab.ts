@@ -8,8 +8,6 @@ import { defaultTabTitle } from "../thread/context/tab-context.ts";
 export class PlaceholderTab<Config extends TabConfig = TabConfig> {
   readonly type: Config["type"];
   @observableRef accessor config: Config;
-  @observable accessor selectedId: string | null = null;
-  @observable accessor filterCollectionId: string | null = null;
   @observable accessor pendingClose = false;
   /** No session is ever reached, so there is none to ask about. */
   status = "failed";
@@ -90,19 +88,6 @@ export class PlaceholderTab<Config extends TabConfig = TabConfig> {
 
   resetForOpen(config: DesktopTabConfig) {
     this.update(config);
-  }
-
-  @action handleSelectCollection(collectionId: string) {
-    this.filterCollectionId = collectionId;
-    this.selectedId = null;
-  }
-
-  @action setFilterCollectionId(collectionId: string | null) {
-    this.filterCollectionId = collectionId;
-  }
-
-  @action setSelectedId(secretId: string) {
-    this.selectedId = secretId;
   }
 
   private field(name: string): string | undefined {

@@ -10,6 +10,7 @@ import type { DesktopTab } from "../live-session/desktop-tab.ts";
 import type { NewTabStore } from "../new-tab/new-tab-store.ts";
 import type { TerminalTab } from "../terminal/terminal-tab.ts";
 import type { ThreadTab } from "../thread/tab/thread-tab.ts";
+import type { VaultTab } from "../vault/vault-tab.ts";
 
 /** What a tab asks before it closes, while something would be lost with it. */
 export interface TabCloseConfirm {
@@ -63,12 +64,6 @@ export interface BrowserTabStore extends TabBase<"browser"> {
   toggleBookmark?(): void;
   setAddressBarFocused?(isFocused: boolean): void;
   setInputUrl?(text: string): void;
-}
-
-export interface VaultTab extends TabBase<"vault"> {
-  handleSelectCollection(collectionId: string): void;
-  setFilterCollectionId(collectionId: string | null): void;
-  setSelectedId(secretId: string): void;
 }
 
 type PlainTabType = Exclude<SingletonTabType, "skills" | "vault">;

@@ -8,6 +8,7 @@ import { FileTab } from "../files/tab/file-tab.ts";
 import { NewTabStore } from "../new-tab/new-tab-store.ts";
 import { PlaceholderTab } from "../placeholders/tab.ts";
 import { ThreadTab } from "../thread/tab/thread-tab.ts";
+import { VaultTab } from "../vault/vault-tab.ts";
 import { adoptBrowserView, completeBrowserConfig } from "./browser-tabs.ts";
 import type { OpenTab, OpenTabOf } from "./open-tab.ts";
 
@@ -29,7 +30,7 @@ export const tabContentFactories: { [Type in TabType]: Factory<Type> } = {
   file: (id, config, runtime) => new FileTab(id, config, runtime),
   app: (id, config, runtime) => new AppTab(id, config, runtime),
   terminal: (id, config, runtime) => runtime.terminal.createTab(id, config),
-  vault: placeholder,
+  vault: (id, _config, runtime) => new VaultTab(id, runtime),
   skills: (id, _config, runtime) => new SkillsTab(id, runtime),
   agent: (id, config, runtime) => new AgentTab(id, config, runtime),
   "app-logs": (id, config, runtime) => new AppLogsTab(id, config, runtime),

@@ -44,5 +44,6 @@ export function needsCloseConfirm(tab: OpenTab): boolean {
   if (tab.type === "terminal") return tab.status === "active";
   if (tab.type === "desktop") return Boolean(tab.sessionId) && tab.status !== "failed";
   if (tab.type === "agent") return tab.isDirty;
+  if (tab.type === "vault") return tab.vault?.isEditing ?? false;
   return tab.type === "file" && tab.content.isDirty;
 }

@@ -44,7 +44,7 @@ test("an open tab answers a second request, and moves to the place that it names
   expect(tabs.openTab({ type: "vault" }).id).toBe("vault-tab:work");
   tabs.openTab({ type: "vault" });
   tabs.openTab(fileConfig("b"), 0);
-  expect([titles(), tabs.activeTab?.title]).toEqual([["b", "a", "vault"], "b"]);
+  expect([titles(), tabs.activeTab?.title]).toEqual([["b", "a", "Vault"], "b"]);
   expect(() => tabs.openTab({ type: "new" })).toThrow("new is not available as a tab");
 });
 

@@ -1,7 +1,7 @@
-import { t } from "@lingui/core/macro";
 import { action, observable, observableRef, runInAction } from "mobx";
 import type { SecretField, SecretValues } from "../../types/secret.ts";
 import { type Outcome, outcomeOf } from "./outcome.ts";
+import { SecretEdit } from "./secret-edit.ts";
 import { bodyText, type SecretRecord, valueText } from "./secret-record.ts";
 import type { VaultStore } from "./vault-store.ts";
 
@@ -26,8 +26,7 @@ export class OpenSecret {
   @observableRef accessor payload: SecretValues | null = null;
   /** The values are being fetched for an edit. */
   @observable accessor isLoading = false;
-  @observable accessor isEditing = false;
-  @observable accessor editedName = "";
+  @observableRef accessor edit: SecretEdit | null = null;
   @observable accessor isSaving = false;
   @observable accessor isDeleting = false;
   /** The keys of fields, as in all that follow. */
@@ -52,8 +51,7 @@ export class OpenSecret {
   @action close() {
     this.isClosed = true;
     this.payload = null;
-    this.isEditing = false;
-    this.editedName = "";
+    this.edit = null;
     clearTimeout(this.copiedTimer);
   }
 
@@ -83,7 +81,7 @@ export class OpenSecret {
   /** Fetches the values anew: on what another member has changed since, the edit would write old ones. */
   async startEditing(): Promise<Outcome> {
     const { record } = this;
-    if (!record || record.isConnection || this.isEditing || this.isLoading) return done;
+    if (!record || record.isConnection || this.edit || this.isLoading) return done;
     runInAction(() => {
       this.isLoading = true;
     });
@@ -92,29 +90,23 @@ export class OpenSecret {
       this.isLoading = false;
       if (!fetched.ok || !fetched.value) return;
       this.editedKeys = new Set(record.shownFields(fetched.value).map(({ key }) => key));
-      this.editedName = record.name;
-      this.isEditing = true;
+      this.edit = new SecretEdit(record, fetched.value);
     });
     return fetched.ok || this.isClosed ? done : fetched;
   }
 
-  @action setEditedName(name: string) {
-    this.editedName = name;
-  }
-
   @action cancelEditing() {
-    this.isEditing = false;
-    this.editedName = "";
+    this.edit = null;
   }
 
   /** The edit goes on when this fails. */
-  async save(edited: EditedSecret): Promise<Outcome> {
-    // Without the values of the edit, those that the form does not show would be lost.
-    if (this.isSaving || !this.isEditing) {
-      return { ok: false, error: t`This secret can't be saved now.` };
-    }
-    const changes = this.changesOf(edited);
-    const name = this.editedName.trim();
+  async save(): Promise<Outcome> {
+    const { edit } = this;
+    if (!edit || this.isSaving) return done;
+    const edited = edit.read();
+    if (!edited.ok) return edited;
+    const changes = this.changesOf(edited.value);
+    const name = edit.name.trim();
     runInAction(() => {
       this.isSaving = true;
     });

@@ -81,31 +81,26 @@ test("an answer for a secret that is no longer open leaves no value", async () =
   const open = vault.openSecret(next);
   answer(login.payload);
   await Promise.all(asked);
-  expect([late.payload, late.isEditing, open.payload, copied]).toEqual([null, false, null, []]);
+  expect([late.payload, late.edit, open.payload, copied]).toEqual([null, null, null, []]);
 });
 
 test("an edit changes what its form shows, and goes on when it can't be saved", async () => {
   const { vault, intercept } = await (await startVaults()).openVault();
-  const id = resultOf(await vault.createSecret(login));
+  const id = resultOf(await vault.createSecret({ ...login, type: "custom" }));
   const secret = vault.openSecret(id);
   await secret.startEditing();
-  secret.setEditedName("Market");
-  const edited = { payload: { code: "7" }, metadata: null, fields: [field("code")] };
+  const { edit } = secret;
+  if (!edit) throw new Error("The edit has not begun.");
+  edit.setName("Market");
+  for (const shown of [...edit.fields.addedFields]) edit.fields.removeField(shown);
+  edit.fields.addField("otp").setValue("7");
   intercept.mockReturnValueOnce(Response.json({ error: "Not now." }, { status: 500 }));
-  expect(await secret.save(edited)).toEqual({ ok: false, error: "Not now." });
-  expect([secret.isEditing, secret.editedName, secret.record?.name]).toEqual([
-    true,
-    "Market",
-    "Shop",
-  ]);
+  expect(await secret.save()).toEqual({ ok: false, error: "Not now." });
+  expect([secret.edit, secret.record?.name]).toEqual([edit, "Shop"]);
 
-  resultOf(await secret.save(edited));
-  expect([secret.isEditing, secret.record?.name, secret.record?.metadata]).toEqual([
-    false,
-    "Market",
-    {},
-  ]);
-  expect(await vault.api.reveal(id)).toEqual({ pin: "2580", code: "7" });
+  resultOf(await secret.save());
+  expect([secret.edit, secret.record?.name, secret.record?.metadata]).toEqual([null, "Market", {}]);
+  expect(await vault.api.reveal(id)).toEqual({ pin: "2580", otp: "7" });
 });
 
 test("what belongs to a collection goes with it, and comes back when it can't be deleted", async () => {

@@ -36,6 +36,10 @@ const AgentTabView = onDemand(
   async () => (await import("../../tabs/agent/agent-tab-view.tsx")).AgentTabView,
 );
 
+const VaultTabView = onDemand(
+  async () => (await import("../../tabs/vault/vault-tab-view.tsx")).VaultTabView,
+);
+
 export async function loadNewTabView() {
   return (await import("../../tabs/new/new-tab-view.tsx")).NewTabView;
 }
@@ -48,7 +52,7 @@ const tabViewRegistry: { [Type in TabType]: ComponentType<{ tab: OpenTabOf<Type>
   file: FileViewer,
   app: AppTabView,
   terminal: TerminalTabView,
-  vault: PlaceholderTabView,
+  vault: VaultTabView,
   skills: SkillsTabView,
   agent: AgentTabView,
   "app-logs": AppLogsTabView,

@@ -6,6 +6,7 @@ import styled from "styled-components";
 import type { GitBranch } from "#shared/runtime/git/branch-picker-state.ts";
 import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
 import { SearchField } from "../../components/form/search-field.tsx";
+import { RowList } from "../../components/list/row-list.tsx";
 import { Spinner } from "../../components/spinner/spinner.tsx";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";
@@ -13,7 +14,6 @@ import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { useTypedText } from "../account/use-typed-text.ts";
 import type { BranchPickerProps } from "./git-actions.ts";
 import { ListNote } from "./list-note.tsx";
-import { RowList } from "./row-list.tsx";
 
 const rowHeight = 32;
 

@@ -7,6 +7,7 @@ import type { MouseEvent, Ref } from "react";
 import styled from "styled-components";
 import { narrowed } from "#shared/runtime/narrowed.ts";
 import type { SelectionModel } from "#shared/runtime/selection/selection-model.ts";
+import { RowList } from "../../components/list/row-list.tsx";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { ShortcutHint } from "../../components/tooltip/shortcut-hint.tsx";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
@@ -15,7 +16,6 @@ import { FilePath } from "./file-path.tsx";
 import { fileStatusLabel, fileStatusMark, markColors } from "./file-status.ts";
 import { ListNote } from "./list-note.tsx";
 import { listRowStyle } from "./list-row-style.ts";
-import { RowList } from "./row-list.tsx";
 import type { ChangedFilesView } from "./use-changed-files.ts";
 
 export const fileRowHeight = 28;

@@ -1,13 +1,13 @@
 import { t } from "@lingui/core/macro";
 import styled from "styled-components";
 import type { GitCommit } from "#shared/runtime/git/commit-dialog-props.ts";
+import { RowList } from "../../components/list/row-list.tsx";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import { formatFullDate, formatRelativeTime } from "./git-times.ts";
 import { ListNote } from "./list-note.tsx";
 import { listRowStyle } from "./list-row-style.ts";
-import { RowList } from "./row-list.tsx";
 
 const rowHeight = 48;
 

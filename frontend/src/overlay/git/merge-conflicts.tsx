@@ -2,12 +2,12 @@ import { t } from "@lingui/core/macro";
 import { CheckIcon } from "@phosphor-icons/react/Check";
 import { GitMergeIcon } from "@phosphor-icons/react/GitMerge";
 import type { CommitDialogProps } from "#shared/runtime/git/commit-dialog-props.ts";
+import { RowList } from "../../components/list/row-list.tsx";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import { FileRow, fileRowHeight, StatusBox } from "./changed-files.tsx";
 import { FilePath } from "./file-path.tsx";
 import { markColors } from "./file-status.ts";
 import { ListNote } from "./list-note.tsx";
-import { RowList } from "./row-list.tsx";
 
 export interface MergeConflictsProps {
   files: CommitDialogProps["conflictFiles"];

@@ -41,7 +41,5 @@ function factsOf(tab: PlaceholderTab): [label: string, value: string | null | un
     [t`Address`, tab.url],
     [t`App`, tab.appId],
     [t`Session`, tab.sessionId],
-    [t`Collection`, tab.filterCollectionId],
-    [t`Secret`, tab.selectedId],
   ];
 }

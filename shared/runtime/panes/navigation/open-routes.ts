@@ -68,12 +68,9 @@ export async function resolveOpenRoute(
     case "skill":
       return open(await skillFile(runtime, route.skillId));
     case "secret-collection":
-      return open({ type: "vault" }).handleSelectCollection(route.collectionId);
-    case "secret": {
-      const vault = open({ type: "vault" });
-      vault.setFilterCollectionId(null);
-      return vault.setSelectedId(route.secretId);
-    }
+      return open({ type: "vault" }).show({ collectionId: route.collectionId });
+    case "secret":
+      return open({ type: "vault" }).show({ secretId: route.secretId });
     case "browser-tab":
       return showRunning(route.browserTabId);
     case "terminal":

@@ -24,7 +24,7 @@ test("what opens next takes the place of a file or an app, unless that holds edi
   navigation.openResource({ config: fileConfig("c") });
   navigation.openResource({ config: { type: "vault" } });
   navigation.openResource({ config: fileConfig("d") });
-  expect(titles()).toEqual(["b", "vault", "d"]);
+  expect(titles()).toEqual(["b", "Vault", "d"]);
 });
 
 test("an app stays when its logs and files open out of it", () => {
@@ -36,7 +36,7 @@ test("an app stays when its logs and files open out of it", () => {
   navigation.openResource({ config: { ...fileConfig("a"), containerId: "x" } });
   expect(titles()).toEqual(["Ideas", "Ideas · Logs", "a"]);
   navigation.openResource({ config: { type: "vault" } });
-  expect(titles()).toEqual(["Ideas", "Ideas · Logs", "vault"]);
+  expect(titles()).toEqual(["Ideas", "Ideas · Logs", "Vault"]);
 });
 
 test("a tab that opens in the background shows nothing, and follows an active preview", () => {
@@ -61,7 +61,7 @@ test.each<[string, SqlRow[], object]>([
   ],
   ["message/m", [{ thread_id: "t" }], { threadId: "t", scrollToMessageId: "m" }],
   ["app/x?view=build", [], { config: { appId: "x", spaceId: "a", viewMode: "manage" } }],
-  ["secret/s", [], { type: "vault", selectedId: "s" }],
+  ["secret/s", [], { type: "vault", target: { secretId: "s" } }],
   [
     "skill/k",
     [{ space_id: "a", container_drive_item_id: "c", file_path: "SKILL.md" }],

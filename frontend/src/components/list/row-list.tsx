@@ -6,7 +6,7 @@ import {
   useRef,
 } from "react";
 import styled from "styled-components";
-import { useRowsInView } from "../../components/list/use-rows-in-view.ts";
+import { useRowsInView } from "./use-rows-in-view.ts";
 
 const Scroller = styled.div`
   flex: 1;

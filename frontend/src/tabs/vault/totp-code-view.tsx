@@ -1,0 +1,52 @@
+import { useEffect, useState } from "react";
+import styled from "styled-components";
+import { generateTotpCode, type TotpCode } from "#shared/runtime/vault/totp-code.ts";
+import { spacing } from "../../components/tokens/sizes.ts";
+
+const Line = styled.div`
+  display: flex;
+  align-items: baseline;
+  gap: ${spacing.md}px;
+  color: var(--text-muted);
+  font-variant-numeric: tabular-nums;
+
+  strong {
+    color: var(--text-primary);
+    font-size: 20px;
+    font-weight: 600;
+    letter-spacing: 1px;
+    user-select: text;
+  }
+
+  [data-ending] {
+    color: var(--error);
+  }
+`;
+
+/** The one-time code of this moment. Shows nothing for what is no key. */
+export function TotpCodeView({ secret }: { secret: string }) {
+  const [shown, setShown] = useState<TotpCode | null>(null);
+
+  useEffect(() => {
+    let isShown = true;
+    const show = async () => {
+      const next = await generateTotpCode(secret).catch(() => null);
+      if (isShown) setShown(next);
+    };
+    void show();
+    const timer = setInterval(() => void show(), 1000);
+    return () => {
+      isShown = false;
+      clearInterval(timer);
+    };
+  }, [secret]);
+
+  if (!shown) return null;
+  const { code, remaining, period } = shown;
+  return (
+    <Line>
+      <strong>{`${code.slice(0, 3)} ${code.slice(3)}`}</strong>
+      <span data-ending={remaining < period / 5 || undefined}>{remaining}s</span>
+    </Line>
+  );
+}
