@@ -1,9 +1,14 @@
 import type { Browser } from "playwright-core";
 import { serveGallery } from "../journeys/gallery.ts";
+import { signIn } from "../journeys/sign-in.ts";
 import type {} from "./automations-page.ts";
 import type { Figure } from "./bench.ts";
+import { openProfile } from "./browser-profile.ts";
+import { countRenders, rendersOf, waitForLateViews } from "./render-count.ts";
 
 const automationCount = 1000;
+/** The field itself, its label with the text in it, and the input. */
+const viewsOfField = 5;
 
 export async function measureAutomations(browser: Browser): Promise<Figure[]> {
   const server = await serveGallery("../tests/bench/automations-page.ts");
@@ -20,5 +25,36 @@ export async function measureAutomations(browser: Browser): Promise<Figure[]> {
   } finally {
     await page.close();
     await server.close();
+  }
+}
+
+/** How much of the dialog a key draws again. */
+export async function measureAutomationForm(url: string): Promise<Figure[]> {
+  const { close, context } = await openProfile(url);
+  try {
+    const page = await context.newPage();
+    await page.addInitScript(countRenders);
+    await signIn(page);
+    await page.evaluate(async () => {
+      const panel = await window.__TOVANE_RUNTIME__?.automations.openPanel();
+      panel?.editor.openNew();
+    });
+    const figures: Figure[] = [];
+    for (const name of ["Prompt", "Name"]) {
+      await page.getByRole("textbox", { name, exact: true }).fill("Some words");
+      await waitForLateViews(page);
+      const value = await rendersOf(page, async () => {
+        await page.keyboard.type("x");
+        await page.waitForTimeout(500);
+      });
+      figures.push({
+        name: `Views of an automation's form drawn by a key in "${name}"`,
+        value,
+        limit: viewsOfField,
+      });
+    }
+    return figures;
+  } finally {
+    await close();
   }
 }

@@ -9,7 +9,7 @@ import { measureAppFiles } from "./app-files.ts";
 import { measureAppLog } from "./app-log.ts";
 import { measureAppReleases } from "./app-releases.ts";
 import { measureAppTab } from "./app-tab.ts";
-import { measureAutomations } from "./automations.ts";
+import { measureAutomationForm, measureAutomations } from "./automations.ts";
 import { measureCatchingUp } from "./catching-up.ts";
 import { measureChanges } from "./changes.ts";
 import { measureCodeEditor } from "./code-editor.ts";
@@ -114,6 +114,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "app-releases": () => measureAppReleases(service.url),
   "app-log": () => measureAppLog(service.url),
   automations: () => measureAutomations(browser),
+  "automation-form": () => measureAutomationForm(service.url),
   "remote-checks": () => measureRemoteChecks(service.url),
   "large-log": () => measureLargeLog(service.url),
   "moving-screen": () => measureMovingScreen(service.url),

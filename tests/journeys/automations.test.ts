@@ -1,5 +1,8 @@
+import type { Page } from "playwright-core";
 import { journey } from "./journey.ts";
+import { signIn } from "./sign-in.ts";
 import {
+  button,
   openActivity,
   openMainThread,
   patiently,
@@ -8,12 +11,57 @@ import {
   waitForSavedReply,
 } from "./thread-pane.ts";
 
-journey("a click on the agent's run of an automation opens its thread", async ({ page }) => {
+const field = (page: Page, name: string) => page.getByRole("textbox", { name, exact: true });
+
+async function openAssistant(page: Page) {
+  await page.evaluate(() => window.__TOVANE_RUNTIME__?.actions.openAutomations());
+  await page.getByRole("button", { name: /^Scheduled/ }).waitFor();
+}
+
+journey(
+  "a schedule is chosen and read again in the picker, and listed on other devices",
+  async ({ expect, page, otherPage }) => {
+    const { email } = await signIn(page);
+    await signIn(otherPage, { email });
+    for (const each of [page, otherPage]) await openAssistant(each);
+    await page.getByText("New automation").click();
+    await field(page, "Name").and(page.locator(":focus")).waitFor();
+    await page.keyboard.type("Daily standup");
+    await button(page, "Schedule").click();
+    await page.getByRole("option", { name: "Weekly" }).click();
+    for (const day of ["Tue", "Thu", "Fri"]) await button(page, day).click();
+    // Typed over the time that stands there.
+    await field(page, "Time").focus();
+    await page.keyboard.press("Home");
+    await page.keyboard.type("1430");
+    await button(page, "Done").click();
+    await field(page, "Prompt").fill("Good morning");
+    await page.keyboard.press("Enter");
+    const weekly = "Every Monday and Wednesday at 2:30 PM";
+    await otherPage.getByText(weekly).click();
+
+    await button(otherPage, "Schedule").click();
+    expect(await otherPage.locator("[aria-pressed=true]").allInnerTexts()).toContain("Wed");
+    await otherPage.getByRole("option", { name: "Custom" }).click();
+    await field(otherPage, "Cron expression").fill("0 9 * * 1#2");
+    await otherPage.keyboard.press("Enter");
+    await button(otherPage, "Save").click();
+    await page.getByText("Every second Monday at 9:00 AM").click();
+    await button(page, "Schedule").click();
+    await page.getByRole("option", { name: "Monthly", selected: true }).waitFor();
+    expect(await button(page, "Week").innerText()).toBe("Second");
+  },
+);
+
+journey("clicks on the agent's automation and its run lead there", async ({ page }) => {
   await openMainThread(page);
   await send(page, "[mock:automation]");
   await transcript(page).getByText("I look at your notes").waitFor(patiently);
   await waitForSavedReply(page);
   await openActivity(page);
+  await transcript(page).getByText("Create automation Morning check").click();
+  await button(page, "Save").waitFor();
+  await button(page, "Close").click();
   await transcript(page).getByText("Ran Morning check").click();
   await transcript(page).getByText("Is there anything new in these notes?").waitFor(patiently);
 });

@@ -9,6 +9,7 @@ import {
   weekdayShortOptions,
 } from "#shared/runtime/automations/build-cron.ts";
 import type { ScheduleBuilder } from "#shared/runtime/automations/schedule-builder.ts";
+import { narrowed } from "#shared/runtime/narrowed.ts";
 import { OutlineButton } from "../../components/button/button.tsx";
 import { TextInput } from "../../components/field/text-input.ts";
 import { FieldCaption, FieldGroup, FieldLabel } from "../../components/form/field-parts.tsx";
@@ -52,15 +53,14 @@ interface FieldsProps {
 
 /** What the draft's way of repeating needs to be told. */
 export const ScheduleFields = observer(function ScheduleFields({ store }: FieldsProps) {
-  const { custom, hourInterval, minute, minuteInterval, mode } = store.draft;
-  switch (mode) {
+  switch (narrowed(() => store.draft.mode)) {
     case "minutes":
       return (
         <NumberField
           label={t`Every`}
           unit={t`minutes`}
           range={[1, 59]}
-          value={minuteInterval}
+          value={() => store.draft.minuteInterval}
           onChange={(text) => store.setMinuteInterval(text)}
         />
       );
@@ -71,13 +71,13 @@ export const ScheduleFields = observer(function ScheduleFields({ store }: Fields
             label={t`Every`}
             unit={t`hours`}
             range={[1, 23]}
-            value={hourInterval}
+            value={() => store.draft.hourInterval}
             onChange={(text) => store.setHourInterval(text)}
           />
           <NumberField
             label={t`Minute`}
             range={[0, 59]}
-            value={minute}
+            value={() => store.draft.minute}
             onChange={(text) => store.setHourlyMinute(text)}
           />
         </Row>
@@ -94,20 +94,25 @@ export const ScheduleFields = observer(function ScheduleFields({ store }: Fields
     case "monthly":
       return <MonthlyFields store={store} />;
     case "custom":
-      return (
-        <FieldLabel label={t`Cron expression`}>
-          <TextInput
-            placeholder="0 9 * * *"
-            spellCheck={false}
-            value={custom}
-            onChange={({ target }) => store.setCustom(target.value)}
-          />
-        </FieldLabel>
-      );
+      return <ExpressionField store={store} />;
   }
 });
 
+const ExpressionField = observer(function ExpressionField({ store }: FieldsProps) {
+  return (
+    <FieldLabel label={t`Cron expression`}>
+      <TextInput
+        placeholder="0 9 * * *"
+        spellCheck={false}
+        value={store.draft.custom}
+        onChange={({ target }) => store.setCustom(target.value)}
+      />
+    </FieldLabel>
+  );
+});
+
 const WeekdaysField = observer(function WeekdaysField({ store }: FieldsProps) {
+  const chosen = narrowed(() => store.draft.weeklyDays);
   return (
     <FieldGroup role="group" aria-label={t`Days`}>
       <FieldCaption>{t`Days`}</FieldCaption>
@@ -115,7 +120,7 @@ const WeekdaysField = observer(function WeekdaysField({ store }: FieldsProps) {
         {weekdayShortOptions.map(({ value, label }) => (
           <OutlineButton
             key={value}
-            selected={store.draft.weeklyDays.includes(value)}
+            selected={chosen.includes(value)}
             onClick={() => store.toggleWeeklyDay(value)}
           >
             {translate(label)}
@@ -127,7 +132,7 @@ const WeekdaysField = observer(function WeekdaysField({ store }: FieldsProps) {
 });
 
 const MonthlyFields = observer(function MonthlyFields({ store }: FieldsProps) {
-  const { monthDay, monthlyMode, monthlyWeek, monthlyWeekday } = store.draft;
+  const monthlyMode = narrowed(() => store.draft.monthlyMode);
   return (
     <>
       <FieldGroup role="group" aria-label={t`Monthly by`}>
@@ -149,7 +154,7 @@ const MonthlyFields = observer(function MonthlyFields({ store }: FieldsProps) {
           <NumberField
             label={t`Day`}
             range={[1, 31]}
-            value={monthDay}
+            value={() => store.draft.monthDay}
             onChange={(text) => store.setMonthDay(text)}
           />
           <ClockField store={store} />
@@ -159,13 +164,13 @@ const MonthlyFields = observer(function MonthlyFields({ store }: FieldsProps) {
           <ChoiceField
             label={t`Week`}
             options={monthlyWeekOptions}
-            value={monthlyWeek}
+            value={() => store.draft.monthlyWeek}
             onChange={(week) => store.setMonthlyWeek(week)}
           />
           <ChoiceField
             label={t`Day`}
             options={weekdayOptions}
-            value={monthlyWeekday}
+            value={() => store.draft.monthlyWeekday}
             onChange={(day) => store.setMonthlyWeekday(day)}
           />
           <ClockField store={store} />
@@ -180,28 +185,32 @@ interface NumberFieldProps {
   /** Stands under the field. */
   unit?: string;
   range: readonly [low: number, high: number];
-  value: number;
+  /** Read by the field itself, so that a key draws no other. */
+  value(): number;
   onChange(text: string): void;
 }
 
-function NumberField({ label, unit, range: [min, max], value, onChange }: NumberFieldProps) {
-  const typed = useHalfTyped(String(value), onChange);
+const NumberField = observer(function NumberField(props: NumberFieldProps) {
+  const { label, unit, range, value, onChange } = props;
+  const [min, max] = range;
+  const typed = useHalfTyped(String(narrowed(value)), onChange);
   return (
     <FieldLabel label={label}>
       <TextInput type="number" min={min} max={max} {...typed} />
       {unit && <FieldCaption>{unit}</FieldCaption>}
     </FieldLabel>
   );
-}
+});
 
 interface ChoiceFieldProps<Value> {
   label: string;
   options: readonly { value: Value; label: MessageDescriptor }[];
-  value: Value;
+  value(): Value;
   onChange(value: Value): void;
 }
 
-function ChoiceField<Value>({ label, options, value, onChange }: ChoiceFieldProps<Value>) {
+const ChoiceField = observer(function ChoiceField<Value>(props: ChoiceFieldProps<Value>) {
+  const { label, options, value, onChange } = props;
   const choices = options.map((option) => ({
     value: String(option.value),
     label: translate(option.label),
@@ -215,7 +224,7 @@ function ChoiceField<Value>({ label, options, value, onChange }: ChoiceFieldProp
       <Control>
         <Select
           aria-label={label}
-          value={String(value)}
+          value={String(narrowed(value))}
           options={choices}
           searchThreshold={choices.length}
           useBrowserOverlay={false}
@@ -224,7 +233,7 @@ function ChoiceField<Value>({ label, options, value, onChange }: ChoiceFieldProp
       </Control>
     </FieldLabel>
   );
-}
+});
 
 const ClockField = observer(function ClockField({ store }: FieldsProps) {
   const typeOver = (event: FormEvent<HTMLInputElement>) => {
@@ -244,7 +253,7 @@ const ClockField = observer(function ClockField({ store }: FieldsProps) {
       <TextInput
         inputMode="numeric"
         placeholder="09:00"
-        value={store.timeValue}
+        value={narrowed(() => store.timeValue)}
         onBeforeInput={typeOver}
         onChange={({ target }) => store.setTime(target.value)}
       />
