@@ -1,57 +1,60 @@
+import type { Page } from "playwright-core";
 import { expect } from "vitest";
 import { journey } from "./journey.ts";
 
-journey(
-  "a new secret keeps what was typed until it is stored or discarded",
-  async ({ gallery }) => {
-    const dialog = gallery.getByRole("dialog", { name: "New secret" });
-    const question = gallery.getByRole("dialog", { name: "Discard changes?" });
-    const open = async () => {
-      await gallery.getByRole("button", { name: "New secret" }).click();
-      await dialog.waitFor();
-    };
+async function openNewSecret(gallery: Page) {
+  const dialog = gallery.getByRole("dialog", { name: "New secret" });
+  await gallery.getByRole("button", { name: "New secret" }).click();
+  await dialog.waitFor();
+  return dialog;
+}
 
-    await open();
-    await gallery.keyboard.type("  ");
-    await gallery.keyboard.press("Escape");
-    await dialog.waitFor({ state: "detached" });
+journey("a new secret is discarded only after a question", async ({ gallery }) => {
+  const question = gallery.getByRole("dialog", { name: "Discard changes?" });
+  const dialog = await openNewSecret(gallery);
+  await gallery.keyboard.type("  ");
+  await gallery.keyboard.press("Escape");
+  await dialog.waitFor({ state: "detached" });
 
-    await open();
-    await gallery.keyboard.type("Shop");
-    await dialog.getByRole("button", { name: "Save" }).click();
-    await dialog.getByText("Fill in at least one field").waitFor();
-    await dialog.getByRole("button", { name: "Type" }).click();
-    await gallery.getByRole("option", { name: "Login" }).click();
-    await dialog.getByLabel("Password", { exact: true }).fill("one");
+  await openNewSecret(gallery);
+  await gallery.keyboard.type("Shop");
+  await gallery.keyboard.press("Escape");
+  await question.getByRole("button", { name: "Cancel" }).click();
+  await question.waitFor({ state: "detached" });
+  await gallery.mouse.click(5, 300);
+  await question.waitFor();
+  await gallery.keyboard.press("Escape");
+  await question.waitFor({ state: "detached" });
+  expect(await dialog.getByLabel("Name", { exact: true }).inputValue()).toBe("Shop");
+});
 
-    await dialog.getByRole("button", { name: "Add field" }).click();
-    await gallery.getByRole("menuitem", { name: "Account" }).click();
-    await gallery.getByRole("menuitem", { name: "Password", exact: true }).click();
-    // The new field has the keyboard, and goes by a name that is free.
-    await gallery.keyboard.type("!");
-    const second = dialog.getByLabel("password_2!");
-    await second.fill("two");
+journey("a new secret keeps what was typed until it is stored", async ({ gallery }) => {
+  const dialog = await openNewSecret(gallery);
+  await gallery.keyboard.type("Shop");
+  await dialog.getByRole("button", { name: "Save" }).click();
+  await dialog.getByText("Fill in at least one field").waitFor();
+  await dialog.getByRole("button", { name: "Type" }).click();
+  await gallery.getByRole("option", { name: "Login" }).click();
 
-    await gallery.keyboard.press("Escape");
-    await question.getByRole("button", { name: "Cancel" }).click();
-    await gallery.mouse.click(5, 300);
-    await question.waitFor();
-    await gallery.keyboard.press("Escape");
-    await question.waitFor({ state: "detached" });
-    await dialog.getByLabel("Name", { exact: true }).focus();
-    expect(await second.inputValue()).toBe("•".repeat(20));
+  await dialog.getByRole("button", { name: "Add field" }).click();
+  await gallery.getByRole("menuitem", { name: "Account" }).click();
+  await gallery.getByRole("menuitem", { name: "Password", exact: true }).click();
+  // The new field has the keyboard, and goes by a name that is free.
+  await gallery.keyboard.type("!");
+  const second = dialog.getByLabel("password_2!");
+  await second.fill("two");
+  await dialog.getByLabel("Password", { exact: true }).fill("one");
+  expect(await second.inputValue()).toBe("•".repeat(20));
 
-    await second.focus();
-    expect(await second.inputValue()).toBe("two");
-    await gallery.keyboard.press("Enter");
-    await dialog.getByText("The service can't be reached.").waitFor();
-    // It goes on in the field that it was sent from.
-    await gallery.keyboard.type("!");
-    await gallery.keyboard.press("Enter");
-    await dialog.waitFor({ state: "detached" });
-    await gallery.getByText('"payload":{"password":"one","password_2!":"two!"}').waitFor();
-  },
-);
+  await second.focus();
+  await gallery.keyboard.press("Enter");
+  await dialog.getByText("The service can't be reached.").waitFor();
+  // It goes on in the field that it was sent from.
+  await gallery.keyboard.type("!");
+  await gallery.keyboard.press("Enter");
+  await dialog.waitFor({ state: "detached" });
+  await gallery.getByText('"payload":{"password":"one","password_2!":"two!"}').waitFor();
+});
 
 journey("a secret moves to an environment of the chosen collection", async ({ gallery }) => {
   const dialog = gallery.getByRole("dialog", { name: 'Move "Database"' });
