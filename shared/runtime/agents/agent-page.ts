@@ -1,4 +1,4 @@
-import { action, computed, observable, observableRef, runInAction } from "mobx";
+import { action, computed, observable, observableRef, runInAction, when } from "mobx";
 import { toError } from "../../to-error.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { Disposer } from "../disposers.ts";
@@ -19,6 +19,9 @@ const accessFields = {
   computers: "computerIds",
   browsers: "browserProfileIds",
 } as const;
+
+/** The local database tells of its own writes long before. */
+const newsTimeoutMs = 1000;
 
 /**
  * The page of one agent. Its profile is edited in a form and saved as a whole; its model and what it may use are
@@ -111,11 +114,13 @@ export class AgentPage {
 
   async save(): Promise<void> {
     if (!this.canSave) return;
-    const { edits } = this;
+    const { agent, edits } = this;
     runInAction(() => {
       this.isSaving = true;
     });
     const isSaved = await this.write(() => edits);
+    // Until the page hears of the row, it would show the old texts once more.
+    if (isSaved) await when(() => this.agent !== agent, { timeout: newsTimeoutMs }).catch(() => {});
     runInAction(() => {
       this.isSaving = false;
       // The avatar can be changed meanwhile.
