@@ -5,6 +5,7 @@ import { chromium } from "playwright-core";
 import { findChromium } from "../chromium.ts";
 import { startService } from "../service-process.ts";
 import { measureAccounts } from "./accounts.ts";
+import { measureAgentPage } from "./agent-page.ts";
 import { measureAppFiles } from "./app-files.ts";
 import { measureAppLog } from "./app-log.ts";
 import { measureAppReleases } from "./app-releases.ts";
@@ -113,6 +114,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "app-files": () => measureAppFiles(),
   "app-releases": () => measureAppReleases(service.url),
   "app-log": () => measureAppLog(service.url),
+  "agent-page": () => measureAgentPage(service.url),
   automations: () => measureAutomations(browser),
   "automation-form": () => measureAutomationForm(service.url),
   "remote-checks": () => measureRemoteChecks(service.url),
