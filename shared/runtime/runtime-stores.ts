@@ -30,6 +30,7 @@ import { ExternalAuthStore } from "./git/connecting/external-auth-store.ts";
 import { AssetRenderCache } from "./images/asset-render-cache.ts";
 import { LiveSessionStore } from "./live-session/live-session-store.ts";
 import { LocaleStore } from "./locale/locale-store.ts";
+import { MembershipStore } from "./membership/membership-store.ts";
 import { MentionsStore } from "./mentions/mentions-store.ts";
 import { ModelPreferencesStore } from "./models/model-preferences-store.ts";
 import { ToastStore } from "./notices/toast-store.ts";
@@ -130,7 +131,7 @@ export const storeFactories = {
   terminalSessionCache: (runtime) => new TerminalSessionCache(runtime),
   notification: () => new EmptyModule(),
   updates: () => new UpdatesStore(),
-  membership: () => new EmptyModule(),
+  membership: (runtime) => new MembershipStore(runtime),
   settings: (runtime) => new SettingsPlaceholder(runtime),
   customize: (runtime) => new CustomizeStore(runtime),
   browserHistory: () => new BrowserHistoryPlaceholder(),

@@ -97,6 +97,10 @@ registerPanelCode(
   async () => (await import("./image-lightbox.tsx")).ImageLightbox,
 );
 registerPanelCode(PanelContentKey.FindBar, async () => (await import("./find-bar.tsx")).FindBar);
+registerPanelCode(
+  PanelContentKey.InviteMember,
+  async () => (await import("./dialogs/invite-member.tsx")).InviteMember,
+);
 registerPanelContent(PanelContentKey.PickerDialog, PickerDialog);
 registerPanelContent(PanelContentKey.QuitDialog, QuitDialog);
 registerPanelCode(

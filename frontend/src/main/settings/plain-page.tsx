@@ -1,10 +1,10 @@
 import { t } from "@lingui/core/macro";
 import type { ReactNode } from "react";
 import styled from "styled-components";
-import { PlainCardRow } from "../../components/page/card.ts";
 import { InfoCallout } from "../../components/page/info.tsx";
 import { ListRowSubtitle, ListRowText, ListRowTitle } from "../../components/page/list-row.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
+import { SettingRow } from "./section.tsx";
 
 /** The button that closes the page lies above its upper right corner. */
 const sideSpace = 48;
@@ -17,14 +17,6 @@ export const Page = styled.div`
   overflow: auto;
 `;
 
-const Row = styled(PlainCardRow)`
-  align-items: center;
-
-  & + & {
-    border-top: 1px solid var(--border);
-  }
-`;
-
 const Control = styled.div`
   display: flex;
   flex: none;
@@ -34,13 +26,13 @@ const Control = styled.div`
 
 export function Setting(props: { title: string; subtitle?: string; children: ReactNode }) {
   return (
-    <Row>
+    <SettingRow>
       <ListRowText>
         <ListRowTitle>{props.title}</ListRowTitle>
         {props.subtitle && <ListRowSubtitle>{props.subtitle}</ListRowSubtitle>}
       </ListRowText>
       <Control>{props.children}</Control>
-    </Row>
+    </SettingRow>
   );
 }
 

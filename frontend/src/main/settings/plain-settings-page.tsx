@@ -25,6 +25,7 @@ const searchThreshold = 6;
 
 /** By their names in links. Each stands by itself, and comes with its own code. */
 const sections: Record<string, ComponentType> = {
+  members: onDemand(async () => (await import("./members/members-section.tsx")).MembersSection),
   computers: onDemand(async () => {
     const panel = await runtime.computerSettings.openPanel();
     return () => <ComputersSection panel={panel} />;

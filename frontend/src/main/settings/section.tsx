@@ -1,7 +1,8 @@
 import type { ReactNode } from "react";
 import styled from "styled-components";
+import { PlainCardRow } from "../../components/page/card.ts";
 import { PageDescription, SectionHeading } from "../../components/page/page-text.ts";
-import { spacing } from "../../components/tokens/sizes.ts";
+import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 
 const Frame = styled.section`
   display: grid;
@@ -14,6 +15,23 @@ const Header = styled.header`
   align-items: center;
   justify-content: space-between;
   gap: ${spacing.lg}px;
+`;
+
+/** Several stand in one `Card`. */
+export const SettingRow = styled(PlainCardRow)`
+  align-items: center;
+
+  & + & {
+    border-top: 1px solid var(--border);
+  }
+`;
+
+/** Names the rows below it. */
+export const GroupTitle = styled.h4`
+  margin-bottom: ${spacing.md}px;
+  color: var(--text-secondary);
+  font-size: ${fontSizes.small}px;
+  font-weight: 600;
 `;
 
 interface SectionProps {

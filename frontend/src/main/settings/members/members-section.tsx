@@ -1,0 +1,188 @@
+import { t } from "@lingui/core/macro";
+import { DotsThreeIcon } from "@phosphor-icons/react/DotsThree";
+import { EnvelopeSimpleIcon } from "@phosphor-icons/react/EnvelopeSimple";
+import { observer } from "mobx-react-lite";
+import { type ReactNode, useState } from "react";
+import styled from "styled-components";
+import {
+  type Invitation,
+  type Membership,
+  memberDisplayName,
+  membersOf,
+} from "#shared/runtime/membership/space-members.ts";
+import { LetterTile } from "../../../components/avatar/letter-tile.tsx";
+import { Button } from "../../../components/button/button.tsx";
+import { IconButton } from "../../../components/button/icon-button.tsx";
+import {
+  BrowserDropdownMenu,
+  BrowserDropdownMenuContent,
+  BrowserDropdownMenuTrigger,
+} from "../../../components/menu/browser-dropdown-menu.tsx";
+import { BrowserMenuItem } from "../../../components/menu/menu-elements.tsx";
+import { ConfirmPrompt } from "../../../components/overlay/confirm-prompt.tsx";
+import { Card, CardIcon } from "../../../components/page/card.ts";
+import { ListRowSubtitle, ListRowText, ListRowTitle } from "../../../components/page/list-row.tsx";
+import { spacing } from "../../../components/tokens/sizes.ts";
+import { runtime } from "../../../runtime.ts";
+import { GroupTitle, Section, SettingRow } from "../section.tsx";
+import { InvitePrompt } from "./invite-prompt.tsx";
+
+/** Closer to its title than to what is above. */
+const Group = styled.div`
+  & + & {
+    margin-top: ${spacing.md}px;
+  }
+`;
+
+const Letter = styled(CardIcon)`
+  margin: 0;
+`;
+
+const Badge = styled.span`
+  flex: none;
+  padding: 2px 8px;
+  border-radius: 10px;
+  background: var(--fill-subtle);
+  color: var(--text-secondary);
+  font-size: 11px;
+  font-weight: 500;
+
+  &[data-admin] {
+    background: var(--accent-soft);
+    color: var(--accent);
+  }
+`;
+
+/** Who belongs to the open space. Admins invite others, change their roles and send them away. */
+export const MembersSection = observer(function MembersSection() {
+  const members = membersOf(runtime);
+  const { invitations, isAdmin } = members;
+  const [isInviting, setInviting] = useState(false);
+  const [leaving, setLeaving] = useState<Membership | null>(null);
+
+  const invite = () => {
+    members.clearError();
+    setInviting(true);
+  };
+  const remove = async ({ id }: Membership) => {
+    if (await members.removeMember(id)) setLeaving(null);
+  };
+
+  return (
+    <Section
+      title={t`Members`}
+      description={t`Manage who has access to this space.`}
+      action={isAdmin && <Button onClick={invite}>{t`Invite member`}</Button>}
+    >
+      {invitations.length > 0 && (
+        <Group>
+          <GroupTitle>{t`Pending invitations`}</GroupTitle>
+          <Card>
+            {invitations.map((invitation) => (
+              <InvitationRow key={invitation.id} invitation={invitation} />
+            ))}
+          </Card>
+        </Group>
+      )}
+      <Group>
+        <GroupTitle>{t`Members (${members.members.length})`}</GroupTitle>
+        <Card>
+          {members.members.map((member) => (
+            <MemberRow key={member.id} member={member} onRemove={setLeaving} />
+          ))}
+        </Card>
+      </Group>
+      {isInviting && <InvitePrompt members={members} onClose={() => setInviting(false)} />}
+      {leaving && (
+        <ConfirmPrompt
+          danger
+          title={t`Remove member`}
+          description={t`This person will lose access to the space. You can re-invite them later.`}
+          confirmLabel={t`Remove`}
+          onConfirm={() => void remove(leaving)}
+          onCancel={() => setLeaving(null)}
+        />
+      )}
+    </Section>
+  );
+});
+
+const InvitationRow = observer(function InvitationRow({ invitation }: { invitation: Invitation }) {
+  const members = membersOf(runtime);
+  const { id, email, role } = invitation;
+  return (
+    <SettingRow>
+      <Letter>
+        <EnvelopeSimpleIcon size={16} />
+      </Letter>
+      <ListRowText>
+        <ListRowTitle>{email}</ListRowTitle>
+        <ListRowSubtitle>{t`Invited as ${role}`}</ListRowSubtitle>
+      </ListRowText>
+      {members.isAdmin && (
+        <RowMenu label={t`Options for ${email}`}>
+          <BrowserMenuItem danger onSelect={() => void members.revokeInvitation(id)}>
+            {t`Revoke invitation`}
+          </BrowserMenuItem>
+        </RowMenu>
+      )}
+    </SettingRow>
+  );
+});
+
+interface MemberRowProps {
+  member: Membership;
+  onRemove(member: Membership): void;
+}
+
+const MemberRow = observer(function MemberRow({ member, onRemove }: MemberRowProps) {
+  const members = membersOf(runtime);
+  const { user } = runtime.session;
+  const { id, user_id: userId, role } = member;
+  const isAdmin = role === "admin";
+  const isOwn = userId === user?.id;
+  const name = memberDisplayName(member, user);
+
+  const copyId = async () => {
+    await runtime.utils.writeToClipboard(userId);
+    runtime.toast.success(t`Copied member ID`);
+  };
+  return (
+    <SettingRow>
+      <LetterTile seed={userId} kind="user" label={userId.slice(0, 2)} size={32} round />
+      <ListRowText>
+        <ListRowTitle>{name}</ListRowTitle>
+        {isOwn && <ListRowSubtitle>{t`You`}</ListRowSubtitle>}
+      </ListRowText>
+      <Badge data-admin={isAdmin || undefined}>{isAdmin ? t`Admin` : t`Member`}</Badge>
+      <RowMenu label={t`Options for ${name}`}>
+        <BrowserMenuItem onSelect={() => void copyId()}>{t`Copy member ID`}</BrowserMenuItem>
+        {members.isAdmin && !isOwn && (
+          <>
+            <BrowserMenuItem
+              onSelect={() => void members.changeRole(id, isAdmin ? "member" : "admin")}
+            >
+              {isAdmin ? t`Demote to member` : t`Promote to admin`}
+            </BrowserMenuItem>
+            <BrowserMenuItem danger onSelect={() => onRemove(member)}>
+              {t`Remove member`}
+            </BrowserMenuItem>
+          </>
+        )}
+      </RowMenu>
+    </SettingRow>
+  );
+});
+
+function RowMenu({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <BrowserDropdownMenu align="end" width={190}>
+      <BrowserDropdownMenuTrigger>
+        <IconButton $variant="plain" aria-label={label}>
+          <DotsThreeIcon size={18} weight="bold" />
+        </IconButton>
+      </BrowserDropdownMenuTrigger>
+      <BrowserDropdownMenuContent>{children}</BrowserDropdownMenuContent>
+    </BrowserDropdownMenu>
+  );
+}

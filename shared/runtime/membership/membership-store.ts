@@ -1,0 +1,48 @@
+import { compareStructural, reaction } from "mobx";
+import { readJsonResponse } from "../api/responses.ts";
+import type { AppRuntime } from "../app-runtime.ts";
+import { Disposers } from "../disposers.ts";
+import { whenIdle } from "../page/when-idle.ts";
+import type { RuntimeModule } from "../runtime-module.ts";
+import type { SpaceMembers } from "./space-members.ts";
+
+/** Lets the user into the spaces that have invited them, and holds the members of the open one (`membersOf`). */
+export class MembershipStore implements RuntimeModule {
+  members: SpaceMembers | null = null;
+  private readonly disposers = new Disposers();
+  private cancel = () => {};
+
+  constructor(private readonly runtime: AppRuntime) {}
+
+  init() {
+    const { session, space } = this.runtime;
+    const accept = () => void this.acceptPendingInvitations().catch(() => {});
+    this.disposers.add(
+      reaction(
+        () => [session.user?.id, space.membershipState === "empty"],
+        ([userId, hasNoSpace]) => {
+          this.cancel();
+          // Who has no space is asked to make one, and would rather enter the one that waits.
+          if (userId && hasNoSpace) accept();
+          else if (userId) this.cancel = whenIdle(accept);
+        },
+        { fireImmediately: true, equals: compareStructural },
+      ),
+      () => this.cancel(),
+    );
+  }
+
+  close() {
+    this.disposers.dispose();
+    this.members?.close();
+    this.members = null;
+  }
+
+  /** Answers the spaces. Their rows come by sync. */
+  async acceptPendingInvitations(): Promise<string[]> {
+    const { api, auth } = this.runtime;
+    if (!(await auth.initTokenResult()).ok) return [];
+    const answer = api.rpc.post("/invitations/accept");
+    return (await readJsonResponse<{ accepted?: string[] }>(answer)).accepted ?? [];
+  }
+}

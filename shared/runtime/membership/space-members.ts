@@ -1,0 +1,129 @@
+import { t } from "@lingui/core/macro";
+import { action, computed, observable, runInAction } from "mobx";
+import { selectMembers, selectPendingInvitations } from "../../sync/queries/members.ts";
+import type { MemberRole } from "../../types/member.ts";
+import { failureText } from "../api/failure-text.ts";
+import { expectOkResponse } from "../api/responses.ts";
+import type { RouteClient } from "../api/route-client.ts";
+import type { AppRuntime } from "../app-runtime.ts";
+import { SpaceRows } from "../sync/space-rows.ts";
+
+/** A row of `user_space_memberships`. */
+export type Membership = { id: string; user_id: string; role: MemberRole };
+
+/** A row of `space_invitations`. */
+export type Invitation = { id: string; email: string; role: MemberRole };
+
+/** Who belongs to the open space and who is invited, and what its admins change of that. */
+export class SpaceMembers {
+  @observable accessor inviting = false;
+  /** Why the last invitation has failed. */
+  @observable accessor error: string | null = null;
+  private readonly memberRows: SpaceRows<Membership>;
+  private readonly invitationRows: SpaceRows<Invitation>;
+
+  constructor(private readonly runtime: AppRuntime) {
+    this.memberRows = new SpaceRows(runtime, selectMembers);
+    this.invitationRows = new SpaceRows(runtime, selectPendingInvitations);
+  }
+
+  close() {
+    this.memberRows.close();
+    this.invitationRows.close();
+  }
+
+  get members(): readonly Membership[] {
+    return this.memberRows.rows;
+  }
+
+  get invitations(): readonly Invitation[] {
+    return this.invitationRows.rows;
+  }
+
+  @computed get currentMembership(): Membership | null {
+    const userId = this.runtime.session.user?.id;
+    return this.members.find(({ user_id }) => user_id === userId) ?? null;
+  }
+
+  @computed get isAdmin(): boolean {
+    return this.currentMembership?.role === "admin";
+  }
+
+  @action clearError() {
+    this.error = null;
+  }
+
+  /** Answers whether it worked; if not, `error` says why. */
+  async invite(email: string, role: MemberRole = "member"): Promise<boolean> {
+    const { api, space } = this.runtime;
+    const param = { spaceId: space.currentSpaceId ?? "" };
+    if (!param.spaceId) return false;
+    runInAction(() => {
+      this.inviting = true;
+      this.error = null;
+    });
+    let error: string | null = null;
+    try {
+      await expectOkResponse(
+        api.rpc.post("/spaces/:spaceId/invitations", { param, json: { email, role } }),
+      );
+    } catch (thrown) {
+      error = failureText(thrown);
+    }
+    runInAction(() => {
+      this.inviting = false;
+      this.error = error;
+    });
+    return error === null;
+  }
+
+  revokeInvitation(id: string): Promise<boolean> {
+    return this.change(id, (rpc, param) =>
+      rpc.delete("/spaces/:spaceId/invitations/:id", { param }),
+    );
+  }
+
+  changeRole(id: string, role: MemberRole): Promise<boolean> {
+    return this.change(id, (rpc, param) =>
+      rpc.patch("/spaces/:spaceId/members/:id", { param, json: { role } }),
+    );
+  }
+
+  removeMember(id: string): Promise<boolean> {
+    return this.change(id, (rpc, param) => rpc.delete("/spaces/:spaceId/members/:id", { param }));
+  }
+
+  /** Answers whether it worked; if not, a toast tells why. The lists change with the rows. */
+  private async change(
+    id: string,
+    send: (rpc: RouteClient, param: { spaceId: string; id: string }) => Promise<Response>,
+  ): Promise<boolean> {
+    const { api, space, toast } = this.runtime;
+    const spaceId = space.currentSpaceId;
+    if (!spaceId) return false;
+    try {
+      await expectOkResponse(send(api.rpc, { spaceId, id }));
+      return true;
+    } catch (error) {
+      toast.error(failureText(error));
+      return false;
+    }
+  }
+}
+
+/** Makes them with the first view that shows them. */
+export function membersOf(runtime: AppRuntime): SpaceMembers {
+  runtime.membership.members ??= new SpaceMembers(runtime);
+  return runtime.membership.members;
+}
+
+/** Others are known by their ids alone. */
+export function memberDisplayName({ user_id: id }: Membership, user: User | null): string {
+  if (id === user?.id) return user.email || t`You`;
+  return `${id.slice(0, 8)}…${id.slice(-4)}`;
+}
+
+interface User {
+  id: string;
+  email?: string;
+}

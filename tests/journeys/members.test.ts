@@ -1,0 +1,49 @@
+import type { Page } from "playwright-core";
+import { ask } from "#platform/service/test-requests.ts";
+import { journey } from "./journey.ts";
+import { signIn } from "./sign-in.ts";
+
+async function openMembers(page: Page) {
+  await page.goto("/ref/settings/members");
+  return page.getByRole("region", { name: "Members" });
+}
+
+journey(
+  "an admin invites a colleague, makes them an admin and sends them away",
+  async ({ page, otherPage, expect }) => {
+    const { email, url } = await signIn(page);
+    const members = await openMembers(page);
+    const choose = async (row: string | RegExp, entry: string) => {
+      await members.getByRole("button", { name: row }).last().click();
+      await page.getByRole("menuitem", { name: entry }).click();
+    };
+    await members.getByRole("button", { name: "Invite member" }).click();
+    const address = page.getByRole("textbox", { name: "Email" });
+    const colleague = `${crypto.randomUUID().slice(0, 13)}@test.example`;
+    const answers = [
+      ["nobody", "Enter a valid email address"],
+      [email, "This person is a member of the space already."],
+      [colleague, "Invited as member"],
+    ] as const;
+    for (const [typed, answer] of answers) {
+      await address.fill(typed);
+      await address.press("Enter");
+      await page.getByText(answer).waitFor();
+    }
+
+    const { spaceId, sessionToken } = await signIn(otherPage, { email: colleague });
+    const others = await openMembers(otherPage);
+    for (const list of [members, others]) await list.getByText("Members (2)").waitFor();
+    const inviteButton = others.getByRole("button", { name: "Invite member" });
+    expect(await inviteButton.count()).toBe(0);
+    await choose(/^Options for .*…/, "Promote to admin");
+    await inviteButton.waitFor();
+
+    await choose(/^Options for .*…/, "Remove member");
+    await page.getByRole("button", { name: "Remove", exact: true }).click();
+    await members.getByText("Members (1)").waitFor();
+    await otherPage.getByText("How did you hear about").waitFor();
+    const { token } = (await ask(url, "GET /auth/token", null, sessionToken)).body;
+    expect((await ask(url, `GET /spaces/${spaceId}/fs/trash`, null, token)).status).toBe(404);
+  },
+);
