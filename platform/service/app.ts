@@ -1,6 +1,8 @@
 import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";
 import { type Handler, Hono } from "hono";
+import { limitApiKeys } from "./api-keys/api-key-access.ts";
+import { apiKeyRoutes } from "./api-keys/api-key-routes.ts";
 import { appRoutes, appStartRoute } from "./apps/app-routes.ts";
 import { previewHostApp, previewHostName } from "./apps/preview-host.ts";
 import { appHost } from "./apps/releases/app-host.ts";
@@ -161,6 +163,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   });
   app.use(refuseForeignFrames);
   app.use(allowPageOrigins(settings.pageOrigins));
+  app.use(limitApiKeys(parts));
   app.use(limitBodies(tokens, settings));
   app.use("/chat/*", watchRefusals(tokens, chat.admission));
   app.use(withFaults(faults));
@@ -196,6 +199,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   app.route("/spaces", rpcRoute(parts));
   app.route("/spaces", browserRoutes(parts, proxies));
   app.route("/spaces", secretRoutes(parts));
+  app.route("/api-keys", apiKeyRoutes(parts));
   app.route("/extension-pair", pairingPage(parts));
   app.route("/install", installRoutes(parts));
   app.route("/messaging", messagingRoutes(parts));

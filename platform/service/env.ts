@@ -9,5 +9,7 @@ export interface ServiceEnv {
     identity: string;
     /** When the token ends by which they ask. */
     tokenExpiresAt: number;
+    /** The space whose files an API key opens, for a request that comes with one. It has no identity. */
+    spaceOfKey?: string;
   };
 }

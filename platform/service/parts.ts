@@ -1,4 +1,5 @@
 import type { PlayedAnswers } from "#shared/device/played-answers.ts";
+import { ApiKeys } from "./api-keys/api-keys.ts";
 import { AppConfigs } from "./apps/app-configs.ts";
 import { AppPreviews } from "./apps/app-previews.ts";
 import { AppRepositories } from "./apps/app-repositories.ts";
@@ -75,6 +76,7 @@ export interface ServiceBasis {
 
 /** What the concerns of a service share. The routes of each are a function of it. */
 export interface ServiceParts extends ServiceBasis {
+  apiKeys: ApiKeys;
   appCatalog: AppCatalog;
   appConfigs: AppConfigs;
   appDomains: AppDomains;
@@ -199,6 +201,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   });
   return {
     ...basis,
+    apiKeys: new ApiKeys({ clock, database, rows, spaces, vault }),
     appCatalog: new AppCatalog({ database, rows }),
     appConfigs,
     appDomains: new AppDomains({ ...basis, rows }),

@@ -284,4 +284,11 @@ export const schemaSteps: Record<string, string> = {
 
   // Why the sender of a message may not reach computers. A turn begins later than it is asked for.
   turn_obstacles: "ALTER TABLE turns ADD COLUMN obstacle TEXT",
+
+  // By which an API key is found. The keys themselves lie among the values of secrets.
+  api_key_hashes: `
+    CREATE TABLE api_key_hashes (
+      key_hash TEXT PRIMARY KEY,
+      key_id TEXT NOT NULL UNIQUE
+    ) STRICT, WITHOUT ROWID;`,
 };

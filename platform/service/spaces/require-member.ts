@@ -14,6 +14,8 @@ export function requireMember(
   refusal = "There is no such space.",
 ): MiddlewareHandler<ServiceEnv> {
   return async (c, next) => {
+    const { spaceOfKey } = c.var;
+    if (spaceOfKey && spaceOfKey === c.req.param("spaceId")) return next();
     await identify(c, tokens, tokenOf(c));
     if (!spaces.hasMember(c.req.param("spaceId") ?? "", c.get("identity"))) {
       throw new Refusal(404, refusal);

@@ -205,6 +205,11 @@ const mockScripts = new Map<string, MockScript>(
       writer.say("The vault has something to show now.", "text", 0),
     ],
 
+    keys: (writer, [count = 2]) => [
+      arrange((around) => around.addApiKeys(Math.min(count, maxApiKeys))),
+      writer.say("The space has API keys now.", "text", 0),
+    ],
+
     history: (writer, [turns = 10], { words, samplesUrl }) => [
       writer.say("Writing the history.", "text", 0),
       {

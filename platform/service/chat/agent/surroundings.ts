@@ -179,6 +179,11 @@ export class Surroundings {
     addSampleSecrets(this.parts.service, this.message.spaceId, apiKeys);
   }
 
+  addApiKeys(count: number): void {
+    const { spaceId, userId } = this.message;
+    this.parts.service.apiKeys.addSamples(spaceId, userId, count);
+  }
+
   expireChanges(): void {
     this.parts.changes.expire(this.message.threadId);
   }
