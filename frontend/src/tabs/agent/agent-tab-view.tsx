@@ -84,7 +84,10 @@ const AgentProfile = observer(function AgentProfile({ page, tabId }: AgentProfil
   const { panes } = runtime;
 
   useTabKeyboard(tabId, panes.isTabShown(tabId) && panes.isActivePaneTab(tabId), () => {
-    if (!content.current?.contains(document.activeElement)) content.current?.focus();
+    const focused = document.activeElement;
+    // A dialog may have opened together with the page.
+    if (focused?.closest("[role=dialog]") || content.current?.contains(focused)) return;
+    content.current?.focus();
   });
 
   useEffect(() => {
