@@ -28,10 +28,11 @@ export class ProductionRows {
     return this.parts.rows.read("app_runtimes", rowId(itemId, component));
   }
 
-  /** These parts are live from now on, and no others. */
+  /** These parts are live from now on, and no others. A paused app stays so until somebody resumes it. */
   replace(itemId: string, parts: LivePart[], release: { commit: string; attempt: number }): void {
     const { clock, rows } = this.parts;
     const now = clock.now();
+    const isPaused = this.isPaused(itemId);
     const known = new Set(this.ofApp(itemId).map(({ id }) => String(id)));
     for (const { component, state } of parts) {
       const id = rowId(itemId, component);
@@ -46,8 +47,8 @@ export class ProductionRows {
         fly_app_name: releaseHostName(itemId),
         commit_hash: release.commit,
         attempt_started_at: release.attempt,
-        desired_state: "running",
-        observed_state: state,
+        desired_state: isPaused ? "stopped" : "running",
+        observed_state: isPaused ? "stopped" : state,
         observed_at: now,
         error_detail: null,
         updated_at: now,

@@ -164,6 +164,8 @@ test(
     const reachable = async () => (await ask("GET /apps/:app/check-deploy")).body.reachable;
     await act("pause");
     expect(await visit("shop.localhost")).toMatchObject({ status: 503 });
+    await publish();
+    expect(await visit("shop.localhost")).toMatchObject({ status: 503 });
     expect(await reachable()).toBe(false);
     await act("resume");
     expect(await reachable()).toBe(true);
