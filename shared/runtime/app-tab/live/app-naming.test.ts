@@ -19,8 +19,9 @@ function openSharedApp() {
 }
 
 function typeSlug(naming: ReturnType<typeof openSharedApp>["naming"], text: string) {
-  naming.slug.type("");
-  for (const letter of text) naming.slug.type(naming.slug.input + letter);
+  const type = (value: string) => naming.dispatchShare({ type: "set-slug", value });
+  type("");
+  for (const letter of text) type(naming.slug.input + letter);
 }
 
 test("an address is typed letter by letter, and stands until the row has another", async () => {
@@ -62,6 +63,21 @@ test("an own domain is shared once it is live", () => {
   });
   naming.copyLink();
   expect(copy).toHaveBeenCalledWith("http://shop.localhost:4000");
+});
+
+test("the panel begins with the address that there is, and leaves what was typed for another one", () => {
+  const { naming } = openSharedApp();
+  naming.slug.type("shop");
+  for (const value of ["store", "market"]) {
+    naming.requestShare();
+    expect(naming.shareOverlay).toMatchObject({ urlAction: "copy", urlValue: "ideas" });
+    naming.dispatchShare({ type: "save-slug" });
+    expect(naming.slug.input).not.toBe("ideas");
+    naming.dispatchShare({ type: "set-slug", value });
+    expect(naming.shareOverlay).toMatchObject({ urlAction: "save", urlValue: value });
+    naming.closeShare();
+    expect(naming.slug.input).toBe(value);
+  }
 });
 
 test("what was typed is still there when the app is opened again, until it is saved", async () => {

@@ -18,6 +18,8 @@ import { TypedText } from "./typed-text.ts";
 export class AppNaming {
   /** The panel is open. */
   @observable accessor isSharing = false;
+  /** The panel begins with the address that there is, whatever has been typed for another one. */
+  @observable private accessor isAddressEdited = false;
   readonly name: EditedText;
   /** Empty until the app is published. */
   readonly slug: EditedText;
@@ -52,7 +54,7 @@ export class AppNaming {
   @computed get shareOverlay(): AppShareProps | null {
     const { domain, live } = this.app;
     const { activeHostname, activeUrl } = domain;
-    const { slug } = this;
+    const { isAddressEdited, slug } = this;
     if (!live.url || !this.hasAddress) return null;
     const [urlPrefix = "", urlSuffix = ""] =
       activeHostname && activeUrl ? activeUrl.split(activeHostname) : this.urlParts;
@@ -69,18 +71,18 @@ export class AppNaming {
       publicAccessSaving: live.isSavingAccess,
       urlLabel: t`App URL`,
       urlPrefix,
-      urlValue: activeHostname ?? slug.input,
+      urlValue: activeHostname ?? (isAddressEdited ? slug.input : slug.value),
       urlSuffix,
       urlEditable: !activeHostname && !slug.isSaving,
       urlAction,
       urlActionLabel: { copy: t`Copy link`, save: t`Save`, saving: t`Saving…` }[urlAction],
-      slugError: slug.error,
+      slugError: isAddressEdited ? slug.error : null,
     };
   }
 
   @action requestShare() {
     if (!this.shareOverlay) return;
-    this.slug.reset();
+    this.isAddressEdited = false;
     this.isSharing = true;
   }
 
@@ -88,14 +90,15 @@ export class AppNaming {
     this.isSharing = false;
   }
 
-  dispatchShare(request: AppShareAction) {
+  @action dispatchShare(request: AppShareAction) {
     switch (request.type) {
       case "set-public":
         return void this.app.live.setPublic(request.value);
       case "set-slug":
+        this.isAddressEdited = true;
         return this.slug.type(request.value);
       case "save-slug":
-        return void this.slug.save();
+        return void (this.isAddressEdited && this.slug.save());
       case "copy-link":
         return this.copyLink();
     }
@@ -110,7 +113,7 @@ export class AppNaming {
   private get urlAction(): AppShareProps["urlAction"] {
     if (this.app.domain.activeHostname) return "copy";
     if (this.slug.isSaving) return "saving";
-    return this.slug.canSave ? "save" : "copy";
+    return this.isAddressEdited && this.slug.canSave ? "save" : "copy";
   }
 
   private urlOf(slug: string): string {
