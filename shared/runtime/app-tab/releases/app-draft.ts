@@ -125,8 +125,11 @@ export class AppDraft {
       await new GitApi(runtime.api.rpc).gitCommitAndPush(spaceId, appId, message);
       await untilNews(() => data.commitHash !== commitHash);
     } catch (error) {
+      const text = failureText(error);
+      // The toolbar often has no room for it.
+      runtime.toast.error(text);
       runInAction(() => {
-        this.saveFailure = { text: failureText(error), commitHash };
+        this.saveFailure = { text, commitHash };
       });
     }
     runInAction(() => {
