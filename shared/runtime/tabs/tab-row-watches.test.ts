@@ -1,17 +1,13 @@
 import { observable, runInAction } from "mobx";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { SqlRow } from "../../sync/engine.ts";
 import { fileConfig, startPanes } from "../panes/testing.ts";
 import type { SyncWatchOptions } from "../sync/sync-watch-options.ts";
 
 const row = { id: "c", deleted_at: null };
 
-test.each<[string, SqlRow[][], string[]]>([
-  ["never had a row stays", [[]], ["a.md"]],
-  ["has a row stays", [[], [row]], ["a.md"]],
-  ["is marked as deleted closes", [[{ ...row, deleted_at: 1 }]], []],
-  ["has lost its row closes", [[row], []], []],
-])("a file's tab and pin, whose container %s", async (_, answers, expected) => {
+/** The answers are the rows that the service has in turn of what the tabs name. */
+function startAnswering() {
   const state = observable({ local: "loading", remote: "ready", dispose() {} });
   let onRows: SyncWatchOptions["onRows"];
   const watch = (definitionId: string, options: SyncWatchOptions) => {
@@ -19,19 +15,45 @@ test.each<[string, SqlRow[][], string[]]>([
     onRows = options.onRows;
     return state;
   };
-  const { tabs, titles } = startPanes(undefined, {
+  const toast = { error: vi.fn() };
+  const started = startPanes(undefined, {
     sync: { watch: watch as never },
     syncStatus: { hasSynced: true },
     db: { getAll: async () => [], watchRows: () => () => {} },
+    toast,
   });
-  tabs.pinTab(tabs.openTab(fileConfig("a.md")).id);
-  for (const rows of answers) {
+  const answer = async (rows: SqlRow[]) => {
     runInAction(() => (state.local = rows.length > 0 ? "ready" : "empty"));
     onRows?.(rows);
     await new Promise((resolve) => setImmediate(resolve));
-  }
+  };
+  return { ...started, answer, toast };
+}
+
+test.each<[string, SqlRow[][], string[]]>([
+  ["never had a row stays", [[]], ["a.md"]],
+  ["has a row stays", [[], [row]], ["a.md"]],
+  ["is marked as deleted closes", [[{ ...row, deleted_at: 1 }]], []],
+  ["has lost its row closes", [[row], []], []],
+])("a file's tab and pin, whose container %s", async (_, answers, expected) => {
+  const { answer, tabs, titles } = startAnswering();
+  tabs.pinTab(tabs.openTab(fileConfig("a.md")).id);
+  for (const rows of answers) await answer(rows);
   expect(titles()).toEqual(expected);
   expect(tabs.pinnedItems.map(({ title }) => title)).toEqual(expected);
+});
+
+test.each([
+  ["that never came", [[]], 1],
+  ["that has just been deleted", [[row], []], 0],
+])("the tab of an app %s closes", async (_, answers, messages) => {
+  const { answer, panes, titles, toast } = startAnswering();
+  panes.navigation.openResource({
+    config: { type: "app", appId: "c", appName: "Shop", spaceId: "a" },
+  });
+  for (const rows of answers) await answer(rows);
+  expect(titles()).toEqual([]);
+  expect(toast.error).toHaveBeenCalledTimes(messages);
 });
 
 test("an app's tab and pin take the name of its row", () => {

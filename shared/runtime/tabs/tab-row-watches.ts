@@ -77,30 +77,48 @@ export class TabRowWatches {
     const { db, space, syncStatus } = this.runtime;
     const { table, id } = target;
     let isStopped = false;
-    // Threads are deleted for good. A container may never have had a row, as the default one has not.
-    let isRowExpected = table === "threads";
+    let hadRow = false;
     const watch = watchRowById(this.runtime, table, id, {
       scope: () => (space.currentSpaceId ? { type: "space", id: space.currentSpaceId } : null),
       protectWhile: () => true,
       onRows: ([row]) => {
         if (!row) return;
-        isRowExpected = true;
+        hadRow = true;
         this.applyRow(target, row);
       },
     });
     const isMissing = () =>
       watch.local === "empty" && watch.remote === "ready" && syncStatus.hasSynced;
     const stopChecking = reaction(isMissing, async () => {
-      if (!isRowExpected || !isMissing()) return;
+      if (!(hadRow || this.mustHaveRow(id)) || !isMissing()) return;
       // A live query tells of a row a moment after the service has said that all is there.
       const rows = await db.getAll(...(selectRow[table](id) as Statement)).catch(() => null);
-      if (rows?.length === 0 && isMissing() && !isStopped) this.applyRow(target, undefined);
+      if (rows?.length !== 0 || !isMissing() || isStopped) return;
+      if (!hadRow) this.tellMissingApp(id);
+      this.applyRow(target, undefined);
     });
     return () => {
       isStopped = true;
       stopChecking();
       watch.dispose();
     };
+  }
+
+  /** Threads and apps are deleted for good. A file's container may never have had a row, as the default one has not. */
+  private mustHaveRow(id: string): boolean {
+    const { pinnedItems, tabs } = this.store;
+    return [...tabs, ...pinnedItems].some(
+      ({ config }) => config.type !== "file" && tabRowTarget(config)?.id === id,
+    );
+  }
+
+  /** Whoever has followed a link to it would else see nothing happen. */
+  private tellMissingApp(appId: string) {
+    const { panes, toast } = this.runtime;
+    const tab = this.store.tabs.find(
+      ({ config }) => config.type === "app" && config.appId === appId,
+    );
+    if (tab && panes.isTabShown(tab.id)) toast.error(t`This app was not found.`);
   }
 
   private applyRow({ table, id }: TabRowTarget, row: SqlRow | undefined) {
