@@ -9,7 +9,7 @@ import { Button, PrimaryButton } from "../../components/button/button.tsx";
 import { FieldError } from "../../components/form/field-parts.tsx";
 import { AgentProfileForm } from "../../components/forms/agent-profile-form.tsx";
 import { InfoRow } from "../../components/page/info.tsx";
-import { spacing } from "../../components/tokens/sizes.ts";
+import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { runtime } from "../../runtime.ts";
 import { useTabKeyboard } from "../use-tab-keyboard.ts";
 import { AccessCard } from "./access-card.tsx";
@@ -45,6 +45,7 @@ const Content = styled.div`
 const Notice = styled.p`
   margin: auto;
   color: var(--text-muted);
+  font-size: ${fontSizes.body}px;
 `;
 
 const FormCard = styled(RowCard)`
