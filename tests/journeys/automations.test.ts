@@ -60,8 +60,14 @@ journey("clicks on the agent's automation and its run lead there", async ({ page
   await waitForSavedReply(page);
   await openActivity(page);
   await transcript(page).getByText("Create automation Morning check").click();
-  await button(page, "Save").waitFor();
+  await field(page, "Name").fill("Evening check");
+  // A press beside the dialog asks first, and leaves the keyboard in it.
+  await page.mouse.click(5, 300);
+  await button(page, "Keep editing").click();
+  await page.keyboard.press("Tab");
+  await page.getByRole("dialog").locator(":focus").waitFor();
   await button(page, "Close").click();
+  await button(page, "Discard").click();
   await transcript(page).getByText("Ran Morning check").click();
   await transcript(page).getByText("Is there anything new in these notes?").waitFor(patiently);
 });

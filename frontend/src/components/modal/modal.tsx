@@ -184,13 +184,19 @@ export function Modal({
     if (!isOnScrim || pressedBesideFloating.current) event.preventDefault();
   };
 
+  const close = () => {
+    onClose();
+    // The press beside it has taken the keyboard, and the owner may only ask whether to close.
+    if (focusOnOpen && isFocusNowhere()) panel.current?.focus({ preventScroll: true });
+  };
+
   const stage = stageHeight === undefined ? undefined : `min(${stageHeight}px, 100vh - 96px)`;
   // The window may get smaller than it was.
   const pinned = pinnedTop === null ? undefined : `min(${pinnedTop}px, 50vh)`;
   const fixedTop = pinned ?? (stage && placement === "center" && `(100vh - ${stage}) / 2`);
 
   return (
-    <Dialog.Root open onOpenChange={onClose}>
+    <Dialog.Root open onOpenChange={close}>
       <Dialog.Portal container={container}>
         <div>
           <Scrim
