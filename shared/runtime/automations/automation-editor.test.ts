@@ -88,6 +88,11 @@ test("an edit keeps what the form does not show, and the time zone of an unchang
     editor.setName("Renamed");
     editor.schedule.openDraft();
     editor.schedule.commitDraft();
+    expect(editor.timezone).toBe("Pacific/Apia");
+    // The fields for a single run show the time of this device.
+    editor.setScheduleKind("once");
+    expect(editor.timezone).toBe(deviceZone);
+    editor.setScheduleKind("cron");
   });
   expect(row()).toMatchObject({ name: "Renamed", schedule: "0 9 * * 1-5" });
   expect([row()?.schedule_timezone, config()]).toEqual(["Pacific/Apia", stored]);

@@ -2,11 +2,13 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import type { AutomationEditor } from "#shared/runtime/automations/automation-editor.ts";
+import type { ComposerInput } from "#shared/runtime/composer/composer-input.ts";
 import type { FileContent } from "#shared/runtime/files/file-content.ts";
 import { contentOfPendingFile } from "#shared/runtime/files/pending-file-content.ts";
 import { FieldCaption, FieldError, FieldGroup } from "../../components/form/field-parts.tsx";
 import { onDemand } from "../../components/on-demand.tsx";
 import { VoiceInputButton } from "../../composer/actions/voice-input-button.tsx";
+import { addComposerFiles } from "../../composer/attachments/add-composer-files.ts";
 import { ChatInput } from "../../composer/chat-input.tsx";
 import { runtime } from "../../runtime.ts";
 
@@ -22,6 +24,11 @@ interface PromptFieldProps {
 export function PromptField({ editor: { prompt }, onSubmit }: PromptFieldProps) {
   const [previewed, setPreviewed] = useState<FileContent | null>(null);
   useEffect(() => () => previewed?.dispose(), [previewed]);
+  // They are uploaded by the editor, and what is wrong with them stands below the field.
+  const addFiles = (files: File[]) => {
+    prompt.setError(null);
+    void addComposerFiles(prompt, files);
+  };
   return (
     <FieldGroup>
       <FieldCaption>{t`Prompt`}</FieldCaption>
@@ -31,6 +38,7 @@ export function PromptField({ editor: { prompt }, onSubmit }: PromptFieldProps) 
         placeholder={t`What should Tovane do on this schedule?`}
         showNotificationPriority
         onSubmit={onSubmit}
+        onFilesSelected={addFiles}
         onFileClick={(file) => setPreviewed(contentOfPendingFile(runtime, file))}
         actions={<VoiceInputButton ownerId="automation-prompt" input={prompt} />}
       />
@@ -40,10 +48,6 @@ export function PromptField({ editor: { prompt }, onSubmit }: PromptFieldProps) 
   );
 }
 
-const PromptError = observer(function PromptError({
-  prompt,
-}: {
-  prompt: AutomationEditor["prompt"];
-}) {
+const PromptError = observer(function PromptError({ prompt }: { prompt: ComposerInput }) {
   return prompt.error && <FieldError role="alert">{prompt.error}</FieldError>;
 });
