@@ -3,6 +3,7 @@ import type { AccountsStore } from "./accounts/accounts-store.ts";
 import { WebAccounts } from "./accounts/web-accounts.ts";
 import { AgentsStore } from "./agents/agents-store.ts";
 import { ApiClient } from "./api/api-client.ts";
+import type { ApiKeysStore } from "./api-keys/api-keys-store.ts";
 import type { AppRuntime } from "./app-runtime.ts";
 import { AppsStore } from "./apps/apps-store.ts";
 import { AudioStore } from "./audio/audio-store.ts";
@@ -111,7 +112,7 @@ export const storeFactories = {
   incognito: (runtime) => new IncognitoPreference(runtime),
   computerSettings: (runtime) => new ComputerSettingsStore(runtime),
   liveSession: (runtime) => new LiveSessionStore(runtime),
-  apiKeys: () => new EmptyModule(),
+  apiKeys: () => new StorePlace<ApiKeysStore>(),
   apps: (runtime) => new AppsStore(runtime),
   security: () => new EmptyModule(),
   vault: () => new StorePlace<VaultStore>(),

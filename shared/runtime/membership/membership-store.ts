@@ -3,18 +3,19 @@ import { readJsonResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { Disposers } from "../disposers.ts";
 import { whenIdle } from "../page/when-idle.ts";
-import type { RuntimeModule } from "../runtime-module.ts";
+import { StorePlace } from "../store-place.ts";
 import type { SpaceMembers } from "./space-members.ts";
 
 /** Lets the user into the spaces that have invited them, and holds the members of the open one (`membersOf`). */
-export class MembershipStore implements RuntimeModule {
-  members: SpaceMembers | null = null;
+export class MembershipStore extends StorePlace<SpaceMembers> {
   private readonly disposers = new Disposers();
   private cancel = () => {};
 
-  constructor(private readonly runtime: AppRuntime) {}
+  constructor(private readonly runtime: AppRuntime) {
+    super();
+  }
 
-  init() {
+  override init() {
     const { session, space } = this.runtime;
     const accept = () => void this.acceptPendingInvitations().catch(() => {});
     this.disposers.add(
@@ -32,10 +33,9 @@ export class MembershipStore implements RuntimeModule {
     );
   }
 
-  close() {
+  override close() {
     this.disposers.dispose();
-    this.members?.close();
-    this.members = null;
+    super.close();
   }
 
   /** Answers the spaces. Their rows come by sync. */

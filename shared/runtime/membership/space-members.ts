@@ -113,8 +113,8 @@ export class SpaceMembers {
 
 /** Makes them with the first view that shows them. */
 export function membersOf(runtime: AppRuntime): SpaceMembers {
-  runtime.membership.members ??= new SpaceMembers(runtime);
-  return runtime.membership.members;
+  runtime.membership.store ??= new SpaceMembers(runtime);
+  return runtime.membership.store;
 }
 
 /** Others are known by their ids alone. */

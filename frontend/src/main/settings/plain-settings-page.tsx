@@ -30,6 +30,9 @@ const sections: Record<string, ComponentType> = {
     const panel = await runtime.computerSettings.openPanel();
     return () => <ComputersSection panel={panel} />;
   }),
+  "api-keys": onDemand(
+    async () => (await import("./api-keys/api-keys-section.tsx")).ApiKeysSection,
+  ),
 };
 
 const Sections = styled.div`

@@ -1,8 +1,7 @@
 import { t } from "@lingui/core/macro";
-import { DotsThreeIcon } from "@phosphor-icons/react/DotsThree";
 import { EnvelopeSimpleIcon } from "@phosphor-icons/react/EnvelopeSimple";
 import { observer } from "mobx-react-lite";
-import { type ReactNode, useState } from "react";
+import { useState } from "react";
 import styled from "styled-components";
 import {
   type Invitation,
@@ -12,18 +11,13 @@ import {
 } from "#shared/runtime/membership/space-members.ts";
 import { LetterTile } from "../../../components/avatar/letter-tile.tsx";
 import { Button } from "../../../components/button/button.tsx";
-import { IconButton } from "../../../components/button/icon-button.tsx";
-import {
-  BrowserDropdownMenu,
-  BrowserDropdownMenuContent,
-  BrowserDropdownMenuTrigger,
-} from "../../../components/menu/browser-dropdown-menu.tsx";
 import { BrowserMenuItem } from "../../../components/menu/menu-elements.tsx";
 import { ConfirmPrompt } from "../../../components/overlay/confirm-prompt.tsx";
-import { Card, CardIcon } from "../../../components/page/card.ts";
+import { Card } from "../../../components/page/card.ts";
 import { ListRowSubtitle, ListRowText, ListRowTitle } from "../../../components/page/list-row.tsx";
 import { spacing } from "../../../components/tokens/sizes.ts";
 import { runtime } from "../../../runtime.ts";
+import { RowIcon, RowMenu } from "../row-parts.tsx";
 import { GroupTitle, Section, SettingRow } from "../section.tsx";
 import { InvitePrompt } from "./invite-prompt.tsx";
 
@@ -32,10 +26,6 @@ const Group = styled.div`
   & + & {
     margin-top: ${spacing.md}px;
   }
-`;
-
-const Letter = styled(CardIcon)`
-  margin: 0;
 `;
 
 const Badge = styled.span`
@@ -112,15 +102,15 @@ const InvitationRow = observer(function InvitationRow({ invitation }: { invitati
   const { id, email, role } = invitation;
   return (
     <SettingRow>
-      <Letter>
+      <RowIcon>
         <EnvelopeSimpleIcon size={16} />
-      </Letter>
+      </RowIcon>
       <ListRowText>
         <ListRowTitle>{email}</ListRowTitle>
         <ListRowSubtitle>{t`Invited as ${role}`}</ListRowSubtitle>
       </ListRowText>
       {members.isAdmin && (
-        <RowMenu label={t`Options for ${email}`}>
+        <RowMenu name={email}>
           <BrowserMenuItem danger onSelect={() => void members.revokeInvitation(id)}>
             {t`Revoke invitation`}
           </BrowserMenuItem>
@@ -155,7 +145,7 @@ const MemberRow = observer(function MemberRow({ member, onRemove }: MemberRowPro
         {isOwn && <ListRowSubtitle>{t`You`}</ListRowSubtitle>}
       </ListRowText>
       <Badge data-admin={isAdmin || undefined}>{isAdmin ? t`Admin` : t`Member`}</Badge>
-      <RowMenu label={t`Options for ${name}`}>
+      <RowMenu name={name}>
         <BrowserMenuItem onSelect={() => void copyId()}>{t`Copy member ID`}</BrowserMenuItem>
         {members.isAdmin && !isOwn && (
           <>
@@ -173,16 +163,3 @@ const MemberRow = observer(function MemberRow({ member, onRemove }: MemberRowPro
     </SettingRow>
   );
 });
-
-function RowMenu({ label, children }: { label: string; children: ReactNode }) {
-  return (
-    <BrowserDropdownMenu align="end" width={190}>
-      <BrowserDropdownMenuTrigger>
-        <IconButton $variant="plain" aria-label={label}>
-          <DotsThreeIcon size={18} weight="bold" />
-        </IconButton>
-      </BrowserDropdownMenuTrigger>
-      <BrowserDropdownMenuContent>{children}</BrowserDropdownMenuContent>
-    </BrowserDropdownMenu>
-  );
-}

@@ -1,0 +1,283 @@
+import { t } from "@lingui/core/macro";
+import {
+  action,
+  compareStructural,
+  computed,
+  observable,
+  observableRef,
+  reaction,
+  runInAction,
+} from "mobx";
+import { selectApiKeys } from "../../sync/queries/vault.ts";
+import { failureText } from "../api/failure-text.ts";
+import { expectOkResponse, readJsonResponse } from "../api/responses.ts";
+import { sendUntilAnswered } from "../api/send-until-answered.ts";
+import type { AppRuntime } from "../app-runtime.ts";
+import { Disposers } from "../disposers.ts";
+import { ExpectedRows } from "../vault/expected-rows.ts";
+
+/** A row of `api_keys`. */
+export type ApiKey = {
+  id: string;
+  name: string;
+  description: string | null;
+  expires_at: number | null;
+  /** Set while the key is deactivated. */
+  revoked_at: number | null;
+  created_at: number;
+};
+
+export type ApiKeyChange = "deactivate" | "activate" | "delete";
+
+export interface ApiKeyStatus {
+  text: string;
+  isActive: boolean;
+}
+
+export const PAGE_SIZE = 20;
+const COPIED_MS = 2000;
+
+/** The API keys of the open space. The keys themselves stay at the service: one that is copied goes to the clipboard alone. */
+export class ApiKeysStore {
+  /** The row for a new key is open, with the name that is typed there. */
+  @observable accessor creating = false;
+  @observable accessor newName = "";
+  /** The new key is being made. */
+  @observable accessor loading = false;
+  /** Why the last action has failed. */
+  @observable accessor error: string | null = null;
+  @observable accessor copiedId: string | null = null;
+  /** The key that is being deleted. */
+  @observable accessor deletingId: string | null = null;
+  @observable accessor searchQuery = "";
+  @observable private accessor visibleLimit = PAGE_SIZE;
+  /** Keys that were made here are listed in any case: their user looks for them. */
+  @observableRef private accessor madeIds: ReadonlySet<string> = new Set();
+  private readonly rows: ExpectedRows;
+  private readonly disposers = new Disposers();
+  private copiedTimer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(private readonly runtime: AppRuntime) {
+    this.rows = new ExpectedRows(runtime, selectApiKeys);
+    this.disposers.add(
+      reaction(
+        () => this.place,
+        ([, userId], [, before]) => this.reset(userId !== before),
+        { equals: compareStructural },
+      ),
+      reaction(
+        () => this.keys.length,
+        (count) => {
+          if (this.visibleLimit > count) this.visibleLimit = Math.max(PAGE_SIZE, count);
+        },
+      ),
+    );
+  }
+
+  close() {
+    this.disposers.dispose();
+    clearTimeout(this.copiedTimer);
+    this.rows.close();
+  }
+
+  // ---- what is listed
+
+  /** The oldest comes first. */
+  @computed get keys(): readonly ApiKey[] {
+    const keys = this.rows.rows as readonly unknown[] as readonly ApiKey[];
+    return keys.toSorted((one, other) => one.created_at - other.created_at);
+  }
+
+  @computed get filteredKeys(): readonly ApiKey[] {
+    const query = this.query;
+    if (!query) return this.keys;
+    return this.keys.filter(({ name, description }) =>
+      [name, description].some((text) => text?.toLowerCase().includes(query)),
+    );
+  }
+
+  @computed get visibleKeys(): readonly ApiKey[] {
+    const { filteredKeys, madeIds, visibleLimit } = this;
+    return filteredKeys.filter(({ id }, place) => place < visibleLimit || madeIds.has(id));
+  }
+
+  get hiddenKeyCount(): number {
+    return this.filteredKeys.length - this.visibleKeys.length;
+  }
+
+  get listCountLabel(): string {
+    const [visible, total] = [this.visibleKeys.length, this.keys.length];
+    if (!this.query) return t`${visible} of ${total} API keys`;
+    const matching = this.filteredKeys.length;
+    return t`${visible} of ${matching} matches (${total} total)`;
+  }
+
+  @action setSearchQuery(query: string) {
+    this.searchQuery = query;
+    this.visibleLimit = PAGE_SIZE;
+  }
+
+  @action showMore() {
+    this.visibleLimit = Math.min(this.visibleLimit + PAGE_SIZE, this.filteredKeys.length);
+  }
+
+  // ---- a new key
+
+  get canSubmitCreate(): boolean {
+    return !this.loading && this.newName.trim() !== "";
+  }
+
+  @action startCreate() {
+    this.creating = true;
+  }
+
+  @action setNewName(name: string) {
+    this.newName = name;
+  }
+
+  @action cancelCreate() {
+    this.creating = false;
+    this.newName = "";
+    this.error = null;
+  }
+
+  async createKey(): Promise<void> {
+    const { api, session } = this.runtime;
+    const name = this.newName.trim();
+    const { place } = this;
+    const [spaceId] = place;
+    if (!name || !spaceId || this.loading) return;
+    if (!session.user) return this.fail(t`Missing authenticated user`);
+    this.begin();
+    runInAction(() => {
+      this.loading = true;
+    });
+    try {
+      // Who gets no answer would try again, and have it twice.
+      const { id } = await readJsonResponse<{ id: string }>(
+        sendUntilAnswered((options) =>
+          api.rpc.post("/api-keys", { json: { name, spaceId } }, options),
+        ),
+      );
+      if (this.isAt(place)) this.showNew(id, name);
+    } catch (error) {
+      if (this.isAt(place)) this.fail(failureText(error) || t`Failed to create key`);
+    } finally {
+      runInAction(() => {
+        this.loading = false;
+      });
+    }
+  }
+
+  // ---- the others
+
+  /** The list changes with the rows. */
+  async change(id: string, change: ApiKeyChange): Promise<void> {
+    const { rpc } = this.runtime.api;
+    const { place } = this;
+    const json = { spaceId: place[0] };
+    this.begin();
+    runInAction(() => {
+      if (change === "delete") this.deletingId = id;
+    });
+    try {
+      const request = { param: { id }, json };
+      await expectOkResponse(
+        change === "delete"
+          ? rpc.delete("/api-keys/:id", request)
+          : rpc.post(`/api-keys/:id/${change}`, request),
+      );
+    } catch (error) {
+      if (this.isAt(place)) this.fail(failureText(error) || failedTexts[change]());
+    } finally {
+      runInAction(() => {
+        if (this.deletingId === id) this.deletingId = null;
+      });
+    }
+  }
+
+  async copyKey(id: string): Promise<void> {
+    const { api, utils } = this.runtime;
+    const { place } = this;
+    this.begin();
+    try {
+      const query = { spaceId: place[0] ?? undefined };
+      const answer = api.rpc.get("/api-keys/:id/plaintext", { param: { id }, query });
+      const { key } = await readJsonResponse<{ key: string }>(answer);
+      if (!this.isAt(place)) return;
+      await utils.writeToClipboard(key);
+      this.markCopied(id);
+    } catch {
+      if (this.isAt(place)) this.fail(t`Failed to copy key`);
+    }
+  }
+
+  private get query(): string {
+    return this.searchQuery.trim().toLowerCase();
+  }
+
+  /** An answer that comes after a change of either concerns nobody any more. */
+  private get place() {
+    const { session, space } = this.runtime;
+    return [space.currentSpaceId, session.user?.id] as const;
+  }
+
+  private isAt(place: ApiKeysStore["place"]): boolean {
+    return compareStructural(this.place, place);
+  }
+
+  /** A typed name waits for its user also in another space. */
+  @action private reset(isOtherUser: boolean) {
+    if (isOtherUser) this.cancelCreate();
+    this.error = null;
+    this.setSearchQuery("");
+    this.madeIds = new Set();
+    this.copiedId = null;
+  }
+
+  @action private begin() {
+    this.error = null;
+  }
+
+  @action private fail(reason: string) {
+    this.error = reason;
+  }
+
+  @action private showNew(id: string, name: string) {
+    const row = { id, name, description: null, expires_at: null, revoked_at: null };
+    this.madeIds = new Set([...this.madeIds, id]);
+    this.rows.show(new Map([[id, { ...row, created_at: Date.now() }]]));
+    this.creating = false;
+    this.newName = "";
+  }
+
+  @action private markCopied(id: string) {
+    this.copiedId = id;
+    clearTimeout(this.copiedTimer);
+    this.copiedTimer = setTimeout(
+      action(() => {
+        this.copiedId = null;
+      }),
+      COPIED_MS,
+    );
+  }
+}
+
+const failedTexts = {
+  deactivate: () => t`Failed to deactivate`,
+  activate: () => t`Failed to activate`,
+  delete: () => t`Failed to delete`,
+};
+
+export function apiKeyStatus(key: ApiKey, now: number, locale: string): ApiKeyStatus {
+  if (key.revoked_at !== null) return { text: t`Deactivated`, isActive: false };
+  if (key.expires_at !== null && key.expires_at < now) return { text: t`Expired`, isActive: false };
+  const day = new Intl.DateTimeFormat(locale, { dateStyle: "medium" }).format(key.created_at);
+  return { text: t`Created ${day}`, isActive: true };
+}
+
+/** Makes them with the first view that shows them. */
+export function apiKeysOf(runtime: AppRuntime): ApiKeysStore {
+  runtime.apiKeys.store ??= new ApiKeysStore(runtime);
+  return runtime.apiKeys.store;
+}
