@@ -252,6 +252,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     installations: new Installations({ clock, database, rows, vault }),
     liveDesktops: new LiveDesktops({
       ...basis,
+      callers,
       computerLifecycle,
       computers,
       connectedComputers,

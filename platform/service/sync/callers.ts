@@ -1,3 +1,4 @@
+import type { SqlRow } from "#shared/sync/engine.ts";
 import type { Database } from "../database.ts";
 import { prepareUserSpaces, type TextQuery } from "./stream-sql.ts";
 import type { SyncedRows } from "./synced-rows.ts";
@@ -9,6 +10,9 @@ export interface Caller {
   /** The same ids as JSON and in order, so that two lists can be compared. */
   spaceList: string;
 }
+
+/** Gets the memberships that have ended. */
+type LeaveListener = (memberships: readonly SqlRow[]) => void;
 
 /** The tables that say which spaces are whose. */
 const membershipTables = [
@@ -23,8 +27,9 @@ export class Callers {
   /** The last change of memberships that the known ones take into account. */
   private version = 0;
   private readonly selectSpaces: TextQuery;
-  private readonly leaveListeners = new Set<() => void>();
-  private hasAnyoneLeft = false;
+  private readonly leaveListeners = new Set<LeaveListener>();
+  /** In the open transaction. */
+  private lost: SqlRow[] = [];
 
   constructor(
     database: Database,
@@ -33,21 +38,22 @@ export class Callers {
     this.selectSpaces = prepareUserSpaces(database);
     rows.onChange((write) => {
       const isMembership = membershipTables.some((table) => table === write?.table);
-      if (isMembership && !write?.after) this.hasAnyoneLeft = true;
+      if (isMembership && write?.before && !write.after) this.lost.push(write.before);
     });
     database.onCommit(() => {
-      if (!this.hasAnyoneLeft) return;
-      this.hasAnyoneLeft = false;
-      for (const listener of this.leaveListeners) listener();
+      const { lost } = this;
+      if (lost.length === 0) return;
+      this.lost = [];
+      for (const listener of this.leaveListeners) listener(lost);
     });
     database.onRollback(() => {
       this.known.clear();
-      this.hasAnyoneLeft = false;
+      this.lost = [];
     });
   }
 
   /** Calls back once somebody has lost a space, until the returned function is called. */
-  onLeave(listener: () => void): () => void {
+  onLeave(listener: LeaveListener): () => void {
     this.leaveListeners.add(listener);
     return () => void this.leaveListeners.delete(listener);
   }

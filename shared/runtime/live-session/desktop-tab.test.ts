@@ -57,6 +57,17 @@ test("a session that is known by its row opens without another answer of the ser
   tab.dispose();
 });
 
+test("a session that has got another address goes on there", async () => {
+  const { panel, tab } = await openTab({ sessionId: "s", url, protocol: "native" });
+  const rows = [{ id: "s", url: `${url}-2`, protocol: "native" }];
+  replaceMembers(panel.rows.liveSessionsByComputer, { of: () => rows });
+  await tab.loseStream("Connection lost");
+  expect([tab.status, tab.config.url]).toEqual(["ready", `${url}-2`]);
+  await tab.loseStream("Connection lost");
+  expect([tab.status, tab.error]).toEqual(["failed", "Connection lost"]);
+  tab.dispose();
+});
+
 test("what fails can be tried again, with one new session", async () => {
   const answers: Record<string, unknown> = { POST: new Error("No") };
   const { closeTabById, requests, tab } = await openTab({}, 0, answers);

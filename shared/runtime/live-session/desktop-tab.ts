@@ -157,6 +157,16 @@ export class DesktopTab implements AsksBeforeClosing {
     this.failure = reason;
   }
 
+  /** The session may go on at another address: it gets a new one when a member leaves the space. */
+  async loseStream(reason: string) {
+    const { config } = this;
+    const panel = await this.runtime.computerSettings.openPanel().catch(() => null);
+    if (this.config !== config) return;
+    const stream = panel && this.streamIn(panel);
+    if (stream && stream.url !== config.url) this.reset({ ...config, ...stream });
+    else this.fail(reason);
+  }
+
   @action noteLoaded() {
     this.isLoaded = true;
     void this.focusTarget();
@@ -202,22 +212,25 @@ export class DesktopTab implements AsksBeforeClosing {
   }
 
   /** Its row may bring the address before the service is asked again. */
-  private async waitForStream({ actions, rows }: ComputerPanel): Promise<Stream | null> {
+  private async waitForStream(panel: ComputerPanel): Promise<Stream | null> {
     const { computerId, sessionId = "" } = this.config;
-    const findRow = () => {
-      const row = rows.liveSessionsByComputer.of(computerId).find(({ id }) => id === sessionId);
-      return row?.url ? { url: row.url, protocol: row.protocol ?? undefined } : null;
-    };
+    const findRow = () => this.streamIn(panel);
     const synced = when(() => findRow() !== null);
     try {
       return await Promise.race([
-        actions.sessions.waitForLiveSession(computerId, sessionId),
+        panel.actions.sessions.waitForLiveSession(computerId, sessionId),
         synced.then(findRow),
       ]);
     } finally {
       synced.catch(() => {});
       synced.cancel();
     }
+  }
+
+  private streamIn({ rows }: ComputerPanel): Stream | null {
+    const { computerId, sessionId } = this.config;
+    const row = rows.liveSessionsByComputer.of(computerId).find(({ id }) => id === sessionId);
+    return row?.url ? { url: row.url, protocol: row.protocol ?? undefined } : null;
   }
 
   /** A target of another kind is in front as soon as the screen is seen. */

@@ -61,7 +61,7 @@ export const DesktopTabView = observer(function DesktopTabView({ tab }: { tab: D
             title={tab.title}
             readonly={false}
             onLoad={() => tab.noteLoaded()}
-            onError={(reason) => tab.fail(reason)}
+            onError={(reason) => void tab.loseStream(reason)}
           />
         </Stream>
       )}

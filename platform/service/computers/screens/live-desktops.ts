@@ -24,6 +24,7 @@ const preparationMs = 1000;
 
 type Parts = Pick<
   ServiceParts,
+  | "callers"
   | "clock"
   | "computerLifecycle"
   | "computers"
@@ -52,7 +53,13 @@ export class LiveDesktops {
   private readonly chosen = new Map<string, ScreenProtocol>();
 
   constructor(private readonly parts: Parts) {
-    const { computers, connectedComputers, hostedComputers } = parts;
+    const { callers, computers, connectedComputers, hostedComputers } = parts;
+    callers.onLeave((memberships) => {
+      const spaces = new Set(memberships.filter((row) => row.user_id).map((row) => row.space_id));
+      for (const session of this.sessions.values()) {
+        if (spaces.has(session.spaceId) && session.secret) this.changeAddress(session);
+      }
+    });
     connectedComputers.onDisconnect(({ computerId }) => {
       if (!this.serves(computerId)) return;
       if (hostedComputers.isOn(computerId) && computers.read(computerId)) return;
@@ -99,7 +106,7 @@ export class LiveDesktops {
 
   /** Wakes the computer for it. It is known at once, and its stream can be opened a second after the screen is there. */
   async create(spaceId: string, computerId: string, id: string = randomUUID()): Promise<object> {
-    const { clock, computerLifecycle, hostedComputers, rows } = this.parts;
+    const { clock, computerLifecycle, hostedComputers } = this.parts;
     requireBrowser();
     const viewers = new Set<WebSocket>();
     const session: LiveDesktop = { id, spaceId, computerId, screen: null, secret: "", viewers };
@@ -120,9 +127,7 @@ export class LiveDesktops {
     void session.screen.ended.then(() => this.forget(session, screenHasEnded));
     clock.after(preparationMs, () => {
       if (!this.sessions.has(id)) return;
-      session.secret = randomBytes(32).toString("base64url");
-      const url = this.addressOf(session);
-      rows.write("live_sessions", id, { url, updated_at: clock.now() });
+      this.changeAddress(session);
     });
     return this.recordOf(session, session.screen);
   }
@@ -156,6 +161,15 @@ export class LiveDesktops {
     viewers.add(socket);
     socket.once("close", () => viewers.delete(socket));
     screen.show(socket);
+  }
+
+  /** Who has left the space knows the old one. All others find the new one in the row. */
+  private changeAddress(session: LiveDesktop) {
+    const { clock, rows } = this.parts;
+    session.secret = randomBytes(32).toString("base64url");
+    const url = this.addressOf(session);
+    rows.write("live_sessions", session.id, { url, updated_at: clock.now() });
+    for (const socket of session.viewers) socket.close();
   }
 
   private async screenOf(computerId: string): Promise<Screen> {

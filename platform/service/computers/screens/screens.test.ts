@@ -168,9 +168,17 @@ test("where there is an X server for remote screens, the stream is its own, and 
   const echo = once(socket, "message");
   socket.send(Buffer.from([1, 0, 255]));
   expect((await echo)[0]).toEqual(Buffer.from([1, 0, 255]));
-  const closed = once(socket, "close");
+
+  // Who leaves the space knows the address.
+  const bob = { email: "bob@test.example", spaceId: anna.spaceId };
+  for (const verb of ["POST", "DELETE"]) await ask(service.url, `${verb} /dev/spaces`, bob);
+  await once(socket, "close");
+  await (await watch(url)).closed;
+  const next = (await askAs(anna, `GET ${sessions}/${id}`)).body.url;
+  expect(next).not.toBe(url);
+  const viewer = await watch(next);
   await askAs(anna, `DELETE ${sessions}/${id}`);
-  await closed;
+  await viewer.closed;
 }, 40_000);
 
 test("only members open a screen, and without a browser it says what to install", async () => {
