@@ -2,7 +2,6 @@ import { t } from "@lingui/core/macro";
 import { action, computed, observable, observableRef, reaction, runInAction, when } from "mobx";
 import { grouped } from "../../grouped.ts";
 import { selectApps } from "../../sync/queries/apps.ts";
-import { selectAppDriveItems } from "../../sync/queries/drive.ts";
 import { NO_QUERY } from "../../sync/queries/sql.ts";
 import { toError } from "../../to-error.ts";
 import { failureText } from "../api/failure-text.ts";
@@ -12,6 +11,7 @@ import type { Disposer } from "../disposers.ts";
 import type { OpenOptions } from "../panes/open-defaults.ts";
 import { SpaceRows } from "../sync/space-rows.ts";
 import { type AppCatalogEntry, type AppInstallRow, CatalogEntries } from "./catalog-entry.ts";
+import { InstallRows } from "./install-rows.ts";
 import { LaunchIdentities } from "./launch-identities.ts";
 
 /** An install or uninstall under way. */
@@ -34,14 +34,14 @@ export class AppCatalog {
   @observableRef private accessor running: RunningAction | null = null;
 
   private readonly catalog: SpaceRows;
-  private readonly installRows: SpaceRows<AppInstallRow>;
+  private readonly installRows: InstallRows;
   private readonly entries: CatalogEntries;
   private readonly launches: LaunchIdentities;
   private readonly stopFollowing: Disposer;
 
   constructor(private readonly runtime: AppRuntime) {
     this.catalog = new SpaceRows(runtime, (spaceId) => (spaceId ? selectApps() : NO_QUERY));
-    this.installRows = new SpaceRows(runtime, selectAppDriveItems);
+    this.installRows = new InstallRows(runtime);
     this.entries = new CatalogEntries(runtime);
     this.launches = new LaunchIdentities(runtime);
     this.stopFollowing = reaction(
@@ -114,6 +114,11 @@ export class AppCatalog {
   /** Shows what will come of an action; the next rows of the database take its place. */
   changeInstalls(change: (rows: readonly AppInstallRow[]) => readonly AppInstallRow[]) {
     this.installRows.change(change);
+  }
+
+  /** Shows what the service has made of an account; null once it is disconnected. */
+  expectInstall(id: string, row: AppInstallRow | null) {
+    this.installRows.expect(id, row);
   }
 
   @action setSearchQuery(query: string) {

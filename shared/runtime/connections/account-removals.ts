@@ -18,9 +18,7 @@ export class AccountRemovals {
     this.show(installationId, "disconnecting", null);
     try {
       await new ConnectionsApi(this.runtime, spaceId).disconnect(installationId);
-      catalogOf(this.runtime).changeInstalls((rows) =>
-        rows.filter(({ id }) => id !== installationId),
-      );
+      catalogOf(this.runtime).expectInstall(installationId, null);
       return true;
     } catch (thrown) {
       const message = failureText(thrown, t`Couldn't disconnect. Try again.`);

@@ -89,25 +89,26 @@ export class ConnectionAttempts {
   /** The account shows at once, and its row follows. */
   @action complete(attempt: ConnectionAttempt, identity?: AccountIdentity): boolean {
     if (!this.isCurrent(attempt)) return false;
-    this.showInstalling(attempt);
-    this.changeRow(attempt.installationId, (row) => ({
+    const { installationId } = attempt;
+    const catalog = catalogOf(this.connectors.runtime);
+    const row = catalog.installs.find(({ id }) => id === installationId) ?? this.newRow(attempt);
+    catalog.expectInstall(installationId, {
       ...row,
       app_installation_state: "installed",
       app_installation_identity: identity
         ? JSON.stringify(identity)
         : row.app_installation_identity,
       app_installation_error: null,
-    }));
+    });
     this.forget(attempt);
     return true;
   }
 
   /** Has the account count as being connected, until the database delivers the next rows. */
-  showInstalling({ connectorId, installationId }: ConnectionAttempt) {
+  showInstalling(attempt: ConnectionAttempt) {
     const catalog = catalogOf(this.connectors.runtime);
-    if (catalog.installs.some(({ id }) => id === installationId)) return;
-    const name = this.connectors.find(connectorId)?.name ?? connectorId;
-    catalog.changeInstalls((rows) => [...rows, installingRow(installationId, connectorId, name)]);
+    if (catalog.installs.some(({ id }) => id === attempt.installationId)) return;
+    catalog.changeInstalls((rows) => [...rows, this.newRow(attempt)]);
   }
 
   @action private begin(
@@ -163,8 +164,8 @@ export class ConnectionAttempts {
     this.connectors.credentials.dismiss(attempt);
   }
 
-  private changeRow(id: string, change: (row: AppInstallRow) => AppInstallRow) {
-    const catalog = catalogOf(this.connectors.runtime);
-    catalog.changeInstalls((rows) => rows.map((row) => (row.id === id ? change(row) : row)));
+  private newRow({ connectorId, installationId }: ConnectionAttempt): AppInstallRow {
+    const name = this.connectors.find(connectorId)?.name ?? connectorId;
+    return installingRow(installationId, connectorId, name);
   }
 }

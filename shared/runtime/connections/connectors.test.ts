@@ -200,3 +200,30 @@ test("an account that can't be disconnected stays and says so", async () => {
   answers.delete = () => ({});
   expect([await connectors.removals.disconnect("1"), accounts()]).toEqual([true, []]);
 });
+
+test("accounts stay as the user has just made them while only other rows arrive", async () => {
+  const { account, answers, connectors, installed, runtime } = await openConnectors(
+    connector("a"),
+    connector("b"),
+  );
+  const shown = () => ids(connectors.installedItems);
+  answers.start = () => ({ type: "complete" });
+  await connectors.attempts.connect("a");
+  installed(account("1", "b"));
+  expect(shown()).toBe("a b");
+
+  const [id = ""] = connectors.runtime.apps.catalog?.installs.map((row) => row.id).slice(-1) ?? [];
+  installed(account("1", "b"), account(id, "a"));
+  await connectors.removals.disconnect("1");
+  installed(account("1", "b"), account(id, "a", { name: "New" }));
+  expect(shown()).toBe("a");
+  installed(account(id, "a"));
+  // Somebody else has disconnected the one and connected the other again.
+  installed(account("1", "b"));
+  expect(shown()).toBe("b");
+
+  await connectors.attempts.connect("a");
+  runInAction(() => Object.assign(runtime.space, { currentSpaceId: "work" }));
+  installed();
+  expect(shown()).toBe("");
+});

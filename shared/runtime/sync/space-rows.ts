@@ -10,7 +10,7 @@ const FIRST_READ_LIMIT_MS = 2000;
 
 /** Rows of the open space that most starts never need: they are followed from their first reading on. */
 export class SpaceRows<Row extends SqlRow = SqlRow> {
-  @observableRef private accessor delivered: readonly Row[] = NOT_READ;
+  @observableRef protected accessor delivered: readonly Row[] = NOT_READ;
   private stop: Disposer | null = null;
 
   constructor(
@@ -46,6 +46,14 @@ export class SpaceRows<Row extends SqlRow = SqlRow> {
     await when(() => this.isRead, { timeout: FIRST_READ_LIMIT_MS }).catch(() => {});
   }
 
+  protected deliver(rows: readonly Row[]) {
+    this.delivered = rows;
+  }
+
+  protected forget() {
+    this.delivered = NOT_READ;
+  }
+
   /** Not at once: the reader may be a computed value, which must change nothing. */
   private followSoon() {
     const waiting = () => {};
@@ -53,12 +61,8 @@ export class SpaceRows<Row extends SqlRow = SqlRow> {
     queueMicrotask(() => {
       if (this.stop !== waiting) return;
       this.stop = watchUserRows(this.runtime, this.select, {
-        onRows: (rows) => {
-          this.delivered = rows as readonly SqlRow[] as readonly Row[];
-        },
-        forget: () => {
-          this.delivered = NOT_READ;
-        },
+        onRows: (rows) => this.deliver(rows as readonly SqlRow[] as readonly Row[]),
+        forget: () => this.forget(),
       });
     });
   }
