@@ -109,7 +109,7 @@ export class ConnectedAccounts {
     });
   }
 
-  /** Forgets its credentials too. */
+  /** Forgets its credentials too, and which agents had it. */
   disconnect(spaceId: string, id: string): void {
     const { database, rows, vault } = this.parts;
     const account = this.find(spaceId, id);
@@ -121,7 +121,24 @@ export class ConnectedAccounts {
         rows.write("secrets", secretId, null);
       }
       rows.write("drive_items", id, null);
+      this.takeFromAgents(spaceId, id);
     });
+  }
+
+  private takeFromAgents(spaceId: string, id: string): void {
+    const { clock, database, rows } = this.parts;
+    const sql = `
+      SELECT id, context_revision AS revision,
+        (SELECT json_group_array(value) FROM json_each(app_installation_ids) WHERE value <> ?1) AS others
+      FROM agents
+      WHERE space_id = ?2 AND json_valid(app_installation_ids) AND instr(app_installation_ids, ?1)`;
+    for (const agent of database.all(sql, [id, spaceId])) {
+      rows.write("agents", String(agent.id), {
+        app_installation_ids: String(agent.others),
+        context_revision: Number(agent.revision) + 1,
+        updated_at: clock.now(),
+      });
+    }
   }
 
   /** Members see only that there is a connection, and whose. */

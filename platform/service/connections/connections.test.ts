@@ -34,7 +34,7 @@ const identityOf = ({ app_installation_identity }: SqlRow) =>
   JSON.parse(String(app_installation_identity));
 
 test("a form connects an account, whose credentials nobody sees and which go with it", async () => {
-  const { accounts, anna, call, select, start, url } = await startWithConnectors({
+  const { accounts, anna, call, select, start, url, writeRow } = await startWithConnectors({
     mail: { setup: { type: "form", fields } },
   });
   const id = randomUUID();
@@ -65,6 +65,8 @@ test("a form connects an account, whose credentials nobody sees and which go wit
     { table: "drive_items", op: "DELETE", id } as const,
   ];
   expect((await anna.upload([change, removal])).errors).toHaveLength(2);
+  const granted = { space_id: anna.spaceId, app_installation_ids: `["${id}","other"]` };
+  writeRow("agents", "helper", granted);
   const ben = await signIn(url, "ben");
   expect((await call(`DELETE installations/${id}`, null, ben)).status).toBe(404);
   for (const _ of ["there", "gone"]) {
@@ -75,6 +77,8 @@ test("a form connects an account, whose credentials nobody sees and which go wit
     select("SELECT * FROM secrets"),
     select("SELECT * FROM secret_values"),
   ]).toEqual([[], [], []]);
+  const [helper] = select("SELECT app_installation_ids AS ids FROM agents WHERE id = 'helper'");
+  expect(helper?.ids).toBe('["other"]');
 });
 
 test("an outside page connects once and not for ever, also after a form", async () => {

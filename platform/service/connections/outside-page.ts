@@ -9,7 +9,12 @@ import type { OutsidePages } from "./outside-pages.ts";
 
 /** Stands in for the page of a provider, where a user names an account and lets the agents in. */
 export function outsidePage(accounts: ConnectedAccounts, pages: OutsidePages): Hono<ServiceEnv> {
-  return new Hono<ServiceEnv>()
+  const routes = new Hono<ServiceEnv>();
+  routes.onError((error, c) => {
+    if (!(error instanceof Refusal)) throw error;
+    return c.html(plainPage("Not connected", html`<p>${error.message}</p>`), error.status);
+  });
+  return routes
     .get("/:key", (c) => {
       const page = pages.find(c.req.param("key"));
       if (!page) return c.html(outdated, 410);
