@@ -45,7 +45,7 @@ export const AppIcon = observer(function AppIcon({
       // A list may round all of its icons alike.
       radius={`var(--icon-r, ${radius}px)`}
       fit={contentFit}
-      placeholder={letterTile}
+      placeholder={fallbackNode ?? letterTile}
       onError={() => assetCache.markFailed(asset)}
     />
   );
