@@ -18,6 +18,11 @@ export class ConnectionsStore implements RuntimeModule {
     this.connectors?.attempts.endAll();
   }
 
+  /** The user types into the form of an account. */
+  get asksForCredentials(): boolean {
+    return Boolean(this.connectors?.credentials.connector);
+  }
+
   @action openDetail(connectorId: string) {
     this.selectedIntegrationId = connectorId;
     this.runtime.customize.open("connections");

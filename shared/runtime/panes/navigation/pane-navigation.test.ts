@@ -53,6 +53,19 @@ test("a tab that opens in the background shows nothing, and follows an active pr
   ]);
 });
 
+test("a tab that an agent opens leaves the user at the form of an account", () => {
+  const { navigation, panes, runtime, titles } = withRows();
+  const shown = () => [panes.appSurfaceOpen, ...titles()];
+  const credentials = { connector: {} as object | null };
+  runtime.connections.connectors = { credentials, attempts: { endAll() {} } } as never;
+  runtime.customize.open();
+  navigation.openResource({ config: { type: "vault" } });
+  expect(shown()).toEqual([true, "Vault"]);
+  credentials.connector = null;
+  navigation.openResource({ config: { type: "skills" } });
+  expect(shown()).toEqual([false, "Vault", "Skills"]);
+});
+
 test.each<[string, SqlRow[], object]>([
   [
     "file/c/docs/a.md#L2-L3",

@@ -72,7 +72,8 @@ export class PaneNavigation {
       if (!tabs.activeTab && tabs.tabs.includes(tab)) tabs.select(tab);
     }
     if (activate) {
-      panes.closeAppSurfaces();
+      // Agents open tabs too. A password that is being typed would go on in the message box.
+      if (!this.runtime.connections.asksForCredentials) panes.closeAppSurfaces();
       pane.setVisible(true, { animate });
     }
     panes.setActivePane(activate ? pane.id : activePaneId);
