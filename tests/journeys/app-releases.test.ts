@@ -25,16 +25,25 @@ journey(
 
     await write(source.replace('"Board"', '"Ideas"'));
     for (const window of windows) await status(window, "Unsaved changes").waitFor();
-    await button(page, "Save").click();
+    // By keys alone the next step, and what can be shared, is at hand too.
+    await button(page, "Save").press("Enter");
+    await page.locator(":focus").getByText("Publish").waitFor();
     await publish(otherPage);
     for (const window of windows) await status(window, "Publishing…").waitFor();
     await button(page, "View log").click();
     await page.locator("[data-app-logs] [data-stream]").first().waitFor();
     await tabNamed(page, "collects good ideas").click();
     for (const window of windows) await button(window, "Share").waitFor();
+    await button(page, "Share").press("Enter");
+    await page.locator(":focus[role=switch]").waitFor();
+    await page.keyboard.press("Escape");
 
     // What the compiler says first names the place.
     await write(`${source}}`);
+    // However narrow the tab is, the next step stays in reach.
+    await otherPage.setViewportSize({ width: 800, height: 600 });
+    const saveBox = await button(otherPage, "Save").boundingBox();
+    expect(saveBox && saveBox.x + saveBox.width).toBeLessThan(800);
     await button(otherPage, "Save").click();
     await publish(otherPage);
     for (const window of windows) await status(window, /main\.ts:\d+/).waitFor();

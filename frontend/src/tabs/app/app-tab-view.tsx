@@ -15,7 +15,7 @@ const SampleSwitcher = onDemand(
 );
 
 const Page = styled.div`
-  position: relative;
+  container-type: inline-size;
   display: flex;
   flex: 1;
   flex-direction: column;
@@ -60,9 +60,9 @@ export const AppTabView = observer(function AppTabView({ tab }: { tab: AppTab })
     content &&
     app && (
       <Page>
-        {tab.offersSamples && <SampleSwitcher tab={tab} />}
         <AppToolbar tab={tab} app={app} />
         <Surfaces>
+          {tab.offersSamples && <SampleSwitcher tab={tab} />}
           <Surface inert={!isPreview || app !== content}>
             <PreviewSurface tab={tab} app={content} />
           </Surface>

@@ -16,6 +16,7 @@ import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import { DraftControls } from "./draft-controls.tsx";
+import { useNextStepFocus } from "./use-next-step-focus.ts";
 
 const Bar = styled.header`
   display: grid;
@@ -27,10 +28,19 @@ const Bar = styled.header`
   padding: 0 ${spacing.lg}px;
   border-bottom: 1px solid var(--border);
   container-type: inline-size;
+
+  /* What has no room beside the views goes below them: the next step must stay in reach. */
+  @container (max-width: 440px) {
+    display: flex;
+    flex-wrap: wrap;
+    height: auto;
+    padding-block: 9px;
+  }
 `;
 
 const Address = styled.div`
   display: flex;
+  flex: 1;
   grid-column: 2;
   align-items: center;
   justify-content: center;
@@ -136,6 +146,7 @@ const Tools = styled.div`
   grid-column: 3;
   justify-self: end;
   gap: ${spacing.field}px;
+  margin-left: auto;
 
   @container (max-width: 816px) {
     > button:not([data-next-step="true"]) {
@@ -156,6 +167,7 @@ const Tools = styled.div`
 export const AppToolbar = observer(function AppToolbar(props: { tab: AppTab; app: OpenApp }) {
   const { tab, app } = props;
   const isPreview = tab.viewMode === "preview";
+  const nextStepFocus = useNextStepFocus(app);
   const { intentControl: control, toolbarStatus: status } = app;
   return (
     <Bar data-allow-shell-tab-focus="true">
@@ -169,7 +181,7 @@ export const AppToolbar = observer(function AppToolbar(props: { tab: AppTab; app
           )}
         </Address>
       )}
-      <Tools>
+      <Tools {...nextStepFocus}>
         {isPreview && control && (
           <Tooltip content={control.title} side="bottom">
             <Button

@@ -14,7 +14,7 @@ import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 const Panel = styled(Card)`
   position: absolute;
   z-index: 1;
-  top: 52px;
+  top: ${spacing.sm}px;
   right: ${spacing.lg}px;
   display: flex;
   align-items: center;
