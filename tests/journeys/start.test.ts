@@ -99,6 +99,29 @@ journey("keeps what is typed before there is a message box", async ({ page }) =>
 });
 
 journey(
+  "keeps early words for a message box that comes late, beneath a palette",
+  async ({ page }) => {
+    const held = new Promise<Route>((resolve) => page.route(/\/thread-[\w-]{8}\.js$/, resolve));
+    await storeAccount(page);
+    await page.clock.install();
+    await page.goto("/", { waitUntil: "commit" });
+    const route = await held;
+    await page.keyboard.type("Good morn");
+    await accountButton(page).waitFor();
+    await page.clock.fastForward(10_000);
+    await page.keyboard.type("ing");
+    await page.keyboard.press("Control+K");
+    await page.getByRole("combobox").and(page.locator(":focus")).waitFor();
+
+    await route.continue();
+    await page.locator("[data-chat-pane] [contenteditable]").waitFor();
+    await page.keyboard.press("Escape");
+    await editorOf(messageBox(page)).and(page.locator(":focus")).waitFor();
+    expect(await textIn(messageBox(page))).toBe("Good morning");
+  },
+);
+
+journey(
   "leaves the keyboard to a menu that was opened before the thread came",
   async ({ page }) => {
     const held = new Promise<Route>((resolve) => page.route(/\/thread-[\w-]{8}\.js$/, resolve));

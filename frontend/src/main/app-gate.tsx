@@ -68,8 +68,15 @@ async function startPage(): Promise<void> {
   if (isSignedOut && !session.isLoggedInAsComputer) accountGate.startLogin(userId);
 }
 
-/** A shell shows its message box at once, if it has one. */
-const messageBoxMs = 3000;
+/** A page that has just opened may still make room for a message box. */
+const withoutBoxMs = 3000;
+
+/** Also while its code is on the way, or a page covers it. */
+function hasMessageBox(): boolean {
+  const { panes, session } = runtime;
+  const isInView = !panes.chat.homeOpen && !panes.work.maximized;
+  return session.isLoggedInAsUser && (panes.appSurfaceOpen || isInView);
+}
 
 /** What covers the screen, the boot overlay included. */
 const Gates = observer(function Gates() {
@@ -83,13 +90,15 @@ const Gates = observer(function Gates() {
     return () => cancelAnimationFrame(frame);
   }, [isWorthShowing]);
 
-  // What was typed is for no other field than a message box.
+  // What was typed is for no other field than a message box, and waits for that however long it takes.
+  const isShell = screen === "shell";
+  const isForNobody = isWorthShowing && !(isShell && hasMessageBox());
   useEffect(() => {
-    if (!isWorthShowing) return;
+    if (!isForNobody) return;
     const drop = () => takeFirstWords(() => {});
-    const timer = setTimeout(drop, screen === "shell" ? messageBoxMs : 0);
+    const timer = setTimeout(drop, isShell ? withoutBoxMs : 0);
     return () => clearTimeout(timer);
-  }, [isWorthShowing, screen]);
+  }, [isForNobody, isShell]);
 
   return (
     <>

@@ -17,21 +17,23 @@ export function catchFirstWords() {
 
 /** For a page that opens in place of the message box, and has keys of its own. The words wait for the box. */
 export function leaveFirstWords() {
-  document.getElementById(fieldId)?.blur();
+  const field = document.getElementById(fieldId);
+  // Hidden, it has no keyboard, and no screen reader comes upon it.
+  if (field) field.hidden = true;
 }
 
 /**
  * Ends the catching, and hands over what was written so far. An input method would lose its unfinished
  * word with the field, so this waits until that is written.
  */
-export function takeFirstWords(take: (words: string) => void) {
+export function takeFirstWords(take: (words: string, field?: Element) => void) {
   const field = document.getElementById(fieldId) as HTMLTextAreaElement | null;
   if (!field) return take("");
   // From here on it belongs to this caller.
   field.id = "";
   const end = () => {
     field.remove();
-    take(field.value);
+    take(field.value, field);
   };
   if (field.hasAttribute(composing)) field.addEventListener("compositionend", end);
   else end();

@@ -3,6 +3,7 @@ import { type RefObject, useEffect, useLayoutEffect } from "react";
 import type { ComposerInput } from "#shared/runtime/composer/composer-input.ts";
 import { getInlineOverlayBridge } from "#shared/runtime/overlay/inline-overlay-bridge.ts";
 import { takeFirstWords } from "#shared/runtime/page/first-words.ts";
+import { passFocusOn } from "#shared/runtime/page/focus.ts";
 import type { RichTextInputHandle } from "../../editor/rich-text-input.tsx";
 import { runtime } from "../../runtime.ts";
 import { COMPOSER_SCOPE, OPEN_COMPOSER_ADD_EVENT } from "../composer-scope.ts";
@@ -52,8 +53,10 @@ export function useComposerFocus(box: Box, editor: Editor, store: ComposerInput,
     if (!auto) return;
     let timer: ReturnType<typeof setTimeout> | undefined;
     const focus = () => isUserBusy(box) || editor.current?.focusEnd();
-    takeFirstWords((words) => {
+    takeFirstWords((words, field) => {
       if (words && !isInTerminal()) store.setText(store.submitText + words);
+      // A palette that was opened meanwhile gives the keyboard back to whom it had it from.
+      if (field) passFocusOn(field, () => editor.current?.focusEnd());
       focus();
       if (!hasFocus(box)) timer = setTimeout(() => hasFocus(box) || focus(), secondFocusMs);
     });
