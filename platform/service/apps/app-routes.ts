@@ -70,7 +70,11 @@ export function appRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     const line = released?.line ?? connectedComputers.find(app.computerId ?? "");
     if (!line) throw new Refusal(503, computerIsOffline);
     const asked = { sourceId: released?.sourceId ?? sourceId, follow };
-    return logResponse(c, (signal) => linesFrom(line, asked, signal));
+    return logResponse(
+      c,
+      (signal) => linesFrom(line, asked, signal),
+      (end) => parts.spaces.onLoss(app.spaceId, c.get("identity"), end),
+    );
   });
 
   routes.get("/process/runs", (c) => {

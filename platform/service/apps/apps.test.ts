@@ -21,7 +21,8 @@ async function startWithApp(options?: TestServiceOptions) {
 test(
   "an app that was asked for runs, follows its files and is seen by members alone",
   async () => {
-    const { app, ask, edit, item, open, readLog, rowOf, start, stateOf } = await startWithApp();
+    const { anna, app, ask, edit, item, open, readLog, rowOf, start, stateOf } =
+      await startWithApp();
     expect(app.name).toBe("collects good ideas");
     expect(item()).toMatchObject({ type: "app", branch: "main", uncommitted_count: 0 });
     expect(JSON.parse(String(item()?.app_config)).components).toHaveLength(3);
@@ -75,6 +76,13 @@ test(
     edit("tovane.config.ts", 'name: "Sync"', 'name: "Copy"');
     await expect.poll(() => stateOf("Copy"), patiently).toBe("running");
     expect(rowOf("Sync")).toBeUndefined();
+
+    const copy = rowOf("Copy")?.id;
+    await readLog(copy, "Synced 1 times.", true);
+    const log = readLog(copy, "event: done", true);
+    await sleep(500);
+    await ask("DELETE /dev/spaces", { email: anna.email, spaceId: anna.spaceId });
+    expect(await log).toContain("Synced 1 times.");
   },
   long,
 );

@@ -10,10 +10,14 @@ const silenceMs = 2 ** 31 - 1;
 export function logResponse(
   c: Context<ServiceEnv>,
   read: (signal: AbortSignal) => AsyncIterable<AppLogLine[]> | Iterable<AppLogLine[]>,
+  /** For a log that goes on: calls back when the reader may not read it any more. */
+  onLoss: (end: () => void) => () => void = () => () => {},
 ): Response {
   const reader = new AbortController();
+  let isGone = false;
   const source: UnderlyingDefaultSource<string> = {
     async start(controller) {
+      const stopWatching = onLoss(() => reader.abort());
       try {
         for await (const lines of read(reader.signal)) {
           const records = lines.map((line) => `data: ${JSON.stringify(line)}\n\n`);
@@ -22,12 +26,17 @@ export function logResponse(
         }
       } catch {
         // The computer has gone, or the reader.
+      } finally {
+        stopWatching();
       }
-      if (reader.signal.aborted) return;
+      if (isGone) return;
       controller.enqueue("event: done\n\n");
       controller.close();
     },
-    cancel: () => reader.abort(),
+    cancel() {
+      isGone = true;
+      reader.abort();
+    },
   };
   return c.body(new ReadableStream(source).pipeThrough(new TextEncoderStream()), 200, {
     "Content-Type": "text/event-stream",

@@ -123,9 +123,16 @@ export function releaseRoutes(parts: ServiceParts): Hono<ServiceEnv> {
 
   routes.get("/deploy-jobs/:jobId/logs", (c) => {
     const { jobId } = c.req.param();
-    const job = jobOf(memberApp(parts, c), jobId);
+    const app = memberApp(parts, c);
+    const job = jobOf(app, jobId);
     const log = releases.logOf(jobId);
-    if (log) return logResponse(c, (signal) => log.follow(signal));
+    if (log) {
+      return logResponse(
+        c,
+        (signal) => log.follow(signal),
+        (end) => parts.spaces.onLoss(app.spaceId, c.get("identity"), end),
+      );
+    }
     const time = Number(job.finished_at ?? job.created_at);
     const written = job.logs ? linesOf(String(job.logs), time) : [];
     const failed = job.error ? linesOf(String(job.error), time, "stderr") : [];
