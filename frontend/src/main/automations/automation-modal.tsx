@@ -198,7 +198,8 @@ const AgentField = observer(function AgentField({ editor }: EditorProps) {
 });
 
 const Problem = observer(function Problem({ editor }: EditorProps) {
-  return editor.problem && <FieldError role="alert">{editor.problem}</FieldError>;
+  const problem = editor.problem ?? editor.prompt.error;
+  return problem && <FieldError role="alert">{problem}</FieldError>;
 });
 
 const SubmitButton = observer(function SubmitButton({ editor }: EditorProps) {

@@ -1,11 +1,9 @@
 import { t } from "@lingui/core/macro";
-import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import type { AutomationEditor } from "#shared/runtime/automations/automation-editor.ts";
-import type { ComposerInput } from "#shared/runtime/composer/composer-input.ts";
 import type { FileContent } from "#shared/runtime/files/file-content.ts";
 import { contentOfPendingFile } from "#shared/runtime/files/pending-file-content.ts";
-import { FieldCaption, FieldError, FieldGroup } from "../../components/form/field-parts.tsx";
+import { FieldCaption, FieldGroup } from "../../components/form/field-parts.tsx";
 import { onDemand } from "../../components/on-demand.tsx";
 import { VoiceInputButton } from "../../composer/actions/voice-input-button.tsx";
 import { addComposerFiles } from "../../composer/attachments/add-composer-files.ts";
@@ -24,7 +22,7 @@ interface PromptFieldProps {
 export function PromptField({ editor: { prompt }, onSubmit }: PromptFieldProps) {
   const [previewed, setPreviewed] = useState<FileContent | null>(null);
   useEffect(() => () => previewed?.dispose(), [previewed]);
-  // They are uploaded by the editor, and what is wrong with them stands below the field.
+  // They are uploaded by the editor, and what is wrong with them stands beside its other problems.
   const addFiles = (files: File[]) => {
     prompt.setError(null);
     void addComposerFiles(prompt, files);
@@ -42,12 +40,7 @@ export function PromptField({ editor: { prompt }, onSubmit }: PromptFieldProps) 
         onFileClick={(file) => setPreviewed(contentOfPendingFile(runtime, file))}
         actions={<VoiceInputButton ownerId="automation-prompt" input={prompt} />}
       />
-      <PromptError prompt={prompt} />
       {previewed && <FileContentLightbox content={previewed} onClose={() => setPreviewed(null)} />}
     </FieldGroup>
   );
 }
-
-const PromptError = observer(function PromptError({ prompt }: { prompt: ComposerInput }) {
-  return prompt.error && <FieldError role="alert">{prompt.error}</FieldError>;
-});
