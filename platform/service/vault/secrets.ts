@@ -41,13 +41,15 @@ export class Secrets {
   /** Answers the id. */
   create({ type, bodyMode, collectionId, environmentId, ...content }: NewSecret): string {
     const id = randomUUID();
+    const now = this.parts.clock.now();
     this.write(id, content, {
       value_id: id,
       space_id: this.spaceId,
       type,
       body_mode: bodyMode,
       ...this.groups.scopeColumns({ collectionId, environmentId }),
-      created_at: this.parts.clock.now(),
+      created_at: now,
+      updated_at: now,
     });
     return id;
   }
@@ -78,12 +80,12 @@ export class Secrets {
     database.transaction(() => {
       if (payload) vault.write(id, payload);
       rows.write("secrets", id, {
+        updated_at: clock.now(),
         ...columns,
         ...(name && { name }),
         ...(metadata && { metadata: JSON.stringify(metadata) }),
         ...(fields && { fields: JSON.stringify(fields) }),
         ...(expiresAt !== undefined && { expires_at: expiresAt }),
-        updated_at: clock.now(),
       });
     });
   }

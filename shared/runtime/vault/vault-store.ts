@@ -77,15 +77,16 @@ export class VaultStore {
       const bodyMode = secret.bodyMode ?? bodyModeOfNew(secret.type, secret.fields);
       const given = { ...secret, name, bodyMode };
       const { id } = await this.api.create(given);
+      const now = Date.now();
       const row = {
         id,
         type: given.type,
         body_mode: bodyMode,
         collection_id: given.collectionId ?? null,
         environment_id: given.environmentId ?? null,
-        created_at: Date.now(),
+        created_at: now,
         ...columnsOf(given),
-        updated_at: Date.now(),
+        updated_at: now,
       };
       this.rows.show(new Map([[id, row]]));
       return id;

@@ -1,6 +1,7 @@
 import {
   type ComponentProps,
   type ReactNode,
+  type RefObject,
   useEffectEvent,
   useLayoutEffect,
   useRef,
@@ -15,7 +16,8 @@ const Scroller = styled.div`
   overflow-anchor: none;
 `;
 
-interface RowListProps<Row> extends Omit<ComponentProps<"div">, "children"> {
+interface RowListProps<Row> extends Omit<ComponentProps<"div">, "children" | "ref"> {
+  ref?: RefObject<HTMLDivElement | null>;
   rows: readonly Row[];
   /** All are equally high. */
   rowHeight: number;
@@ -32,9 +34,11 @@ export function RowList<Row>({
   keyOf,
   currentKey,
   children,
+  ref,
   ...rest
 }: RowListProps<Row>) {
-  const scroller = useRef<HTMLDivElement>(null);
+  const ownRef = useRef<HTMLDivElement>(null);
+  const scroller = ref ?? ownRef;
   const { start, end } = useRowsInView(scroller, rowHeight);
   const paddingTop = Math.min(start, rows.length) * rowHeight;
 
@@ -47,7 +51,7 @@ export function RowList<Row>({
   });
   useLayoutEffect(() => {
     if (currentKey !== null && scroller.current) showCurrent(scroller.current);
-  }, [currentKey]);
+  }, [scroller, currentKey]);
 
   return (
     <Scroller {...rest} ref={scroller}>

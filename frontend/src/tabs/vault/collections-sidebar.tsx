@@ -7,6 +7,7 @@ import styled from "styled-components";
 import type { OpenVault } from "#shared/runtime/vault/open-vault.ts";
 import type { SecretCollection } from "#shared/runtime/vault/secret-collections-store.ts";
 import { UNGROUPED } from "#shared/runtime/vault/secret-filter.ts";
+import { raised } from "../../components/tokens/colors.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
@@ -65,7 +66,7 @@ const Row = styled.button.attrs({ type: "button" })`
   }
 
   &[aria-current="true"] {
-    background: var(--bg-active);
+    background: ${raised("--bg-active")};
     color: var(--text-primary);
   }
 
@@ -129,7 +130,12 @@ export const CollectionsSidebar = observer(function CollectionsSidebar({
             <AddButton label={create.label} onClick={create.run} />
           </Heading>
           {ofUser.map((collection) => (
-            <CollectionRow key={collection.id} page={page} collection={collection} />
+            <CollectionRow
+              key={collection.id}
+              page={page}
+              collection={collection}
+              openMenu={openMenu}
+            />
           ))}
           {ofUser.length === 0 && (
             <Hint>{t`Use collections to organize your secrets by app, team, or however you like.`}</Hint>
@@ -155,6 +161,7 @@ export const CollectionsSidebar = observer(function CollectionsSidebar({
                       isIndented
                       page={page}
                       collection={collection}
+                      openMenu={openMenu}
                     />
                   ))}
                 </Group>
@@ -184,14 +191,14 @@ const PlaceRow = observer(function PlaceRow({ page: { filter }, id, children }: 
 interface CollectionRowProps {
   page: OpenVault;
   collection: SecretCollection;
+  openMenu: ReturnType<typeof useActionMenu>;
   isIndented?: boolean;
 }
 
 const CollectionRow = observer(function CollectionRow(props: CollectionRowProps) {
-  const { page, collection, isIndented } = props;
+  const { page, collection, openMenu, isIndented } = props;
   const { filter } = page;
   const { id, name, slug } = collection;
-  const openMenu = useActionMenu();
   return (
     <Tooltip content={slug} side="right">
       <Row

@@ -80,7 +80,7 @@ export const CompactVaultBar = observer(function CompactVaultBar(props: CompactV
             items={menuItems(actions)}
             onSelect={(id) => runAction(actions, id)}
           >
-            <IconButton $variant="plain" aria-label={t`Collection`}>
+            <IconButton $variant="plain" aria-label={t`Collection actions`}>
               <DotsThreeIcon size={16} weight="bold" />
             </IconButton>
           </DropdownMenuTrigger>

@@ -2,6 +2,7 @@ import { PlusIcon } from "@phosphor-icons/react/Plus";
 import type { ReactNode } from "react";
 import styled from "styled-components";
 import { IconButton } from "../../components/button/icon-button.tsx";
+import { raised } from "../../components/tokens/colors.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
@@ -94,7 +95,7 @@ export const Chip = styled.button.attrs({ type: "button" })`
   }
 
   &[aria-pressed="true"] {
-    background: var(--bg-active);
+    background: ${raised("--bg-active")};
     color: var(--text-primary);
   }
 

@@ -1,11 +1,12 @@
 import { plural, t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import type { KeyboardEvent, MouseEvent, Ref } from "react";
+import type { KeyboardEvent, MouseEvent, RefObject } from "react";
 import styled from "styled-components";
 import type { OpenVault } from "#shared/runtime/vault/open-vault.ts";
 import type { SecretRecord } from "#shared/runtime/vault/secret-record.ts";
 import { ServiceIcon } from "../../components/icon/service-icon.tsx";
 import { RowList } from "../../components/list/row-list.tsx";
+import { raised } from "../../components/tokens/colors.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
@@ -36,7 +37,7 @@ const Row = styled.div`
   }
 
   &[aria-selected="true"] {
-    background: var(--bg-active);
+    background: ${raised("--bg-active")};
   }
 
   ${List}:focus-visible &[aria-selected="true"] {
@@ -75,7 +76,7 @@ interface SecretListProps {
   page: OpenVault;
   onChosen?(): void;
   onKeyDown?(event: KeyboardEvent): void;
-  ref?: Ref<HTMLDivElement>;
+  ref?: RefObject<HTMLDivElement | null>;
 }
 
 /** The secrets that the filter and the search leave, and how many the filter alone does. */

@@ -12,6 +12,7 @@ import {
   useState,
 } from "react";
 import styled from "styled-components";
+import { getInlineOverlayBridge } from "#shared/runtime/overlay/inline-overlay-bridge.ts";
 import { isFocusNowhere } from "#shared/runtime/page/focus.ts";
 import { OpenVault } from "#shared/runtime/vault/open-vault.ts";
 import type { VaultTab } from "#shared/runtime/vault/vault-tab.ts";
@@ -38,7 +39,6 @@ const Page = styled.div`
   display: flex;
   flex: 1;
   min-height: 0;
-  outline: none;
 
   &[data-compact] {
     flex-direction: column;
@@ -51,6 +51,7 @@ const DetailArea = styled.div`
   min-height: 0;
   padding: 28px;
   overflow-y: auto;
+  outline: none;
 
   > * {
     max-width: 640px;
@@ -92,12 +93,15 @@ interface VaultPageProps {
 
 const VaultPage = observer(function VaultPage({ tabId, page }: VaultPageProps) {
   const frame = useRef<HTMLDivElement>(null);
+  const detail = useRef<HTMLDivElement>(null);
   const isCompact = useIsNarrow(frame);
   const [isListOpen, setListOpen] = useState(false);
   const isActive = runtime.panes.isActivePaneTab(tabId);
 
   const takeKeyboard = () => {
-    if (!frame.current?.contains(document.activeElement)) frame.current?.focus();
+    // The press that makes this the active pane may have opened a menu.
+    if (getInlineOverlayBridge().keyboard.hasInteractivePanel) return;
+    if (!frame.current?.contains(document.activeElement)) detail.current?.focus();
   };
   useTabKeyboard(tabId, isActive, takeKeyboard);
   // Else Tab would lead nowhere once the focused field has gone.
@@ -115,7 +119,6 @@ const VaultPage = observer(function VaultPage({ tabId, page }: VaultPageProps) {
   return (
     <Page
       ref={frame}
-      tabIndex={-1}
       data-private=""
       data-allow-shell-tab-focus="true"
       data-compact={isCompact || undefined}
@@ -144,7 +147,7 @@ const VaultPage = observer(function VaultPage({ tabId, page }: VaultPageProps) {
         </>
       )}
       {!(isCompact && isListOpen) && (
-        <DetailArea>
+        <DetailArea ref={detail} tabIndex={-1}>
           <Detail page={page} />
         </DetailArea>
       )}
@@ -220,7 +223,7 @@ function useVaultKeys(page: OpenVault, isActive: boolean) {
     selectedId,
     getId: ({ id }) => id,
     onSelect: (id) => page.select(id),
-    enabled: isActive,
+    enabled: isActive && !getInlineOverlayBridge().keyboard.hasInteractivePanel,
   });
 }
 
