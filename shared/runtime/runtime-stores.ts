@@ -58,6 +58,7 @@ import { RecentsStore } from "./recents/recents-store.ts";
 import { EmptyModule, type RuntimeModule } from "./runtime-module.ts";
 import type { RuntimeOptions } from "./runtime-options.ts";
 import { SearchStore } from "./search/search-store.ts";
+import type { SecurityStore } from "./security/security-store.ts";
 import { SessionStore } from "./session/session-store.ts";
 import { AuthFlowStore } from "./sign-in/auth-flow-store.ts";
 import { SpaceStore } from "./spaces/space-store.ts";
@@ -114,7 +115,7 @@ export const storeFactories = {
   liveSession: (runtime) => new LiveSessionStore(runtime),
   apiKeys: () => new StorePlace<ApiKeysStore>(),
   apps: (runtime) => new AppsStore(runtime),
-  security: () => new EmptyModule(),
+  security: () => new StorePlace<SecurityStore>(),
   vault: () => new StorePlace<VaultStore>(),
   connections: (runtime) => new ConnectionsStore(runtime),
   onboarding: (runtime) => new OnboardingStore(runtime),

@@ -104,6 +104,9 @@ function countersOf({ content: { name, input } }: ToolCall): AiLimitCounter[] {
 
 /** Labels are the page's, in the language of each user. */
 function nameOf({ toolId, conditions }: PolicyRule): string {
-  const parts = (conditions ?? []).map(({ field, op, value }) => `${field} ${op} "${value}"`);
+  const parts = (conditions ?? []).map(({ field, op, value }) => {
+    const words = op === "eq" ? "is" : op.replace(/[A-Z]/, (letter) => ` ${letter.toLowerCase()}`);
+    return `${field} ${words} "${value}"`;
+  });
   return `"${toolId}"${parts.length > 0 ? ` where ${parts.join(" and ")}` : ""}`;
 }

@@ -37,7 +37,7 @@ test("a rule that blocks ends a call as failed, and one that asks has it wait", 
   const id = await putRule("block");
   const blocked = await thread.play(write);
   expect(blocked.all("tool_result")).toMatchObject([
-    { status: "error", content: expect.stringContaining('"fs" where action eq "write"') },
+    { status: "error", content: expect.stringContaining('"fs" where action is "write"') },
   ]);
   expect([blocked.names.at(-1), await hasFile()]).toEqual(["done", false]);
 

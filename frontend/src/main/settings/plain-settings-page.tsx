@@ -33,6 +33,12 @@ const sections: Record<string, ComponentType> = {
   "api-keys": onDemand(
     async () => (await import("./api-keys/api-keys-section.tsx")).ApiKeysSection,
   ),
+  "ai-tool-policies": onDemand(
+    async () => (await import("./ai-safety/tool-policies-section.tsx")).ToolPoliciesSection,
+  ),
+  "ai-limits": onDemand(
+    async () => (await import("./ai-safety/ai-limits-section.tsx")).AiLimitsSection,
+  ),
 };
 
 const Sections = styled.div`

@@ -1,0 +1,105 @@
+import { t } from "@lingui/core/macro";
+import { observer } from "mobx-react-lite";
+import { type KeyboardEvent, useState } from "react";
+import styled from "styled-components";
+import { aiLimitLabel, DEFAULT_AI_LIMITS } from "#shared/runtime/security/ai-limits.ts";
+import { securityOf } from "#shared/runtime/security/security-store.ts";
+import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import { AI_LIMIT_COUNTERS, type AiLimitCounter } from "#shared/types/tool-policy.ts";
+import { TextInput } from "../../../components/field/text-input.ts";
+import { Card } from "../../../components/page/card.ts";
+import { Select } from "../../../components/select/select.tsx";
+import { spacing } from "../../../components/tokens/sizes.ts";
+import { runtime } from "../../../runtime.ts";
+import { Setting } from "../plain-page.tsx";
+import { Section } from "../section.tsx";
+
+const Controls = styled.div`
+  display: flex;
+  gap: ${spacing.md}px;
+
+  > input {
+    width: 80px;
+  }
+`;
+
+/** Says how much the agent may do in one reply before it asks. */
+export const AiLimitsSection = observer(function AiLimitsSection() {
+  const { currentSpaceId } = runtime.space;
+  if (!currentSpaceId) return null;
+  return (
+    <Section
+      title={t`Limits per response`}
+      description={t`Pause the AI when it exceeds these limits per response.`}
+    >
+      <Card key={currentSpaceId}>
+        {AI_LIMIT_COUNTERS.map((counter) => (
+          <AiLimitSetting key={counter} counter={counter} />
+        ))}
+      </Card>
+    </Section>
+  );
+});
+
+const AiLimitSetting = observer(function AiLimitSetting({ counter }: { counter: AiLimitCounter }) {
+  const { limits } = securityOf(runtime);
+  const threshold = limits.thresholds.get(counter) ?? null;
+  const label = aiLimitLabel(counter);
+  const choose = (mode: string) => {
+    if (mode === "none") void limits.clearThreshold(counter);
+    else if (threshold === null) void limits.setThreshold(counter, DEFAULT_AI_LIMITS[counter]);
+  };
+  return (
+    <Setting title={label}>
+      <Controls>
+        <Select
+          aria-label={label}
+          value={threshold === null ? "none" : "custom"}
+          options={[
+            { value: "none", label: t`No limit` },
+            { value: "custom", label: t`Custom` },
+          ]}
+          searchThreshold={2}
+          onChange={choose}
+        />
+        {threshold !== null && (
+          <ThresholdField
+            key={threshold}
+            label={t`Limit of ${label}`}
+            threshold={threshold}
+            onChange={(value) => void limits.setThreshold(counter, value)}
+          />
+        )}
+      </Controls>
+    </Setting>
+  );
+});
+
+interface ThresholdFieldProps {
+  label: string;
+  threshold: number;
+  onChange(threshold: number): void;
+}
+
+/** What is no limit stays as it was typed, and changes nothing. */
+function ThresholdField({ label, threshold, onChange }: ThresholdFieldProps) {
+  const [text, setText] = useState(String(threshold));
+  const commit = () => {
+    const value = Number.parseInt(text, 10);
+    if (value > 0 && value !== threshold) onChange(value);
+  };
+  const onKeyDown = ({ key, nativeEvent, currentTarget }: KeyboardEvent<HTMLInputElement>) => {
+    if (key === "Enter" && !isComposingKey(nativeEvent)) currentTarget.blur();
+  };
+  return (
+    <TextInput
+      type="number"
+      min={1}
+      aria-label={label}
+      value={text}
+      onChange={({ target }) => setText(target.value)}
+      onBlur={commit}
+      onKeyDown={onKeyDown}
+    />
+  );
+}

@@ -1,0 +1,76 @@
+import { t } from "@lingui/core/macro";
+import { XIcon } from "@phosphor-icons/react/X";
+import { memo } from "react";
+import styled from "styled-components";
+import type { EffectiveRule } from "#shared/runtime/security/effective-rules.ts";
+import { securityOf } from "#shared/runtime/security/security-store.ts";
+import { IconButton } from "../../../components/button/icon-button.tsx";
+import { oneLine } from "../../../components/tokens/one-line.ts";
+import { fontSizes, spacing } from "../../../components/tokens/sizes.ts";
+import { Tooltip } from "../../../components/tooltip/tooltip.tsx";
+import { runtime } from "../../../runtime.ts";
+import { ConditionsPopover } from "./conditions-popover.tsx";
+import { PolicySelect } from "./policy-select.tsx";
+import { ToolGroupIcon } from "./tool-group-icon.tsx";
+
+export const RuleFrame = styled.div`
+  display: flex;
+  align-items: center;
+  gap: ${spacing.md}px;
+  height: 44px;
+  padding: 0 ${spacing.lg}px;
+  border-top: 1px solid var(--border);
+`;
+
+const Label = styled.span`
+  flex: 1;
+  min-width: 0;
+  font-size: ${fontSizes.body}px;
+  ${oneLine}
+`;
+
+/** Keeps its place and tells why nothing can be removed. */
+const DimmedMark = styled.span`
+  display: flex;
+  flex: none;
+  align-items: center;
+  justify-content: center;
+  width: 28px;
+  color: var(--text-muted);
+  opacity: 0.4;
+`;
+
+/** A rule stays the same object until something in it changes, so a change draws only its own row. */
+export const RuleRow = memo(function RuleRow({ rule }: { rule: EffectiveRule }) {
+  const { policies } = securityOf(runtime);
+  const { conditions, conditionsSummary, id, key, label, policy, toolId } = rule;
+  return (
+    <RuleFrame role="group" aria-label={label}>
+      <ToolGroupIcon toolId={toolId} />
+      <Label title={label}>{label}</Label>
+      <ConditionsPopover
+        owner={key}
+        toolId={toolId}
+        conditions={conditions}
+        summary={conditionsSummary}
+        onApply={(applied) => void policies.applyConditions(rule, applied)}
+      />
+      <PolicySelect value={policy} onChange={(chosen) => void policies.setPolicy(rule, chosen)} />
+      {id ? (
+        <IconButton
+          $variant="plain"
+          aria-label={t`Remove rule`}
+          onClick={() => void policies.removeRule(id)}
+        >
+          <XIcon size={12} />
+        </IconButton>
+      ) : (
+        <Tooltip content={t`Default rule — override by changing policy`}>
+          <DimmedMark>
+            <XIcon size={12} />
+          </DimmedMark>
+        </Tooltip>
+      )}
+    </RuleFrame>
+  );
+});
