@@ -48,6 +48,7 @@ import { measureDrawnSegments, measureRows } from "./rows.ts";
 import { measureScroller } from "./scroller.ts";
 import { measureSending } from "./sending.ts";
 import { measureSidebar } from "./sidebar.ts";
+import { measureSpaceSettings } from "./space-settings.ts";
 import { measureSpaces } from "./spaces.ts";
 import { measureSyncService } from "./sync-service.ts";
 import { measureTabStrip } from "./tab-strip.ts";
@@ -90,6 +91,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   accounts: () => measureAccounts(service.url),
   turns: () => measureTurns(),
   spaces: () => measureSpaces(service.url),
+  "space-settings": () => measureSpaceSettings(service.url),
   "live-turn": () => measureLiveTurn(service.url),
   sending: () => measureSending(service.url),
   typing: () => measureTyping(service.url),

@@ -52,11 +52,10 @@ export class Members {
       const sql =
         "SELECT id, space_id, role FROM space_invitations WHERE email = ? AND expires_at > ?";
       const waiting = database.all(sql, [email, clock.now()]);
-      for (const invitation of waiting) {
-        rows.write("space_invitations", String(invitation.id), null);
-        spaces.join(String(invitation.space_id), id, invitation.role as MemberRole);
-      }
-      return waiting.map(({ space_id }) => String(space_id)).filter((id) => spaces.exists(id));
+      for (const { id } of waiting) rows.write("space_invitations", String(id), null);
+      const open = waiting.filter(({ space_id }) => spaces.exists(String(space_id)));
+      for (const { space_id, role } of open) spaces.join(String(space_id), id, role as MemberRole);
+      return open.map(({ space_id }) => String(space_id));
     });
   }
 
