@@ -18,7 +18,8 @@ export async function startService(options: {
   env?: Record<string, string>;
 }): Promise<ServiceProcess> {
   const { data, port = 0, script = "dist/service.js" } = options;
-  const env = { ...process.env, ...options.env, SERVICE_PORT: String(port), SERVICE_DATA: data };
+  const ownSettings = { SERVICE_PORT: String(port), SERVICE_DATA: data };
+  const env = { ...process.env, SERVICE_DATABASE_PORT: "0", ...options.env, ...ownSettings };
   const child = spawn(process.execPath, [script], { env, stdio: ["ignore", "pipe", "pipe"] });
   const kill = () => child.kill();
   // A test run that fails leaves no service behind.

@@ -36,6 +36,7 @@ import { obstacleToComputers } from "./computers/reach.ts";
 import { rpcRoute } from "./computers/rpc-route.ts";
 import { ScreenSockets } from "./computers/screens/screen-sockets.ts";
 import { connectionRoutes } from "./connections/connection-routes.ts";
+import { databaseChangesPage, databaseRoutes } from "./databases/database-routes.ts";
 import { devRoutes } from "./dev/dev-routes.ts";
 import { withFaults } from "./dev/faults.ts";
 import { driveRoutes } from "./drive/drive-routes.ts";
@@ -119,6 +120,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   automationRuns.start(chat.conversations);
   parts.checkouts.start();
   parts.clones.start();
+  parts.databases.start();
   const endApps = startApps(parts);
   const proxies = new ManagedProxies(parts);
   proxies.start();
@@ -126,6 +128,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     () => parts.driveItems.removeExpired(),
     () => parts.trash.removeExpired(),
     () => parts.members.removeExpired(),
+    () => parts.databases.removeExpired(),
   ]);
   if (settings.syncDelayMs > 0) {
     faults.set({ method: "GET", path: CONNECTION_PATH, delayMs: settings.syncDelayMs });
@@ -200,6 +203,8 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   app.route("/spaces", browserRoutes(parts, proxies));
   app.route("/spaces", secretRoutes(parts));
   app.route("/api-keys", apiKeyRoutes(parts));
+  app.route("/spaces", databaseRoutes(parts));
+  app.route("/database-changes", databaseChangesPage());
   app.route("/extension-pair", pairingPage(parts));
   app.route("/install", installRoutes(parts));
   app.route("/messaging", messagingRoutes(parts));
@@ -225,6 +230,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
       chat.timers.close();
       stopRemovals();
       parts.clones.close();
+      parts.databases.close();
       proxies.close();
       parts.checkouts.close();
       parts.folderWatches.close();

@@ -1,10 +1,19 @@
 import { cpSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { build } from "esbuild";
+import { type BuildOptions, build } from "esbuild";
+
+const asProgram = {
+  bundle: true,
+  platform: "node",
+  format: "esm",
+  target: "node20",
+  packages: "external",
+  logLevel: "warning",
+} satisfies BuildOptions;
 
 /**
  * Writes the service as one file that Node.js runs; the built pages belong beside it in `pages/`, and it
- * finds the template of new apps there. By their
+ * finds the template of new apps and the program of its databases there. By their
  * `settings` its search tells the same links from text as they do.
  */
 export async function bundleService(
@@ -12,16 +21,18 @@ export async function bundleService(
   settings: Record<string, string>,
 ): Promise<void> {
   await build({
+    ...asProgram,
     entryPoints: [`${import.meta.dirname}/main.ts`],
     outfile,
     define: { "import.meta.env": JSON.stringify(settings) },
-    bundle: true,
-    platform: "node",
-    format: "esm",
-    target: "node20",
-    packages: "external",
-    logLevel: "warning",
   });
+  await bundlePostgres(join(dirname(outfile), "postgres.js"));
   const template = join(dirname(outfile), "template");
   cpSync(`${import.meta.dirname}/apps/template`, template, { recursive: true });
+}
+
+/** It finds its packages in the checkout. */
+export async function bundlePostgres(outfile: string): Promise<void> {
+  const entryPoints = [`${import.meta.dirname}/databases/postgres-worker.ts`];
+  await build({ ...asProgram, entryPoints, outfile });
 }

@@ -6,7 +6,7 @@ import { systemClock } from "./clock.ts";
 import { openDataFolder } from "./data-folder.ts";
 import { servePages } from "./pages.ts";
 import { serve } from "./server.ts";
-import { readSettings } from "./settings.ts";
+import { readPort, readSettings } from "./settings.ts";
 
 async function start() {
   // Open connections end with the process: a client that gets no answer has to ask again anyway.
@@ -16,7 +16,7 @@ async function start() {
 
   const { values: options } = parseArgs({ options: { "sync-delay": { type: "string" } } });
   const SERVICE_SYNC_DELAY = options["sync-delay"] ?? process.env.SERVICE_SYNC_DELAY;
-  const port = readPort(process.env.SERVICE_PORT || "4680");
+  const port = readPort(process.env, "SERVICE_PORT") ?? 4680;
   const pages = servePages(join(import.meta.dirname, "pages"));
   const dataFolder = process.env.SERVICE_DATA || ".data";
   const { url } = await serve(port, async (takenPort) => {
@@ -29,6 +29,7 @@ async function start() {
       settings,
       dataFolder,
       computerScript: join(import.meta.dirname, "computer.js"),
+      postgresScript: join(import.meta.dirname, "postgres.js"),
       desktop: {
         script: join(import.meta.dirname, "desktop/shell/main.js"),
         version: import.meta.env.APP_VERSION,
@@ -38,12 +39,6 @@ async function start() {
     });
   });
   console.log(url);
-}
-
-function readPort(text: string): number {
-  const port = Number(text);
-  if (/^\d+$/.test(text) && port < 65536) return port;
-  throw new Error(`SERVICE_PORT is "${text}", which is no port.`);
 }
 
 start().catch((error: Error) => {

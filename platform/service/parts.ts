@@ -32,6 +32,7 @@ import { LiveDesktops } from "./computers/screens/live-desktops.ts";
 import { Terminals } from "./computers/terminals/terminals.ts";
 import type { TimerClock } from "./contract.ts";
 import type { Database } from "./database.ts";
+import { SpaceDatabases } from "./databases/space-databases.ts";
 import { Faults } from "./dev/faults.ts";
 import { DriveItems } from "./drive/drive-items.ts";
 import { SkillRows } from "./drive/skill-rows.ts";
@@ -68,6 +69,8 @@ export interface ServiceBasis {
   dataFolder: string;
   /** The program that is a computer. Without it the agent's computers answer nothing. */
   computerScript?: string;
+  /** The program that runs a database. Without it no client gets into one. */
+  postgresScript?: string;
   /** The desktop program, for the computers of the cloud. */
   desktop?: { script: string; version: string };
   /** Tells whoever runs the service something. */
@@ -96,6 +99,7 @@ export interface ServiceParts extends ServiceBasis {
   computers: ComputerRows;
   connectedComputers: ConnectedComputers;
   containers: Containers;
+  databases: SpaceDatabases;
   deviceFolders: DeviceFolders;
   devices: Devices;
   driveItems: DriveItems;
@@ -227,6 +231,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     computers,
     connectedComputers,
     containers,
+    databases: new SpaceDatabases({ ...basis, rows, spaces, vault }),
     deviceFolders: new DeviceFolders(
       rows,
       connectedComputers,

@@ -282,6 +282,13 @@ export const schemaSteps: Record<string, string> = {
       job_id TEXT
     ) STRICT, WITHOUT ROWID;`,
 
+  // By which the passwords of databases are known.
+  database_passwords: `
+    CREATE TABLE database_passwords (
+      database_id TEXT PRIMARY KEY,
+      hash BLOB NOT NULL
+    ) STRICT, WITHOUT ROWID;`,
+
   // Why the sender of a message may not reach computers. A turn begins later than it is asked for.
   turn_obstacles: "ALTER TABLE turns ADD COLUMN obstacle TEXT",
 

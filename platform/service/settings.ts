@@ -16,6 +16,8 @@ export interface ServiceSettings {
   /** Who may reach computers by this service. */
   computers: ComputerAccess;
   providers: IdentityProviders;
+  /** Where Postgres clients reach the databases; 0 takes a free one. */
+  databasePort: number;
   /** Where programs of this machine reach the service. */
   url: string;
   /** Repositories lie below it. */
@@ -51,6 +53,7 @@ export function readSettings(env: Environment, port: number): ServiceSettings {
     maxSpaces: readCount(env, "SERVICE_MAX_SPACES") ?? Number.POSITIVE_INFINITY,
     maxUploadBytes: (readCount(env, "SERVICE_MAX_UPLOAD_MB") ?? 1000) * 2 ** 20,
     computers: readComputerAccess(env),
+    databasePort: readPort(env, "SERVICE_DATABASE_PORT") ?? 4682,
     providers: standInProviders(url),
     url,
     codeHostUrl: `${url}/git`,
@@ -58,6 +61,13 @@ export function readSettings(env: Environment, port: number): ServiceSettings {
     samplesUrl: `${originOf("samples")}/samples`,
     syncDelayMs: readCount(env, "SERVICE_SYNC_DELAY") ?? 0,
   };
+}
+
+export function readPort(env: Environment, name: string): number | null {
+  const text = env[name];
+  if (!text) return null;
+  if (/^\d+$/.test(text) && Number(text) < 65536) return Number(text);
+  throw new Error(`${name} is "${text}", which is no port.`);
 }
 
 function readCount(env: Environment, name: string): number | null {

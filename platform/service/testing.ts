@@ -24,25 +24,28 @@ export interface TestServiceOptions {
   timers?: TestTimers;
   /** The built program of a computer, for "Office". */
   computerScript?: string;
+  /** The built program that runs a database. */
+  postgresScript?: string;
   print?(line: string): void;
 }
 
 /** Starts a service in this process. */
 export async function startTestService(options: TestServiceOptions = {}): Promise<TestService> {
-  const { computerScript, print = () => {} } = options;
+  const { computerScript, postgresScript, print = () => {} } = options;
   const clock = createTestClock(options.timers ?? "real");
   const ownFolder = options.file ? null : mkdtempSync(join(tmpdir(), "service-"));
   const dataFolder = ownFolder ?? dirname(options.file ?? "");
   const database = new Database(options.file ?? ":memory:");
   const pages = options.pages ? servePages(options.pages) : undefined;
   const { url, server, service } = await serve(options.port ?? 0, (port) => {
-    const settings = readSettings(options.env ?? {}, port);
+    const settings = readSettings({ SERVICE_DATABASE_PORT: "0", ...options.env }, port);
     return createService({
       clock,
       database,
       settings,
       dataFolder,
       computerScript,
+      postgresScript,
       print,
       pages,
     });

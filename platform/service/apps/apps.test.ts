@@ -7,7 +7,7 @@ import { text } from "node:stream/consumers";
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import type { SyncUploadOp } from "#shared/sync/upload.ts";
-import { computerScript } from "../../../tests/computer-script.ts";
+import { computerScript } from "../../../tests/programs.ts";
 import type { TestServiceOptions } from "../testing.ts";
 import { startWithApp as start } from "./testing.ts";
 

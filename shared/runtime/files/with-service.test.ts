@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import type { TestServiceOptions } from "#platform/service/testing.ts";
 import { until } from "#platform/sync-engine/testing.ts";
-import { computerScript } from "../../../tests/computer-script.ts";
+import { computerScript } from "../../../tests/programs.ts";
 import { startConversation } from "../../../tests/thread-device.ts";
 import { FileContent } from "./file-content.ts";
 

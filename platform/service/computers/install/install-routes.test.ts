@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { computerScript } from "../../../../tests/computer-script.ts";
+import { computerScript } from "../../../../tests/programs.ts";
 import { signIn } from "../../sync/testing.ts";
 import { ask } from "../../test-requests.ts";
 import { startTestService } from "../../testing.ts";

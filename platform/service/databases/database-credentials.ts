@@ -1,0 +1,73 @@
+import { createHash, randomBytes, timingSafeEqual } from "node:crypto";
+import type { SqlRow } from "#shared/sync/engine.ts";
+import type { ServiceParts } from "../parts.ts";
+import { removeSecrets } from "../vault/remove-secrets.ts";
+import { Secrets } from "../vault/secrets.ts";
+import { readConfig } from "./database-config.ts";
+
+type Parts = Pick<ServiceParts, "clock" | "database" | "rows" | "vault">;
+
+/** The password of each database. It is known here by its hash; the vault has it in the address for clients. */
+export class DatabaseCredentials {
+  constructor(private readonly parts: Parts) {}
+
+  /** Answers the new address. */
+  renew(row: SqlRow, port: number): string {
+    const { clock, database, rows } = this.parts;
+    const id = String(row.id);
+    const password = randomBytes(24).toString("base64url");
+    const uri = `postgresql://postgres:${password}@127.0.0.1:${port}/${id}`;
+    database.transaction(() => {
+      const sql = "INSERT OR REPLACE INTO database_passwords VALUES (?, ?)";
+      database.run(sql, [id, hashOf(password)]);
+      const secretIds = { dbUri: this.keep(row, uri) };
+      rows.write("databases", id, {
+        provider_config: JSON.stringify({ ...readConfig(row), secretIds }),
+        updated_at: clock.now(),
+      });
+    });
+    return uri;
+  }
+
+  isRight(databaseId: string, password: string): boolean {
+    const sql = "SELECT hash FROM database_passwords WHERE database_id = ?";
+    const [row] = this.parts.database.all(sql, [databaseId]);
+    return row !== undefined && timingSafeEqual(row.hash as Uint8Array, hashOf(password));
+  }
+
+  remove(row: SqlRow): void {
+    const secret = this.secretOf(row);
+    if (secret) removeSecrets(this.parts, [secret]);
+    const sql = "DELETE FROM database_passwords WHERE database_id = ?";
+    this.parts.database.run(sql, [String(row.id)]);
+  }
+
+  /** Answers the id of the secret. Somebody may have deleted the one that was there. */
+  private keep(row: SqlRow, uri: string): string {
+    const secrets = new Secrets(this.parts, String(row.space_id));
+    const payload = { value: uri };
+    const known = this.secretOf(row);
+    if (known) {
+      secrets.update(String(known.id), { payload });
+      return String(known.id);
+    }
+    const id = secrets.create({
+      type: "string",
+      bodyMode: "string",
+      name: String(row.name),
+      payload,
+      collectionId: null,
+      environmentId: null,
+    });
+    this.parts.rows.write("secrets", id, { service: "database" });
+    return id;
+  }
+
+  private secretOf(row: SqlRow): SqlRow | null {
+    return this.parts.rows.read("secrets", readConfig(row).secretIds?.dbUri ?? "");
+  }
+}
+
+function hashOf(password: string): Buffer {
+  return createHash("sha256").update(password).digest();
+}

@@ -1,0 +1,71 @@
+import type { SqlRow } from "#shared/sync/engine.ts";
+import type { ServiceParts } from "../parts.ts";
+import { type DatabaseConfig, readConfig } from "./database-config.ts";
+
+type Parts = Pick<ServiceParts, "clock" | "database" | "rows" | "settings">;
+
+const STEP_MS = 1000;
+const FAILING_NAME = "mock-fail";
+
+/** Plays how the realtime sync of a database is set up. No changes are ever sent. */
+export class RealtimeSync {
+  private readonly cancels = new Map<string, () => void>();
+
+  constructor(private readonly parts: Parts) {}
+
+  /** Goes on with what the last service has left undone. */
+  start(): void {
+    for (const row of this.parts.database.all("SELECT * FROM databases") as SqlRow[]) {
+      this.goOn(String(row.id));
+    }
+  }
+
+  close(): void {
+    for (const cancel of this.cancels.values()) cancel();
+  }
+
+  enable(databaseId: string): void {
+    this.write(databaseId, { status: "pending" });
+    this.goOn(databaseId);
+  }
+
+  disable(databaseId: string): void {
+    this.write(databaseId, undefined);
+    this.goOn(databaseId);
+  }
+
+  private goOn(databaseId: string) {
+    this.cancels.get(databaseId)?.();
+    this.cancels.delete(databaseId);
+    const status = this.statusOf(databaseId);
+    if (status !== "pending" && status !== "deploying") return;
+    const cancel = this.parts.clock.after(STEP_MS, () => {
+      this.write(databaseId, status === "pending" ? { status: "deploying" } : this.end(databaseId));
+      this.goOn(databaseId);
+    });
+    this.cancels.set(databaseId, cancel);
+  }
+
+  private end(databaseId: string): DatabaseConfig["sync"] {
+    const name = String(this.parts.rows.read("databases", databaseId)?.name);
+    if (name.startsWith(FAILING_NAME)) {
+      return { status: "error", error: "The changes of this database can't be followed." };
+    }
+    return { status: "ready", url: `${this.parts.settings.url}/database-changes/${databaseId}` };
+  }
+
+  private statusOf(databaseId: string) {
+    const row = this.parts.rows.read("databases", databaseId);
+    return row && readConfig(row).sync?.status;
+  }
+
+  private write(databaseId: string, sync: DatabaseConfig["sync"]) {
+    const { clock, rows } = this.parts;
+    const row = rows.read("databases", databaseId);
+    if (!row) return;
+    rows.write("databases", databaseId, {
+      provider_config: JSON.stringify({ ...readConfig(row), sync }),
+      updated_at: clock.now(),
+    });
+  }
+}
