@@ -2,13 +2,17 @@ import { t } from "@lingui/core/macro";
 import type { AppRuntime } from "../app-runtime.ts";
 import { catalogOf } from "../apps/app-catalog.ts";
 import type { AppInstallRow } from "../apps/catalog-entry.ts";
+import type { ConnectionAttempts } from "./connection-attempts.ts";
 import { ConnectionsApi, failureText } from "./connections-api.ts";
 
 /** Disconnects accounts, each with its own answer. */
 export class AccountRemovals {
   private readonly running = new Set<string>();
 
-  constructor(private readonly runtime: AppRuntime) {}
+  constructor(
+    private readonly runtime: AppRuntime,
+    private readonly attempts: ConnectionAttempts,
+  ) {}
 
   async disconnect(installationId: string): Promise<boolean> {
     const { space, toast } = this.runtime;
@@ -19,6 +23,7 @@ export class AccountRemovals {
     try {
       await new ConnectionsApi(this.runtime, spaceId).disconnect(installationId);
       catalogOf(this.runtime).expectInstall(installationId, null);
+      this.attempts.endFor(installationId);
       return true;
     } catch (thrown) {
       const message = failureText(thrown, t`Couldn't disconnect. Try again.`);

@@ -64,6 +64,13 @@ export class ConnectionAttempts {
     if (attempt) this.end(attempt);
   }
 
+  /** For an account that goes while it is being reconnected. */
+  endFor(installationId: string) {
+    for (const attempt of [...this.running.values()]) {
+      if (attempt.installationId === installationId) this.end(attempt);
+    }
+  }
+
   @action endAll() {
     for (const attempt of [...this.running.values()]) this.end(attempt);
   }

@@ -198,7 +198,11 @@ test("an account that can't be disconnected stays and says so", async () => {
   expect(toast).toHaveBeenCalledWith("Not now");
 
   answers.delete = () => ({});
+  answers.reconnect = () => ({ type: "redirect", url: "https://mail.example/" });
+  void connectors.attempts.reconnect("a", "1");
+  expect(connectors.find("a")?.action).toBe("connecting");
   expect([await connectors.removals.disconnect("1"), accounts()]).toEqual([true, []]);
+  expect(connectors.find("a")?.action).toBe("connect");
 });
 
 test("accounts stay as the user has just made them while only other rows arrive", async () => {

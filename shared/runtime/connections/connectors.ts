@@ -35,7 +35,7 @@ export class Connectors {
   constructor(readonly runtime: AppRuntime) {
     this.attempts = new ConnectionAttempts(this);
     this.credentials = new CredentialsForm(this);
-    this.removals = new AccountRemovals(runtime);
+    this.removals = new AccountRemovals(runtime, this.attempts);
   }
 
   @computed get items(): readonly ConnectorItem[] {
