@@ -49,9 +49,10 @@ test.each<[string, SqlRow, SqlRow[]]>([
 });
 
 test("a save goes on until the rows tell of the commit, and its failure ends with the next one", async () => {
-  const { draft, post, shown, tellItem } = openDraft({ uncommitted_count: 2 });
+  const { draft, post, shown, tellItem, toast } = openDraft({ uncommitted_count: 2 });
   post.mockRejectedValueOnce(new Error("hook declined\nby the server"));
   await draft.save();
+  expect(toast.error).toHaveBeenCalledOnce();
   expect(shown()).toBe("unsaved | hook declined | Retry");
   tellItem({ commit_hash: "of a colleague" });
   expect(shown()).toBe("unsaved | Unsaved changes | Save");

@@ -126,11 +126,11 @@ export class AppDraft {
       await untilNews(() => data.commitHash !== commitHash);
     } catch (error) {
       const text = failureText(error);
-      // The toolbar often has no room for it.
-      runtime.toast.error(text);
       runInAction(() => {
         this.saveFailure = { text, commitHash };
       });
+      // The toolbar often has no room for it. Without a new commit only, as an answer may be lost too.
+      if (this.saveError !== null) runtime.toast.error(text);
     }
     runInAction(() => {
       this.isSaving = false;
