@@ -16,6 +16,8 @@ import { CurrentDeviceStateStore } from "./computers/current-device-state.ts";
 import { ComputerSettingsStore } from "./computers/list/computer-settings-store.ts";
 import { ConnectionsStore } from "./connections/connections-store.ts";
 import { CustomizeStore } from "./customize/customize-store.ts";
+import type { DatabaseCredentialsStore } from "./databases/database-credentials-store.ts";
+import { DatabasesPlace } from "./databases/databases-place.ts";
 import { DesktopDbClient } from "./db/desktop-db-client.ts";
 import { DefaultBrowserStore } from "./default-browser/default-browser-store.ts";
 import { DebugStore } from "./dev-tools/debug-store.ts";
@@ -42,7 +44,6 @@ import { BookmarksPlaceholder } from "./placeholders/bookmarks.ts";
 import { BrowserPlaceholder } from "./placeholders/browser.ts";
 import { BrowserHistoryPlaceholder } from "./placeholders/browser-history.ts";
 import { BrowserImportPlaceholder } from "./placeholders/browser-import.ts";
-import { DatabasesPlaceholder } from "./placeholders/databases.ts";
 import { SettingsPlaceholder } from "./placeholders/settings.ts";
 import { AnnouncementsStore } from "./preferences/announcements-store.ts";
 import { IncognitoPreference } from "./preferences/incognito-preference.ts";
@@ -120,8 +121,8 @@ export const storeFactories = {
   connections: (runtime) => new ConnectionsStore(runtime),
   onboarding: (runtime) => new OnboardingStore(runtime),
   storages: () => new EmptyModule(),
-  databases: (runtime) => new DatabasesPlaceholder(runtime),
-  databaseCredentials: () => new EmptyModule(),
+  databases: (runtime) => new DatabasesPlace(runtime),
+  databaseCredentials: () => new StorePlace<DatabaseCredentialsStore>(),
   automations: (runtime) => new AutomationsStore(runtime),
   ambient: () => new EmptyModule(),
   support: (runtime) => new SupportStore(runtime),

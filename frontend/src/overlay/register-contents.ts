@@ -72,6 +72,14 @@ registerPanelCode(
   async () => (await import("./git/connecting/connect-repo.tsx")).ConnectRepo,
 );
 registerPanelCode(
+  PanelContentKey.CreateDatabase,
+  async () => (await import("./dialogs/database-dialogs.tsx")).CreateDatabase,
+);
+registerPanelCode(
+  PanelContentKey.RenameDatabase,
+  async () => (await import("./dialogs/database-dialogs.tsx")).RenameDatabase,
+);
+registerPanelCode(
   PanelContentKey.DevError,
   async () => (await import("./dialogs/dev-error.tsx")).DevError,
 );

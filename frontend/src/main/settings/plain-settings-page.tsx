@@ -30,6 +30,9 @@ const sections: Record<string, ComponentType> = {
     const panel = await runtime.computerSettings.openPanel();
     return () => <ComputersSection panel={panel} />;
   }),
+  databases: onDemand(
+    async () => (await import("./databases/databases-section.tsx")).DatabasesSection,
+  ),
   "api-keys": onDemand(
     async () => (await import("./api-keys/api-keys-section.tsx")).ApiKeysSection,
   ),
