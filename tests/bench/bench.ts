@@ -56,6 +56,7 @@ import { measureTabs } from "./tabs.ts";
 import { measureTerminals } from "./terminals.ts";
 import { measureTests } from "./test-growth.ts";
 import { measureChangesMemory, measureStreamingMemory } from "./thread-memory.ts";
+import { measureToolPolicies } from "./tool-policies.ts";
 import { measureTurns } from "./turns.ts";
 import { measureTyping } from "./typing.ts";
 
@@ -119,6 +120,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "agent-page": () => measureAgentPage(service.url),
   automations: () => measureAutomations(browser),
   "automation-form": () => measureAutomationForm(service.url),
+  "tool-policies": () => measureToolPolicies(service.url),
   "remote-checks": () => measureRemoteChecks(service.url),
   "large-log": () => measureLargeLog(service.url),
   "moving-screen": () => measureMovingScreen(service.url),

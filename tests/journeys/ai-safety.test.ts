@@ -57,7 +57,7 @@ journey("a reply that would pass a limit asks to go on", async ({ page }) => {
   await waitForUploads(page);
   await openSignedIn(page);
   await send(page, "[mock:many-tools,5,100]");
-  await transcript(page).getByText("Write file-3.txt").waitFor();
+  await button(page, "Write file-3.txt").waitFor();
   await button(page, "Allow").click();
   await transcript(page).getByText("All files are written.").waitFor();
 });

@@ -1,6 +1,5 @@
 import { t } from "@lingui/core/macro";
 import { XIcon } from "@phosphor-icons/react/X";
-import { memo } from "react";
 import styled from "styled-components";
 import type { EffectiveRule } from "#shared/runtime/security/effective-rules.ts";
 import { securityOf } from "#shared/runtime/security/security-store.ts";
@@ -40,8 +39,7 @@ const DimmedMark = styled.span`
   opacity: 0.4;
 `;
 
-/** A rule stays the same object until something in it changes, so a change draws only its own row. */
-export const RuleRow = memo(function RuleRow({ rule }: { rule: EffectiveRule }) {
+export function RuleRow({ rule }: { rule: EffectiveRule }) {
   const { policies } = securityOf(runtime);
   const { conditions, conditionsSummary, id, key, label, policy, toolId } = rule;
   return (
@@ -73,4 +71,4 @@ export const RuleRow = memo(function RuleRow({ rule }: { rule: EffectiveRule }) 
       )}
     </RuleFrame>
   );
-});
+}

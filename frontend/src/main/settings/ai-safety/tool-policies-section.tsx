@@ -1,8 +1,9 @@
 import { t } from "@lingui/core/macro";
 import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { observer } from "mobx-react-lite";
+import { memo } from "react";
 import styled from "styled-components";
-import type { RuleGroup } from "#shared/runtime/security/effective-rules.ts";
+import type { EffectiveRule, RuleGroup } from "#shared/runtime/security/effective-rules.ts";
 import { securityOf } from "#shared/runtime/security/security-store.ts";
 import type { ToolPolicyStore } from "#shared/runtime/security/tool-policy-store.ts";
 import { toolGroupLabel } from "#shared/tools/tool-descriptions.ts";
@@ -107,14 +108,26 @@ const RuleList = observer(function RuleList({ policies }: PoliciesProps) {
           return [
             <GroupHeader key={group}>{groupLabel(group)}</GroupHeader>,
             ...rules.map((rule, index) => (
-              <DrawnNearView key={rule.key} isNear={start + index < drawnAtOnce} Frame={RuleFrame}>
-                <RuleRow rule={rule} />
-              </DrawnNearView>
+              <RuleEntry key={rule.key} rule={rule} isNear={start + index < drawnAtOnce} />
             )),
           ];
         })}
       </ShowMoreList>
     </List>
+  );
+});
+
+interface RuleEntryProps {
+  rule: EffectiveRule;
+  isNear: boolean;
+}
+
+/** A rule stays the same object until something in it changes, so a change or a filter draws no other row. */
+const RuleEntry = memo(function RuleEntry({ rule, isNear }: RuleEntryProps) {
+  return (
+    <DrawnNearView isNear={isNear} Frame={RuleFrame}>
+      <RuleRow rule={rule} />
+    </DrawnNearView>
   );
 });
 
