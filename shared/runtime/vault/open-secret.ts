@@ -1,4 +1,4 @@
-import { action, observable, observableRef, runInAction } from "mobx";
+import { action, observable, observableRef, reaction, runInAction } from "mobx";
 import type { SecretField, SecretValues } from "../../types/secret.ts";
 import { type Outcome, outcomeOf } from "./outcome.ts";
 import { SecretEdit } from "./secret-edit.ts";
@@ -42,14 +42,21 @@ export class OpenSecret {
   private editedKeys: ReadonlySet<string> = new Set();
   private copiedTimer: ReturnType<typeof setTimeout> | undefined;
   private isClosed = false;
+  private readonly stopFollowing: () => void;
 
   constructor(
     private readonly vault: VaultStore,
     readonly id: string,
-  ) {}
+  ) {
+    this.stopFollowing = reaction(
+      () => this.record?.updatedAt,
+      () => void this.renewValues(),
+    );
+  }
 
   @action close() {
     this.isClosed = true;
+    this.stopFollowing();
     this.payload = null;
     this.edit = null;
     clearTimeout(this.copiedTimer);
@@ -114,6 +121,8 @@ export class OpenSecret {
     runInAction(() => {
       this.isSaving = false;
       if (!saved.ok || this.isClosed) return;
+      // An answer that is still on its way may be older.
+      this.fetching = null;
       this.payload = changes.payload;
       this.cancelEditing();
     });
@@ -161,21 +170,36 @@ export class OpenSecret {
     return fetched.ok ? fetched.value : null;
   }
 
+  /** Another member may have changed them: who copies a password must not get the one before. */
+  private async renewValues(): Promise<void> {
+    if (!this.payload) return;
+    this.fetching = null;
+    const fetched = await outcomeOf(() => this.fetchValues());
+    // An edit needs those that its form does not show.
+    if (fetched.ok || this.edit) return;
+    runInAction(() => {
+      this.payload = null;
+      this.visibleFields = new Set();
+    });
+  }
+
   /** One request for all who wait. Null when the secret was closed meanwhile. */
   private fetchValues(): Promise<SecretValues | null> {
-    this.fetching ??= this.vault.api
+    if (this.fetching) return this.fetching;
+    const fetching = this.vault.api
       .reveal(this.id)
       .then(
         action((payload) => {
           if (this.isClosed) return null;
-          this.payload = payload;
+          if (this.fetching === fetching) this.payload = payload;
           return payload;
         }),
       )
       .finally(() => {
-        this.fetching = null;
+        if (this.fetching === fetching) this.fetching = null;
       });
-    return this.fetching;
+    this.fetching = fetching;
+    return fetching;
   }
 
   /** What the form does not show stays as it was. */

@@ -84,6 +84,21 @@ test("an answer for a secret that is no longer open leaves no value", async () =
   expect([late.payload, late.edit, open.payload, copied]).toEqual([null, null, null, []]);
 });
 
+test("what another member changes takes the place of the value that is shown", async () => {
+  const { openVault, service } = await startVaults();
+  const [{ vault }, other] = [await openVault(), await openVault()];
+  const id = resultOf(await vault.createSecret(login));
+  await until(() => other.vault.secretsById.has(id));
+  const secret = other.vault.openSecret(id);
+  await secret.toggleVisibility("password");
+  service.clock.advance(1);
+  resultOf(await vault.updateSecret(id, { payload: { password: "abracadabra" } }));
+  await until(() => secret.payload?.password === "abracadabra");
+  expect([...secret.visibleFields]).toEqual(["password"]);
+  await secret.copyField("password");
+  expect(other.copied).toEqual(["abracadabra"]);
+});
+
 test("an edit changes what its form shows, and goes on when it can't be saved", async () => {
   const { vault, intercept } = await (await startVaults()).openVault();
   const id = resultOf(await vault.createSecret({ ...login, type: "custom" }));
