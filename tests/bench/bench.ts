@@ -59,6 +59,7 @@ import { measureChangesMemory, measureStreamingMemory } from "./thread-memory.ts
 import { measureToolPolicies } from "./tool-policies.ts";
 import { measureTurns } from "./turns.ts";
 import { measureTyping } from "./typing.ts";
+import { measureVault } from "./vault.ts";
 
 /** A measured value and the most that it may be. */
 export interface Figure {
@@ -121,6 +122,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   automations: () => measureAutomations(browser),
   "automation-form": () => measureAutomationForm(service.url),
   "tool-policies": () => measureToolPolicies(service.url),
+  vault: () => measureVault(service.url),
   "remote-checks": () => measureRemoteChecks(service.url),
   "large-log": () => measureLargeLog(service.url),
   "moving-screen": () => measureMovingScreen(service.url),
