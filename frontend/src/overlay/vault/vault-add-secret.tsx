@@ -7,6 +7,7 @@ import type { SecretScope } from "#shared/runtime/vault/secrets-api.ts";
 import type { SecretKind } from "#shared/types/secret.ts";
 import { PrimaryButton } from "../../components/button/button.tsx";
 import { FieldCaption, FieldGroup } from "../../components/form/field-parts.tsx";
+import { FormError } from "../../components/form/form-error.tsx";
 import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
 import { SecretFieldsEditor } from "../../components/secret-fields/secret-fields-editor.tsx";
 import { Select } from "../../components/select/select.tsx";
@@ -14,7 +15,7 @@ import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import type { ModalContentProps } from "../panel-content.ts";
 import { SecretPlaceFields } from "./secret-place-fields.tsx";
 import type { VaultAddSecretAction, VaultAddSecretFields } from "./vault-dialog-types.ts";
-import { FormError, FormFields, PrivateContent, VaultForm } from "./vault-form.tsx";
+import { FormFields, PrivateContent, VaultForm } from "./vault-form.tsx";
 
 const NameInput = styled.input`
   flex: none;

@@ -1,6 +1,5 @@
 import { type ReactNode, useEffect, useRef } from "react";
 import styled, { css } from "styled-components";
-import { FieldError } from "../../components/form/field-parts.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
 
 /** Around all that a dialog of the vault shows: analytics records none of it. */
@@ -55,27 +54,4 @@ export function VaultForm({ submitting, onSubmit, children }: VaultFormProps) {
       {children}
     </Form>
   );
-}
-
-const ErrorLine = styled(FieldError)`
-  scroll-margin: ${spacing.xl}px;
-`;
-
-/** Comes into view in a form that is longer than the dialog. */
-export function FormError({ text }: { text: string | null | undefined }) {
-  const line = useRef<HTMLDivElement>(null);
-
-  // A field that gets the keyboard back may grow first.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another text is another error
-  useEffect(() => {
-    const scroll = () => line.current?.scrollIntoView({ block: "nearest" });
-    const frame = requestAnimationFrame(scroll);
-    return () => cancelAnimationFrame(frame);
-  }, [text]);
-
-  return text ? (
-    <ErrorLine ref={line} role="alert">
-      {text}
-    </ErrorLine>
-  ) : null;
 }

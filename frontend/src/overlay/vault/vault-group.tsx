@@ -4,10 +4,11 @@ import { slugifyAppName } from "#shared/url/app-slug.ts";
 import { Button, PrimaryButton } from "../../components/button/button.tsx";
 import { TextInput } from "../../components/field/text-input.ts";
 import { FieldLabel } from "../../components/form/field-parts.tsx";
+import { FormError } from "../../components/form/form-error.tsx";
 import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
 import { DialogButtons, DialogText } from "../dialogs/dialog-buttons.ts";
 import type { VaultGroupAction, VaultGroupFields } from "./vault-dialog-types.ts";
-import { FormError, FormFields, PrivateContent, VaultForm } from "./vault-form.tsx";
+import { FormFields, PrivateContent, VaultForm } from "./vault-form.tsx";
 
 interface VaultGroupProps extends VaultGroupFields {
   onAction(action: VaultGroupAction): void;

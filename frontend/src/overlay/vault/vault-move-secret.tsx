@@ -1,11 +1,12 @@
 import { t } from "@lingui/core/macro";
 import { useState } from "react";
 import { Button, PrimaryButton } from "../../components/button/button.tsx";
+import { FormError } from "../../components/form/form-error.tsx";
 import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
 import { DialogButtons, DialogText } from "../dialogs/dialog-buttons.ts";
 import { SecretPlaceFields } from "./secret-place-fields.tsx";
 import type { VaultMoveSecretAction, VaultMoveSecretFields } from "./vault-dialog-types.ts";
-import { FormError, FormFields, PrivateContent, VaultForm } from "./vault-form.tsx";
+import { FormFields, PrivateContent, VaultForm } from "./vault-form.tsx";
 
 interface VaultMoveSecretProps extends VaultMoveSecretFields {
   onAction(action: VaultMoveSecretAction): void;

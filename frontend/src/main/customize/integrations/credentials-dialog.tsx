@@ -7,12 +7,8 @@ import type { CredentialField } from "#shared/types/app-definition.ts";
 import { webAddress } from "#shared/url/link-checks.ts";
 import { Button, PrimaryButton } from "../../../components/button/button.tsx";
 import { TextInput } from "../../../components/field/text-input.ts";
-import {
-  FieldCaption,
-  FieldError,
-  FieldGroup,
-  FieldLabel,
-} from "../../../components/form/field-parts.tsx";
+import { FieldCaption, FieldGroup, FieldLabel } from "../../../components/form/field-parts.tsx";
+import { FormError } from "../../../components/form/form-error.tsx";
 import { Modal } from "../../../components/modal/modal.tsx";
 import { ModalBody, ModalHeader } from "../../../components/modal/modal-header.tsx";
 import { Select } from "../../../components/select/select.tsx";
@@ -60,7 +56,7 @@ export const ConnectorCredentialsDialog = observer(function ConnectorCredentials
           {connector.credentialFields.map((field, index) => (
             <Field key={field.key} field={field} isFirst={index === 0} />
           ))}
-          {error && <FieldError role="alert">{error}</FieldError>}
+          <FormError text={error} />
           <Buttons>
             <Button disabled={submitting} onClick={close}>
               {t`Cancel`}
