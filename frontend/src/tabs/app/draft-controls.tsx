@@ -10,6 +10,7 @@ import { type ReactNode, useState } from "react";
 import type { AppShareAction } from "#shared/runtime/app-tab/live/share-panel.ts";
 import type { OpenApp } from "#shared/runtime/app-tab/open-app.ts";
 import {
+  canRunDraftAction,
   type DraftActionId,
   type DraftBar,
   runDraftAction,
@@ -106,7 +107,7 @@ const DraftActionButton = observer(function DraftActionButton(props: DraftAction
         data-next-step
         left={icon}
         loading={isRunning && label}
-        disabled={id !== "view-log" && app.draft.isWorking}
+        disabled={!canRunDraftAction(app, id)}
         onClick={() => void runDraftAction(app, id)}
       >
         <span data-label>{label}</span>

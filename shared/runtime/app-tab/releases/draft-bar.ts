@@ -67,6 +67,11 @@ function publishing(): DraftBar {
   return { status: null, action: { id: "publish", label: t`Publishing…`, isRunning: true } };
 }
 
+/** The log can be read while something goes on. */
+export function canRunDraftAction({ draft }: OpenApp, id: DraftActionId): boolean {
+  return id === "view-log" || !draft.isWorking;
+}
+
 export function runDraftAction({ data, draft, live }: OpenApp, id: DraftActionId) {
   switch (id) {
     case "save":

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import type { PaletteAction } from "../../palette/palette-records.ts";
 import type { OpenApp } from "../open-app.ts";
-import { type DraftActionId, runDraftAction } from "./draft-bar.ts";
+import { canRunDraftAction, type DraftActionId, runDraftAction } from "./draft-bar.ts";
 
 /** The next step on an app's way to its users, for the command palette. */
 export function draftCommands(app: OpenApp): PaletteAction[] {
@@ -16,7 +16,7 @@ export function draftCommands(app: OpenApp): PaletteAction[] {
       label,
       iconName,
       keywords: keywords.split(" "),
-      canExecute: () => id === "view-log" || !app.draft.isWorking,
+      canExecute: () => canRunDraftAction(app, id),
       onSelect: () => void runDraftAction(app, id),
     },
   ];

@@ -11,6 +11,7 @@ import {
   deployJobTitle,
   deployJobTone,
 } from "#shared/runtime/app-tab/releases/deploy-job.ts";
+import { runDraftAction } from "#shared/runtime/app-tab/releases/draft-bar.ts";
 import type { StatusTone } from "#shared/runtime/app-tab/releases/status-tone.ts";
 import { Button } from "../../../components/button/button.tsx";
 import { ShowMoreButton } from "../../../components/form/show-more-list.tsx";
@@ -55,10 +56,10 @@ export const ActivitySection = observer(function ActivitySection({ app }: { app:
 });
 
 const ReleaseCard = observer(function ReleaseCard({ app }: { app: OpenApp }) {
-  const { data, draft, live, releases } = app;
+  const { draft, live, releases } = app;
   const { newest } = releases;
   const isWaiting = draft.state.kind === "published-not-released";
-  const publish = () => draft.deployAgain(undefined, data.publishedCommitHash ?? undefined);
+  const publish = () => runDraftAction(app, "review-release");
   const hasActions = isWaiting || live.canPause || newest !== null;
   const card = releaseCardOf(app);
   return (

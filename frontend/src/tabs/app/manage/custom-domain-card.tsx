@@ -16,6 +16,7 @@ import { FieldError } from "../../../components/form/field-parts.tsx";
 import { Card, CardDivider } from "../../../components/page/card.ts";
 import { PageDescription } from "../../../components/page/page-text.ts";
 import { StateDot } from "../../../components/status/state-dot.tsx";
+import { oneLine } from "../../../components/tokens/one-line.ts";
 import { cardPadding, fontSizes, spacing } from "../../../components/tokens/sizes.ts";
 import { SimpleTooltip } from "../../../components/tooltip/simple-tooltip.tsx";
 import { CardHeaderRow, EmptyNotice } from "./card-parts.tsx";
@@ -91,10 +92,8 @@ const Table = styled.table`
 const Cut = styled.div`
   flex: 1;
   min-width: 0;
-  overflow: hidden;
-  text-overflow: ellipsis;
-  white-space: nowrap;
   user-select: text;
+  ${oneLine}
 `;
 
 const Value = styled.div`
