@@ -213,6 +213,7 @@ export class AppCatalog {
   @computed private get sortedCatalog() {
     return this.catalog.rows.toSorted((a, b) => compare(String(a.slug), String(b.slug)));
   }
+
   /** Lasts until the rows show what the service has done. A failure in a space that was left concerns nobody. */
   @action private async run(
     running: RunningAction,

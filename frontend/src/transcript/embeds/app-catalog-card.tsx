@@ -1,12 +1,10 @@
 import { t } from "@lingui/core/macro";
-import { DotsThreeIcon } from "@phosphor-icons/react/DotsThree";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
 import { catalogOf } from "#shared/runtime/apps/app-catalog.ts";
 import type { AppCatalogEntry } from "#shared/runtime/apps/catalog-entry.ts";
 import { visibleMarkdownText } from "#shared/sync/markdown/visible-text.ts";
 import { Button } from "../../components/button/button.tsx";
-import { IconButton } from "../../components/button/icon-button.tsx";
 import {
   CardChrome,
   CardDescription,
@@ -18,14 +16,10 @@ import {
   CardTextColumn,
   CardTitle,
 } from "../../components/card/card-chrome.ts";
-import { AppIcon } from "../../components/icon/app-icon.tsx";
+import { CatalogAppIcon } from "../../components/icon/catalog-app-icon.tsx";
 import { ResourceChip } from "../../components/links/resource-chip.tsx";
-import {
-  BrowserDropdownMenu,
-  BrowserDropdownMenuContent,
-  BrowserDropdownMenuTrigger,
-} from "../../components/menu/browser-dropdown-menu.tsx";
 import { BrowserMenuItem, BrowserMenuSeparator } from "../../components/menu/menu-elements.tsx";
+import { OptionsMenu } from "../../components/menu/options-menu.tsx";
 import { runtime } from "../../runtime.ts";
 
 const Card = styled(CardChrome)`
@@ -60,12 +54,7 @@ function AppCatalogCard({ view }: { view: AppCatalogEntry }) {
     <Card onClick={() => apps.openDetail(catalogId)}>
       <CardHeaderRow>
         <CardIconSlot>
-          <AppIcon
-            iconUrl={view.iconUrl}
-            appId={view.installDriveItemId ?? catalogId}
-            appName={view.slug}
-            size={18}
-          />
+          <CatalogAppIcon app={view} size={18} />
         </CardIconSlot>
         <CardTextColumn>
           <CardTitle>{view.title}</CardTitle>
@@ -98,26 +87,19 @@ function AppCatalogCard({ view }: { view: AppCatalogEntry }) {
 function AppMenu({ view: { catalogId, isOwned } }: { view: AppCatalogEntry }) {
   const { apps } = runtime;
   return (
-    <BrowserDropdownMenu align="end">
-      <BrowserDropdownMenuTrigger>
-        <IconButton aria-label={t`App options`}>
-          <DotsThreeIcon size={18} weight="bold" />
-        </IconButton>
-      </BrowserDropdownMenuTrigger>
-      <BrowserDropdownMenuContent>
-        <BrowserMenuItem
-          onSelect={() => catalogOf(runtime).openApp(catalogId)}
-        >{t`Open`}</BrowserMenuItem>
-        <BrowserMenuItem onSelect={() => apps.openDetail(catalogId)}>{t`Overview`}</BrowserMenuItem>
-        {!isOwned && (
-          <>
-            <BrowserMenuSeparator />
-            <BrowserMenuItem
-              onSelect={() => apps.requestUninstall(catalogId)}
-            >{t`Uninstall`}</BrowserMenuItem>
-          </>
-        )}
-      </BrowserDropdownMenuContent>
-    </BrowserDropdownMenu>
+    <OptionsMenu label={t`App options`}>
+      <BrowserMenuItem
+        onSelect={() => catalogOf(runtime).openApp(catalogId)}
+      >{t`Open`}</BrowserMenuItem>
+      <BrowserMenuItem onSelect={() => apps.openDetail(catalogId)}>{t`Overview`}</BrowserMenuItem>
+      {!isOwned && (
+        <>
+          <BrowserMenuSeparator />
+          <BrowserMenuItem
+            onSelect={() => apps.requestUninstall(catalogId)}
+          >{t`Uninstall`}</BrowserMenuItem>
+        </>
+      )}
+    </OptionsMenu>
   );
 }

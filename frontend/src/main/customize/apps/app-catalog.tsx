@@ -9,7 +9,7 @@ import { CatalogListRow } from "../../../components/catalog/catalog-list-row.tsx
 import { InstallButton } from "../../../components/catalog/install-button.tsx";
 import { SegmentedControl } from "../../../components/form/segmented-control.tsx";
 import { SlashSearchInput } from "../../../components/form/slash-search-input.tsx";
-import { AppIcon } from "../../../components/icon/app-icon.tsx";
+import { CatalogAppIcon } from "../../../components/icon/catalog-app-icon.tsx";
 import { runtime } from "../../../runtime.ts";
 import { ItemGrid, ItemListBar, NoItems } from "../item-list.ts";
 import { AppError } from "./app-error.ts";
@@ -55,18 +55,10 @@ export const AppCatalog = observer(function AppCatalog() {
 });
 
 const AppRow = observer(function AppRow({ app }: { app: AppCatalogEntry }) {
-  const { busy, catalogId, iconUrl, installDriveItemId, installed, publisher, slug, subtitle } =
-    app;
+  const { busy, catalogId, installed, publisher, subtitle } = app;
   return (
     <CatalogListRow
-      leading={
-        <AppIcon
-          iconUrl={iconUrl}
-          appId={installDriveItemId ?? catalogId}
-          appName={slug}
-          size={44}
-        />
-      }
+      leading={<CatalogAppIcon app={app} size={44} />}
       title={app.title}
       subtitle={subtitle ?? publisher ?? t`Your app`}
       trailing={

@@ -1,6 +1,5 @@
 import { t } from "@lingui/core/macro";
 import { ArrowLeftIcon } from "@phosphor-icons/react/ArrowLeft";
-import { DotsThreeIcon } from "@phosphor-icons/react/DotsThree";
 import { DownloadSimpleIcon } from "@phosphor-icons/react/DownloadSimple";
 import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
@@ -8,14 +7,9 @@ import styled from "styled-components";
 import { catalogOf } from "#shared/runtime/apps/app-catalog.ts";
 import type { AppCatalogEntry } from "#shared/runtime/apps/catalog-entry.ts";
 import { PlainButton, PrimaryButton } from "../../../components/button/button.tsx";
-import { IconButton } from "../../../components/button/icon-button.tsx";
-import { AppIcon } from "../../../components/icon/app-icon.tsx";
-import {
-  BrowserDropdownMenu,
-  BrowserDropdownMenuContent,
-  BrowserDropdownMenuTrigger,
-} from "../../../components/menu/browser-dropdown-menu.tsx";
+import { CatalogAppIcon } from "../../../components/icon/catalog-app-icon.tsx";
 import { BrowserMenuItem } from "../../../components/menu/menu-elements.tsx";
+import { OptionsMenu } from "../../../components/menu/options-menu.tsx";
 import { CardDivider } from "../../../components/page/card.ts";
 import { PageDescription, PageTitle, SectionHeading } from "../../../components/page/page-text.ts";
 import { fontSizes, spacing } from "../../../components/tokens/sizes.ts";
@@ -61,7 +55,7 @@ const Facts = styled.dl`
 /** The page of one app of the catalogue. */
 export const AppDetail = observer(function AppDetail({ app }: { app: AppCatalogEntry }) {
   const { error } = catalogOf(runtime);
-  const { catalogId, description, iconUrl, installDriveItemId, slug, subtitle, title } = app;
+  const { description, subtitle, title } = app;
   const developer = app.publisher ?? t`You`;
   const back = (
     <Back left={<ArrowLeftIcon size={14} />} onClick={() => runtime.apps.closeDetail()}>
@@ -71,12 +65,7 @@ export const AppDetail = observer(function AppDetail({ app }: { app: AppCatalogE
   return (
     <PanelPage head={back}>
       <Head>
-        <AppIcon
-          iconUrl={iconUrl}
-          appId={installDriveItemId ?? catalogId}
-          appName={slug}
-          size={48}
-        />
+        <CatalogAppIcon app={app} size={48} />
         <Names>
           <PageTitle>{title}</PageTitle>
           <PageDescription>{subtitle ?? developer}</PageDescription>
@@ -123,18 +112,11 @@ function AppActions({ app }: { app: AppCatalogEntry }) {
         </PrimaryButton>
       )}
       {!isOwned && (
-        <BrowserDropdownMenu align="end">
-          <BrowserDropdownMenuTrigger>
-            <IconButton aria-label={t`App options`}>
-              <DotsThreeIcon size={18} weight="bold" />
-            </IconButton>
-          </BrowserDropdownMenuTrigger>
-          <BrowserDropdownMenuContent>
-            <BrowserMenuItem danger onSelect={() => runtime.apps.requestUninstall(catalogId)}>
-              {t`Uninstall`}
-            </BrowserMenuItem>
-          </BrowserDropdownMenuContent>
-        </BrowserDropdownMenu>
+        <OptionsMenu label={t`App options`}>
+          <BrowserMenuItem danger onSelect={() => runtime.apps.requestUninstall(catalogId)}>
+            {t`Uninstall`}
+          </BrowserMenuItem>
+        </OptionsMenu>
       )}
     </>
   );

@@ -1,7 +1,5 @@
 import { msg, t } from "@lingui/core/macro";
-import { DotsThreeIcon } from "@phosphor-icons/react/DotsThree";
 import { PlusIcon } from "@phosphor-icons/react/Plus";
-import type { ReactNode } from "react";
 import styled from "styled-components";
 import { translate } from "#shared/locale/i18n.ts";
 import type {
@@ -12,13 +10,8 @@ import type {
 import { connectorsOf } from "#shared/runtime/connections/connectors.ts";
 import { firstCharacter } from "#shared/runtime/icons/first-character.ts";
 import { Button } from "../../../components/button/button.tsx";
-import { IconButton } from "../../../components/button/icon-button.tsx";
-import {
-  BrowserDropdownMenu,
-  BrowserDropdownMenuContent,
-  BrowserDropdownMenuTrigger,
-} from "../../../components/menu/browser-dropdown-menu.tsx";
 import { BrowserMenuItem } from "../../../components/menu/menu-elements.tsx";
+import { OptionsMenu } from "../../../components/menu/options-menu.tsx";
 import { ListRowSubtitle, ListRowText, ListRowTitle } from "../../../components/page/list-row.tsx";
 import { fontSizes, spacing } from "../../../components/tokens/sizes.ts";
 import { runtime } from "../../../runtime.ts";
@@ -105,26 +98,13 @@ export function AccountRow({ connectorId, account }: AccountRowProps) {
       {state === "disconnecting" ? (
         <Button loading={t`Disconnecting…`} />
       ) : (
-        <AccountMenu>
+        <OptionsMenu label={t`Account options`}>
           <BrowserMenuItem onSelect={() => void removals.disconnect(id)}>
             {t`Disconnect`}
           </BrowserMenuItem>
-        </AccountMenu>
+        </OptionsMenu>
       )}
     </Row>
-  );
-}
-
-function AccountMenu({ children }: { children: ReactNode }) {
-  return (
-    <BrowserDropdownMenu align="end">
-      <BrowserDropdownMenuTrigger>
-        <IconButton aria-label={t`Account options`}>
-          <DotsThreeIcon size={18} weight="bold" />
-        </IconButton>
-      </BrowserDropdownMenuTrigger>
-      <BrowserDropdownMenuContent>{children}</BrowserDropdownMenuContent>
-    </BrowserDropdownMenu>
   );
 }
 
