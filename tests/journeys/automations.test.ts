@@ -3,6 +3,7 @@ import { journey } from "./journey.ts";
 import { signIn } from "./sign-in.ts";
 import {
   button,
+  messageBox,
   openActivity,
   openMainThread,
   patiently,
@@ -70,4 +71,22 @@ journey("clicks on the agent's automation and its run lead there", async ({ page
   await button(page, "Discard").click();
   await transcript(page).getByText("Ran Morning check").click();
   await transcript(page).getByText("Is there anything new in these notes?").waitFor(patiently);
+});
+
+journey("what had the keyboard hands it on when it goes", async ({ expect, page }) => {
+  await signIn(page);
+  await openAssistant(page);
+  await page.getByText("New automation").click();
+  await field(page, "Name").fill("Daily standup");
+  await field(page, "Prompt").fill("Good morning");
+  await button(page, "Create").click();
+  await button(page, "Automation options").press("Enter");
+  await page.getByRole("menuitem", { name: "Delete automation" }).click();
+  await button(page, "Delete").click();
+  await page.getByRole("button", { name: /^Scheduled/ }).and(page.locator(":focus")).waitFor();
+
+  await page.keyboard.press("Control+w");
+  await messageBox(page).and(page.locator(":focus")).waitFor();
+  await page.keyboard.type("Hello");
+  expect(await messageBox(page).innerText()).toBe("Hello");
 });

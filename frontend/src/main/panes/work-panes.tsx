@@ -9,6 +9,7 @@ import { surfaceGrain } from "../../components/tokens/surfaces.ts";
 import { runtime } from "../../runtime.ts";
 import { EmptyWorkArea } from "./empty-work-area.tsx";
 import { LayerStack, TabLayers } from "./tab-layers.tsx";
+import { useKeyboardAfterClose } from "./use-keyboard-after-close.ts";
 
 const TabStrip = onDemand(
   async () => (await import("../tab-strip/tab-strip.tsx")).TabStrip,
@@ -85,6 +86,7 @@ export const WorkPanes = observer(function WorkPanes({ isShown = true }: { isSho
 
 const TabContentHost = observer(function TabContentHost({ store }: { store: TabsStore }) {
   const { isFullScreen, sidebarColumnVisible } = runtime.frame;
+  useKeyboardAfterClose(store);
   // Native views measure their place again before the page is painted.
   // biome-ignore lint/correctness/useExhaustiveDependencies: what moves the work area
   useLayoutEffect(() => {

@@ -1,10 +1,12 @@
 import { t } from "@lingui/core/macro";
 import { DotsThreeIcon } from "@phosphor-icons/react/DotsThree";
 import { observer } from "mobx-react-lite";
+import { type RefObject, useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
 import type { AgentPage } from "#shared/runtime/agents/agent-page.ts";
 import type { AutomationPanel } from "#shared/runtime/automations/automation-panel.ts";
 import type { ListedAutomation } from "#shared/runtime/automations/listed-automation.ts";
+import { passFocusOn } from "#shared/runtime/page/focus.ts";
 import { IconButton } from "../../components/button/icon-button.tsx";
 import { ShowMoreList } from "../../components/form/show-more-list.tsx";
 import {
@@ -32,15 +34,16 @@ const Status = styled.div`
 export const ScheduledCard = observer(function ScheduledCard({ page }: { page: AgentPage }) {
   const { automations } = runtime;
   const { panel } = automations;
+  const firstRow = useRef<HTMLDivElement>(null);
   useLoadUntilThere(!panel, async () => {
     await automations.openPanel().catch(() => {});
   });
   return (
     <RowCard>
-      <InfoRow label={t`Scheduled`} onClick={() => void page.newAutomation()}>
+      <InfoRow ref={firstRow} label={t`Scheduled`} onClick={() => void page.newAutomation()}>
         {t`New automation`}
       </InfoRow>
-      {panel && <Automations panel={panel} agentId={page.agentId} />}
+      {panel && <Automations panel={panel} agentId={page.agentId} firstRow={firstRow} />}
     </RowCard>
   );
 });
@@ -48,16 +51,19 @@ export const ScheduledCard = observer(function ScheduledCard({ page }: { page: A
 interface AutomationsProps {
   panel: AutomationPanel;
   agentId: string;
+  /** Has the keyboard after a row that is gone. */
+  firstRow: RefObject<HTMLElement | null>;
 }
 
-const Automations = observer(function Automations({ panel, agentId }: AutomationsProps) {
+const Automations = observer(function Automations(props: AutomationsProps) {
+  const { panel, agentId, firstRow } = props;
   const automations = panel.ofAgent(agentId);
   const { deleteTarget } = panel;
   return (
     <>
       <ShowMoreList cap={shownAtFirst}>
         {automations.map((automation) => (
-          <AutomationRow key={automation.id} automation={automation} panel={panel} />
+          <AutomationRow key={automation.id} {...{ automation, panel, firstRow }} />
         ))}
       </ShowMoreList>
       {deleteTarget && automations.includes(deleteTarget) && (
@@ -74,12 +80,22 @@ const Automations = observer(function Automations({ panel, agentId }: Automation
   );
 });
 
-interface AutomationRowProps {
+interface AutomationRowProps extends Pick<AutomationsProps, "panel" | "firstRow"> {
   automation: ListedAutomation;
-  panel: AutomationPanel;
 }
 
-const AutomationRow = observer(function AutomationRow({ automation, panel }: AutomationRowProps) {
+const AutomationRow = observer(function AutomationRow(props: AutomationRowProps) {
+  const { automation, panel, firstRow } = props;
+  const options = useRef<HTMLButtonElement>(null);
+  useLayoutEffect(() => {
+    const button = options.current;
+    if (!button) return;
+    const leave = () => firstRow.current?.focus();
+    passFocusOn(button, leave);
+    return () => {
+      if (document.activeElement === button) leave();
+    };
+  }, [firstRow]);
   const { id, isEnabled, name, scheduleLabel } = automation;
   const edit = () => automation.row && panel.editor.openEdit(automation.row);
   return (
@@ -89,7 +105,7 @@ const AutomationRow = observer(function AutomationRow({ automation, panel }: Aut
       trailing={
         <BrowserDropdownMenu align="end">
           <BrowserDropdownMenuTrigger>
-            <IconButton $variant="plain" aria-label={t`Automation options`}>
+            <IconButton ref={options} $variant="plain" aria-label={t`Automation options`}>
               <DotsThreeIcon size={18} weight="bold" />
             </IconButton>
           </BrowserDropdownMenuTrigger>

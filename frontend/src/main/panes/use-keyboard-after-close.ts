@@ -1,0 +1,32 @@
+import { useEffect, useRef } from "react";
+import { isFocusNowhere } from "#shared/runtime/page/focus.ts";
+import type { TabsStore } from "#shared/runtime/tabs/tabs-store.ts";
+import { runtime } from "../../runtime.ts";
+
+/** By then the tab that shows next has taken the keyboard, if it wants it (`useTabKeyboard`). */
+const nextTabMs = 60;
+
+/**
+ * A tab that closes takes the keyboard with it. If no other tab wants that, the message box gets it, so that no
+ * typed word is lost. The work area stays the active one until something is typed there.
+ */
+export function useKeyboardAfterClose({ tabCount }: TabsStore) {
+  const countBefore = useRef(tabCount);
+  useEffect(() => {
+    const hasClosed = tabCount < countBefore.current;
+    countBefore.current = tabCount;
+    if (!hasClosed) return;
+    const takeOver = () => {
+      if (document.hasFocus() && isFocusNowhere()) focusMessageBox();
+    };
+    const timer = setTimeout(takeOver, tabCount === 0 ? 0 : nextTabMs);
+    return () => clearTimeout(timer);
+  }, [tabCount]);
+}
+
+function focusMessageBox() {
+  const { chat, isCovered, appSurfaceOpen, work } = runtime.panes;
+  if (isCovered || appSurfaceOpen || work.maximized || chat.homeOpen) return;
+  const input = chat.draft ? chat.draft.input : chat.shownTab?.composerStore;
+  input?.requestFocusEnd();
+}
