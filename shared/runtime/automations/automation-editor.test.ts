@@ -10,10 +10,10 @@ const checkId = crypto.randomUUID();
 const deviceZone = Intl.DateTimeFormat().resolvedOptions().timeZone;
 
 async function startEditor() {
-  const { openPage } = await startPages();
+  const { openPage, service } = await startPages();
   const page = await openPage();
   const panel = await page.automations.openPanel();
-  return { openPage, page, panel, editor: panel.editor };
+  return { openPage, page, panel, service, editor: panel.editor };
 }
 
 const assistantOf = ({ agents }: AppRuntime) => agents.spaceAssistant?.id ?? "";
@@ -45,7 +45,7 @@ async function addSilentCheck({ automations, db, session, space }: AppRuntime) {
 }
 
 test("a new automation is listed on other devices, below the agent that it is for", async () => {
-  const { editor, openPage, page, panel } = await startEditor();
+  const { editor, openPage, page, panel, service } = await startEditor();
   const other = await openPage();
   const otherPanel = await other.automations.openPanel();
   editor.openNew(assistantOf(page));
@@ -63,12 +63,16 @@ test("a new automation is listed on other devices, below the agent that it is fo
     scheduleLabel: "Every Monday and Wednesday at 9:00 AM",
     row: { agent_id: null, schedule: "0 9 * * 1,3", schedule_timezone: deviceZone },
   });
-  expect(automation?.statusLabel(Date.now())).toMatch(/^Next run .+ · No runs yet$/);
+  const status = () => automation?.statusLabel(Date.now()) ?? "";
+  expect(status()).toMatch(/^Next run .+ · No runs yet$/);
+  const failure = { last_run_at: Date.now(), last_error: "x", paused_at: Date.now() };
+  service.writeRow("automations", automation?.id ?? "", failure);
+  await until(() => status().startsWith("Paused · Last run"));
 
   await until(() => listedIn(panel, page).length === 1);
   const [created] = listedIn(panel, page);
   await panel.setEnabled(created?.id ?? "", false);
-  await until(() => automation?.statusLabel(Date.now()) === "Disabled");
+  await until(() => status() === "Disabled");
   expect(listedIn(panel, page)[0]).toBe(created);
 });
 

@@ -56,7 +56,7 @@ export class ListedAutomation {
     return run_at ? formatDayTimeLabel(run_at) : t`One-off`;
   }
 
-  /** When it runs next, and what became of the last run. */
+  /** When it runs next, or that it no longer does, and what became of the last run. */
   statusLabel(now: number): string {
     if (!this.isEnabled) return t`Disabled`;
     return [this.nextRunLabel(now), this.lastRunLabel(now)].filter(Boolean).join(" · ");
@@ -65,7 +65,8 @@ export class ListedAutomation {
   /** The label of a one-off already says it. */
   private nextRunLabel(now: number): string | null {
     const { paused_at, schedule, schedule_kind, schedule_timezone } = this.row ?? {};
-    if (paused_at || schedule_kind === "once") return null;
+    if (paused_at) return t`Paused`;
+    if (schedule_kind === "once") return null;
     const time = nextRunTime(schedule ?? "", now, schedule_timezone);
     return time === null ? null : nextRunLabel(time, now);
   }

@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { Children, type ReactNode, useState } from "react";
 import styled from "styled-components";
 
@@ -23,12 +24,13 @@ interface ShowMoreListProps {
 export function ShowMoreList({ children, cap = 8 }: ShowMoreListProps) {
   const [isExpanded, setExpanded] = useState(false);
   const items = Children.toArray(children);
+  const hiddenCount = items.length - cap;
   return (
     <>
       {isExpanded ? items : items.slice(0, cap)}
-      {items.length > cap && (
+      {hiddenCount > 0 && (
         <ShowMoreButton onClick={() => setExpanded(!isExpanded)}>
-          {isExpanded ? "Show less" : `Show ${items.length - cap} more`}
+          {isExpanded ? t`Show less` : t`Show ${hiddenCount} more`}
         </ShowMoreButton>
       )}
     </>
