@@ -83,7 +83,10 @@ journey("what had the keyboard hands it on when it goes", async ({ expect, page 
   await button(page, "Automation options").press("Enter");
   await page.getByRole("menuitem", { name: "Delete automation" }).click();
   await button(page, "Delete").click();
-  await page.getByRole("button", { name: /^Scheduled/ }).and(page.locator(":focus")).waitFor();
+  await page
+    .getByRole("button", { name: /^Scheduled/ })
+    .and(page.locator(":focus"))
+    .waitFor();
 
   await page.keyboard.press("Control+w");
   await messageBox(page).and(page.locator(":focus")).waitFor();

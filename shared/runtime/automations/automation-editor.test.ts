@@ -163,6 +163,27 @@ test("an automation that was deleted meanwhile can be created again", async () =
   expect([created?.name, parseRecord(created?.config)]).toEqual(["Back again", stored]);
 });
 
+test("what was written for an agent that is deleted meanwhile falls to the assistant", async () => {
+  const { editor, page } = await startEditor();
+  const { db, space } = page;
+  const agent = {
+    id: crypto.randomUUID(),
+    space_id: space.currentSpaceId,
+    name: "Ada",
+    enabled: 1,
+  };
+  await db.insert("agents", { ...agent, kind: "custom" });
+  editor.openNew(agent.id);
+  fill(editor);
+  await until(() => editor.agentOptions.length === 2);
+  expect(editor.selectedAgentId).toBe(agent.id);
+  await db.update("agents", { deleted_at: Date.now() }, "id = ?", [agent.id]);
+  await until(() => editor.selectedAgentId === assistantOf(page));
+  expect(await editor.submit()).toBe(true);
+  await until(() => page.automations.rows.length === 1);
+  expect(page.automations.rows[0]?.agent_id).toBeNull();
+});
+
 test.each<[string, (editor: AutomationEditor) => void]>([
   ["Name and prompt are required", (editor) => editor.setName(" ")],
   ["This schedule never comes due", ({ schedule }) => schedule.setValue("0 9 30 2 *")],

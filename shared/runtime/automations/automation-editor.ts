@@ -110,7 +110,7 @@ export class AutomationEditor {
   }
 
   get selectedAgentId(): string {
-    return this.agentId ?? this.runtime.agents.spaceAssistant?.id ?? "";
+    return this.livingAgentId ?? this.runtime.agents.spaceAssistant?.id ?? "";
   }
 
   /** In which the schedule will run, as it stands in an open picker. The time of a one-off is that of the device. */
@@ -208,6 +208,11 @@ export class AutomationEditor {
     return true;
   }
 
+  /** What was written for an agent that is deleted meanwhile falls to the assistant. */
+  private get livingAgentId(): string | null {
+    return this.runtime.agents.agentById(this.agentId)?.deletedAt ? null : this.agentId;
+  }
+
   private get drafts(): UnsentEntries<StoredForm> {
     return this.runtime.unsent.entriesOf(`${this.runtime.session.user?.id}`, "automations");
   }
@@ -232,7 +237,7 @@ export class AutomationEditor {
       schedule: isOnce ? "" : this.expression,
       run_at: isOnce ? this.runAt : null,
       schedule_timezone: isOnce ? null : this.timezoneOf(this.expression),
-      agent_id: this.agentId,
+      agent_id: this.livingAgentId,
       config: buildChatConfig(
         prompt.submitText.trim(),
         prompt.modelId,
