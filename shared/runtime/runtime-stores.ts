@@ -63,6 +63,7 @@ import type { SecurityStore } from "./security/security-store.ts";
 import { SessionStore } from "./session/session-store.ts";
 import { AuthFlowStore } from "./sign-in/auth-flow-store.ts";
 import { SpaceStore } from "./spaces/space-store.ts";
+import type { StoragesStore } from "./storages/storages-store.ts";
 import { StorePlace } from "./store-place.ts";
 import { SupportStore } from "./support/support-store.ts";
 import { SyncStore } from "./sync/sync-store.ts";
@@ -120,7 +121,7 @@ export const storeFactories = {
   vault: () => new StorePlace<VaultStore>(),
   connections: (runtime) => new ConnectionsStore(runtime),
   onboarding: (runtime) => new OnboardingStore(runtime),
-  storages: () => new EmptyModule(),
+  storages: () => new StorePlace<StoragesStore>(),
   databases: (runtime) => new DatabasesPlace(runtime),
   databaseCredentials: () => new StorePlace<DatabaseCredentialsStore>(),
   automations: (runtime) => new AutomationsStore(runtime),

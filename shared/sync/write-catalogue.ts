@@ -241,6 +241,13 @@ export const SYNCED_TABLE_WRITES: readonly SyncedTableWrite[] = [
     scopeKeys: ["space_id", "counter_type"],
   },
   {
+    name: "storages",
+    requiredPutFields: [],
+    supportedOps: ["PATCH"],
+    conflictMode: "id-upsert",
+    scopeKeys: [],
+  },
+  {
     name: "turn_changes",
     requiredPutFields: [],
     supportedOps: ["PATCH"],

@@ -123,6 +123,27 @@ test("lets nobody change what is another's, nor give a row away", async () => {
   expect(await rowsOf(anna, "settings")).toEqual([]);
 });
 
+test("disconnects a bucket, and lets nothing else of a storage change", async () => {
+  const bucket = randomUUID();
+  service.writeRow("storages", bucket, { space_id: anna.spaceId, managed: 0, bucket: "backups" });
+  const [own] = service.select("SELECT id FROM storages WHERE space_id = ? AND managed = 1", [
+    anna.spaceId,
+  ]);
+  const patch = (id: string, data: SqlRow): SyncUploadOp => {
+    return { table: "storages", op: "PATCH", id, data: { ...data, updated_at: 5 } };
+  };
+  const { errors } = await anna.upload([
+    patch(String(own?.id), { deleted_at: 5 }),
+    patch(bucket, { bucket: "others" }),
+    patch(bucket, { managed: 1 }),
+    patch(bucket, { deleted_at: 5 }),
+  ]);
+  expect(errors).toHaveLength(3);
+  expect(service.select("SELECT id, bucket FROM storages WHERE deleted_at = 5")).toEqual([
+    { id: bucket, bucket: "backups" },
+  ]);
+});
+
 describe("a member who is no admin", () => {
   const [thread, message, ownComputer, foreignComputer, otherSpace] = Array.from(
     { length: 5 },

@@ -14,6 +14,9 @@ const serviceColumns: Partial<Record<TableName, string[]>> = {
 /** An agent works with the tokens of its computers, and could loosen the rules that bind it. */
 const peoplesTables: readonly TableName[] = ["tool_policies", "ai_limits"];
 
+/** By these members disconnect a bucket, and change nothing else of it. */
+const storageColumns = ["deleted_at", "updated_at"];
+
 /** Columns by which a row becomes a part of another one. */
 const parentColumns: Partial<Record<TableName, Record<string, TableName>>> = {
   agent_memories: { agent_id: "agents" },
@@ -49,6 +52,10 @@ export function mayWrite(rows: SyncedRows, caller: Caller, write: RowWrite): boo
   // Its members would lose it, the automations and conversations that hang on it too.
   if (before && isShared(table) && changes("space_id")) return false;
   if (serviceColumns[table]?.some(changes)) return false;
+  if (table === "storages") {
+    const others = Object.keys(after).filter((column) => !storageColumns.includes(column));
+    if (before?.managed !== 0 || others.some(changes)) return false;
+  }
   // What users get of an app changes with its releases alone.
   if (table === "app_runtimes" && [before?.mode, after.mode].includes("production")) return false;
   // Members share an automation, but it acts in the name of its user.

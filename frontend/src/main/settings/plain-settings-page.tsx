@@ -33,6 +33,7 @@ const sections: Record<string, ComponentType> = {
   databases: onDemand(
     async () => (await import("./databases/databases-section.tsx")).DatabasesSection,
   ),
+  storages: onDemand(async () => (await import("./storages/storages-section.tsx")).StoragesSection),
   "api-keys": onDemand(
     async () => (await import("./api-keys/api-keys-section.tsx")).ApiKeysSection,
   ),

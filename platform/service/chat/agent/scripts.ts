@@ -205,6 +205,11 @@ const mockScripts = new Map<string, MockScript>(
       writer.say("The vault has something to show now.", "text", 0),
     ],
 
+    storages: (writer) => [
+      arrange((around) => around.connectBuckets()),
+      writer.say("Two buckets are connected now.", "text", 0),
+    ],
+
     keys: (writer, [count = 2]) => [
       arrange((around) => around.addApiKeys(Math.min(count, maxApiKeys))),
       writer.say("The space has API keys now.", "text", 0),

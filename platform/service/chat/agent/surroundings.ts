@@ -13,6 +13,7 @@ import type { ChangeRecorder } from "../../changes/change-recorder.ts";
 import { type ConnectionState, joinOffice, OFFICE_ID } from "../../computers/hosted/office.ts";
 import { computerOf } from "../../computers/refusals.ts";
 import { type Bytes, placeInContainer, placeOnComputer } from "../../files/file-place.ts";
+import { addSampleStorages } from "../../files/sample-storages.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { flatInput } from "../../policies/call-fields.ts";
 import { Refusal } from "../../refusal.ts";
@@ -182,6 +183,11 @@ export class Surroundings {
   addApiKeys(count: number): void {
     const { spaceId, userId } = this.message;
     this.parts.service.apiKeys.addSamples(spaceId, userId, count);
+  }
+
+  connectBuckets(): void {
+    const { spaceId, id } = this.message;
+    addSampleStorages(this.parts.service, spaceId, id);
   }
 
   expireChanges(): void {
