@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { XIcon } from "@phosphor-icons/react/X";
+import { memo } from "react";
 import styled from "styled-components";
 import type { EffectiveRule } from "#shared/runtime/security/effective-rules.ts";
 import { securityOf } from "#shared/runtime/security/security-store.ts";
@@ -12,7 +13,7 @@ import { ConditionsPopover } from "./conditions-popover.tsx";
 import { PolicySelect } from "./policy-select.tsx";
 import { ToolGroupIcon } from "./tool-group-icon.tsx";
 
-export const RuleFrame = styled.div`
+const Frame = styled.div`
   display: flex;
   align-items: center;
   gap: ${spacing.md}px;
@@ -39,11 +40,12 @@ const DimmedMark = styled.span`
   opacity: 0.4;
 `;
 
-export function RuleRow({ rule }: { rule: EffectiveRule }) {
+/** A rule stays the same object until something in it changes, so a change draws only its own row. */
+export const RuleRow = memo(function RuleRow({ rule }: { rule: EffectiveRule }) {
   const { policies } = securityOf(runtime);
   const { conditions, conditionsSummary, id, key, label, policy, toolId } = rule;
   return (
-    <RuleFrame role="group" aria-label={label}>
+    <Frame role="group" aria-label={label}>
       <ToolGroupIcon toolId={toolId} />
       <Label title={label}>{label}</Label>
       <ConditionsPopover
@@ -69,6 +71,6 @@ export function RuleRow({ rule }: { rule: EffectiveRule }) {
           </DimmedMark>
         </Tooltip>
       )}
-    </RuleFrame>
+    </Frame>
   );
-}
+});

@@ -1,9 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { observer } from "mobx-react-lite";
-import { memo } from "react";
 import styled from "styled-components";
-import type { EffectiveRule, RuleGroup } from "#shared/runtime/security/effective-rules.ts";
+import type { RuleGroup } from "#shared/runtime/security/effective-rules.ts";
 import { securityOf } from "#shared/runtime/security/security-store.ts";
 import type { ToolPolicyStore } from "#shared/runtime/security/tool-policy-store.ts";
 import { toolGroupLabel } from "#shared/tools/tool-descriptions.ts";
@@ -15,15 +14,11 @@ import { InfoCallout } from "../../../components/page/info.tsx";
 import { fontSizes, spacing } from "../../../components/tokens/sizes.ts";
 import { runtime } from "../../../runtime.ts";
 import { Section } from "../section.tsx";
-import { DrawnNearView } from "./drawn-near-view.tsx";
 import { NewRuleRow } from "./new-rule-row.tsx";
-import { RuleFrame, RuleRow } from "./rule-row.tsx";
+import { RuleRow } from "./rule-row.tsx";
 
 /** Of groups and rules together. A list this short needs no filter either. */
 const shownAtFirst = 8;
-
-/** More than a window shows. */
-const drawnAtOnce = 24;
 
 const List = styled(Card)`
   overflow: hidden;
@@ -98,36 +93,15 @@ const RuleList = observer(function RuleList({ policies }: PoliciesProps) {
       </InfoCallout>
     );
   }
-  let place = 0;
   return (
     <List>
       <ShowMoreList cap={filter ? Number.POSITIVE_INFINITY : shownAtFirst}>
-        {groups.flatMap(({ group, rules }) => {
-          place += rules.length;
-          const start = place - rules.length;
-          return [
-            <GroupHeader key={group}>{groupLabel(group)}</GroupHeader>,
-            ...rules.map((rule, index) => (
-              <RuleEntry key={rule.key} rule={rule} isNear={start + index < drawnAtOnce} />
-            )),
-          ];
-        })}
+        {groups.flatMap(({ group, rules }) => [
+          <GroupHeader key={group}>{groupLabel(group)}</GroupHeader>,
+          ...rules.map((rule) => <RuleRow key={rule.key} rule={rule} />),
+        ])}
       </ShowMoreList>
     </List>
-  );
-});
-
-interface RuleEntryProps {
-  rule: EffectiveRule;
-  isNear: boolean;
-}
-
-/** A rule stays the same object until something in it changes, so a change or a filter draws no other row. */
-const RuleEntry = memo(function RuleEntry({ rule, isNear }: RuleEntryProps) {
-  return (
-    <DrawnNearView isNear={isNear} Frame={RuleFrame}>
-      <RuleRow rule={rule} />
-    </DrawnNearView>
   );
 });
 
