@@ -20,6 +20,8 @@ import { menuItems, placeActions, runAction } from "./vault-actions.ts";
 
 const Bar = styled.div`
   display: grid;
+  /* Also narrower than the longest name in it. */
+  grid-template-columns: minmax(0, 1fr);
   flex: none;
   gap: ${spacing.md}px;
   padding: ${spacing.lg}px;

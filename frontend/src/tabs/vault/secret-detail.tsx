@@ -23,6 +23,8 @@ import { SecretValues } from "./secret-values.tsx";
 
 const Sections = styled.div`
   display: grid;
+  /* Also narrower than a long name. */
+  grid-template-columns: minmax(0, 1fr);
   gap: 28px;
 `;
 
@@ -31,6 +33,15 @@ const Header = styled.div`
   align-items: center;
   gap: ${spacing.lg}px;
   min-height: 32px;
+`;
+
+const EditHeader = styled(Header)`
+  flex-wrap: wrap;
+
+  > input {
+    flex: 1 1 140px;
+    width: 0;
+  }
 `;
 
 const Name = styled.h2`
@@ -153,7 +164,7 @@ const EditForm = observer(function EditForm({ page, opened, edit }: EditFormProp
   return (
     <VaultForm submitting={isSaving} onSubmit={() => void page.save()}>
       <FormFields inert={isSaving}>
-        <Header>
+        <EditHeader>
           <ServiceIcon type={kind} service={service} size={30} />
           <TextInput
             autoFocus
@@ -172,7 +183,7 @@ const EditForm = observer(function EditForm({ page, opened, edit }: EditFormProp
               {isSaving ? t`Saving…` : t`Save`}
             </PrimaryButton>
           </Tooltip>
-        </Header>
+        </EditHeader>
         {bodyMode === "fields" ? (
           <SecretFieldsEditor draft={edit.fields} fieldSourceMode="on-add" />
         ) : (
