@@ -11,7 +11,7 @@ import { SegmentedControl } from "../../components/form/segmented-control.tsx";
 import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { controlSizeStyle, spacing } from "../../components/tokens/sizes.ts";
-import { DialogButtons, DialogText } from "../dialogs/dialog-buttons.ts";
+import { DialogButtons, DialogForm, DialogText } from "../dialogs/dialog-buttons.ts";
 import type { PanelContentProps } from "../panel-content.ts";
 
 const Body = styled(ModalBody)`
@@ -20,18 +20,12 @@ const Body = styled(ModalBody)`
   gap: ${spacing.xl}px;
 `;
 
-const Form = styled.form`
-  display: grid;
-  gap: ${spacing.xl}px;
+const Form = styled(DialogForm)`
   width: 100%;
 
   label {
     align-items: stretch;
   }
-`;
-
-const Buttons = styled(DialogButtons)`
-  margin: 0;
 `;
 
 const DownloadLink = styled.a`
@@ -108,14 +102,14 @@ export function AddRemoteComputer({ adding = false, onAction }: AddRemoteCompute
                 onChange={({ target }) => setLabel(target.value)}
               />
             </FieldLabel>
-            <Buttons>
+            <DialogButtons>
               <Button disabled={adding} onClick={close}>
                 {t`Cancel`}
               </Button>
               <PrimaryButton type="submit" disabled={adding || !label.trim()}>
                 {adding ? t`Adding…` : t`Add computer`}
               </PrimaryButton>
-            </Buttons>
+            </DialogButtons>
           </Form>
         )}
       </Body>

@@ -5,22 +5,14 @@ import { Button, PrimaryButton } from "../../components/button/button.tsx";
 import { TextInput } from "../../components/field/text-input.ts";
 import { FieldError } from "../../components/form/field-parts.tsx";
 import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
-import { spacing } from "../../components/tokens/sizes.ts";
-import { DialogButtons, DialogText } from "../dialogs/dialog-buttons.ts";
+import { DialogButtons, DialogForm, DialogText } from "../dialogs/dialog-buttons.ts";
 import type { PanelContentProps } from "../panel-content.ts";
 
-const Form = styled.form`
-  display: grid;
-  gap: ${spacing.xl}px;
-
+const Form = styled(DialogForm)`
   b {
     color: var(--text-primary);
     font-weight: 500;
   }
-`;
-
-const Buttons = styled(DialogButtons)`
-  margin: 0;
 `;
 
 interface AutoLoginProps extends PanelContentProps {
@@ -72,14 +64,14 @@ export function AutoLogin({ username, busy, error, onAction }: AutoLoginProps) {
             onChange={({ target }) => setPassword(target.value)}
           />
           {error && <FieldError role="alert">{error}</FieldError>}
-          <Buttons>
+          <DialogButtons>
             <Button disabled={busy} onClick={close}>
               {t`Cancel`}
             </Button>
             <PrimaryButton type="submit" disabled={!canSubmit}>
               {busy ? t`Saving…` : t`Enable`}
             </PrimaryButton>
-          </Buttons>
+          </DialogButtons>
         </Form>
       </ModalBody>
     </>

@@ -1,22 +1,11 @@
 import { t } from "@lingui/core/macro";
 import { type FormEvent, useState } from "react";
-import styled from "styled-components";
 import { Button, PrimaryButton } from "../../components/button/button.tsx";
 import { TextInput } from "../../components/field/text-input.ts";
 import { FieldError } from "../../components/form/field-parts.tsx";
 import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
-import { spacing } from "../../components/tokens/sizes.ts";
 import type { PanelContentProps } from "../panel-content.ts";
-import { DialogButtons, DialogText } from "./dialog-buttons.ts";
-
-const Form = styled.form`
-  display: grid;
-  gap: ${spacing.xl}px;
-`;
-
-const Buttons = styled(DialogButtons)`
-  margin: 0;
-`;
+import { DialogButtons, DialogForm, DialogText } from "./dialog-buttons.ts";
 
 interface DatabaseDialogProps extends PanelContentProps {
   busy: boolean;
@@ -73,7 +62,7 @@ function DatabaseNameDialog(props: DatabaseNameDialogProps) {
     <>
       <ModalHeader title={title} onClose={close} />
       <ModalBody>
-        <Form onSubmit={submit}>
+        <DialogForm onSubmit={submit}>
           <DialogText>{text}</DialogText>
           <TextInput
             autoFocus
@@ -86,13 +75,13 @@ function DatabaseNameDialog(props: DatabaseNameDialogProps) {
             onChange={({ target }) => setDraft(target.value)}
           />
           {error && <FieldError role="alert">{error}</FieldError>}
-          <Buttons>
+          <DialogButtons>
             <Button disabled={busy} onClick={close}>{t`Cancel`}</Button>
             <PrimaryButton type="submit" disabled={!canSubmit}>
               {props.buttonText}
             </PrimaryButton>
-          </Buttons>
-        </Form>
+          </DialogButtons>
+        </DialogForm>
       </ModalBody>
     </>
   );

@@ -10,6 +10,16 @@ export const DialogButtons = styled.div`
   margin-top: ${spacing.xl}px;
 `;
 
+/** Spaces the texts, fields and answers of a dialog that asks for something. */
+export const DialogForm = styled.form`
+  display: grid;
+  gap: ${spacing.xl}px;
+
+  > ${DialogButtons} {
+    margin: 0;
+  }
+`;
+
 export const DialogText = styled.p`
   color: var(--text-secondary);
   font-size: 13px;

@@ -7,21 +7,13 @@ import { TextInput } from "../../components/field/text-input.ts";
 import { FieldError, FieldLabel } from "../../components/form/field-parts.tsx";
 import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
 import { Select } from "../../components/select/select.tsx";
-import { spacing } from "../../components/tokens/sizes.ts";
 import type { PanelContentProps } from "../panel-content.ts";
-import { DialogButtons, DialogText } from "./dialog-buttons.ts";
+import { DialogButtons, DialogForm, DialogText } from "./dialog-buttons.ts";
 
-const Form = styled.form`
-  display: grid;
-  gap: ${spacing.xl}px;
-
+const Form = styled(DialogForm)`
   label {
     align-items: stretch;
   }
-`;
-
-const Buttons = styled(DialogButtons)`
-  margin: 0;
 `;
 
 interface InviteMemberProps extends PanelContentProps {
@@ -72,12 +64,12 @@ export function InviteMember({ inviting, error, onAction }: InviteMemberProps) {
             />
           </FieldLabel>
           {error && <FieldError role="alert">{error}</FieldError>}
-          <Buttons>
+          <DialogButtons>
             <Button disabled={inviting} onClick={close}>{t`Cancel`}</Button>
             <PrimaryButton type="submit" disabled={inviting || !email.trim()}>
               {inviting ? t`Sending…` : t`Invite`}
             </PrimaryButton>
-          </Buttons>
+          </DialogButtons>
         </Form>
       </ModalBody>
     </>

@@ -12,18 +12,8 @@ import { FormError } from "../../../components/form/form-error.tsx";
 import { Modal } from "../../../components/modal/modal.tsx";
 import { ModalBody, ModalHeader } from "../../../components/modal/modal-header.tsx";
 import { Select } from "../../../components/select/select.tsx";
-import { spacing } from "../../../components/tokens/sizes.ts";
-import { DialogButtons, DialogText } from "../../../overlay/dialogs/dialog-buttons.ts";
+import { DialogButtons, DialogForm, DialogText } from "../../../overlay/dialogs/dialog-buttons.ts";
 import { runtime } from "../../../runtime.ts";
-
-const Form = styled.form`
-  display: grid;
-  gap: ${spacing.xl}px;
-`;
-
-const Buttons = styled(DialogButtons)`
-  margin: 0;
-`;
 
 const Control = styled.div`
   width: 100%;
@@ -49,7 +39,7 @@ export const ConnectorCredentialsDialog = observer(function ConnectorCredentials
     <Modal maxWidth={440} onClose={close}>
       <ModalHeader title={t`Connect ${connector.name}`} onClose={close} />
       <ModalBody>
-        <Form noValidate onSubmit={submit}>
+        <DialogForm noValidate onSubmit={submit}>
           <DialogText>
             {t`Enter the credentials this app will use. They are encrypted in your Vault.`}
           </DialogText>
@@ -57,15 +47,15 @@ export const ConnectorCredentialsDialog = observer(function ConnectorCredentials
             <Field key={field.key} field={field} isFirst={index === 0} />
           ))}
           <FormError text={error} />
-          <Buttons>
+          <DialogButtons>
             <Button disabled={submitting} onClick={close}>
               {t`Cancel`}
             </Button>
             <PrimaryButton type="submit" loading={submitting && t`Connecting…`}>
               {t`Connect`}
             </PrimaryButton>
-          </Buttons>
-        </Form>
+          </DialogButtons>
+        </DialogForm>
       </ModalBody>
     </Modal>
   );
