@@ -68,6 +68,24 @@ export interface SecretField {
 /** The values of a secret, by the keys of its fields. */
 export type SecretValues = Record<string, unknown>;
 
+/** Where a secret lies: in an environment of a collection, in a collection, or in none. */
+export interface SecretScope {
+  collectionId: string | null;
+  environmentId: string | null;
+}
+
+/** A collection, or an environment in one. */
+export interface GroupPlace {
+  id: string;
+  collectionId?: string;
+}
+
+export interface GroupNames {
+  name: string;
+  /** Without one the service makes it from the name of a new group, and leaves that of an old one. */
+  slug?: string;
+}
+
 export function isAutofillFieldType(value: unknown): value is AutofillFieldType {
   return (AUTOFILL_FIELD_TYPES as readonly unknown[]).includes(value);
 }

@@ -1,25 +1,9 @@
 import { randomUUID } from "node:crypto";
 import type { SqlRow } from "#shared/sync/engine.ts";
+import type { GroupNames, GroupPlace, SecretScope } from "#shared/types/secret.ts";
 import { slugifyAppName } from "#shared/url/app-slug.ts";
 import { Refusal } from "../refusal.ts";
 import { removeSecrets, type SecretParts } from "./remove-secrets.ts";
-
-/** A collection, or an environment in one. */
-export interface GroupPlace {
-  id: string;
-  collectionId?: string;
-}
-
-export interface GroupNames {
-  name: string;
-  slug?: string;
-}
-
-/** Where a secret lies: in an environment of a collection, in a collection, or in none. */
-export interface SecretScope {
-  collectionId: string | null;
-  environmentId: string | null;
-}
 
 const maxSlugLength = 50;
 

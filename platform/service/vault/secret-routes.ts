@@ -10,7 +10,7 @@ import { answerOnce } from "../answer-once.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal, readBody } from "../refusal.ts";
-import { requireMember } from "../spaces/require-member.ts";
+import { requireMember, requirePerson } from "../spaces/require-member.ts";
 import { Secrets } from "./secrets.ts";
 
 const largestSecret = 2 ** 20;
@@ -55,10 +55,7 @@ export function secretRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   const once = answerOnce(parts.clock);
   const routes = new Hono<ServiceEnv>();
 
-  routes.use(requireMember(parts), (c, next) => {
-    if (!parts.users.byId(c.get("identity"))) {
-      throw new Refusal(403, "Secrets are for people, not for computers.");
-    }
+  routes.use(requireMember(parts), requirePerson(parts), (c, next) => {
     if (Number(c.req.header("Content-Length") ?? 0) > largestSecret) {
       throw new Refusal(413, "A secret can't be larger than 1 MB.");
     }

@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
 import type { SqlRow } from "#shared/sync/engine.ts";
-import type { SecretField, SecretValues } from "#shared/types/secret.ts";
+import type { SecretField, SecretScope, SecretValues } from "#shared/types/secret.ts";
 import { Refusal } from "../refusal.ts";
 import { isConnection, removeSecrets, type SecretParts } from "./remove-secrets.ts";
-import { SecretGroups, type SecretScope } from "./secret-groups.ts";
+import { SecretGroups } from "./secret-groups.ts";
 
 /** What it leaves out stays as it is. */
 export interface SecretContent {

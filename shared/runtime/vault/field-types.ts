@@ -113,7 +113,7 @@ export function uniqueFieldKey(type: AutofillFieldType, takenKeys: Iterable<stri
   return key;
 }
 
-export function isSensitiveSecretField({ source, type }: Omit<SecretField, "key">): boolean {
+function isSensitiveSecretField({ source, type }: Omit<SecretField, "key">): boolean {
   return source === "payload" && sensitiveTypes.has(type);
 }
 
@@ -122,7 +122,7 @@ export function isPlainShownSecretField(field: SecretField): boolean {
   return !isSensitiveSecretField(field) || field.type === "url" || isUrlFieldKey(field.key);
 }
 
-export function isUrlFieldKey(key: string): boolean {
+function isUrlFieldKey(key: string): boolean {
   return /^url(_\d+)?$/.test(key);
 }
 

@@ -1,12 +1,12 @@
 import { t } from "@lingui/core/macro";
 import { action, compareStructural, computed, observable, observableRef, reaction } from "mobx";
+import type { GroupNames } from "../../types/secret.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { Disposers } from "../disposers.ts";
 import type { TabCloseConfirm } from "../tabs/open-tab.ts";
 import type { OpenSecret } from "./open-secret.ts";
 import { SecretFilter } from "./secret-filter.ts";
 import type { SecretRecord } from "./secret-record.ts";
-import type { GroupNames } from "./secrets-api.ts";
 import { type NewSecretForm, type SecretGroup, VaultDialogs } from "./vault-dialogs.ts";
 import { type VaultStore, vaultOf } from "./vault-store.ts";
 

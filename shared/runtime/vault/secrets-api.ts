@@ -1,14 +1,16 @@
-import type { SecretBodyMode, SecretField, SecretKind, SecretValues } from "../../types/secret.ts";
+import type {
+  GroupNames,
+  GroupPlace,
+  SecretBodyMode,
+  SecretField,
+  SecretKind,
+  SecretScope,
+  SecretValues,
+} from "../../types/secret.ts";
 import { pathSegment } from "../../url/api-path.ts";
 import { expectOkResponse, readJsonResponse } from "../api/responses.ts";
 import { sendUntilAnswered } from "../api/send-until-answered.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-
-/** Where a secret belongs. The environment is one of the collection. */
-export interface SecretScope {
-  collectionId: string | null;
-  environmentId: string | null;
-}
 
 export interface NewSecret extends Partial<SecretScope> {
   type: SecretKind;
@@ -26,12 +28,6 @@ export interface SecretChanges {
   metadata?: SecretValues;
   fields?: readonly SecretField[];
   expiresAt?: number;
-}
-
-export interface GroupNames {
-  name: string;
-  /** Without one the service makes it from the name of a new group, and leaves that of an old one. */
-  slug?: string;
 }
 
 /** What the service does with the secrets of the open space. */
@@ -93,10 +89,4 @@ export class SecretsApi {
     if (!spaceId) throw new Error("No space is open.");
     return `/${["spaces", spaceId, "secrets", ...segments].map(pathSegment).join("/")}`;
   }
-}
-
-/** A collection, or an environment in one. */
-export interface GroupPlace {
-  id: string;
-  collectionId?: string;
 }

@@ -1,10 +1,9 @@
 import { action, observable, observableRef, runInAction } from "mobx";
-import type { SecretKind } from "../../types/secret.ts";
+import type { GroupNames, SecretKind, SecretScope } from "../../types/secret.ts";
 import type { EditedSecret } from "./open-secret.ts";
 import type { Outcome } from "./outcome.ts";
 import type { SecretCollection, SecretEnvironment } from "./secret-collections-store.ts";
 import type { SecretRecord } from "./secret-record.ts";
-import type { GroupNames, SecretScope } from "./secrets-api.ts";
 import type { VaultStore } from "./vault-store.ts";
 
 export type SecretGroup = SecretCollection | SecretEnvironment;

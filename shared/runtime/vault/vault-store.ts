@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { action, compareStructural, computed, observableRef, reaction } from "mobx";
 import type { SqlRow } from "../../sync/engine.ts";
 import { selectSecrets } from "../../sync/queries/vault.ts";
+import type { SecretScope } from "../../types/secret.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { ExpectedRows, withoutRows } from "./expected-rows.ts";
 import { OpenSecret } from "./open-secret.ts";
@@ -9,7 +10,7 @@ import { type Outcome, outcomeOf } from "./outcome.ts";
 import { SecretCollectionsStore } from "./secret-collections-store.ts";
 import { bodyModeOfNew } from "./secret-kinds.ts";
 import { SecretRecord } from "./secret-record.ts";
-import { type NewSecret, type SecretChanges, type SecretScope, SecretsApi } from "./secrets-api.ts";
+import { type NewSecret, type SecretChanges, SecretsApi } from "./secrets-api.ts";
 
 /**
  * The secrets of the open space. Their values stay at the service, but for those of the one secret that is

@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import type { SecretScope } from "#shared/runtime/vault/secrets-api.ts";
+import type { SecretScope } from "#shared/types/secret.ts";
 import { FieldCaption, FieldGroup } from "../../components/form/field-parts.tsx";
 import { Select } from "../../components/select/select.tsx";
 import type { VaultCollectionOption, VaultPlaces } from "./vault-dialog-types.ts";

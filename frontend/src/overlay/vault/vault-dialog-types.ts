@@ -1,6 +1,5 @@
 import type { EditedSecret } from "#shared/runtime/vault/open-secret.ts";
-import type { GroupNames, SecretScope } from "#shared/runtime/vault/secrets-api.ts";
-import type { SecretKind } from "#shared/types/secret.ts";
+import type { GroupNames, SecretKind, SecretScope } from "#shared/types/secret.ts";
 
 /** What every dialog of the vault is told while its opener carries out what it has reported. */
 export interface VaultDialogState {
