@@ -1,4 +1,5 @@
 import { action, computed, observable, when } from "mobx";
+import { grouped } from "../../grouped.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { Disposer } from "../disposers.ts";
 import { AutomationEditor } from "./automation-editor.ts";
@@ -84,16 +85,7 @@ export class AutomationPanel {
   }
 
   @computed private get byAgent(): ReadonlyMap<string, readonly ListedAutomation[]> {
-    const { agents, automations } = this.runtime;
-    const byAgent = new Map<string, ListedAutomation[]>();
-    for (const { agent_id, id } of automations.rows) {
-      const agentId = agent_id ?? agents.spaceAssistant?.id ?? "";
-      const automation = this.listed.get(id);
-      if (!automation) continue;
-      const others = byAgent.get(agentId);
-      if (others) others.push(automation);
-      else byAgent.set(agentId, [automation]);
-    }
-    return byAgent;
+    const assistantId = this.runtime.agents.spaceAssistant?.id ?? "";
+    return grouped([...this.listed.values()], ({ row }) => row?.agent_id ?? assistantId);
   }
 }

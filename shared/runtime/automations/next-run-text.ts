@@ -5,7 +5,7 @@ const MINUTE_MS = 60_000;
 /** What comes sooner is told by how long it takes, else by the time of day. */
 const NEAR_HOURS = 6;
 
-export function nextRunText(time: number, now: number): string {
+function nextRunText(time: number, now: number): string {
   if (time - now < MINUTE_MS) return t`In less than 1m`;
   const minutes = Math.round((time - now) / MINUTE_MS);
   if (minutes < 60) return t`In ${minutes}m`;

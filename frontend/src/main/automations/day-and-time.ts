@@ -1,4 +1,4 @@
-import { formatTimeField } from "#shared/runtime/automations/build-cron.ts";
+import { formatTimeField, parseTimeField } from "#shared/runtime/automations/build-cron.ts";
 
 /** As the platform's date input has it: "2026-03-05". */
 export function dayText(time: number): string {
@@ -22,7 +22,6 @@ export function onDay(time: number, text: string): number | null {
 
 /** Null until the text is a whole time. */
 export function atClock(time: number, text: string): number | null {
-  const [hour = Number.NaN, minute = Number.NaN] = text ? text.split(":").map(Number) : [];
-  const moment = new Date(time).setHours(hour, minute, 0, 0);
-  return Number.isNaN(moment) ? null : moment;
+  const clock = parseTimeField(text);
+  return clock && new Date(time).setHours(clock.hour, clock.minute, 0, 0);
 }
