@@ -189,6 +189,13 @@ test.each<[string, (editor: AutomationEditor) => void]>([
   ["This schedule never comes due", ({ schedule }) => schedule.setValue("0 9 30 2 *")],
   ["This schedule never comes due", ({ schedule }) => schedule.setValue("every monday")],
   [
+    "A file could not be uploaded. Remove it, or add it again.",
+    ({ prompt }) => {
+      const file = { id: "a", name: "a.txt", mimeType: "text/plain", fileType: "text" } as const;
+      prompt.addFile({ ...file, progress: 0, status: "error" });
+    },
+  ],
+  [
     "Pick a future time",
     (editor) => {
       editor.setScheduleKind("once");

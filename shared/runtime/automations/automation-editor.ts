@@ -124,9 +124,9 @@ export class AutomationEditor {
     return !this.isSaving && this.obstacle() === null;
   }
 
-  /** Why the last save has failed, or why there can be none with this schedule. */
+  /** Why the last save has failed, or why there can be none with this schedule or these files. */
   get problem(): string | null {
-    return this.error ?? this.scheduleObstacle();
+    return this.error ?? this.scheduleObstacle() ?? this.uploadFailure();
   }
 
   @computed get hasChanges(): boolean {
@@ -308,8 +308,8 @@ export class AutomationEditor {
     if (!space.currentSpaceId) return t`Select a space first`;
     if (!session.user) return t`Log in to create automations`;
     if (!this.name.trim() || !this.prompt.submitText.trim()) return t`Name and prompt are required`;
-    const scheduleObstacle = this.scheduleObstacle();
-    if (scheduleObstacle) return scheduleObstacle;
+    const lastingObstacle = this.scheduleObstacle() ?? this.uploadFailure();
+    if (lastingObstacle) return lastingObstacle;
     return this.attachments.hasUnready ? t`Wait for attachments to finish uploading` : null;
   }
 
@@ -319,6 +319,11 @@ export class AutomationEditor {
     }
     if (!this.expression) return t`Name, schedule, and prompt are required`;
     return this.neverRuns ? t`This schedule never comes due` : null;
+  }
+
+  private uploadFailure(): string | null {
+    const hasFailed = this.prompt.pendingFiles.some(({ status }) => status === "error");
+    return hasFailed ? t`A file could not be uploaded. Remove it, or add it again.` : null;
   }
 
   /** An unchanged schedule keeps its time zone; a new one has that of the device. */
