@@ -246,7 +246,8 @@ export class ApiKeysStore {
   @action private showNew(id: string, name: string) {
     const row = { id, name, description: null, expires_at: null, revoked_at: null };
     this.madeIds = new Set([...this.madeIds, id]);
-    this.rows.show(new Map([[id, { ...row, created_at: Date.now() }]]));
+    const { currentSpaceId } = this.runtime.space;
+    this.rows.show(new Map([[id, { ...row, created_at: Date.now() }]]), currentSpaceId);
     this.creating = false;
     this.newName = "";
   }

@@ -43,8 +43,12 @@ export class ExpectedRows {
   }
 
   /** Shows the changes while `send` has the service make them. When that fails, all is as before. */
-  async during<Result>(changes: RowChanges, send: () => Promise<Result>): Promise<Result> {
-    const expected = { spaceId: this.runtime.space.currentSpaceId, changes };
+  async during<Result>(
+    changes: RowChanges,
+    send: () => Promise<Result>,
+    spaceId = this.runtime.space.currentSpaceId,
+  ): Promise<Result> {
+    const expected = { spaceId, changes };
     const forget = action(() => {
       this.expected = this.expected.filter((other) => other !== expected);
     });
@@ -63,9 +67,9 @@ export class ExpectedRows {
     }
   }
 
-  /** Shows what the service has done already. */
-  show(changes: RowChanges) {
-    void this.during(changes, async () => {});
+  /** Shows what the service has done already, in the space that was open when it was asked. */
+  show(changes: RowChanges, spaceId: string | null) {
+    void this.during(changes, async () => {}, spaceId);
   }
 
   /** Rows may come that are older than the last change. */

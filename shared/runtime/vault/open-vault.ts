@@ -22,6 +22,7 @@ export class OpenVault {
   /** Waits until the user has said whether the open edit may go. */
   @observableRef accessor afterDiscard: (() => void) | null = null;
   private readonly disposers = new Disposers();
+  private isClosed = false;
 
   constructor(private readonly runtime: AppRuntime) {
     this.vault = vaultOf(runtime);
@@ -37,6 +38,7 @@ export class OpenVault {
   }
 
   close() {
+    this.isClosed = true;
     this.disposers.dispose();
     this.vault.closeSecret();
   }
@@ -154,6 +156,8 @@ export class OpenVault {
   }
 
   @action private open(secretId: string | null) {
+    // An answer may come when the next page shows a secret, maybe with an edit.
+    if (this.isClosed) return;
     if (secretId) this.selectedId = secretId;
     if (secretId && secretId === this.shownId) this.vault.openSecret(secretId);
     else this.vault.closeSecret();

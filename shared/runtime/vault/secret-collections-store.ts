@@ -93,9 +93,10 @@ export class SecretCollectionsStore {
   create(names: GroupNames, collectionId?: string): Promise<Outcome<string>> {
     return outcomeOf(async () => {
       const given = readNames(names);
+      const { currentSpaceId } = this.vault.runtime.space;
       const { id, slug } = await this.vault.api.createGroup(given, collectionId);
       const row = { id, name: given.name, slug, collection_id: collectionId ?? null };
-      this.rowsOf({ collectionId }).show(new Map([[id, row]]));
+      this.rowsOf({ collectionId }).show(new Map([[id, row]]), currentSpaceId);
       return id;
     });
   }

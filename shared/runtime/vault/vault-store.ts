@@ -77,6 +77,7 @@ export class VaultStore {
       if (!name) throw new Error(t`This needs a name.`);
       const bodyMode = secret.bodyMode ?? bodyModeOfNew(secret.type, secret.fields);
       const given = { ...secret, name, bodyMode };
+      const { currentSpaceId } = this.runtime.space;
       const { id } = await this.api.create(given);
       const now = Date.now();
       const row = {
@@ -89,7 +90,7 @@ export class VaultStore {
         ...columnsOf(given),
         updated_at: now,
       };
-      this.rows.show(new Map([[id, row]]));
+      this.rows.show(new Map([[id, row]]), currentSpaceId);
       return id;
     });
   }
@@ -110,8 +111,9 @@ export class VaultStore {
 
   deleteSecret(secretId: string): Promise<Outcome> {
     return outcomeOf(async () => {
+      const { currentSpaceId } = this.runtime.space;
       await this.api.delete(secretId);
-      this.rows.show(withoutRows([{ id: secretId }]));
+      this.rows.show(withoutRows([{ id: secretId }]), currentSpaceId);
     });
   }
 
