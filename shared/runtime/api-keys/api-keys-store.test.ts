@@ -72,6 +72,16 @@ test("a new key is listed before its row comes, however many there are", async (
   expect([store.visibleKeys.length, store.keys.length]).toEqual([21, 26]);
 });
 
+test("the name of the next key outlasts the answer for the last one", async () => {
+  const { store } = await start([]);
+  store.startCreate();
+  store.setNewName("Import");
+  const making = store.createKey();
+  store.setNewName("Export");
+  await making;
+  expect([store.keys.length, store.creating, store.newName]).toEqual([1, true, "Export"]);
+});
+
 test("a name that was refused stays, with the reason", async () => {
   const { store, rpc } = await start([]);
   rpc.post.mockResolvedValue(Response.json({ error: "No." }, { status: 400 }));

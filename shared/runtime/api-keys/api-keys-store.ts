@@ -248,6 +248,8 @@ export class ApiKeysStore {
     this.madeIds = new Set([...this.madeIds, id]);
     const { currentSpaceId } = this.runtime.space;
     this.rows.show(new Map([[id, { ...row, created_at: Date.now() }]]), currentSpaceId);
+    // While the key was being made, its user may have begun to name the next one.
+    if (this.newName.trim() !== name) return;
     this.creating = false;
     this.newName = "";
   }
