@@ -49,13 +49,16 @@ export const MembersSection = observer(function MembersSection() {
   const { invitations, isAdmin } = members;
   const [isInviting, setInviting] = useState(false);
   const [leaving, setLeaving] = useState<Membership | null>(null);
+  const [isRemoving, setRemoving] = useState(false);
 
   const invite = () => {
     members.clearError();
     setInviting(true);
   };
   const remove = async ({ id }: Membership) => {
+    setRemoving(true);
     if (await members.removeMember(id)) setLeaving(null);
+    setRemoving(false);
   };
 
   return (
@@ -88,7 +91,8 @@ export const MembersSection = observer(function MembersSection() {
           danger
           title={t`Remove member`}
           description={t`This person will lose access to the space. You can re-invite them later.`}
-          confirmLabel={t`Remove`}
+          confirmLabel={isRemoving ? t`Removing…` : t`Remove`}
+          loading={isRemoving}
           onConfirm={() => void remove(leaving)}
           onCancel={() => setLeaving(null)}
         />
