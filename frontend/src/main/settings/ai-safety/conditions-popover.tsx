@@ -19,15 +19,24 @@ import { runtime } from "../../../runtime.ts";
 import { ConditionsPanel } from "./conditions-panel.tsx";
 
 const Trigger = styled(PlainButton)`
-  max-width: 180px;
+  max-width: clamp(180px, 40%, 240px);
   color: var(--text-muted);
 
   &[data-has-conditions] {
     color: var(--text-primary);
   }
 
+  /* A long summary gives way to the caret. */
   > span {
+    flex: 0 1 auto;
+  }
+
+  > span > span {
     ${oneLine}
+  }
+
+  svg {
+    flex: none;
   }
 `;
 
@@ -74,6 +83,7 @@ export const ConditionsPopover = observer(function ConditionsPopover(
       <PopoverButton>
         <Trigger
           aria-label={t`Conditions: ${summary}`}
+          title={summary}
           data-has-conditions={conditions?.length ? "" : undefined}
         >
           <span>{summary}</span>
