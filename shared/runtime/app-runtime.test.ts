@@ -1,7 +1,14 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { AuthClient } from "./auth/auth-client.ts";
 import type { AuthTokenResult } from "./auth/auth-token.ts";
-import { testRuntime } from "./testing.ts";
+import { testRuntime as makeRuntime } from "./testing.ts";
+
+/** Ends with its test: the timers of a started runtime would run on in the tests after it. */
+function testRuntime(...given: Parameters<typeof makeRuntime>) {
+  const runtime = makeRuntime(...given);
+  onTestFinished(() => runtime.close());
+  return runtime;
+}
 
 test("starts once for all callers, and anew after a failure", async () => {
   const init = vi.fn().mockRejectedValueOnce(new Error("no storage"));
@@ -78,7 +85,12 @@ test("shows a batch of sync errors as one toast", async () => {
     return () => {};
   };
   const runtime = testRuntime({
-    db: { onSyncError, watchRows: () => () => {}, watchQuery: () => () => {} },
+    db: {
+      onSyncError,
+      watchRows: () => () => {},
+      watchQuery: () => () => {},
+      resetEngine: async () => {},
+    },
   });
   await runtime.init();
   report([{ message: "" }, {}]);
@@ -133,6 +145,7 @@ async function hiddenPage(answer: AuthTokenResult) {
         onSyncError: () => () => {},
         watchRows: () => () => {},
         watchQuery: () => () => {},
+        resetEngine: async () => {},
       },
       syncStatus: { connected: false, connecting: false },
       session: { user: { id: "anna" }, signOutInvalidSession: signOut },
