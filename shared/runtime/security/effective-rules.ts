@@ -37,7 +37,13 @@ export function listedRules(
   }
   const ofTools = POLICY_TOOLS.map((tool) => first.get(tool) ?? ruleOfBareTool(tool));
   const isListed = new Set(ofTools);
-  return [...ofTools, ...rules.filter((rule) => rule.conditions?.length && !isListed.has(rule))];
+  const others = rules.filter((rule) => {
+    if (isListed.has(rule)) return false;
+    // Two devices may have stored a rule for all calls of a tool at once, and the agent obeys both.
+    const isSecond = rule.id !== null && isListed.has(first.get(rule.toolId) ?? rule);
+    return isSecond || Boolean(rule.conditions?.length);
+  });
+  return [...ofTools, ...others];
 }
 
 /** A stored rule stands for its tool before a built-in one, and one for all calls before others. */

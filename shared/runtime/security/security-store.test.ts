@@ -69,6 +69,18 @@ test("a stored rule takes the place of the built-in one until it is removed, and
   await until(() => ruleNamed(policies, rule.label).policy === "block");
 });
 
+test("of two rules that devices have stored at once, both are listed and each can be changed", async () => {
+  const { policies, rowsOf, runtime } = await startSecurity();
+  const identity = { space_id: runtime.space.currentSpaceId, tool_id: "git", conditions: null };
+  for (const id of [crypto.randomUUID(), crypto.randomUUID()]) {
+    await runtime.db.insert("tool_policies", { id, ...identity, policy: "block" });
+  }
+  const both = () => policies.rules.filter(({ label }) => label === "Git");
+  await until(() => both().length === 2);
+  for (const rule of both()) await policies.setPolicy(rule, "allow");
+  expect(await rowsOf("tool_policies")).toMatchObject([{ policy: "allow" }, { policy: "allow" }]);
+});
+
 test("conditions are applied only when they have changed", async () => {
   const { policies, rowsOf } = await startSecurity();
   await policies.setPolicy(ruleNamed(policies, "Terminal actions"), "block");

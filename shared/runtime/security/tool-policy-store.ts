@@ -125,7 +125,11 @@ export class ToolPolicyStore {
 
   /** Has this policy hold for the calls that a rule covers. */
   async setPolicy(
-    { toolId, conditions }: Pick<EffectiveRule, "toolId" | "conditions">,
+    {
+      toolId,
+      conditions,
+      id,
+    }: Pick<EffectiveRule, "toolId" | "conditions"> & { id?: string | null },
     policy: PolicyDecision,
   ): Promise<void> {
     if (!this.runtime.space.currentSpaceId) return;
@@ -134,7 +138,7 @@ export class ToolPolicyStore {
       (row) => ruleKey(row.tool_id, parseConditions(row.conditions)) === key,
     );
     const identity = { tool_id: toolId, conditions: conditions && JSON.stringify(conditions) };
-    await this.written.set(key, row?.id, { policy }, identity);
+    await this.written.set(key, id ?? row?.id, { policy }, identity);
   }
 
   /** A stored rule without conditions left goes. A built-in one stays, beside the new rule. */
