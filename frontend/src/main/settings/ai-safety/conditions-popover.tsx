@@ -98,6 +98,7 @@ export const ConditionsPopover = observer(function ConditionsPopover(
         sideOffset={4}
         collisionPadding={8}
         aria-label={t`Conditions`}
+        data-allow-shell-tab-focus="true"
         onInteractOutside={(event) => event.preventDefault()}
         onCloseAutoFocus={(event) => event.preventDefault()}
       >
