@@ -32,6 +32,7 @@ export class AppRepositories {
 
   /** The files of an item may have changed, or its commits. */
   note(itemId: string): void {
+    if (this.isClosed) return;
     const { clock, rows } = this.parts;
     const rest = this.resting.get(itemId);
     if (rest) {
@@ -40,7 +41,7 @@ export class AppRepositories {
     }
     const item = rows.read("drive_items", itemId);
     // One that is still being cloned says how it stands in the end.
-    if (this.isClosed || item?.type !== "app" || !item.branch) return;
+    if (item?.type !== "app" || !item.branch) return;
     const begun = { hasNews: false };
     this.resting.set(itemId, begun);
     clock.after(askEveryMs, () => {
