@@ -2,7 +2,14 @@ import type { Page } from "playwright-core";
 import { journey } from "./journey.ts";
 import { waitForUploads } from "./local-database.ts";
 import { openSignedIn, signIn } from "./sign-in.ts";
-import { button, openMainThread, play, send, transcript } from "./thread-pane.ts";
+import {
+  button,
+  openMainThread,
+  play,
+  send,
+  transcript,
+  waitForSavedReply,
+} from "./thread-pane.ts";
 
 const address = "/ref/settings/ai-tool-policies";
 const policies = (page: Page) => page.getByRole("region", { name: "Tool Policies" });
@@ -31,6 +38,12 @@ journey("the agent obeys a rule that is set in another window", async ({ page, o
   await play(page, write);
   await transcript(page).getByText("(failed)").click();
   await transcript(page).getByText('"fs" where action is "write"').waitFor();
+  await waitForSavedReply(page);
+
+  await choosePolicy(otherPage, "Write files", "Ask");
+  await play(page, write);
+  await button(page, "Allow").click();
+  await transcript(page).getByText("(new)").waitFor();
 });
 
 journey("a reply that would pass a limit asks to go on", async ({ page }) => {

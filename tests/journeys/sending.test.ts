@@ -273,6 +273,18 @@ journey(
   },
 );
 
+journey("the same words typed again at once are a second message", async ({ page, expect }) => {
+  await openMainThread(page);
+  for (const _ of ["first", "second"]) {
+    await messageBox(page).pressSequentially("yes");
+    // The key bounces.
+    await page.keyboard.press("Enter");
+    await page.keyboard.press("Enter");
+  }
+  const sent = shownPane(page).locator("[data-row=user]");
+  await expect.poll(() => sent.allTextContents()).toEqual(["yes", "yes"]);
+});
+
 journey("an open edit and attached files outlast a reload", async ({ page, expect }) => {
   await openMainThread(page);
   await converse(page, "one");

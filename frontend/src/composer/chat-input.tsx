@@ -179,7 +179,7 @@ const ComposerText = observer(function ComposerText(
       label={props.label ?? t`Message`}
       placeholder={props.placeholder ?? t`Ask anything`}
       value={store.text}
-      onChange={(text) => store.setText(text)}
+      onChange={(text) => store.type(text)}
       onEscape={props.onCancelMode}
       onPasteFiles={props.onFilesSelected}
       pasteSingleLinkAsPlainTextWhenEmpty={props.pasteSingleLinkAsPlainTextWhenEmpty}

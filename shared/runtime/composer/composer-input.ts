@@ -58,6 +58,8 @@ export class ComposerInput {
   @observable accessor editTargetMessageId: string | null = null;
   /** Counts the requests to put the caret at the end. */
   @observable accessor focusEndRequestId = 0;
+  /** The user has written in the box since it was last emptied. */
+  isTyped = false;
   readonly draftPhotoUris = observable.set<string>();
 
   private readonly files = observable.map<string, ComposerAttachment>({}, { deep: false });
@@ -128,6 +130,12 @@ export class ComposerInput {
   @action setText(text: string) {
     this.text = text;
     this.serializedText = null;
+  }
+
+  /** For what the user writes, as opposed to a text that is put into the box. */
+  @action type(text: string) {
+    this.setText(text);
+    this.isTyped = true;
   }
 
   @action setRichDisplayText(text: string) {
@@ -264,6 +272,7 @@ export class ComposerInput {
 
   private clearContent() {
     this.setText("");
+    this.isTyped = false;
     this.clearFiles();
     this.dismissError();
     this.label = null;

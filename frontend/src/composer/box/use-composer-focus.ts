@@ -54,7 +54,7 @@ export function useComposerFocus(box: Box, editor: Editor, store: ComposerInput,
     let timer: ReturnType<typeof setTimeout> | undefined;
     const focus = () => isUserBusy(box) || editor.current?.focusEnd();
     takeFirstWords((words, field) => {
-      if (words && !isInTerminal()) store.setText(store.submitText + words);
+      if (words && !isInTerminal()) store.type(store.submitText + words);
       // A palette that was opened meanwhile gives the keyboard back to whom it had it from.
       if (field) passFocusOn(field, () => editor.current?.focusEnd());
       focus();

@@ -49,15 +49,19 @@ test("shows a message before anything is awaited, then stores and posts it", asy
   await until(() => device.unsentCount).toBe(0);
 });
 
-test("takes the same text for a bounce for two seconds", async () => {
+test("takes the same text for a bounce for two seconds, unless it was typed anew", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   onTestFinished(() => void vi.useRealTimers());
-  const { input, send } = await open();
+  const { composer, input, send } = await open();
   await send("yes");
   vi.advanceTimersByTime(1_999);
   expect([await send("yes"), input.text]).toEqual([false, "yes"]);
   vi.advanceTimersByTime(1);
   expect(await send("yes")).toBe(true);
+  input.type("yes");
+  const presses = [composer.submitComposer(), composer.submitComposer()];
+  expect(await Promise.all(presses)).toEqual([true, false]);
+  expect(await send("yes")).toBe(false);
 });
 
 test("posts unseen while the agent works, and asks for a turn anew in case only sync arrives", async () => {

@@ -27,7 +27,7 @@ import { keepUnsentFiles, prepareFile, uploadMissingFiles } from "./send-files.t
 import type { SendingThread, StopRequest } from "./sending-thread.ts";
 import { SentRows } from "./sent-rows.ts";
 
-/** The same text again within this time is a key that has bounced. */
+/** The same text again within this time is a press that has bounced, unless the user has typed it anew. */
 export const SEND_DUPLICATE_WINDOW_MS = 2_000;
 
 /** One try to get a message to the service. */
@@ -75,7 +75,7 @@ export class SendPipeline {
     if (!input.hasContent || thread.threadId !== threadId) return false;
 
     let pending = this.collect(thread, input, { spaceId, userId, edit });
-    if (!edit && this.isDuplicate(pending)) return false;
+    if (!edit && this.isBounce(pending, input)) return false;
     const { submitText, pendingFiles } = input;
     const attempt = this.show(thread, input, pending);
     const keeping = keepUnsentFiles(files, pending);
@@ -176,9 +176,12 @@ export class SendPipeline {
     };
   }
 
-  private isDuplicate({ threadId, text, createdAt }: PendingSend): boolean {
+  private isBounce(
+    { threadId, text, createdAt }: PendingSend,
+    { isTyped }: ComposerInput,
+  ): boolean {
     const last = this.lastSend;
-    const isSame = last?.threadId === threadId && last.text === text;
+    const isSame = !isTyped && last?.threadId === threadId && last.text === text;
     if (isSame && createdAt - last.createdAt < SEND_DUPLICATE_WINDOW_MS) return true;
     if (text) this.lastSend = { threadId, text, createdAt };
     return false;
