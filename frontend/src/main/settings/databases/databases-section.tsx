@@ -24,7 +24,8 @@ import { DatabasePrompt } from "./database-prompt.tsx";
 /** The Postgres databases of the open space, and how to reach them. */
 export const DatabasesSection = observer(function DatabasesSection() {
   const store = databasesOf(runtime);
-  if (!runtime.space.currentSpaceId) {
+  const { currentSpaceId } = runtime.space;
+  if (!currentSpaceId) {
     return <Section title={t`Databases`} description={t`Select a space from the sidebar.`} />;
   }
   const { activeDbs, deletingDbs, error, hasDatabases } = store;
@@ -32,7 +33,7 @@ export const DatabasesSection = observer(function DatabasesSection() {
     <Section
       title={t`Databases`}
       description={t`Create and manage databases for this space.`}
-      action={<CreateDatabaseButton />}
+      action={<CreateDatabaseButton key={currentSpaceId} />}
     >
       {!hasDatabases && (
         <InfoCallout icon={<DatabaseIcon size={16} />}>
