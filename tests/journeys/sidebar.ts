@@ -45,7 +45,9 @@ export async function switchSpace(page: Page, name: string) {
 
 export async function openSpaceForm(page: Page) {
   await chooseInAccountMenu(page, "Switch account", "Manage accounts");
-  await page.getByRole("button", { name: `Options for ${await signedInAddress(page)}` }).click();
+  // The members of the open space, which the accounts may cover, have such buttons too.
+  const account = page.getByRole("region", { name: await signedInAddress(page) });
+  await account.getByRole("button", { name: "Options for" }).click();
   await menuItem(page, "Create new space").click();
   await page.getByRole("heading", { name: "Create a space" }).waitFor();
 }
