@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { action, compareStructural, computed, observableRef, reaction } from "mobx";
 import type { SqlRow } from "../../sync/engine.ts";
-import { selectSecrets } from "../../sync/queries/vault.ts";
+import { selectListedSecrets } from "../../sync/queries/vault.ts";
 import type { SecretScope } from "../../types/secret.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { ExpectedRows, withoutRows } from "./expected-rows.ts";
@@ -27,7 +27,7 @@ export class VaultStore {
 
   constructor(readonly runtime: AppRuntime) {
     this.api = new SecretsApi(runtime);
-    this.rows = new ExpectedRows(runtime, selectSecrets);
+    this.rows = new ExpectedRows(runtime, selectListedSecrets);
     this.collections = new SecretCollectionsStore(this);
     this.stopFollowing = reaction(
       () => [runtime.space.currentSpaceId, runtime.session.user?.id],

@@ -25,6 +25,14 @@ export function selectSecrets(spaceId: Maybe): Query {
   return sqlIfGiven`SELECT * FROM secrets WHERE space_id = ${spaceId} ORDER BY updated_at DESC`;
 }
 
+/** The columns that a vault shows: of thousands of rows, each further one takes its time. */
+export function selectListedSecrets(spaceId: Maybe): Query {
+  return sqlIfGiven`
+    SELECT id, name, type, body_mode, service, collection_id, environment_id, fields, metadata,
+      created_at, updated_at
+    FROM secrets WHERE space_id = ${spaceId} ORDER BY updated_at DESC`;
+}
+
 export function selectSecretCollections(spaceId: Maybe): Query {
   return sqlIfGiven`SELECT * FROM secret_collections WHERE space_id = ${spaceId} ORDER BY name ASC`;
 }
