@@ -147,10 +147,15 @@ async function rowsDrawnForLine(page: Page): Promise<number> {
   await page.locator("[data-stream]", { hasText: "One more line" }).first().waitFor();
   await page.evaluate(() => {
     window.benchLines = { added: 0, drawnAgain: 0 };
-    const lines = document.querySelector("[data-stream]")?.parentElement as HTMLElement;
+    const log = document.querySelector("[data-app-logs]") as HTMLElement;
     new MutationObserver((changes) => {
-      for (const { addedNodes } of changes) window.benchLines.added += addedNodes.length;
-    }).observe(lines, { childList: true });
+      for (const node of changes.flatMap(({ addedNodes }) => [...addedNodes])) {
+        if (!(node instanceof HTMLElement)) continue;
+        // A line, or the first of the next hundred in a block of their own.
+        const inside = node.querySelectorAll("[data-stream]").length;
+        window.benchLines.added += node.matches("[data-stream]") ? 1 : inside;
+      }
+    }).observe(log, { childList: true, subtree: true });
     window.onViewDrawn = (props) => {
       if ("activeFindMatch" in props) window.benchLines.drawnAgain++;
     };
