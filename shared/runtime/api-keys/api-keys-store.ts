@@ -13,8 +13,9 @@ import { failureText } from "../api/failure-text.ts";
 import { expectOkResponse, readJsonResponse } from "../api/responses.ts";
 import { sendUntilAnswered } from "../api/send-until-answered.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { BriefMark } from "../brief-mark.ts";
 import { Disposers } from "../disposers.ts";
-import { ExpectedRows } from "../vault/expected-rows.ts";
+import { ExpectedRows } from "../sync/expected-rows.ts";
 
 /** A row of `api_keys`. */
 export type ApiKey = {
@@ -35,7 +36,6 @@ export interface ApiKeyStatus {
 }
 
 export const PAGE_SIZE = 20;
-const COPIED_MS = 2000;
 
 /** The API keys of the open space. The keys themselves stay at the service: one that is copied goes to the clipboard alone. */
 export class ApiKeysStore {
@@ -46,7 +46,6 @@ export class ApiKeysStore {
   @observable accessor loading = false;
   /** Why the last action has failed. */
   @observable accessor error: string | null = null;
-  @observable accessor copiedId: string | null = null;
   /** The key that is being deleted. */
   @observable accessor deletingId: string | null = null;
   @observable accessor searchQuery = "";
@@ -55,7 +54,7 @@ export class ApiKeysStore {
   @observableRef private accessor madeIds: ReadonlySet<string> = new Set();
   private readonly rows: ExpectedRows;
   private readonly disposers = new Disposers();
-  private copiedTimer: ReturnType<typeof setTimeout> | undefined;
+  private readonly copied = new BriefMark(2000);
 
   constructor(private readonly runtime: AppRuntime) {
     this.rows = new ExpectedRows(runtime, selectApiKeys);
@@ -76,8 +75,12 @@ export class ApiKeysStore {
 
   close() {
     this.disposers.dispose();
-    clearTimeout(this.copiedTimer);
+    this.copied.clear();
     this.rows.close();
+  }
+
+  get copiedId(): string | null {
+    return this.copied.value;
   }
 
   // ---- what is listed
@@ -206,7 +209,7 @@ export class ApiKeysStore {
       const { key } = await readJsonResponse<{ key: string }>(answer);
       if (!this.isAt(place)) return;
       await utils.writeToClipboard(key);
-      this.markCopied(id);
+      this.copied.show(id);
     } catch {
       if (this.isAt(place)) this.fail(t`Failed to copy key`);
     }
@@ -232,7 +235,7 @@ export class ApiKeysStore {
     this.error = null;
     this.setSearchQuery("");
     this.madeIds = new Set();
-    this.copiedId = null;
+    this.copied.clear();
   }
 
   @action private begin() {
@@ -252,17 +255,6 @@ export class ApiKeysStore {
     if (this.newName.trim() !== name) return;
     this.creating = false;
     this.newName = "";
-  }
-
-  @action private markCopied(id: string) {
-    this.copiedId = id;
-    clearTimeout(this.copiedTimer);
-    this.copiedTimer = setTimeout(
-      action(() => {
-        this.copiedId = null;
-      }),
-      COPIED_MS,
-    );
   }
 }
 

@@ -1,5 +1,6 @@
 import { action, observable, observableRef, reaction, runInAction } from "mobx";
 import type { SecretField, SecretValues } from "../../types/secret.ts";
+import { BriefMark } from "../brief-mark.ts";
 import { type Outcome, outcomeOf } from "./outcome.ts";
 import { SecretEdit } from "./secret-edit.ts";
 import { bodyText, type SecretRecord, valueText } from "./secret-record.ts";
@@ -14,8 +15,6 @@ export interface EditedSecret {
   metadata: SecretValues | null;
   fields: readonly SecretField[];
 }
-
-const copiedMs = 1500;
 
 /**
  * The secret that the user looks at, with its values once one is needed. It ends when another one is
@@ -33,14 +32,13 @@ export class OpenSecret {
   @observableRef accessor visibleFields: ReadonlySet<string> = new Set();
   @observable accessor revealingField: string | null = null;
   @observable accessor copyingField: string | null = null;
-  @observable accessor copiedField: string | null = null;
   /** Its value could not be fetched. */
   @observable accessor fieldError: string | null = null;
 
   private fetching: Promise<SecretValues | null> | null = null;
   /** What the open form shows, and therefore may remove. */
   private editedKeys: ReadonlySet<string> = new Set();
-  private copiedTimer: ReturnType<typeof setTimeout> | undefined;
+  private readonly copied = new BriefMark(1500);
   private isClosed = false;
   private readonly stopFollowing: () => void;
 
@@ -59,7 +57,11 @@ export class OpenSecret {
     this.stopFollowing();
     this.payload = null;
     this.edit = null;
-    clearTimeout(this.copiedTimer);
+    this.copied.clear();
+  }
+
+  get copiedField(): string | null {
+    return this.copied.value;
   }
 
   /** Undefined when the space has no such secret any more. */
@@ -82,7 +84,7 @@ export class OpenSecret {
     const text = await this.textOf(key);
     if (text === null) return;
     await this.vault.runtime.utils.writeToClipboard(text);
-    if (!this.isClosed) this.markCopied(key);
+    if (!this.isClosed) this.copied.show(key);
   }
 
   /** Fetches the values anew: on what another member has changed since, the edit would write old ones. */
@@ -217,17 +219,6 @@ export class OpenSecret {
   private unshown(values: SecretValues | null): SecretValues {
     const entries = Object.entries(values ?? {}).filter(([key]) => !this.editedKeys.has(key));
     return Object.fromEntries(entries);
-  }
-
-  @action private markCopied(key: string) {
-    this.copiedField = key;
-    clearTimeout(this.copiedTimer);
-    this.copiedTimer = setTimeout(
-      action(() => {
-        this.copiedField = null;
-      }),
-      copiedMs,
-    );
   }
 }
 

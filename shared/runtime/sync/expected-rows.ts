@@ -2,7 +2,7 @@ import { action, computed, observableRef, runInAction, when } from "mobx";
 import type { SqlRow } from "../../sync/engine.ts";
 import type { Maybe, Query } from "../../sync/queries/sql.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { SpaceRows } from "../sync/space-rows.ts";
+import { SpaceRows } from "./space-rows.ts";
 
 /** By row id: the columns that change, or null for a row that goes. Columns with an `id` are a new row. */
 export type RowChanges = ReadonlyMap<string, SqlRow | null>;
