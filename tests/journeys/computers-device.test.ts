@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
-import { DesktopProgram } from "../desktop-program.ts";
+import type { DesktopProgram } from "../desktop-program.ts";
 import { journey } from "./journey.ts";
 import { openSettings } from "./settings-page.ts";
 import { signIn } from "./sign-in.ts";
@@ -38,50 +38,45 @@ function killDaemon({ home }: DesktopProgram) {
 journey(
   "the device of the program joins its user's space, and other devices reach it",
   long,
-  async ({ page: browser, ownService, expect }) => {
-    const { url, data } = ownService;
-    const desktop = new DesktopProgram(url, data);
-    try {
-      const email = await desktop.storeAccount();
-      const { spaceId } = await signIn(browser, { email, url });
-      await openSettings(browser);
-      const path = `/spaces/${spaceId}/computers/register`;
-      await ask(url, "POST /dev/faults", { method: "POST", path, status: 500 });
-      const program = await desktop.start();
-      const error = () =>
-        program.evaluate(() => Object(window.__TOVANE_RUNTIME__?.computer).lastRegisterError);
-      await expect.poll(error, patiently).toBe("http:500");
-      await openSettings(program);
-      expect([await listedDevices(browser), await listedDevices(program)]).toEqual([[], []]);
+  async ({ page: browser, ownDesktop: desktop, ownService, expect }) => {
+    const { url } = ownService;
+    const email = await desktop.storeAccount();
+    const { spaceId } = await signIn(browser, { email, url });
+    await openSettings(browser);
+    const path = `/spaces/${spaceId}/computers/register`;
+    await ask(url, "POST /dev/faults", { method: "POST", path, status: 500 });
+    const program = await desktop.start();
+    const error = () =>
+      program.evaluate(() => Object(window.__TOVANE_RUNTIME__?.computer).lastRegisterError);
+    await expect.poll(error, patiently).toBe("http:500");
+    await openSettings(program);
+    expect([await listedDevices(browser), await listedDevices(program)]).toEqual([[], []]);
 
-      await ask(url, "POST /dev/faults", { method: "POST", path, times: 0 });
-      await expect.poll(() => listedDevices(browser), patiently).toEqual(["Online"]);
-      await expect.poll(() => listedDevices(program), patiently).toEqual(["Online"]);
-      const id = await program.evaluate(
-        () => window.__TOVANE_RUNTIME__?.computer.deviceComputerId ?? "",
-      );
-      expect(await run(browser, id, "echo $((6 * 7))")).toBe("42");
+    await ask(url, "POST /dev/faults", { method: "POST", path, times: 0 });
+    await expect.poll(() => listedDevices(browser), patiently).toEqual(["Online"]);
+    await expect.poll(() => listedDevices(program), patiently).toEqual(["Online"]);
+    const id = await program.evaluate(
+      () => window.__TOVANE_RUNTIME__?.computer.deviceComputerId ?? "",
+    );
+    expect(await run(browser, id, "echo $((6 * 7))")).toBe("42");
 
-      const running = Promise.all([browser, program].map((page) => run(page, id, "sleep 30")));
-      await program.waitForTimeout(300);
-      killDaemon(desktop);
-      expect(await running).toEqual([
-        "The connection to the computer was lost.",
-        "Tovane background service is not connected",
-      ]);
-      for (const page of [browser, program]) {
-        await expect.poll(() => run(page, id, "echo again"), patiently).toBe("again");
-      }
-
-      await desktop.quit();
-      await expect.poll(() => listedDevices(browser)).toEqual(["Offline"]);
-      expect(await run(browser, id, "echo")).toBe("The computer is offline.");
-      const second = await desktop.start();
-      await expect.poll(() => listedDevices(browser), patiently).toEqual(["Online"]);
-      await ownService.stop();
-      await expect.poll(() => run(second, id, "echo alone"), patiently).toBe("alone");
-    } finally {
-      await desktop.remove();
+    const running = Promise.all([browser, program].map((page) => run(page, id, "sleep 30")));
+    await program.waitForTimeout(300);
+    killDaemon(desktop);
+    expect(await running).toEqual([
+      "The connection to the computer was lost.",
+      "Tovane background service is not connected",
+    ]);
+    for (const page of [browser, program]) {
+      await expect.poll(() => run(page, id, "echo again"), patiently).toBe("again");
     }
+
+    await desktop.quit();
+    await expect.poll(() => listedDevices(browser)).toEqual(["Offline"]);
+    expect(await run(browser, id, "echo")).toBe("The computer is offline.");
+    const second = await desktop.start();
+    await expect.poll(() => listedDevices(browser), patiently).toEqual(["Online"]);
+    await ownService.stop();
+    await expect.poll(() => run(second, id, "echo alone"), patiently).toBe("alone");
   },
 );

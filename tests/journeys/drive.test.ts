@@ -1,7 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
-import { DesktopProgram } from "../desktop-program.ts";
 import { startService } from "../service-process.ts";
 import { filesFolder, names, openDrive, openFiles, row, tree } from "./drive-tab.ts";
 import { journey } from "./journey.ts";
@@ -214,9 +213,7 @@ journey("each space keeps its own open folders", async ({ page, expect }) => {
 journey(
   "a new window of the desktop program shows the drive without the service",
   { timeout: 120_000 },
-  async ({ ownService, expect, onTestFinished }) => {
-    const desktop = new DesktopProgram(ownService.url, ownService.data);
-    onTestFinished(() => desktop.remove());
+  async ({ ownDesktop: desktop, ownService, expect, onTestFinished }) => {
     onTestFinished(await desktop.package());
     await desktop.storeAccount();
     const { body } = await ask(ownService.url, "GET /dev/drive");

@@ -22,6 +22,8 @@ interface Journey {
   ownService: ServiceProcess;
   /** The desktop program on a machine of its own, not yet started. */
   desktop: DesktopProgram;
+  /** The same, with `ownService` as its service. */
+  ownDesktop: DesktopProgram;
 }
 
 async function newProfile(): Promise<BrowserContext> {
@@ -42,6 +44,16 @@ async function tellWhenFailed({ result }: TestContext["task"], pages: Page[]) {
       .catch(String);
     console.error(`${page.url()} showed:\n${shown}\nThe keyboard was on ${focused}`);
   }
+}
+
+async function useDesktop(
+  program: DesktopProgram,
+  task: TestContext["task"],
+  use: (program: DesktopProgram) => Promise<void>,
+) {
+  await use(program);
+  await tellWhenFailed(task, program.pages);
+  await program.remove();
 }
 
 /** A test that uses the running program as a person does. */
@@ -78,9 +90,9 @@ export const journey = base.extend<Journey>({
     await rm(data, { recursive: true, maxRetries: 10 });
   },
   desktop: async ({ task }, use) => {
-    const program = new DesktopProgram(serviceUrl, inject("serviceData"));
-    await use(program);
-    await tellWhenFailed(task, program.pages);
-    await program.remove();
+    await useDesktop(new DesktopProgram(serviceUrl, inject("serviceData")), task, use);
+  },
+  ownDesktop: async ({ ownService, task }, use) => {
+    await useDesktop(new DesktopProgram(ownService.url, ownService.data), task, use);
   },
 });

@@ -1,6 +1,5 @@
 import { execFileSync } from "node:child_process";
 import type { Page } from "playwright-core";
-import { DesktopProgram } from "../desktop-program.ts";
 import type { ServiceProcess } from "../service-process.ts";
 import { journey } from "./journey.ts";
 import { openSettings } from "./settings-page.ts";
@@ -65,54 +64,49 @@ function killScreen({ pid }: ServiceProcess) {
 journey(
   "the screen of a cloud computer is used in a tab, and comes back after its death",
   long,
-  async ({ ownService, expect }) => {
-    const desktop = new DesktopProgram(ownService.url, ownService.data);
-    try {
-      await desktop.storeAccount();
-      const page = await desktop.start();
-      await page.getByRole("textbox", { name: "Message" }).waitFor(patiently);
-      await createCloudComputer(page);
-      await openSettings(page);
-      const card = page.getByRole("group", { name: "Cloud computer", exact: true });
-      await card.getByRole("button", { name: "Live sessions" }).click(patiently);
-      await card.getByText("New session").click(patiently);
-      await viewerOf(page).waitFor(patiently);
+  async ({ ownDesktop: desktop, ownService, expect }) => {
+    await desktop.storeAccount();
+    const page = await desktop.start();
+    await page.getByRole("textbox", { name: "Message" }).waitFor(patiently);
+    await createCloudComputer(page);
+    await openSettings(page);
+    const card = page.getByRole("group", { name: "Cloud computer", exact: true });
+    await card.getByRole("button", { name: "Live sessions" }).click(patiently);
+    await card.getByText("New session").click(patiently);
+    await viewerOf(page).waitFor(patiently);
 
-      for (const size of [
-        { width: 1400, height: 500 },
-        { width: 900, height: 900 },
-      ]) {
-        await page.setViewportSize(size);
-        for (const button of buttons) await press(page, button);
-      }
-      await expect
-        .poll(async () => (await readScreen(page)).match(/\d+ click/g), patiently)
-        .toEqual(Array(5).fill("2 click"));
-
-      const message = page.getByRole("textbox", { name: "Message" });
-      await message.fill("brown fox");
-      await message.press("Control+a");
-      await message.press("Control+x");
-      await press(page, textField);
-      await page.keyboard.type("A quick ");
-      await page.keyboard.press("Control+v");
-      await page.keyboard.press("Tab");
-      await page.keyboard.press("Space");
-      await expect
-        .poll(() => readScreen(page), patiently)
-        .toMatch(/3 clicks\s+Last paste: brown fox/);
-
-      killScreen(ownService);
-      // An X server, where there is one for screens, can't say why it goes.
-      await page
-        .getByText(/^(The screen of this computer has ended\.|Connection lost)$/)
-        .waitFor(patiently);
-      await page.getByRole("button", { name: "Retry" }).click();
-      await viewerOf(page).waitFor(patiently);
-      await expect.poll(() => readScreen(page), patiently).toContain("0 clicks");
-    } finally {
-      await desktop.remove();
+    for (const size of [
+      { width: 1400, height: 500 },
+      { width: 900, height: 900 },
+    ]) {
+      await page.setViewportSize(size);
+      for (const button of buttons) await press(page, button);
     }
+    await expect
+      .poll(async () => (await readScreen(page)).match(/\d+ click/g), patiently)
+      .toEqual(Array(5).fill("2 click"));
+
+    const message = page.getByRole("textbox", { name: "Message" });
+    await message.fill("brown fox");
+    await message.press("Control+a");
+    await message.press("Control+x");
+    await press(page, textField);
+    await page.keyboard.type("A quick ");
+    await page.keyboard.press("Control+v");
+    await page.keyboard.press("Tab");
+    await page.keyboard.press("Space");
+    await expect
+      .poll(() => readScreen(page), patiently)
+      .toMatch(/3 clicks\s+Last paste: brown fox/);
+
+    killScreen(ownService);
+    // An X server, where there is one for screens, can't say why it goes.
+    await page
+      .getByText(/^(The screen of this computer has ended\.|Connection lost)$/)
+      .waitFor(patiently);
+    await page.getByRole("button", { name: "Retry" }).click();
+    await viewerOf(page).waitFor(patiently);
+    await expect.poll(() => readScreen(page), patiently).toContain("0 clicks");
   },
 );
 

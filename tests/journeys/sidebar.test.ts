@@ -218,7 +218,7 @@ journey(
       const seen: { text: unknown; chosenAt: number; drawnAt: number }[] = [];
       new MutationObserver(() => {
         const text = aside.querySelector(
-          ":not([aria-hidden]) > :is([role=status], h2)",
+          ":not([aria-hidden]) > * > :is([role=status], h2)",
         )?.textContent;
         if (text === (seen.at(-1)?.text ?? "Chats")) return;
         seen.push({ text, chosenAt, drawnAt: performance.now() });

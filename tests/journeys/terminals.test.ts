@@ -1,7 +1,6 @@
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
-import { DesktopProgram } from "../desktop-program.ts";
-import { type ServiceProcess, startService } from "../service-process.ts";
+import { startService } from "../service-process.ts";
 import { journey } from "./journey.ts";
 import { openSettings } from "./settings-page.ts";
 
@@ -79,62 +78,56 @@ async function leaveStoppedComputer(page: Page) {
 journey(
   "a terminal of a cloud computer wakes it, and goes on after a broken line",
   long,
-  async ({ ownService, expect }) => {
+  async ({ ownDesktop: desktop, ownService, expect, onTestFinished }) => {
     const { url, data } = ownService;
-    const desktop = new DesktopProgram(url, data);
-    let restarted: ServiceProcess | undefined;
-    try {
-      await desktop.storeAccount();
-      const page = await desktop.start();
-      await untilReady(page);
-      await leaveStoppedComputer(page);
-      await page.keyboard.press("Control+j");
-      const place = page.getByRole("option", { name: "Cloud computer" });
-      await place.waitFor(patiently);
-      const search = page.getByPlaceholder("Open terminal on");
-      await search.fill("cloud");
-      await search.press("Enter");
-      await page.getByText("Waking computer").waitFor(patiently);
-      await expect.poll(() => screenOf(page), patiently).toMatch(/[$#] *$/m);
-      await page.keyboard.type("cd /tmp; A=7; seq 5\n");
-      await expect.poll(() => screenOf(page)).toMatch(/^5$/m);
+    await desktop.storeAccount();
+    const page = await desktop.start();
+    await untilReady(page);
+    await leaveStoppedComputer(page);
+    await page.keyboard.press("Control+j");
+    const place = page.getByRole("option", { name: "Cloud computer" });
+    await place.waitFor(patiently);
+    const search = page.getByPlaceholder("Open terminal on");
+    await search.fill("cloud");
+    await search.press("Enter");
+    await page.getByText("Waking computer").waitFor(patiently);
+    await expect.poll(() => screenOf(page), patiently).toMatch(/[$#] *$/m);
+    await page.keyboard.type("cd /tmp; A=7; seq 5\n");
+    await expect.poll(() => screenOf(page)).toMatch(/^5$/m);
 
-      const fault = { method: "GET", path: "/ws/mux" };
-      await ask(url, "POST /dev/faults", { ...fault, status: 503 });
-      await page.keyboard.type("echo $A $PWD\n");
-      await ask(url, "POST /dev/faults", { ...fault, times: 0 });
-      await expect.poll(() => screenOf(page), patiently).toMatch(/^7 \/tmp$/m);
-      expect((await screenOf(page)).match(/^\d$/gm)).toEqual(["1", "2", "3", "4", "5"]);
+    const fault = { method: "GET", path: "/ws/mux" };
+    await ask(url, "POST /dev/faults", { ...fault, status: 503 });
+    await page.keyboard.type("echo $A $PWD\n");
+    await ask(url, "POST /dev/faults", { ...fault, times: 0 });
+    await expect.poll(() => screenOf(page), patiently).toMatch(/^7 \/tmp$/m);
+    expect((await screenOf(page)).match(/^\d$/gm)).toEqual(["1", "2", "3", "4", "5"]);
 
-      await ask(url, "POST /dev/faults", { ...fault, delayMs: 500, times: 1000 });
-      await page.keyboard.type("read -s word\n");
-      await expect.poll(() => screenOf(page)).toContain("read -s word\n");
-      await page.keyboard.type("sesame");
-      expect(await screenOf(page)).not.toContain("sesame");
-      await page.keyboard.press("Enter");
-      await ask(url, "POST /dev/faults", { ...fault, times: 0 });
-      await page.keyboard.type("echo $word | wc -c\n");
-      await expect.poll(() => screenOf(page)).toMatch(/^7$/m);
+    await ask(url, "POST /dev/faults", { ...fault, delayMs: 500, times: 1000 });
+    await page.keyboard.type("read -s word\n");
+    await expect.poll(() => screenOf(page)).toContain("read -s word\n");
+    await page.keyboard.type("sesame");
+    expect(await screenOf(page)).not.toContain("sesame");
+    await page.keyboard.press("Enter");
+    await ask(url, "POST /dev/faults", { ...fault, times: 0 });
+    await page.keyboard.type("echo $word | wc -c\n");
+    await expect.poll(() => screenOf(page)).toMatch(/^7$/m);
 
-      await ownService.stop();
-      restarted = await startService({ data, port: Number(new URL(url).port) });
-      await expect.poll(() => screenOf(page), patiently).toMatch(/^7 \/tmp$[\s\S]+~[$#] *$/m);
-      await page.keyboard.type("A=8\n");
-      await page.keyboard.press("Control+w");
-      await page.getByRole("button", { name: "Keep running" }).click();
-      await page.getByText("Work area").waitFor();
-      await page.evaluate(async () => {
-        const { computerSettings, terminal } = window.__TOVANE_RUNTIME__ ?? {};
-        await computerSettings?.whenRead();
-        const [row] = computerSettings?.terminalSessions ?? [];
-        if (row) terminal?.reattachSession({ ...row, computerId: row.computer_id });
-      });
-      await expect.poll(() => screenOf(page), patiently).toContain("A=8");
-      await page.keyboard.type("echo still $A\n");
-      await expect.poll(() => screenOf(page), patiently).toMatch(/^still 8$/m);
-    } finally {
-      await desktop.remove();
-      await restarted?.stop();
-    }
+    await ownService.stop();
+    const restarted = await startService({ data, port: Number(new URL(url).port) });
+    onTestFinished(() => restarted.stop());
+    await expect.poll(() => screenOf(page), patiently).toMatch(/^7 \/tmp$[\s\S]+~[$#] *$/m);
+    await page.keyboard.type("A=8\n");
+    await page.keyboard.press("Control+w");
+    await page.getByRole("button", { name: "Keep running" }).click();
+    await page.getByText("Work area").waitFor();
+    await page.evaluate(async () => {
+      const { computerSettings, terminal } = window.__TOVANE_RUNTIME__ ?? {};
+      await computerSettings?.whenRead();
+      const [row] = computerSettings?.terminalSessions ?? [];
+      if (row) terminal?.reattachSession({ ...row, computerId: row.computer_id });
+    });
+    await expect.poll(() => screenOf(page), patiently).toContain("A=8");
+    await page.keyboard.type("echo still $A\n");
+    await expect.poll(() => screenOf(page), patiently).toMatch(/^still 8$/m);
   },
 );
