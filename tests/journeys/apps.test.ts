@@ -78,6 +78,9 @@ journey(
     const count = await synced.count();
     await expect.poll(() => synced.count()).toBeGreaterThan(count);
     expect(await synced.first().textContent()).toBe(first);
+    // The lines go below the title.
+    await page.setViewportSize({ width: 1280, height: 160 });
+    await log.getByRole("heading").click({ trial: true });
   },
 );
 

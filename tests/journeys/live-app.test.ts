@@ -43,14 +43,18 @@ journey(
     const otherAddress = otherPage.getByRole("textbox", { name: "App URL" });
     await expect.poll(() => otherAddress.inputValue(), patiently).toBe(slug);
 
-    await page.getByRole("switch", { name: "Public" }).click();
+    // The keyboard stays where it is while something is saved.
+    const focused = page.locator(":focus");
+    await page.getByRole("switch", { name: "Public" }).press("Space");
     await otherPage.getByRole("switch", { name: "Public", checked: true }).waitFor();
+    expect(await focused.getAttribute("role")).toBe("switch");
     expect(await statusOf(host)).toBe(200);
 
     await button(page, "Activity").click();
     await button(otherPage, "Activity").click();
-    await button(page, "Pause").click();
+    await button(page, "Pause").press("Enter");
     await otherPage.getByRole("group", { name: "Paused" }).waitFor();
+    await focused.getByText("Resume").waitFor();
     expect(await statusOf(host)).toBe(503);
     await button(otherPage, "Resume").click();
     await page.getByRole("group", { name: "Live" }).waitFor();
@@ -58,8 +62,9 @@ journey(
 
     await button(page, "General").click();
     await page.getByRole("textbox", { name: "App name" }).fill("Shop/Ideas");
-    await button(page, "Save changes").click();
+    await page.keyboard.press("Enter");
     for (const window of [page, otherPage]) await tabNamed(window, "Shop-Ideas").waitFor();
+    await expect.poll(() => focused.inputValue()).toBe("Shop-Ideas");
   },
 );
 

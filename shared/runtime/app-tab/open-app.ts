@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { computed } from "mobx";
 import { textOf } from "../../json.ts";
 import { toError } from "../../to-error.ts";
+import type { AppLogsTabConfig } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { catalogOf } from "../apps/app-catalog.ts";
 import type { AppCatalogEntry } from "../apps/catalog-entry.ts";
@@ -196,12 +197,14 @@ export class OpenApp {
   }
 
   openPreviewLog() {
-    const { appId, details, name: appName } = this;
-    const logSourceId = details.uiRow?.id;
-    if (!logSourceId) return;
-    this.runtime.panes.navigation.openResource({
-      config: { type: "app-logs", appId, appName, logSourceId, follow: true },
-    });
+    const logSourceId = this.details.uiRow?.id;
+    if (logSourceId) this.openLog({ logSourceId, follow: true });
+  }
+
+  openLog(log: Omit<AppLogsTabConfig, "type" | "appId" | "appName">) {
+    const { appId, name: appName, runtime } = this;
+    const config = { type: "app-logs", appId, appName, ...log } as const;
+    runtime.panes.navigation.openResource({ config });
   }
 
   protected createProcessCard(name: string): ProcessCard {

@@ -62,7 +62,7 @@ export class ProcessCard {
   }
 
   openLog() {
-    if (this.row) this.openLogs({ logSourceId: this.row.id, follow: true });
+    if (this.row) this.app.openLog({ logSourceId: this.row.id, follow: true });
   }
 
   // ---- runs
@@ -91,7 +91,7 @@ export class ProcessCard {
     const { id, startedAt } = run;
     const status = this.statusOf(run);
     const follow = status === "running";
-    if (id) this.openLogs({ logSourceId: id, runId: id, follow, startedAt, runStatus: status });
+    if (id) this.app.openLog({ logSourceId: id, runId: id, follow, startedAt, runStatus: status });
   }
 
   // ---- its row
@@ -114,19 +114,6 @@ export class ProcessCard {
     const record = runtimeErrorRecord(detail);
     const lines = textOf(record?.last_log_lines)?.trim() || textOf(record?.message)?.trim();
     return lines ? `${reason}\n\n${lines}` : t`${reason}. Open logs to see details.`;
-  }
-
-  private openLogs(source: {
-    logSourceId: string;
-    follow: boolean;
-    runId?: string;
-    startedAt?: number;
-    runStatus?: string;
-  }) {
-    const { appId, name: appName, runtime } = this.app;
-    runtime.panes.navigation.openResource({
-      config: { type: "app-logs", appId, appName, ...source },
-    });
   }
 }
 

@@ -16,7 +16,7 @@ const Track = styled.button`
     box-shadow: 0 0 0 2px var(--border-visible);
   }
 
-  &:disabled {
+  &[aria-disabled="true"] {
     opacity: 0.5;
     cursor: not-allowed;
   }
@@ -64,14 +64,16 @@ interface ToggleProps {
   "aria-label"?: string;
 }
 
-export function Toggle({ checked, onChange, ...rest }: ToggleProps) {
+/** Unlike a disabled button, it keeps the keyboard: most are out of use only while a change is saved. */
+export function Toggle({ checked, onChange, disabled, ...rest }: ToggleProps) {
   return (
     <BlueTrack
       {...rest}
       type="button"
       role="switch"
       aria-checked={checked}
-      onClick={() => onChange()}
+      aria-disabled={disabled}
+      onClick={() => disabled || onChange()}
     >
       <SwitchKnob />
     </BlueTrack>

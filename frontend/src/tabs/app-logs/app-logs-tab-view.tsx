@@ -35,8 +35,10 @@ const Scroller = styled.div`
   background: var(--bg-main);
 `;
 
+/** Each block of lines is a layer of its own, which would lie above it. */
 const Header = styled.header`
   position: sticky;
+  z-index: 1;
   top: 0;
   display: flex;
   align-items: center;

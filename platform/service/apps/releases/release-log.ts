@@ -4,7 +4,7 @@ import type { Clock } from "../../contract.ts";
 
 /** What a release that is under way has told so far. */
 export class ReleaseLog {
-  readonly lines: AppLogLine[] = [];
+  private readonly lines: AppLogLine[] = [];
   private isOver = false;
   private readonly events = new EventEmitter().setMaxListeners(0);
 

@@ -195,22 +195,16 @@ export class AppDraft {
   }
 
   openLog(jobId: string) {
-    const { appId, name: appName, releases, runtime } = this.app;
-    const job = releases.jobs.find(({ id }) => id === jobId);
-    const config = {
-      type: "app-logs",
-      appId,
-      appName,
+    const job = this.app.releases.jobs.find(({ id }) => id === jobId);
+    const log = {
       logSourceId: `deploy:${jobId}`,
       runId: jobId,
       deployJobId: jobId,
       follow: false,
       startedAt: job?.createdAt ?? undefined,
       runStatus: job && runStatuses[job.status],
-    } as const;
-    void this.app.carryOut("Open output", async () => {
-      runtime.panes.navigation.openResource({ config });
-    });
+    };
+    void this.app.carryOut("Open output", async () => this.app.openLog(log));
   }
 
   private async ask(work: (signal: AbortSignal) => Promise<void>): Promise<void> {

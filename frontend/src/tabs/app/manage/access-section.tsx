@@ -1,16 +1,14 @@
 import { t } from "@lingui/core/macro";
 import { GlobeIcon } from "@phosphor-icons/react/Globe";
 import { observer } from "mobx-react-lite";
-import type { FormEvent } from "react";
 import type { OpenApp } from "#shared/runtime/app-tab/open-app.ts";
 import { typedAppSlug } from "#shared/url/app-slug.ts";
-import { PrimaryButton } from "../../../components/button/button.tsx";
-import { FieldError, FieldLabel } from "../../../components/form/field-parts.tsx";
 import { Toggle } from "../../../components/form/switches.tsx";
 import { UrlField } from "../../../components/form/url-field.tsx";
 import { Card } from "../../../components/page/card.ts";
-import { CardForm, CardHeaderRow, EmptyNotice } from "./card-parts.tsx";
+import { CardHeaderRow, EmptyNotice } from "./card-parts.tsx";
 import { CustomDomainCard } from "./custom-domain-card.tsx";
+import { EditedTextCard } from "./edited-text-card.tsx";
 
 /** Where a released app opens, and for whom. */
 export const AccessSection = observer(function AccessSection({ app }: { app: OpenApp }) {
@@ -44,35 +42,19 @@ export const AccessSection = observer(function AccessSection({ app }: { app: Ope
 const AddressEditor = observer(function AddressEditor({ app }: { app: OpenApp }) {
   const { slug, urlParts } = app.naming;
   const [prefix = "", suffix = ""] = urlParts;
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
-    void slug.save();
-  };
+  const label = t`App URL`;
   return (
-    <Card>
-      <CardForm onSubmit={submit}>
-        <FieldLabel label={t`App URL`}>
-          <UrlField
-            label={t`App URL`}
-            prefix={prefix}
-            value={slug.input}
-            suffix={suffix}
-            editable={!slug.isSaving}
-            format={typedAppSlug}
-            onChange={(text) => slug.type(text)}
-            onSubmit={() => void slug.save()}
-          />
-        </FieldLabel>
-        {slug.error && <FieldError role="alert">{slug.error}</FieldError>}
-        <PrimaryButton
-          $size="lg"
-          type="submit"
-          disabled={!slug.canSave}
-          loading={slug.isSaving && t`Saving…`}
-        >
-          {t`Save`}
-        </PrimaryButton>
-      </CardForm>
-    </Card>
+    <EditedTextCard text={slug} label={label} saveLabel={t`Save`}>
+      <UrlField
+        label={label}
+        prefix={prefix}
+        value={slug.input}
+        suffix={suffix}
+        editable={!slug.isSaving}
+        format={typedAppSlug}
+        onChange={(text) => slug.type(text)}
+        onSubmit={() => void slug.save()}
+      />
+    </EditedTextCard>
   );
 });

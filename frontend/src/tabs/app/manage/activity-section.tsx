@@ -68,7 +68,7 @@ const ReleaseCard = observer(function ReleaseCard({ app }: { app: OpenApp }) {
         <>
           {isWaiting && <Button onClick={() => void publish()}>{t`Publish`}</Button>}
           {live.canPause && (
-            <Button disabled={live.isChangingPause} onClick={() => void live.togglePause()}>
+            <Button aria-disabled={live.isChangingPause} onClick={() => void live.togglePause()}>
               {live.isPaused ? t`Resume` : t`Pause`}
             </Button>
           )}

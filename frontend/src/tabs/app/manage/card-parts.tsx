@@ -66,18 +66,6 @@ export const CardFooter = styled.div`
   border-top: 1px solid var(--border);
 `;
 
-/** A form in a card, with its button at the right. */
-export const CardForm = styled.form`
-  display: flex;
-  flex-direction: column;
-  gap: ${spacing.lg}px;
-  padding: ${cardPadding};
-
-  & > button {
-    align-self: flex-end;
-  }
-`;
-
 const Group = styled.div`
   display: flex;
   flex-direction: column;

@@ -132,7 +132,8 @@ const NewDomain = observer(function NewDomain({ domain }: { domain: AppDomain })
               autoComplete="off"
               spellCheck={false}
               placeholder="app.example.com"
-              disabled={domain.running !== null}
+              readOnly={domain.running !== null}
+              aria-disabled={domain.running !== null}
               value={domain.hostnameDraft}
               onChange={({ target }) => domain.setHostnameDraft(target.value)}
             />
@@ -174,14 +175,14 @@ const ConnectedDomain = observer(function ConnectedDomain({ domain }: { domain: 
             )}
             <DomainButton
               label={running === "check" ? t`Checking…` : t`Check status`}
-              disabled={running !== null}
+              isBusy={running !== null}
               onClick={() => void domain.check()}
             >
               <ArrowClockwiseIcon />
             </DomainButton>
             <DomainButton
               label={t`Disconnect domain`}
-              disabled={running !== null}
+              isBusy={running !== null}
               onClick={() => void domain.remove()}
             >
               <LinkBreakIcon />
@@ -270,15 +271,20 @@ const ExpandButton = observer(function ExpandButton({ domain }: { domain: AppDom
 
 interface DomainButtonProps {
   label: string;
-  disabled?: boolean;
+  isBusy?: boolean;
   onClick(): void;
   children: ReactNode;
 }
 
-function DomainButton({ label, children, ...rest }: DomainButtonProps) {
+function DomainButton({ label, isBusy, children, onClick }: DomainButtonProps) {
   return (
     <SimpleTooltip content={label}>
-      <IconButton $size="sm" aria-label={label} {...rest}>
+      <IconButton
+        $size="sm"
+        aria-label={label}
+        aria-disabled={isBusy}
+        onClick={() => isBusy || onClick()}
+      >
         {children}
       </IconButton>
     </SimpleTooltip>
