@@ -55,7 +55,9 @@ test.each([
   ["PIN", ["pinned.txt", "Unpin tab", "Pinned", "pinned.txt", "Threads", "Budget"]],
   [" grep ", ["Global", "Search in files", "Threads", "Budget"]],
   ["ada books", ["Agents", "Ada", "Threads", "Budget"]],
-  ["environment", ["Threads", "Budget"]],
+  ["environment", ["Global", "Vault", "Threads", "Budget"]],
+  // Its screen is still to come.
+  ["relaunch", ["Threads", "Budget"]],
 ])("lists for %j", async (query, rows) => {
   const { actions, panes, tabs, listed } = await startPalette();
   const tab = panes.navigation.openResource({ config: fileConfig("pinned.txt") });

@@ -8,8 +8,6 @@ const FOR_EVERYBODY = ["check-updates", "change-language", "switch-interface-the
 
 /** Nobody is to find a command whose screen is still to come. */
 const withoutScreen = { canExecute: () => false };
-/** The same for one whose key the account menu names: that leads to the screen's placeholder. */
-const keyOnly = { showInPalette: false };
 
 /** The commands that do not depend on a tab, in the order of the palette. */
 export function globalPaletteActions(runtime: AppRuntime): PaletteAction[] {
@@ -97,7 +95,6 @@ function programActions(runtime: AppRuntime): PaletteAction[] {
       onSelect: () => theme.switchMode(),
     },
     {
-      ...keyOnly,
       id: "vault",
       label: t`Vault`,
       shortcut: "mod+shift+k",
