@@ -162,7 +162,7 @@ export class AppCatalog {
     );
     if (!failure) return;
     this.changeInstalls((rows) => rows.filter((row) => row !== expected));
-    this.report(textOf(failure, t`Failed to install app`));
+    this.report(installFailure(failure, t`Failed to install app`));
   }
 
   async uninstall(catalogId: string): Promise<void> {
@@ -177,7 +177,7 @@ export class AppCatalog {
     );
     if (!failure) return;
     this.changeInstalls((rows) => [...rows.filter(({ id }) => id !== itemId), installed]);
-    this.report(textOf(failure, t`Failed to uninstall app`));
+    this.report(installFailure(failure, t`Failed to uninstall app`));
   }
 
   /** By it an app learns who uses it. Null without a space, or when the service gives none. */
@@ -190,7 +190,7 @@ export class AppCatalog {
       this.setError(null);
       return token;
     } catch (error) {
-      if (place === this.place) this.setError(textOf(error, t`Failed to authorize app`));
+      if (place === this.place) this.setError(installFailure(error, t`Failed to authorize app`));
       return null;
     }
   }
@@ -262,7 +262,7 @@ export function catalogOf(runtime: AppRuntime): AppCatalog {
 }
 
 /** Null for the end of a session, which has a page of its own. */
-function textOf(error: unknown, fallback: string): string | null {
+export function installFailure(error: unknown, fallback: string): string | null {
   return isAuthRequiredError(error) ? null : failureText(error) || fallback;
 }
 

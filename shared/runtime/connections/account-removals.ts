@@ -1,9 +1,9 @@
 import { t } from "@lingui/core/macro";
 import type { AppRuntime } from "../app-runtime.ts";
-import { catalogOf } from "../apps/app-catalog.ts";
+import { catalogOf, installFailure } from "../apps/app-catalog.ts";
 import type { AppInstallRow } from "../apps/catalog-entry.ts";
 import type { ConnectionAttempts } from "./connection-attempts.ts";
-import { ConnectionsApi, failureText } from "./connections-api.ts";
+import { ConnectionsApi } from "./connections-api.ts";
 
 /** Disconnects accounts, each with its own answer. */
 export class AccountRemovals {
@@ -26,7 +26,7 @@ export class AccountRemovals {
       this.attempts.endFor(installationId);
       return true;
     } catch (thrown) {
-      const message = failureText(thrown, t`Couldn't disconnect. Try again.`);
+      const message = installFailure(thrown, t`Couldn't disconnect. Try again.`);
       this.show(installationId, "failed", { code: "disconnect_failed", message, retryable: true });
       if (message) toast.error(message);
       return false;

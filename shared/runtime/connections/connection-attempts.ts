@@ -1,12 +1,11 @@
 import { t } from "@lingui/core/macro";
 import { action, observable, reaction } from "mobx";
-import { catalogOf, installingRow } from "../apps/app-catalog.ts";
+import { catalogOf, installFailure, installingRow } from "../apps/app-catalog.ts";
 import type { AppInstallRow } from "../apps/catalog-entry.ts";
 import {
   type AccountIdentity,
   type ConnectionStart,
   ConnectionsApi,
-  failureText,
   type OutsidePage,
 } from "./connections-api.ts";
 import type { Connectors } from "./connectors.ts";
@@ -146,7 +145,7 @@ export class ConnectionAttempts {
       return true;
     } catch (error) {
       if (!this.isCurrent(attempt)) return false;
-      const text = failureText(error, fallback);
+      const text = installFailure(error, fallback);
       if (text) this.connectors.runtime.toast.error(text);
       this.end(attempt);
       return false;

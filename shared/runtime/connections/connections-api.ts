@@ -1,6 +1,4 @@
-import { isNetworkError } from "../../http/network-error.ts";
-import { toError } from "../../to-error.ts";
-import { expectOkResponse, isAuthRequiredError, readJsonResponse } from "../api/responses.ts";
+import { expectOkResponse, readJsonResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 
 /** As whom an account acts. */
@@ -74,10 +72,4 @@ export class ConnectionsApi {
   private about(installationId: string) {
     return { param: { spaceId: this.spaceId, installationId } };
   }
-}
-
-/** The service's own words, where it has any. Null when the account gate takes over. */
-export function failureText(thrown: unknown, fallback: string): string | null {
-  if (isAuthRequiredError(thrown)) return null;
-  return isNetworkError(thrown) ? fallback : toError(thrown).message || fallback;
 }

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { action, observable, observableRef, runInAction } from "mobx";
+import { installFailure } from "../apps/app-catalog.ts";
 import type { ConnectionAttempt } from "./connection-attempts.ts";
-import { failureText } from "./connections-api.ts";
 import type { ConnectorItem } from "./connector-item.ts";
 import type { Connectors } from "./connectors.ts";
 
@@ -73,7 +73,7 @@ export class CredentialsForm {
       return await attempts.authorize(attempt, answer);
     } catch (error) {
       if (!attempts.isCurrent(attempt)) return false;
-      return this.fail(failureText(error, t`Couldn't connect. Try again.`));
+      return this.fail(installFailure(error, t`Couldn't connect. Try again.`));
     }
   }
 
