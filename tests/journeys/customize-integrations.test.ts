@@ -63,6 +63,28 @@ journey(
 );
 
 journey(
+  "what was typed for an account goes only when the user says so",
+  async ({ expect, page }) => {
+    await signIn(page);
+    await openIntegrations(page);
+    await card(page, "Postbox").getByRole("button").click();
+    const address = page.getByLabel("Email address");
+    await address.fill("ada@example.com");
+    const question = page.getByRole("dialog", { name: "Discard changes?" });
+    for (const key of ["Control+i", "Control+,"]) {
+      await page.keyboard.press(key);
+      await button(page, "Cancel").and(page.locator(":focus")).click();
+      await question.waitFor({ state: "detached" });
+      expect(await address.inputValue()).toBe("ada@example.com");
+    }
+    await page.keyboard.press("Control+,");
+    await question.getByRole("button", { name: "Discard" }).click();
+    await page.getByRole("heading", { name: "Settings" }).waitFor();
+    expect(await address.count()).toBe(0);
+  },
+);
+
+journey(
   "an account is connected on a page outside, unless the user gives up",
   async ({ context, page }) => {
     await signIn(page);

@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { action, observable, reaction } from "mobx";
+import { action, observable, reaction, when } from "mobx";
 import { catalogOf, installFailure, installingRow } from "../apps/app-catalog.ts";
 import type { AppInstallRow } from "../apps/catalog-entry.ts";
 import {
@@ -79,7 +79,7 @@ export class ConnectionAttempts {
     const { toast, utils } = this.connectors.runtime;
     const expiry = Date.parse(expiresAt ?? "") || Number.POSITIVE_INFINITY;
     const deadline = Math.min(Date.now() + ConnectionAttempts.patienceMs, expiry);
-    const isOpen = utils.openSystemBrowser(url);
+    const isOpen = this.isCurrent(attempt) && utils.openSystemBrowser(url);
     while (isOpen && Date.now() < deadline) {
       await new Promise((resolve) => setTimeout(resolve, ConnectionAttempts.pollMs));
       if (!this.isCurrent(attempt)) return false;
@@ -141,7 +141,12 @@ export class ConnectionAttempts {
       if (!this.isCurrent(attempt)) return false;
       if (next.type === "redirect") return await this.authorize(attempt, next);
       if (next.type === "complete") return this.complete(attempt);
-      this.connectors.credentials.open(attempt);
+      const { credentials } = this.connectors;
+      // It would take the place of a form that is open, and of what is typed there.
+      when(
+        () => !credentials.connector || !this.isCurrent(attempt),
+        () => this.isCurrent(attempt) && credentials.open(attempt),
+      );
       return true;
     } catch (error) {
       if (!this.isCurrent(attempt)) return false;

@@ -23,6 +23,12 @@ export class ConnectionsStore implements RuntimeModule {
     return Boolean(this.connectors?.credentials.connector);
   }
 
+  /** Goes on once the user lets go of what was typed into that form. */
+  leaveForm(next: () => void) {
+    if (this.asksForCredentials) this.connectors?.credentials.leave(next);
+    else next();
+  }
+
   @action openDetail(connectorId: string) {
     this.selectedIntegrationId = connectorId;
     this.runtime.customize.open("connections");

@@ -147,6 +147,47 @@ test("a form names what is missing, and keeps what was typed until the account i
   expect(connectors.find("a")?.accounts).toMatchObject([{ name: "Ada", detail: "Work" }]);
 });
 
+test("what was typed for an account goes only when the user says so, or with the space", async () => {
+  const setup = { type: "form", fields };
+  const { answers, connectors, runtime } = await openConnectors(
+    connector("a", { setup }),
+    connector("b", { setup }),
+  );
+  const { customize, settings } = runtime;
+  const { credentials } = connectors;
+  answers.start = () => ({ type: "form" });
+  customize.isOpen = true;
+  const type = async (id: string) => {
+    await vi.waitFor(() => expect(credentials.connector?.id).toBe(id));
+    credentials.setValue("token", "t");
+  };
+  const shown = () => [customize.isOpen, settings.isOpen, credentials.values.token];
+  void connectors.attempts.connect("a");
+  void connectors.attempts.connect("b");
+  await type("a");
+  settings.open();
+  expect(shown()).toEqual([true, false, "t"]);
+  credentials.answerDiscard(false);
+  expect(shown()).toEqual([true, false, "t"]);
+  credentials.close();
+  credentials.answerDiscard(true);
+
+  // Its form has waited for the first one.
+  await type("b");
+  settings.open();
+  credentials.answerDiscard(true);
+  expect(shown()).toEqual([false, true, undefined]);
+
+  settings.close();
+  customize.isOpen = true;
+  void connectors.attempts.connect("a");
+  await type("a");
+  runtime.panes.closeAppSurfaces();
+  expect(shown()).toEqual([true, false, "t"]);
+  runInAction(() => Object.assign(runtime.space, { currentSpaceId: "work" }));
+  expect(shown()).toEqual([false, false, undefined]);
+});
+
 test("a page outside is waited for until its time is over, but not once the user gives up", async () => {
   const { answers, connectors, requests, runtime, toast } = await openConnectors(connector("a"));
   const { attempts } = connectors;

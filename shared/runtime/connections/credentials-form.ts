@@ -11,6 +11,8 @@ export class CredentialsForm {
   @observableRef accessor values: Readonly<Record<string, string>> = {};
   @observable accessor error: string | null = null;
   @observable accessor submitting = false;
+  /** Waits until the user has said whether what was typed may go. */
+  @observableRef accessor afterDiscard: (() => void) | null = null;
   @observableRef private accessor attempt: ConnectionAttempt | null = null;
 
   constructor(private readonly connectors: Connectors) {}
@@ -22,15 +24,29 @@ export class CredentialsForm {
   }
 
   @action open(attempt: ConnectionAttempt) {
+    this.reset();
     this.attempt = attempt;
-    this.values = {};
-    this.error = null;
-    this.submitting = false;
   }
 
   /** Gives up. What was sent already is waited for. */
   close() {
-    if (this.attempt && !this.submitting) this.connectors.attempts.cancel(this.attempt.connectorId);
+    const { attempt, submitting } = this;
+    if (attempt && !submitting) {
+      this.leave(() => this.connectors.attempts.cancel(attempt.connectorId));
+    }
+  }
+
+  /** Goes on at once when nothing was typed, and else when that may be discarded. */
+  @action leave(next: () => void) {
+    const hasText = Object.values(this.values).some((value) => value.trim());
+    if (hasText) this.afterDiscard = next;
+    else next();
+  }
+
+  @action answerDiscard(mayDiscard: boolean) {
+    const next = this.afterDiscard;
+    this.afterDiscard = null;
+    if (mayDiscard) next?.();
   }
 
   /** The attempt is over. */
@@ -88,5 +104,7 @@ export class CredentialsForm {
     this.values = {};
     this.error = null;
     this.submitting = false;
+    // Nothing is left to ask about.
+    this.answerDiscard(true);
   }
 }

@@ -33,14 +33,20 @@ export class CustomizeStore implements RuntimeModule {
     this.isOpen = true;
   }
 
-  /** Closed already, it ends nothing: the first steps of a new user connect accounts too. */
-  @action close() {
-    if (!this.isOpen) return;
-    this.isOpen = false;
+  /**
+   * Asks first when that ends what is typed for an account; `next` follows once it is closed. Closed
+   * already, it ends nothing: the first steps of a new user connect accounts too.
+   */
+  @action close(next: () => void = () => {}) {
+    if (!this.isOpen) return next();
     const { apps, connections } = this.runtime;
-    apps.closeDetail();
-    connections.closeDetail();
-    connections.close();
+    connections.leaveForm(() => {
+      this.isOpen = false;
+      apps.closeDetail();
+      connections.closeDetail();
+      connections.close();
+      next();
+    });
   }
 
   /** The code of the list comes with its view. */

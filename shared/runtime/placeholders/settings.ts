@@ -11,9 +11,10 @@ export class SettingsPlaceholder extends EmptyModule {
   }
 
   @action open(sectionId?: string) {
-    this.runtime.customize.close();
-    this.openSectionId = sectionId ?? null;
-    this.isOpen = true;
+    this.runtime.customize.close(() => {
+      this.openSectionId = sectionId ?? null;
+      this.isOpen = true;
+    });
   }
 
   @action override close() {

@@ -11,6 +11,7 @@ import { FieldCaption, FieldGroup, FieldLabel } from "../../../components/form/f
 import { FormError } from "../../../components/form/form-error.tsx";
 import { Modal } from "../../../components/modal/modal.tsx";
 import { ModalBody, ModalHeader } from "../../../components/modal/modal-header.tsx";
+import { ConfirmPrompt } from "../../../components/overlay/confirm-prompt.tsx";
 import { Select } from "../../../components/select/select.tsx";
 import { DialogButtons, DialogForm, DialogText } from "../../../overlay/dialogs/dialog-buttons.ts";
 import { runtime } from "../../../runtime.ts";
@@ -28,7 +29,7 @@ const { credentials } = connectorsOf(runtime);
 
 /** Asks for the credentials of a connector. It lies over whatever began to connect an account. */
 export const ConnectorCredentialsDialog = observer(function ConnectorCredentialsDialog() {
-  const { connector, error, submitting } = credentials;
+  const { afterDiscard, connector, error, submitting } = credentials;
   if (!connector) return null;
   const submit = (event: FormEvent) => {
     event.preventDefault();
@@ -57,6 +58,16 @@ export const ConnectorCredentialsDialog = observer(function ConnectorCredentials
           </DialogButtons>
         </DialogForm>
       </ModalBody>
+      {afterDiscard && (
+        <ConfirmPrompt
+          danger
+          title={t`Discard changes?`}
+          description={t`You have unsaved changes. Are you sure you want to close?`}
+          confirmLabel={t`Discard`}
+          onConfirm={() => credentials.answerDiscard(true)}
+          onCancel={() => credentials.answerDiscard(false)}
+        />
+      )}
     </Modal>
   );
 });
