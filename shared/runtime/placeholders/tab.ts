@@ -11,7 +11,6 @@ export class PlaceholderTab<Config extends TabConfig = TabConfig> {
   @observable accessor pendingClose = false;
   /** No session is ever reached, so there is none to ask about. */
   status = "failed";
-  readonly preview = { view: { loadStatus: "ready", currentUrl: null, lastError: null } };
 
   constructor(
     readonly id: string,
@@ -30,20 +29,14 @@ export class PlaceholderTab<Config extends TabConfig = TabConfig> {
   }
 
   get tabIcon(): TabIcon {
-    const icon = tabIconForConfig(this.config);
     const config: TabConfig = this.config;
-    if (icon.kind === "app") return { ...icon, appName: this.title };
     if (config.type === "browser") {
       if (config.incognito) return { kind: "static", icon: "incognito" };
       if (!config.favicon && !/^https?:/i.test(config.url ?? "")) {
         return { kind: "static", icon: "globe" };
       }
     }
-    return icon;
-  }
-
-  get appId() {
-    return this.field("appId");
+    return tabIconForConfig(config);
   }
 
   get browserTabId() {
@@ -73,14 +66,6 @@ export class PlaceholderTab<Config extends TabConfig = TabConfig> {
   beginPlatformNavigation(_url: string) {}
 
   syncNavigationState(_state: object) {}
-
-  setApp(appId: string, appName: string, iconUrl?: string | null) {
-    this.update({ appId, appName, iconUrl });
-  }
-
-  setViewMode(viewMode: "preview" | "manage") {
-    this.update({ viewMode });
-  }
 
   setStatus(status: string) {
     this.status = status;

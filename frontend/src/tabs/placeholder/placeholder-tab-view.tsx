@@ -39,7 +39,6 @@ export const PlaceholderTabView = observer(function PlaceholderTabView({ tab }: 
 function factsOf(tab: PlaceholderTab): [label: string, value: string | null | undefined][] {
   return [
     [t`Address`, tab.url],
-    [t`App`, tab.appId],
     [t`Session`, tab.sessionId],
   ];
 }
