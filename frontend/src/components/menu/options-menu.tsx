@@ -1,5 +1,5 @@
 import { DotsThreeIcon } from "@phosphor-icons/react/DotsThree";
-import type { ReactNode } from "react";
+import type { ComponentProps, ReactNode } from "react";
 import { IconButton } from "../button/icon-button.tsx";
 import {
   BrowserDropdownMenu,
@@ -7,12 +7,18 @@ import {
   BrowserDropdownMenuTrigger,
 } from "./browser-dropdown-menu.tsx";
 
+interface OptionsMenuProps extends Pick<ComponentProps<typeof IconButton>, "$variant" | "ref"> {
+  label: string;
+  width?: number;
+  children: ReactNode;
+}
+
 /** A button with three dots, and the menu of what can be done with the thing beside it. */
-export function OptionsMenu({ label, children }: { label: string; children: ReactNode }) {
+export function OptionsMenu({ label, width, children, ...button }: OptionsMenuProps) {
   return (
-    <BrowserDropdownMenu align="end">
+    <BrowserDropdownMenu align="end" width={width}>
       <BrowserDropdownMenuTrigger>
-        <IconButton aria-label={label}>
+        <IconButton {...button} aria-label={label}>
           <DotsThreeIcon size={18} weight="bold" />
         </IconButton>
       </BrowserDropdownMenuTrigger>

@@ -1,5 +1,4 @@
 import { t } from "@lingui/core/macro";
-import { DotsThreeIcon } from "@phosphor-icons/react/DotsThree";
 import { PlayIcon } from "@phosphor-icons/react/Play";
 import { StopIcon } from "@phosphor-icons/react/Stop";
 import { observer } from "mobx-react-lite";
@@ -8,13 +7,8 @@ import styled from "styled-components";
 import type { ComputerCard } from "#shared/runtime/computers/card/computer-card.ts";
 import { cardMenuAction, type MenuAction } from "#shared/runtime/computers/panel/card-menu.ts";
 import { OutlineButton } from "../../../components/button/button.tsx";
-import { IconButton } from "../../../components/button/icon-button.tsx";
-import {
-  BrowserDropdownMenu,
-  BrowserDropdownMenuContent,
-  BrowserDropdownMenuTrigger,
-} from "../../../components/menu/browser-dropdown-menu.tsx";
 import { BrowserMenuItem } from "../../../components/menu/menu-elements.tsx";
+import { OptionsMenu } from "../../../components/menu/options-menu.tsx";
 import { ConfirmPrompt } from "../../../components/overlay/confirm-prompt.tsx";
 import { spacing } from "../../../components/tokens/sizes.ts";
 
@@ -67,25 +61,18 @@ export const CardControls = observer(function CardControls({
           {lifecycleAction.label}
         </OutlineButton>
       )}
-      <BrowserDropdownMenu align="end" width={190}>
-        <BrowserDropdownMenuTrigger>
-          <IconButton ref={menuButton} aria-label={t`More`}>
-            <DotsThreeIcon size={18} weight="bold" />
-          </IconButton>
-        </BrowserDropdownMenuTrigger>
-        <BrowserDropdownMenuContent>
-          {card.cardMenuActions.map(({ id, label, disabled, destructive }) => (
-            <BrowserMenuItem
-              key={id}
-              disabled={disabled}
-              danger={destructive}
-              onSelect={() => choose(id)}
-            >
-              {label}
-            </BrowserMenuItem>
-          ))}
-        </BrowserDropdownMenuContent>
-      </BrowserDropdownMenu>
+      <OptionsMenu ref={menuButton} label={t`More`} width={190}>
+        {card.cardMenuActions.map(({ id, label, disabled, destructive }) => (
+          <BrowserMenuItem
+            key={id}
+            disabled={disabled}
+            danger={destructive}
+            onSelect={() => choose(id)}
+          >
+            {label}
+          </BrowserMenuItem>
+        ))}
+      </OptionsMenu>
       {question && (
         <ConfirmPrompt
           danger={question.danger}
