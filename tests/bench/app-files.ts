@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
 import { signIn } from "#platform/service/sync/testing.ts";
 import { ask } from "#platform/service/test-requests.ts";
-import { send } from "../journeys/thread-pane.ts";
+import { appLink, askForApp } from "../journeys/sample-app.ts";
 import { startService } from "../service-process.ts";
 import type { Figure } from "./bench.ts";
 import { openProfile } from "./browser-profile.ts";
@@ -28,12 +28,10 @@ export async function measureAppFiles(): Promise<Figure[]> {
   try {
     const user = await signIn(service.url, "app-builder");
     const page = await profile.openAs("app-builder");
-    await send(page, "Create an app for me that collects good ideas");
-    const link = page.getByRole("link", { name: "collects good ideas" });
-    await link.click();
+    const appId = await askForApp(page);
+    await appLink(page).click();
     await page.locator("iframe[title='App preview'][aria-hidden=false]").waitFor();
     await page.waitForTimeout(3000);
-    const [, appId] = /app\/([\w-]+)/.exec((await link.getAttribute("href")) ?? "") ?? [];
 
     writeFileSync(`${git}.log`, "");
     let requests = 0;

@@ -3,7 +3,7 @@ import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import type { Page } from "playwright-core";
 import { signIn } from "#platform/service/sync/testing.ts";
-import { send } from "../journeys/thread-pane.ts";
+import { askForApp } from "../journeys/sample-app.ts";
 import type { Figure } from "./bench.ts";
 import { openProfile } from "./browser-profile.ts";
 import { watchLongTasks } from "./drawn-reply.ts";
@@ -24,9 +24,7 @@ export async function measureAppLog(url: string): Promise<Figure[]> {
   const profile = await openProfile(url);
   try {
     const page = await profile.openAs("release-reader");
-    await send(page, "Create an app for me that collects good ideas");
-    const link = page.getByRole("link", { name: "collects good ideas" });
-    const [, appId = ""] = /app\/([\w-]+)/.exec((await link.getAttribute("href")) ?? "") ?? [];
+    const appId = await askForApp(page);
     await page.route("**/deploy-jobs/*/logs", (route) => route.continue({ url: log.url }));
     await openReleaseLog(page, appId);
     const stream = await log.opened;

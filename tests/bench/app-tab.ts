@@ -1,8 +1,9 @@
 import type { Page } from "playwright-core";
 import { signIn } from "#platform/service/sync/testing.ts";
 import { ask } from "#platform/service/test-requests.ts";
+import { appLink, askForApp } from "../journeys/sample-app.ts";
 import { openSignedIn } from "../journeys/sign-in.ts";
-import { button, send } from "../journeys/thread-pane.ts";
+import { button } from "../journeys/thread-pane.ts";
 import type { Figure } from "./bench.ts";
 import { openProfile } from "./browser-profile.ts";
 import { median } from "./median.ts";
@@ -29,11 +30,9 @@ export async function measureAppTab(url: string): Promise<Figure[]> {
   const profile = await openProfile(url);
   try {
     const page = await profile.openAs("app-builder");
-    await send(page, "Create an app for me that collects good ideas");
-    const link = page.getByRole("link", { name: "collects good ideas" });
-    await link.waitFor();
+    const appId = await askForApp(page);
     const isEarly = await hasTabCode(page);
-    await link.click();
+    await appLink(page).click();
     const frame = page.locator("iframe[title='App preview'][aria-hidden=false]");
     await frame.waitFor();
     const comesWithTab = !isEarly && (await hasTabCode(page));
@@ -52,7 +51,7 @@ export async function measureAppTab(url: string): Promise<Figure[]> {
       await frame.waitFor({ state: "detached" });
       await page.waitForTimeout(500);
       await page.evaluate(noteFirstPage);
-      await link.click();
+      await appLink(page).click();
       await frame.waitFor();
       const shownMs = await page.evaluate(() => Reflect.get(window, "pageShownAfter") as number);
       ratios.push(shownMs / loadMs);
@@ -69,7 +68,6 @@ export async function measureAppTab(url: string): Promise<Figure[]> {
     const backLoads = loads;
     loads = 0;
 
-    const [, appId] = /app\/([\w-]+)/.exec((await link.getAttribute("href")) ?? "") ?? [];
     const write = `POST /spaces/${user.spaceId}/containers/${appId}/write`;
     await Promise.all(
       Array.from({ length: savedFiles }, async (_, number) => {
@@ -139,7 +137,7 @@ function countFramesToPage() {
 async function rowsDrawnForLine(page: Page): Promise<number> {
   await page.addInitScript(countRenders);
   await openSignedIn(page);
-  await page.getByRole("link", { name: "collects good ideas" }).click();
+  await appLink(page).click();
   await button(page, "Manage").click();
   await button(page, "Contents").click();
   const card = page.getByRole("group", { name: "Sync", exact: true });

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
-import { makeApp } from "./app-files.ts";
 import { journey } from "./journey.ts";
+import { appLink, makeApp } from "./sample-app.ts";
 import { tabNamed } from "./tab-strip.ts";
 import { button, openMainThread } from "./thread-pane.ts";
 
@@ -19,7 +19,7 @@ journey(
     const { source, write } = await makeApp(page, account);
     const windows = [page, otherPage];
     for (const window of windows) {
-      await window.getByRole("link", { name: "collects good ideas" }).click();
+      await appLink(window).click();
       await button(window, "Publish").waitFor();
     }
 

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
-import { makeApp } from "./app-files.ts";
 import { journey } from "./journey.ts";
+import { appLink, makeApp } from "./sample-app.ts";
 import { openSettings } from "./settings-page.ts";
 import { middleOfTab, openBoxes, tabNamed } from "./tab-strip.ts";
 import { openMainThread, patiently } from "./thread-pane.ts";
@@ -12,8 +12,7 @@ journey(
   { timeout: 180_000 },
   async ({ page, otherPage, expect }) => {
     const { source, write } = await makeApp(page, await openMainThread(page, otherPage));
-    const link = page.getByRole("link", { name: "collects good ideas" });
-    await link.click();
+    await appLink(page).click();
     const field = appPage(page).getByRole("textbox");
     await field.fill("Write it down");
     await field.press("Enter");
@@ -22,7 +21,7 @@ journey(
     // What was typed stays, whatever is opened, moved or shown meanwhile.
     await field.press("H");
     await field.fill("Half an id");
-    await link.click();
+    await appLink(page).click();
     await openBoxes(page, 1);
     await tabNamed(page, "collects good ideas").hover();
     await page.mouse.down();
@@ -40,7 +39,7 @@ journey(
     await write(source.replace('"Board"', '"Ideas"'));
     await appPage(page).getByRole("heading", { name: "Ideas" }).waitFor();
 
-    await otherPage.getByRole("link", { name: "collects good ideas" }).click();
+    await appLink(otherPage).click();
     await appPage(otherPage).getByRole("heading", { name: "Ideas" }).waitFor();
     await page.getByRole("button", { name: "Stop", exact: true }).click();
     await otherPage.getByText("Draft preview is not running for this app").waitFor();

@@ -1,17 +1,18 @@
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
+import { appLink, askForApp } from "./sample-app.ts";
 import { openSettings } from "./settings-page.ts";
+import { apiTokenOf } from "./sign-in.ts";
 import { tabNamed } from "./tab-strip.ts";
-import { button, openMainThread, send } from "./thread-pane.ts";
+import { button, openMainThread } from "./thread-pane.ts";
 
 /** Has the agent make an app, and starts its preview. */
 async function startApp(page: Page) {
-  const { url, sessionToken, spaceId } = await openMainThread(page);
-  await send(page, "Create an app for me that collects good ideas");
-  const link = page.getByRole("link", { name: "collects good ideas" });
-  const [, appId = ""] = /app\/(.*)/.exec((await link.getAttribute("href")) ?? "") ?? [];
-  const { token } = (await ask(url, "GET /auth/token", null, sessionToken)).body;
+  const account = await openMainThread(page);
+  const { url, spaceId } = account;
+  const appId = await askForApp(page);
+  const token = await apiTokenOf(account);
   const { status } = await ask(url, `POST /spaces/${spaceId}/apps/${appId}/start`, null, token);
   const run = () => ask(url, `POST /apps/${appId}/process/run`, null, token);
   return { run, status };
@@ -39,7 +40,7 @@ journey(
   { timeout: 120_000 },
   async ({ page, expect }) => {
     const { run } = await startApp(page);
-    await page.getByRole("link", { name: "collects good ideas" }).click();
+    await appLink(page).click();
     const field = page.frameLocator("iframe[title='App preview']").getByRole("textbox");
     await field.fill("Half an id");
     await button(page, "Manage").click();
@@ -89,7 +90,7 @@ journey(
   { timeout: 120_000 },
   async ({ page, expect }) => {
     await startApp(page);
-    await page.getByRole("link", { name: "collects good ideas" }).click();
+    await appLink(page).click();
     const field = page.frameLocator("iframe[title='App preview']").getByRole("textbox");
     await field.fill("Half an id");
 

@@ -4,15 +4,16 @@ import { join } from "node:path";
 import jpeg from "jpeg-js";
 import { PNG } from "pngjs";
 import tiff from "utif2";
-import { ask } from "#platform/service/test-requests.ts";
 import type { ChatFileRef } from "#shared/types/chat.ts";
 import { journey } from "./journey.ts";
 import { attachFiles, chips, drawnPicture, dropFiles, readyChips } from "./pictures.ts";
+import { apiTokenOf } from "./sign-in.ts";
 import { tabNamed } from "./tab-strip.ts";
 import { openMainThread, patiently, send, transcript } from "./thread-pane.ts";
 
 journey("pictures arrive scaled, and as what they say they are", async ({ page, expect }) => {
-  const { url, spaceId, sessionToken } = await openMainThread(page);
+  const account = await openMainThread(page);
+  const { url, spaceId } = account;
   const fetchedDecoders: string[] = [];
   page.on("request", (request) =>
     fetchedDecoders.push(...(request.url().match(/heic-to|UTIF/) ?? [])),
@@ -41,7 +42,7 @@ journey("pictures arrive scaled, and as what they say they are", async ({ page, 
   const posted = page.waitForRequest("**/chat/stream");
   await send(page, "look [mock:text-only,50]");
   const { files }: { files: ChatFileRef[] } = (await posted).postDataJSON();
-  const { token } = (await ask(url, "GET /auth/token", null, sessionToken)).body;
+  const token = await apiTokenOf(account);
   const stored = files.map(async ({ fileName, mimeType, path }) => {
     const answer = await fetch(
       `${url}/spaces/${spaceId}/thread-files/content?path=${encodeURIComponent(path)}`,

@@ -1,7 +1,7 @@
 import { writeFileSync } from "node:fs";
 import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
-import { signIn } from "./sign-in.ts";
+import { apiTokenOf, signIn } from "./sign-in.ts";
 
 /** Tries what a document could do to whoever looks at it, and tells how each attempt ended. */
 const prying = `<!doctype html><body><script>
@@ -24,14 +24,14 @@ const prying = `<!doctype html><body><script>
 </script>`;
 
 journey("a previewed document reaches nothing of the program", async ({ page, expect }) => {
-  const { url, spaceId, sessionToken } = await signIn(page);
+  const account = await signIn(page);
+  const { url, spaceId } = account;
   const { body: drive } = await ask(url, "GET /dev/drive");
   const files = drive.find((one: { spaceId: string }) => one.spaceId === spaceId);
   writeFileSync(`${files.folder}/prying.html`, prying);
   writeFileSync(`${files.folder}/prying.js`, "");
-  const { token } = (await ask(url, "GET /auth/token", null, sessionToken)).body;
   const minting = `GET /spaces/${spaceId}/file-host/token?containerId=${files.containerId}`;
-  const { origin } = (await ask(url, minting, null, token)).body;
+  const { origin } = (await ask(url, minting, null, await apiTokenOf(account))).body;
 
   const ends = await page.evaluate((src) => {
     const frame = document.createElement("iframe");

@@ -1,19 +1,19 @@
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
+import { appLink, askForApp } from "./sample-app.ts";
+import { apiTokenOf } from "./sign-in.ts";
 import { tabNamed } from "./tab-strip.ts";
 import { button, openMainThread, patiently, send } from "./thread-pane.ts";
 
 /** Has the agent make an app, publishes it, and opens "Manage" on both devices. */
 async function openReleasedApp(page: Page, otherPage: Page) {
-  const { url, sessionToken } = await openMainThread(page, otherPage);
-  await send(page, "Create an app for me that collects good ideas");
-  const link = page.getByRole("link", { name: "collects good ideas" });
-  const [, appId = ""] = /app\/(.*)/.exec((await link.getAttribute("href")) ?? "") ?? [];
-  const { token } = (await ask(url, "GET /auth/token", null, sessionToken)).body;
-  await ask(url, `POST /apps/${appId}/publish`, null, token);
+  const account = await openMainThread(page, otherPage);
+  const { url } = account;
+  const appId = await askForApp(page);
+  await ask(url, `POST /apps/${appId}/publish`, null, await apiTokenOf(account));
   for (const window of [page, otherPage]) {
-    await window.getByRole("link", { name: "collects good ideas" }).click();
+    await appLink(window).click();
     await button(window, "Manage").click();
     await button(window, "Activity").click();
     await window.getByRole("group", { name: "Live" }).waitFor();

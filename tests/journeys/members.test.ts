@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
-import { signIn } from "./sign-in.ts";
+import { apiTokenOf, signIn } from "./sign-in.ts";
 
 async function openMembers(page: Page) {
   await page.goto("/ref/settings/members");
@@ -31,7 +31,7 @@ journey(
       await page.getByText(answer).waitFor();
     }
 
-    const { spaceId, sessionToken } = await signIn(otherPage, { email: colleague });
+    const account = await signIn(otherPage, { email: colleague });
     const others = await openMembers(otherPage);
     for (const list of [members, others]) await list.getByText("Members (2)").waitFor();
     const inviteButton = others.getByRole("button", { name: "Invite member" });
@@ -43,7 +43,7 @@ journey(
     await page.getByRole("button", { name: "Remove", exact: true }).click();
     await members.getByText("Members (1)").waitFor();
     await otherPage.getByText("How did you hear about").waitFor();
-    const { token } = (await ask(url, "GET /auth/token", null, sessionToken)).body;
-    expect((await ask(url, `GET /spaces/${spaceId}/fs/trash`, null, token)).status).toBe(404);
+    const trash = `GET /spaces/${account.spaceId}/fs/trash`;
+    expect((await ask(url, trash, null, await apiTokenOf(account))).status).toBe(404);
   },
 );

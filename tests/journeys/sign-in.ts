@@ -68,6 +68,11 @@ export async function storeAccount(page: Page, options: SignInOptions = {}): Pro
   return { url, email, userId: id, sessionToken: session.token, spaceId, spaces };
 }
 
+/** For requests in the name of the account. */
+export async function apiTokenOf({ sessionToken, url }: TestAccount): Promise<string> {
+  return (await ask(url, "GET /auth/token", null, sessionToken)).body.token;
+}
+
 /** Goes through the form's first step by the keyboard alone, and reads the code in the inbox. */
 export async function askForCode(page: Page, email: string): Promise<string> {
   await page.locator("input[type=email]:focus").waitFor();
