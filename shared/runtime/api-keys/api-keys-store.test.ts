@@ -72,6 +72,17 @@ test("a new key is listed before its row comes, however many there are", async (
   expect([store.visibleKeys.length, store.keys.length]).toEqual([21, 26]);
 });
 
+test.each([
+  ["key 2", ""],
+  ["imp", "imp"],
+])("a search for “%s” is “%s” once there is a new key “Import”", async (searched, left) => {
+  const { store } = await start(keyRows(2));
+  store.setSearchQuery(searched);
+  store.setNewName("Import");
+  await store.createKey();
+  expect([store.searchQuery, store.visibleKeys.at(-1)?.name]).toEqual([left, "Import"]);
+});
+
 test("the name of the next key outlasts the answer for the last one", async () => {
   const { store } = await start([]);
   store.startCreate();

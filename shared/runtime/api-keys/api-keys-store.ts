@@ -87,7 +87,7 @@ export class ApiKeysStore {
 
   /** The oldest comes first. */
   @computed get keys(): readonly ApiKey[] {
-    const keys = this.rows.rows as readonly unknown[] as readonly ApiKey[];
+    const keys = this.rows.rows as readonly ApiKey[];
     return keys.toSorted((one, other) => one.created_at - other.created_at);
   }
 
@@ -251,6 +251,8 @@ export class ApiKeysStore {
     this.madeIds = new Set([...this.madeIds, id]);
     const { currentSpaceId } = this.runtime.space;
     this.rows.show(new Map([[id, { ...row, created_at: Date.now() }]]), currentSpaceId);
+    // A search for others would hide it.
+    if (!this.visibleKeys.some((key) => key.id === id)) this.setSearchQuery("");
     // While the key was being made, its user may have begun to name the next one.
     if (this.newName.trim() !== name) return;
     this.creating = false;
