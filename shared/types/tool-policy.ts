@@ -1,3 +1,5 @@
+import { parseJson } from "../json.ts";
+
 export type PolicyDecision = "allow" | "ask" | "block";
 
 export type ConditionOperator =
@@ -89,13 +91,8 @@ function action(name: string): PolicyCondition {
 
 /** The conditions of a stored rule; null also for a text that holds none. */
 export function parseConditions(text: string | null): PolicyCondition[] | null {
-  if (!text) return null;
-  try {
-    const conditions = JSON.parse(text);
-    return Array.isArray(conditions) ? conditions : null;
-  } catch {
-    return null;
-  }
+  const conditions = parseJson(text);
+  return Array.isArray(conditions) ? conditions : null;
 }
 
 /** A rule whose conditions can't be read would cover more calls than its author meant. */

@@ -1,4 +1,5 @@
 import { t } from "@lingui/core/macro";
+import { parseRecord } from "../../json.ts";
 
 /** A row of `databases`. */
 export type DatabaseRow = {
@@ -37,11 +38,7 @@ const DAY_MS = 86_400_000;
 
 /** Of a text that can't be read, nothing. */
 export function providerConfig({ provider_config }: DatabaseRow): DatabaseProviderConfig {
-  try {
-    return JSON.parse(provider_config || "{}") ?? {};
-  } catch {
-    return {};
-  }
+  return parseRecord(provider_config) ?? {};
 }
 
 export function providerLabel({ provider }: DatabaseRow): string {
