@@ -30,6 +30,10 @@ export function ShowMoreList({ children, cap = 8 }: ShowMoreListProps) {
   const items = Children.toArray(children);
   const hiddenCount = items.length - cap;
   const shownCount = isExpanded ? items.length : Math.min(cap, items.length);
+  const toggle = () => {
+    setExpanded(!isExpanded);
+    setDrawnCount(drawnTogether);
+  };
   return (
     <>
       {items.slice(0, Math.min(shownCount, drawnCount))}
@@ -37,7 +41,7 @@ export function ShowMoreList({ children, cap = 8 }: ShowMoreListProps) {
         <ListEnd key={drawnCount} onNear={() => setDrawnCount(drawnCount + drawnTogether)} />
       )}
       {hiddenCount > 0 && (
-        <ShowMoreButton onClick={() => setExpanded(!isExpanded)}>
+        <ShowMoreButton onClick={toggle}>
           {isExpanded ? t`Show less` : t`Show ${hiddenCount} more`}
         </ShowMoreButton>
       )}
