@@ -171,6 +171,32 @@ journey(
 );
 
 journey(
+  "the keyboard goes on in the vault where a save has failed or a search has found nothing",
+  async ({ page, ownService: { url } }) => {
+    const { spaceId } = await openVault(page, { url });
+    await send(page, "[mock:vault]");
+    await secretRow(page, "Wholesale market").click();
+    await page.keyboard.press("Control+e");
+    const focusedName = field(page, "Name").and(page.locator(":focus"));
+    await focusedName.fill("Retail");
+    const path = `/spaces/${spaceId}/secrets/*`;
+    await ask(url, "POST /dev/faults", { method: "PUT", path, status: 500, times: 1 });
+    await page.keyboard.press("Control+s");
+    await page.getByText("This failure was asked for.").waitFor();
+    await focusedName.waitFor();
+    await page.keyboard.press("Control+s");
+    await page.getByRole("heading", { name: "Retail" }).waitFor();
+
+    await page.keyboard.press("/");
+    await page.keyboard.type("zebra");
+    await page.getByText("No matches").waitFor();
+    await page.keyboard.press("Escape");
+    await page.keyboard.press("Tab");
+    await page.locator("[data-private] :focus").waitFor();
+  },
+);
+
+journey(
   "a mentioned secret opens in the vault, also first thing after a reload",
   async ({ page, expect }) => {
     await openVault(page);

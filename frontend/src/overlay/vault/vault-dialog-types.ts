@@ -1,4 +1,4 @@
-import type { EditedSecret } from "#shared/runtime/vault/open-secret.ts";
+import type { NewSecretForm } from "#shared/runtime/vault/vault-dialogs.ts";
 import type { GroupNames, SecretKind, SecretScope } from "#shared/types/secret.ts";
 
 /** What every dialog of the vault is told while its opener carries out what it has reported. */
@@ -32,7 +32,7 @@ export type VaultAddSecretAction =
   | { type: "close" }
   /** Something was typed: the opener asks before it closes the dialog. */
   | { type: "discard-close" }
-  | ({ type: "create"; name: string; template: SecretKind } & SecretScope & EditedSecret);
+  | ({ type: "create" } & NewSecretForm);
 
 export interface VaultMoveSecretFields extends VaultDialogState, VaultPlaces {
   secretName: string;

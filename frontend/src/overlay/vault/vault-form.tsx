@@ -33,21 +33,22 @@ interface VaultFormProps {
 
 /** A form of which the browser keeps and checks nothing. */
 export function VaultForm({ submitting, onSubmit, children }: VaultFormProps) {
-  const lastFocused = useRef<Element | null>(null);
+  const lastFocused = useRef<HTMLElement | null>(null);
 
   // What can't be used while the form is sent loses the keyboard. After a failure the user goes on there.
   useEffect(() => {
-    const { current } = lastFocused;
-    if (!submitting && current instanceof HTMLElement) current.focus({ preventScroll: true });
+    if (!submitting) lastFocused.current?.focus({ preventScroll: true });
   }, [submitting]);
 
   return (
     <Form
       autoComplete="off"
       spellCheck={false}
+      onFocus={({ target }) => {
+        lastFocused.current = target;
+      }}
       onSubmit={(event) => {
         event.preventDefault();
-        lastFocused.current = document.activeElement;
         onSubmit();
       }}
     >

@@ -7,6 +7,7 @@ import styled from "styled-components";
 import type { OpenVault } from "#shared/runtime/vault/open-vault.ts";
 import type { SecretCollection } from "#shared/runtime/vault/secret-collections-store.ts";
 import { UNGROUPED } from "#shared/runtime/vault/secret-filter.ts";
+import { AppIcon } from "../../components/icon/app-icon.tsx";
 import { raised } from "../../components/tokens/colors.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";
@@ -152,7 +153,7 @@ export const CollectionsSidebar = observer(function CollectionsSidebar({
               appGroups.map(({ appId, appName, iconUrl, collections }) => (
                 <Group key={appId}>
                   <AppName>
-                    <AppPicture key={iconUrl} src={iconUrl} />
+                    <AppIcon {...{ appId, appName, iconUrl }} size={16} fallback="none" />
                     <span>{appName}</span>
                   </AppName>
                   {collections.map((collection) => (
@@ -212,9 +213,3 @@ const CollectionRow = observer(function CollectionRow(props: CollectionRowProps)
     </Tooltip>
   );
 });
-
-function AppPicture({ src }: { src: string }) {
-  const [isMissing, setMissing] = useState(false);
-  if (isMissing) return null;
-  return <img alt="" src={src} width={16} height={16} onError={() => setMissing(true)} />;
-}

@@ -67,6 +67,7 @@ const Subtitle = styled.div`
 const NoMatches = styled.div`
   flex: 1;
   padding: ${spacing.xl}px;
+  outline: none;
   color: var(--text-muted);
   font-size: ${fontSizes.small}px;
   text-align: center;
@@ -97,7 +98,9 @@ export const SecretList = observer(function SecretList(props: SecretListProps) {
   return (
     <>
       {found.length === 0 && filtered.length > 0 ? (
-        <NoMatches>{t`No matches`}</NoMatches>
+        <NoMatches ref={ref} tabIndex={-1} onKeyDown={onKeyDown}>
+          {t`No matches`}
+        </NoMatches>
       ) : (
         <List
           ref={ref}
