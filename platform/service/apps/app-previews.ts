@@ -1,4 +1,4 @@
-import { EventEmitter, once } from "node:events";
+import { EventEmitter } from "node:events";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { previewRowId } from "#shared/sync/preview-row-id.ts";
 import type {
@@ -11,6 +11,7 @@ import type { ComputerLine } from "../computers/computer-line.ts";
 import { computerIsOffline } from "../computers/refusals.ts";
 import type { ServiceParts } from "../parts.ts";
 import type { RowWrite } from "../sync/synced-rows.ts";
+import { until } from "../until.ts";
 import { type AppComponent, schedulesOf } from "./app-config.ts";
 import { findApp, type KnownApp } from "./known-app.ts";
 import { startObstacle } from "./start-obstacle.ts";
@@ -99,23 +100,13 @@ export class AppPreviews {
 
   /** How a part stands once it is not about to start any more, or when the time is over. */
   async settled(id: string, timeoutMs: number): Promise<SqlRow | null> {
-    const patience = new AbortController();
-    const { signal } = patience;
-    const cancel = this.parts.clock.after(timeoutMs, () => patience.abort());
     const read = () => this.parts.rows.read("app_runtimes", id);
-    let row = read();
-    while (
-      row &&
-      isWanted(row) &&
-      row.observed_state !== "error" &&
-      row.observed_state !== "running"
-    ) {
-      if (signal.aborted) break;
-      await once(this.events, "change", { signal }).catch(() => {});
-      row = read();
-    }
-    cancel();
-    return row;
+    const hasSettled = () => {
+      const row = read();
+      return !row || !isWanted(row) || ["error", "running"].includes(String(row.observed_state));
+    };
+    await until(hasSettled, this.events, "change", this.parts.clock, timeoutMs);
+    return read();
   }
 
   /** Has parts of an app run, also those that have failed. */

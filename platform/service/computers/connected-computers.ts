@@ -1,8 +1,9 @@
-import { EventEmitter, once } from "node:events";
+import { EventEmitter } from "node:events";
 import type { ComputerReport } from "#shared/types/computer-line.ts";
 import type { TimerClock } from "../contract.ts";
 import type { Database } from "../database.ts";
 import type { SyncedRows } from "../sync/synced-rows.ts";
+import { until } from "../until.ts";
 import type { ComputerLine } from "./computer-line.ts";
 import type { ComputerRows } from "./computer-rows.ts";
 
@@ -18,7 +19,6 @@ export class ConnectedComputers {
   private readonly told = new WeakMap<ComputerLine, string>();
   /** Emits the line of each program that connects or has gone, and the id of a computer that is online. */
   private readonly events = new EventEmitter();
-  private hasNews = false;
   /** The service ends: nothing is asked of a computer any more. */
   isClosed = false;
 
@@ -28,14 +28,12 @@ export class ConnectedComputers {
     private readonly computers: ComputerRows,
     private readonly clock: TimerClock,
   ) {
-    rows.onChange((write) => {
-      if (!write || toldTables.has(write.table)) this.hasNews = true;
-    });
-    database.onCommit(() => {
-      if (!this.hasNews) return;
-      this.hasNews = false;
-      for (const line of this.lines.values()) this.tellMetadata(line);
-    });
+    rows.onCommitted(
+      (write) => !write || toldTables.has(write.table),
+      () => {
+        for (const line of this.lines.values()) this.tellMetadata(line);
+      },
+    );
   }
 
   /** A service that was killed has left the rows of its computers as they were. */
@@ -70,11 +68,8 @@ export class ConnectedComputers {
 
   /** Nothing when no program has connected as this computer in time. */
   async waitFor(computerId: string, timeoutMs: number): Promise<ComputerLine | undefined> {
-    const patience = new AbortController();
-    const { signal } = patience;
-    const cancel = this.clock.after(timeoutMs, () => patience.abort());
-    if (!this.find(computerId)) await once(this.events, computerId, { signal }).catch(() => {});
-    cancel();
+    const isThere = () => this.find(computerId) !== undefined;
+    await until(isThere, this.events, computerId, this.clock, timeoutMs);
     return this.find(computerId);
   }
 

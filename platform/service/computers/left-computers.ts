@@ -23,17 +23,14 @@ const left = `
 /** Ends the computers that nobody can reach any more, with all that is on their disks. A user's own device stays. */
 export class LeftComputers {
   constructor(private readonly parts: Parts) {
-    let mayBeLeft = false;
-    parts.rows.onChange((write) => {
-      const { table, after } = write ?? {};
-      if (table === "computer_space_memberships" ? !after : table === "spaces" && after?.deleted_at)
-        mayBeLeft = true;
-    });
-    parts.database.onCommit(() => {
-      if (!mayBeLeft) return;
-      mayBeLeft = false;
-      this.removeAll();
-    });
+    parts.rows.onCommitted(
+      (write) => {
+        const { table, after } = write ?? {};
+        if (table === "computer_space_memberships") return !after;
+        return table === "spaces" && Boolean(after?.deleted_at);
+      },
+      () => this.removeAll(),
+    );
   }
 
   /** Also at the start: a service that was killed may have left a disk behind. */

@@ -57,6 +57,19 @@ export class SyncedRows {
     this.listeners.add(listener);
   }
 
+  /** Calls back after each transaction in which there was such a change. */
+  onCommitted(isMeant: (write: RowWrite | null) => boolean, listener: () => void): void {
+    let hasNews = false;
+    this.onChange((write) => {
+      hasNews ||= isMeant(write);
+    });
+    this.database.onCommit(() => {
+      if (!hasNews) return;
+      hasNews = false;
+      listener();
+    });
+  }
+
   /** The place of a table's last change. */
   lastVersionOf(table: TableName): number {
     return this.lastVersions.get(table) ?? 0;

@@ -16,15 +16,10 @@ export class LeftReleases {
   constructor(private readonly parts: Parts) {}
 
   start(): void {
-    const { database, rows } = this.parts;
-    let mayBeLeft = false;
-    rows.onChange((write) => {
-      mayBeLeft ||= write?.table === "drive_items" && !write.after && write.before?.type === "app";
-    });
-    database.onCommit(() => {
-      if (mayBeLeft) queueMicrotask(() => this.removeAll());
-      mayBeLeft = false;
-    });
+    this.parts.rows.onCommitted(
+      (write) => write?.table === "drive_items" && !write.after && write.before?.type === "app",
+      () => queueMicrotask(() => this.removeAll()),
+    );
     // A service that was killed may have left some behind.
     this.removeAll();
   }

@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { EventEmitter, once } from "node:events";
+import { EventEmitter } from "node:events";
 import { mkdirSync } from "node:fs";
 import { resolve } from "node:path";
 import type { ComputerToService } from "#shared/types/computer-line.ts";
@@ -7,6 +7,7 @@ import { ComputerLine } from "../../computers/computer-line.ts";
 import { KeptProgram } from "../../kept-program.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
+import { until } from "../../until.ts";
 
 type Parts = Pick<ServiceParts, "clock" | "computerScript" | "dataFolder" | "settings">;
 
@@ -58,13 +59,8 @@ export class ReleaseProgram {
   /** Starts the program if it has to. */
   async reach(): Promise<ComputerLine> {
     this.switchOn();
-    const patience = new AbortController();
-    const { signal } = patience;
-    const cancel = this.parts.clock.after(patienceMs, () => patience.abort());
-    if (!this.line && this.program) {
-      await once(this.events, "started", { signal }).catch(() => {});
-    }
-    cancel();
+    const isOver = () => this.line !== null || !this.canRun;
+    await until(isOver, this.events, "started", this.parts.clock, patienceMs);
     if (!this.line) throw new Refusal(503, "This service can run no apps now.");
     return this.line;
   }
