@@ -28,6 +28,8 @@ function openList(answer = Response.json({ containerId: "files", filePath: "new/
           deliveries.push(onRows);
           return () => {};
         },
+        insert: vi.fn(),
+        update: vi.fn(),
       },
     },
     { auth: testAuth("token"), fetch: fetch as never },
@@ -78,6 +80,14 @@ test("a skill opens as its file, which is made where there is none", async () =>
   await list.openSkill(untitled as never);
   expect(String(fetch.mock.lastCall?.[0])).toMatch(/\/spaces\/home\/skills\/untitled\/init$/);
   expect(opened()).toMatchObject({ containerId: "files", filePath: "new/SKILL.md" });
+});
+
+test("a double click makes one skill, and the next click another", async () => {
+  const { list, fetch } = openList();
+  await Promise.all([list.createSkill(), list.createSkill()]);
+  expect(fetch).toHaveBeenCalledTimes(1);
+  await list.createSkill();
+  expect(fetch).toHaveBeenCalledTimes(2);
 });
 
 test.each([

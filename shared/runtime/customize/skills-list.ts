@@ -28,6 +28,7 @@ export class SkillsList {
   @observable accessor filter: SkillFilter = "always";
   /** Null until they are read. */
   @observableRef private accessor rows: readonly SqlRow[] | null = null;
+  private creation: Promise<void> | null = null;
   private readonly disposers = new Disposers();
 
   constructor(private readonly runtime: AppRuntime) {}
@@ -90,8 +91,10 @@ export class SkillsList {
     this.filter = filter;
   }
 
+  /** One at a time, however often its button is pressed. */
   createSkill(): Promise<void> {
-    return createSkill(this.runtime);
+    this.creation ??= createSkill(this.runtime).finally(() => (this.creation = null));
+    return this.creation;
   }
 
   /** Opens its file, which is made first where there is none yet. */
