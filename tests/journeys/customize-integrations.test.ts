@@ -67,7 +67,7 @@ journey(
   async ({ expect, page }) => {
     await signIn(page);
     await openIntegrations(page);
-    await card(page, "Postbox").getByRole("button").click();
+    await card(page, "Postbox").getByRole("button").dblclick();
     const address = page.getByLabel("Email address");
     await address.fill("ada@example.com");
     const question = page.getByRole("dialog", { name: "Discard changes?" });

@@ -15,6 +15,7 @@ import { OptionsMenu } from "../../../components/menu/options-menu.tsx";
 import { ListRowSubtitle, ListRowText, ListRowTitle } from "../../../components/page/list-row.tsx";
 import { fontSizes, spacing } from "../../../components/tokens/sizes.ts";
 import { runtime } from "../../../runtime.ts";
+import { primaryAction } from "./connector-action-button.tsx";
 
 const Row = styled.div`
   display: flex;
@@ -110,7 +111,7 @@ export function AccountRow({ connectorId, account }: AccountRowProps) {
 
 export function AddAccountRow({ item: { accounts, id } }: { item: ConnectorItem }) {
   return (
-    <AddRow as="button" onClick={() => connectorsOf(runtime).runPrimaryAction(id)}>
+    <AddRow as="button" onClick={primaryAction(id)}>
       <Disc>
         <PlusIcon size={14} />
       </Disc>

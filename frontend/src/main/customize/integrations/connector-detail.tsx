@@ -3,7 +3,6 @@ import { CaretRightIcon } from "@phosphor-icons/react/CaretRight";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
 import type { ConnectorItem } from "#shared/runtime/connections/connector-item.ts";
-import { connectorsOf } from "#shared/runtime/connections/connectors.ts";
 import { PrimaryButton, SecondaryButton } from "../../../components/button/button.tsx";
 import { PageDescription, PageTitle, SectionHeading } from "../../../components/page/page-text.ts";
 import { fontSizes, spacing } from "../../../components/tokens/sizes.ts";
@@ -11,6 +10,7 @@ import { runtime } from "../../../runtime.ts";
 import { PanelPage } from "../panel-page.tsx";
 import { AccountRow, AddAccountRow } from "./account-row.tsx";
 import { actionLabel } from "./action-label.ts";
+import { primaryAction } from "./connector-action-button.tsx";
 import { ConnectorIcon } from "./connector-icon.tsx";
 import { ConnectorMenu } from "./connector-menu.tsx";
 
@@ -146,7 +146,7 @@ const PrimaryAction = observer(function PrimaryAction({
 }: {
   item: ConnectorItem;
 }) {
-  const run = () => connectorsOf(runtime).runPrimaryAction(id);
+  const run = primaryAction(id);
   if (action === "connecting") return <SecondaryButton onClick={run}>{t`Cancel`}</SecondaryButton>;
   if (action === "installed" || action === "coming_soon") {
     return <SecondaryButton disabled>{actionLabel(action)}</SecondaryButton>;
