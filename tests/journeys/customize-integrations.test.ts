@@ -3,7 +3,7 @@ import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
 import { waitForRows } from "./local-database.ts";
 import { signIn } from "./sign-in.ts";
-import { button } from "./thread-pane.ts";
+import { button, openMainThread, play } from "./thread-pane.ts";
 
 const card = (page: Page, name: string) =>
   page.getByRole("button", { name: `Open ${name}`, exact: true }).first();
@@ -105,6 +105,15 @@ journey(
     await card(page, "Dropbox").getByRole("button", { name: "Connect account" }).waitFor();
   },
 );
+
+journey("a card in a conversation leads to the accounts of a connector", async ({ page }) => {
+  await openMainThread(page);
+  await play(page, { text: "![](tovane://store/postbox)" });
+  await button(page, "Manage accounts").click();
+  await page.getByRole("heading", { name: "Connected accounts" }).waitFor();
+  await button(page, "Integrations").click();
+  await card(page, "Postbox").waitFor();
+});
 
 journey("a new user connects a tool, which the assistant may use", async ({ page }) => {
   await signIn(page, { spaces: [] });

@@ -1,6 +1,6 @@
 import { msg, t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import type { ComponentType } from "react";
+import { type ComponentType, useLayoutEffect } from "react";
 import styled from "styled-components";
 import { translate } from "#shared/locale/i18n.ts";
 import { catalogOf } from "#shared/runtime/apps/app-catalog.ts";
@@ -89,7 +89,9 @@ const Content = observer(function Content() {
   const connector = connectorsOf(runtime).selectedItem;
   if (activeSection === "connections" && connector) return <ConnectorDetail item={connector} />;
   const app = catalogOf(runtime).selectedApp;
-  if (activeSection === "apps" && app) return <AppDetail app={app} />;
+  if (activeSection === "apps" && app) {
+    return app.isConnector ? <ConnectorInstead id={app.catalogId} /> : <AppDetail app={app} />;
+  }
 
   const { subtitle, Body } = sections[activeSection];
   return (
@@ -101,6 +103,15 @@ const Content = observer(function Content() {
     </PanelPage>
   );
 });
+
+/** A link may name a connector as if it were an app, which nobody could install. */
+function ConnectorInstead({ id }: { id: string }) {
+  useLayoutEffect(() => {
+    runtime.apps.closeDetail();
+    runtime.connections.openDetail(id);
+  }, [id]);
+  return null;
+}
 
 const SectionTitles = observer(function SectionTitles() {
   const { customize } = runtime;

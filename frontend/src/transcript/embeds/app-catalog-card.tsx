@@ -49,9 +49,9 @@ export const StoreItemEmbed = observer(function StoreItemEmbed({
 
 function AppCatalogCard({ view }: { view: AppCatalogEntry }) {
   const { catalogId, description } = view;
-  const { apps } = runtime;
+  const open = () => runtime.apps.openDetail(catalogId);
   return (
-    <Card onClick={() => apps.openDetail(catalogId)}>
+    <Card onClick={open}>
       <CardHeaderRow>
         <CardIconSlot>
           <CatalogAppIcon app={view} size={18} />
@@ -61,16 +61,7 @@ function AppCatalogCard({ view }: { view: AppCatalogEntry }) {
           <CardDescription>{view.subtitle || view.publisher || t`You`}</CardDescription>
         </CardTextColumn>
         <Actions onClick={(event) => event.stopPropagation()}>
-          {view.installed ? (
-            <AppMenu view={view} />
-          ) : (
-            <Button
-              loading={view.busy && t`Installing…`}
-              onClick={() => void catalogOf(runtime).install(catalogId)}
-            >
-              {t`Install`}
-            </Button>
-          )}
+          <CardAction view={view} open={open} />
         </Actions>
       </CardHeaderRow>
       {description && (
@@ -81,6 +72,20 @@ function AppCatalogCard({ view }: { view: AppCatalogEntry }) {
         </CardInsetFrame>
       )}
     </Card>
+  );
+}
+
+function CardAction({ view, open }: { view: AppCatalogEntry; open(): void }) {
+  const { busy, catalogId, installed, isConnector } = view;
+  if (isConnector) return <Button onClick={open}>{t`Manage accounts`}</Button>;
+  if (installed) return <AppMenu view={view} />;
+  return (
+    <Button
+      loading={busy && t`Installing…`}
+      onClick={() => void catalogOf(runtime).install(catalogId)}
+    >
+      {t`Install`}
+    </Button>
   );
 }
 
