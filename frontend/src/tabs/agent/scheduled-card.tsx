@@ -1,5 +1,4 @@
 import { t } from "@lingui/core/macro";
-import { DotsThreeIcon } from "@phosphor-icons/react/DotsThree";
 import { observer } from "mobx-react-lite";
 import { type RefObject, useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
@@ -7,14 +6,9 @@ import type { AgentPage } from "#shared/runtime/agents/agent-page.ts";
 import type { AutomationPanel } from "#shared/runtime/automations/automation-panel.ts";
 import type { ListedAutomation } from "#shared/runtime/automations/listed-automation.ts";
 import { passFocusOn } from "#shared/runtime/page/focus.ts";
-import { IconButton } from "../../components/button/icon-button.tsx";
 import { ShowMoreList } from "../../components/form/show-more-list.tsx";
-import {
-  BrowserDropdownMenu,
-  BrowserDropdownMenuContent,
-  BrowserDropdownMenuTrigger,
-} from "../../components/menu/browser-dropdown-menu.tsx";
 import { BrowserMenuItem, BrowserMenuSeparator } from "../../components/menu/menu-elements.tsx";
+import { OptionsMenu } from "../../components/menu/options-menu.tsx";
 import { nowByTheMinute } from "../../components/minute-clock.ts";
 import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";
 import { InfoRow } from "../../components/page/info.tsx";
@@ -103,23 +97,16 @@ const AutomationRow = observer(function AutomationRow(props: AutomationRowProps)
       label={scheduleLabel}
       onClick={edit}
       trailing={
-        <BrowserDropdownMenu align="end">
-          <BrowserDropdownMenuTrigger>
-            <IconButton ref={options} $variant="plain" aria-label={t`Automation options`}>
-              <DotsThreeIcon size={18} weight="bold" />
-            </IconButton>
-          </BrowserDropdownMenuTrigger>
-          <BrowserDropdownMenuContent>
-            <BrowserMenuItem onSelect={() => void panel.setEnabled(id, !isEnabled)}>
-              {isEnabled ? t`Disable automation` : t`Enable automation`}
-            </BrowserMenuItem>
-            <BrowserMenuItem onSelect={edit}>{t`Edit automation`}</BrowserMenuItem>
-            <BrowserMenuSeparator />
-            <BrowserMenuItem danger onSelect={() => panel.requestDelete(id)}>
-              {t`Delete automation`}
-            </BrowserMenuItem>
-          </BrowserDropdownMenuContent>
-        </BrowserDropdownMenu>
+        <OptionsMenu ref={options} $variant="plain" label={t`Automation options`}>
+          <BrowserMenuItem onSelect={() => void panel.setEnabled(id, !isEnabled)}>
+            {isEnabled ? t`Disable automation` : t`Enable automation`}
+          </BrowserMenuItem>
+          <BrowserMenuItem onSelect={edit}>{t`Edit automation`}</BrowserMenuItem>
+          <BrowserMenuSeparator />
+          <BrowserMenuItem danger onSelect={() => panel.requestDelete(id)}>
+            {t`Delete automation`}
+          </BrowserMenuItem>
+        </OptionsMenu>
       }
     >
       {name}
