@@ -40,9 +40,10 @@ export function formatMomentWithZone(time: number): string {
   return `${formatShortDate(time)}, ${formatClockTime(time)} · ${name} (${shortName})`;
 }
 
-export function formatShortDate(time: number): string {
+/** "Mar 5, 2026". In the language of the device, unless another is given. */
+export function formatShortDate(time: number, locale?: string): string {
   const fields = { month: "short", day: "numeric", year: "numeric" } as const;
-  return new Date(time).toLocaleDateString(undefined, fields);
+  return new Date(time).toLocaleDateString(locale, fields);
 }
 
 /** "Today 9:41", "Yesterday 9:41", or the date and the time. */

@@ -8,6 +8,7 @@ import {
   reaction,
   runInAction,
 } from "mobx";
+import { formatShortDate } from "../../locale/date-texts.ts";
 import { selectApiKeys } from "../../sync/queries/vault.ts";
 import { failureText } from "../api/failure-text.ts";
 import { expectOkResponse, readJsonResponse } from "../api/responses.ts";
@@ -269,7 +270,7 @@ const failedTexts = {
 export function apiKeyStatus(key: ApiKey, now: number, locale: string): ApiKeyStatus {
   if (key.revoked_at !== null) return { text: t`Deactivated`, isActive: false };
   if (key.expires_at !== null && key.expires_at < now) return { text: t`Expired`, isActive: false };
-  const day = new Intl.DateTimeFormat(locale, { dateStyle: "medium" }).format(key.created_at);
+  const day = formatShortDate(key.created_at, locale);
   return { text: t`Created ${day}`, isActive: true };
 }
 

@@ -4,6 +4,7 @@ import { DownloadSimpleIcon } from "@phosphor-icons/react/DownloadSimple";
 import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import styled from "styled-components";
+import { formatShortDate } from "#shared/locale/date-texts.ts";
 import { catalogOf } from "#shared/runtime/apps/app-catalog.ts";
 import type { AppCatalogEntry } from "#shared/runtime/apps/catalog-entry.ts";
 import { PlainButton, PrimaryButton } from "../../../components/button/button.tsx";
@@ -134,6 +135,5 @@ function Fact({ name, children }: { name: string; children: ReactNode }) {
 }
 
 function dateText(time: number | null): string | null {
-  const format = new Intl.DateTimeFormat(runtime.locale.currentLocale, { dateStyle: "medium" });
-  return time ? format.format(time) : null;
+  return time ? formatShortDate(time, runtime.locale.currentLocale) : null;
 }

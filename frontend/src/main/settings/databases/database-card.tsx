@@ -3,6 +3,7 @@ import { DatabaseIcon } from "@phosphor-icons/react/Database";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import styled from "styled-components";
+import { formatShortDate } from "#shared/locale/date-texts.ts";
 import { databaseCredentialsOf } from "#shared/runtime/databases/database-credentials-store.ts";
 import {
   type DatabaseRow,
@@ -98,8 +99,7 @@ export const DatabaseCard = observer(function DatabaseCard({
 
 const DatabaseTexts = observer(function DatabaseTexts({ database }: { database: DatabaseRow }) {
   const { created_at, name, status, status_detail } = database;
-  const dates = new Intl.DateTimeFormat(runtime.locale.currentLocale, { dateStyle: "medium" });
-  const created = t`Created ${dates.format(created_at)}`;
+  const created = t`Created ${formatShortDate(created_at, runtime.locale.currentLocale)}`;
   return (
     <ListRowText>
       <ListRowTitle>{name}</ListRowTitle>
