@@ -94,3 +94,16 @@ export const ModalBody = styled.div`
   padding: ${spacing.xl}px;
   overflow: auto;
 `;
+
+/** A form that fills a dialog. What stands below its `ModalFields` stays in sight, however low the window is. */
+export const ModalForm = styled.form`
+  display: flex;
+  flex: 1;
+  flex-direction: column;
+  min-height: 0;
+`;
+
+export const ModalFields = styled(ModalBody)`
+  display: grid;
+  gap: ${spacing.xl}px;
+`;

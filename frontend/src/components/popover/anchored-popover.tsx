@@ -5,6 +5,7 @@ import { usePortalContainer } from "../overlay/inside-panel.ts";
 import { KeyLayer } from "../shortcut/key-layer.ts";
 import { raised } from "../tokens/colors.ts";
 import { smoothCorners } from "../tokens/corners.ts";
+import { spacing } from "../tokens/sizes.ts";
 import { glassIn } from "../tokens/surfaces.ts";
 
 export const {
@@ -44,3 +45,33 @@ export function PopoverContent({ children, ...props }: ComponentProps<typeof Sur
     </Surface>
   );
 }
+
+/** Fills a popover. Its buttons stay in sight, however low the window is. */
+export const PopoverForm = styled.form`
+  display: flex;
+  flex-direction: column;
+  max-height: var(--radix-popover-content-available-height);
+`;
+
+export const PopoverFields = styled.div`
+  display: grid;
+  gap: ${spacing.lg}px;
+  min-height: 0;
+  padding: ${spacing.lg}px ${spacing.xl}px;
+  overflow: auto;
+`;
+
+export const PopoverTitle = styled.h3`
+  font-size: 13px;
+  font-weight: 600;
+`;
+
+export const PopoverButtons = styled.footer`
+  display: flex;
+  flex: none;
+  align-items: center;
+  justify-content: space-between;
+  gap: ${spacing.lg}px;
+  padding: ${spacing.lg}px ${spacing.xl}px;
+  border-top: 1px solid var(--border);
+`;

@@ -10,7 +10,7 @@ import { FieldError, FieldLabel } from "../../components/form/field-parts.tsx";
 import { SegmentedControl } from "../../components/form/segmented-control.tsx";
 import { nowByTheMinute } from "../../components/minute-clock.ts";
 import { Modal } from "../../components/modal/modal.tsx";
-import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
+import { ModalFields, ModalForm, ModalHeader } from "../../components/modal/modal-header.tsx";
 import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";
 import { Select } from "../../components/select/select.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
@@ -21,19 +21,6 @@ import { DateField } from "./date-field.tsx";
 import { PromptField } from "./prompt-field.tsx";
 import { SchedulePicker } from "./schedule-picker.tsx";
 import { TimeField } from "./time-field.tsx";
-
-/** Its end stays in view, however low the window is. */
-const Form = styled.form`
-  display: flex;
-  flex: 1;
-  flex-direction: column;
-  min-height: 0;
-`;
-
-const Fields = styled(ModalBody)`
-  display: grid;
-  gap: ${spacing.xl}px;
-`;
 
 const End = styled.footer`
   display: flex;
@@ -53,10 +40,6 @@ const Pair = styled.div`
   display: grid;
   grid-template-columns: 1fr 1fr;
   gap: ${spacing.lg}px;
-`;
-
-const Control = styled.div`
-  width: 100%;
 `;
 
 interface EditorProps {
@@ -93,19 +76,19 @@ function AutomationForm({ editor }: EditorProps) {
     if (editor.canSubmit) void editor.submit();
   };
   return (
-    <Form noValidate onSubmit={submit}>
-      <Fields>
+    <ModalForm noValidate onSubmit={submit}>
+      <ModalFields>
         <KindField editor={editor} />
         <NameField editor={editor} />
         <TimeFields editor={editor} />
         <AgentField editor={editor} />
         <PromptField editor={editor} onSubmit={submit} />
-      </Fields>
+      </ModalFields>
       <End>
         <Problem editor={editor} />
         <SubmitButton editor={editor} />
       </End>
-    </Form>
+    </ModalForm>
   );
 }
 
@@ -182,17 +165,15 @@ const AgentField = observer(function AgentField({ editor }: EditorProps) {
   const { agentOptions } = editor;
   return (
     <FieldLabel label={t`Agent`} tooltip={t`Runs post into your conversation with this agent.`}>
-      <Control>
-        <Select
-          aria-label={t`Agent`}
-          value={editor.selectedAgentId}
-          options={agentOptions}
-          placeholder="Tovane"
-          disabled={editor.isSaving || agentOptions.length === 0}
-          useBrowserOverlay={false}
-          onChange={(agentId) => editor.setAgentId(agentId)}
-        />
-      </Control>
+      <Select
+        aria-label={t`Agent`}
+        value={editor.selectedAgentId}
+        options={agentOptions}
+        placeholder="Tovane"
+        disabled={editor.isSaving || agentOptions.length === 0}
+        useBrowserOverlay={false}
+        onChange={(agentId) => editor.setAgentId(agentId)}
+      />
     </FieldLabel>
   );
 });

@@ -130,13 +130,13 @@ const Frame = styled.div`
 interface CalendarProps {
   selected: Date;
   /** The earliest moment. */
-  min: number | null;
+  min: number;
   onSelect(day: Date): void;
 }
 
 /** One month, in which a day is chosen. */
 export function Calendar({ selected, min, onSelect }: CalendarProps) {
-  const now = new Date();
+  const earliest = new Date(min);
   const textOf = (date: Date, fields: Intl.DateTimeFormatOptions) =>
     date.toLocaleDateString(undefined, fields);
   return (
@@ -147,9 +147,9 @@ export function Calendar({ selected, min, onSelect }: CalendarProps) {
         captionLayout="dropdown"
         selected={selected}
         defaultMonth={selected}
-        startMonth={min === null ? now : new Date(min)}
-        endMonth={new Date(now.getFullYear() + yearsAhead, 11)}
-        disabled={min === null ? undefined : { before: new Date(min) }}
+        startMonth={earliest}
+        endMonth={new Date(earliest.getFullYear() + yearsAhead, 11)}
+        disabled={{ before: earliest }}
         onSelect={onSelect}
         formatters={{
           formatMonthDropdown: (month) => textOf(month, { month: "long" }),

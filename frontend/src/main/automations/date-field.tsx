@@ -10,12 +10,12 @@ export interface MomentFieldProps {
   value: number | null;
   onChange(time: number): void;
   /** The earliest moment. */
-  min?: number | null;
-  disabled?: boolean;
+  min: number;
+  disabled: boolean;
 }
 
 /** Chooses the day of a moment, and leaves its time of day. */
-export function DateField({ value, onChange, min = null, disabled = false }: MomentFieldProps) {
+export function DateField({ value, onChange, min, disabled }: MomentFieldProps) {
   const [isOpen, setOpen] = useState(false);
   const time = value ?? Date.now();
   const change = (text: string) => {
@@ -36,12 +36,7 @@ export function DateField({ value, onChange, min = null, disabled = false }: Mom
       icon={<CalendarBlankIcon size={16} />}
       popover={<Calendar selected={new Date(time)} min={min} onSelect={choose} />}
     >
-      <PlatformInput
-        type="date"
-        {...typed}
-        min={min === null ? undefined : dayText(min)}
-        disabled={disabled}
-      />
+      <PlatformInput type="date" {...typed} min={dayText(min)} disabled={disabled} />
     </PickerField>
   );
 }

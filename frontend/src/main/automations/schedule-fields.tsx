@@ -43,10 +43,6 @@ const Days = styled.div`
   }
 `;
 
-const Control = styled.div`
-  width: 100%;
-`;
-
 interface FieldsProps {
   store: ScheduleBuilder;
 }
@@ -221,16 +217,14 @@ const ChoiceField = observer(function ChoiceField<Value>(props: ChoiceFieldProps
   };
   return (
     <FieldLabel label={label}>
-      <Control>
-        <Select
-          aria-label={label}
-          value={String(narrowed(value))}
-          options={choices}
-          searchThreshold={choices.length}
-          useBrowserOverlay={false}
-          onChange={choose}
-        />
-      </Control>
+      <Select
+        aria-label={label}
+        value={String(narrowed(value))}
+        options={choices}
+        searchThreshold={choices.length}
+        useBrowserOverlay={false}
+        onChange={choose}
+      />
     </FieldLabel>
   );
 });

@@ -17,7 +17,11 @@ import {
   AnchoredPopover,
   AnchoredPopoverPortal,
   AnchoredPopoverTrigger,
+  PopoverButtons,
   PopoverContent,
+  PopoverFields,
+  PopoverForm,
+  PopoverTitle,
 } from "../../components/popover/anchored-popover.tsx";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { controlSizeStyle, spacing } from "../../components/tokens/sizes.ts";
@@ -58,24 +62,8 @@ const Description = styled.span`
   }
 `;
 
-const Panel = styled.form`
-  display: flex;
-  flex-direction: column;
+const Panel = styled(PopoverForm)`
   width: min(440px, 100vw - 32px);
-  max-height: var(--radix-popover-content-available-height);
-`;
-
-const Fields = styled.div`
-  display: grid;
-  gap: ${spacing.lg}px;
-  min-height: 0;
-  padding: ${spacing.lg}px ${spacing.xl}px;
-  overflow: auto;
-`;
-
-const Heading = styled.h3`
-  font-size: 13px;
-  font-weight: 600;
 `;
 
 const Modes = styled.div`
@@ -90,15 +78,6 @@ const Mode = styled.button<ButtonShape>`
   justify-content: center;
   width: auto;
   padding: 0;
-`;
-
-const Footer = styled.footer`
-  display: flex;
-  align-items: center;
-  flex: none;
-  gap: ${spacing.lg}px;
-  padding: ${spacing.lg}px ${spacing.xl}px;
-  border-top: 1px solid var(--border);
 `;
 
 const Summary = styled.div`
@@ -116,16 +95,19 @@ const Summary = styled.div`
   }
 `;
 
-interface SchedulePickerProps {
+interface DraftProps {
   store: ScheduleBuilder;
-  disabled?: boolean;
   /** The name of the time zone in which the schedule runs. */
-  timezone?: string;
+  timezone: string;
+}
+
+interface SchedulePickerProps extends DraftProps {
+  disabled: boolean;
 }
 
 /** Shows a schedule, and changes it in a popover whose draft counts with "Done". */
 export const SchedulePicker = observer(function SchedulePicker(props: SchedulePickerProps) {
-  const { store, disabled = false, timezone } = props;
+  const { store, disabled, timezone } = props;
   const isOpen = store.isOpen && !disabled;
   const modes = useRef<HTMLDivElement>(null);
 
@@ -167,17 +149,17 @@ export const SchedulePicker = observer(function SchedulePicker(props: SchedulePi
           onOpenAutoFocus={(event) => event.preventDefault()}
         >
           <Panel noValidate onSubmit={finish}>
-            <Fields>
-              <Heading>{t`Schedule`}</Heading>
+            <PopoverFields>
+              <PopoverTitle>{t`Schedule`}</PopoverTitle>
               <Modes ref={modes} role="listbox" aria-label={t`Schedule frequency`}>
                 <ModeOptions store={store} />
               </Modes>
               <ScheduleFields store={store} />
-            </Fields>
-            <Footer>
+            </PopoverFields>
+            <PopoverButtons>
               <DraftSummary store={store} timezone={timezone} />
               <PrimaryButton type="submit">{t`Done`}</PrimaryButton>
-            </Footer>
+            </PopoverButtons>
           </Panel>
         </PopoverContent>
       </AnchoredPopoverPortal>
@@ -185,7 +167,7 @@ export const SchedulePicker = observer(function SchedulePicker(props: SchedulePi
   );
 });
 
-const ModeOptions = observer(function ModeOptions({ store }: SchedulePickerProps) {
+const ModeOptions = observer(function ModeOptions({ store }: Pick<DraftProps, "store">) {
   const mode = narrowed(() => store.draft.mode);
   return scheduleModeOptions.map(({ value, label }) => (
     <Mode
@@ -201,11 +183,11 @@ const ModeOptions = observer(function ModeOptions({ store }: SchedulePickerProps
   ));
 });
 
-const DraftSummary = observer(function DraftSummary({ store, timezone }: SchedulePickerProps) {
+const DraftSummary = observer(function DraftSummary({ store, timezone }: DraftProps) {
   return (
     <Summary>
       {store.draftDescription}
-      {timezone && <small>{timezone}</small>}
+      <small>{timezone}</small>
     </Summary>
   );
 });

@@ -50,12 +50,12 @@ const Entry = styled.button`
 
 interface TimeFieldProps extends MomentFieldProps {
   /** The name of the time zone in which the moment is shown. */
-  timezone?: string;
+  timezone: string;
 }
 
 /** Chooses the time of day of a moment, and leaves its day. */
 export function TimeField(props: TimeFieldProps) {
-  const { value, onChange, min = null, disabled = false, timezone } = props;
+  const { value, onChange, min, disabled, timezone } = props;
   const [isOpen, setOpen] = useState(false);
   const time = value ?? Date.now();
   const change = (text: string) => {
@@ -67,7 +67,7 @@ export function TimeField(props: TimeFieldProps) {
     setOpen(false);
   };
   const typed = useHalfTyped(value === null ? "" : clockText(value), change);
-  const earliest = min !== null && dayText(min) === dayText(time) ? clockText(min) : "";
+  const earliest = dayText(min) === dayText(time) ? clockText(min) : "";
   return (
     <PickerField
       isOpen={isOpen}
@@ -78,7 +78,7 @@ export function TimeField(props: TimeFieldProps) {
       popover={<TimeList time={time} earliest={earliest} onSelect={choose} />}
     >
       <PlatformInput type="time" {...typed} disabled={disabled} />
-      {timezone && <small>{timezone}</small>}
+      <small>{timezone}</small>
     </PickerField>
   );
 }

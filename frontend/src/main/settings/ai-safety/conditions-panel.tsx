@@ -9,27 +9,21 @@ import type { ConditionOperator } from "#shared/types/tool-policy.ts";
 import { PlainButton, PrimaryButton } from "../../../components/button/button.tsx";
 import { IconButton } from "../../../components/button/icon-button.tsx";
 import { TextInput } from "../../../components/field/text-input.ts";
+import {
+  PopoverButtons,
+  PopoverFields,
+  PopoverForm,
+  PopoverTitle,
+} from "../../../components/popover/anchored-popover.tsx";
 import { Select } from "../../../components/select/select.tsx";
 import { spacing } from "../../../components/tokens/sizes.ts";
 
-const Panel = styled.form`
-  display: flex;
-  flex-direction: column;
-  width: min(520px, 100vw - 16px);
-  max-height: var(--radix-popover-content-available-height);
+const Panel = styled(PopoverForm)`
+  width: min(528px, 100vw - 16px);
 `;
 
-const Rows = styled.div`
-  display: grid;
+const Rows = styled(PopoverFields)`
   gap: ${spacing.md}px;
-  min-height: 0;
-  padding: ${spacing.lg}px;
-  overflow: auto;
-`;
-
-const Title = styled.h3`
-  font-size: 13px;
-  font-weight: 600;
 `;
 
 const Row = styled.div`
@@ -48,14 +42,6 @@ const AddButton = styled(PlainButton)`
   grid-column: 2 / -1;
 `;
 
-const Footer = styled.footer`
-  display: flex;
-  flex: none;
-  justify-content: space-between;
-  padding: ${spacing.lg}px;
-  border-top: 1px solid var(--border);
-`;
-
 interface ConditionsPanelProps {
   draft: ConditionDraft;
   onApply(): void;
@@ -70,7 +56,7 @@ export const ConditionsPanel = observer(function ConditionsPanel(props: Conditio
   return (
     <Panel onSubmit={submit}>
       <Rows>
-        <Title>{t`Conditions`}</Title>
+        <PopoverTitle>{t`Conditions`}</PopoverTitle>
         {draft.rows.map((_, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: a condition is nothing but its place and its values
           <ConditionRow key={index} draft={draft} index={index} />
@@ -85,10 +71,10 @@ export const ConditionsPanel = observer(function ConditionsPanel(props: Conditio
           </Row>
         )}
       </Rows>
-      <Footer>
+      <PopoverButtons>
         <PlainButton onClick={() => draft.clear()}>{t`Clear all`}</PlainButton>
         <PrimaryButton type="submit" disabled={!draft.canApply}>{t`Apply`}</PrimaryButton>
-      </Footer>
+      </PopoverButtons>
     </Panel>
   );
 });

@@ -11,7 +11,7 @@ import { Button, PrimaryButton } from "../../../components/button/button.tsx";
 import { TextInput } from "../../../components/field/text-input.ts";
 import { FieldLabel } from "../../../components/form/field-parts.tsx";
 import { AuthFormError } from "../../../components/forms/auth-form-parts.ts";
-import { ModalBody, ModalHeader } from "../../../components/modal/modal-header.tsx";
+import { ModalFields, ModalForm, ModalHeader } from "../../../components/modal/modal-header.tsx";
 import { Select } from "../../../components/select/select.tsx";
 import { spacing } from "../../../components/tokens/sizes.ts";
 import { DialogButtons, DialogText } from "../../dialogs/dialog-buttons.ts";
@@ -20,19 +20,6 @@ import { ChoiceChip } from "./choice-chip.ts";
 import { CredentialSection } from "./credential-section.tsx";
 import { GithubSection } from "./github-section.tsx";
 import { TypedInput } from "./typed-input.tsx";
-
-/** Its buttons stay in sight in a low window. */
-const Form = styled.form`
-  display: flex;
-  flex: 1;
-  flex-direction: column;
-  min-height: 0;
-`;
-
-const Fields = styled(ModalBody)`
-  display: grid;
-  gap: ${spacing.xl}px;
-`;
 
 const Footer = styled(DialogButtons)`
   margin: 0;
@@ -77,8 +64,8 @@ export function ConnectRepo(props: ConnectRepoPanelProps) {
   return (
     <>
       <ModalHeader title={t`Connect repo`} onClose={close} />
-      <Form onSubmit={submit}>
-        <Fields>
+      <ModalForm onSubmit={submit}>
+        <ModalFields>
           <DialogText>
             {isLocal
               ? t`Add a folder from this computer to your space.`
@@ -110,7 +97,7 @@ export function ConnectRepo(props: ConnectRepoPanelProps) {
             />
           )}
           {!isLocal && <CheckoutComputerField {...props} />}
-        </Fields>
+        </ModalFields>
         <Footer>
           <Button disabled={connecting} onClick={close}>
             {t`Cancel`}
@@ -119,7 +106,7 @@ export function ConnectRepo(props: ConnectRepoPanelProps) {
             {connecting ? t`Connecting…` : t`Connect`}
           </PrimaryButton>
         </Footer>
-      </Form>
+      </ModalForm>
     </>
   );
 }
