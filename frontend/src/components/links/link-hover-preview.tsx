@@ -39,6 +39,11 @@ export function LinkHoverPreview({ url, preview, children }: LinkHoverPreviewPro
     clearTimeout(delay.current);
     delay.current = window.setTimeout(() => setOpen(false), CHIP_HOVER_CLOSE_DELAY_MS);
   };
+  // Who follows the link needs no card, which would come to lie over the next one.
+  const closeNow = () => {
+    clearTimeout(delay.current);
+    setOpen(false);
+  };
   const pointerHandlers = {
     onPointerEnter: ({ pointerType }: PointerEvent) => pointerType === "touch" || openSoon(),
     onPointerLeave: closeSoon,
@@ -49,6 +54,7 @@ export function LinkHoverPreview({ url, preview, children }: LinkHoverPreviewPro
       <Slot
         ref={trigger}
         {...pointerHandlers}
+        onPointerDown={closeNow}
         onFocus={({ target }) => target.matches(":focus-visible") && openSoon()}
         onBlur={closeSoon}
       >
@@ -59,7 +65,7 @@ export function LinkHoverPreview({ url, preview, children }: LinkHoverPreviewPro
           url={url}
           preview={preview}
           trigger={trigger}
-          onDismiss={() => setOpen(false)}
+          onDismiss={closeNow}
           {...pointerHandlers}
         />
       )}

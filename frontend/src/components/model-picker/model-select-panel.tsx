@@ -115,7 +115,8 @@ export function ModelSelectPanel(props: ModelSelectPanelProps) {
 
   useEffect(() => {
     const focus = () => {
-      if (panel.current?.contains(document.activeElement)) return;
+      // The options beside the list lie outside the panel.
+      if (sideCard.hasKeyboard || panel.current?.contains(document.activeElement)) return;
       (field.current ?? panel.current)?.focus({ preventScroll: true });
     };
     focus();
