@@ -18,8 +18,6 @@ export const CreateSpacePage = onDemand(
 export const OnboardingSteps = onDemand(
   async () => (await import("./onboarding/onboarding-steps.tsx")).OnboardingSteps,
 );
-/** The body of the dialog "App updates". */
-export const UpdatesStatusCard = Empty;
 
 // The sidebar, and the workspace in a row beside it
 

@@ -6,9 +6,6 @@ import type { PaletteAction } from "./palette-records.ts";
 
 const FOR_EVERYBODY = ["check-updates", "change-language", "switch-interface-theme"];
 
-/** Nobody is to find a command whose screen is still to come. */
-const withoutScreen = { canExecute: () => false };
-
 /** The commands that do not depend on a tab, in the order of the palette. */
 export function globalPaletteActions(runtime: AppRuntime): PaletteAction[] {
   const { isLoggedInAsUser } = runtime.session;
@@ -46,7 +43,6 @@ function programActions(runtime: AppRuntime): PaletteAction[] {
       onSelect: () => settings.open(),
     },
     {
-      ...withoutScreen,
       id: "check-updates",
       label: t`Check for updates`,
       sublabel: updates.installedVersion ?? undefined,

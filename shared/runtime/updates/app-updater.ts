@@ -1,8 +1,6 @@
 import { action, observable } from "mobx";
+import type { UpdatePhase } from "../computers/list/update-state.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
-
-export type UpdatePhase =
-  "idle" | "checking" | "available" | "downloading" | "downloaded" | "up-to-date" | "error";
 
 /** The whole desktop program, or its pages over the air. */
 export type UpdateInstallerKind = "full-app" | "ota";
@@ -44,6 +42,10 @@ export class AppUpdater implements RuntimeModule {
   }
 
   async checkForUpdates(): Promise<UpdatePhase> {
+    return this.phase;
+  }
+
+  async downloadUpdate(): Promise<UpdatePhase> {
     return this.phase;
   }
 

@@ -1,8 +1,9 @@
 import { t } from "@lingui/core/macro";
 import type {} from "../../types/shell-bridge.ts";
 import type { UpdateStatusEvent } from "../../types/updates.ts";
+import type { UpdatePhase } from "../computers/list/update-state.ts";
 import { Disposers } from "../disposers.ts";
-import { AppUpdater, type UpdatePhase } from "./app-updater.ts";
+import { AppUpdater } from "./app-updater.ts";
 
 type OnDownloaded = (event: UpdateStatusEvent) => void;
 
@@ -43,6 +44,11 @@ export class FullAppInstaller extends AppUpdater {
       this.markError(t`Tovane could not start the desktop update check.`);
     }
     return this.phase;
+  }
+
+  /** The shell downloads by itself what a check finds. */
+  override downloadUpdate(): Promise<UpdatePhase> {
+    return this.checkForUpdates();
   }
 
   override async applyUpdate(): Promise<boolean> {

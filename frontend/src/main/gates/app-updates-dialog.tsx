@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { Modal } from "../../components/modal/modal.tsx";
 import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
 import { documentLayers } from "../../components/tokens/layers.ts";
-import { UpdatesStatusCard } from "../places.tsx";
+import { UpdatesStatusCard } from "../settings/updates/updates-status-card.tsx";
 
 export function AppUpdatesDialog({ onClose }: { onClose(): void }) {
   return (

@@ -43,6 +43,7 @@ const sections: Record<string, ComponentType> = {
   "ai-limits": onDemand(
     async () => (await import("./ai-safety/ai-limits-section.tsx")).AiLimitsSection,
   ),
+  updates: onDemand(async () => (await import("./updates/updates-section.tsx")).UpdatesSection),
 };
 
 const Sections = styled.div`
