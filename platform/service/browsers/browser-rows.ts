@@ -14,8 +14,9 @@ export interface BrowserPlace {
 type BrowserTable = "browser_profiles" | "browser_sessions" | "browser_windows" | "browser_tabs";
 
 const BUILT_IN = "tovane";
+const CLOUD = "kernel";
 
-/** The browsers of computers. None of them runs: they are rows that members see and change. */
+/** The browsers of a space. None of them runs: they are rows that members see and change. */
 export class BrowserRows {
   constructor(
     private readonly database: Database,
@@ -33,34 +34,14 @@ export class BrowserRows {
   openSession(place: BrowserPlace, id: string = randomUUID(), tabCount = 1): SqlRow {
     return this.database.transaction(() => {
       const profile = this.profileOn(place, BUILT_IN, "Tovane browser");
-      const session = this.addSession(profile, id, { url: this.pageUrl, protocol: "iframe" });
-      const shared = {
-        session_id: id,
-        computer_id: place.computerId,
-        space_id: place.spaceId,
-        incognito: 0,
-      };
-      const windowId = randomUUID();
-      this.write("browser_windows", windowId, {
-        ...shared,
-        provider: BUILT_IN,
-        provider_window_id: windowId,
-        focused: 1,
-        type: "normal",
-        state: "normal",
-      });
-      for (let index = 0; index < tabCount; index++) {
-        this.write("browser_tabs", randomUUID(), {
-          ...shared,
-          window_id: windowId,
-          url: `${this.pageUrl}?page=${index + 1}`,
-          title: `Page ${index + 1}`,
-          active: index === 0 ? 1 : 0,
-          index,
-          pinned: 0,
-        });
-      }
-      return session;
+      return this.openWindow(profile, id, tabCount);
+    });
+  }
+
+  openCloudSession(spaceId: string, id: string, tabCount: number): SqlRow {
+    return this.database.transaction(() => {
+      const profile = this.profileOn({ spaceId, computerId: null }, CLOUD, "Research");
+      return this.openWindow(profile, id, tabCount);
     });
   }
 
@@ -135,25 +116,58 @@ export class BrowserRows {
     throw new Refusal(404, "This is no longer there.");
   }
 
-  private profileOn({ spaceId, computerId }: BrowserPlace, provider: string, name: string): SqlRow {
+  /** What lies in the cloud has no computer. */
+  private profileOn(
+    { spaceId, computerId }: BrowserPlace | { spaceId: string; computerId: null },
+    provider: string,
+    name: string,
+  ): SqlRow {
     const [known] = this.database.all(
-      "SELECT * FROM browser_profiles WHERE space_id = ? AND computer_id = ? AND provider = ?",
+      "SELECT * FROM browser_profiles WHERE space_id = ? AND computer_id IS ? AND provider = ?",
       [spaceId, computerId, provider],
     );
     if (known) return known as SqlRow;
-    const isBuiltIn = provider === BUILT_IN;
+    const isOurs = provider === BUILT_IN || provider === CLOUD;
     return this.write("browser_profiles", randomUUID(), {
       computer_id: computerId,
       space_id: spaceId,
       name,
       provider,
-      provider_ref: isBuiltIn ? spaceId : null,
+      provider_ref: provider === BUILT_IN ? spaceId : null,
       proxy_state: "direct",
       automatic_verification_desired: 1,
-      control_connection_state: isBuiltIn ? "connected" : "disconnected",
-      control_connection_reason: isBuiltIn ? null : "extension-ws-disconnected",
+      control_connection_state: isOurs ? "connected" : "disconnected",
+      control_connection_reason: isOurs ? null : "extension-ws-disconnected",
       control_connection_updated_at: this.clock.now(),
     });
+  }
+
+  /** A new session of the profile, with one window. */
+  private openWindow(profile: SqlRow, sessionId: string, tabCount: number): SqlRow {
+    const { computer_id = null, space_id = null, provider = null } = profile;
+    const session = this.addSession(profile, sessionId, { url: this.pageUrl, protocol: "iframe" });
+    const shared = { session_id: sessionId, computer_id, space_id, incognito: 0 };
+    const windowId = randomUUID();
+    this.write("browser_windows", windowId, {
+      ...shared,
+      provider,
+      provider_window_id: windowId,
+      focused: 1,
+      type: "normal",
+      state: "normal",
+    });
+    for (let index = 0; index < tabCount; index++) {
+      this.write("browser_tabs", randomUUID(), {
+        ...shared,
+        window_id: windowId,
+        url: `${this.pageUrl}?page=${index + 1}`,
+        title: `Page ${index + 1}`,
+        active: index === 0 ? 1 : 0,
+        index,
+        pinned: 0,
+      });
+    }
+    return session;
   }
 
   private addSession(profile: SqlRow, id: string, values: SqlRow = {}): SqlRow {

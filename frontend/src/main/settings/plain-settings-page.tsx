@@ -30,6 +30,7 @@ const sections: Record<string, ComponentType> = {
     const panel = await runtime.computerSettings.openPanel();
     return () => <ComputersSection panel={panel} />;
   }),
+  browsers: onDemand(async () => (await import("./browsers/browsers-section.tsx")).BrowsersSection),
   databases: onDemand(
     async () => (await import("./databases/databases-section.tsx")).DatabasesSection,
   ),

@@ -152,6 +152,11 @@ const mockScripts = new Map<string, MockScript>(
       writer.say("The browser is open.", "text", 0),
     ],
 
+    "cloud-browser": (writer, [count = 10]) => [
+      arrange((around) => around.openCloudBrowser(within(count, maxBrowserTabs))),
+      writer.say("The cloud browser is open.", "text", 0),
+    ],
+
     app: (writer, [releases = 0], prompt) =>
       newApp(writer, prompt, "", Math.min(releases, maxReleases)),
 

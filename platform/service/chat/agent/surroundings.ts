@@ -171,6 +171,16 @@ export class Surroundings {
     browsers.openSession({ spaceId, computerId }, sessionId, tabCount);
   }
 
+  /** Such a session belongs to the space alone. */
+  openCloudBrowser(tabCount: number): void {
+    const { spaceId, id } = this.message;
+    const { browsers, rows } = this.parts.service;
+    const sessionId = deterministicUuid(id, "cloud browser");
+    if (!rows.hasKnown("browser_sessions", sessionId)) {
+      browsers.openCloudSession(spaceId, sessionId, tabCount);
+    }
+  }
+
   /** Null where the space has no computer with a screen. */
   findScreen(): string | null {
     return this.parts.service.cloudComputers.find(this.message.spaceId);

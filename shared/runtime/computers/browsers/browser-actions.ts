@@ -100,12 +100,11 @@ export class BrowserActions {
   }
 
   async endSession(sessionId: string): Promise<void> {
-    const { api, db, panes, space } = this.runtime;
+    const { api, space } = this.runtime;
     const spaceId = space.currentSpaceId;
     if (!spaceId) return;
-    panes.closeSessionTabs("browser", sessionId);
-    await db.delete("browser_tabs", "session_id = ?", [sessionId]);
     await expectOkResponse(api.rpc.delete(SESSION_ROUTE, { param: { spaceId, sessionId } }));
+    this.removeTabsOf([sessionId]);
   }
 
   /** Answers the token with which the browser's extension is paired. */
@@ -124,19 +123,19 @@ export class BrowserActions {
   }
 
   async disconnectProfile(profileId: string): Promise<void> {
-    const spaceId = this.requireSpace();
-    this.removeTabsOf(profileId);
-    const request = { param: { spaceId }, json: { profileId } };
+    const sessionIds = this.sessionIdsOf(profileId);
+    const request = { param: { spaceId: this.requireSpace() }, json: { profileId } };
     await expectOkResponse(
       this.runtime.api.rpc.post(`${BROWSERS_ROUTE}/extension/disconnect`, request),
     );
+    this.removeTabsOf(sessionIds);
   }
 
   async deleteProfile(profileId: string): Promise<void> {
-    const spaceId = this.requireSpace();
-    this.removeTabsOf(profileId);
-    const param = { spaceId, profileId };
+    const sessionIds = this.sessionIdsOf(profileId);
+    const param = { spaceId: this.requireSpace(), profileId };
     await expectOkResponse(this.runtime.api.rpc.delete(PROFILE_ROUTE, { param }));
+    this.removeTabsOf(sessionIds);
   }
 
   async setAutomaticVerification(profileId: string, isDesired: boolean): Promise<void> {
@@ -169,9 +168,15 @@ export class BrowserActions {
     void insertSyncedRow(this.runtime, table, row).catch(() => {});
   }
 
-  private removeTabsOf(profileId: string) {
+  /** By the time that the service has answered, their rows may be gone. */
+  private sessionIdsOf(profileId: string): string[] {
+    return this.panel.rows.browserSessionsByProfile.of(profileId).map(({ id }) => id);
+  }
+
+  /** Only once the service has ended them: after a failure they go on, and their tabs with them. */
+  private removeTabsOf(sessionIds: readonly string[]) {
     const { db, panes } = this.runtime;
-    for (const { id } of this.panel.rows.browserSessionsByProfile.of(profileId)) {
+    for (const id of sessionIds) {
       panes.closeSessionTabs("browser", id);
       void db.delete("browser_tabs", "session_id = ?", [id]).catch(() => {});
     }

@@ -41,7 +41,11 @@ export class BrowserMenus {
       danger: true,
       confirm: deleteProfileConfirm(name),
       onSelect: () =>
-        void this.tell(() => browsers.deleteProfile(id), t`Failed to delete browser profile`),
+        void this.tell(
+          () => browsers.deleteProfile(id),
+          t`Failed to delete profile`,
+          t`Profile deleted`,
+        ),
     };
     return [...(canDisconnect ? [disconnect] : []), ...(canDeleteProfile ? [deletion] : [])];
   }
@@ -82,7 +86,7 @@ export class BrowserMenus {
     const open: BrowserMenuAction = {
       label: t`Open`,
       disabled: !url,
-      onSelect: () => void runtime.browser.openUrl({ url: url ?? "" }),
+      onSelect: () => void runtime.panes.navigation.smartOpenUrl(url ?? ""),
     };
     const end: BrowserMenuAction = {
       label: t`End session`,
@@ -99,7 +103,8 @@ export class BrowserMenus {
 
   tab({ provider }: BrowserProfileRow, { id, title, url }: BrowserTabRow): BrowserMenuAction[] {
     const { actions, runtime } = this.panel;
-    const { navigation } = runtime.panes;
+    const { canBrowse, panes } = runtime;
+    const { navigation } = panes;
     const close: BrowserMenuAction = {
       label: t`Close tab`,
       danger: true,
@@ -113,9 +118,14 @@ export class BrowserMenus {
     // An address of a page that anybody may have opened there.
     if (!url || canRunAsScript(url)) return [close];
     const config = { type: "browser", browserTabId: id, url, title: title ?? undefined } as const;
-    const open: BrowserMenuAction = browserProvider(provider).canOpen
-      ? { label: t`Open tab`, onSelect: () => void navigation.openResource({ config }) }
-      : { label: t`Open URL`, onSelect: () => void navigation.smartOpenUrl(url) };
+    const { canOpen } = browserProvider(provider);
+    const open: BrowserMenuAction = {
+      label: canOpen ? t`Open tab` : t`Open URL`,
+      onSelect: () =>
+        void (canOpen && canBrowse
+          ? navigation.openResource({ config })
+          : navigation.smartOpenUrl(url)),
+    };
     return [open, close];
   }
 

@@ -1,5 +1,6 @@
 import { computed } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { CloudBrowsers } from "../browsers/cloud-browsers.ts";
 import { ComputerCard } from "../card/computer-card.ts";
 import { PanelActions } from "./actions/panel-actions.ts";
 import { AppLifecycle } from "./app-lifecycle.ts";
@@ -15,6 +16,7 @@ export class ComputerPanel {
   readonly actions: PanelActions;
   readonly appLifecycle: AppLifecycle;
   readonly fileTracking: FileTrackingPrompt;
+  readonly cloudBrowsers = new CloudBrowsers(this);
   private readonly records = new Map<string, ComputerRecord>();
   /** Those listed last, to be used again. */
   private listed: ReadonlyMap<string, ComputerCard> = new Map();

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 
-export type TreeTextColor = "yellow" | "red" | "green" | "default";
+export type TreeTextColor = "yellow" | "red" | "green" | "muted" | "default";
 
 export interface TreeItemAction {
   label: string;

@@ -21,6 +21,7 @@ const textColors = {
   yellow: "var(--warning)",
   red: "var(--error)",
   green: "var(--success)",
+  muted: "var(--text-muted)",
   default: undefined,
 };
 

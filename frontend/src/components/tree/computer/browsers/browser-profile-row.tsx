@@ -1,8 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { GlobeIcon } from "@phosphor-icons/react/Globe";
 import { observer } from "mobx-react-lite";
-import { useState } from "react";
-import type { BrowserMenuAction } from "#shared/runtime/computers/browsers/browser-menus.ts";
 import {
   browserControlLabel,
   browserProxyOf,
@@ -17,12 +15,12 @@ import type { ComputerBrowsers } from "#shared/runtime/computers/browsers/comput
 import { openBrowserSession } from "#shared/runtime/computers/browsers/new-session.ts";
 import type { BrowserProfileRow as Profile } from "#shared/runtime/computers/list/computer-settings-store.ts";
 import { runtime } from "../../../../runtime.ts";
-import { ConfirmPrompt } from "../../../overlay/confirm-prompt.tsx";
 import type { TreeItem } from "../../section/tree-item.ts";
 import { TreeItemRow } from "../../section/tree-item-row.tsx";
 import { computerTreeIcon } from "../computer-tree-icon.tsx";
 import { BrowserSessionRow } from "./browser-session-row.tsx";
 import { ExpandableRow, useLevelsBelow } from "./expandable-row.tsx";
+import { useAskingActions } from "./use-asking-actions.tsx";
 
 interface BrowserProfileRowProps {
   browsers: ComputerBrowsers;
@@ -37,12 +35,12 @@ export const BrowserProfileRow = observer(function BrowserProfileRow({
   isLast,
   lineLevels,
 }: BrowserProfileRowProps) {
-  const [asked, setAsked] = useState<BrowserMenuAction | null>(null);
   const { id, name, provider } = profile;
   const { canCreateSession, label } = browserProvider(provider);
   const isBuiltIn = provider === BUILT_IN_BROWSER;
   const isDisconnecting = browsers.menus.isDisconnecting(profile);
   const sessions = browsers.sessionsOf(profile);
+  const { actions, question } = useAskingActions(browsers.menus.profile(profile));
   const item: TreeItem = {
     id,
     icon: <GlobeIcon size={14} />,
@@ -50,7 +48,7 @@ export const BrowserProfileRow = observer(function BrowserProfileRow({
     sublabel: profileDetail(profile, isDisconnecting),
     tooltip: providerDescription(provider),
     disabled: isDisconnecting,
-    actions: browsers.menus.profile(profile).map(asking(setAsked)),
+    actions,
   };
   const place = { isLast, lineLevelsPrefix: lineLevels };
   const below = useLevelsBelow(lineLevels, isLast);
@@ -62,19 +60,7 @@ export const BrowserProfileRow = observer(function BrowserProfileRow({
   return (
     <>
       <ExpandableRow {...place} item={item} expansionKey={expansionKey} />
-      {asked?.confirm && (
-        <ConfirmPrompt
-          title={asked.confirm.title}
-          description={asked.confirm.message}
-          confirmLabel={asked.confirm.confirmLabel}
-          danger={asked.danger}
-          onConfirm={() => {
-            setAsked(null);
-            asked.onSelect();
-          }}
-          onCancel={() => setAsked(null)}
-        />
-      )}
+      {question}
       {runtime.computerSettings.isTreeExpanded(expansionKey, false) && (
         <>
           {isBuiltIn && (
@@ -157,12 +143,6 @@ const NewSessionRow = observer(function NewSessionRow({
   };
   return <TreeItemRow item={item} isLast lineLevelsPrefix={lineLevels} />;
 });
-
-/** Has the question of an action asked before it is done. */
-function asking(ask: (asked: BrowserMenuAction) => void) {
-  return (action: BrowserMenuAction): BrowserMenuAction =>
-    action.confirm ? { ...action, onSelect: () => ask(action) } : action;
-}
 
 function profileDetail(profile: Profile, isDisconnecting: boolean): string | undefined {
   if (isDisconnecting) return t`· Disconnecting…`;

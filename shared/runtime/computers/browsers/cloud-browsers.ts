@@ -1,0 +1,16 @@
+import { compareShallow } from "mobx";
+import { narrowed } from "../../narrowed.ts";
+import type { BrowserProfileRow } from "../list/computer-settings-store.ts";
+import { CLOUD_BROWSER } from "./browser-providers.ts";
+import { ListedBrowsers } from "./listed-browsers.ts";
+
+/** The browsers of the open space that run on no machine of it. */
+export class CloudBrowsers extends ListedBrowsers {
+  get profiles(): readonly BrowserProfileRow[] {
+    const { computerSettings } = this.panel.runtime;
+    return narrowed(
+      () => computerSettings.browserProfiles.filter(({ provider }) => provider === CLOUD_BROWSER),
+      compareShallow,
+    );
+  }
+}
