@@ -113,12 +113,20 @@ journey(
     await page.getByText("Report sent").waitFor();
     expect(await form.count()).toBe(0);
 
+    await keyboard.press("Control+Shift+/");
+    await focusedField.waitFor();
+    await keyboard.type("Half a rep");
+    await keyboard.press("Escape");
+    await form.waitFor({ state: "detached" });
     await transcript(page).locator("[data-segment=text]").last().hover();
     await button(page, "More").last().click();
     await page.getByRole("menuitem", { name: "Report this thread" }).click();
-    expect(await textIn(focusedField)).toMatch(/^I want to complain about this thread .*Tovane$/);
-    await keyboard.press("Escape");
-    await form.waitFor({ state: "detached" });
+    const both = /^Half a rep\nI want to complain about this thread .*Tovane$/;
+    expect(await textIn(focusedField)).toMatch(both);
+    await page.reload();
+    await transcript(page).waitFor();
+    await keyboard.press("Control+Shift+/");
+    expect(await textIn(focusedField)).toMatch(both);
   },
 );
 

@@ -9,6 +9,7 @@ import {
 } from "mobx";
 import type { SqlRow } from "../../sync/engine.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { KeptText } from "../unsent/kept-text.ts";
 import { type ChangedFile, isConflicted, recordedFiles } from "./changed-files.ts";
 import type {
   CommitDialogProps,
@@ -19,7 +20,6 @@ import type {
   SyncDropdownAction,
   SyncMode,
 } from "./commit-dialog-props.ts";
-import { CommitMessage } from "./commit-message.ts";
 import type { GitStore } from "./git-store.ts";
 
 /** What the commit dialog shows of one repository, and what the user has set there. */
@@ -46,7 +46,7 @@ export class CommitDialogState {
   readonly committingIds = observable.set<string>();
   /** What the service has answered, until the repository's row tells it too. */
   @observableRef private accessor answer: readonly ChangedFile[] | null = null;
-  private readonly draft: CommitMessage;
+  private readonly draft: KeptText;
   /** A file that comes later is part of the commit, like all that the user has not left out. */
   private readonly leftOut = observable.set<string>();
   private readonly stagedRecords = new WeakMap<ChangedFile, Record<"in" | "out", StagedFile>>();
@@ -55,7 +55,7 @@ export class CommitDialogState {
     private readonly runtime: AppRuntime,
     private readonly git: GitStore,
   ) {
-    this.draft = new CommitMessage(runtime);
+    this.draft = new KeptText(runtime, "commits");
   }
 
   /** For the dialog that opens. A message stays with its repository until it is committed, and with it what is left out. */
@@ -100,7 +100,7 @@ export class CommitDialogState {
 
   /** The new list comes later. */
   @action onCommitted(itemId: string, message: string, paths: readonly string[]) {
-    this.draft.onCommitted(itemId, message);
+    this.draft.onSent(itemId, message);
     if (itemId !== this.itemId) return;
     const committed = new Set(paths);
     this.files = this.effectiveFiles.filter(({ path }) => !committed.has(path));

@@ -1,6 +1,6 @@
 import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { testRuntime } from "../testing.ts";
+import { memoryStorage, testRuntime } from "../testing.ts";
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -11,10 +11,10 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-function start(token = "") {
+function start(token = "", storage = memoryStorage()) {
   const session = observable({ user: { id: "anna", email: "a@b.test" } });
   const toast = { error: vi.fn(), success: vi.fn() };
-  const { api, support } = testRuntime({ session, toast });
+  const { api, support } = testRuntime({ session, toast }, { storage });
   const post = vi.spyOn(api.rpc, "post");
   post.mockImplementation(async () => Response.json({ conversationId: "c1" }));
   vi.spyOn(api.rpc, "get").mockImplementation(async () => Response.json({ token }));
@@ -45,6 +45,20 @@ test("keeps the text when the service does not answer", async () => {
   expect(form()).toEqual([true, "Help", false]);
 });
 
+test("keeps a report until it is sent, for its user, on a later page too", () => {
+  const storage = memoryStorage();
+  const { support, session } = start("", storage);
+  support.closeReport();
+  const later = testRuntime({ session }, { storage }).support;
+  later.openReport();
+  expect(later.reportBody).toBe("Help");
+  runInAction(() => {
+    session.user = { id: "ben", email: "" };
+  });
+  support.openReport();
+  expect(support.reportBody).toBe("");
+});
+
 test("leaves a report alone that was begun while the last one was under way", async () => {
   const { support, form } = start();
   const sending = support.submitReport();
@@ -53,6 +67,17 @@ test("leaves a report alone that was begun while the last one was under way", as
   support.setReportBody("Another");
   await sending;
   expect(form()).toEqual([true, "Another", false]);
+});
+
+test("adds a thread's line once to what was written", () => {
+  const { support } = start();
+  support.closeReport();
+  support.prefillThreadReport("t1", "Lunch");
+  support.prefillThreadReport("t1", "Lunch");
+  support.openReport();
+  expect(support.reportBody).toMatch(
+    /^Help\nI want to complain about this thread \[Lunch\]\([^)]+\)$/,
+  );
 });
 
 test("hands neither draft nor messenger to the next user", async () => {

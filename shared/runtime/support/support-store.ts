@@ -5,10 +5,13 @@ import { toError } from "../../to-error.ts";
 import { mentionMarkdownLink, mentionUrl } from "../../url/mention-links.ts";
 import { readBody } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { ComposerInput } from "../composer/composer-input.ts";
 import type { Disposer } from "../disposers.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
+import { KeptText } from "../unsent/kept-text.ts";
 import { noopSupportMessenger, type SupportMessenger } from "./support-messenger.ts";
+
+/** Each user has one draft. */
+const draftId = "new";
 
 /** The form in which a user reports an issue, and the messenger in which the answer comes. */
 export class SupportStore implements RuntimeModule {
@@ -17,17 +20,18 @@ export class SupportStore implements RuntimeModule {
 
   @observable accessor isReportOpen = false;
   @observable accessor isSubmitting = false;
-  readonly reportInput = new ComposerInput();
   intercom: SupportMessenger = noopSupportMessenger;
 
   /** The messenger knows who the current user is. */
   private booted = false;
-  /** Counts the drafts, so that the late answer to one report does not wipe the next. */
-  private draftNumber = 0;
+  /** Closing the form leaves it; only a report that has arrived and a log-out take it away. */
+  private readonly draft: KeptText;
   private messengerTimer: ReturnType<typeof setTimeout> | undefined;
   private stopWatching: Disposer | undefined;
 
-  constructor(private readonly runtime: AppRuntime) {}
+  constructor(private readonly runtime: AppRuntime) {
+    this.draft = new KeptText(runtime, "reports");
+  }
 
   init() {
     this.stopWatching = reaction(
@@ -42,49 +46,50 @@ export class SupportStore implements RuntimeModule {
   }
 
   get reportBody(): string {
-    return this.reportInput.submitText;
-  }
-
-  get reportHasContent(): boolean {
-    return this.reportInput.hasContent;
+    return this.draft.text;
   }
 
   @action openReport() {
-    if (this.runtime.session.user) this.isReportOpen = true;
+    if (!this.runtime.session.user) return;
+    this.draft.open(draftId);
+    this.isReportOpen = true;
   }
 
   @action closeReport() {
-    this.resetReportDraft();
     this.isReportOpen = false;
+    this.draft.close();
+    this.runtime.mentions.reset();
   }
 
+  /** Below what the user has written already. */
   prefillThreadReport(threadId: string, title: string) {
     const label = title.trim() || t`Untitled`;
     const url = mentionUrl({ id: threadId, type: "thread", threadId, label });
     const complaint = t`I want to complain about this thread`;
-    this.setReportBody(`${complaint} ${mentionMarkdownLink({ label, url })}`);
+    const line = `${complaint} ${mentionMarkdownLink({ label, url })}`;
+    this.draft.open(draftId);
+    if (!this.reportBody.includes(line)) {
+      this.setReportBody([this.reportBody.trimEnd(), line].filter(Boolean).join("\n"));
+    }
   }
 
   setReportBody(text: string) {
-    this.reportInput.setText(text);
-  }
-
-  resetReportDraft() {
-    this.draftNumber++;
-    this.reportInput.reset();
-    this.runtime.mentions.reset();
+    this.draft.set(text);
   }
 
   async submitReport(message = this.reportBody): Promise<void> {
     if (!message.trim() || this.isSubmitting) return;
-    const { api, toast } = this.runtime;
-    const { draftNumber } = this;
+    const { api, session, toast } = this.runtime;
+    const { reportBody } = this;
+    const userId = session.user?.id;
     this.setSubmitting(true);
     try {
       const response = await api.rpc.post("/support/report", { json: { message } });
       if (!response.ok) return void toast.error(t`Failed to send report. Try again`);
       const conversationId = textOf((await readBody(response)).conversationId);
-      if (draftNumber === this.draftNumber) this.closeReport();
+      if (session.user?.id !== userId) return;
+      this.draft.onSent(draftId, reportBody);
+      if (this.isReportOpen && !this.reportBody) this.closeReport();
       const followUp = () => void this.followUp(conversationId);
       this.messengerTimer = setTimeout(followUp, SupportStore.messengerDelayMs);
     } catch {

@@ -20,7 +20,8 @@ export type UnsentKind =
   | "names"
   | "outbox"
   | "profiles"
-  | "recordings";
+  | "recordings"
+  | "reports";
 
 /** An entry as it was written at one time. */
 export interface WrittenEntry {

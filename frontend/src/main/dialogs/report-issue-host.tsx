@@ -16,7 +16,7 @@ const OpenReport = observer(function OpenReport() {
   const [mentionSearchResponse, setResponse] = useState<MentionSearchResponse | null>(null);
   useEffect(() => closePanelsWithReport, []);
   useEarlyKeys(
-    () => support.reportInput.text,
+    () => support.reportBody,
     (text) => support.setReportBody(text),
   );
 
