@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { useCallback, useState } from "react";
+import { failureText } from "#shared/runtime/api/failure-text.ts";
 
 /** Whether one action of a view runs, and why it failed. `run` answers null after a failure. */
 export function useAsyncAction(defaultErrorText = t`Operation failed`) {
@@ -14,7 +15,7 @@ export function useAsyncAction(defaultErrorText = t`Operation failed`) {
       try {
         return await operation();
       } catch (failure) {
-        setError((failure instanceof Error && failure.message) || errorText);
+        setError((failure instanceof Error && failureText(failure)) || errorText);
         return null;
       } finally {
         setRunning(false);

@@ -6,7 +6,7 @@ import { DOWNLOAD_URL } from "#shared/settings/public-addresses.ts";
 import { Button, PrimaryButton } from "../../components/button/button.tsx";
 import { filledFieldStyle } from "../../components/field/field-style.ts";
 import { TextInput } from "../../components/field/text-input.ts";
-import { FieldLabel } from "../../components/form/field-parts.tsx";
+import { FieldError, FieldLabel } from "../../components/form/field-parts.tsx";
 import { SegmentedControl } from "../../components/form/segmented-control.tsx";
 import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
 import { oneLine } from "../../components/tokens/one-line.ts";
@@ -52,10 +52,13 @@ const DownloadLink = styled.a`
 interface AddRemoteComputerProps extends PanelContentProps {
   /** The name that was submitted is being added. */
   adding?: boolean;
+  /** Why it could not be added. */
+  error?: string | null;
 }
 
 /** Two ways to one more computer: the program for it, or a command that is run there. */
-export function AddRemoteComputer({ adding = false, onAction }: AddRemoteComputerProps) {
+export function AddRemoteComputer(props: AddRemoteComputerProps) {
+  const { adding = false, error, onAction } = props;
   const [mode, setMode] = useState<"download" | "remote">("download");
   const [label, setLabel] = useState("");
   const close = () => {
@@ -102,6 +105,7 @@ export function AddRemoteComputer({ adding = false, onAction }: AddRemoteCompute
                 onChange={({ target }) => setLabel(target.value)}
               />
             </FieldLabel>
+            {error && <FieldError role="alert">{error}</FieldError>}
             <DialogButtons>
               <Button disabled={adding} onClick={close}>
                 {t`Cancel`}

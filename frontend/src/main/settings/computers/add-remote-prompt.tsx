@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
-import { useState } from "react";
 import type { ComputerLifecycleActions } from "#shared/runtime/computers/panel/actions/computer-lifecycle-actions.ts";
 import { type PanelAction, PanelContentKey } from "#shared/types/overlay.ts";
+import { useAsyncAction } from "../../../components/async/use-async-action.ts";
 import { OverlayModal } from "../../../components/overlay/overlay-modal.tsx";
 import { runtime } from "../../../runtime.ts";
 
@@ -11,22 +11,22 @@ interface AddRemotePromptProps {
   onClose(): void;
 }
 
-/** Asks for the name of another computer, and adds it. Its card then has the command that links it. */
+/**
+ * Asks for the name of another computer, and adds it; its card then has the command that links it. Stays open with the
+ * reason when the service refuses.
+ */
 export function AddRemotePrompt({ lifecycle, onAdded, onClose }: AddRemotePromptProps) {
-  const [isAdding, setAdding] = useState(false);
+  const { isRunning: isAdding, error, run } = useAsyncAction(t`Failed to add computer`);
   const add = async (label: string) => {
-    setAdding(true);
-    try {
+    const computerId = await run(async () => {
       const added = await lifecycle.addRemoteComputer(label);
       if (!added?.computerId) throw new Error();
-      runtime.toast.success(t`Computer added — copy the install command from the card`);
-      onAdded(added.computerId);
-      onClose();
-    } catch (error) {
-      const reason = error instanceof Error && error.message;
-      runtime.toast.error(reason || t`Failed to add computer`);
-      setAdding(false);
-    }
+      return added.computerId;
+    });
+    if (!computerId) return;
+    runtime.toast.success(t`Computer added — copy the install command from the card`);
+    onAdded(computerId);
+    onClose();
   };
   const onAction = (action: PanelAction) => {
     if (action.type === "submit") void add(String(action.label));
@@ -36,7 +36,7 @@ export function AddRemotePrompt({ lifecycle, onAdded, onClose }: AddRemotePrompt
     <OverlayModal
       open
       contentKey={PanelContentKey.AddRemoteComputer}
-      contentProps={{ adding: isAdding }}
+      contentProps={{ adding: isAdding, error }}
       maxWidth={460}
       locked={isAdding}
       onAction={onAction}
