@@ -19,7 +19,7 @@ const madeOf: Record<string, string[]> = {
   thread: ["transcript/index.ts", "composer/", "files/file-content-lightbox.tsx"],
   composer: ["editor/"],
   files: ["editor/", "drive/"],
-  overlay: ["editor/"],
+  overlay: ["editor/", "transcript/index.ts"],
 };
 
 const rules: Rule[] = [

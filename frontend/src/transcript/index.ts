@@ -1,4 +1,4 @@
-/** The rows of a transcript, for the thread pane and the ambient window. They import nothing else from here. */
+/** The rows of a transcript, for the thread pane, the ambient window and panels with markdown. They import nothing else from here. */
 
 export { ActivityRow } from "./activity/activity-row.tsx";
 export { useCopyFeedback } from "./copy-feedback.ts";
@@ -6,7 +6,8 @@ export { ErrorWithRetry } from "./error-with-retry.tsx";
 export { FileEditBadge } from "./file-edits/file-edit-badge.tsx";
 export * from "./file-edits/file-edit-rows.tsx";
 export { MessageChangesButton } from "./file-edits/message-changes-button.tsx";
-export { MarkdownRenderer } from "./markdown/markdown-renderer.tsx";
+export { markdownBaseStyle } from "./markdown/markdown-bodies.ts";
+export { MarkdownPiece, MarkdownRenderer } from "./markdown/markdown-renderer.tsx";
 export { ContainerHeaderRow, toggleContainer } from "./rows/container-header-row.tsx";
 export { FooterPopover } from "./rows/footer-popover.tsx";
 export * from "./rows/message-row-styles.ts";

@@ -8,7 +8,8 @@ import type { ModalPanel } from "#shared/types/overlay.ts";
 import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";
 import { runtime } from "../../runtime.ts";
 import { DevErrorPanelStore } from "./dev-error-panel-store.ts";
-import { ReleaseNotesHost, TabCloseConfirmHost } from "./store-dialog-hosts.tsx";
+import { ReleaseNotes } from "./release-notes.tsx";
+import { TabCloseConfirmHost } from "./store-dialog-hosts.tsx";
 
 /** Plays the page that draws panels, and the user before it. */
 function screen() {
@@ -96,7 +97,7 @@ test.each([
     applyUpdate: () => ran.push("apply"),
     closeReleaseNotes: () => ran.push("close"),
   });
-  draw(<ReleaseNotesHost />);
+  draw(<ReleaseNotes />);
   expect(panel.contentProps?.body).toBe("No release notes available for this version.");
   press("close");
   dismiss();

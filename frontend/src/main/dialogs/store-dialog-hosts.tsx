@@ -1,9 +1,6 @@
-import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { PanelContentKey } from "#shared/types/overlay.ts";
 import { onDemand } from "../../components/on-demand.tsx";
 import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";
-import { OverlayModal } from "../../components/overlay/overlay-modal.tsx";
 import { runtime } from "../../runtime.ts";
 
 /** Three choices in two buttons: the tab stays open when the dialog is dismissed. */
@@ -30,49 +27,29 @@ export const TabCloseConfirmHost = observer(function TabCloseConfirmHost() {
   );
 });
 
-export const FileTrackingPromptHost = observer(function FileTrackingPromptHost() {
-  const fileTracking = runtime.computerSettings.panel?.fileTracking;
-  if (!fileTracking?.isPromptOpen) return null;
-  return (
-    <ConfirmPrompt
-      title={fileTracking.promptTitle}
-      description={fileTracking.promptDescription}
-      confirmLabel={fileTracking.promptPrimaryLabel}
-      cancelLabel={fileTracking.promptCancelLabel}
-      secondaryLabel={fileTracking.promptSecondaryLabel}
-      hideCancel={!fileTracking.showPromptCancel}
-      loading={fileTracking.isPromptBusy}
-      onConfirm={() => void fileTracking.confirmPrompt()}
-      onCancel={() => fileTracking.closePrompt()}
-      onSecondary={() => void fileTracking.openApprovalSettings()}
-    />
-  );
-});
+// Most starts show none of these. Without their code the page goes on.
 
+const FileTrackingPrompt = onDemand(
+  async () => (await import("./file-tracking-prompt.tsx")).FileTrackingPrompt,
+  () => true,
+);
+const ReleaseNotes = onDemand(
+  async () => (await import("./release-notes.tsx")).ReleaseNotes,
+  () => true,
+);
 const UninstallApp = onDemand(
   async () => (await import("./uninstall-app.tsx")).UninstallApp,
   () => true,
 );
 
-export const AppUninstallConfirmHost = observer(function AppUninstallConfirmHost() {
-  return runtime.apps.pendingUninstallCatalogId && <UninstallApp />;
+export const FileTrackingPromptHost = observer(function FileTrackingPromptHost() {
+  return runtime.computerSettings.panel?.fileTracking.isPromptOpen && <FileTrackingPrompt />;
 });
 
 export const ReleaseNotesHost = observer(function ReleaseNotesHost() {
-  const { updates } = runtime;
-  const kind = updates.releaseNotesModalKind;
-  if (!kind) return null;
+  return runtime.updates.releaseNotesModalKind && <ReleaseNotes />;
+});
 
-  const body = updates.releaseNotes || t`No release notes available for this version.`;
-  return (
-    <OverlayModal
-      open
-      contentKey={PanelContentKey.WhatsNew}
-      contentProps={{ title: t`What's new`, body }}
-      maxWidth={540}
-      zIndex={1100}
-      onAction={() => (kind === "pre" ? void updates.applyUpdate() : updates.closeReleaseNotes())}
-      onOpenChange={() => updates.closeReleaseNotes()}
-    />
-  );
+export const AppUninstallConfirmHost = observer(function AppUninstallConfirmHost() {
+  return runtime.apps.pendingUninstallCatalogId && <UninstallApp />;
 });

@@ -18,7 +18,7 @@ import { AccessIcon } from "../../components/icon/access-icon.tsx";
 import { ModalHeader } from "../../components/modal/modal-header.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
 import type { PanelContentProps } from "../panel-content.ts";
-import { DialogButtons } from "./dialog-buttons.ts";
+import { DialogFooter } from "./dialog-buttons.ts";
 
 /** So many are found without a search. */
 const longestWithoutSearch = 6;
@@ -43,12 +43,7 @@ const List = styled.div`
   }
 `;
 
-const Footer = styled(DialogButtons)`
-  flex: none;
-  margin: 0;
-  padding: ${spacing.lg}px ${spacing.xl}px;
-  border-top: 1px solid var(--border);
-
+const Footer = styled(DialogFooter)`
   > :first-child:not(:last-child) {
     margin-right: auto;
   }

@@ -15,20 +15,14 @@ import { AgentProfileForm } from "../../components/forms/agent-profile-form.tsx"
 import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
 import type { PanelContentProps } from "../panel-content.ts";
-import { DialogButtons, DialogText } from "./dialog-buttons.ts";
+import { DialogFooter, DialogText } from "./dialog-buttons.ts";
 
 const Body = styled(ModalBody)`
   display: grid;
   gap: ${spacing.lg}px;
 `;
 
-/** It stays in view with the error, however far the form is scrolled. */
-const Footer = styled(DialogButtons)`
-  flex: none;
-  margin: 0;
-  padding: ${spacing.lg}px ${spacing.xl}px;
-  border-top: 1px solid var(--border);
-
+const Footer = styled(DialogFooter)`
   ${FieldError} {
     flex-basis: 100%;
   }

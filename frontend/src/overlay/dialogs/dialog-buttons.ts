@@ -10,6 +10,14 @@ export const DialogButtons = styled.div`
   margin-top: ${spacing.xl}px;
 `;
 
+/** Stays in view below a body that scrolls. */
+export const DialogFooter = styled(DialogButtons)`
+  flex: none;
+  margin: 0;
+  padding: ${spacing.lg}px ${spacing.xl}px;
+  border-top: 1px solid var(--border);
+`;
+
 /** Spaces the texts, fields and answers of a dialog that asks for something. */
 export const DialogForm = styled.form`
   display: grid;
