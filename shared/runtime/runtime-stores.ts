@@ -44,7 +44,7 @@ import { BookmarksPlaceholder } from "./placeholders/bookmarks.ts";
 import { BrowserPlaceholder } from "./placeholders/browser.ts";
 import { BrowserHistoryPlaceholder } from "./placeholders/browser-history.ts";
 import { BrowserImportPlaceholder } from "./placeholders/browser-import.ts";
-import { SettingsPlaceholder } from "./placeholders/settings.ts";
+
 import { AnnouncementsStore } from "./preferences/announcements-store.ts";
 import { IncognitoPreference } from "./preferences/incognito-preference.ts";
 import { UserPreferencesStore } from "./preferences/user-preferences-store.ts";
@@ -61,6 +61,7 @@ import type { RuntimeOptions } from "./runtime-options.ts";
 import { SearchStore } from "./search/search-store.ts";
 import type { SecurityStore } from "./security/security-store.ts";
 import { SessionStore } from "./session/session-store.ts";
+import { SettingsStore } from "./settings/settings-store.ts";
 import { AuthFlowStore } from "./sign-in/auth-flow-store.ts";
 import { SpaceStore } from "./spaces/space-store.ts";
 import type { StoragesStore } from "./storages/storages-store.ts";
@@ -136,7 +137,7 @@ export const storeFactories = {
   notification: () => new EmptyModule(),
   updates: () => new UpdatesStore(),
   membership: (runtime) => new MembershipStore(runtime),
-  settings: (runtime) => new SettingsPlaceholder(runtime),
+  settings: (runtime) => new SettingsStore(runtime),
   customize: (runtime) => new CustomizeStore(runtime),
   browserHistory: () => new BrowserHistoryPlaceholder(),
   bookmarks: () => new BookmarksPlaceholder(),

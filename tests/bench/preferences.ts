@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { waitForUploads } from "../journeys/local-database.ts";
-import { choose, openSettings } from "../journeys/settings-page.ts";
+import { choose, openSettings, settings } from "../journeys/settings-page.ts";
 import { signIn } from "../journeys/sign-in.ts";
 import type { Figure } from "./bench.ts";
 import { openProfile } from "./browser-profile.ts";
@@ -28,7 +28,7 @@ export async function measurePreferences(url: string): Promise<Figure[]> {
 
     await openSettings(page);
     await choose(page, "Language", "Deutsch");
-    await page.getByRole("heading", { name: "Einstellungen" }).waitFor();
+    await settings(page, "Einstellungen").waitFor();
     const changes = [];
     for (let round = 0; round < rounds; round++) {
       changes.push(await page.evaluate(changeLanguage, round % 2 ? "de" : "en"));
@@ -86,7 +86,7 @@ async function changeLanguage(code: string) {
   const startedAt = performance.now();
   window.__TOVANE_RUNTIME__?.locale.setLocale(code);
   do await new Promise(requestAnimationFrame);
-  while (document.querySelector("main h2")?.textContent !== title);
+  while (!document.querySelector(`nav[aria-label="${title}"]`));
   // A task after the frame's callbacks runs when that frame is painted.
   await new Promise((resolve) => setTimeout(resolve));
   const ms = performance.now() - startedAt;

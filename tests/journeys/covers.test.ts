@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { journey } from "./journey.ts";
+import { settings } from "./settings-page.ts";
 import { chooseInAccountMenu } from "./sidebar.ts";
 import { askForCode, enterCode } from "./sign-in.ts";
 import { button, messageBox, openMainThread, send, shownThread, textIn } from "./thread-pane.ts";
@@ -36,7 +37,7 @@ journey("what lies behind the accounts takes no keys", async ({ expect, page }) 
   await heading.waitFor({ state: "detached" });
   expect(await button(page, "Allow").isVisible()).toBe(true);
   expect(await button(page, "Show work area").isVisible()).toBe(true);
-  expect(await page.getByRole("heading", { name: "Settings" }).count()).toBe(0);
+  expect(await settings(page).count()).toBe(0);
   await messageBox(page).and(page.locator(":focus")).waitFor();
 });
 

@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
 import { waitForRows } from "./local-database.ts";
+import { settings } from "./settings-page.ts";
 import { signIn } from "./sign-in.ts";
 import { button, openMainThread, play } from "./thread-pane.ts";
 
@@ -79,7 +80,7 @@ journey(
     }
     await page.keyboard.press("Control+,");
     await question.getByRole("button", { name: "Discard" }).click();
-    await page.getByRole("heading", { name: "Settings" }).waitFor();
+    await settings(page).waitFor();
     expect(await address.count()).toBe(0);
   },
 );

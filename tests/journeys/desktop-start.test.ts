@@ -10,6 +10,7 @@ import type { DesktopProgram } from "../desktop-program.ts";
 import { startService } from "../service-process.ts";
 import { journey } from "./journey.ts";
 import { waitForSync } from "./local-database.ts";
+import { settings } from "./settings-page.ts";
 import { signIn } from "./sign-in.ts";
 import {
   editorOf,
@@ -30,18 +31,19 @@ function runLauncher(desktop: DesktopProgram, args: string[], variables = {}) {
   return run(process.execPath, launcher, { env: { ...desktop.env, ...variables } });
 }
 
-const openSection = (page: Page, name: string) => page.getByText(`The section "${name}"`).waitFor();
+const sectionInView = (page: Page, name: string) =>
+  settings(page).getByRole("button", { name }).and(page.locator("[aria-current]")).waitFor();
 
 journey("opens the link of a start, and that of a second start", async ({ desktop, expect }) => {
   await desktop.storeAccount();
-  const page = await desktop.start("tovane-local://settings/profile");
-  await openSection(page, "profile");
+  const page = await desktop.start("tovane-local://settings/members");
+  await sectionInView(page, "Members");
 
-  expect(await runLauncher(desktop, ["tovane-local://settings/billing"])).toEqual({
+  expect(await runLauncher(desktop, ["tovane-local://settings/api-keys"])).toEqual({
     stdout: "",
     stderr: "",
   });
-  await openSection(page, "billing");
+  await sectionInView(page, "API keys");
 
   await page.evaluate(() => {
     location.href = "http://localhost:1/";
@@ -55,7 +57,7 @@ journey("opens the link of a start, and that of a second start", async ({ deskto
   });
   await expect.poll(() => desktop.openedOutside[1], patiently).toContain("/fake-providers/");
   expect(await page.evaluate(() => location.href)).toBe(own);
-  await openSection(page, "billing");
+  await sectionInView(page, "API keys");
 });
 
 journey(

@@ -1,11 +1,11 @@
 import type { Page } from "playwright-core";
 import { journey } from "./journey.ts";
+import { settings } from "./settings-page.ts";
 import { accountButton, chooseInAccountMenu, sidebar } from "./sidebar.ts";
 import { signIn } from "./sign-in.ts";
 
 const needsNetwork = (page: Page) => page.getByText("This needs a network connection.");
 const openSettings = (page: Page) => chooseInAccountMenu(page, "Settings");
-const settings = (page: Page) => page.getByRole("heading", { name: "Settings" });
 
 async function openNewAgent(page: Page) {
   await sidebar(page).getByRole("button", { name: "Create" }).click();
@@ -38,7 +38,7 @@ journey("says what needs a network, and opens it once there is one", async ({ co
 
 journey("offers a reload when the service has a newer release", async ({ context, page }) => {
   await signIn(page);
-  const isOld = "**/assets/plain-settings-page*";
+  const isOld = "**/assets/settings-page*";
   await context.route(isOld, (route) => route.fulfill({ status: 404 }));
   await openSettings(page);
   const reload = page.getByRole("button", { name: "Reload" });

@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
 import { addLocalRows } from "./local-database.ts";
+import { settings } from "./settings-page.ts";
 import { chooseInAccountMenu, sidebar } from "./sidebar.ts";
 import { signIn } from "./sign-in.ts";
 import {
@@ -120,7 +121,7 @@ journey("the palette searches inside files", async ({ page, expect, ownService: 
   await page.keyboard.press("Control+k");
   await option(page, /Search in files/).waitFor();
   await page.keyboard.press("Control+,");
-  await page.getByRole("heading", { name: "Settings" }).waitFor();
+  await settings(page).waitFor();
   await closed(page);
 });
 

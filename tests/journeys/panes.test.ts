@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
+import { settings } from "./settings-page.ts";
 import { chatRow, openSpace, switchSpace } from "./sidebar.ts";
 import { askForCode, enterCode, openSignedIn, type SignInOptions, signIn } from "./sign-in.ts";
 import { button, messageBox, send, shownThread, waitForSavedReply } from "./thread-pane.ts";
@@ -209,7 +210,7 @@ journey("a link in the address bar opens after the sign-in", async ({ page }) =>
   const email = `${crypto.randomUUID().slice(0, 13)}@test.example`;
   await ask(new URL(page.url()).origin, "POST /dev/spaces", { email, name: "Home" });
   await enterCode(page, await askForCode(page, email));
-  const section = page.getByText('The section "profile"');
+  const section = settings(page);
   await section.waitFor();
   // The main thread, which is made meanwhile, takes nobody out of the settings.
   await page.waitForFunction(() => window.__TOVANE_RUNTIME__?.panes.chat.tab);

@@ -3,7 +3,7 @@ import { expect } from "vitest";
 import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
 import { waitForSync, waitForUploads } from "./local-database.ts";
-import { choose, openSettings } from "./settings-page.ts";
+import { choose, openSettings, settings } from "./settings-page.ts";
 import {
   chooseInChatMenu,
   newConversation,
@@ -20,8 +20,16 @@ declare global {
   }
 }
 
-const shownFor = (page: Page, setting: string, value: string) =>
-  page.getByRole("button", { name: setting, exact: true }).getByText(value).waitFor();
+async function pickModel(page: Page, model: RegExp, ...levels: RegExp[]) {
+  const option = (name: RegExp) => page.getByRole("menuitemradio", { name });
+  await page.locator("[data-model-switcher]").click();
+  for (const level of levels) {
+    await option(model).locator("..").getByLabel("Model options").hover();
+    await option(level).click();
+  }
+  if (levels.length) await page.keyboard.press("Escape");
+  else await option(model).click();
+}
 
 journey(
   "language and theme follow the user, and cost no typed text",
@@ -34,7 +42,7 @@ journey(
 
     await openSettings(page);
     await choose(page, "Language", "Deutsch");
-    await page.getByRole("heading", { name: "Einstellungen" }).waitFor();
+    await settings(page, "Einstellungen").waitFor();
     await page.getByRole("button", { name: "Hell" }).click();
 
     await otherPage.locator('html[data-theme="light"][lang="de"]').waitFor();
@@ -68,11 +76,8 @@ journey(
   async ({ page, otherPage, ownService: { url } }) => {
     const { email } = await signIn(page, { url });
     await signIn(otherPage, { url, email });
-    await Promise.all([openSettings(page), openSettings(otherPage)]);
-    await choose(page, "Default model", "OpenAI: GPT-5.6 Luna");
-    await choose(page, "Effort", "Medium");
-    await choose(page, "Cost tier", "Standard");
-    await shownFor(otherPage, "Effort", "Medium");
+    await pickModel(page, /Luna/, /^Medium/, /^Standard/);
+    await expect.poll(() => triggerLabel(otherPage)).toContain("Medium");
 
     await openSpaceForm(page);
     await page.getByRole("textbox", { name: "Space name" }).fill("Second");
@@ -88,10 +93,8 @@ journey(
     await ask(url, "POST /dev/faults", { method: "GET", path: "/chat/models", status: 500 });
     await page.reload();
     await waitForSync(page);
-    await openSettings(page);
     await page.waitForFunction(() => window.__TOVANE_RUNTIME__?.modelPreferences.error);
-    await shownFor(page, "Default model", "Luna");
-    await choose(page, "Default model", "Codestral");
+    await pickModel(page, /Codestral/);
     await otherPage.waitForFunction(
       () => window.__TOVANE_RUNTIME__?.modelPreferences.composerTriggerLabel() === "Codestral",
     );

@@ -39,7 +39,7 @@ export const WorkPanes = onDemand(async () => (await loadPanes()).WorkPanes, lea
 export const PaneControls = onDemand(async () => (await loadPanes()).PaneControls, leaveNoteToChat);
 /** In place of the panes. */
 export const SettingsView = onDemand(
-  async () => (await import("./settings/plain-settings-page.tsx")).PlainSettingsPage,
+  async () => (await import("./settings/settings-page.tsx")).SettingsPage,
 );
 /** In place of the panes. */
 export const CustomizePanel = onDemand(

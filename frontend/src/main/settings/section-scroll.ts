@@ -1,0 +1,138 @@
+import { reaction } from "mobx";
+import type {
+  SettingsNavigation,
+  SettingsPlace,
+} from "#shared/runtime/settings/settings-navigation.ts";
+import { prefersStillness } from "../../components/tokens/motion.ts";
+import { runtime } from "../../runtime.ts";
+
+/** The section that is read begins or goes on here: below the search field, and not past a third of the page. */
+const readingBand = "-80px 0px -70% 0px";
+/** Sections above the one that was opened have grown to their height by then. */
+const settledAfterMs = 1200;
+/** By these the user takes the page in hand. */
+const gestures = ["wheel", "pointerdown", "keydown"];
+
+interface Goal extends Omit<SettingsPlace, "top"> {
+  /** Right below the head of the page unless given. */
+  top?: number;
+  behavior: ScrollBehavior;
+}
+
+/**
+ * Leads the settings to a section, and keeps it in place while others load. When the page rests, or the user
+ * moves it, the navigation follows what is in view again.
+ */
+export class SectionScroll {
+  private goal: Goal | null = null;
+  private readonly inBand = new Set<Element>();
+  private readonly sight: IntersectionObserver;
+  private readonly growth = new ResizeObserver(() => this.approach());
+  private readonly stopFollowing: () => void;
+  private settling: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(
+    private readonly area: HTMLElement,
+    private readonly navigation: SettingsNavigation,
+  ) {
+    this.sight = new IntersectionObserver((crossings) => this.look(crossings), {
+      root: area,
+      rootMargin: readingBand,
+    });
+    this.growth.observe(area);
+    for (const section of this.sections) {
+      this.sight.observe(section);
+      this.growth.observe(section);
+    }
+    for (const gesture of gestures) area.addEventListener(gesture, this.release, { passive: true });
+    area.addEventListener("scroll", this.settle, { passive: true });
+
+    if (navigation.place) this.lead({ ...navigation.place, behavior: "instant" });
+    this.stopFollowing = reaction(
+      () => runtime.settings.openSectionId,
+      (id) => id && this.open(id),
+      { fireImmediately: true },
+    );
+  }
+
+  close() {
+    const section = this.find(this.navigation.activeSection);
+    this.navigation.place = section && {
+      id: section.dataset.section ?? "",
+      top: this.topOf(section),
+    };
+    this.stopFollowing();
+    this.sight.disconnect();
+    this.growth.disconnect();
+    clearTimeout(this.settling);
+  }
+
+  /** Glides there. */
+  choose(id: string) {
+    const behavior = prefersStillness() ? "instant" : "smooth";
+    this.lead({ id: this.navigation.targetOf(id), behavior });
+  }
+
+  private open(id: string) {
+    const target = this.navigation.targetOf(id);
+    if (!this.find(target)) return runtime.settings.forgetSection();
+    this.navigation.show(id);
+    this.lead({ id: target, behavior: "instant" });
+  }
+
+  private get sections(): HTMLElement[] {
+    return [...this.area.querySelectorAll<HTMLElement>("[data-section]")];
+  }
+
+  private get headHeight(): number {
+    return Number.parseFloat(getComputedStyle(this.area).scrollPaddingTop);
+  }
+
+  private find(id: string): HTMLElement | null {
+    return this.area.querySelector<HTMLElement>(`[data-section="${CSS.escape(id)}"]`);
+  }
+
+  private topOf(section: HTMLElement): number {
+    return section.getBoundingClientRect().top - this.area.getBoundingClientRect().top;
+  }
+
+  private lead(goal: Goal) {
+    this.goal = goal;
+    this.approach();
+  }
+
+  private approach() {
+    const section = this.goal && this.find(this.goal.id);
+    if (!this.goal || !section) return;
+    const { behavior, top = this.headHeight } = this.goal;
+    this.area.scrollTo({ top: this.area.scrollTop + this.topOf(section) - top, behavior });
+    this.settle();
+  }
+
+  private readonly settle = () => {
+    if (!this.goal) return;
+    clearTimeout(this.settling);
+    this.settling = setTimeout(this.release, settledAfterMs);
+  };
+
+  private readonly release = () => {
+    if (!this.goal) return;
+    this.goal = null;
+    clearTimeout(this.settling);
+    runtime.settings.forgetSection();
+    this.follow();
+  };
+
+  private look(crossings: IntersectionObserverEntry[]) {
+    for (const { isIntersecting, target } of crossings) {
+      if (isIntersecting) this.inBand.add(target);
+      else this.inBand.delete(target);
+    }
+    if (!this.goal) this.follow();
+  }
+
+  private follow() {
+    const section = this.sections.find((section) => this.inBand.has(section));
+    if (section?.dataset.section) this.navigation.follow(section.dataset.section);
+  }
+}

@@ -1,0 +1,136 @@
+import { t } from "@lingui/core/macro";
+import { observer } from "mobx-react-lite";
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
+import styled from "styled-components";
+import { SettingsNavigation } from "#shared/runtime/settings/settings-navigation.ts";
+import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import { SearchField } from "../../components/form/search-field.tsx";
+import { runtime } from "../../runtime.ts";
+import { pageMetrics } from "./page-metrics.ts";
+import { SectionList } from "./section-list.tsx";
+import { SectionScroll } from "./section-scroll.ts";
+import { SettingsSectionStrip } from "./settings-section-strip.tsx";
+import { settingsSections } from "./settings-sections.tsx";
+import { NavigationSizer, SettingsSidebar } from "./settings-sidebar.tsx";
+import { useSidebarRoom } from "./use-sidebar-room.ts";
+
+const { columnWidth, edge, headHeight, searchHeight, stripHeight } = pageMetrics;
+
+/** Its own height is at hand for the sidebar, and for the last section, below which the page may end. */
+const Area = styled.div`
+  --head-height: ${headHeight}px;
+  flex: 1;
+  min-height: 0;
+  padding: 0 ${edge}px ${edge}px;
+  overflow: hidden auto;
+  container-type: size;
+  scroll-padding-top: var(--head-height);
+
+  &[data-strip] {
+    --head-height: ${headHeight + stripHeight}px;
+  }
+`;
+
+const Column = styled.div`
+  max-width: ${columnWidth}px;
+  margin: 0 auto;
+`;
+
+/** Sections pass beneath it, with the light around their cards. */
+const Head = styled.div`
+  position: sticky;
+  top: 0;
+  z-index: 1;
+  height: var(--head-height);
+
+  &::before {
+    content: "";
+    position: absolute;
+    inset: 0 -${edge / 2}px;
+    background: linear-gradient(var(--tovane-shell-surface-bg) calc(100% - 24px), transparent);
+    pointer-events: none;
+  }
+
+  > * {
+    position: relative;
+  }
+`;
+
+const Search = styled.div`
+  padding-top: ${edge}px;
+
+  > label {
+    height: ${searchHeight}px;
+  }
+`;
+
+/** All that can be set, one section below the other. */
+export function SettingsPage() {
+  const { settings } = runtime;
+  const [sections] = useState(settingsSections);
+  const [navigation] = useState(() => {
+    settings.navigation ??= new SettingsNavigation(sections);
+    return settings.navigation;
+  });
+  const area = useRef<HTMLDivElement>(null);
+  const sizer = useRef<HTMLDivElement>(null);
+  const scroll = useRef<SectionScroll>(null);
+  const sidebarWidth = useSidebarRoom(area, sizer);
+
+  useLayoutEffect(() => {
+    if (!area.current) return;
+    const sectionScroll = new SectionScroll(area.current, navigation);
+    scroll.current = sectionScroll;
+    return () => sectionScroll.close();
+  }, [navigation]);
+
+  const choose = (id: string) => {
+    // What the search has hidden must be there before the way to it is known.
+    flushSync(() => navigation.choose(id));
+    scroll.current?.choose(id);
+  };
+  const rows = { navigation, sections, onChoose: choose };
+  return (
+    <Area ref={area} data-strip={sidebarWidth === null || undefined}>
+      <Column>
+        <Head>
+          <SettingsSearch navigation={navigation} />
+          <NavigationSizer ref={sizer} sections={sections} />
+          {sidebarWidth === null ? (
+            <SettingsSectionStrip {...rows} />
+          ) : (
+            <SettingsSidebar {...rows} width={sidebarWidth} />
+          )}
+        </Head>
+        <SectionList navigation={navigation} sections={sections} />
+      </Column>
+    </Area>
+  );
+}
+
+const SettingsSearch = observer(function SettingsSearch({
+  navigation,
+}: {
+  navigation: SettingsNavigation;
+}) {
+  const input = useRef<HTMLInputElement>(null);
+  useLayoutEffect(() => input.current?.focus({ preventScroll: true }), []);
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== "Escape" || isComposingKey(event.nativeEvent)) return;
+    event.stopPropagation();
+    if (navigation.search) navigation.setSearch("");
+    else runtime.settings.close();
+  };
+  return (
+    <Search>
+      <SearchField
+        ref={input}
+        value={navigation.search}
+        placeholder={t`Search settings…`}
+        onChange={(search) => navigation.setSearch(search)}
+        onKeyDown={onKeyDown}
+      />
+    </Search>
+  );
+});

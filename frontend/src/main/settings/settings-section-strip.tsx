@@ -1,0 +1,94 @@
+import { t } from "@lingui/core/macro";
+import { observer } from "mobx-react-lite";
+import { useEffect, useRef } from "react";
+import styled from "styled-components";
+import { smoothCorners } from "../../components/tokens/corners.ts";
+import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
+import type { NavigationProps } from "./settings-sidebar.tsx";
+
+const Strip = styled.nav`
+  display: flex;
+  gap: ${spacing.field}px;
+  margin-top: ${spacing.lg}px;
+  overflow: auto hidden;
+  scrollbar-width: none;
+
+  /* Only where chips are hidden to the right. */
+  &[data-more] {
+    mask-image: linear-gradient(to left, transparent, black 40px);
+  }
+`;
+
+const Chip = styled.button.attrs({ type: "button" })`
+  display: flex;
+  flex: none;
+  align-items: center;
+  gap: ${spacing.field}px;
+  height: 32px;
+  padding: 0 ${spacing.lg}px;
+  border: 1px solid var(--border);
+  background: transparent;
+  color: var(--text-secondary);
+  font-size: ${fontSizes.small}px;
+  ${smoothCorners("16px")}
+
+  &:hover,
+  &:focus-visible {
+    background: var(--bg-hover);
+    color: var(--text-primary);
+  }
+
+  &[aria-current] {
+    background: var(--bg-active);
+    color: var(--text-primary);
+  }
+`;
+
+/** The navigation of a narrow window: a chip for each section that matches the search. */
+export const SettingsSectionStrip = observer(function SettingsSectionStrip(props: NavigationProps) {
+  const { navigation, sections, onChoose } = props;
+  const strip = useRef<HTMLElement>(null);
+  const shown = sections.filter((section) => navigation.matches(section));
+  const active = shown.find(
+    ({ id }) => id === navigation.activeSection || navigation.isGroupInView(id),
+  )?.id;
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another chip is the active one
+  useEffect(() => {
+    const element = strip.current;
+    const chip = element?.querySelector<HTMLElement>("[aria-current]");
+    if (!element || !chip) return;
+    const middle = chip.offsetLeft + chip.offsetWidth / 2 - element.clientWidth / 2;
+    element.scrollTo({ left: middle, behavior: "smooth" });
+  }, [active]);
+  // A search changes what stands in it.
+  useEffect(() => markHidden(strip.current));
+  useEffect(() => {
+    const element = strip.current;
+    if (!element) return;
+    const sizes = new ResizeObserver(() => markHidden(element));
+    sizes.observe(element);
+    return () => sizes.disconnect();
+  }, []);
+
+  return (
+    <Strip
+      ref={strip}
+      aria-label={t`Settings`}
+      onScroll={({ currentTarget }) => markHidden(currentTarget)}
+    >
+      {shown.map(({ id, icon, label }) => (
+        <Chip key={id} aria-current={id === active || undefined} onClick={() => onChoose(id)}>
+          {icon}
+          {label}
+        </Chip>
+      ))}
+    </Strip>
+  );
+});
+
+function markHidden(strip: HTMLElement | null) {
+  if (!strip) return;
+  const hidden = strip.scrollWidth - strip.clientWidth - strip.scrollLeft;
+  strip.toggleAttribute("data-more", hidden > 1);
+}
