@@ -80,6 +80,10 @@ registerPanelCode(
   async () => (await import("./dialogs/database-dialogs.tsx")).RenameDatabase,
 );
 registerPanelCode(
+  PanelContentKey.DesktopPermissions,
+  async () => (await import("./computers/desktop-permissions.tsx")).DesktopPermissions,
+);
+registerPanelCode(
   PanelContentKey.DevError,
   async () => (await import("./dialogs/dev-error.tsx")).DevError,
 );
