@@ -52,7 +52,7 @@ export class DesktopComputer extends ComputerStore {
   override readonly permissions = new DevicePermissions(this.runtime, this);
   readonly link = new ServerLink(this.runtime, this);
   readonly diagnostics = new LinkDiagnostics(this.runtime, this);
-  private readonly registration = new DeviceRegistration(this.runtime, this);
+  readonly registration = new DeviceRegistration(this.runtime, this);
   private readonly identity = new DeviceIdentity(this.runtime, this);
   private readonly spaces = new DeviceSpaces(this.runtime);
   private stopListening: Disposer | null = null;
@@ -101,10 +101,6 @@ export class DesktopComputer extends ComputerStore {
   @computed private get servesNoSpace(): boolean {
     const isTold = this.status === "connected" && this.daemonMetadata?.spaces.length === 0;
     return isTold && this.runtime.session.isLoggedInAsComputer;
-  }
-
-  get lastRegisterError(): string | null {
-    return this.registration.lastError;
   }
 
   // ---- calls

@@ -14,6 +14,7 @@ import { ProvisioningNotice } from "./provisioning-notice.tsx";
 
 const Frame = styled(Card)`
   container-type: inline-size;
+  scroll-margin-bottom: ${spacing.xl}px;
 `;
 
 const Header = styled.div`
