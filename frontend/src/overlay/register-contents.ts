@@ -113,6 +113,10 @@ registerPanelCode(
   PanelContentKey.InviteMember,
   async () => (await import("./dialogs/invite-member.tsx")).InviteMember,
 );
+registerPanelCode(
+  PanelContentKey.Intercom,
+  async () => (await import("./support/messenger.tsx")).Messenger,
+);
 registerPanelContent(PanelContentKey.PickerDialog, PickerDialog);
 registerPanelContent(PanelContentKey.QuitDialog, QuitDialog);
 registerPanelCode(
