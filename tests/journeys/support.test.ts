@@ -1,12 +1,11 @@
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
+import { messenger, messengerFrame } from "./messenger.ts";
 import { chooseInAccountMenu } from "./sidebar.ts";
 import { signIn } from "./sign-in.ts";
 import { editorOf, emptyThread, patiently } from "./thread-pane.ts";
 
-const messengerFrame = (page: Page) => page.locator('iframe[title="Support"]');
-const messenger = (page: Page) => messengerFrame(page).contentFrame().getByRole("main");
 const reportForm = (page: Page) => page.getByRole("dialog", { name: "Feedback and help" });
 
 async function openMessenger(page: Page) {
@@ -61,6 +60,23 @@ journey(
     await openMessenger(page);
     await messenger(page).getByText("How can we help?").waitFor();
     expect(await messenger(page).getByRole("button", { name: "In the drive." }).count()).toBe(0);
+  },
+);
+
+journey(
+  "in the desktop program a link of the support team opens outside",
+  async ({ desktop, expect }) => {
+    await desktop.storeAccount();
+    const page = await desktop.start();
+    await openMessenger(page);
+    const field = messenger(page).getByRole("textbox");
+    await field.fill("https://help.example/files");
+    await field.press("Enter");
+    await messenger(page).getByRole("link").click();
+    const opened = ["https://help.example/files"];
+    await expect.poll(() => desktop.openedOutside, patiently).toEqual(opened);
+    await messenger(page).getByRole("button", { name: "Close" }).click();
+    await messengerFrame(page).waitFor({ state: "detached" });
   },
 );
 
