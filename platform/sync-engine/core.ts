@@ -1,5 +1,6 @@
 import type { Stop, SyncEngineStatus } from "#shared/sync/engine.ts";
 import { UPLOADED_ROWS_STREAM } from "#shared/sync/protocol.ts";
+import { quoted } from "#shared/sync/schema/table.ts";
 import { SYNC_STREAMS } from "#shared/sync/streams.ts";
 import { ConnectedWindows } from "./connected-windows.ts";
 import { Connection } from "./connection.ts";
@@ -123,6 +124,28 @@ export class SyncCore {
     this.close();
     for (const session of this.sessions) if (session !== by) session.window.databaseCleared();
     await this.options.deleteFile();
+  }
+
+  /** All in one transaction, so that no change and no kept word can get lost in between. */
+  async clearAllBut(kept: readonly string[]): Promise<boolean> {
+    const isCleared = await this.file.write(() => {
+      if (!this.queue.isEmpty) return false;
+      // While this is set, no change gets into the queue: the service must not take the rows for deleted.
+      this.file.run("UPDATE sync_state SET applying = 1, has_synced = 0, priority_one_synced = 0");
+      const emptied = Object.keys(this.options.schema).filter((table) => !kept.includes(table));
+      for (const table of [...emptied, "sync_selected", "sync_unconfirmed", "sync_streams"]) {
+        this.file.run(`DELETE FROM ${quoted(table)}`);
+      }
+      this.file.run("UPDATE sync_state SET applying = 0");
+      this.streams.start();
+      return true;
+    });
+    if (isCleared) {
+      // Nor must a window, which would close its tabs.
+      this.liveQueries.stop();
+      this.connection.disconnect();
+    }
+    return isCleared;
   }
 
   endSession(session: WindowSession) {

@@ -38,6 +38,12 @@ export class LiveQueries {
     this.stale.delete(query);
   }
 
+  /** Those there are get no more results. */
+  stop() {
+    this.reads.clear();
+    this.stale.clear();
+  }
+
   noteChanges(tables: ReadonlySet<string>) {
     this.position++;
     for (const table of tables) this.lastChanges.set(table, this.position);

@@ -51,6 +51,7 @@ export interface EngineSession {
 
   /** Ends the core and deletes the file. From then on the calls of all windows reject. */
   clear(): Promise<void>;
+  clearAllBut(tables: readonly string[]): Promise<boolean>;
   /** Ends all that this window has: open transaction, live queries, holds and connection. */
   close(): Promise<void>;
 }

@@ -156,3 +156,27 @@ test("tells a window what others hold, and drops no subscription that is held", 
   await streamIn(second).dropUnlessHeld();
   expect(statusIn(second)).toMatchObject({ hasExplicitSubscription: false });
 });
+
+test("clears what the service can send again, and no row there", async () => {
+  const [first, second] = openBrowser();
+  await connect(first);
+  await first.execute("INSERT INTO unsent_entries (id, json) VALUES ('draft', 'typed')");
+  const clear = () => first.clearAllBut(["unsent_entries"]);
+  await first.disconnect();
+  await addBookmark(first, "a");
+  expect(await clear()).toBe(false);
+  await connect(first);
+  await until(() => isConfirmed(first));
+
+  const seen: unknown[][] = [];
+  second.watch("SELECT title FROM bookmarks", [], { onResult: ({ rows }) => seen.push(rows) });
+  await until(() => seen.length === 1);
+  expect(await clear()).toBe(true);
+  expect(await titles(first)).toEqual([]);
+  expect(await first.getAll("SELECT json FROM unsent_entries")).toEqual([{ json: "typed" }]);
+  expect(first.currentStatus.hasSynced).toBe(false);
+
+  await connect(first);
+  await until(async () => (await titles(first)).length === 1);
+  expect(seen).toEqual([[{ title: "a" }]]);
+});

@@ -189,6 +189,10 @@ export class WindowDatabase implements SyncDatabase {
     this.end();
   }
 
+  clearAllBut(tables: readonly string[]): Promise<boolean> {
+    return this.ask((session) => session.clearAllBut(tables));
+  }
+
   async close(): Promise<void> {
     if (this.isClosed) return;
     const { session } = this;

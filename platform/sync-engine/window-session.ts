@@ -178,6 +178,10 @@ export class WindowSession implements EngineSession {
     await this.core.clear(this);
   }
 
+  clearAllBut(tables: readonly string[]): Promise<boolean> {
+    return this.core.clearAllBut(tables);
+  }
+
   async close(): Promise<void> {
     if (this.isClosed) return;
     this.isClosed = true;

@@ -57,6 +57,11 @@ export interface SyncDatabase extends SqlExecutor {
   disconnect(): Promise<void>;
   /** Also deletes the identity's local data; calls of other windows then reject. */
   disconnectAndClear(): Promise<void>;
+  /**
+   * Has the next page sync from nothing, and keeps what lies in these tables. Changes that wait for their upload prevent
+   * it: then it answers false. From it on no live query gets a result, so all windows have to load their pages anew.
+   */
+  clearAllBut(tables: readonly string[]): Promise<boolean>;
   close(options?: { disconnect?: boolean }): Promise<void>;
 
   registerListener(listener: { statusChanged(status: SyncEngineStatus): void }): Stop;

@@ -73,6 +73,11 @@ export abstract class DbClient implements RuntimeModule {
     await this.disconnect();
   }
 
+  /** False when changes wait for their upload. After it, every window has to load its page anew. */
+  async clearAllBut(_tables: readonly string[]): Promise<boolean> {
+    return false;
+  }
+
   syncStream(_name: string, _params: StreamParams): SyncStream {
     return inertStream;
   }

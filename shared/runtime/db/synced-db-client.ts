@@ -238,6 +238,10 @@ export abstract class SyncedDbClient extends DbClient {
     await this.dropEngine()?.disconnectAndClear();
   }
 
+  override async clearAllBut(tables: readonly string[]): Promise<boolean> {
+    return this.engine.clearAllBut(tables);
+  }
+
   private async connectAgain(): Promise<void> {
     this.runtime.debug.recordTransition("sync-connect-failed", { reason: "timeout" });
     console.warn(`${logTag} Connect timed out after 30s; reconnecting`);
