@@ -32,11 +32,11 @@ export class DevErrorPanelStore {
   @action report(error: unknown, place: Pick<DevErrorFields, "source" | "hint"> = {}) {
     const { name, message, stack } = toError(error);
     const isOpen = this.current !== null;
+    this.forget();
     this.current = { title: name, message, stack, ...place, canReload: true };
-    const panel = { id: panelId, kind: "modal", contentProps: { ...this.current } } as const;
-    if (isOpen) return void getOverlayClient()?.updatePanel(panel);
+    if (isOpen) return this.updatePanel();
     void getOverlayClient()?.openPanel({
-      ...panel,
+      ...this.panel,
       contentKey: PanelContentKey.DevError,
       focusOnOpen: false,
       maxWidth: 640,
@@ -59,10 +59,22 @@ export class DevErrorPanelStore {
     const { title, message, source, hint, stack = "" } = this.current;
     const head = [`${title}: ${message}`, source && `at ${source}`, hint && `(${hint})`];
     this.runtime.copyToClipboard([...head.filter(Boolean), "", stack].join("\n"));
-    this.copied = true;
-    this.copiedTimer.restart(copiedMs, () => {
-      this.copied = false;
-    });
+    this.setCopied(true);
+    this.copiedTimer.restart(copiedMs, () => this.setCopied(false));
+  }
+
+  private get panel() {
+    const contentProps = { ...this.current, copied: this.copied };
+    return { id: panelId, kind: "modal", contentProps } as const;
+  }
+
+  @action private setCopied(copied: boolean) {
+    this.copied = copied;
+    this.updatePanel();
+  }
+
+  private updatePanel() {
+    void getOverlayClient()?.updatePanel(this.panel);
   }
 
   private onPanelEvent(event: OverlayEvent) {

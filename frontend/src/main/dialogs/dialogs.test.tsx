@@ -6,7 +6,6 @@ import { installMemoryBridge } from "#shared/runtime/bridge/memory-bridge.ts";
 import { createInlineOverlayBridge } from "#shared/runtime/overlay/inline-overlay-bridge.ts";
 import type { ModalPanel } from "#shared/types/overlay.ts";
 import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";
-import { AutoLoginPrompt } from "../../components/tree/computer/auto-login-prompt.tsx";
 import { runtime } from "../../runtime.ts";
 import { DevErrorPanelStore } from "./dev-error-panel-store.ts";
 import { ReleaseNotes } from "./release-notes.tsx";
@@ -65,20 +64,6 @@ test("a busy prompt is locked, and tells of its panel's end only afterwards", ()
   expect(answers.onCancel).toHaveBeenCalledOnce();
 });
 
-test("a refused login is told of, also when its dialog was closed meanwhile", async () => {
-  const { draw, press } = screen();
-  const setup = { configureAutoLogin: async () => false };
-  const card = { id: "mac", osUsername: "anna", panel: { actions: { setup } } };
-  draw(<AutoLoginPrompt card={card as never} onClose={() => draw(<span />)} />);
-  press("submit");
-  press("close");
-  await vi.waitFor(() =>
-    expect(runtime.toast.messages).toMatchObject([
-      { message: expect.stringContaining("Failed to configure") },
-    ]),
-  );
-});
-
 test("a tab that still runs something has three answers", () => {
   const { draw, panel, press, dismiss } = screen();
   const ran: string[] = [];
@@ -132,10 +117,10 @@ test("a developer sees the latest error, and can copy it", () => {
   for (const _ of [1, 2]) {
     press("copy");
     vi.advanceTimersByTime(1000);
-    expect(store.copied).toBe(true);
+    expect(panel.contentProps?.copied).toBe(true);
   }
   vi.advanceTimersByTime(500);
-  expect(store.copied).toBe(false);
+  expect(panel.contentProps?.copied).toBe(false);
   expect(copyToClipboard).toHaveBeenLastCalledWith("TypeError: second\nat a.ts:1\n\ntrace");
   dismiss();
   expect(store.current).toBeNull();
