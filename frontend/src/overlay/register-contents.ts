@@ -80,8 +80,8 @@ registerPanelCode(
   async () => (await import("./dialogs/database-dialogs.tsx")).RenameDatabase,
 );
 registerPanelCode(
-  PanelContentKey.DesktopPermissions,
-  async () => (await import("./computers/desktop-permissions.tsx")).DesktopPermissions,
+  PanelContentKey.DevBuild,
+  async () => (await import("./dev/dev-build.tsx")).DevBuild,
 );
 registerPanelCode(
   PanelContentKey.DevError,
@@ -113,10 +113,6 @@ registerPanelCode(
   PanelContentKey.InviteMember,
   async () => (await import("./dialogs/invite-member.tsx")).InviteMember,
 );
-registerPanelCode(
-  PanelContentKey.Intercom,
-  async () => (await import("./support/messenger.tsx")).Messenger,
-);
 registerPanelContent(PanelContentKey.PickerDialog, PickerDialog);
 registerPanelContent(PanelContentKey.QuitDialog, QuitDialog);
 registerPanelCode(
@@ -129,6 +125,10 @@ registerPanelContent(PanelContentKey.SignOut, SignOut);
 registerPanelContent(PanelContentKey.SplitResizeHandle, SplitResizeHandle);
 // It is asked for only while no code can be fetched.
 registerPanelContent(PanelContentKey.SyncPending, SyncPending);
+registerPanelCode(
+  PanelContentKey.SystemPrompt,
+  async () => (await import("./dev/system-prompt.tsx")).SystemPrompt,
+);
 registerPanelContent(PanelContentKey.TabHoverCard, TabHoverCard);
 registerPanelContent(PanelContentKey.ToastHost, ToastHost);
 registerPanelCode(

@@ -5,7 +5,6 @@ import { readJsonResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { DeviceFiles } from "../fs/device-files.ts";
 import { EmptyModule } from "../runtime-module.ts";
-import type { DevicePermissions } from "./device/device-permissions.ts";
 
 /** How this device's own line to the service stands. */
 export type ComputerLinkStatus = "disconnected" | "connecting" | "connected" | "failed";
@@ -47,11 +46,18 @@ const EXEC_ANSWER_MS = 5_000;
 export class ComputerStore extends EmptyModule {
   /** Null where no daemon reaches the files of this device. */
   readonly fs: DeviceFiles | null = null;
-  /** Null in a browser, which controls no desktop. */
-  readonly permissions: DevicePermissions | null = null;
 
   constructor(protected readonly runtime: AppRuntime) {
     super();
+  }
+
+  get status(): ComputerLinkStatus {
+    return "disconnected";
+  }
+
+  /** Of the line, in a row. */
+  get consecutiveFailures(): number {
+    return 0;
   }
 
   get deviceComputerId(): string | null {
@@ -130,6 +136,12 @@ export class ComputerStore extends EmptyModule {
   async findMachineToken(): Promise<void> {}
 
   setStatus(_status: ComputerLinkStatus) {}
+
+  /** Forgets its failures, and begins anew. */
+  resetConnection() {}
+
+  /** Hands the daemon what it signs in with at the service. */
+  async refreshCredentials(): Promise<void> {}
 
   syncComputerSpaces(_spaces: readonly SpaceSummary[]) {}
 

@@ -8,6 +8,8 @@ interface DevToolsItem {
   kind: "toggle" | "action";
   active?: boolean;
   hint?: string;
+  /** Stands in the place of a switch. */
+  status?: string;
 }
 
 interface DevToolsPanel<Item extends DevToolsItem> {

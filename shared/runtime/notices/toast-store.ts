@@ -24,7 +24,7 @@ export interface ToastMessage {
   actions?: ToastAction[];
 }
 
-type CustomToast = Pick<ToastMessage, "message"> & Partial<Omit<ToastMessage, "id">>;
+export type CustomToast = Pick<ToastMessage, "message"> & Partial<Omit<ToastMessage, "id">>;
 type ToastRenderer = (toast: ToastMessage) => void;
 
 const shortMs = 3000;

@@ -12,6 +12,7 @@ import { type AnalyticsOptions, createAnalyticsClient } from "../analytics/analy
 import { AppRuntime } from "../app-runtime.ts";
 import { MicrophoneAudioStore } from "../audio/microphone-audio-store.ts";
 import { AuthClient } from "../auth/auth-client.ts";
+import { dataClearedKey } from "../dev-tools/data-cleared-key.ts";
 import type { Disposer } from "../disposers.ts";
 import { getOverlayClient } from "../overlay/overlay-client.ts";
 import { OverlayToasts } from "../overlay/overlay-toasts.ts";
@@ -177,6 +178,9 @@ export class PageRuntime extends AppRuntime {
   /** A theme chosen in one window is the choice of all, and so are pins and drafts. */
   private followOtherWindows(): Disposer {
     const onStorage = ({ key, newValue }: StorageEvent) => {
+      if (newValue && key === dataClearedKey(this)) {
+        return void this.unsent.flush().then(() => location.reload());
+      }
       this.unsent.followStorage(key, newValue);
       for (const pins of this.panes.pinLists) pins.followStorage(key);
       if (key === this.theme.storageKey && isThemeMode(newValue)) this.theme.applyMode(newValue);

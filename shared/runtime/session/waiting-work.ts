@@ -32,7 +32,7 @@ export async function sendWaitingWork(runtime: AppRuntime, actorId: string): Pro
 }
 
 /** The rows of a message, and what sending it changes in its thread, count as that message. */
-async function countWaitingWork(runtime: AppRuntime, actorId: string): Promise<WaitingWork> {
+export async function countWaitingWork(runtime: AppRuntime, actorId: string): Promise<WaitingWork> {
   const unsent = new Outbox(runtime, actorId)
     .all()
     .filter(({ isStored, needsPost, status }) => !isStored || needsPost || status);

@@ -1,10 +1,8 @@
-import { t } from "@lingui/core/macro";
 import { APP_VERSION } from "../../settings/build-settings.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { ToastAction } from "../notices/toast-store.ts";
 import { readJson } from "../storage/read-json.ts";
 import { FullAppInstaller } from "./full-app-installer.ts";
-import { releaseNotesHeadline } from "./release-notes.ts";
+import { updateInstalledToast, updateReadyToast } from "./update-toasts.ts";
 import { type ReleaseNotesKind, UpdatesStore } from "./updates-store.ts";
 
 /** Written before an installation, for the first window that starts after it. */
@@ -15,7 +13,6 @@ interface PostUpdateInfo {
 }
 
 const postUpdateKey = "post-update-info";
-const postUpdateToastMs = 15_000;
 
 /** Tells of updates of the desktop program: once when one is ready, once when it is installed. */
 export class DesktopUpdatesStore extends UpdatesStore {
@@ -47,18 +44,8 @@ export class DesktopUpdatesStore extends UpdatesStore {
     const seenKey = `update-seen-${version}`;
     if (baseStorage.get(seenKey)) return;
     baseStorage.set(seenKey, "1");
-    const title = t`New update available`;
     const relaunch = () => void this.applyUpdate();
-    toast.custom({
-      title,
-      message: title,
-      description: t`Relaunch to apply the latest version.`,
-      duration: 0,
-      actions: [
-        ...this.whatsNew("pre"),
-        { id: "relaunch", label: t`Relaunch`, primary: true, onClick: relaunch },
-      ],
-    });
+    toast.custom(updateReadyToast({ relaunch, readNotes: this.notesReader("pre") }));
   }
 
   private tellInstalled() {
@@ -70,21 +57,11 @@ export class DesktopUpdatesStore extends UpdatesStore {
     if (previousVersion === APP_VERSION || !(version || releaseNotes)) return;
 
     this.desktopFullApp.markIdle({ versionLabel: version, releaseNotes });
-    const headline = releaseNotesHeadline(releaseNotes ?? "");
-    const title = headline?.title || t`Tovane has been updated`;
-    toast.custom({
-      title,
-      message: title,
-      description: headline
-        ? headline.subtitle || t`See what changed in this update.`
-        : t`You're now running the latest version.`,
-      duration: postUpdateToastMs,
-      actions: this.whatsNew("post"),
-    });
+    const readNotes = this.notesReader("post");
+    toast.custom(updateInstalledToast(releaseNotes ?? "", { readNotes }));
   }
 
-  private whatsNew(kind: ReleaseNotesKind): ToastAction[] {
-    if (!this.desktopFullApp.hasReleaseNotes) return [];
-    return [{ id: "whats-new", label: t`What's new`, onClick: () => this.openReleaseNotes(kind) }];
+  private notesReader(kind: ReleaseNotesKind) {
+    return this.desktopFullApp.hasReleaseNotes ? () => this.openReleaseNotes(kind) : null;
   }
 }

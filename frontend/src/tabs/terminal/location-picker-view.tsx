@@ -2,7 +2,6 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
 import styled from "styled-components";
-import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
 import type { LocationPicker } from "#shared/runtime/terminal/location-picker.ts";
 import {
   locationSublabel,
@@ -97,7 +96,7 @@ export const LocationPickerView = observer(function LocationPickerView(
   }, [selectedIndex, filtered.length]);
 
   const onKeyDown = (event: KeyboardEvent) => {
-    if (isComposingKey(event.nativeEvent)) return;
+    if (event.nativeEvent.isComposing) return;
     if (event.key === "ArrowDown") picker.select(selectedIndex + 1);
     else if (event.key === "ArrowUp") picker.select(selectedIndex - 1);
     else if (event.key === "Enter") choose();

@@ -1,3 +1,4 @@
+import { action, observable } from "mobx";
 import type { ShellBridge } from "../../../types/shell-bridge.ts";
 import { readBody } from "../../api/responses.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
@@ -15,7 +16,7 @@ const IDENTITY_MISMATCH = "identity-mismatch";
 /** Makes this device a computer of the open space, and tells the service once a minute that it still is. */
 export class DeviceRegistration {
   /** Why the last try has failed. */
-  lastError: string | null = null;
+  @observable accessor lastError: string | null = null;
 
   private requestedSpaceId: string | null = null;
   private pendingSpaceId: string | null = null;
@@ -108,10 +109,7 @@ export class DeviceRegistration {
     }
   }
 
-  private noteOutcome(error: string | null) {
-    if (error && error !== this.lastError) {
-      this.runtime.logger.warn("computer", "This device could not join its space", { error });
-    }
+  @action private noteOutcome(error: string | null) {
     this.lastError = error;
     if (!error) this.stopWaiting();
   }

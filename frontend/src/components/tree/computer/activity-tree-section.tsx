@@ -7,7 +7,6 @@ import { AppPreviewsTreeSection } from "./app-previews-tree-section.tsx";
 import { BrowsersTreeSection } from "./browsers/browsers-tree-section.tsx";
 import { LiveSessionsTreeSection } from "./live-sessions-tree-section.tsx";
 import { TerminalsTreeSection } from "./terminals-tree-section.tsx";
-import { UsersTreeSection } from "./users-tree-section.tsx";
 
 type LineLevels = readonly boolean[];
 
@@ -22,16 +21,13 @@ const parts = {
   desktop: (card: ComputerCard, lineLevels: LineLevels) => (
     <LiveSessionsTreeSection card={card} lineLevels={lineLevels} />
   ),
-  users: (card: ComputerCard, lineLevels: LineLevels) => (
-    <UsersTreeSection card={card} lineLevels={lineLevels} />
-  ),
   apps: (card: ComputerCard, lineLevels: LineLevels) => (
     <AppPreviewsTreeSection card={card} lineLevels={lineLevels} />
   ),
 };
 
 const placeParts = {
-  settings: ["terminals", "browsersAny", "desktop", "users", "apps"],
+  settings: ["terminals", "browsersAny", "desktop", "apps"],
   sidebar: ["terminals", "browsersAny", "desktop"],
 } as const;
 
@@ -41,7 +37,7 @@ interface ActivityTreeSectionProps {
   place: "settings" | "sidebar";
 }
 
-/** What runs on one computer, and who works there. */
+/** What runs on one computer. */
 export const ActivityTreeSection = observer(function ActivityTreeSection({
   card,
   place,

@@ -2,20 +2,15 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useRef, useState } from "react";
 import styled from "styled-components";
 import type { ComputerCard } from "#shared/runtime/computers/card/computer-card.ts";
-import { Card, CardDivider } from "../../../components/page/card.ts";
+import { ComputerIcon } from "../../../components/icon/computer-icon.tsx";
+import { Card, CardDivider, CardIcon } from "../../../components/page/card.ts";
 import { cardPadding, spacing } from "../../../components/tokens/sizes.ts";
 import { ActivityTreeSection } from "../../../components/tree/computer/activity-tree-section.tsx";
 import { SetupTreeSection } from "../../../components/tree/computer/setup-tree-section.tsx";
 import { CardControls } from "./card-controls.tsx";
-import { ComputerBadge } from "./computer-badge.tsx";
 import { ComputerName } from "./computer-name.tsx";
 import { ComputerStatus } from "./computer-status.tsx";
 import { ProvisioningNotice } from "./provisioning-notice.tsx";
-
-const Frame = styled(Card)`
-  container-type: inline-size;
-  scroll-margin-bottom: ${spacing.xl}px;
-`;
 
 const Header = styled.div`
   display: flex;
@@ -24,16 +19,8 @@ const Header = styled.div`
   padding: ${cardPadding};
 `;
 
-const Identity = styled.div`
-  display: flex;
-  flex: 1;
-  align-items: center;
-  gap: ${spacing.lg}px;
-  min-width: 0;
-
-  &[data-unlinked] {
-    opacity: 0.4;
-  }
+const Icon = styled(CardIcon)`
+  margin: 0;
 `;
 
 const Texts = styled.div`
@@ -59,7 +46,7 @@ export const ComputerCardView = observer(function ComputerCardView({
 }: {
   card: ComputerCard;
 }) {
-  const { gateView, isUnlinked, label } = card;
+  const { gateView, isUnlinked, label, type, platform } = card;
   const [isRenaming, setRenaming] = useState(false);
   const menuButton = useRef<HTMLButtonElement>(null);
   const [newName, setNewName] = useNameUntilStored(label);
@@ -75,20 +62,20 @@ export const ComputerCardView = observer(function ComputerCardView({
 
   const hasSetup = card.showSection("setup");
   return (
-    <Frame
+    <Card
       role="group"
       aria-label={label}
       data-computer-id={card.id}
       $variant={isUnlinked ? "outline" : "filled"}
     >
       <Header>
-        <Identity data-unlinked={isUnlinked || undefined}>
-          <ComputerBadge card={card} />
-          <Texts>
-            <ComputerName name={newName ?? label} isEditing={isRenaming} onEnd={endRename} />
-            <ComputerStatus card={card} />
-          </Texts>
-        </Identity>
+        <Icon style={{ opacity: isUnlinked ? 0.4 : 1 }}>
+          <ComputerIcon type={type ?? ""} platform={platform ?? ""} size={18} />
+        </Icon>
+        <Texts>
+          <ComputerName name={newName ?? label} isEditing={isRenaming} onEnd={endRename} />
+          <ComputerStatus card={card} />
+        </Texts>
         <CardControls card={card} menuButton={menuButton} onRename={() => setRenaming(true)} />
       </Header>
       {gateView.kind !== "ready" && (
@@ -108,7 +95,7 @@ export const ComputerCardView = observer(function ComputerCardView({
           </Trees>
         </>
       )}
-    </Frame>
+    </Card>
   );
 });
 

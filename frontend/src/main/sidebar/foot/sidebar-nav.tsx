@@ -5,12 +5,14 @@ import { HouseIcon } from "@phosphor-icons/react/House";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
 import type { SidebarTab } from "#shared/runtime/sidebar/sidebar-tabs.ts";
+import { APP_ENV } from "#shared/settings/build-settings.ts";
 import { sidebarPillGutter } from "../../../components/tokens/sidebar-metrics.ts";
 import { spacing } from "../../../components/tokens/sizes.ts";
 import { OverlayTooltip } from "../../../components/tooltip/overlay-tooltip.tsx";
 import { runtime } from "../../../runtime.ts";
 import { AccountMenu } from "../account-menu.tsx";
 import { NavButton } from "../nav-button.ts";
+import { DeveloperButton } from "./developer-button.tsx";
 
 const Bar = styled.nav`
   position: relative;
@@ -59,6 +61,7 @@ export const SidebarNav = observer(function SidebarNav({ active, onSelect }: Sid
         </OverlayTooltip>
       ))}
       {runtime.session.isLoggedInAsUser && <AccountMenu navIcon />}
+      {APP_ENV !== "prod" && <DeveloperButton />}
     </Bar>
   );
 });

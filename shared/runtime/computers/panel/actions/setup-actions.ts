@@ -4,11 +4,10 @@ import type { SqlRow } from "../../../../sync/engine.ts";
 import { readJsonResponse } from "../../../api/responses.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import type { ComputerPanel } from "../computer-panel.ts";
-import type { ComputerStats } from "../computer-record.ts";
 import { errorMessage, friendlySetupError } from "../friendly-errors.ts";
 
 const ROUTE = "/spaces/:spaceId/computers/:computerId";
-export const STATS_LIFETIME_MS = 10_000;
+const STATS_LIFETIME_MS = 10_000;
 
 /** Has a computer made ready for the agent to work on. */
 export class SetupActions {
@@ -53,15 +52,13 @@ export class SetupActions {
     const { api, space } = this.runtime;
     const spaceId = space.currentSpaceId;
     const record = this.panel.recordOf(computerId);
-    const now = Date.now();
-    if (!spaceId || now - record.statsAt < STATS_LIFETIME_MS) return;
+    if (!spaceId || Date.now() - record.statsAt < STATS_LIFETIME_MS) return;
     const param = { spaceId, computerId };
     try {
-      const answer = api.rpc.get(`${ROUTE}/stats`, { param });
-      const stats = await readJsonResponse<ComputerStats>(answer);
+      const stats = await readJsonResponse(api.rpc.get(`${ROUTE}/stats`, { param }));
       runInAction(() => {
         record.stats = stats;
-        record.statsAt = now;
+        record.statsAt = Date.now();
       });
     } catch (error) {
       console.warn(

@@ -1,0 +1,80 @@
+import type { Page } from "playwright-core";
+import { journey } from "./journey.ts";
+import { sidebar } from "./sidebar.ts";
+import { openSignedIn } from "./sign-in.ts";
+import {
+  button,
+  messageBox,
+  openMainThread,
+  patiently,
+  play,
+  send,
+  shownPane,
+  transcript,
+  waitForSavedReply,
+} from "./thread-pane.ts";
+
+async function openGroups(page: Page, ...titles: string[]) {
+  await sidebar(page).getByRole("button", { name: "Developers' menu" }).click();
+  for (const title of titles) await page.locator("summary", { hasText: title }).click();
+}
+
+journey(
+  "a developer reads the prompt of a thread, and tries what is seldom seen",
+  async ({ page, expect }) => {
+    await openMainThread(page);
+    await openGroups(page, "Diagnostics");
+    await page.getByRole("switch", { name: "Stream debug" }).click();
+    await shownPane(page).getByText("Updates:").waitFor();
+    await button(page, "System prompt").click();
+    const prompt = page.getByRole("dialog", { name: "System prompt" });
+    await prompt.getByText(/^You are the user's teammate/).waitFor();
+    expect(await prompt.getByText(/^[\d,]+ (lines|chars)$/).allTextContents()).toHaveLength(2);
+    await prompt.getByRole("button", { name: "Close" }).last().click();
+
+    await openGroups(page, "UI previews", "Notifications");
+    await button(page, "Update toast (post)").click();
+    await button(page, "What's new").click();
+    const notes = page.getByRole("dialog", { name: "What's new" });
+    await notes.getByRole("heading", { name: "New", exact: true }).waitFor();
+    expect(await notes.getByRole("cell", { name: "0.8 s" }).count()).toBe(1);
+    expect(await notes.getByRole("checkbox").count()).toBe(2);
+    await notes.getByText("<button onclick").waitFor();
+    await notes.getByRole("button", { name: "Done" }).click();
+
+    await openGroups(page, "UI previews");
+    await button(page, "Error screen").click();
+    await page.getByText("A developer has asked for this error", { exact: true }).waitFor();
+  },
+);
+
+journey("clearing the local data loses no word", async ({ context, page, expect }) => {
+  await openMainThread(page);
+  await play(page, { text: "Saved." });
+  await waitForSavedReply(page, 2);
+  const other = await context.newPage();
+  await openSignedIn(other);
+
+  // Its code comes with the first press.
+  await openGroups(page, "Data");
+  await page.keyboard.press("Escape");
+  await context.setOffline(true);
+  await send(page, '/play [{"text":"Later."}]');
+  // A press right after the menu has closed counts as the one that closed it.
+  await page.waitForTimeout(400);
+  await openGroups(page, "Data");
+  await page.getByRole("button", { name: "Clear local data" }).click();
+  await page.getByRole("button", { name: /not uploaded yet$/ }).waitFor(patiently);
+
+  await context.setOffline(false);
+  await transcript(page).getByText("Later.").waitFor(patiently);
+  await messageBox(other).fill("A draft");
+  const reloads = [page, other].map((each) => each.waitForEvent("framenavigated"));
+  await page.getByRole("button", { name: "Clear local data" }).click();
+  await Promise.all(reloads);
+  for (const each of [page, other]) {
+    await transcript(each).getByText("Later.", { exact: true }).waitFor(patiently);
+    await transcript(each).getByText("Saved.", { exact: true }).waitFor();
+    await expect.poll(() => messageBox(each).textContent()).toBe("A draft");
+  }
+});
