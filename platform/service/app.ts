@@ -67,6 +67,7 @@ import { limitBodies } from "./request-size.ts";
 import { sampleRoutes } from "./samples/sample-routes.ts";
 import { invitationRoutes, memberRoutes } from "./spaces/member-routes.ts";
 import { spaceRoutes } from "./spaces/space-routes.ts";
+import { messengerHost, messengerHostName } from "./support/messenger-host.ts";
 import { supportRoutes } from "./support/support-routes.ts";
 import { CONNECTION_PATH } from "./sync/connection.ts";
 import { SyncConnections } from "./sync/connections.ts";
@@ -140,7 +141,8 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   const previews = previewHostApp(parts);
   const releasedApps = appHost(parts);
   const installedApps = installedAppHost(parts);
-  for (const answering of [app, fileHosts, previews, installedApps]) {
+  const messenger = messengerHost(parts);
+  for (const answering of [app, fileHosts, previews, installedApps, messenger]) {
     answering.notFound((c) => c.json(errorBody(`There is no ${c.req.method} ${c.req.path}.`), 404));
     answering.onError((error, c) => {
       if (error instanceof Refusal) {
@@ -157,6 +159,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     if (previewHostName(host)) return previews.fetch(c.req.raw, c.env);
     if (installedAppId(host)) return installedApps.fetch(c.req.raw, c.env);
     if (parts.publishedApps.isHostOfApp(host)) return releasedApps.fetch(c.req.raw, c.env);
+    if (messengerHostName.test(host)) return messenger.fetch(c.req.raw, c.env);
     return fileHostName(host) ? fileHosts.fetch(c.req.raw, c.env) : next();
   });
   app.use(async ({ env, req }, next) => {

@@ -54,6 +54,7 @@ import { ToolChannel } from "./realtime/tool-channel.ts";
 import type { ServiceSettings } from "./settings.ts";
 import { Members } from "./spaces/members.ts";
 import { Spaces } from "./spaces/spaces.ts";
+import { SupportConversations } from "./support/support-conversations.ts";
 import { Callers } from "./sync/callers.ts";
 import { SyncStreams } from "./sync/streams.ts";
 import { SyncedRows } from "./sync/synced-rows.ts";
@@ -127,6 +128,7 @@ export interface ServiceParts extends ServiceBasis {
   spaces: Spaces;
   staged: StagedWrites;
   streams: SyncStreams;
+  supportConversations: SupportConversations;
   terminals: Terminals;
   tokens: Tokens;
   tools: ToolChannel;
@@ -297,6 +299,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     spaces,
     staged,
     streams: new SyncStreams(database, rows, callers, clock),
+    supportConversations: new SupportConversations(database, clock),
     terminals: new Terminals({
       ...basis,
       computerLifecycle,

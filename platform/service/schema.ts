@@ -298,4 +298,20 @@ export const schemaSteps: Record<string, string> = {
       key_hash TEXT PRIMARY KEY,
       key_id TEXT NOT NULL UNIQUE
     ) STRICT, WITHOUT ROWID;`,
+
+  // What users and the support team write to each other.
+  support: `
+    CREATE TABLE support_conversations (
+      id INTEGER PRIMARY KEY AUTOINCREMENT,
+      user_id TEXT NOT NULL REFERENCES users ON DELETE CASCADE
+    ) STRICT;
+    CREATE INDEX support_conversations_by_user ON support_conversations (user_id);
+    CREATE TABLE support_messages (
+      id INTEGER PRIMARY KEY AUTOINCREMENT,
+      conversation_id INTEGER NOT NULL REFERENCES support_conversations ON DELETE CASCADE,
+      is_from_team INTEGER NOT NULL,
+      text TEXT NOT NULL,
+      sent_at INTEGER NOT NULL
+    ) STRICT;
+    CREATE INDEX support_messages_by_conversation ON support_messages (conversation_id);`,
 };

@@ -15,6 +15,7 @@ interface ImportMetaEnv {
   readonly STORAGE_BUCKET_NAME: string;
   readonly STORAGE_ENDPOINT: string;
   readonly SUPPORT_WIDGET_APP_ID: string;
+  readonly SUPPORT_WIDGET_HOST: string;
   readonly LOCAL_API_HOST: string;
   readonly DEV_API_HOST: string;
   readonly WEB_ORIGIN: string;

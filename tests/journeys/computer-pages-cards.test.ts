@@ -2,7 +2,7 @@ import { execFile } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { attempt } from "#shared/attempt.ts";
 import { journey } from "./journey.ts";
 import { openSettings } from "./settings-page.ts";
@@ -31,6 +31,11 @@ function run(page: Page, command: string) {
     const [entry] = computerSettings?.entries ?? [];
     return (await computer?.exec(entry?.id ?? "", cmd))?.stdout;
   }, command);
+}
+
+async function isInView(card: Locator): Promise<boolean> {
+  const { y = -1, height = 0 } = (await card.boundingBox()) ?? {};
+  return y >= 0 && y + height <= (card.page().viewportSize()?.height ?? 0);
 }
 
 async function addComputer(page: Page, way: string) {
@@ -68,6 +73,11 @@ journey(
     await createCloudComputer(page);
     await here.says("Preparing computer…");
     await here.says("Online");
+    await here.card.locator("svg").first().hover();
+    await page
+      .getByRole("tooltip")
+      .getByText(/CPU \d+% · RAM \d+%/)
+      .waitFor();
     await run(page, "echo kept > note");
 
     await here.card.getByRole("button", { name: "Stop" }).click();
@@ -77,11 +87,13 @@ journey(
     await Promise.all([here, there].map(({ says }) => says("Online")));
     await expect.poll(() => run(page, "cat note"), patiently).toBe("kept\n");
 
-    for (const newName of ["  ", " Studio "]) {
+    const attempts = { Workshop: "Escape", "  ": "Enter", " Studio ": "Enter" };
+    for (const [newName, key] of Object.entries(attempts)) {
+      // Neither of the first two has changed it.
       await here.choose("Rename");
       const field = here.card.getByRole("textbox", { name: "Computer name" });
       await field.fill(newName);
-      await field.press("Enter");
+      await field.press(key);
     }
     await cardOf(otherPage, "Studio").card.waitFor();
     await cardOf(page, "Studio").choose("Delete");
@@ -105,9 +117,13 @@ journey(
     await openSettings(page);
     await addComputer(page, "Add other computer");
     await page.getByRole("button", { name: "Remote install" }).click();
+    await page.route("**/add-remote", (route) => route.fulfill({ status: 500 }), { times: 1 });
     await page.keyboard.type("Build server\n");
+    await page.getByRole("listitem").getByText("Failed to add computer").waitFor();
+    await page.keyboard.press("Enter");
     const { card, choose, says } = cardOf(page, "Build server");
     await card.getByText(/Expires in 23h/).waitFor();
+    await expect.poll(() => isInView(card)).toBe(true);
     const field = card.getByRole("group", { name: "macOS / Linux" });
     await field.getByRole("button", { name: "Copy" }).click();
     const command = await page.evaluate(() => navigator.clipboard.readText());

@@ -47,7 +47,7 @@ journey(
     await ask(url, "POST /dev/faults", { method: "POST", path, status: 500 });
     const program = await desktop.start();
     const error = () =>
-      program.evaluate(() => Object(window.__TOVANE_RUNTIME__?.computer).lastRegisterError);
+      program.evaluate(() => Object(window.__TOVANE_RUNTIME__?.computer).registration?.lastError);
     await expect.poll(error, patiently).toBe("http:500");
     await openSettings(program);
     expect([await listedDevices(browser), await listedDevices(program)]).toEqual([[], []]);

@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
 import { addLocalRows } from "./local-database.ts";
+import { messenger } from "./messenger.ts";
 import { signIn } from "./sign-in.ts";
 import {
   button,
@@ -86,8 +87,8 @@ journey(
     await waitForSavedReply(page);
 
     await keyboard.press("Control+k");
-    await keyboard.type("support");
-    await page.getByRole("option", { name: "Support", selected: true }).waitFor();
+    await keyboard.type("report");
+    await page.getByRole("option", { name: "Report issue", selected: true }).waitFor();
     await keyboard.press("Enter");
     await focusedField.waitFor();
     await keyboard.type("Odd: @tov");
@@ -110,8 +111,8 @@ journey(
     const posted = page.waitForRequest("**/support/report");
     await button(page, "Send").and(form.locator("*")).click();
     expect((await posted).postDataJSON().message).toMatch(/^Odd: \[Tovane\]\(\S+\) @to$/);
-    await page.getByText("Report sent").waitFor();
-    expect(await form.count()).toBe(0);
+    await form.waitFor({ state: "detached" });
+    await messenger(page).getByRole("button", { name: "Close" }).click();
 
     await keyboard.press("Control+Shift+/");
     await focusedField.waitFor();

@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
 import { addLocalRows } from "./local-database.ts";
+import { messenger } from "./messenger.ts";
 import { settings } from "./settings-page.ts";
 import { chooseInAccountMenu, sidebar } from "./sidebar.ts";
 import { signIn } from "./sign-in.ts";
@@ -200,5 +201,5 @@ journey("on the desktop the key for full screen leads out again", async ({ deskt
   await sidebar(page).waitFor({ state: "hidden" });
   await page.keyboard.press("F11");
   await chooseInAccountMenu(page, "Support");
-  await page.getByRole("dialog", { name: "Feedback and help" }).waitFor();
+  await messenger(page).waitFor();
 });

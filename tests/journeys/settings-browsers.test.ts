@@ -51,3 +51,29 @@ journey(
     await there.section.getByText("This space doesn't have cloud browsers.").waitFor();
   },
 );
+
+journey("today's browsing history is cleared from midnight on", async ({ gallery, expect }) => {
+  const now = new Date(2026, 4, 12, 0, 10);
+  await gallery.clock.setFixedTime(now);
+  const settings = gallery.getByRole("region", { name: "Browser", exact: true });
+  const views = settings.getByRole("region");
+  expect(await views.evaluateAll((all) => all.map(({ ariaLabel }) => ariaLabel))).toEqual([
+    "Default browser",
+    "Auto fill",
+    "Ad blocker",
+    "History",
+    "Import data",
+  ]);
+
+  await settings.getByRole("button", { name: "Clear browsing data" }).click();
+  await gallery.getByRole("menuitem", { name: "Today" }).click();
+  await gallery.getByText('Delete all browsing history from "Today"?').waitFor();
+  const log = gallery.locator("[role=log]");
+  expect(await log.innerText()).not.toContain("clear history");
+  await gallery.getByRole("button", { name: "Clear history" }).click();
+  await gallery.getByText("History cleared").waitFor();
+  const [midnight, moment] = [new Date(2026, 4, 12), now].map((time) =>
+    time.toLocaleString("en-US"),
+  );
+  expect(await log.innerText()).toContain(`clear history: ${midnight} to ${moment}`);
+});

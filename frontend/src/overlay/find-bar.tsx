@@ -6,6 +6,7 @@ import { MagnifyingGlassIcon } from "@phosphor-icons/react/MagnifyingGlass";
 import { XIcon } from "@phosphor-icons/react/X";
 import { type ComponentProps, type KeyboardEvent, useEffect, useRef } from "react";
 import styled from "styled-components";
+import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
 import { FIND_BAR_SIZE, type FindBarProps } from "#shared/types/find.ts";
 import type { PanelAction } from "#shared/types/overlay.ts";
 import { Spinner } from "../components/spinner/spinner.tsx";
@@ -99,7 +100,7 @@ export function FindBar(props: FindBarProps & PanelContentProps) {
 
   const onKeyDown = (event: KeyboardEvent) => {
     const { key, shiftKey } = event;
-    if (event.nativeEvent.isComposing) return;
+    if (isComposingKey(event.nativeEvent)) return;
     if (key === "Escape") onAction({ type: "close" });
     else if (key === "Enter") onAction({ type: shiftKey ? "prev" : "next" });
     else return;

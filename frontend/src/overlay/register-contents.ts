@@ -80,6 +80,10 @@ registerPanelCode(
   async () => (await import("./dialogs/database-dialogs.tsx")).RenameDatabase,
 );
 registerPanelCode(
+  PanelContentKey.DesktopPermissions,
+  async () => (await import("./computers/desktop-permissions.tsx")).DesktopPermissions,
+);
+registerPanelCode(
   PanelContentKey.DevBuild,
   async () => (await import("./dev/dev-build.tsx")).DevBuild,
 );
@@ -112,6 +116,10 @@ registerPanelCode(PanelContentKey.FindBar, async () => (await import("./find-bar
 registerPanelCode(
   PanelContentKey.InviteMember,
   async () => (await import("./dialogs/invite-member.tsx")).InviteMember,
+);
+registerPanelCode(
+  PanelContentKey.Intercom,
+  async () => (await import("./support/messenger.tsx")).Messenger,
 );
 registerPanelContent(PanelContentKey.PickerDialog, PickerDialog);
 registerPanelContent(PanelContentKey.QuitDialog, QuitDialog);

@@ -16,6 +16,11 @@ const newSpace = z.object({ email: emailAddress, name: z.string().trim().min(1) 
 
 const membership = z.object({ email: emailAddress, spaceId: z.string() });
 
+const supportAnswer = z.object({
+  conversationId: z.coerce.number().int(),
+  text: z.string().trim().min(1),
+});
+
 const faultRequest = z.object({
   method: z.string(),
   path: z.string(),
@@ -28,6 +33,7 @@ const faultRequest = z.object({
 /** What only a service on one's own machine offers: its inbox, spaces, folders and failures on demand. */
 export function devRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   const { codes, containers, dataFolder, faults, rows, spaces, transcripts, users } = parts;
+  const { supportConversations } = parts;
   const routes = new Hono<ServiceEnv>();
   routes.use(refuseForeigners);
   routes.route("/", realtimeRoutes(parts));
@@ -71,6 +77,12 @@ export function devRoutes(parts: ServiceParts): Hono<ServiceEnv> {
 
   routes.post("/transcript", async (c) => {
     transcripts.setNext((await readBody(c, z.object({ text: z.string() }))).text);
+    return c.json({ ok: true });
+  });
+
+  routes.post("/support", async (c) => {
+    const { conversationId, text } = await readBody(c, supportAnswer);
+    supportConversations.answer(conversationId, text);
     return c.json({ ok: true });
   });
 

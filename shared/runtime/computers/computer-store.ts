@@ -5,6 +5,7 @@ import { readJsonResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { DeviceFiles } from "../fs/device-files.ts";
 import { EmptyModule } from "../runtime-module.ts";
+import type { DevicePermissions } from "./device/device-permissions.ts";
 
 /** How this device's own line to the service stands. */
 export type ComputerLinkStatus = "disconnected" | "connecting" | "connected" | "failed";
@@ -46,6 +47,8 @@ const EXEC_ANSWER_MS = 5_000;
 export class ComputerStore extends EmptyModule {
   /** Null where no daemon reaches the files of this device. */
   readonly fs: DeviceFiles | null = null;
+  /** Null in a browser, which controls no desktop. */
+  readonly permissions: DevicePermissions | null = null;
 
   constructor(protected readonly runtime: AppRuntime) {
     super();

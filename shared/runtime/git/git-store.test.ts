@@ -196,6 +196,16 @@ test("with uncommitted changes a switch asks first, and says when they are in th
   });
 });
 
+test("a switch that fails is told of, also when the list was closed meanwhile", async () => {
+  const { runtime, settle, store } = repository({}, { gitSwitchBranch: refuse("no such ref") });
+  void store.loadBranches("repo");
+  await settle();
+  const switching = store.switchBranch("repo", "feature/x");
+  store.branches.close();
+  await switching;
+  expect(runtime.toast.messages).toMatchObject([{ message: "Failed to switch branch" }]);
+});
+
 test("nothing is pushed before what is new at the remote was pulled", async () => {
   const { asked, store } = repository({ commits_behind: 1 });
   await store.push("repo");

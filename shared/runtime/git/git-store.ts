@@ -208,15 +208,19 @@ export class GitStore {
       branches.switching = branch;
       branches.error = null;
     });
+    // Whoever has closed the list, or opened that of another repository, still learns of a failure.
+    const isShown = () => branches.itemId === itemId;
     const fail = action((reason: string) => {
-      branches.switching = null;
-      branches.error = /overwritten|local changes/i.test(reason)
+      const text = /overwritten|local changes/i.test(reason)
         ? t`Commit or discard your changes before switching branches`
         : t`Failed to switch branch`;
+      if (!isShown()) return void this.runtime.toast.error(text);
+      branches.switching = null;
+      branches.error = text;
     });
     await this.change(itemId, fail, async (spaceId) => {
       await this.api.gitSwitchBranch(spaceId, itemId, branch);
-      branches.close();
+      if (isShown()) branches.close();
       drive.tree?.collapseDirectories(itemId);
       await drive.cache.fs.invalidateContainer(itemId);
     });

@@ -1,6 +1,7 @@
 import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { memoryStorage, testRuntime } from "../testing.ts";
+import { SupportMessenger } from "./support-messenger.ts";
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -11,30 +12,33 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-function start(token = "", storage = memoryStorage()) {
+function start(storage = memoryStorage()) {
   const session = observable({ user: { id: "anna", email: "a@b.test" } });
   const toast = { error: vi.fn(), success: vi.fn() };
   const { api, support } = testRuntime({ session, toast }, { storage });
   const post = vi.spyOn(api.rpc, "post");
   post.mockImplementation(async () => Response.json({ conversationId: "c1" }));
-  vi.spyOn(api.rpc, "get").mockImplementation(async () => Response.json({ token }));
-  const intercom = { boot: vi.fn(), shutdown: vi.fn(), show: vi.fn(), showConversation: vi.fn() };
-  support.intercom = intercom;
+  const showMessenger = vi.spyOn(SupportMessenger.prototype, "show").mockResolvedValue(true);
   support.init();
   support.openReport();
   support.setReportBody("Help");
   const form = () => [support.isReportOpen, support.reportBody, support.isSubmitting];
-  return { support, session, toast, post, intercom, form };
+  return { support, session, toast, post, showMessenger, form };
 }
 
 test("sends a report once, and opens its conversation afterwards", async () => {
-  const { support, post, intercom, form, toast } = start("jwt");
+  const { support, post, showMessenger, form, toast } = start();
   await Promise.all([support.submitReport("  "), support.submitReport(), support.submitReport()]);
   expect(post.mock.calls).toEqual([["/support/report", { json: { message: "Help" } }]]);
   expect(form()).toEqual([false, "", false]);
   await vi.advanceTimersByTimeAsync(600);
-  expect(intercom.showConversation).toHaveBeenCalledWith("c1");
+  expect(showMessenger).toHaveBeenCalledWith("c1");
   expect(toast.success).not.toHaveBeenCalled();
+
+  showMessenger.mockResolvedValue(false);
+  await support.submitReport("Help");
+  await vi.advanceTimersByTimeAsync(600);
+  expect(toast.success).toHaveBeenCalledWith("Report sent");
 });
 
 test("keeps the text when the service does not answer", async () => {
@@ -47,7 +51,7 @@ test("keeps the text when the service does not answer", async () => {
 
 test("keeps a report until it is sent, for its user, on a later page too", () => {
   const storage = memoryStorage();
-  const { support, session } = start("", storage);
+  const { support, session } = start(storage);
   support.closeReport();
   const later = testRuntime({ session }, { storage }).support;
   later.openReport();
@@ -80,15 +84,23 @@ test("adds a thread's line once to what was written", () => {
   );
 });
 
-test("hands neither draft nor messenger to the next user", async () => {
-  const { support, session, intercom, form } = start("jwt");
+test("opens the form where there is no messenger", async () => {
+  const { support, showMessenger } = start();
+  support.closeReport();
   await support.openChat();
+  expect(support.isReportOpen).toBe(false);
+  showMessenger.mockResolvedValue(false);
+  await support.openChat();
+  expect(support.isReportOpen).toBe(true);
+});
+
+test("hands neither draft nor messenger to the next user", async () => {
+  const { support, session, form } = start();
+  const closeMessenger = vi.spyOn(SupportMessenger.prototype, "close");
   await support.openChat();
   runInAction(() => {
     session.user = { id: "ben", email: "" };
   });
   expect(form()).toEqual([false, "", false]);
-  expect(intercom.shutdown).toHaveBeenCalled();
-  await support.openChat();
-  expect(intercom.boot.mock.calls.map(([{ userId }]) => userId)).toEqual(["anna", "ben"]);
+  expect(closeMessenger).toHaveBeenCalled();
 });

@@ -1,14 +1,14 @@
 import { t } from "@lingui/core/macro";
 import { action, observable, reaction } from "mobx";
 import { textOf } from "../../json.ts";
-import { toError } from "../../to-error.ts";
 import { mentionMarkdownLink, mentionUrl } from "../../url/mention-links.ts";
 import { readBody } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { Disposer } from "../disposers.ts";
+import { LatePart } from "../page/late-part.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
 import { KeptText } from "../unsent/kept-text.ts";
-import { noopSupportMessenger, type SupportMessenger } from "./support-messenger.ts";
+import type { SupportMessenger } from "./support-messenger.ts";
 
 /** Each user has one draft. */
 const draftId = "new";
@@ -20,17 +20,18 @@ export class SupportStore implements RuntimeModule {
 
   @observable accessor isReportOpen = false;
   @observable accessor isSubmitting = false;
-  intercom: SupportMessenger = noopSupportMessenger;
-
-  /** The messenger knows who the current user is. */
-  private booted = false;
   /** Closing the form leaves it; only a report that has arrived and a log-out take it away. */
   private readonly draft: KeptText;
+  private readonly messenger: LatePart<SupportMessenger>;
   private messengerTimer: ReturnType<typeof setTimeout> | undefined;
   private stopWatching: Disposer | undefined;
 
   constructor(private readonly runtime: AppRuntime) {
     this.draft = new KeptText(runtime, "reports");
+    this.messenger = new LatePart(async () => {
+      const { SupportMessenger } = await import("./support-messenger.ts");
+      return new SupportMessenger(runtime);
+    });
   }
 
   init() {
@@ -99,54 +100,19 @@ export class SupportStore implements RuntimeModule {
     }
   }
 
-  openChat(): Promise<void> {
-    return this.showIntercom();
-  }
-
   /** Without a messenger, the form is the way to ask. */
-  async showIntercom(): Promise<void> {
-    if (await this.tryBootIntercom()) this.intercom.show();
-    else this.openReport();
-  }
-
-  async showIntercomConversation(conversationId: string): Promise<void> {
-    if (await this.tryBootIntercom()) this.intercom.showConversation(conversationId);
-  }
-
-  /** Answers whether the messenger can be shown. */
-  async tryBootIntercom(): Promise<boolean> {
-    const { env, server, session, space } = this.runtime;
-    const { user } = session;
-    // With nothing to boot, the form need not wait for the service.
-    if (this.intercom === noopSupportMessenger) return false;
-    if (this.booted || !user || !server.reachable) return this.booted;
-    const userJwt = await this.fetchMessengerToken();
-    if (!userJwt || session.user?.id !== user.id) return false;
-    const { id: userId, email = "" } = user;
-    const { id: spaceId, name: spaceName } = space.currentSpace ?? {};
-    this.intercom.boot({ userId, email, name: email, userJwt, spaceId, spaceName, env });
-    this.booted = true;
-    return true;
+  async openChat(): Promise<void> {
+    if (!(await this.showMessenger())) this.openReport();
   }
 
   private async followUp(conversationId: string | undefined) {
-    if (!(await this.tryBootIntercom())) this.runtime.toast.success(t`Report sent`);
-    else if (conversationId) this.intercom.showConversation(conversationId);
-    else this.intercom.show();
+    if (!(await this.showMessenger(conversationId))) this.runtime.toast.success(t`Report sent`);
   }
 
-  private async fetchMessengerToken(): Promise<string | null> {
-    try {
-      const response = await this.runtime.api.rpc.get("/support/messenger-jwt");
-      if (!response.ok) throw new Error(`HTTP ${response.status}`);
-      const token = textOf((await readBody(response)).token);
-      if (!token) throw new Error("empty token in response");
-      return token;
-    } catch (error) {
-      const reason = toError(error).message;
-      console.warn("[support] Intercom messenger JWT unavailable, skipping boot:", reason);
-      return null;
-    }
+  /** Answers whether it has come into view. */
+  private async showMessenger(conversationId?: string): Promise<boolean> {
+    const messenger = await this.messenger.open().catch(() => null);
+    return (await messenger?.show(conversationId)) ?? false;
   }
 
   @action private setSubmitting(isSubmitting: boolean) {
@@ -155,8 +121,7 @@ export class SupportStore implements RuntimeModule {
 
   private forgetUser() {
     clearTimeout(this.messengerTimer);
-    this.booted = false;
-    this.intercom.shutdown();
+    this.messenger.close();
     if (this.isReportOpen) this.closeReport();
   }
 }

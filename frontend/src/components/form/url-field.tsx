@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type PointerEvent, useRef } from "react";
 import styled from "styled-components";
+import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
 import { filledFieldStyle } from "../field/field-style.ts";
 import { controlSizeStyle } from "../tokens/sizes.ts";
 
@@ -70,7 +71,7 @@ export function UrlField(props: UrlFieldProps) {
     onChange(field.value);
   };
   const submit = (event: KeyboardEvent) => {
-    if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
+    if (event.key !== "Enter" || isComposingKey(event.nativeEvent)) return;
     event.preventDefault();
     onSubmit();
   };

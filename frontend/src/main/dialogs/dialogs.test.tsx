@@ -6,6 +6,7 @@ import { installMemoryBridge } from "#shared/runtime/bridge/memory-bridge.ts";
 import { createInlineOverlayBridge } from "#shared/runtime/overlay/inline-overlay-bridge.ts";
 import type { ModalPanel } from "#shared/types/overlay.ts";
 import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";
+import { AutoLoginPrompt } from "../../components/tree/computer/auto-login-prompt.tsx";
 import { runtime } from "../../runtime.ts";
 import { DevErrorPanelStore } from "./dev-error-panel-store.ts";
 import { ReleaseNotes } from "./release-notes.tsx";
@@ -62,6 +63,20 @@ test("a busy prompt is locked, and tells of its panel's end only afterwards", ()
   expect(answers.onCancel).not.toHaveBeenCalled();
   draw(<ConfirmPrompt title="Sure?" {...answers} />);
   expect(answers.onCancel).toHaveBeenCalledOnce();
+});
+
+test("a refused login is told of, also when its dialog was closed meanwhile", async () => {
+  const { draw, press } = screen();
+  const setup = { configureAutoLogin: async () => false };
+  const card = { id: "mac", osUsername: "anna", panel: { actions: { setup } } };
+  draw(<AutoLoginPrompt card={card as never} onClose={() => draw(<span />)} />);
+  press("submit");
+  press("close");
+  await vi.waitFor(() =>
+    expect(runtime.toast.messages).toMatchObject([
+      { message: expect.stringContaining("Failed to configure") },
+    ]),
+  );
 });
 
 test("a tab that still runs something has three answers", () => {

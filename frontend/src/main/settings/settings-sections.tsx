@@ -11,8 +11,6 @@ import { UsersIcon } from "@phosphor-icons/react/Users";
 import type { ComponentType, ReactNode } from "react";
 import { keywordsOf } from "#shared/runtime/palette/global-actions.ts";
 import type { SettingsEntry } from "#shared/runtime/settings/settings-navigation.ts";
-import { onDemand } from "../../components/on-demand.tsx";
-import { runtime } from "../../runtime.ts";
 import { AiLimitsSection } from "./ai-safety/ai-limits-section.tsx";
 import { ToolPoliciesSection } from "./ai-safety/tool-policies-section.tsx";
 import { ApiKeysSection } from "./api-keys/api-keys-section.tsx";
@@ -71,7 +69,7 @@ export function settingsSections(): readonly SettingsSection[] {
       keywords: keywordsOf(
         t`sandbox, linux, computer, desktop, virtual, machine, device, terminal, shell, pty`,
       ),
-      Component: Computers,
+      Component: ComputersSection,
     },
     {
       id: "browsers",
@@ -125,8 +123,3 @@ export function settingsSections(): readonly SettingsSection[] {
     },
   ];
 }
-
-const Computers = onDemand(async () => {
-  const panel = await runtime.computerSettings.openPanel();
-  return () => <ComputersSection panel={panel} />;
-});

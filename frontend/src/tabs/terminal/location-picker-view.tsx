@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
 import styled from "styled-components";
+import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
 import type { LocationPicker } from "#shared/runtime/terminal/location-picker.ts";
 import {
   locationSublabel,
@@ -96,7 +97,7 @@ export const LocationPickerView = observer(function LocationPickerView(
   }, [selectedIndex, filtered.length]);
 
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing) return;
+    if (isComposingKey(event.nativeEvent)) return;
     if (event.key === "ArrowDown") picker.select(selectedIndex + 1);
     else if (event.key === "ArrowUp") picker.select(selectedIndex - 1);
     else if (event.key === "Enter") choose();

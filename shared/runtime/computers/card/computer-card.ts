@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { compareStructural, computed } from "mobx";
 import { textOf } from "../../../json.ts";
+import { isMacPlatform } from "../../shortcuts/mac-platform.ts";
 import { ComputerBrowsers } from "../browsers/computer-browsers.ts";
 import {
   type ComputerCapabilities,
@@ -30,6 +31,8 @@ export type CardSection =
   | "terminals"
   | "browsers"
   | "desktop"
+  /** What a Mac has its user allow. */
+  | "users"
   | "snapshots"
   | "apps"
   | "setup"
@@ -202,6 +205,7 @@ export class ComputerCard {
       return this.showSection("browsers") || this.showSection("browsersPlaceholder");
     }
     if (this.isUnlinked || !this.canShowLowerSections) return false;
+    if (section === "users") return this.isCurrentDevice && isMacPlatform();
     if (section === "apps") return this.apps.groups.length > 0;
     if (section === "setup") return this.shouldShowSetupRows;
     return section === "desktop" ? this.desktop.isAvailable : config?.[section].show === true;

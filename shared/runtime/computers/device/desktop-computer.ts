@@ -15,6 +15,7 @@ import { DaemonLine } from "./daemon-line.ts";
 import { describeDevice } from "./describe-device.ts";
 import { DeviceFolders } from "./device-folders.ts";
 import { DeviceIdentity } from "./device-identity.ts";
+import { DevicePermissions } from "./device-permissions.ts";
 import { DeviceRegistration } from "./device-registration.ts";
 import { DeviceSpaces } from "./device-spaces.ts";
 import { DeviceTerminals } from "./device-terminals.ts";
@@ -38,8 +39,6 @@ export class DesktopComputer extends ComputerStore {
   @observableRef override accessor computerSpaces: readonly SpaceSummary[] = [];
   /** The shell reaches the daemon. */
   @observable accessor desktopConnectedToLocalDaemon = false;
-  @observable accessor desktopAccessibility = false;
-  @observable accessor desktopScreenRecording = false;
   @observableRef accessor daemonMetadata: ComputerMetadata | null = null;
   /** Why there is no daemon. */
   @observableRef accessor daemonBootstrapError: Record<string, unknown> | null = null;
@@ -50,9 +49,10 @@ export class DesktopComputer extends ComputerStore {
   readonly line = new DaemonLine(this.runtime);
   readonly terminal = new DeviceTerminals(this.runtime, this.line);
   override readonly fs = new DeviceFolders(this.line);
+  override readonly permissions = new DevicePermissions(this.runtime, this);
   readonly link = new ServerLink(this.runtime, this);
   readonly diagnostics = new LinkDiagnostics(this.runtime, this);
-  private readonly registration = new DeviceRegistration(this.runtime, this);
+  readonly registration = new DeviceRegistration(this.runtime, this);
   private readonly identity = new DeviceIdentity(this.runtime, this);
   private readonly spaces = new DeviceSpaces(this.runtime);
   private stopListening: Disposer | null = null;
@@ -89,14 +89,6 @@ export class DesktopComputer extends ComputerStore {
     return this.desktopConnectedToLocalDaemon;
   }
 
-  get localDesktopPermissions() {
-    if (!this.localControlAvailable) return null;
-    return {
-      accessibilityGranted: this.desktopAccessibility,
-      screenRecordingGranted: this.desktopScreenRecording,
-    };
-  }
-
   @computed override get currentDeviceComputer(): DeviceComputerRow | null {
     const { deviceComputerId, daemonMetadata, status } = this;
     if (!deviceComputerId || !daemonMetadata) return null;
@@ -109,10 +101,6 @@ export class DesktopComputer extends ComputerStore {
   @computed private get servesNoSpace(): boolean {
     const isTold = this.status === "connected" && this.daemonMetadata?.spaces.length === 0;
     return isTold && this.runtime.session.isLoggedInAsComputer;
-  }
-
-  get lastRegisterError(): string | null {
-    return this.registration.lastError;
   }
 
   // ---- calls
@@ -145,14 +133,6 @@ export class DesktopComputer extends ComputerStore {
   /** Nothing opens web pages on this device yet. */
   override async destroyBrowserTab(browserTabId: string): Promise<void> {
     throw new Error(`Browser tab identity is unavailable: ${browserTabId}`);
-  }
-
-  refreshDesktopPermissions(): Promise<void> {
-    return this.readPermissions("desktop.checkPermissions");
-  }
-
-  requestDesktopPermissions(target?: string): Promise<void> {
-    return this.readPermissions("desktop.requestPermissions", target ? { target } : {});
   }
 
   // ---- this device as a computer of the space
@@ -334,7 +314,7 @@ export class DesktopComputer extends ComputerStore {
       case "current-device-state":
         return this.runtime.currentDeviceState.applySnapshot(message);
       case "desktop-permissions-changed":
-        return this.applyPermissions(message);
+        return this.permissions.apply(message);
       case "watch-event":
         return this.fs.noteChange(message.watchId, message.event);
       case "terminal.output":
@@ -344,33 +324,6 @@ export class DesktopComputer extends ComputerStore {
         return this.terminal.noteExit(message.sessionId, message.exitCode);
     }
   }
-
-  /** What could not be asked stays as it was. */
-  private async readPermissions(method: string, params = {}): Promise<void> {
-    const answer = await this.line.call<DesktopPermissions>(method, params).catch(() => null);
-    if (answer) this.applyPermissions(answer);
-  }
-
-  @action private applyPermissions({ accessibility, screenRecording }: DesktopPermissions) {
-    this.desktopAccessibility = accessibility;
-    this.desktopScreenRecording = screenRecording;
-    this.followPermissions(accessibility && screenRecording).catch(() => {});
-  }
-
-  /** The service offers its desktop only while the system allows that. */
-  private async followPermissions(isAllowed: boolean): Promise<void> {
-    const { currentComputerId } = this;
-    const { computerSettings } = this.runtime;
-    const row = computerSettings.computers.find(({ id }) => id === currentComputerId);
-    if (!row || Boolean(row.desktop_enabled) === isAllowed) return;
-    const { actions } = await computerSettings.openPanel();
-    await actions.sessions.setDesktopAccess(row.id, isAllowed);
-  }
-}
-
-interface DesktopPermissions {
-  accessibility: boolean;
-  screenRecording: boolean;
 }
 
 async function isTrueWithin(limitMs: number, isTrue: () => Promise<boolean>): Promise<boolean> {

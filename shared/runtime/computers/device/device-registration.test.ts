@@ -34,14 +34,14 @@ test("a device tries again after a failure, and the heartbeat of the last space 
   broken.add("b");
   space.currentSpaceId = "b";
   await computer.registerDevice("b");
-  expect(computer.lastRegisterError).toBe("http:500");
+  expect(computer.registration.lastError).toBe("http:500");
 
   await vi.advanceTimersByTimeAsync(2_500);
   expect(joined).toEqual(["a", "b", "a"]);
   broken.clear();
   await vi.advanceTimersByTimeAsync(2_500);
   expect(joined).toEqual(["a", "b", "a", "b"]);
-  expect(computer.lastRegisterError).toBeNull();
+  expect(computer.registration.lastError).toBeNull();
   await vi.advanceTimersByTimeAsync(60_000);
   expect(joined.slice(4)).toEqual(["b"]);
 });
@@ -78,7 +78,7 @@ test("a device without a network waits for that", async () => {
   };
   await computer.registerDevice("a");
   await vi.advanceTimersByTimeAsync(60_000);
-  expect([joined, computer.lastRegisterError]).toEqual([[], "offline"]);
+  expect([joined, computer.registration.lastError]).toEqual([[], "offline"]);
   isOnline.mockReturnValue(true);
   onOnline();
   await vi.advanceTimersByTimeAsync(0);

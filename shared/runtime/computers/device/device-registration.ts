@@ -1,4 +1,3 @@
-import { action, observable } from "mobx";
 import type { ShellBridge } from "../../../types/shell-bridge.ts";
 import { readBody } from "../../api/responses.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
@@ -16,7 +15,7 @@ const IDENTITY_MISMATCH = "identity-mismatch";
 /** Makes this device a computer of the open space, and tells the service once a minute that it still is. */
 export class DeviceRegistration {
   /** Why the last try has failed. */
-  @observable accessor lastError: string | null = null;
+  lastError: string | null = null;
 
   private requestedSpaceId: string | null = null;
   private pendingSpaceId: string | null = null;
@@ -109,7 +108,10 @@ export class DeviceRegistration {
     }
   }
 
-  @action private noteOutcome(error: string | null) {
+  private noteOutcome(error: string | null) {
+    if (error && error !== this.lastError) {
+      this.runtime.logger.warn("computer", "This device could not join its space", { error });
+    }
     this.lastError = error;
     if (!error) this.stopWaiting();
   }

@@ -13,6 +13,18 @@ export interface UpdateRequest {
   kind: ComputerUpdateState["kind"];
 }
 
+interface Usage {
+  usedBytes: number;
+  totalBytes: number;
+}
+
+/** How busy a computer is. */
+export interface ComputerStats {
+  cpu: { loadPercent: number };
+  memory: Usage;
+  disk: Usage[];
+}
+
 /** What the page keeps for one computer beside its rows: what has been asked of it, and what it has answered. */
 export class ComputerRecord {
   @observableRef accessor updateRequest: UpdateRequest | null = null;
@@ -20,8 +32,8 @@ export class ComputerRecord {
   @observableRef accessor updateState: ComputerUpdateState | null = null;
   @observableRef accessor fileTrackingStatus: FileTrackingStatus | null = null;
   @observable accessor isFileTrackingLoading = false;
-  /** Load, memory and disk. */
-  @observableRef accessor stats: unknown = null;
+  @observableRef accessor stats: ComputerStats | null = null;
+  /** When they were asked for. */
   statsAt = 0;
   @observable private accessor lastSetupError: string | null = null;
   private stopUpdateWatch: Disposer | null = null;

@@ -7,6 +7,7 @@ import { AppPreviewsTreeSection } from "./app-previews-tree-section.tsx";
 import { BrowsersTreeSection } from "./browsers/browsers-tree-section.tsx";
 import { LiveSessionsTreeSection } from "./live-sessions-tree-section.tsx";
 import { TerminalsTreeSection } from "./terminals-tree-section.tsx";
+import { UsersTreeSection } from "./users-tree-section.tsx";
 
 type LineLevels = readonly boolean[];
 
@@ -21,13 +22,16 @@ const parts = {
   desktop: (card: ComputerCard, lineLevels: LineLevels) => (
     <LiveSessionsTreeSection card={card} lineLevels={lineLevels} />
   ),
+  users: (card: ComputerCard, lineLevels: LineLevels) => (
+    <UsersTreeSection card={card} lineLevels={lineLevels} />
+  ),
   apps: (card: ComputerCard, lineLevels: LineLevels) => (
     <AppPreviewsTreeSection card={card} lineLevels={lineLevels} />
   ),
 };
 
 const placeParts = {
-  settings: ["terminals", "browsersAny", "desktop", "apps"],
+  settings: ["terminals", "browsersAny", "desktop", "users", "apps"],
   sidebar: ["terminals", "browsersAny", "desktop"],
 } as const;
 
@@ -37,7 +41,7 @@ interface ActivityTreeSectionProps {
   place: "settings" | "sidebar";
 }
 
-/** What runs on one computer. */
+/** What runs on one computer, and who works there. */
 export const ActivityTreeSection = observer(function ActivityTreeSection({
   card,
   place,

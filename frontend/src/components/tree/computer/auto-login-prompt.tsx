@@ -1,7 +1,9 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
+import { useRef } from "react";
 import type { ComputerCard } from "#shared/runtime/computers/card/computer-card.ts";
 import { type PanelAction, PanelContentKey } from "#shared/types/overlay.ts";
+import { runtime } from "../../../runtime.ts";
 import { useAsyncAction } from "../../async/use-async-action.ts";
 import { OverlayModal } from "../../overlay/overlay-modal.tsx";
 
@@ -16,20 +18,26 @@ export const AutoLoginPrompt = observer(function AutoLoginPrompt({
   onClose,
 }: AutoLoginPromptProps) {
   const { isRunning, error, setError, run } = useAsyncAction();
+  const isClosed = useRef(false);
+  const close = () => {
+    isClosed.current = true;
+    onClose();
+  };
   const submit = async (password: string) => {
     const { setup } = card.panel.actions;
     const isConfigured = await run(() => setup.configureAutoLogin(card.id, password));
-    if (isConfigured) return onClose();
+    if (isConfigured) return isClosed.current || onClose();
     const isRefused = isConfigured === false;
-    setError(
-      isRefused
-        ? t`Failed to configure. Check the password and try again.`
-        : t`Connection error. Is the computer online?`,
-    );
+    const reason = isRefused
+      ? t`Failed to configure. Check the password and try again.`
+      : t`Connection error. Is the computer online?`;
+    // The dialog may be closed at any time. Nobody is to rely on a login that was refused.
+    if (isClosed.current) runtime.toast.error(reason);
+    else setError(reason);
   };
   const onAction = (action: PanelAction) => {
     if (action.type === "submit") void submit(String(action.password));
-    else onClose();
+    else close();
   };
   return (
     <OverlayModal
@@ -38,7 +46,7 @@ export const AutoLoginPrompt = observer(function AutoLoginPrompt({
       contentProps={{ username: card.osUsername, busy: isRunning, error }}
       maxWidth={400}
       onAction={onAction}
-      onOpenChange={onClose}
+      onOpenChange={close}
     />
   );
 });

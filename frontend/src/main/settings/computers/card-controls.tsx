@@ -18,6 +18,13 @@ const Row = styled.div`
   gap: ${spacing.field}px;
 `;
 
+/** The menu offers the same. */
+const LifecycleButton = styled(OutlineButton)`
+  @container (width <= 360px) {
+    display: none;
+  }
+`;
+
 interface CardControlsProps {
   card: ComputerCard;
   menuButton: RefObject<HTMLButtonElement | null>;
@@ -46,7 +53,7 @@ export const CardControls = observer(function CardControls({
   return (
     <Row>
       {lifecycleAction && (
-        <OutlineButton
+        <LifecycleButton
           // What it does changes under the keyboard, which should stay here.
           aria-disabled={lifecycleAction.disabled}
           left={
@@ -59,7 +66,7 @@ export const CardControls = observer(function CardControls({
           onClick={() => lifecycleAction.disabled || choose(lifecycleAction.id)}
         >
           {lifecycleAction.label}
-        </OutlineButton>
+        </LifecycleButton>
       )}
       <OptionsMenu ref={menuButton} label={t`More`} width={190}>
         {card.cardMenuActions.map(({ id, label, disabled, destructive }) => (

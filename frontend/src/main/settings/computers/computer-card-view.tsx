@@ -2,15 +2,20 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useRef, useState } from "react";
 import styled from "styled-components";
 import type { ComputerCard } from "#shared/runtime/computers/card/computer-card.ts";
-import { ComputerIcon } from "../../../components/icon/computer-icon.tsx";
-import { Card, CardDivider, CardIcon } from "../../../components/page/card.ts";
+import { Card, CardDivider } from "../../../components/page/card.ts";
 import { cardPadding, spacing } from "../../../components/tokens/sizes.ts";
 import { ActivityTreeSection } from "../../../components/tree/computer/activity-tree-section.tsx";
 import { SetupTreeSection } from "../../../components/tree/computer/setup-tree-section.tsx";
 import { CardControls } from "./card-controls.tsx";
+import { ComputerBadge } from "./computer-badge.tsx";
 import { ComputerName } from "./computer-name.tsx";
 import { ComputerStatus } from "./computer-status.tsx";
 import { ProvisioningNotice } from "./provisioning-notice.tsx";
+
+const Frame = styled(Card)`
+  container-type: inline-size;
+  scroll-margin-bottom: ${spacing.xl}px;
+`;
 
 const Header = styled.div`
   display: flex;
@@ -19,8 +24,16 @@ const Header = styled.div`
   padding: ${cardPadding};
 `;
 
-const Icon = styled(CardIcon)`
-  margin: 0;
+const Identity = styled.div`
+  display: flex;
+  flex: 1;
+  align-items: center;
+  gap: ${spacing.lg}px;
+  min-width: 0;
+
+  &[data-unlinked] {
+    opacity: 0.4;
+  }
 `;
 
 const Texts = styled.div`
@@ -46,7 +59,7 @@ export const ComputerCardView = observer(function ComputerCardView({
 }: {
   card: ComputerCard;
 }) {
-  const { gateView, isUnlinked, label, type, platform } = card;
+  const { gateView, isUnlinked, label } = card;
   const [isRenaming, setRenaming] = useState(false);
   const menuButton = useRef<HTMLButtonElement>(null);
   const [newName, setNewName] = useNameUntilStored(label);
@@ -62,20 +75,20 @@ export const ComputerCardView = observer(function ComputerCardView({
 
   const hasSetup = card.showSection("setup");
   return (
-    <Card
+    <Frame
       role="group"
       aria-label={label}
       data-computer-id={card.id}
       $variant={isUnlinked ? "outline" : "filled"}
     >
       <Header>
-        <Icon style={{ opacity: isUnlinked ? 0.4 : 1 }}>
-          <ComputerIcon type={type ?? ""} platform={platform ?? ""} size={18} />
-        </Icon>
-        <Texts>
-          <ComputerName name={newName ?? label} isEditing={isRenaming} onEnd={endRename} />
-          <ComputerStatus card={card} />
-        </Texts>
+        <Identity data-unlinked={isUnlinked || undefined}>
+          <ComputerBadge card={card} />
+          <Texts>
+            <ComputerName name={newName ?? label} isEditing={isRenaming} onEnd={endRename} />
+            <ComputerStatus card={card} />
+          </Texts>
+        </Identity>
         <CardControls card={card} menuButton={menuButton} onRename={() => setRenaming(true)} />
       </Header>
       {gateView.kind !== "ready" && (
@@ -95,7 +108,7 @@ export const ComputerCardView = observer(function ComputerCardView({
           </Trees>
         </>
       )}
-    </Card>
+    </Frame>
   );
 });
 

@@ -18,13 +18,6 @@ const Line = styled.div`
   cursor: default;
 `;
 
-const Dot = styled.span`
-  flex: none;
-  width: 7px;
-  height: 7px;
-  border-radius: 50%;
-`;
-
 const State = styled.span`
   flex: none;
   color: var(--text-primary);
@@ -44,18 +37,13 @@ const Detail = styled.p`
 
 /** How a computer stands, and what it is. Before it is there, and after it has gone, only the latter. */
 export const ComputerStatus = observer(function ComputerStatus({ card }: { card: ComputerCard }) {
-  const { description, isCurrentDevice, statusColor, statusDetail, statusLabel } = card;
+  const { description, isCurrentDevice, statusDetail, statusLabel } = card;
   const hasState = card.isProvisioned && !card.isUnlinked;
   return (
     <>
       <Tooltip content={card.subtitleDetail} side="bottom" align="start">
         <Line>
-          {hasState && (
-            <>
-              <Dot style={{ background: statusColor }} />
-              <State role="status">{statusLabel}</State>
-            </>
-          )}
+          {hasState && <State role="status">{statusLabel}</State>}
           <Description>{isCurrentDevice && hasState ? t`This device` : description}</Description>
         </Line>
       </Tooltip>

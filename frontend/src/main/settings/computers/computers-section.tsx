@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { observer } from "mobx-react-lite";
-import { useEffect, useState } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import type { ComputerPanel } from "#shared/runtime/computers/panel/computer-panel.ts";
 import { IconButton } from "../../../components/button/icon-button.tsx";
 import {
@@ -10,18 +10,38 @@ import {
   BrowserDropdownMenuTrigger,
 } from "../../../components/menu/browser-dropdown-menu.tsx";
 import { BrowserMenuItem } from "../../../components/menu/menu-elements.tsx";
+import { onDemand } from "../../../components/on-demand.tsx";
 import { ConfirmPrompt } from "../../../components/overlay/confirm-prompt.tsx";
 import { InfoCallout } from "../../../components/page/info.tsx";
+import { prefersStillness } from "../../../components/tokens/motion.ts";
+import { runtime } from "../../../runtime.ts";
 import { Section } from "../section.tsx";
 import { AddRemotePrompt } from "./add-remote-prompt.tsx";
 import { ComputerCardView } from "./computer-card-view.tsx";
 
 /** The computers of the open space, a card each, and the ways to one more. */
-export const ComputersSection = observer(function ComputersSection({
-  panel,
-}: {
-  panel: ComputerPanel;
-}) {
+export const ComputersSection = onDemand(
+  async () => {
+    const panel = await runtime.computerSettings.openPanel();
+    return () => <Computers panel={panel} />;
+  },
+  undefined,
+  ComputersFrame,
+);
+
+function ComputersFrame({ action, children }: { action?: ReactNode; children?: ReactNode }) {
+  return (
+    <Section
+      title={t`Computers`}
+      description={t`Computers connected to this space. Terminals run inside computers.`}
+      action={action}
+    >
+      {children}
+    </Section>
+  );
+}
+
+const Computers = observer(function Computers({ panel }: { panel: ComputerPanel }) {
   const { cards, view } = panel;
   const [addedId, setAddedId] = useState<string | null>(null);
 
@@ -30,16 +50,13 @@ export const ComputersSection = observer(function ComputersSection({
   useEffect(() => {
     if (!hasAdded) return;
     const card = document.querySelector(`[data-computer-id="${CSS.escape(addedId)}"]`);
-    card?.scrollIntoView({ behavior: "smooth", block: "nearest" });
+    const behavior = prefersStillness() ? "instant" : "smooth";
+    card?.scrollIntoView({ behavior, block: "nearest" });
     setAddedId(null);
   }, [hasAdded, addedId]);
 
   return (
-    <Section
-      title={t`Computers`}
-      description={t`Computers connected to this space. Terminals run inside computers.`}
-      action={<AddMenu panel={panel} />}
-    >
+    <ComputersFrame action={<AddMenu panel={panel} />}>
       {cards.length === 0 && <InfoCallout>{t`This space doesn't have computers.`}</InfoCallout>}
       {cards.map((card) => (
         <ComputerCardView key={card.id} card={card} />
@@ -60,7 +77,7 @@ export const ComputersSection = observer(function ComputersSection({
           onClose={() => view.setAddRemoteOpen(false)}
         />
       )}
-    </Section>
+    </ComputersFrame>
   );
 });
 

@@ -99,7 +99,11 @@ const InstallCommands = observer(function InstallCommands({
   const url = new URL(INSTALL_URL, API_URL).href;
   const commands: [system: string, command: string][] = [
     ["macOS / Linux", `curl -fsSL ${url} | sh -s -- --token ${token}`],
-    ["Windows", `powershell -ExecutionPolicy Bypass -c "irm ${url}/win | iex" --token ${token}`],
+    [
+      "Windows",
+      // The script takes the token: "iex" would take it for an option of its own.
+      `powershell -ExecutionPolicy Bypass -c "& ([scriptblock]::Create((irm ${url}/win))) --token ${token}"`,
+    ],
   ];
   return (
     <Commands>

@@ -3,6 +3,7 @@ import { CheckIcon } from "@phosphor-icons/react/Check";
 import { PlusIcon } from "@phosphor-icons/react/Plus";
 import type { KeyboardEvent } from "react";
 import styled from "styled-components";
+import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
 import { Button, PlainButton } from "../../../components/button/button.tsx";
 import { FieldCaption, FieldError, FieldLabel } from "../../../components/form/field-parts.tsx";
 import { smoothCorners } from "../../../components/tokens/corners.ts";
@@ -59,7 +60,7 @@ export function CredentialSection(props: ConnectRepoPanelProps) {
   const saveByEnter = (event: KeyboardEvent) => {
     if (event.key !== "Enter" || !(event.target instanceof HTMLInputElement)) return;
     event.preventDefault();
-    if (form.canSave) save();
+    if (form.canSave && !isComposingKey(event.nativeEvent)) save();
   };
   return (
     <Draft onKeyDown={saveByEnter}>

@@ -86,10 +86,6 @@ export class ComputerLifecycleActions {
     }
   }
 
-  async unlinkComputer(computerId: string): Promise<void> {
-    await this.operate(computerId, "unlink", "unlinked");
-  }
-
   /** Takes it out of the open space. */
   async removeComputer(computerId: string): Promise<void> {
     await this.deleteMembership(computerId, this.runtime.space.currentSpaceId);
@@ -134,7 +130,7 @@ export class ComputerLifecycleActions {
   /** Shows what is done with it at once, and how it stood before when the service refuses. */
   private async operate(
     computerId: string,
-    step: "wake" | "stop" | "repair" | "unlink",
+    step: "wake" | "stop" | "repair",
     operation: string,
   ): Promise<void> {
     const { api, computerSettings, instant, space } = this.runtime;

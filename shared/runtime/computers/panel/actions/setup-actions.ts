@@ -4,10 +4,11 @@ import type { SqlRow } from "../../../../sync/engine.ts";
 import { readJsonResponse } from "../../../api/responses.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import type { ComputerPanel } from "../computer-panel.ts";
+import type { ComputerStats } from "../computer-record.ts";
 import { errorMessage, friendlySetupError } from "../friendly-errors.ts";
 
 const ROUTE = "/spaces/:spaceId/computers/:computerId";
-const STATS_LIFETIME_MS = 10_000;
+export const STATS_LIFETIME_MS = 10_000;
 
 /** Has a computer made ready for the agent to work on. */
 export class SetupActions {
@@ -52,13 +53,15 @@ export class SetupActions {
     const { api, space } = this.runtime;
     const spaceId = space.currentSpaceId;
     const record = this.panel.recordOf(computerId);
-    if (!spaceId || Date.now() - record.statsAt < STATS_LIFETIME_MS) return;
+    const now = Date.now();
+    if (!spaceId || now - record.statsAt < STATS_LIFETIME_MS) return;
     const param = { spaceId, computerId };
     try {
-      const stats = await readJsonResponse(api.rpc.get(`${ROUTE}/stats`, { param }));
+      const answer = api.rpc.get(`${ROUTE}/stats`, { param });
+      const stats = await readJsonResponse<ComputerStats>(answer);
       runInAction(() => {
         record.stats = stats;
-        record.statsAt = Date.now();
+        record.statsAt = now;
       });
     } catch (error) {
       console.warn(

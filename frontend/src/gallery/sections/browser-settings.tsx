@@ -1,0 +1,104 @@
+import { observable, runInAction } from "mobx";
+import styled from "styled-components";
+import type { BrowserSettingsStores } from "#shared/runtime/browser/browser-settings-stores.ts";
+import { AdblockSettings } from "../../main/settings/browser/adblock-settings.tsx";
+import { BrowserHistorySettings } from "../../main/settings/browser/browser-history-settings.tsx";
+import { BrowserImportSettings } from "../../main/settings/browser/browser-import-settings.tsx";
+import { BrowserSettingsContext } from "../../main/settings/browser/browser-settings-context.ts";
+import { DefaultBrowserSettings } from "../../main/settings/browser/default-browser-settings.tsx";
+import { PasswordAutofillSettings } from "../../main/settings/browser/password-autofill-settings.tsx";
+import { runtime } from "../../runtime.ts";
+import { gallery } from "../gallery-state.ts";
+import { type GallerySection, Sample } from "../section.tsx";
+
+const Column = styled.div`
+  display: grid;
+  grid-template-columns: minmax(0, 1fr);
+  gap: 64px;
+  width: 600px;
+`;
+
+const pages = [
+  {
+    id: "trains",
+    url: "https://www.trains.test/timetable?from=north&to=south",
+    title: "Timetables",
+  },
+  { id: "weather", url: "https://www.weather.test/tomorrow", title: "" },
+  { id: "note", url: "notes", title: null },
+];
+
+/** As of a desktop program with an embedded browser. The log tells what would happen. */
+function sampleStores(): BrowserSettingsStores {
+  const tell = (line: string) => gallery.writeLine(line);
+  const defaultBrowser = observable({
+    isAvailable: true,
+    isDefault: null as boolean | null,
+    requested: false,
+    /** The second try succeeds. */
+    async requestDefault() {
+      runInAction(() => {
+        defaultBrowser.isDefault = defaultBrowser.requested;
+        defaultBrowser.requested = true;
+      });
+    },
+    async openSystemSettings() {
+      tell("open system settings");
+    },
+  });
+  const browserHistory = observable({
+    recentUrls: pages,
+    totalUrlCount: 42,
+    async deleteUrl(id: string) {
+      runInAction(() => {
+        browserHistory.recentUrls = browserHistory.recentUrls.filter((page) => page.id !== id);
+        browserHistory.totalUrlCount--;
+      });
+    },
+    async clearHistory(from?: number, to?: number) {
+      const moments = [from, to].map((time) => time && new Date(time).toLocaleString());
+      tell(from ? `clear history: ${moments.join(" to ")}` : "clear all history");
+    },
+  });
+  const adblock = observable({
+    enabled: true,
+    toggle: () => runInAction(() => (adblock.enabled = !adblock.enabled)),
+  });
+  const passwordFill = observable({
+    enabled: false,
+    toggleEnabled: () => runInAction(() => (passwordFill.enabled = !passwordFill.enabled)),
+  });
+  return {
+    browser: {
+      adblock,
+      openUrl: async ({ url, title }) => tell(`open browser tab: ${title} at ${url}`),
+    },
+    browserHistory,
+    defaultBrowser,
+    passwordFill,
+    browserImport: { open: () => tell("import from another browser") },
+    copyToClipboard: (text) => tell(`copy: ${text}`),
+    panes: { navigation: { openResource: ({ config }) => tell(`open tab: ${config.type}`) } },
+    toast: runtime.toast,
+  };
+}
+
+const stores = sampleStores();
+
+function Content() {
+  return (
+    <Sample name="Settings">
+      <BrowserSettingsContext value={stores}>
+        <Column>
+          <DefaultBrowserSettings />
+          <PasswordAutofillSettings />
+          <AdblockSettings />
+          <BrowserHistorySettings />
+          <BrowserImportSettings />
+        </Column>
+      </BrowserSettingsContext>
+    </Sample>
+  );
+}
+
+export const section: GallerySection = { title: "Browser", Content };

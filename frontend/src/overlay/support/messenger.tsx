@@ -1,0 +1,68 @@
+import { t } from "@lingui/core/macro";
+import { useEffect, useRef, useState } from "react";
+import type { MessengerPanelProps } from "#shared/runtime/support/messenger-panel.ts";
+import { API_URL } from "#shared/settings/build-settings.ts";
+import type { PanelLayout } from "#shared/types/overlay.ts";
+import type { MessengerFrameNews, MessengerOpening } from "#shared/types/support-frame.ts";
+import { appHostUrl } from "#shared/url/app-address.ts";
+import { frameAddress } from "#shared/url/link-checks.ts";
+import type { WidgetContentProps } from "../panel-content.ts";
+import { bootSettings, viewCall } from "./messenger-calls.ts";
+
+/**
+ * The messenger of the support team. It fills only a part of its frame, which is cut to that: the page beside it
+ * takes clicks.
+ */
+export function Messenger({
+  onAction,
+  onLayout,
+  ...props
+}: MessengerPanelProps & WidgetContentProps) {
+  const frameRef = useRef<HTMLIFrameElement>(null);
+  const [rect, setRect] = useState<Required<PanelLayout> | null>(null);
+  const origin = appHostUrl(import.meta.env.SUPPORT_WIDGET_HOST, API_URL);
+  const address = frameAddress(`${origin}/frame`);
+
+  useEffect(() => {
+    const hear = ({ data, origin: sender, source }: MessageEvent<MessengerFrameNews>) => {
+      if (source !== frameRef.current?.contentWindow || sender !== origin) return;
+      if (data.type === "tovane-support-hidden") return onAction({ type: "close" });
+      if (data.type !== "tovane-support-layout") return;
+      const { x, y, width, height } = data;
+      setRect({ x, y, width, height });
+      onLayout({ x, y, width, height });
+    };
+    window.addEventListener("message", hear);
+    return () => window.removeEventListener("message", hear);
+  }, [origin, onAction, onLayout]);
+
+  if (!address || !props.appId || !props.userId) return null;
+  const open = () => {
+    const settings = bootSettings(props, origin);
+    const opening: MessengerOpening = {
+      type: "tovane-support-open",
+      settings,
+      view: viewCall(props),
+    };
+    frameRef.current?.contentWindow?.postMessage(opening, origin);
+  };
+  return (
+    <iframe
+      ref={frameRef}
+      src={address}
+      title={t`Support`}
+      sandbox="allow-scripts allow-same-origin allow-forms allow-popups allow-popups-to-escape-sandbox"
+      // With a scheme of its own the document would be opaque in one of the themes.
+      style={{ width: "100%", height: "100%", border: "none", colorScheme: "none", ...cutTo(rect) }}
+      onLoad={open}
+    />
+  );
+}
+
+/** A browser may draw nothing of a frame that is cut away whole, which then never says where it shows. */
+function cutTo(rect: Required<PanelLayout> | null) {
+  if (!rect) return { opacity: 0, pointerEvents: "none" } as const;
+  const { x, y, width, height } = rect;
+  const [right, bottom] = [`calc(100% - ${x + width}px)`, `calc(100% - ${y + height}px)`];
+  return { clipPath: `inset(${y}px ${right} ${bottom} ${x}px)` };
+}

@@ -1,0 +1,112 @@
+import type { Page } from "playwright-core";
+import { ask } from "#platform/service/test-requests.ts";
+import { journey } from "./journey.ts";
+import { messenger, messengerFrame } from "./messenger.ts";
+import { chooseInAccountMenu } from "./sidebar.ts";
+import { signIn } from "./sign-in.ts";
+import { editorOf, emptyThread, patiently } from "./thread-pane.ts";
+
+const reportForm = (page: Page) => page.getByRole("dialog", { name: "Feedback and help" });
+
+async function openMessenger(page: Page) {
+  await chooseInAccountMenu(page, "Support");
+  await messenger(page).waitFor();
+}
+
+journey(
+  "support answers in a messenger beside the page, and the next user sees none of it",
+  { timeout: 120_000 },
+  async ({ page, otherPage, expect }) => {
+    const { url, email } = await signIn(page);
+    const answers: string[] = [];
+    page.on("response", async (answer) => {
+      if (answer.request().method() !== "POST" || !answer.url().endsWith("/conversations")) return;
+      answers.push((await answer.json()).id);
+    });
+    await openMessenger(page);
+    const field = messenger(page).getByRole("textbox");
+    await field.fill("Where are my files?");
+    await field.press("Enter");
+    await messenger(page).getByRole("button", { name: "All conversations" }).waitFor();
+    await signIn(otherPage, { email });
+    await openMessenger(otherPage);
+    await messenger(otherPage).getByRole("button", { name: "Where are my files?" }).waitFor();
+
+    const answer = { conversationId: String(answers[0]), text: "In the drive." };
+    await ask(url, "POST /dev/support", answer);
+    const startedAt = Date.now();
+    await messenger(page).getByText("In the drive.").waitFor();
+    expect(Date.now() - startedAt).toBeLessThan(2000);
+    await messenger(otherPage).getByRole("button", { name: "In the drive." }).waitFor();
+
+    // Within the panel's box, and beside what the messenger fills of it.
+    const frame = await messengerFrame(page).boundingBox();
+    const shown = await messenger(page).boundingBox();
+    if (!frame || !shown) throw new Error("There is no messenger");
+    await page.mouse.click((frame.x + shown.x) / 2, shown.y + 50);
+    await page.getByRole("log").and(page.locator(":focus")).waitFor();
+
+    await field.fill("Half a");
+    await messenger(page).getByRole("button", { name: "Close" }).click();
+    await messengerFrame(page).waitFor({ state: "detached" });
+    await openMessenger(page);
+    await messenger(page).getByRole("button", { name: "In the drive." }).click();
+    expect(await field.inputValue()).toBe("Half a");
+
+    await chooseInAccountMenu(page, "Log out");
+    await page.getByRole("dialog").getByRole("button", { name: "Log out" }).click();
+    await messengerFrame(page).waitFor({ state: "detached" });
+    await signIn(page);
+    await openMessenger(page);
+    await messenger(page).getByText("How can we help?").waitFor();
+    expect(await messenger(page).getByRole("button", { name: "In the drive." }).count()).toBe(0);
+  },
+);
+
+journey(
+  "in the desktop program a link of the support team opens outside",
+  async ({ desktop, expect }) => {
+    await desktop.storeAccount();
+    const page = await desktop.start();
+    await openMessenger(page);
+    const field = messenger(page).getByRole("textbox");
+    await field.fill("https://help.example/files");
+    await field.press("Enter");
+    await messenger(page).getByRole("link").click();
+    const opened = ["https://help.example/files"];
+    await expect.poll(() => desktop.openedOutside, patiently).toEqual(opened);
+    await messenger(page).getByRole("button", { name: "Close" }).click();
+    await messengerFrame(page).waitFor({ state: "detached" });
+  },
+);
+
+journey("a report goes on as a conversation in the messenger", async ({ page }) => {
+  await signIn(page);
+  await emptyThread(page).waitFor();
+  await page.keyboard.press("Control+Shift+?");
+  await editorOf(reportForm(page).getByRole("textbox")).fill("It is broken");
+  await page.keyboard.press("Enter");
+  await reportForm(page).waitFor({ state: "detached" });
+  await messenger(page).getByRole("paragraph").getByText("It is broken").waitFor();
+});
+
+journey(
+  "without a token or a script for the messenger, the form for a report opens",
+  async ({ page, ownService: { url }, expect }) => {
+    const fail = (path: string, times?: number) =>
+      ask(url, "POST /dev/faults", { method: "GET", path, status: 500, times });
+    await signIn(page, { url });
+    await fail("/support/messenger-jwt", 1);
+    await chooseInAccountMenu(page, "Support");
+    await reportForm(page).waitFor();
+    expect(await messengerFrame(page).count()).toBe(0);
+    await page.keyboard.press("Escape");
+    await reportForm(page).waitFor({ state: "detached" });
+
+    await fail("/widget/*");
+    await chooseInAccountMenu(page, "Support");
+    await messengerFrame(page).waitFor({ state: "attached" });
+    await expect.poll(() => reportForm(page).count(), patiently).toBe(1);
+    expect(await messengerFrame(page).count()).toBe(0);
+  },
+);
