@@ -63,6 +63,7 @@ import type { SecurityStore } from "./security/security-store.ts";
 import { SessionStore } from "./session/session-store.ts";
 import { SettingsStore } from "./settings/settings-store.ts";
 import { AuthFlowStore } from "./sign-in/auth-flow-store.ts";
+import type { SpaceSettings } from "./spaces/space-settings.ts";
 import { SpaceStore } from "./spaces/space-store.ts";
 import type { StoragesStore } from "./storages/storages-store.ts";
 import { StorePlace } from "./store-place.ts";
@@ -123,6 +124,7 @@ export const storeFactories = {
   connections: (runtime) => new ConnectionsStore(runtime),
   onboarding: (runtime) => new OnboardingStore(runtime),
   storages: () => new StorePlace<StoragesStore>(),
+  spaceSettings: () => new StorePlace<SpaceSettings>(),
   databases: (runtime) => new DatabasesPlace(runtime),
   databaseCredentials: () => new StorePlace<DatabaseCredentialsStore>(),
   automations: (runtime) => new AutomationsStore(runtime),

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { waitForUploads } from "../journeys/local-database.ts";
-import { choose, openSettings, settings } from "../journeys/settings-page.ts";
+import { chooseLanguage, openSettings, settings } from "../journeys/settings-page.ts";
 import { signIn } from "../journeys/sign-in.ts";
 import type { Figure } from "./bench.ts";
 import { openProfile } from "./browser-profile.ts";
@@ -27,7 +27,7 @@ export async function measurePreferences(url: string): Promise<Figure[]> {
     });
 
     await openSettings(page);
-    await choose(page, "Language", "Deutsch");
+    await chooseLanguage(page, "Deutsch");
     await settings(page, "Einstellungen").waitFor();
     const changes = [];
     for (let round = 0; round < rounds; round++) {

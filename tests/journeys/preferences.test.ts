@@ -3,7 +3,7 @@ import { expect } from "vitest";
 import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
 import { waitForSync, waitForUploads } from "./local-database.ts";
-import { choose, openSettings, settings } from "./settings-page.ts";
+import { chooseLanguage, openSettings, settings } from "./settings-page.ts";
 import {
   chooseInChatMenu,
   newConversation,
@@ -41,7 +41,7 @@ journey(
     await otherPage.getByRole("textbox", { name: "Chat name" }).pressSequentially("Work");
 
     await openSettings(page);
-    await choose(page, "Language", "Deutsch");
+    await chooseLanguage(page, "Deutsch");
     await settings(page, "Einstellungen").waitFor();
     await page.getByRole("button", { name: "Hell" }).click();
 

@@ -10,7 +10,8 @@ export async function openSettings(page: Page) {
   await settings(page).waitFor();
 }
 
-export async function choose(page: Page, setting: string, option: string) {
-  await page.getByRole("button", { name: setting, exact: true }).click();
-  await page.getByRole("option", { name: option }).click();
+/** In the open settings. */
+export async function chooseLanguage(page: Page, name: string) {
+  await page.getByRole("button", { name: "Language" }).click();
+  await page.getByRole("option", { name }).click();
 }

@@ -55,9 +55,10 @@ journey(
 
     const [chooser] = await Promise.all([
       page.waitForEvent("filechooser"),
-      button(page, "Change logo").click(),
+      page.getByRole("button", { name: "Space logo" }).click(),
     ]);
     await chooser.setFiles("frontend/public/share.png");
+    await page.getByRole("dialog").getByRole("button", { name: "Save" }).click();
     await other.waitForFunction(
       () => document.querySelector<HTMLImageElement>("nav img")?.naturalWidth,
     );

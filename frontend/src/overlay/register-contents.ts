@@ -109,6 +109,10 @@ registerPanelCode(
 );
 registerPanelContent(PanelContentKey.ModelSelectPanel, ModelSelectPanel);
 registerPanelCode(
+  PanelContentKey.ImageCrop,
+  async () => (await import("./image-crop/image-crop.tsx")).ImageCrop,
+);
+registerPanelCode(
   PanelContentKey.ImageLightbox,
   async () => (await import("./image-lightbox.tsx")).ImageLightbox,
 );

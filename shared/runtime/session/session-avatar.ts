@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { action, observable, runInAction } from "mobx";
-import { toError } from "../../to-error.ts";
+import { failureText } from "../api/failure-text.ts";
 import { readJsonResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 
@@ -34,15 +34,18 @@ export class SessionAvatar {
   }
 
   @action async updateWithStatus(file: Blob): Promise<void> {
+    const { session } = this.runtime;
+    const userId = session.user?.id;
+    const failedText = t`Failed to upload avatar`;
     this.isBusy = true;
     this.error = null;
     const error = await this.update(file).then(
       () => null,
-      (reason) => toError(reason).message || t`Failed to upload avatar`,
+      (reason) => failureText(reason, failedText) || failedText,
     );
     runInAction(() => {
-      this.error = error;
       this.isBusy = false;
+      if (session.user?.id === userId) this.error = error;
     });
   }
 

@@ -14,7 +14,6 @@ import type { AppRuntime } from "../app-runtime.ts";
 import type { ProfileUser, SessionProfile } from "../auth/auth-client.ts";
 import { Disposers } from "../disposers.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
-import type { DeleteConfirmCopy } from "../spaces/space-store.ts";
 import { type ActiveSession, actorIdOf } from "./active-session.ts";
 import { restoreSession } from "./restore-session.ts";
 import { SessionAvatar } from "./session-avatar.ts";
@@ -32,6 +31,14 @@ export interface AuthPrompt {
   title: string;
   subtitle: string;
   wide?: boolean;
+}
+
+export interface DeleteConfirmCopy {
+  title: string;
+  description: string;
+  confirmMatch: string;
+  confirmLabel: string;
+  mismatchMessage: string;
 }
 
 /** Who the page works as: a user, this device's computer, or nobody. */

@@ -1,8 +1,5 @@
 import { action, observable, runInAction } from "mobx";
-import { updateSpaceLogoPath } from "../../sync/queries/spaces.ts";
 import type { SpaceSummary } from "../../types/accounts.ts";
-import { pathSegment } from "../../url/api-path.ts";
-import { readJsonResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 
 /** The addresses under which the logos of spaces can be shown. */
@@ -32,20 +29,4 @@ export class SpaceLogos {
       });
     }
   }
-}
-
-export async function uploadSpaceLogo(
-  { api, db, space }: AppRuntime,
-  spaceId: string | null,
-  logo: Blob | FormData,
-): Promise<void> {
-  if (!spaceId) throw new Error("No space selected");
-  const body = logo instanceof FormData ? logo : new FormData();
-  if (logo instanceof Blob) body.append("file", logo);
-  const { path } = await readJsonResponse<{ path: string }>(
-    api.fetch(`/spaces/${pathSegment(spaceId)}/thread-files/upload`, { method: "POST", body }),
-    (status) => `Upload failed (${status})`,
-  );
-  await space.list.untilStored(spaceId, { logoPath: path });
-  await db.execute(...updateSpaceLogoPath(spaceId, path, Date.now()));
 }

@@ -208,38 +208,10 @@ test.each([
   const { space, shown, deliver, remembered, holdAnswer } = await openPage();
   await deliver(...spaces);
   const answer = holdAnswer();
-  const deleting = space.deleteSpaceWithStatus("a");
+  const deleting = space.deleteSpace("a");
   if (goesOnTo) await space.setCurrentSpace(goesOnTo);
   answer({ error: "Only an admin may" }, 403);
-  await deleting;
+  await expect(deleting).rejects.toThrow("Only an admin may");
   await settled();
   expect([shown(), remembered()]).toEqual([after, spaces]);
-  expect([space.settingsError, space.settingsBusy]).toEqual(["Only an admin may", null]);
-});
-
-test("keeps a name that is being typed, until the space or its name changes", async () => {
-  const { space, deliver } = await openPage();
-  await deliver("a");
-  space.setNameDraft("half a wo");
-  await deliver("a", "b");
-  expect(space.nameDraft).toBe("half a wo");
-  await space.setCurrentSpace("b");
-  expect([space.nameDraft, space.nameDraftChanged]).toEqual(["b", false]);
-});
-
-test("tells the next account nothing of the last one's failures", async () => {
-  const { space, session, deliver, holdAnswer } = await openPage();
-  await deliver("a", "b");
-  holdAnswer()({ error: "Before the change" }, 500);
-  await space.deleteSpaceWithStatus("a");
-  space.prepareForSessionTransition();
-  expect(space.settingsError).toBeNull();
-
-  const answer = holdAnswer();
-  const deleting = space.deleteSpaceWithStatus("b");
-  await settled();
-  runInAction(() => Object.assign(session.user, { id: "ben" }));
-  answer({ error: "After the change" }, 500);
-  await deleting;
-  expect(space.settingsError).toBeNull();
 });

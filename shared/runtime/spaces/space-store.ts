@@ -1,39 +1,20 @@
-import { t } from "@lingui/core/macro";
-import { action, compareStructural, computed, observable, reaction, runInAction } from "mobx";
+import { action, compareStructural, computed, reaction, runInAction } from "mobx";
 import { updateSpaceName } from "../../sync/queries/spaces.ts";
-import { toError } from "../../to-error.ts";
 import type { SpaceSummary } from "../../types/accounts.ts";
 import { expectOkResponse, readJsonResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { Disposers } from "../disposers.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
 import { SpaceList } from "./space-list.ts";
-import { SpaceLogos, uploadSpaceLogo } from "./space-logos.ts";
+import { SpaceLogos } from "./space-logos.ts";
 import { type MembershipState, SpaceMembership } from "./space-membership.ts";
 import { SpaceSelectionStore } from "./space-selection-store.ts";
-
-export interface DeleteConfirmCopy {
-  title: string;
-  description: string;
-  confirmMatch: string;
-  confirmLabel: string;
-  mismatchMessage: string;
-}
-
-type SettingsOperation = "rename" | "delete" | "logo";
 
 /** The spaces of the identity and the one that is open; creates, renames and deletes them. */
 export class SpaceStore implements RuntimeModule {
   readonly membership: SpaceMembership;
   readonly list: SpaceList;
   readonly selection: SpaceSelectionStore;
-
-  @observable accessor settingsBusy: SettingsOperation | null = null;
-  @observable accessor settingsError: string | null = null;
-  @observable accessor confirmDeleteOpen = false;
-  /** The name of the open space as it is being edited. */
-  @observable accessor nameDraft = "";
-  @observable accessor isRenaming = false;
 
   /** A request for a new space that has not been granted. Sent again it has the same id, and makes no second one. */
   private creation: { name: string; userId: string; requestId: string } | null = null;
@@ -65,15 +46,6 @@ export class SpaceStore implements RuntimeModule {
       ),
       // The list is shown from the local database before there is a token to fetch logos with.
       auth.subscribe(() => this.resolveSpaceLogoUrls()),
-      reaction(
-        () => ({ id: this.currentSpace?.id, name: this.currentSpace?.name ?? "" }),
-        ({ name }) => this.setNameDraft(name),
-        atOnce,
-      ),
-      reaction(
-        () => this.currentSpaceId,
-        () => this.setRenaming(false),
-      ),
     );
   }
 
@@ -140,23 +112,6 @@ export class SpaceStore implements RuntimeModule {
     return this.logos.urls.get(spaceId);
   }
 
-  get nameDraftChanged(): boolean {
-    const name = this.nameDraft.trim();
-    return this.currentSpace !== null && name !== "" && name !== this.currentSpace.name;
-  }
-
-  get deleteConfirmCopy(): DeleteConfirmCopy | null {
-    if (!this.currentSpace) return null;
-    const { name } = this.currentSpace;
-    return {
-      title: t`Delete space`,
-      description: t`Permanently delete "${name}" and all its data? This action cannot be undone.`,
-      confirmMatch: name,
-      confirmLabel: this.settingsBusy === "delete" ? t`Deleting...` : t`Delete space`,
-      mismatchMessage: t`Name did not match`,
-    };
-  }
-
   syncSpaces(spaces: readonly SpaceSummary[], isLoading = false) {
     this.list.syncSpaces(spaces, isLoading);
   }
@@ -170,8 +125,6 @@ export class SpaceStore implements RuntimeModule {
   }
 
   @action prepareForSessionTransition() {
-    this.settingsBusy = null;
-    this.settingsError = null;
     this.selection.prepareForSessionTransition();
     this.list.reset();
   }
@@ -235,72 +188,11 @@ export class SpaceStore implements RuntimeModule {
     await this.runtime.db.execute(...updateSpaceName(spaceId, name, Date.now()));
   }
 
-  updateLogo(logo: Blob | FormData): Promise<void> {
-    return uploadSpaceLogo(this.runtime, this.currentSpaceId, logo);
-  }
-
   resolveSpaceLogoUrls() {
     this.logos.resolve(this.spaces);
   }
 
-  async saveNameDraft(): Promise<void> {
-    if (!this.currentSpace || !this.nameDraftChanged) return;
-    await this.renameSpaceWithStatus(this.currentSpace.id, this.nameDraft.trim());
-  }
-
-  renameSpaceWithStatus(spaceId: string, name: string): Promise<void> {
-    return this.withStatus("rename", t`Failed to rename`, () => this.renameSpace(spaceId, name));
-  }
-
-  deleteSpaceWithStatus(spaceId: string): Promise<void> {
-    return this.withStatus("delete", t`Failed to delete space`, () => this.deleteSpace(spaceId));
-  }
-
-  updateLogoWithStatus(logo: Blob | FormData): Promise<void> {
-    return this.withStatus("logo", t`Failed to upload logo`, () => this.updateLogo(logo));
-  }
-
-  verifyDeleteSpaceInput(text: string): boolean {
-    return text.trim() === this.currentSpace?.name;
-  }
-
-  @action setNameDraft(name: string) {
-    this.nameDraft = name;
-  }
-
-  @action setRenaming(isRenaming: boolean) {
-    this.isRenaming = isRenaming;
-  }
-
-  @action setConfirmDeleteOpen(isOpen: boolean) {
-    this.confirmDeleteOpen = isOpen;
-  }
-
-  @action clearSettingsError() {
-    this.settingsError = null;
-  }
-
   onAsyncError(what: string, error: unknown) {
     console.error(`[spaces] ${what} failed:`, error);
-  }
-
-  @action private async withStatus(
-    operation: SettingsOperation,
-    fallbackError: string,
-    run: () => Promise<void>,
-  ): Promise<void> {
-    const { session } = this.runtime;
-    const userId = session.user?.id;
-    this.settingsBusy = operation;
-    this.settingsError = null;
-    const error = await run().then(
-      () => null,
-      (reason) => toError(reason).message || fallbackError,
-    );
-    if (session.user?.id !== userId) return;
-    runInAction(() => {
-      this.settingsError = error;
-      this.settingsBusy = null;
-    });
   }
 }

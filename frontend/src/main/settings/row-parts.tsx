@@ -3,6 +3,8 @@ import type { ReactNode } from "react";
 import styled from "styled-components";
 import { OptionsMenu } from "../../components/menu/options-menu.tsx";
 import { CardIcon } from "../../components/page/card.ts";
+import { ListRowSubtitle, ListRowText, ListRowTitle } from "../../components/page/list-row.tsx";
+import { SettingRow } from "./section.tsx";
 
 /** Stands before the texts of a `SettingRow`. */
 export const RowIcon = styled(CardIcon)`
@@ -15,5 +17,65 @@ export function RowMenu({ name, children }: { name: string; children: ReactNode 
     <OptionsMenu $variant="plain" label={t`Options for ${name}`} width={190}>
       {children}
     </OptionsMenu>
+  );
+}
+
+/** Names what is set, with the control at the row's end. */
+export function NamedRow({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <SettingRow>
+      <ListRowText>
+        <ListRowTitle>{title}</ListRowTitle>
+      </ListRowText>
+      {children}
+    </SettingRow>
+  );
+}
+
+const FieldPlace = styled.div`
+  flex: 0 1 340px;
+  min-width: 0;
+`;
+
+/** The same for a control that takes the room that it gets. */
+export function FieldRow({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <NamedRow title={title}>
+      <FieldPlace>{children}</FieldPlace>
+    </NamedRow>
+  );
+}
+
+/** Stands in a card that clips it. */
+const Pressed = styled(SettingRow)`
+  width: 100%;
+  border: 0;
+  outline: none;
+  background: none;
+  text-align: start;
+
+  &:is(:hover, :focus-visible) {
+    background: var(--bg-hover);
+  }
+`;
+
+interface ButtonRowProps {
+  title: string;
+  subtitle: string;
+  onClick(): void;
+  /** Stands at the row's end. */
+  children: ReactNode;
+}
+
+/** A setting that is changed elsewhere: a press anywhere on it leads there. */
+export function ButtonRow({ title, subtitle, onClick, children }: ButtonRowProps) {
+  return (
+    <Pressed as="button" type="button" onClick={onClick}>
+      <ListRowText>
+        <ListRowTitle>{title}</ListRowTitle>
+        <ListRowSubtitle>{subtitle}</ListRowSubtitle>
+      </ListRowText>
+      {children}
+    </Pressed>
   );
 }

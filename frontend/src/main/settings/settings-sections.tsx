@@ -7,7 +7,9 @@ import { GearSixIcon } from "@phosphor-icons/react/GearSix";
 import { HardDrivesIcon } from "@phosphor-icons/react/HardDrives";
 import { KeyIcon } from "@phosphor-icons/react/Key";
 import { ShieldCheckIcon } from "@phosphor-icons/react/ShieldCheck";
+import { UserCircleIcon } from "@phosphor-icons/react/UserCircle";
 import { UsersIcon } from "@phosphor-icons/react/Users";
+import { WarningIcon } from "@phosphor-icons/react/Warning";
 import type { ComponentType, ReactNode } from "react";
 import { keywordsOf } from "#shared/runtime/palette/global-actions.ts";
 import type { SettingsEntry } from "#shared/runtime/settings/settings-navigation.ts";
@@ -18,7 +20,9 @@ import { BrowsersSection } from "./browsers/browsers-section.tsx";
 import { ComputersSection } from "./computers/computers-section.tsx";
 import { DatabasesSection } from "./databases/databases-section.tsx";
 import { MembersSection } from "./members/members-section.tsx";
-import { PlainGeneralSection } from "./plain-general-section.tsx";
+import { ProfileSection } from "./profile/profile-section.tsx";
+import { DangerZoneSection } from "./space/danger-zone-section.tsx";
+import { SpaceGeneralSection } from "./space/space-general-section.tsx";
 import { StoragesSection } from "./storages/storages-section.tsx";
 import { UpdatesSection } from "./updates/updates-section.tsx";
 
@@ -49,11 +53,18 @@ export type SettingsSection = SingleSection | SectionGroup;
 export function settingsSections(): readonly SettingsSection[] {
   return [
     {
+      id: "profile",
+      label: t`My profile`,
+      icon: <UserCircleIcon />,
+      keywords: keywordsOf(t`account, email, user, log out, logout`),
+      Component: ProfileSection,
+    },
+    {
       id: "general",
       label: t`General`,
       icon: <GearSixIcon />,
       keywords: keywordsOf(t`name, logo, delete, space, theme, light, dark, system, color`),
-      Component: PlainGeneralSection,
+      Component: SpaceGeneralSection,
     },
     {
       id: "members",
@@ -120,6 +131,13 @@ export function settingsSections(): readonly SettingsSection[] {
       icon: <ArrowsClockwiseIcon />,
       keywords: keywordsOf(t`update, version, release, download, relaunch, restart, ota`),
       Component: UpdatesSection,
+    },
+    {
+      id: "danger",
+      label: t`Danger zone`,
+      icon: <WarningIcon />,
+      keywords: keywordsOf(t`delete, destroy, remove, danger`),
+      Component: DangerZoneSection,
     },
   ];
 }

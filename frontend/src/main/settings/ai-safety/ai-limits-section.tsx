@@ -11,7 +11,7 @@ import { Card } from "../../../components/page/card.ts";
 import { Select } from "../../../components/select/select.tsx";
 import { spacing } from "../../../components/tokens/sizes.ts";
 import { runtime } from "../../../runtime.ts";
-import { Setting } from "../plain-page.tsx";
+import { NamedRow } from "../row-parts.tsx";
 import { Section } from "../section.tsx";
 
 const Controls = styled.div`
@@ -50,7 +50,7 @@ const AiLimitSetting = observer(function AiLimitSetting({ counter }: { counter: 
     else if (threshold === null) void limits.setThreshold(counter, DEFAULT_AI_LIMITS[counter]);
   };
   return (
-    <Setting title={label}>
+    <NamedRow title={label}>
       <Controls>
         <Select
           aria-label={label}
@@ -71,7 +71,7 @@ const AiLimitSetting = observer(function AiLimitSetting({ counter }: { counter: 
           />
         )}
       </Controls>
-    </Setting>
+    </NamedRow>
   );
 });
 
