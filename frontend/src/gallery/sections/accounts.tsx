@@ -7,34 +7,12 @@ import { EmailCodeSignInForm } from "../../components/forms/email-code-sign-in-f
 import { signInFormProps } from "../../components/forms/sign-in-form-props.ts";
 import { OverlayModal } from "../../components/overlay/overlay-modal.tsx";
 import { gallery } from "../gallery-state.ts";
+import { accountFields } from "../panel-samples/account-panels.ts";
 import { type GallerySection, Sample } from "../section.tsx";
 
 const FormWidth = styled.div`
   width: 344px;
 `;
-
-const firstFields: AccountGateFields = {
-  view: "picker",
-  hasAccounts: true,
-  accounts: [
-    {
-      id: "ada",
-      email: "ada@example.com",
-      spaces: [
-        { id: "engine", name: "Analytical Engine" },
-        { id: "notes", name: "Notes on a memoir, with a name too long for its row" },
-      ],
-    },
-    { id: "charles", email: "charles@example.com", spaces: [] },
-  ],
-  step: "email",
-  email: "",
-  code: "",
-  error: null,
-  isLoading: false,
-  canContinueWithApple: true,
-  canContinueWithGoogle: true,
-};
 
 function changeBy(action: AccountGateAction): Partial<AccountGateFields> {
   if (action.type === "set-email") return { email: action.value };
@@ -42,12 +20,12 @@ function changeBy(action: AccountGateAction): Partial<AccountGateFields> {
   if (action.type === "send-code") return { step: "code" };
   if (action.type === "verify-code") return { error: "Wrong or expired code" };
   if (action.type === "start-login") return { view: "login" };
-  return action.type === "back" ? firstFields : {};
+  return action.type === "back" ? accountFields : {};
 }
 
 /** Plays an opener that knows no right code. */
 function useSignIn() {
-  const [fields, setFields] = useState(firstFields);
+  const [fields, setFields] = useState(accountFields);
   const onAction = (action: AccountGateAction) => {
     gallery.writeLine(`account: ${JSON.stringify(action)}`);
     setFields((before) => ({ ...before, ...changeBy(action) }));

@@ -76,38 +76,6 @@ function Dialogs() {
       <Sample name="Confirm">
         <ConfirmSample />
       </Sample>
-      <Sample name="PickerDialog">
-        <AnsweredDialog
-          label="Pick"
-          contentKey={PanelContentKey.PickerDialog}
-          maxWidth={320}
-          contentProps={{
-            title: "What now?",
-            options: [
-              {
-                id: "go",
-                label: "Go there",
-                sublabel: "Opens the folder",
-                iconName: "arrow-right",
-              },
-              { id: "copy", label: "Copy", iconName: "copy" },
-              { id: "link", label: "Copy the link", iconName: "link" },
-              { id: "plain", label: "Something else" },
-            ],
-          }}
-        />
-      </Sample>
-      <Sample name="QuitDialog">
-        {[1, 3].map((windowCount) => (
-          <AnsweredDialog
-            key={windowCount}
-            label={`Quit with ${windowCount} open`}
-            contentKey={PanelContentKey.QuitDialog}
-            maxWidth={400}
-            contentProps={{ windowCount }}
-          />
-        ))}
-      </Sample>
       <Sample name="Modal">
         <InPageModal label="In the page" />
         <InPageModal label="Top right, glass" placement="top-right" surface="glass" />
@@ -148,28 +116,6 @@ function DialogSample() {
         contentKey={dialogKey}
         contentProps={{ title: "Second dialog" }}
         maxWidth={360}
-      />
-    </>
-  );
-}
-
-interface AnsweredDialogProps {
-  label: string;
-  contentKey: PanelContentKey;
-  contentProps: Record<string, unknown>;
-  maxWidth: number;
-}
-
-function AnsweredDialog({ label, ...dialog }: AnsweredDialogProps) {
-  const [isOpen, setOpen] = useState(false);
-  return (
-    <>
-      <Button onClick={() => setOpen(true)}>{label}</Button>
-      <OverlayModal
-        {...dialog}
-        open={isOpen}
-        onOpenChange={setOpen}
-        onAction={() => setOpen(false)}
       />
     </>
   );

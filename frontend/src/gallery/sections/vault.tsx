@@ -7,18 +7,8 @@ import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";
 import { OverlayModal } from "../../components/overlay/overlay-modal.tsx";
 import { SecretFieldsEditor } from "../../components/secret-fields/secret-fields-editor.tsx";
 import { gallery } from "../gallery-state.ts";
+import { vaultPlaces } from "../panel-samples/vault-panels.ts";
 import { type GallerySection, Sample } from "../section.tsx";
-
-const places = {
-  collections: [
-    { id: "shop", name: "Shop", slug: "shop" },
-    { id: "mail", name: "Mail", slug: "mail" },
-  ],
-  environments: [
-    { id: "dev", name: "Development", slug: "development", collectionId: "shop" },
-    { id: "prod", name: "Production", slug: "production", collectionId: "shop" },
-  ],
-};
 
 const storedLogin = {
   payload: { username: "ada", password: "correct horse", token: "line one\nline two" },
@@ -41,14 +31,14 @@ function Vault() {
           contentKey={PanelContentKey.VaultAddSecret}
           maxWidth={480}
           stageHeight={640}
-          contentProps={{ ...places, templates: secretTemplates() }}
+          contentProps={{ ...vaultPlaces, templates: secretTemplates() }}
         />
         <VaultDialog
           label="Move"
           contentKey={PanelContentKey.VaultMoveSecret}
           maxWidth={420}
           contentProps={{
-            ...places,
+            ...vaultPlaces,
             secretName: "Database",
             currentCollectionId: "shop",
             currentEnvironmentId: "dev",
@@ -64,7 +54,7 @@ function Vault() {
           label="Edit environment"
           contentKey={PanelContentKey.VaultEnvironment}
           maxWidth={380}
-          contentProps={{ mode: "edit", initial: places.environments[0] }}
+          contentProps={{ mode: "edit", initial: vaultPlaces.environments[0] }}
         />
       </Sample>
       <Sample name="SecretFieldsEditor">

@@ -1,0 +1,21 @@
+import { accountPanels } from "./account-panels.ts";
+import { agentPanels } from "./agent-panels.ts";
+import { appPanels } from "./app-panels.ts";
+import { computerPanels } from "./computer-panels.ts";
+import { drivePanels } from "./drive-panels.ts";
+import type { PanelSample } from "./panel-sample.ts";
+import { programPanels } from "./program-panels.ts";
+import { vaultPanels } from "./vault-panels.ts";
+import { windowPanels } from "./window-panels.ts";
+
+/** A sample of each content that is registered, by its key. */
+export const panelSamples: Partial<Record<string, PanelSample>> = {
+  ...accountPanels,
+  ...agentPanels,
+  ...appPanels,
+  ...computerPanels,
+  ...drivePanels,
+  ...programPanels,
+  ...vaultPanels,
+  ...windowPanels,
+};

@@ -1,0 +1,116 @@
+import { PanelContentKey } from "#shared/types/overlay.ts";
+import type { Announcement } from "../../overlay/dialogs/announcement.tsx";
+import type { ConfirmDialog } from "../../overlay/dialogs/confirm-dialog.tsx";
+import type { CreateDatabase, RenameDatabase } from "../../overlay/dialogs/database-dialogs.tsx";
+import type { DevError } from "../../overlay/dialogs/dev-error.tsx";
+import type { PickerDialog } from "../../overlay/dialogs/picker-dialog.tsx";
+import type { QuitDialog } from "../../overlay/dialogs/quit-dialog.tsx";
+import type { WhatsNew } from "../../overlay/dialogs/whats-new.tsx";
+import type { ImageLightbox } from "../../overlay/image-lightbox.tsx";
+import type { ReportIssue } from "../../overlay/report/report-issue.tsx";
+import { samplePicture } from "../sample-picture.ts";
+import { panelSample } from "./panel-sample.ts";
+
+const report = { body: "", submitting: false, mentionSearchResponse: null };
+
+const releaseNotes = `# The mill counts twice
+
+Cards are counted before and after each run. [Read more](https://example.com/mill)
+
+## Fixed
+
+- Looms keep their pattern over night.
+- \`mill --dry\` leaves the store alone.
+
+| Wheel | Turns |
+| ----- | ----: |
+| Left  |    12 |
+`;
+
+const trace = `TypeError: Cannot read properties of undefined (reading 'cards')
+    at Mill.count (https://example.com/assets/mill.js:12:34)
+    at Mill.run (https://example.com/assets/mill.js:56:7)`;
+
+export const programPanels = {
+  [PanelContentKey.Announcement]: panelSample<typeof Announcement>(
+    { kind: "modal", maxWidth: 440 },
+    {
+      card: { title: "The mill counts twice", subtitle: "Cards are counted before each run." },
+      "without a subtitle": { title: "The mill counts twice", subtitle: "" },
+    },
+  ),
+  [PanelContentKey.ConfirmDialog]: panelSample<typeof ConfirmDialog>(
+    { kind: "modal", maxWidth: 440 },
+    {
+      question: { title: "Replace the file?", description: "Another one has this name." },
+      danger: {
+        title: "Delete “Engine”?",
+        description: "It goes with everything in it.",
+        confirmLabel: "Delete",
+        confirmMatch: "Engine",
+        danger: true,
+      },
+      busy: { title: "Delete the folder?", confirmLabel: "Delete", danger: true, loading: true },
+    },
+  ),
+  [PanelContentKey.CreateDatabase]: panelSample<typeof CreateDatabase>(
+    { kind: "modal", maxWidth: 420 },
+    {
+      empty: { busy: false, error: null },
+      busy: { busy: true, error: null },
+      refused: { busy: false, error: "A database has this name already." },
+    },
+  ),
+  [PanelContentKey.RenameDatabase]: panelSample<typeof RenameDatabase>(
+    { kind: "modal", maxWidth: 420 },
+    {
+      name: { currentName: "customer-data", busy: false, error: null },
+      busy: { currentName: "customer-data", busy: true, error: null },
+    },
+  ),
+  [PanelContentKey.DevError]: panelSample<typeof DevError>(
+    { kind: "modal", maxWidth: 640, pinTop: true, focusOnOpen: false },
+    {
+      "with a trace": {
+        title: "TypeError",
+        message: "Cannot read properties of undefined (reading 'cards')",
+        stack: trace,
+        source: "https://example.com/assets/mill.js:12:34",
+        hint: "window.onerror",
+        canReload: true,
+      },
+      bare: { title: "Error", message: "", canReload: false },
+    },
+  ),
+  [PanelContentKey.ImageLightbox]: panelSample<typeof ImageLightbox>(
+    { kind: "modal", maxWidth: 1200, overflow: "visible" },
+    { picture: { src: samplePicture, alt: "A field of colours" } },
+  ),
+  [PanelContentKey.PickerDialog]: panelSample<typeof PickerDialog>(
+    { kind: "modal", maxWidth: 320 },
+    {
+      options: {
+        title: "What now?",
+        options: [
+          { id: "go", label: "Go there", sublabel: "Opens the folder", iconName: "arrow-right" },
+          { id: "copy", label: "Copy", iconName: "copy" },
+        ],
+      },
+    },
+  ),
+  [PanelContentKey.QuitDialog]: panelSample<typeof QuitDialog>(
+    { kind: "modal", maxWidth: 400 },
+    { "one window": { windowCount: 1 }, "three windows": { windowCount: 3 } },
+  ),
+  [PanelContentKey.ReportIssue]: panelSample<typeof ReportIssue>(
+    { kind: "modal", maxWidth: 480, overflow: "visible" },
+    {
+      empty: report,
+      busy: { ...report, body: "The mill counts the cards twice.", submitting: true },
+    },
+  ),
+  [PanelContentKey.WhatsNew]: panelSample<typeof WhatsNew>(
+    { kind: "modal", maxWidth: 540 },
+    { notes: { title: "What's new", body: releaseNotes } },
+  ),
+};
