@@ -2,6 +2,7 @@ import { accountPanels } from "./account-panels.ts";
 import { agentPanels } from "./agent-panels.ts";
 import { appPanels } from "./app-panels.ts";
 import { computerPanels } from "./computer-panels.ts";
+import { developerPanels } from "./developer-panels.ts";
 import { drivePanels } from "./drive-panels.ts";
 import type { PanelSample } from "./panel-sample.ts";
 import { programPanels } from "./program-panels.ts";
@@ -14,6 +15,7 @@ export const panelSamples: Partial<Record<string, PanelSample>> = {
   ...agentPanels,
   ...appPanels,
   ...computerPanels,
+  ...developerPanels,
   ...drivePanels,
   ...programPanels,
   ...vaultPanels,

@@ -2,12 +2,12 @@ import { PanelContentKey } from "#shared/types/overlay.ts";
 import type { Announcement } from "../../overlay/dialogs/announcement.tsx";
 import type { ConfirmDialog } from "../../overlay/dialogs/confirm-dialog.tsx";
 import type { CreateDatabase, RenameDatabase } from "../../overlay/dialogs/database-dialogs.tsx";
-import type { DevError } from "../../overlay/dialogs/dev-error.tsx";
 import type { PickerDialog } from "../../overlay/dialogs/picker-dialog.tsx";
 import type { QuitDialog } from "../../overlay/dialogs/quit-dialog.tsx";
 import type { WhatsNew } from "../../overlay/dialogs/whats-new.tsx";
 import type { ImageLightbox } from "../../overlay/image-lightbox.tsx";
 import type { ReportIssue } from "../../overlay/report/report-issue.tsx";
+import type { Messenger } from "../../overlay/support/messenger.tsx";
 import { samplePicture } from "../sample-picture.ts";
 import { panelSample } from "./panel-sample.ts";
 
@@ -26,10 +26,6 @@ Cards are counted before and after each run. [Read more](https://example.com/mil
 | ----- | ----: |
 | Left  |    12 |
 `;
-
-const trace = `TypeError: Cannot read properties of undefined (reading 'cards')
-    at Mill.count (https://example.com/assets/mill.js:12:34)
-    at Mill.run (https://example.com/assets/mill.js:56:7)`;
 
 export const programPanels = {
   [PanelContentKey.Announcement]: panelSample<typeof Announcement>(
@@ -68,18 +64,24 @@ export const programPanels = {
       busy: { currentName: "customer-data", busy: true, error: null },
     },
   ),
-  [PanelContentKey.DevError]: panelSample<typeof DevError>(
-    { kind: "modal", maxWidth: 640, pinTop: true, focusOnOpen: false },
+  [PanelContentKey.Intercom]: panelSample<typeof Messenger>(
     {
-      "with a trace": {
-        title: "TypeError",
-        message: "Cannot read properties of undefined (reading 'cards')",
-        stack: trace,
-        source: "https://example.com/assets/mill.js:12:34",
-        hint: "window.onerror",
-        canReload: true,
+      kind: "widget",
+      width: 500,
+      height: 750,
+      hitTestInsets: { left: 28, top: 20 },
+      focusOnOpen: false,
+    },
+    {
+      "nobody signed in": {
+        appId: "local000",
+        action: "show",
+        userId: "ada",
+        email: "ada@example.com",
+        name: "Ada",
+        userJwt: "",
+        env: "local",
       },
-      bare: { title: "Error", message: "", canReload: false },
     },
   ),
   [PanelContentKey.ImageLightbox]: panelSample<typeof ImageLightbox>(
