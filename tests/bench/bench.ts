@@ -50,6 +50,7 @@ import { measureSending } from "./sending.ts";
 import { measureSidebar } from "./sidebar.ts";
 import { measureSpaceSettings } from "./space-settings.ts";
 import { measureSpaces } from "./spaces.ts";
+import { measureSupport } from "./support.ts";
 import { measureSyncService } from "./sync-service.ts";
 import { measureTabStrip } from "./tab-strip.ts";
 import { measureTabs } from "./tabs.ts";
@@ -107,6 +108,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   tabs: () => measureTabs(service.url),
   "tab-strip": () => measureTabStrip(service.url),
   sidebar: () => measureSidebar(service.url),
+  support: () => measureSupport(browser, service.url),
   drive: () => measureDrive(service.url),
   "drive-dragging": () => measureDriveDragging(service.url),
   "commit-dialog": () => measureCommitDialog(service.url),
