@@ -46,6 +46,8 @@ journey(
     await page.mouse.click((frame.x + shown.x) / 2, shown.y + 50);
     await page.getByRole("log").and(page.locator(":focus")).waitFor();
 
+    // As if the messenger had said so.
+    await page.evaluate(() => postMessage({ type: "tovane-support-hidden" }));
     await field.fill("Half a");
     await messenger(page).getByRole("button", { name: "Close" }).click();
     await messengerFrame(page).waitFor({ state: "detached" });

@@ -26,9 +26,10 @@ export function Messenger({
   useEffect(() => {
     const hear = ({ data, origin: sender, source }: MessageEvent<MessengerFrameNews>) => {
       if (source !== frameRef.current?.contentWindow || sender !== origin) return;
-      if (data.type === "tovane-support-hidden") return onAction({ type: "close" });
-      if (data.type !== "tovane-support-layout") return;
+      if (data?.type === "tovane-support-hidden") return onAction({ type: "close" });
+      if (data?.type !== "tovane-support-layout") return;
       const { x, y, width, height } = data;
+      if (![x, y, width, height].every(Number.isFinite)) return;
       setRect({ x, y, width, height });
       onLayout({ x, y, width, height });
     };

@@ -89,20 +89,21 @@ function runWidget(css: string) {
     });
 
   const draw = () => {
+    const isList = openId === null;
     const open = conversations?.find(({ id }) => id === openId);
-    back.hidden = openId === null;
-    title.textContent = openId === null ? "Support" : "Conversation";
-    const lines = open
-      ? open.messages.map(({ text, isFromTeam }) =>
-          make("p", { className: isFromTeam ? "" : "own" }, withLinks(text)),
-        )
-      : (conversations ?? []).map(({ id, messages }) =>
+    back.hidden = isList;
+    title.textContent = isList ? "Support" : "Conversation";
+    const lines = isList
+      ? (conversations ?? []).map(({ id, messages }) =>
           make("button", { textContent: messages.at(-1)?.text ?? "", onclick: () => show(id) }),
+        )
+      : (open?.messages ?? []).map(({ text, isFromTeam }) =>
+          make("p", { className: isFromTeam ? "" : "own" }, withLinks(text)),
         );
-    const hint = conversations ? "How can we help?" : "Loading…";
+    const hint = isList && conversations ? "How can we help?" : "Loading…";
     const said = note || (lines.length === 0 ? hint : "");
     content.replaceChildren(...lines, ...(said ? [make("p", { className: "note" }, [said])] : []));
-    if (open) content.scrollTop = content.scrollHeight;
+    if (!isList) content.scrollTop = content.scrollHeight;
   };
 
   const show = (id: number | null) => {
@@ -176,7 +177,8 @@ function runWidget(css: string) {
 
   field.oninput = () => keepDraft(openId, field.value);
   field.onkeydown = (event) => {
-    if (event.key !== "Enter" || event.shiftKey || event.isComposing) return;
+    const isComposing = event.isComposing || event.keyCode === 229;
+    if (event.key !== "Enter" || event.shiftKey || isComposing) return;
     event.preventDefault();
     void send();
   };
@@ -190,6 +192,8 @@ function runWidget(css: string) {
   const calls: Record<string, (value: never) => void> = {
     boot(given: Record<string, unknown>) {
       settings = given;
+      // Nothing that another user has typed stays.
+      storage?.setItem(draftsKey, JSON.stringify(readDrafts()));
       token = String(given.intercom_user_jwt ?? "");
       connection?.abort();
       connection = new AbortController();
