@@ -155,7 +155,8 @@ journey("the window's own buttons cover none of the page's", async ({ page, ownS
   await page.locator("#window-controls .tv-window-controls--linux").waitFor();
   await button(page, "More options").click();
   await page.getByRole("menuitem", { name: "Check for updates" }).click();
-  await page.getByRole("dialog").getByText("App updates").waitFor();
+  const dialog = page.getByRole("dialog").filter({ hasText: "App updates" });
+  await dialog.getByText("App is up to date").waitFor();
 
   await failSync(url, { times: 0 });
   await page.reload();
