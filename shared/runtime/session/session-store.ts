@@ -47,7 +47,6 @@ export class SessionStore implements RuntimeModule {
 
   @observable accessor authModalVisible = false;
   @observableRef accessor authPrompt: AuthPrompt | null = null;
-  @observable accessor signOutDialogOpen = false;
 
   private readonly transitions: SessionTransitions;
   private restoring: Promise<void> | null = null;
@@ -192,10 +191,6 @@ export class SessionStore implements RuntimeModule {
   @action dismissAuthModal() {
     this.authModalVisible = false;
     this.authPrompt = null;
-  }
-
-  @action setSignOutDialogOpen(isOpen: boolean) {
-    this.signOutDialogOpen = isOpen;
   }
 
   // ---- the user's profile

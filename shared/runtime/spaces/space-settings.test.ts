@@ -75,7 +75,6 @@ test("tells a failure where it belongs, until another space opens", async () => 
   const { settings, toast, open, signIn, answer } = openSettings();
   const errors = () => [settings.errorOf("rename"), settings.errorOf("delete")];
   const failedDeletion = async (meanwhile = () => {}) => {
-    settings.setConfirmDeleteOpen(true);
     const deleting = settings.deleteSpace("a");
     meanwhile();
     answer(new TypeError("Failed to fetch"));
@@ -84,7 +83,7 @@ test("tells a failure where it belongs, until another space opens", async () => 
   await failedDeletion();
   expect(errors()).toEqual([undefined, "Failed to delete space"]);
   open("b");
-  expect([errors(), settings.confirmDeleteOpen]).toEqual([[undefined, undefined], false]);
+  expect(errors()).toEqual([undefined, undefined]);
 
   open("a");
   await failedDeletion(() => open("b"));

@@ -13,7 +13,6 @@ type SpaceChange = "rename" | "logo" | "delete";
 export class SpaceSettings {
   /** The name as it is being edited. */
   @observable accessor nameDraft = "";
-  @observable accessor confirmDeleteOpen = false;
 
   /** Its new name is being written. The row of a new space may be long in coming, and the user go on meanwhile. */
   @observable private accessor renamedId: string | null = null;
@@ -25,7 +24,7 @@ export class SpaceSettings {
     this.disposers.add(
       reaction(
         () => this.place,
-        () => this.leaveSpace(),
+        () => this.errors.clear(),
         { equals: compareStructural },
       ),
       reaction(
@@ -55,10 +54,6 @@ export class SpaceSettings {
 
   @action setNameDraft(name: string) {
     this.nameDraft = name;
-  }
-
-  @action setConfirmDeleteOpen(isOpen: boolean) {
-    this.confirmDeleteOpen = isOpen;
   }
 
   async saveNameDraft(): Promise<void> {
@@ -93,11 +88,6 @@ export class SpaceSettings {
   private get place() {
     const { session, space } = this.runtime;
     return { spaceId: space.currentSpaceId, userId: session.user?.id };
-  }
-
-  @action private leaveSpace() {
-    this.confirmDeleteOpen = false;
-    this.errors.clear();
   }
 
   /** Answers why it has failed. */

@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
+import { useState } from "react";
 import styled from "styled-components";
 import { LetterTile } from "../../../components/avatar/letter-tile.tsx";
 import { OutlineButton } from "../../../components/button/button.tsx";
@@ -20,6 +21,7 @@ const Footer = styled.div`
 export const ProfileSection = observer(function ProfileSection() {
   const { session } = runtime;
   const { user } = session;
+  const [asksToLogOut, setAsksToLogOut] = useState(false);
   const missing = session.isLoading ? t`Loading...` : t`None`;
   return (
     <Section title={t`My profile`} description={t`Your account details and identity.`}>
@@ -50,17 +52,12 @@ export const ProfileSection = observer(function ProfileSection() {
       {user && (
         <Footer>
           <Tooltip content={t`Log out`}>
-            <OutlineButton onClick={() => session.setSignOutDialogOpen(true)}>
-              {t`Sign out`}
-            </OutlineButton>
+            <OutlineButton onClick={() => setAsksToLogOut(true)}>{t`Sign out`}</OutlineButton>
           </Tooltip>
         </Footer>
       )}
-      {session.signOutDialogOpen && (
-        <SignOutConfirm
-          allowComputerDisconnect
-          onClose={() => session.setSignOutDialogOpen(false)}
-        />
+      {asksToLogOut && (
+        <SignOutConfirm allowComputerDisconnect onClose={() => setAsksToLogOut(false)} />
       )}
     </Section>
   );

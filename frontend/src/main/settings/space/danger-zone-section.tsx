@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
+import { useState } from "react";
 import styled from "styled-components";
 import { spaceSettingsOf } from "#shared/runtime/spaces/space-settings.ts";
 import { DangerButton } from "../../../components/button/button.tsx";
@@ -25,6 +26,7 @@ const Heading = styled.h4`
 /** Deletes the open space. */
 export const DangerZoneSection = observer(function DangerZoneSection() {
   const { currentSpace } = runtime.space;
+  const [isAsking, setAsking] = useState(false);
   if (!currentSpace) {
     return <Section title={t`Danger zone`} description={t`Select a space from the sidebar.`} />;
   }
@@ -40,12 +42,10 @@ export const DangerZoneSection = observer(function DangerZoneSection() {
             {t`Permanently delete "${name}" and all its data including apps, databases, and files.`}
           </PageDescription>
         </CardBody>
-        <DangerButton onClick={() => settings.setConfirmDeleteOpen(true)}>
-          {t`Delete space`}
-        </DangerButton>
+        <DangerButton onClick={() => setAsking(true)}>{t`Delete space`}</DangerButton>
       </Box>
       {error && <FieldError role="alert">{error}</FieldError>}
-      {settings.confirmDeleteOpen && (
+      {isAsking && (
         <ConfirmPrompt
           danger
           title={t`Delete space`}
@@ -53,7 +53,7 @@ export const DangerZoneSection = observer(function DangerZoneSection() {
           confirmMatch={name}
           confirmLabel={t`Delete space`}
           onConfirm={() => void settings.deleteSpace(id)}
-          onCancel={() => settings.setConfirmDeleteOpen(false)}
+          onCancel={() => setAsking(false)}
         />
       )}
     </Section>
