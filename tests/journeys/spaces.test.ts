@@ -63,8 +63,13 @@ journey(
       () => document.querySelector<HTMLImageElement>("nav img")?.naturalWidth,
     );
 
+    // Else the answer to this question would delete the space that opens in its place.
+    await openSettings(other);
+    await button(other, "Delete space").click();
+    await other.getByRole("dialog").waitFor();
     await deleteOpenSpace(page, "Delta");
     for (const window of [page, other]) await openSpace(window, "Alpha").waitFor();
+    await other.getByRole("dialog").waitFor({ state: "detached" });
     await chooseInAccountMenu(other, "Switch account", "Manage accounts");
     await button(other, "Beta").waitFor();
     expect(await button(other, "Delta").count()).toBe(0);

@@ -35,6 +35,7 @@ export function NamedRow({ title, children }: { title: string; children: ReactNo
 const FieldPlace = styled.div`
   flex: 0 1 340px;
   min-width: 0;
+  max-width: 66%;
 `;
 
 /** The same for a control that takes the room that it gets. */
