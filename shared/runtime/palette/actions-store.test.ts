@@ -56,8 +56,7 @@ test.each([
   [" grep ", ["Global", "Search in files", "Threads", "Budget"]],
   ["ada books", ["Agents", "Ada", "Threads", "Budget"]],
   ["environment", ["Global", "Vault", "Threads", "Budget"]],
-  // Its screen is still to come.
-  ["relaunch", ["Threads", "Budget"]],
+  ["relaunch", ["Global", "Check for updates", "Threads", "Budget"]],
 ])("lists for %j", async (query, rows) => {
   const { actions, panes, tabs, listed } = await startPalette();
   const tab = panes.navigation.openResource({ config: fileConfig("pinned.txt") });
@@ -142,6 +141,6 @@ test("a command's key closes the palette, unless the command is one of its modes
 test("offers a computer only what needs no user", async () => {
   const { actions, listed, press } = await startPalette({ isLoggedInAsUser: false });
   actions.open();
-  expect(listed()).toEqual(["Global", "Change Language", "Switch theme"]);
+  expect(listed()).toEqual(["Global", "Check for updates", "Change Language", "Switch theme"]);
   expect(press("mod+comma")).toBe(false);
 });
