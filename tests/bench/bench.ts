@@ -47,6 +47,7 @@ import { measureRemoteChecks } from "./remote-checks.ts";
 import { measureDrawnSegments, measureRows } from "./rows.ts";
 import { measureScroller } from "./scroller.ts";
 import { measureSending } from "./sending.ts";
+import { measureSettingsPage } from "./settings-page.ts";
 import { measureSidebar } from "./sidebar.ts";
 import { measureSpaceSettings } from "./space-settings.ts";
 import { measureSpaces } from "./spaces.ts";
@@ -95,6 +96,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   turns: () => measureTurns(),
   spaces: () => measureSpaces(service.url),
   "space-settings": () => measureSpaceSettings(service.url),
+  "settings-page": () => measureSettingsPage(service.url),
   "live-turn": () => measureLiveTurn(service.url),
   sending: () => measureSending(service.url),
   typing: () => measureTyping(service.url),

@@ -7,6 +7,8 @@ export interface Fiber {
   alternate: Fiber | null;
   child: Fiber | null;
   sibling: Fiber | null;
+  /** The element that it stands for, if it does. */
+  stateNode: unknown;
 }
 
 declare global {
@@ -14,7 +16,7 @@ declare global {
     benchRenders: number;
     /** The names of the views that were drawn again. */
     drawnViews: Set<string>;
-    onViewDrawn?(props: Record<string, unknown>): void;
+    onViewDrawn?(props: Record<string, unknown>, fiber: Fiber): void;
   }
 }
 
@@ -32,7 +34,7 @@ export function countRenders(leftOut: string[] = []) {
     const isView = typeof fiber.type === "function" || typeof fiber.type === "object";
     const wasDrawn = isView && fiber.alternate !== null && (fiber.flags & performedWork) !== 0;
     if (wasDrawn) window.drawnViews.add(name);
-    if (wasDrawn) window.onViewDrawn?.(fiber.memoizedProps ?? {});
+    if (wasDrawn) window.onViewDrawn?.(fiber.memoizedProps ?? {}, fiber);
     // Below a fiber that is its own former self nothing was drawn.
     const below = fiber.child === fiber.alternate?.child ? 0 : count(fiber.child);
     return Number(wasDrawn) + below + count(fiber.sibling);

@@ -7,7 +7,6 @@ import { InfoCallout } from "../../components/page/info.tsx";
 import { PageDescription, PageHeader, PageTitle } from "../../components/page/page-text.ts";
 import { runtime } from "../../runtime.ts";
 import { ErrorBoundary } from "../errors/error-boundary.tsx";
-import { pageMetrics } from "./page-metrics.ts";
 import type { SectionGroup, SettingsSection } from "./settings-sections.tsx";
 
 /** Hidden ones leave no gap. The last is high enough that its title, too, can reach the head of the page. */
@@ -15,7 +14,7 @@ const Place = styled.div`
   padding-bottom: 104px;
 
   &:last-child {
-    min-height: calc(100cqh - var(--head-height) - ${pageMetrics.edge}px);
+    min-height: calc(100cqh - var(--head-height));
     padding-bottom: 0;
   }
 

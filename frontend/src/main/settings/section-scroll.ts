@@ -1,4 +1,5 @@
 import { reaction } from "mobx";
+import { Disposers } from "#shared/runtime/disposers.ts";
 import type {
   SettingsNavigation,
   SettingsPlace,
@@ -27,9 +28,10 @@ export class SectionScroll {
   private goal: Goal | null = null;
   private readonly inBand = new Set<Element>();
   private readonly sight: IntersectionObserver;
-  private readonly growth = new ResizeObserver(() => this.approach());
-  private readonly stopFollowing: () => void;
+  private readonly growth = new ResizeObserver(() => this.keepPlace());
+  private readonly reactions = new Disposers();
   private settling: ReturnType<typeof setTimeout> | undefined;
+  private headHeight: number;
 
   constructor(
     private readonly area: HTMLElement,
@@ -39,6 +41,7 @@ export class SectionScroll {
       root: area,
       rootMargin: readingBand,
     });
+    this.headHeight = headHeightOf(area);
     this.growth.observe(area);
     for (const section of this.sections) {
       this.sight.observe(section);
@@ -48,10 +51,17 @@ export class SectionScroll {
     area.addEventListener("scroll", this.settle, { passive: true });
 
     if (navigation.place) this.lead({ ...navigation.place, behavior: "instant" });
-    this.stopFollowing = reaction(
-      () => runtime.settings.openSectionId,
-      (id) => id && this.open(id),
-      { fireImmediately: true },
+    this.reactions.add(
+      reaction(
+        () => runtime.settings.openSectionId,
+        (id) => id && this.open(id),
+        { fireImmediately: true },
+      ),
+      // What was found begins at the top.
+      reaction(
+        () => navigation.search,
+        (search) => search && area.scrollTo({ top: 0 }),
+      ),
     );
   }
 
@@ -61,7 +71,7 @@ export class SectionScroll {
       id: section.dataset.section ?? "",
       top: this.topOf(section),
     };
-    this.stopFollowing();
+    this.reactions.dispose();
     this.sight.disconnect();
     this.growth.disconnect();
     clearTimeout(this.settling);
@@ -84,10 +94,6 @@ export class SectionScroll {
     return [...this.area.querySelectorAll<HTMLElement>("[data-section]")];
   }
 
-  private get headHeight(): number {
-    return Number.parseFloat(getComputedStyle(this.area).scrollPaddingTop);
-  }
-
   private find(id: string): HTMLElement | null {
     return this.area.querySelector<HTMLElement>(`[data-section="${CSS.escape(id)}"]`);
   }
@@ -99,6 +105,14 @@ export class SectionScroll {
   private lead(goal: Goal) {
     this.goal = goal;
     this.approach();
+  }
+
+  /** The head is higher in a narrow window, and would cover what stood below it. */
+  private keepPlace() {
+    const before = this.headHeight;
+    this.headHeight = headHeightOf(this.area);
+    if (this.goal) this.approach();
+    else if (this.headHeight > before) this.area.scrollBy({ top: before - this.headHeight });
   }
 
   private approach() {
@@ -135,4 +149,8 @@ export class SectionScroll {
     const section = this.sections.find((section) => this.inBand.has(section));
     if (section?.dataset.section) this.navigation.follow(section.dataset.section);
   }
+}
+
+function headHeightOf(area: HTMLElement): number {
+  return Number.parseFloat(getComputedStyle(area).scrollPaddingTop);
 }

@@ -1,4 +1,5 @@
 import { t } from "@lingui/core/macro";
+import { action } from "mobx";
 import { observer } from "mobx-react-lite";
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
@@ -11,7 +12,7 @@ import { pageMetrics } from "./page-metrics.ts";
 import { SectionList } from "./section-list.tsx";
 import { SectionScroll } from "./section-scroll.ts";
 import { SettingsSectionStrip } from "./settings-section-strip.tsx";
-import { settingsSections } from "./settings-sections.tsx";
+import { type SettingsSection, settingsSections } from "./settings-sections.tsx";
 import { NavigationSizer, SettingsSidebar } from "./settings-sidebar.tsx";
 import { useSidebarRoom } from "./use-sidebar-room.ts";
 
@@ -43,17 +44,18 @@ const Head = styled.div`
   top: 0;
   z-index: 1;
   height: var(--head-height);
+  pointer-events: none;
 
   &::before {
     content: "";
     position: absolute;
     inset: 0 -${edge / 2}px;
     background: linear-gradient(var(--tovane-shell-surface-bg) calc(100% - 24px), transparent);
-    pointer-events: none;
   }
 
   > * {
     position: relative;
+    pointer-events: auto;
   }
 `;
 
@@ -69,10 +71,7 @@ const Search = styled.div`
 export function SettingsPage() {
   const { settings } = runtime;
   const [sections] = useState(settingsSections);
-  const [navigation] = useState(() => {
-    settings.navigation ??= new SettingsNavigation(sections);
-    return settings.navigation;
-  });
+  const [navigation] = useState(() => settings.navigation ?? startNavigation(sections));
   const area = useRef<HTMLDivElement>(null);
   const sizer = useRef<HTMLDivElement>(null);
   const scroll = useRef<SectionScroll>(null);
@@ -108,6 +107,13 @@ export function SettingsPage() {
     </Area>
   );
 }
+
+/** With it the trees of computers and browsers are as open as they are by default. */
+const startNavigation = action((sections: readonly SettingsSection[]) => {
+  runtime.computerSettings.treeExpanded.clear();
+  runtime.settings.navigation = new SettingsNavigation(sections);
+  return runtime.settings.navigation;
+});
 
 const SettingsSearch = observer(function SettingsSearch({
   navigation,

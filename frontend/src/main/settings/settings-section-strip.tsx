@@ -3,6 +3,7 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useRef } from "react";
 import styled from "styled-components";
 import { smoothCorners } from "../../components/tokens/corners.ts";
+import { prefersStillness } from "../../components/tokens/motion.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import type { NavigationProps } from "./settings-sidebar.tsx";
 
@@ -53,23 +54,16 @@ export const SettingsSectionStrip = observer(function SettingsSectionStrip(props
     ({ id }) => id === navigation.activeSection || navigation.isGroupInView(id),
   )?.id;
 
+  // A search changes what stands in it.
+  useEffect(() => markHidden(strip.current));
   // biome-ignore lint/correctness/useExhaustiveDependencies: another chip is the active one
   useEffect(() => {
     const element = strip.current;
-    const chip = element?.querySelector<HTMLElement>("[aria-current]");
-    if (!element || !chip) return;
-    const middle = chip.offsetLeft + chip.offsetWidth / 2 - element.clientWidth / 2;
-    element.scrollTo({ left: middle, behavior: "smooth" });
-  }, [active]);
-  // A search changes what stands in it.
-  useEffect(() => markHidden(strip.current));
-  useEffect(() => {
-    const element = strip.current;
     if (!element) return;
-    const sizes = new ResizeObserver(() => markHidden(element));
+    const sizes = new ResizeObserver(() => showActive(element));
     sizes.observe(element);
     return () => sizes.disconnect();
-  }, []);
+  }, [active]);
 
   return (
     <Strip
@@ -86,6 +80,15 @@ export const SettingsSectionStrip = observer(function SettingsSectionStrip(props
     </Strip>
   );
 });
+
+function showActive(strip: HTMLElement) {
+  const chip = strip.querySelector<HTMLElement>("[aria-current]");
+  if (chip) {
+    const middle = chip.offsetLeft + chip.offsetWidth / 2 - strip.clientWidth / 2;
+    strip.scrollTo({ left: middle, behavior: prefersStillness() ? "instant" : "smooth" });
+  }
+  markHidden(strip);
+}
 
 function markHidden(strip: HTMLElement | null) {
   if (!strip) return;

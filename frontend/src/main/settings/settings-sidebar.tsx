@@ -1,8 +1,9 @@
 import { t } from "@lingui/core/macro";
 import { CaretDownIcon } from "@phosphor-icons/react/CaretDown";
 import { CaretRightIcon } from "@phosphor-icons/react/CaretRight";
+import { computed } from "mobx";
 import { observer } from "mobx-react-lite";
-import type { ReactNode, Ref } from "react";
+import { type ReactNode, type Ref, useState } from "react";
 import styled from "styled-components";
 import type { SettingsNavigation } from "#shared/runtime/settings/settings-navigation.ts";
 import { LetterTile } from "../../components/avatar/letter-tile.tsx";
@@ -86,6 +87,11 @@ const RowButton = styled.button.attrs({ type: "button" })`
   text-align: start;
 `;
 
+/** Clear of the lines before it. */
+const ChildLabel = styled.span`
+  padding-left: ${spacing.md}px;
+`;
+
 /** Shows the icon of its group, and under the pointer or with the keyboard what a click does. */
 const FoldButton = styled.button.attrs({ type: "button" })`
   display: flex;
@@ -131,7 +137,7 @@ export function NavigationSizer(props: {
     ...children.map((child) => (
       <Row key={`${label} ${child.id}`}>
         <TreeLines lineLevels={[true]} Line={TreeGuideLine} />
-        {child.label}
+        <ChildLabel>{child.label}</ChildLabel>
       </Row>
     )),
   ]);
@@ -208,7 +214,9 @@ interface SectionRowProps {
 
 const SectionRow = observer(function SectionRow(props: SectionRowProps) {
   const { navigation, id, onChoose, before, children } = props;
-  const isActive = navigation.isActive(id) || undefined;
+  // So that another highlight draws two rows.
+  const [active] = useState(() => computed(() => navigation.isActive(id)));
+  const isActive = active.get() || undefined;
   return (
     <Row data-active={isActive}>
       {before}
@@ -257,7 +265,7 @@ const GroupRows = observer(function GroupRows({ navigation, group, onChoose }: G
               />
             }
           >
-            <span>{child.label}</span>
+            <ChildLabel>{child.label}</ChildLabel>
           </SectionRow>
         ))}
     </>

@@ -11,6 +11,7 @@ import {
 } from "#shared/runtime/membership/space-members.ts";
 import { LetterTile } from "../../../components/avatar/letter-tile.tsx";
 import { Button } from "../../../components/button/button.tsx";
+import { DrawnNearView } from "../../../components/catalog/drawn-near-view.tsx";
 import { BrowserMenuItem } from "../../../components/menu/menu-elements.tsx";
 import { ConfirmPrompt } from "../../../components/overlay/confirm-prompt.tsx";
 import { Card } from "../../../components/page/card.ts";
@@ -43,6 +44,17 @@ const Badge = styled.span`
   }
 `;
 
+/** Further members are drawn as they come near the view, some at a time. */
+const drawnAtOnce = 20;
+const drawnTogether = 10;
+const memberRowHeight = 65;
+
+const MemberCard = styled(Card)`
+  > * + * {
+    border-top: 1px solid var(--border);
+  }
+`;
+
 /** Who belongs to the open space. Admins invite others, change their roles and send them away. */
 export const MembersSection = observer(function MembersSection() {
   // Who loses a space is taken to another one. A dialog that stayed open would invite people there.
@@ -66,6 +78,8 @@ const MembersOfSpace = observer(function MembersOfSpace() {
     setRemoving(false);
   };
 
+  const rowsOf = (part: readonly Membership[]) =>
+    part.map((member) => <MemberRow key={member.id} member={member} onRemove={setLeaving} />);
   return (
     <Section
       title={t`Members`}
@@ -84,11 +98,14 @@ const MembersOfSpace = observer(function MembersOfSpace() {
       )}
       <Group>
         <GroupTitle>{t`Members (${members.members.length})`}</GroupTitle>
-        <Card>
-          {members.members.map((member) => (
-            <MemberRow key={member.id} member={member} onRemove={setLeaving} />
+        <MemberCard>
+          {rowsOf(members.members.slice(0, drawnAtOnce))}
+          {partsOf(members.members.slice(drawnAtOnce)).map((part) => (
+            <DrawnNearView key={part[0]?.id} height={part.length * memberRowHeight}>
+              {rowsOf(part)}
+            </DrawnNearView>
           ))}
-        </Card>
+        </MemberCard>
       </Group>
       {isInviting && <InvitePrompt members={members} onClose={() => setInviting(false)} />}
       {leaving && (
@@ -128,6 +145,13 @@ const InvitationRow = observer(function InvitationRow({ invitation }: { invitati
     </SettingRow>
   );
 });
+
+function partsOf(members: readonly Membership[]): Membership[][] {
+  const count = Math.ceil(members.length / drawnTogether);
+  return Array.from({ length: count }, (_, part) =>
+    members.slice(part * drawnTogether, (part + 1) * drawnTogether),
+  );
+}
 
 interface MemberRowProps {
   member: Membership;
