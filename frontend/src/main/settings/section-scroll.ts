@@ -28,10 +28,9 @@ export class SectionScroll {
   private goal: Goal | null = null;
   private readonly inBand = new Set<Element>();
   private readonly sight: IntersectionObserver;
-  private readonly growth = new ResizeObserver(() => this.keepPlace());
+  private readonly growth = new ResizeObserver(() => this.approach());
   private readonly reactions = new Disposers();
   private settling: ReturnType<typeof setTimeout> | undefined;
-  private headHeight: number;
 
   constructor(
     private readonly area: HTMLElement,
@@ -41,7 +40,6 @@ export class SectionScroll {
       root: area,
       rootMargin: readingBand,
     });
-    this.headHeight = headHeightOf(area);
     this.growth.observe(area);
     for (const section of this.sections) {
       this.sight.observe(section);
@@ -94,6 +92,10 @@ export class SectionScroll {
     return [...this.area.querySelectorAll<HTMLElement>("[data-section]")];
   }
 
+  private get headHeight(): number {
+    return Number.parseFloat(getComputedStyle(this.area).scrollPaddingTop);
+  }
+
   private find(id: string): HTMLElement | null {
     return this.area.querySelector<HTMLElement>(`[data-section="${CSS.escape(id)}"]`);
   }
@@ -105,14 +107,6 @@ export class SectionScroll {
   private lead(goal: Goal) {
     this.goal = goal;
     this.approach();
-  }
-
-  /** The head is higher in a narrow window, and would cover what stood below it. */
-  private keepPlace() {
-    const before = this.headHeight;
-    this.headHeight = headHeightOf(this.area);
-    if (this.goal) this.approach();
-    else if (this.headHeight > before) this.area.scrollBy({ top: before - this.headHeight });
   }
 
   private approach() {
@@ -149,8 +143,4 @@ export class SectionScroll {
     const section = this.sections.find((section) => this.inBand.has(section));
     if (section?.dataset.section) this.navigation.follow(section.dataset.section);
   }
-}
-
-function headHeightOf(area: HTMLElement): number {
-  return Number.parseFloat(getComputedStyle(area).scrollPaddingTop);
 }

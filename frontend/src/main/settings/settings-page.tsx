@@ -43,13 +43,13 @@ const Head = styled.div`
   position: sticky;
   top: 0;
   z-index: 1;
-  height: var(--head-height);
+  height: ${headHeight}px;
   pointer-events: none;
 
   &::before {
     content: "";
     position: absolute;
-    inset: 0 -${edge / 2}px;
+    inset: 0 -${edge / 2}px calc(${headHeight}px - var(--head-height));
     background: linear-gradient(var(--tovane-shell-surface-bg) calc(100% - 24px), transparent);
   }
 
@@ -57,6 +57,14 @@ const Head = styled.div`
     position: relative;
     pointer-events: auto;
   }
+`;
+
+/**
+ * Makes room for the strip. When the strip comes or goes, a change of padding moves what is in view with the head;
+ * a browser would hold it in place against a change of height.
+ */
+const Content = styled.div`
+  padding-top: calc(var(--head-height) - ${headHeight}px);
 `;
 
 const Search = styled.div`
@@ -102,7 +110,9 @@ export function SettingsPage() {
             <SettingsSidebar {...rows} width={sidebarWidth} />
           )}
         </Head>
-        <SectionList navigation={navigation} sections={sections} />
+        <Content>
+          <SectionList navigation={navigation} sections={sections} />
+        </Content>
       </Column>
     </Area>
   );

@@ -1,0 +1,70 @@
+import type { Page } from "playwright-core";
+import { expect } from "vitest";
+import { journey } from "./journey.ts";
+import { settings } from "./settings-page.ts";
+import { signIn, storeAccount } from "./sign-in.ts";
+
+const search = (page: Page) => page.getByPlaceholder("Search settings…");
+const rows = (page: Page) => settings(page).getByRole("button");
+const title = (page: Page, name: string) => page.getByRole("heading", { name, exact: true });
+
+/** How far it is from the search field to a title, in pixels. */
+async function belowSearch(page: Page, name: string): Promise<number> {
+  const [field, heading] = [search(page).locator(".."), title(page, name)];
+  const [above, below] = [await field.boundingBox(), await heading.boundingBox()];
+  return Number(below?.y) - Number(above?.y) - Number(above?.height);
+}
+
+const standsBelowSearch = (page: Page, name: string) =>
+  expect.poll(() => belowSearch(page, name)).toBeCloseTo(30, -1);
+
+journey("the search leads to a section, and Escape out of the settings", async ({ page }) => {
+  await page.setViewportSize({ width: 1400, height: 800 });
+  await signIn(page);
+  await page.keyboard.press("Control+,");
+  await search(page).and(page.locator(":focus")).waitFor();
+  await page.keyboard.type("pty");
+  await expect.poll(() => rows(page).allInnerTexts()).toEqual(["Computers"]);
+  await rows(page).click();
+  await standsBelowSearch(page, "Computers");
+  expect(await search(page).inputValue()).toBe("");
+
+  await search(page).fill("pty");
+  await page.keyboard.press("Escape");
+  expect(await search(page).inputValue()).toBe("");
+  await page.keyboard.press("Escape");
+  await search(page).waitFor({ state: "detached" });
+});
+
+journey("a link opens a section, which stays as the page changes", async ({ page }) => {
+  await page.setViewportSize({ width: 1400, height: 800 });
+  await storeAccount(page, { spaces: ["Home", "Work"] });
+  await page.goto("/ref/settings/api-keys");
+  await standsBelowSearch(page, "API Keys");
+  const current = settings(page).locator("[aria-current]");
+  expect(await current.innerText()).toBe("API keys");
+
+  await page.setViewportSize({ width: 900, height: 800 });
+  await expect.poll(() => belowSearch(page, "API Keys")).toBeCloseTo(90, -1);
+  await page.evaluate(() => window.__TOVANE_RUNTIME__?.locale.setLocale("de"));
+  await settings(page, "Einstellungen").waitFor();
+  await page.evaluate(() => window.__TOVANE_RUNTIME__?.locale.setLocale("en"));
+  await expect.poll(() => belowSearch(page, "API Keys")).toBeCloseTo(90, -1);
+
+  await page.goto("/ref/settings/browser-history");
+  await expect.poll(() => current.innerText()).toBe("General");
+});
+
+journey("a dialog about a space closes with it", async ({ page }) => {
+  await signIn(page, { spaces: ["Home", "Work"] });
+  await page.goto("/ref/settings/databases");
+  await page.getByRole("button", { name: "Create database" }).click();
+  const dialog = page.getByRole("dialog");
+  await dialog.waitFor();
+  await page.evaluate(() => {
+    const { space } = window.__TOVANE_RUNTIME__ ?? {};
+    const other = space?.spaces.find(({ id }) => id !== space.currentSpaceId);
+    void space?.setCurrentSpace(String(other?.id));
+  });
+  await dialog.waitFor({ state: "detached" });
+});
