@@ -49,15 +49,18 @@ export async function measureSettingsPage(url: string): Promise<Figure[]> {
     const scrollFrames = countFrames(page, 4000);
     await scrollThrough(page, 4000);
     const frames = await scrollFrames;
+    const highlight = () => settings(page).locator("[aria-current]").innerText();
+    const last = await highlight();
     const highlighted = await drawnBy(page, async () => {
-      await page.mouse.wheel(0, -1000);
-      await settings(page).locator("[aria-current]", { hasText: "API keys" }).waitFor();
+      while ((await highlight()) === last) {
+        await page.mouse.wheel(0, -100);
+        await page.waitForTimeout(50);
+      }
     });
     await page.getByPlaceholder("Search settings…").focus();
     const searched = await drawnBy(page, () => page.keyboard.type("s"));
 
     const openMs = median(openings.full);
-    console.log(openings);
     return [
       {
         name: "Script to open full settings to small",

@@ -52,13 +52,14 @@ journey("a link opens a section, which stays as the page changes", async ({ page
   await expect.poll(() => belowSearch(page, "API Keys")).toBeCloseTo(90, -1);
 
   await page.goto("/ref/settings/browser-history");
-  await expect.poll(() => current.innerText()).toBe("General");
+  await expect.poll(() => current.innerText()).toBe("My profile");
 });
 
 journey("a dialog about a space closes with it", async ({ page }) => {
   await signIn(page, { spaces: ["Home", "Work"] });
-  await page.goto("/ref/settings/databases");
-  await page.getByRole("button", { name: "Create database" }).click();
+  await page.goto("/ref/settings/computers");
+  await page.getByRole("button", { name: "Add computer" }).click();
+  await page.getByRole("menuitem", { name: "Add other computer" }).click();
   const dialog = page.getByRole("dialog");
   await dialog.waitFor();
   await page.evaluate(() => {

@@ -43,6 +43,10 @@ const Chip = styled.button.attrs({ type: "button" })`
     background: var(--bg-active);
     color: var(--text-primary);
   }
+
+  &:focus-visible {
+    border-color: var(--accent);
+  }
 `;
 
 /** The navigation of a narrow window: a chip for each section that matches the search. */

@@ -44,7 +44,10 @@ const User = styled.div`
 
 const iconSize = 14;
 
+const focusRing = "box-shadow: inset 0 0 0 1px var(--accent);";
+
 const Row = styled.div`
+  position: relative;
   display: flex;
   align-items: center;
   height: 32px;
@@ -73,6 +76,7 @@ const IconSlot = styled.span`
   font-size: ${iconSize}px;
 `;
 
+/** All of the row is pressed with it. */
 const RowButton = styled.button.attrs({ type: "button" })`
   display: flex;
   flex: 1;
@@ -83,8 +87,20 @@ const RowButton = styled.button.attrs({ type: "button" })`
   padding: 0;
   border: 0;
   background: none;
+  border-radius: inherit;
   color: inherit;
   text-align: start;
+
+  &::after {
+    content: "";
+    position: absolute;
+    inset: 0;
+    border-radius: inherit;
+  }
+
+  &:focus-visible::after {
+    ${focusRing}
+  }
 `;
 
 /** Clear of the lines before it. */
@@ -94,6 +110,8 @@ const ChildLabel = styled.span`
 
 /** Shows the icon of its group, and under the pointer or with the keyboard what a click does. */
 const FoldButton = styled.button.attrs({ type: "button" })`
+  position: relative;
+  z-index: 1;
   display: flex;
   align-items: center;
   height: 100%;
@@ -103,6 +121,10 @@ const FoldButton = styled.button.attrs({ type: "button" })`
   background: none;
   color: inherit;
   font-size: ${iconSize}px;
+
+  &:focus-visible {
+    ${focusRing}
+  }
 
   > :last-child,
   ${Row}:hover & > :first-child,

@@ -25,14 +25,13 @@ const Controls = styled.div`
 
 /** Says how much the agent may do in one reply before it asks. */
 export const AiLimitsSection = observer(function AiLimitsSection() {
-  const { currentSpaceId } = runtime.space;
-  if (!currentSpaceId) return null;
+  if (!runtime.space.currentSpaceId) return null;
   return (
     <Section
       title={t`Limits per response`}
       description={t`Pause the AI when it exceeds these limits per response.`}
     >
-      <Card key={currentSpaceId}>
+      <Card>
         {AI_LIMIT_COUNTERS.map((counter) => (
           <AiLimitSetting key={counter} counter={counter} />
         ))}

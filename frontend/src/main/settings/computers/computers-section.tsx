@@ -45,6 +45,15 @@ const Computers = observer(function Computers({ panel }: { panel: ComputerPanel 
   const { cards, view } = panel;
   const [addedId, setAddedId] = useState<string | null>(null);
 
+  // In the next space they would be about that one.
+  useEffect(
+    () => () => {
+      view.setConfirmCreateOpen(false);
+      view.setAddRemoteOpen(false);
+    },
+    [view],
+  );
+
   // The row of a new computer comes a moment after the answer.
   const hasAdded = addedId !== null && cards.some(({ id }) => id === addedId);
   useEffect(() => {

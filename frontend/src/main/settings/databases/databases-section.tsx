@@ -24,8 +24,7 @@ import { DatabasePrompt } from "./database-prompt.tsx";
 /** The Postgres databases of the open space, and how to reach them. */
 export const DatabasesSection = observer(function DatabasesSection() {
   const store = databasesOf(runtime);
-  const { currentSpaceId } = runtime.space;
-  if (!currentSpaceId) {
+  if (!runtime.space.currentSpaceId) {
     return <Section title={t`Databases`} description={t`Select a space from the sidebar.`} />;
   }
   const { activeDbs, deletingDbs, error, hasDatabases } = store;
@@ -33,7 +32,7 @@ export const DatabasesSection = observer(function DatabasesSection() {
     <Section
       title={t`Databases`}
       description={t`Create and manage databases for this space.`}
-      action={<CreateDatabaseButton key={currentSpaceId} />}
+      action={<CreateDatabaseButton />}
     >
       {!hasDatabases && (
         <InfoCallout icon={<DatabaseIcon size={16} />}>

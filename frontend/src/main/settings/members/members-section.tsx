@@ -57,11 +57,6 @@ const MemberCard = styled(Card)`
 
 /** Who belongs to the open space. Admins invite others, change their roles and send them away. */
 export const MembersSection = observer(function MembersSection() {
-  // Who loses a space is taken to another one. A dialog that stayed open would invite people there.
-  return <MembersOfSpace key={runtime.space.currentSpaceId} />;
-});
-
-const MembersOfSpace = observer(function MembersOfSpace() {
   const members = membersOf(runtime);
   const { invitations, isAdmin } = members;
   const [isInviting, setInviting] = useState(false);
