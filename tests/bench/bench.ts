@@ -22,6 +22,7 @@ import { measureControls } from "./controls.ts";
 import { measureCustomize } from "./customize.ts";
 import { measureDesktopHost } from "./desktop-host.ts";
 import { measureDesktopStart } from "./desktop-start.ts";
+import { measureDeveloperMenu } from "./developer-menu.ts";
 import { measureDrawnReply } from "./drawn-reply.ts";
 import { measureDrive } from "./drive.ts";
 import { measureDriveDragging } from "./drive-dragging.ts";
@@ -127,6 +128,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "automation-form": () => measureAutomationForm(service.url),
   "tool-policies": () => measureToolPolicies(service.url),
   vault: () => measureVault(service.url),
+  "developer-menu": () => measureDeveloperMenu(service.url),
   "remote-checks": () => measureRemoteChecks(service.url),
   "large-log": () => measureLargeLog(service.url),
   "moving-screen": () => measureMovingScreen(service.url),

@@ -78,3 +78,25 @@ journey("clearing the local data loses no word", async ({ context, page, expect 
     await expect.poll(() => messageBox(each).textContent()).toBe("A draft");
   }
 });
+
+journey(
+  "in the desktop program a developer has the daemon of the device answer",
+  { timeout: 120_000 },
+  async ({ desktop, expect }) => {
+    await desktop.storeAccount();
+    const program = await desktop.start();
+    await openGroups(program, "Diagnostics");
+    await button(program, "Computer connected").click({ timeout: 40_000 });
+    const log = program.locator("pre", { hasText: /^[✓✗]/ });
+    for (const [name, answer] of [
+      ["Exec echo", /^✓ process\.exec\n.*ok/s],
+      ["List /", /^✓ fs\.list\n/],
+      ["Terminals", /^✓ terminal\.list\n/],
+    ] as const) {
+      await button(program, name).click();
+      await expect.poll(() => log.textContent()).toMatch(answer);
+    }
+    await button(program, "Reconnect").click();
+    await button(program, "Computer connected").waitFor({ timeout: 40_000 });
+  },
+);

@@ -10,8 +10,10 @@ import type { PanelContentProps } from "../panel-content.ts";
 import { fenceTagBlocks } from "./fence-tag-blocks.ts";
 
 const copiedMs = 1200;
-/** More than a window shows. A prompt may be twenty times as long, and would take a second in one piece. */
-const charactersPerStep = 10_000;
+/** As much as a window shows. A prompt may be forty times as long, and would take a second in one piece. */
+const charactersPerStep = 5000;
+/** Leaves time for a frame in between. */
+const stepMs = 30;
 
 const Toolbar = styled.div`
   display: flex;
@@ -80,7 +82,7 @@ function LongMarkdown({ text }: { text: string }) {
 
   useEffect(() => {
     if (isWhole) return;
-    const timer = setTimeout(() => setLength(length + charactersPerStep));
+    const timer = setTimeout(() => setLength(length + charactersPerStep), stepMs);
     return () => clearTimeout(timer);
   }, [isWhole, length]);
 
