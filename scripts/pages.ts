@@ -9,7 +9,13 @@ import { messageCatalogs, messageMacros } from "./vite/messages.ts";
 import { startChunks } from "./vite/start-chunks.ts";
 import { filesToPreload, startFiles } from "./vite/start-files.ts";
 
-const namedCharacters = resolve("frontend/src/transcript/markdown/named-characters.ts");
+/** Takes the place of packages that the markdown parser imports, and a page can do without. */
+const forMarkdown = (file: string) => resolve("frontend/src/transcript/markdown", file);
+const markdownParts = {
+  entities: forMarkdown("named-characters.ts"),
+  mdurl: forMarkdown("plain-addresses.ts"),
+  "punycode.js": forMarkdown("plain-addresses.ts"),
+};
 
 /** On a busy machine every build would print where its time went. */
 const checks = { bundlerTimings: false };
@@ -29,7 +35,7 @@ export function pagesConfig(outFolder = "dist/pages"): InlineConfig {
       startFiles(),
       react(),
     ],
-    resolve: { alias: { entities: namedCharacters, ...chosenModules() } },
+    resolve: { alias: { ...markdownParts, ...chosenModules() } },
     worker: {
       format: "es",
       rolldownOptions: { checks, output: { chunkFileNames: "assets/worker-[name]-[hash].js" } },
