@@ -4,6 +4,10 @@ import { UNAUTHENTICATED } from "./auth/auth-token.ts";
 import type { RuntimeOptions } from "./runtime-options.ts";
 import type { RuntimeStores, StoreFactories, StoreName } from "./runtime-stores.ts";
 import type { RuntimeStorage } from "./storage/runtime-storage.ts";
+import { loadTabCode } from "./tabs/create-tab.ts";
+
+// A test opens tabs as soon as its runtime stands.
+await loadTabCode();
 
 /** What a test puts in the place of stores: only the members that it needs. */
 export type FakeStores = {

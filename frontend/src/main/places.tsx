@@ -1,4 +1,5 @@
 import type { ComponentType } from "react";
+import { loadTabCode } from "#shared/runtime/tabs/create-tab.ts";
 import { onDemand } from "../components/on-demand.tsx";
 import { runtime } from "../runtime.ts";
 import { stayInSpace } from "./create-space/stay-in-space.ts";
@@ -21,7 +22,10 @@ export const OnboardingSteps = onDemand(
 
 // The sidebar, and the workspace in a row beside it
 
-const loadPanes = () => import("./panes/workspace-views.ts");
+const loadPanes = async () => {
+  const [views] = await Promise.all([import("./panes/workspace-views.ts"), loadTabCode()]);
+  return views;
+};
 /** They come together, so the note in the chat column speaks for all. */
 const leaveNoteToChat = () => true;
 

@@ -20,7 +20,7 @@ import type { OpenOptions } from "../panes/open-defaults.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
 import { SpaceRows } from "../sync/space-rows.ts";
 import { watchUserRows } from "../sync/watch-user-rows.ts";
-import { threadTabConfig } from "../thread/tab/thread-tab.ts";
+import { threadTabConfig } from "../thread/tab/thread-tab-config.ts";
 import type { UnsentEntries } from "../unsent/unsent-entries.ts";
 import { AgentDeletion } from "./agent-deletion.ts";
 import { AgentExpansion } from "./agent-expansion.ts";

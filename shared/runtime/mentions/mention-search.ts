@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { searchSecretCollections, searchSecrets } from "../../sync/queries/vault.ts";
+import { searchSecretCollections, searchSecrets } from "../../sync/queries/search.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { joinMenuGroups } from "../composer/composer-menu.ts";
 import { readRows } from "../db/read-rows.ts";

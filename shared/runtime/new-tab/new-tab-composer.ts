@@ -10,7 +10,7 @@ import { Disposers } from "../disposers.ts";
 import type { OmniboxSuggestion } from "../omnibox/suggestion.ts";
 import { copyWithToast } from "../omnibox/suggestion-actions.ts";
 import { SuggestionsEnginePlaceholder } from "../placeholders/suggestions-engine.ts";
-import { threadTabConfig } from "../thread/tab/thread-tab.ts";
+import { threadTabConfig } from "../thread/tab/thread-tab-config.ts";
 import type { NewTabStore } from "./new-tab-store.ts";
 import { NewTabSuggestions } from "./new-tab-suggestions.ts";
 import {

@@ -5,7 +5,7 @@ import type { AppRuntime } from "../app-runtime.ts";
 import { parentPathOf } from "../mentions/drive-mentions.ts";
 import { joinPath } from "../search/search-pools.ts";
 import type { ContentSearchFile } from "../search/search-store.ts";
-import { threadTabConfig } from "../thread/tab/thread-tab.ts";
+import { threadTabConfig } from "../thread/tab/thread-tab-config.ts";
 import type { PaletteResult } from "./palette-records.ts";
 import type { Findings } from "./palette-search.ts";
 

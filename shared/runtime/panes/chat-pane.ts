@@ -13,7 +13,8 @@ import { readJson } from "../storage/read-json.ts";
 import type { OpenTab } from "../tabs/open-tab.ts";
 import { createThread, type ThreadRequest } from "../tabs/thread-creation.ts";
 import { ThreadDrafts } from "../thread/tab/thread-drafts.ts";
-import { type ThreadTab, threadTabConfig } from "../thread/tab/thread-tab.ts";
+import type { ThreadTab } from "../thread/tab/thread-tab.ts";
+import { threadTabConfig } from "../thread/tab/thread-tab-config.ts";
 import { type ThreadLeading, threadLeading } from "../thread/thread-leading.ts";
 import { Pane } from "./pane.ts";
 

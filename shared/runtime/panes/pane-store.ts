@@ -9,6 +9,7 @@ import { SidebarPins } from "../sidebar/sidebar-pins.ts";
 import { readJson } from "../storage/read-json.ts";
 import { parseStoredTabConfig } from "../tabs/config/tab-config-schemas.ts";
 import { TAB_TYPES } from "../tabs/config/tab-types.ts";
+import { canCreateTabs, loadTabCode } from "../tabs/create-tab.ts";
 import type { OpenTab } from "../tabs/open-tab.ts";
 import { isWebContentTabType } from "../tabs/tab-snapshot-key.ts";
 import type { TabsStore } from "../tabs/tabs-store.ts";
@@ -48,9 +49,14 @@ export class PaneStore implements RuntimeModule {
     for (const pane of this.all) pane.init();
     this.sidebarPins.init();
     this.disposers.add(
+      // The view of the panes asks for the code too, and tells when it can't come.
+      when(
+        () => this.mayHaveTabs,
+        () => void loadTabCode().catch(() => {}),
+      ),
       reaction(
-        () => this.scopeKey,
-        (scope) => this.switchToScope(scope),
+        () => (this.mayHaveTabs && !canCreateTabs() ? undefined : this.scopeKey),
+        (scope) => scope !== undefined && this.switchToScope(scope),
         { fireImmediately: true },
       ),
       reaction(
@@ -99,6 +105,10 @@ export class PaneStore implements RuntimeModule {
     if (!session || !spaceId) return null;
     const id = session.type === "user" ? session.userId : session.computerId;
     return `tabs:${session.type}:${id}:${spaceId}`;
+  }
+
+  private get mayHaveTabs(): boolean {
+    return this.runtime.session.hasActiveSession || this.runtime.hasSignedOutShell;
   }
 
   @computed get hasWebContentInAnyPane(): boolean {

@@ -1,12 +1,16 @@
 import { t } from "@lingui/core/macro";
 import { lastPathSegment } from "../../last-path-segment.ts";
 import type { SqlRow } from "../../sync/engine.ts";
-import { searchAutomations } from "../../sync/queries/agents.ts";
-import { searchDriveItems, selectRecentRootDriveItems } from "../../sync/queries/drive.ts";
 import { searchFsEntries } from "../../sync/queries/fs-cache.ts";
-import { searchSkills } from "../../sync/queries/skills.ts";
+import {
+  searchAutomations,
+  searchDriveItems,
+  searchRootThreads,
+  searchSkills,
+  selectRecentRootDriveItems,
+  selectRecentRootThreads,
+} from "../../sync/queries/search.ts";
 import { type Maybe, NO_QUERY, type Query } from "../../sync/queries/sql.ts";
-import { searchRootThreads, selectRecentRootThreads } from "../../sync/queries/threads.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { readRows } from "../db/read-rows.ts";
 import { DRIVE_ITEM_ICON_NAMES, parentPathOf } from "../mentions/drive-mentions.ts";

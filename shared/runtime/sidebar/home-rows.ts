@@ -4,7 +4,7 @@ import type { AgentView } from "../agents/agent-view.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { ThreadFamily } from "../thread/list/thread-families.ts";
 import { newestFirst, type ThreadListItem } from "../thread/list/thread-list-item.ts";
-import { threadTabConfig } from "../thread/tab/thread-tab.ts";
+import { threadTabConfig } from "../thread/tab/thread-tab-config.ts";
 
 export interface AgentRow {
   agent: AgentView;

@@ -7,8 +7,8 @@ import { readJson } from "../storage/read-json.ts";
 import { isStoredTab } from "./config/stored-config.ts";
 import { parseStoredTabConfig } from "./config/tab-config-schemas.ts";
 import { singletonTabId } from "./config/tab-types.ts";
+import { createTab } from "./create-tab.ts";
 import type { OpenTab } from "./open-tab.ts";
-import { createTab } from "./tab-factories.ts";
 import type { TabsStore } from "./tabs-store.ts";
 
 export const TAB_WRITE_DELAY_MS = 100;

@@ -4,7 +4,7 @@ import { attachment } from "../../../tests/sending-device.ts";
 import { startPages } from "../../../tests/thread-device.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { ThreadDrafts } from "./tab/thread-drafts.ts";
-import { threadTabConfig } from "./tab/thread-tab.ts";
+import { threadTabConfig } from "./tab/thread-tab-config.ts";
 
 const titlesOf = ({ panes }: AppRuntime) => panes.chat.tabs.tabs.map((tab) => tab.title);
 

@@ -15,7 +15,8 @@ import { ThreadSelection } from "./list/thread-selection.ts";
 import { LocalMessageCacheEvictor } from "./mirror/local-message-cache-evictor.ts";
 import type { ThreadStream } from "./stream/thread-stream.ts";
 import { ThreadDrafts } from "./tab/thread-drafts.ts";
-import { type ThreadTab, threadTabConfig } from "./tab/thread-tab.ts";
+import type { ThreadTab } from "./tab/thread-tab.ts";
+import { threadTabConfig } from "./tab/thread-tab-config.ts";
 
 type Deletion = [table: string, where: string, params: SqlValue[]];
 

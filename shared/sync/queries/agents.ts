@@ -1,7 +1,7 @@
 import type { SqlValue } from "../engine.ts";
 import type { agents } from "../schema/agents.ts";
 import { quoted } from "../schema/table.ts";
-import { type Maybe, NO_QUERY, type Query, type Statement, sql, sqlIfGiven } from "./sql.ts";
+import { type Maybe, type Query, type Statement, sql, sqlIfGiven } from "./sql.ts";
 
 /** The lists of ids and the avatar's config are JSON text. */
 export interface NewAgent {
@@ -74,12 +74,4 @@ export function selectAutomations(spaceId: Maybe): Query {
       agent_id, thread_id, config, consecutive_failures, paused_at, pause_kind, last_run_at,
       last_error, created_at, updated_at
     FROM automations WHERE space_id = ${spaceId} ORDER BY updated_at DESC`;
-}
-
-export function searchAutomations(spaceId: Maybe, pattern: string): Query {
-  if (!spaceId) return NO_QUERY;
-  return sql`
-    SELECT id, name, schedule, enabled, updated_at FROM automations
-    WHERE space_id = ${spaceId} AND LOWER(COALESCE(name, '')) LIKE LOWER(${pattern})
-    ORDER BY updated_at DESC LIMIT 10`;
 }

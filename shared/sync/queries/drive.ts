@@ -1,13 +1,5 @@
 import { driveSortKey, parentPathOf } from "../drive-item-paths.ts";
-import {
-  fragment,
-  isLike,
-  type Maybe,
-  type Query,
-  type Statement,
-  sql,
-  sqlIfGiven,
-} from "./sql.ts";
+import { fragment, type Maybe, type Query, type Statement, sql, sqlIfGiven } from "./sql.ts";
 
 const itemsWithApps = fragment`
   SELECT d.*, a.is_public AS app_is_public, a.is_listed_in_store AS app_is_listed_in_store,
@@ -60,28 +52,6 @@ export function selectAppDriveItems(spaceId: Maybe): Query {
       app_installation_identity, app_installation_error, created_at
     FROM drive_items
     WHERE space_id = ${spaceId} AND type = 'app' AND app_id IS NOT NULL AND deleted_at IS NULL`;
-}
-
-export function selectRecentRootDriveItems(spaceId: Maybe): Query {
-  return sqlIfGiven`
-    SELECT id, path, type, name FROM drive_items
-    WHERE space_id = ${spaceId} AND deleted_at IS NULL AND parent_drive_item_id IS NULL
-      AND path IS NOT ''
-    ORDER BY updated_at DESC LIMIT 5`;
-}
-
-/** Looks at the top of the drive and into the given items. Connected accounts have no path. */
-export function searchDriveItems(
-  spaceId: Maybe,
-  pattern: Maybe,
-  parentIds: readonly string[] = [],
-): Query {
-  const isInReach = fragment`(parent_drive_item_id IS NULL OR parent_drive_item_id IN (${parentIds}))`;
-  return sqlIfGiven`
-    SELECT id, path, type, name FROM drive_items
-    WHERE space_id = ${spaceId} AND deleted_at IS NULL AND path IS NOT '' AND ${isInReach}
-      AND (${isLike(fragment`path`, pattern)} OR ${isLike(fragment`name`, pattern)})
-    ORDER BY updated_at DESC LIMIT 8`;
 }
 
 /** Where all items of a space lie, those in the trash too. */

@@ -1,8 +1,8 @@
 import type { FsEntry } from "../fs-entry.ts";
+import { isLike } from "./like.ts";
 import {
   type Fragment,
   fragment,
-  isLike,
   type Maybe,
   type Query,
   type Statement,

@@ -9,6 +9,7 @@ import { selectDeployJobs } from "./apps.ts";
 import { selectHistoryUrlsPage } from "./browser-history.ts";
 import { selectListings } from "./fs-listings.ts";
 import * as messages from "./messages.ts";
+import { searchRootThreads, selectRecentRootThreads } from "./search.ts";
 import * as segments from "./segments.ts";
 import { selectSessionSpaces } from "./spaces.ts";
 import { type Fragment, NO_QUERY, type Query } from "./sql.ts";
@@ -242,13 +243,13 @@ test("threads are found by any form of their letters and by signs, the last mess
     const times = { last_message_at: 9 - age, created_at: 0, updated_at: age };
     add("threads", { id: title, title, space_id: "s", user_id: "u", ...times });
   }
-  const found = (pattern: string) => idsOf(threads.searchRootThreads("s", "u", pattern));
+  const found = (pattern: string) => idsOf(searchRootThreads("s", "u", pattern));
   expect(found("%cafe%")).toEqual(["Café 100%", "cafe 1000", "CAFÉ"]);
   expect(found("%é%100\\%%")).toEqual(["Café 100%"]);
   expect(found("%\\_%")).toEqual(["Tea_time"]);
   expect(found("%under%елк%")).toEqual(["Ünder Ёлка"]);
   expect(found(`%${"x".repeat(9000)}%`)).toEqual([]);
-  expect(idsOf(threads.selectRecentRootThreads("s", "u"))).toEqual(titles);
+  expect(idsOf(selectRecentRootThreads("s", "u"))).toEqual(titles);
 });
 
 test("signs of LIKE in a search or a path stand for themselves", () => {

@@ -1,4 +1,4 @@
-import { fragment, isLike, type Maybe, type Query, sqlIfGiven } from "./sql.ts";
+import { type Maybe, type Query, sqlIfGiven } from "./sql.ts";
 
 export function selectSkills(spaceId: Maybe): Query {
   return sqlIfGiven`
@@ -17,12 +17,4 @@ export function selectSkillById(skillId: Maybe): Query {
   return sqlIfGiven`
     SELECT id, space_id, container_drive_item_id, file_path FROM skills
     WHERE id = ${skillId} AND deleted_at IS NULL`;
-}
-
-export function searchSkills(spaceId: Maybe, pattern: Maybe): Query {
-  return sqlIfGiven`
-    SELECT id, name, description, container_drive_item_id, file_path FROM skills
-    WHERE space_id = ${spaceId} AND deleted_at IS NULL
-      AND (${isLike(fragment`name`, pattern)} OR ${isLike(fragment`description`, pattern)})
-    ORDER BY updated_at DESC LIMIT 6`;
 }

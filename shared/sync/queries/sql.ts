@@ -1,4 +1,3 @@
-import { foldLetters, letterVariants } from "../../fold-letters.ts";
 import type { SqlValue } from "../engine.ts";
 
 /** A statement with its values. */
@@ -63,30 +62,6 @@ export function escapeLike(text: string): string {
 /** The LIKE pattern that matches whatever contains this text; its statement needs `ESCAPE '\'`. */
 export function likeContains(text: string): string {
   return `%${escapeLike(text)}%`;
-}
-
-/** SQLite refuses patterns of more than 50,000 bytes, and a letter with its variants takes some 150. */
-const maxLetters = 200;
-
-/**
- * `LIKE` with `\` for the escape sign, for which all letters with the same base are one, and not only ASCII's cases.
- * SQLite compares each letter with all variants, which takes several times as long as its own `LIKE`. So only texts
- * that have such a variant, and with it more bytes than letters, are compared in this way.
- */
-export function isLike(text: Fragment, pattern: Maybe): Fragment | null {
-  if (!pattern) return null;
-  let letters = 0;
-  const glob = pattern.replace(/\\(.)|./gsu, (sign, escaped?: string) => {
-    if (!escaped && sign === "%") return "*";
-    if (!escaped && sign === "_") return "?";
-    const letter = escaped ?? sign;
-    if (/\p{L}/u.test(letter)) {
-      return ++letters > maxLetters ? "?" : `[${letterVariants(letter)}]`;
-    }
-    return /[*?[]/.test(letter) ? `[${letter}]` : letter;
-  });
-  return fragment`(${text} LIKE ${foldLetters(pattern)} ESCAPE '\\'
-    OR (octet_length(${text}) > length(${text}) AND ${text} GLOB ${glob}))`;
 }
 
 function toFragment(input: Input): Fragment {

@@ -1,12 +1,4 @@
-import {
-  fragment,
-  isLike,
-  type Maybe,
-  type Query,
-  type Statement,
-  sql,
-  sqlIfGiven,
-} from "./sql.ts";
+import { type Maybe, type Query, type Statement, sql, sqlIfGiven } from "./sql.ts";
 
 export function selectSidebarThreads(spaceId: Maybe, userId: Maybe): Query {
   return sqlIfGiven`
@@ -72,24 +64,6 @@ export function selectThreadTurnBounds(threadId: Maybe): Query {
 
 export function selectThreadsLastMessageAt(threadIds: readonly string[]): Query {
   return sqlIfGiven`SELECT id, last_message_at FROM threads WHERE id IN (${threadIds})`;
-}
-
-/** The row also changes when a thread is renamed or read, which makes it no newer. */
-const lastActivity = fragment`COALESCE(last_message_at, created_at)`;
-
-export function selectRecentRootThreads(spaceId: Maybe, userId: Maybe): Query {
-  return sqlIfGiven`
-    SELECT id, title FROM threads
-    WHERE space_id = ${spaceId} AND user_id = ${userId} AND root_thread_id IS NULL
-    ORDER BY ${lastActivity} DESC LIMIT 5`;
-}
-
-export function searchRootThreads(spaceId: Maybe, userId: Maybe, titlePattern: Maybe): Query {
-  return sqlIfGiven`
-    SELECT id, title FROM threads
-    WHERE space_id = ${spaceId} AND user_id = ${userId} AND root_thread_id IS NULL
-      AND ${isLike(fragment`title`, titlePattern)}
-    ORDER BY ${lastActivity} DESC LIMIT 6`;
 }
 
 export interface NewThread {

@@ -41,19 +41,6 @@ export function selectSecretEnvironments(spaceId: Maybe): Query {
   return sqlIfGiven`SELECT * FROM secret_environments WHERE space_id = ${spaceId} ORDER BY name ASC`;
 }
 
-export function searchSecretCollections(spaceId: Maybe, pattern: Maybe): Query {
-  return sqlIfGiven`
-    SELECT id, name, slug, app_id FROM secret_collections
-    WHERE space_id = ${spaceId} AND name LIKE ${pattern} ORDER BY LOWER(name) ASC LIMIT 6`;
-}
-
-export function searchSecrets(spaceId: Maybe, pattern: Maybe): Query {
-  return sqlIfGiven`
-    SELECT id, name, service, collection_id, environment_id FROM secrets
-    WHERE space_id = ${spaceId} AND (name LIKE ${pattern} OR service LIKE ${pattern})
-    ORDER BY updated_at DESC LIMIT 6`;
-}
-
 export function selectGitCredentialSecrets(spaceId: Maybe): Query {
   return sqlIfGiven`
     SELECT id, name, service, fields, metadata FROM secrets

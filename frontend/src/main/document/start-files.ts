@@ -7,6 +7,7 @@ export const startModules = {
     "platform/sync-engine/page/engine.ts",
     "shared/sync/schema.ts",
     "shared/runtime/palette/palette-commands.ts",
+    "shared/runtime/tabs/tab-factories.ts",
     "shared/runtime/thread/thread.ts",
     "shared/runtime/thread/send/send-pipeline.ts",
     "frontend/src/main/panes/workspace-views.ts",

@@ -5,7 +5,7 @@ import { TerminalWindowIcon } from "@phosphor-icons/react/TerminalWindow";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
 import type { ThreadSubscription } from "#shared/runtime/thread/operations/thread-subscriptions.ts";
-import { threadTabConfig } from "#shared/runtime/thread/tab/thread-tab.ts";
+import { threadTabConfig } from "#shared/runtime/thread/tab/thread-tab-config.ts";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
 import { ChipButton, ChipFrame, ChipPanel } from "./chip.tsx";
 

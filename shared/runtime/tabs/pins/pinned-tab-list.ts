@@ -3,7 +3,8 @@ import type { TabConfig, TabType, ThreadTabConfig } from "../../../types/tab-con
 import type { AppRuntime } from "../../app-runtime.ts";
 import { type TabIcon, tabIconForConfig } from "../../icons/tab-icon.ts";
 import { narrowed } from "../../narrowed.ts";
-import { ThreadTab } from "../../thread/tab/thread-tab.ts";
+import type { ThreadTab } from "../../thread/tab/thread-tab.ts";
+import { createTab } from "../create-tab.ts";
 import type { OpenTab } from "../open-tab.ts";
 import { TabList } from "../tab-list.ts";
 import { tabSnapshotKey } from "../tab-snapshot-key.ts";
@@ -222,7 +223,7 @@ export abstract class PinnedTabList extends TabList {
 
   /** An action, since a view may be the first to ask. */
   @action private makeShell(pinId: string, config: ThreadTabConfig): ThreadTab {
-    return new ThreadTab(`pin-shell-${pinId}`, config, this.runtime);
+    return createTab(`pin-shell-${pinId}`, config, this.runtime) as ThreadTab;
   }
 
   private activateEntry(entry: VisualTabEntry | undefined): boolean {

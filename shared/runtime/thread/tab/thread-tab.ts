@@ -24,11 +24,8 @@ import {
 } from "./agent-thread-presentation.ts";
 import { ThreadDrafts } from "./thread-drafts.ts";
 import { ThreadModeStore } from "./thread-mode-store.ts";
+import { threadTabConfig } from "./thread-tab-config.ts";
 import { TitleTyping } from "./title-typing.ts";
-
-export function threadTabConfig(threadId: string, title?: string | null): ThreadTabConfig {
-  return { type: "thread", threadId, title: title ?? undefined };
-}
 
 /** A thread as the panes hold it. Until it is first shown it is only a name, without content. */
 export class ThreadTab {
