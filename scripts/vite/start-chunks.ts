@@ -18,6 +18,7 @@ const isPackage = (id: string) => id.includes("node_modules");
 export function startChunks(): Rolldown.CodeSplittingGroup[] {
   const signedOut = neededBy(startModules.signedOut);
   const signedIn = neededBy(startModules.signedIn);
+  const desktop = neededBy(startModules.desktop);
 
   return [
     // Every start. The libraries outlast most releases in the browser's cache. The stores lie apart from
@@ -26,6 +27,8 @@ export function startChunks(): Rolldown.CodeSplittingGroup[] {
     { name: "stores", tags: ["$initial"], test: isShared },
     { name: "page", tags: ["$initial"] },
 
+    // The classes of tabs of which the desktop's runtime is made too: they also lie apart from the views.
+    group("session", (id, graph) => signedIn(id, graph) && desktop(id, graph)),
     group("basics", (id, graph) => signedOut(id, graph) && signedIn(id, graph)),
     group("sign-in", signedOut),
     // The sign-in form fetches it ahead.

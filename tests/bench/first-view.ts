@@ -47,7 +47,6 @@ export async function measureFirstView(browser: Browser, url: string): Promise<F
   // outweighs the libraries, and no file of it is large. The limits lie just above what there is, so that
   // whoever adds much has to ask whether it could come later. A readable thread adds its rows, the markdown
   // parser and the composer's box; taking those later would move rows under the reader.
-  // The first limit was 2.9 before `tab-factories.ts` made tabs of files, whose store weighs 0.06.
   return [
     {
       name: "Scripts of a first visit to their libraries alone",

@@ -107,10 +107,6 @@ export class PaneStore implements RuntimeModule {
     return `tabs:${session.type}:${id}:${spaceId}`;
   }
 
-  private get mayHaveTabs(): boolean {
-    return this.runtime.session.hasActiveSession || this.runtime.hasSignedOutShell;
-  }
-
   @computed get hasWebContentInAnyPane(): boolean {
     return this.all.some(({ activeTab }) => isWebContentTabType(activeTab?.type));
   }
@@ -306,6 +302,10 @@ export class PaneStore implements RuntimeModule {
     this.sidebarPins.switchToScope(null);
     this.setActivePane("chat");
     this.runtime.recentlyClosed.clear();
+  }
+
+  private get mayHaveTabs(): boolean {
+    return this.runtime.session.hasActiveSession || this.runtime.hasSignedOutShell;
   }
 
   @action private switchToScope(scope: string | null) {
