@@ -6,6 +6,9 @@ import { whenIdle } from "../page/when-idle.ts";
 import { StorePlace } from "../store-place.ts";
 import type { SpaceMembers } from "./space-members.ts";
 
+/** Someone who waits for an invitation should not have to reload the page when it comes. */
+const invitationCheckMs = 10_000;
+
 /** Lets the user into the spaces that have invited them, and holds the members of the open one (`membersOf`). */
 export class MembershipStore extends StorePlace<SpaceMembers> {
   private readonly disposers = new Disposers();
@@ -20,12 +23,19 @@ export class MembershipStore extends StorePlace<SpaceMembers> {
     const accept = () => void this.acceptPendingInvitations().catch(() => {});
     this.disposers.add(
       reaction(
-        () => [session.user?.id, space.membershipState === "empty"],
-        ([userId, hasNoSpace]) => {
+        () => [session.user?.id, space.membershipState === "empty", space.spacesReady],
+        ([userId, hasNoSpace, areSpacesKnown]) => {
           this.cancel();
+          this.cancel = () => {};
+          if (!userId) return;
           // Who has no space is asked to make one, and would rather enter the one that waits.
-          if (userId && hasNoSpace) accept();
-          else if (userId) this.cancel = whenIdle(accept);
+          if (hasNoSpace) {
+            accept();
+            const timer = setInterval(accept, invitationCheckMs);
+            this.cancel = () => clearInterval(timer);
+          } else if (areSpacesKnown) {
+            this.cancel = whenIdle(accept);
+          }
         },
         { fireImmediately: true, equals: compareStructural },
       ),
