@@ -92,7 +92,10 @@ journey(
     }
     expect(await statusOf(hostname)).toBe(200);
     page.on("dialog", (question) => question.accept());
+    await page.getByRole("switch", { name: "Public" }).click();
     await button(page, "Disconnect domain").click();
+    await card.waitFor({ state: "detached" });
+    await page.getByRole("switch", { name: "Public" }).click();
     await otherPage.getByText("Add a custom domain").waitFor();
     expect(await statusOf(hostname)).toBe(404);
 

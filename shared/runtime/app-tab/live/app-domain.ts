@@ -75,9 +75,10 @@ export class AppDomain {
     return activeHostname && appHostUrl(activeHostname, this.app.runtime.api.baseUrl);
   }
 
-  /** Why the app can have none yet. */
+  /** Why the app can have none yet. One that it has can be disconnected at any time. */
   get obstacle(): string | null {
     const { details, live } = this.app;
+    if (this.hostname) return null;
     if (!live.isPublic) return t`Make the app public before connecting a custom domain.`;
     if (live.canOpen && details.hasUiComponent) return null;
     return t`Publish a UI component before connecting a custom domain.`;

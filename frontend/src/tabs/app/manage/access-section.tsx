@@ -12,7 +12,7 @@ import { EditedTextCard } from "./edited-text-card.tsx";
 
 /** Where a released app opens, and for whom. */
 export const AccessSection = observer(function AccessSection({ app }: { app: OpenApp }) {
-  const { live, naming } = app;
+  const { domain, live, naming } = app;
   if (!naming.hasAddress) {
     return <EmptyNotice text={t`Publish this app to configure its live address and access.`} />;
   }
@@ -34,7 +34,7 @@ export const AccessSection = observer(function AccessSection({ app }: { app: Ope
           }
         />
       </Card>
-      {live.isPublic && <CustomDomainCard domain={app.domain} />}
+      {(live.isPublic || domain.hostname) && <CustomDomainCard domain={domain} />}
     </>
   );
 });
