@@ -13,6 +13,15 @@ test("two quick clicks make one session, also where the computer's profile has n
   expect(open).toHaveBeenCalledWith(expect.objectContaining({ url, computerId: "c" }));
 });
 
+test("a new session opens in the user's own browser where the program has none", async () => {
+  const url = "https://live.test/";
+  const { panel, runtime } = await openTestPanel(() => ({ sessionId: "s", url }));
+  Object.assign(runtime, { canBrowse: false });
+  const open = vi.spyOn(runtime.utils, "openUrl");
+  await openBrowserSession(panel, "c");
+  await vi.waitFor(() => expect(open).toHaveBeenCalledWith(url));
+});
+
 test("the user's own browser opens the page on which it is paired", async () => {
   const profile = { id: "p", name: "Chrome", provider: "chrome" };
   const answer = vi.fn(() => ({ profile, session: { id: "a token" } }));

@@ -9,7 +9,7 @@ export async function openBrowserSession(
   provider = "",
 ): Promise<void> {
   const { browsers } = panel.actions;
-  const { browser, toast } = panel.runtime;
+  const { browser, canBrowse, panes, toast } = panel.runtime;
   const { canConnect, label } = browserProvider(provider);
   await browsers
     .during(computerId, "session", async () => {
@@ -21,7 +21,8 @@ export async function openBrowserSession(
       const session = await browsers.createSession(computerId);
       if (!session?.url) throw new Error("No URL returned");
       toast.success(t`Browser session created`);
-      void browser.openUrl({ url: session.url, title: t`AI Browser`, computerId });
+      if (canBrowse) void browser.openUrl({ url: session.url, title: t`AI Browser`, computerId });
+      else void panes.navigation.smartOpenUrl(session.url);
     })
     .catch(() => toast.error(t`Failed to create session`));
 }
