@@ -12,6 +12,8 @@ import { countRenders, type Fiber, waitForLateViews } from "./render-count.ts";
 const rounds = 9;
 /** All sections are there by then. */
 const openingMs = 1500;
+/** From the top to the end. */
+const scrollMs = 8000;
 
 interface SpaceContent {
   members: number;
@@ -45,9 +47,9 @@ export async function measureSettingsPage(url: string): Promise<Figure[]> {
     await waitForSync(page);
     await openSettings(page);
     await waitForLateViews(page);
-    const idleFrames = await countFrames(page, 4000);
-    const scrollFrames = countFrames(page, 4000);
-    await scrollThrough(page, 4000);
+    const idleFrames = await countFrames(page, scrollMs);
+    const scrollFrames = countFrames(page, scrollMs);
+    await scrollThrough(page, scrollMs);
     const frames = await scrollFrames;
     const highlight = () => settings(page).locator("[aria-current]").innerText();
     const last = await highlight();
@@ -59,6 +61,9 @@ export async function measureSettingsPage(url: string): Promise<Figure[]> {
     });
     await page.getByPlaceholder("Search settings…").focus();
     const searched = await drawnBy(page, () => page.keyboard.type("s"));
+    await page.getByRole("textbox", { name: "Space name" }).focus();
+    // The form, the field and the button, each with its parts.
+    const renamed = await drawnBy(page, () => page.keyboard.type("s"));
 
     const openMs = median(openings.full);
     return [
@@ -74,11 +79,8 @@ export async function measureSettingsPage(url: string): Promise<Figure[]> {
         unit: " %",
       },
       { name: "Views of sections drawn for a new highlight", value: highlighted, limit: 0 },
-      {
-        name: "Views of sections drawn for a searched letter",
-        value: searched,
-        limit: 0,
-      },
+      { name: "Views of sections drawn for a searched letter", value: searched, limit: 0 },
+      { name: "The same for a letter of the space's name", value: renamed, limit: 6 },
     ];
   } finally {
     await Promise.all(profiles.map((profile) => profile.close()));
@@ -137,7 +139,7 @@ async function openingScriptMs(page: Page): Promise<() => Promise<number>> {
   return async () => (await open()) - idleMs;
 }
 
-/** By the wheel, from the top to the end. */
+/** By the wheel. */
 async function scrollThrough(page: Page, ms: number) {
   const search = await page.getByPlaceholder("Search settings…").boundingBox();
   await page.mouse.move(Number(search?.x) + 20, Number(search?.y) + 300);

@@ -1,13 +1,14 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import type { ComponentType, ReactNode } from "react";
+import type { ReactNode } from "react";
 import styled from "styled-components";
 import type { SettingsNavigation } from "#shared/runtime/settings/settings-navigation.ts";
 import { InfoCallout } from "../../components/page/info.tsx";
 import { PageDescription, PageHeader, PageTitle } from "../../components/page/page-text.ts";
 import { runtime } from "../../runtime.ts";
 import { ErrorBoundary } from "../errors/error-boundary.tsx";
-import type { SectionGroup, SettingsSection } from "./settings-sections.tsx";
+import { Section } from "./section.tsx";
+import type { SectionGroup, SectionView, SettingsSection } from "./settings-sections.tsx";
 
 /** Hidden ones leave no gap. The last is high enough that its title, too, can reach the head of the page. */
 const Place = styled.div`
@@ -45,7 +46,7 @@ export function SectionList({ navigation, sections }: SectionListProps) {
         <Group group={section} />
       ) : (
         <div data-section={section.id}>
-          <SectionContent View={section.Component} />
+          <SectionContent section={section} />
         </div>
       )}
     </SectionPlace>
@@ -66,27 +67,30 @@ const SectionPlace = observer(function SectionPlace(props: SectionPlaceProps) {
 
 /** Its title belongs to the first child, so that the way to that one leads to the title. */
 function Group({ group }: { group: SectionGroup }) {
-  return group.children.map(({ id, Component }, index) => (
-    <Child key={id} data-section={id}>
+  return group.children.map((child, index) => (
+    <Child key={child.id} data-section={child.id}>
       {index === 0 && (
         <GroupHeader>
           <PageTitle>{group.label}</PageTitle>
           {group.description && <PageDescription>{group.description}</PageDescription>}
         </GroupHeader>
       )}
-      <SectionContent View={Component} />
+      <SectionContent section={child} />
     </Child>
   ));
 }
 
 /** A dialog about one space closes when another opens, since all of the section is built anew. */
-const SectionContent = observer(function SectionContent({ View }: { View: ComponentType }) {
+const SectionContent = observer(function SectionContent({ section }: { section: SectionView }) {
+  const { label, Component } = section;
+  const failure = (
+    <Section title={label}>
+      <InfoCallout>{t`This section could not be shown.`}</InfoCallout>
+    </Section>
+  );
   return (
-    <ErrorBoundary
-      key={runtime.space.currentSpaceId}
-      fallback={<InfoCallout>{t`This section could not be shown.`}</InfoCallout>}
-    >
-      <View />
+    <ErrorBoundary key={runtime.space.currentSpaceId} fallback={failure}>
+      <Component />
     </ErrorBoundary>
   );
 });

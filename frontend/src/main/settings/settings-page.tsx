@@ -27,6 +27,8 @@ const Area = styled.div`
   overflow: hidden auto;
   container-type: size;
   scroll-padding-top: var(--head-height);
+  background: var(--tovane-shell-surface-bg);
+  will-change: scroll-position;
 
   &[data-strip] {
     --head-height: ${headHeight + stripHeight}px;

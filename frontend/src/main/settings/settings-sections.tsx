@@ -27,7 +27,7 @@ import { StoragesSection } from "./storages/storages-section.tsx";
 import { UpdatesSection } from "./updates/updates-section.tsx";
 
 /** The view of one section, which draws its own title. It is built anew when another space opens. */
-interface SectionView {
+export interface SectionView {
   id: string;
   label: string;
   Component: ComponentType;
