@@ -2,8 +2,6 @@ import type { MouseEvent } from "react";
 
 /** A click this soon after its panel was dismissed belongs to the press that dismissed it. */
 const graceMs = 300;
-/** The panel may lie in another page, which hears of the press a little earlier. */
-const samePressMs = 50;
 
 /**
  * Keeps the button of an open panel from opening it again: the press on the button has already closed
@@ -25,10 +23,9 @@ export class DismissGuard {
     return Date.now() - this.dismissedAt < graceMs;
   }
 
-  /** A press that came well after the dismissal is a new one, and one that is held down for long is not. */
+  /** Also for a button that is held down for long. */
   ignores({ detail }: MouseEvent): boolean {
-    const isFromPointer = detail > 0 && Number.isFinite(this.pressedAt);
-    if (!isFromPointer) return this.wasJustDismissed;
-    return this.dismissedAt >= this.pressedAt - samePressMs;
+    const isFromPointer = detail > 0;
+    return this.wasJustDismissed || (isFromPointer && this.dismissedAt >= this.pressedAt);
   }
 }

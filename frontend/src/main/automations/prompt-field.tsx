@@ -19,8 +19,7 @@ interface PromptFieldProps {
   onSubmit(): void;
 }
 
-export function PromptField({ editor, onSubmit }: PromptFieldProps) {
-  const { prompt } = editor;
+export function PromptField({ editor: { prompt }, onSubmit }: PromptFieldProps) {
   const [previewed, setPreviewed] = useState<FileContent | null>(null);
   useEffect(() => () => previewed?.dispose(), [previewed]);
   // They are uploaded by the editor, and what is wrong with them stands beside its other problems.
@@ -41,13 +40,7 @@ export function PromptField({ editor, onSubmit }: PromptFieldProps) {
         onFileClick={(file) => setPreviewed(contentOfPendingFile(runtime, file))}
         actions={<VoiceInputButton ownerId="automation-prompt" input={prompt} />}
       />
-      {previewed && (
-        <FileContentLightbox
-          content={previewed}
-          onClose={() => setPreviewed(null)}
-          onOpenInTab={() => editor.setAside()}
-        />
-      )}
+      {previewed && <FileContentLightbox content={previewed} onClose={() => setPreviewed(null)} />}
     </FieldGroup>
   );
 }

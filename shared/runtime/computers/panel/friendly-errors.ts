@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { isNetworkErrorText } from "../../../http/network-error.ts";
+import { isNetworkError, isNetworkErrorText } from "../../../http/network-error.ts";
 import { textOf } from "../../../json.ts";
 
 /** What an error says; null when it says nothing. */
@@ -8,7 +8,7 @@ export function errorDetails(error: unknown): string | null {
 }
 
 export function errorMessage(error: unknown): string {
-  return errorDetails(error) ?? t`Unknown error`;
+  return isNetworkError(error) ? unreachableText() : (errorDetails(error) ?? t`Unknown error`);
 }
 
 /** The service and the computer word their failures for who built them. */
@@ -16,7 +16,9 @@ export function friendlySetupError(text: string): string {
   if (/ComputerLifecycleLeaseBusyError|lifecycle is already owned/.test(text)) {
     return t`Setup is already running. This computer will update when it finishes.`;
   }
-  return isNetworkErrorText(text)
-    ? t`Couldn’t reach Tovane. Check your connection and try again.`
-    : text;
+  return isNetworkErrorText(text) ? unreachableText() : text;
+}
+
+function unreachableText(): string {
+  return t`Couldn’t reach Tovane. Check your connection and try again.`;
 }

@@ -4,21 +4,9 @@ const TABS_A_STEP = 10;
 
 /** How the pages about computers show what they list. Which rows are open is known to `computerSettings`. */
 export class PanelView {
-  /** The question about a new cloud computer is open. */
-  @observable accessor isConfirmCreateOpen = false;
   @observable accessor isCreatingComputer = false;
-  /** The form that adds a computer by name is open. */
-  @observable accessor isAddRemoteOpen = false;
   private readonly shownTabs = observable.map<string, number>();
   private readonly collapsedPreviews = observable.set<string>();
-
-  @action setConfirmCreateOpen(isOpen: boolean) {
-    this.isConfirmCreateOpen = isOpen;
-  }
-
-  @action setAddRemoteOpen(isOpen: boolean) {
-    this.isAddRemoteOpen = isOpen;
-  }
 
   /** How many of its `total` tabs a list shows. */
   visibleBrowserTabCount(key: string, total: number): number {

@@ -19,6 +19,9 @@ import { Section } from "../section.tsx";
 import { AddRemotePrompt } from "./add-remote-prompt.tsx";
 import { ComputerCardView } from "./computer-card-view.tsx";
 
+/** It belongs to the open space, and goes with the section when another one opens. */
+type AddDialog = "create" | "add-remote";
+
 /** The computers of the open space, a card each, and the ways to one more. */
 export const ComputersSection = onDemand(
   async () => {
@@ -42,17 +45,10 @@ function ComputersFrame({ action, children }: { action?: ReactNode; children?: R
 }
 
 const Computers = observer(function Computers({ panel }: { panel: ComputerPanel }) {
-  const { cards, view } = panel;
+  const { cards } = panel;
+  const { lifecycle } = panel.actions;
+  const [dialog, setDialog] = useState<AddDialog | null>(null);
   const [addedId, setAddedId] = useState<string | null>(null);
-
-  // In the next space they would be about that one.
-  useEffect(
-    () => () => {
-      view.setConfirmCreateOpen(false);
-      view.setAddRemoteOpen(false);
-    },
-    [view],
-  );
 
   // The row of a new computer comes a moment after the answer.
   const hasAdded = addedId !== null && cards.some(({ id }) => id === addedId);
@@ -64,35 +60,44 @@ const Computers = observer(function Computers({ panel }: { panel: ComputerPanel 
     setAddedId(null);
   }, [hasAdded, addedId]);
 
+  const create = () => {
+    setDialog(null);
+    void lifecycle.confirmCreateComputer();
+  };
+
   return (
-    <ComputersFrame action={<AddMenu panel={panel} />}>
+    <ComputersFrame action={<AddMenu panel={panel} onChoose={setDialog} />}>
       {cards.length === 0 && <InfoCallout>{t`This space doesn't have computers.`}</InfoCallout>}
       {cards.map((card) => (
         <ComputerCardView key={card.id} card={card} />
       ))}
-      {view.isConfirmCreateOpen && (
+      {dialog === "create" && (
         <ConfirmPrompt
           title={t`Create cloud computer`}
           description={t`This will start a new cloud computer. It may take a moment to become available.`}
           confirmLabel={t`Create`}
-          onConfirm={() => void panel.actions.lifecycle.confirmCreateComputer()}
-          onCancel={() => view.setConfirmCreateOpen(false)}
+          onConfirm={create}
+          onCancel={() => setDialog(null)}
         />
       )}
-      {view.isAddRemoteOpen && (
+      {dialog === "add-remote" && (
         <AddRemotePrompt
-          lifecycle={panel.actions.lifecycle}
+          lifecycle={lifecycle}
           onAdded={setAddedId}
-          onClose={() => view.setAddRemoteOpen(false)}
+          onClose={() => setDialog(null)}
         />
       )}
     </ComputersFrame>
   );
 });
 
-const AddMenu = observer(function AddMenu({ panel }: { panel: ComputerPanel }) {
-  const { view } = panel;
-  const { isCreatingComputer } = view;
+interface AddMenuProps {
+  panel: ComputerPanel;
+  onChoose(dialog: AddDialog): void;
+}
+
+const AddMenu = observer(function AddMenu({ panel, onChoose }: AddMenuProps) {
+  const { isCreatingComputer } = panel.view;
   return (
     <BrowserDropdownMenu align="end" width={200}>
       <BrowserDropdownMenuTrigger>
@@ -101,13 +106,10 @@ const AddMenu = observer(function AddMenu({ panel }: { panel: ComputerPanel }) {
         </IconButton>
       </BrowserDropdownMenuTrigger>
       <BrowserDropdownMenuContent>
-        <BrowserMenuItem
-          disabled={isCreatingComputer}
-          onSelect={() => view.setConfirmCreateOpen(true)}
-        >
+        <BrowserMenuItem disabled={isCreatingComputer} onSelect={() => onChoose("create")}>
           {isCreatingComputer ? t`Creating…` : t`Create cloud computer`}
         </BrowserMenuItem>
-        <BrowserMenuItem onSelect={() => view.setAddRemoteOpen(true)}>
+        <BrowserMenuItem onSelect={() => onChoose("add-remote")}>
           {t`Add other computer`}
         </BrowserMenuItem>
       </BrowserDropdownMenuContent>

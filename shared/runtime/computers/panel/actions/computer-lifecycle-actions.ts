@@ -24,7 +24,6 @@ export class ComputerLifecycleActions {
     const { toast } = this.runtime;
     const { view } = this.panel;
     runInAction(() => {
-      view.isConfirmCreateOpen = false;
       view.isCreatingComputer = true;
     });
     toast.info(t`Creating cloud computer...`);
