@@ -49,6 +49,8 @@ const Name = styled.h2`
 interface FileContentLightboxProps {
   content: FileContent;
   onClose(): void;
+  /** For a page that would cover the tab of the file. */
+  onOpenInTab?(): void;
 }
 
 /** Shows one file over the page, for as long as it is drawn. */
@@ -76,10 +78,12 @@ export const FileContentLightbox = observer(function FileContentLightbox(
 });
 
 const LightboxHeader = observer(function LightboxHeader(props: FileContentLightboxProps) {
-  const { content, onClose } = props;
+  const { content, onClose, onOpenInTab } = props;
   const titleId = useDialogTitle();
   const openInTab = () => {
-    if (content.openInFileTab(runtime)) onClose();
+    if (!content.openInFileTab(runtime)) return;
+    onClose();
+    onOpenInTab?.();
   };
   return (
     <Header>

@@ -125,6 +125,10 @@ test("what was typed stays until it is saved or discarded", async () => {
 
   editor.openNew("teammate");
   expect([editor.prompt.submitText, editor.agentId]).toEqual(["A long text", "teammate"]);
+  editor.setAside();
+  expect(editor.isOpen).toBe(false);
+  editor.openNew();
+  expect(editor.prompt.submitText).toBe("A long text");
   editor.discardChanges();
   editor.openNew();
   expect([editor.prompt.submitText, editor.hasChanges]).toEqual(["", false]);

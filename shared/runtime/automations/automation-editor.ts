@@ -158,6 +158,11 @@ export class AutomationEditor {
     else this.leave();
   }
 
+  /** Makes room for what opens out of the form, which comes back as it was. */
+  setAside() {
+    if (!this.isSaving) this.leave();
+  }
+
   @action keepChanges() {
     this.isDiscardAsked = false;
   }

@@ -115,7 +115,7 @@ test("the picker lists folders before computers, and what was chosen last before
 });
 
 /** A tab on another computer, with what its emulator was given. */
-function connectTab(store: DesktopTerminalStore) {
+function connectTab(store: DesktopTerminalStore, typedBefore = "") {
   const config = { type: "terminal", sessionId: "s", computerId: "cloud", computerLabel: "Cloud" };
   const tab: TerminalTab = store.createTab("tab", config as TerminalTabConfig);
   let text = "";
@@ -135,6 +135,7 @@ function connectTab(store: DesktopTerminalStore) {
       text += "\n";
     },
   };
+  tab.input(typedBefore);
   tab.connect(screen);
   return { tab, retry: () => tab.connect(screen), text: () => text };
 }
@@ -186,6 +187,15 @@ test("a tab asks for its shell on each new socket, and keeps its text when that 
   retry();
   expect(text()).toBe("whole\r\n[Process exited with code 3]\r\n");
   expect(sent).toEqual([{ type: "terminal:detach", sessionId: "s" }]);
+});
+
+test("what was typed before the tab had a view goes to its shell, once", () => {
+  const { store, sent } = startStore([computer("cloud")]);
+  const { retry } = connectTab(store, "ls");
+  const typed = () => sent.splice(0).filter(({ type }) => type === "terminal:input");
+  expect(typed()).toMatchObject([{ data: "ls" }]);
+  retry();
+  expect(typed()).toEqual([]);
 });
 
 test("a shell that does not come is given up after 45 s, and can be tried again", () => {

@@ -45,6 +45,8 @@ export class TerminalTab extends SearchableTab implements AsksBeforeClosing {
   @observable private accessor phase = "";
   private connection: ShellConnection | null = null;
   private screen: TerminalScreen | null = null;
+  /** What was typed before there was a view to draw the shell. */
+  private earlyInput = "";
   /** What the shell has left behind at its end: nobody can ask it again. */
   private remains: string | null = null;
 
@@ -139,6 +141,8 @@ export class TerminalTab extends SearchableTab implements AsksBeforeClosing {
     if (this.remains !== null) return screen.redraw(this.remains);
     this.screen = screen;
     this.connection = new ShellConnection(this, screen, this.store);
+    if (this.earlyInput) this.input(this.earlyInput);
+    this.earlyInput = "";
   }
 
   /** The shell goes on. */
@@ -150,7 +154,8 @@ export class TerminalTab extends SearchableTab implements AsksBeforeClosing {
   }
 
   input(data: string) {
-    this.connection?.input(data);
+    if (this.connection) this.connection.input(data);
+    else this.earlyInput += data;
   }
 
   resize(size: TerminalSize) {

@@ -2,6 +2,8 @@ import type { MouseEvent } from "react";
 
 /** A click this soon after its panel was dismissed belongs to the press that dismissed it. */
 const graceMs = 300;
+/** The panel may lie in another page, which hears of the press a little earlier. */
+const samePressMs = 50;
 
 /**
  * Keeps the button of an open panel from opening it again: the press on the button has already closed
@@ -23,9 +25,10 @@ export class DismissGuard {
     return Date.now() - this.dismissedAt < graceMs;
   }
 
-  /** Also for a button that is held down for long. */
+  /** A press that came well after the dismissal is a new one, and one that is held down for long is not. */
   ignores({ detail }: MouseEvent): boolean {
-    const isFromPointer = detail > 0;
-    return this.wasJustDismissed || (isFromPointer && this.dismissedAt >= this.pressedAt);
+    const isFromPointer = detail > 0 && Number.isFinite(this.pressedAt);
+    if (!isFromPointer) return this.wasJustDismissed;
+    return this.dismissedAt >= this.pressedAt - samePressMs;
   }
 }

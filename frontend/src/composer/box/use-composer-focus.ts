@@ -4,6 +4,7 @@ import type { ComposerInput } from "#shared/runtime/composer/composer-input.ts";
 import { getInlineOverlayBridge } from "#shared/runtime/overlay/inline-overlay-bridge.ts";
 import { takeFirstWords } from "#shared/runtime/page/first-words.ts";
 import { passFocusOn } from "#shared/runtime/page/focus.ts";
+import type { TerminalTab } from "#shared/runtime/terminal/terminal-tab.ts";
 import type { RichTextInputHandle } from "../../editor/rich-text-input.tsx";
 import { runtime } from "../../runtime.ts";
 import { COMPOSER_SCOPE, OPEN_COMPOSER_ADD_EVENT } from "../composer-scope.ts";
@@ -54,7 +55,10 @@ export function useComposerFocus(box: Box, editor: Editor, store: ComposerInput,
     let timer: ReturnType<typeof setTimeout> | undefined;
     const focus = () => isUserBusy(box) || editor.current?.focusEnd();
     takeFirstWords((words, field) => {
-      if (words && !isInTerminal()) store.type(store.submitText + words);
+      const terminal = shownTerminal();
+      // Nobody has seen it yet, so an Enter runs nothing.
+      if (words && terminal) terminal.input(words.replace(/\s*\n\s*/g, " "));
+      else if (words) store.type(store.submitText + words);
       // A palette that was opened meanwhile gives the keyboard back to whom it had it from.
       if (field) passFocusOn(field, () => editor.current?.focusEnd());
       focus();
@@ -83,15 +87,17 @@ function isUserBusy(box: Box): boolean {
   if (box.current?.closest("[role=dialog]")) return false;
   return (
     document.activeElement instanceof HTMLInputElement ||
-    isInTerminal() ||
+    shownTerminal() !== null ||
     getInlineOverlayBridge().keyboard.hasInteractivePanel ||
     runtime.wallpaperGate.state.accountGateVisible
   );
 }
 
 /** It comes back together with the composer when a page that covered both has closed, and goes on. */
-function isInTerminal(): boolean {
+function shownTerminal(): TerminalTab | null {
   const { panes } = runtime;
   const { activeTab } = panes.activePane;
-  return activeTab?.type === "terminal" && panes.isTabShown(activeTab.id);
+  // In a browser the tab of a terminal only names it.
+  const isTerminal = activeTab?.type === "terminal" && "input" in activeTab;
+  return isTerminal && panes.isTabShown(activeTab.id) ? activeTab : null;
 }

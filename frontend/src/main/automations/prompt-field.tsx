@@ -19,7 +19,8 @@ interface PromptFieldProps {
   onSubmit(): void;
 }
 
-export function PromptField({ editor: { prompt }, onSubmit }: PromptFieldProps) {
+export function PromptField({ editor, onSubmit }: PromptFieldProps) {
+  const { prompt } = editor;
   const [previewed, setPreviewed] = useState<FileContent | null>(null);
   useEffect(() => () => previewed?.dispose(), [previewed]);
   // They are uploaded by the editor, and what is wrong with them stands beside its other problems.
@@ -40,7 +41,13 @@ export function PromptField({ editor: { prompt }, onSubmit }: PromptFieldProps) 
         onFileClick={(file) => setPreviewed(contentOfPendingFile(runtime, file))}
         actions={<VoiceInputButton ownerId="automation-prompt" input={prompt} />}
       />
-      {previewed && <FileContentLightbox content={previewed} onClose={() => setPreviewed(null)} />}
+      {previewed && (
+        <FileContentLightbox
+          content={previewed}
+          onClose={() => setPreviewed(null)}
+          onOpenInTab={() => editor.setAside()}
+        />
+      )}
     </FieldGroup>
   );
 }

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { textOf } from "../../../json.ts";
 import type { SqlRow } from "../../../sync/engine.ts";
-import { selectDriveItemSpace } from "../../../sync/queries/drive.ts";
+import { selectAppDriveItem, selectDriveItemSpace } from "../../../sync/queries/drive.ts";
 import { selectMessageById } from "../../../sync/queries/messages.ts";
 import { selectSkillById } from "../../../sync/queries/skills.ts";
 import type { Query, Statement } from "../../../sync/queries/sql.ts";
@@ -61,7 +61,14 @@ export async function resolveOpenRoute(
       const { appId } = route;
       if (!space.currentSpaceId) throw new Error(`Cannot open app ${appId} without a space`);
       const viewMode = route.view === "build" ? "manage" : "preview";
-      return open({ type: "app", appId, appName: "", spaceId: space.currentSpaceId, viewMode });
+      const config = { appName: "", spaceId: space.currentSpaceId, viewMode } as const;
+      // An app that is gone closes its tab again, and must not take that of another thing with it.
+      const isKnown = await findRow(runtime, selectAppDriveItem(appId)).catch(() => undefined);
+      return navigation.openResource({
+        ...options,
+        config: { type: "app", appId, ...config },
+        keepPreview: !isKnown,
+      });
     }
     case "automation":
       return automations.openAutomationReference(route.automationId);

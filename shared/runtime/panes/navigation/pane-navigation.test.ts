@@ -86,6 +86,16 @@ test.each<[string, SqlRow[], object]>([
   expect(panes.activePane.activeTab).toMatchObject(tab);
 });
 
+test("a link to an app that may be gone leaves the preview in its place", async () => {
+  const { navigation, tabs, titles } = withRows();
+  navigation.openResource({ config: fileConfig("a") });
+  await navigation.smartOpenUrl("tovane://app/gone");
+  tabs.closeTab(tabs.activeTabId ?? "", { isGone: true });
+  expect([titles(), tabs.activeTab?.title]).toEqual([["a"], "a"]);
+  navigation.openResource({ config: fileConfig("b") });
+  expect(titles()).toEqual(["b"]);
+});
+
 test("a link without a line leaves the place in a file that is open", async () => {
   const { navigation, panes } = withRows([{ space_id: "a" }]);
   await navigation.smartOpenUrl("tovane://file/c/docs/a.md#L2");

@@ -19,6 +19,8 @@ import { requireLeadsSomewhere, requireSafeForSystem } from "./system-links.ts";
 
 export interface OpenResourceRequest extends OpenOptions {
   config: TabConfig;
+  /** Leaves the file or app in its place that was opened last. */
+  keepPreview?: boolean;
 }
 
 interface PageOptions {
@@ -49,7 +51,8 @@ export class PaneNavigation {
   openResource<Type extends TabType>(
     request: OpenResourceRequest & { config: { type: Type } },
   ): OpenTabOf<Type>;
-  @action openResource({ config, target, activate = true, animate }: OpenResourceRequest): OpenTab {
+  @action openResource(request: OpenResourceRequest): OpenTab {
+    const { config, target, activate = true, animate, keepPreview } = request;
     const { panes } = this;
     const pane = panes.get(target ?? paneForTabType(config));
     const { tabs } = pane;
@@ -62,10 +65,9 @@ export class PaneNavigation {
     } else {
       tabs.activationSuspended = !activate;
       try {
-        tab =
-          pane === panes.chat
-            ? pane.open(config)
-            : reuseTabInPane(pane.id, tabs, config, this.previewTabIdByPane);
+        if (pane === panes.chat) tab = pane.open(config);
+        else if (keepPreview) tab = tabs.openTab(config);
+        else tab = reuseTabInPane(pane.id, tabs, config, this.previewTabIdByPane);
       } finally {
         tabs.activationSuspended = false;
       }
