@@ -9,7 +9,7 @@ const uploadMs = 10_000;
 const pollMs = 200;
 
 /** What the service does not have: words that are typed and not sent, and the texts that unsaved edits belong to. */
-const ownTables = ["unsent_entries", "edited_texts"];
+const ownTables = ["unsent_entries", "edited_texts", "browser_tab_state_secret"];
 
 /**
  * Has all windows of the user sync from nothing. This page must load anew afterwards; the others do so by themselves.
