@@ -44,14 +44,22 @@ journey(
     const shown = await messenger(page).boundingBox();
     if (!frame || !shown) throw new Error("There is no messenger");
     await page.mouse.click((frame.x + shown.x) / 2, shown.y + 50);
-    await page.getByRole("log").and(page.locator(":focus")).waitFor();
+    const focused = page.locator(":focus");
+    await page.getByRole("log").and(focused).waitFor();
 
     // As if the messenger had said so.
     await page.evaluate(() => postMessage({ type: "tovane-support-hidden" }));
     await field.fill("Half a");
     await messenger(page).getByRole("button", { name: "Close" }).click();
     await messengerFrame(page).waitFor({ state: "detached" });
+    await page.getByRole("log").and(focused).waitFor();
     await openMessenger(page);
+    await page.keyboard.press("Tab");
+    await page.keyboard.press("Tab");
+    await messenger(page)
+      .getByRole("button", { name: "Close" })
+      .and(messenger(page).locator(":focus"))
+      .waitFor();
     await messenger(page).getByRole("button", { name: "In the drive." }).click();
     expect(await field.inputValue()).toBe("Half a");
 

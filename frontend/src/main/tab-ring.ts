@@ -18,7 +18,8 @@ export function hasOwnTabKey(ring: Element): boolean {
 
 /** Moves the focus into the page, or from its one end to the other. Between them the browser does it. */
 export function stepIntoRing(ring: Element, from: Element | null, isBackward: boolean): boolean {
-  const stops = [...ring.querySelectorAll<HTMLElement>(focusable)].filter(isTabStop);
+  // A frame is a ring by itself, whose stops are its own.
+  const stops = [ring, ...ring.querySelectorAll(focusable)].filter(isTabStop);
   if (isBackward) stops.reverse();
   const isWithin = from !== null && from !== ring && ring.contains(from);
   if (isWithin && from !== stops.at(-1)) return false;
@@ -26,7 +27,8 @@ export function stepIntoRing(ring: Element, from: Element | null, isBackward: bo
   return true;
 }
 
-function isTabStop(element: HTMLElement): boolean {
+function isTabStop(element: Element): element is HTMLElement {
+  if (!(element instanceof HTMLElement)) return false;
   return element.tabIndex >= 0 && !element.matches(":disabled") && isReachable(element);
 }
 

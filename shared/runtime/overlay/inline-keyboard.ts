@@ -20,8 +20,14 @@ export class InlineKeyboard {
     });
     document.addEventListener("focusout", ({ target, relatedTarget }) => {
       if (target !== this.pageFocus.element) return;
-      const wentNowhere = relatedTarget === null && !this.hasInteractivePanel;
-      this.pageFocus = focusPlace(wentNowhere ? null : this.pageFocus.element);
+      const left = focusPlace(this.pageFocus.element);
+      this.pageFocus = left;
+      if (relatedTarget !== null || this.hasInteractivePanel) return;
+      // It went nowhere, or into the frame of a panel: only afterwards does the document say which.
+      setTimeout(() => {
+        const isWithPanel = isInLayer(document.activeElement);
+        if (this.pageFocus === left && !isWithPanel) this.pageFocus = focusPlace(null);
+      });
     });
   }
 

@@ -52,6 +52,8 @@ export function Messenger({
       ref={frameRef}
       src={address}
       title={t`Support`}
+      // Else Tab would not lead here from the page, which gives it to text fields and pages that cover others.
+      data-tab-ring=""
       sandbox="allow-scripts allow-same-origin allow-forms allow-popups allow-popups-to-escape-sandbox"
       // With a scheme of its own the document would be opaque in one of the themes.
       style={{ width: "100%", height: "100%", border: "none", colorScheme: "none", ...cutTo(rect) }}
