@@ -39,7 +39,10 @@ journey(
     await notes.getByRole("heading", { name: "New", exact: true }).waitFor();
     expect(await notes.getByRole("cell", { name: "0.8 s" }).count()).toBe(1);
     expect(await notes.getByRole("checkbox").count()).toBe(2);
-    await notes.getByText("<button onclick").waitFor();
+    const end = notes.getByText("<button onclick");
+    const bottom = (await notes.boundingBox())?.height ?? 0;
+    await page.keyboard.press("End");
+    await expect.poll(async () => (await end.boundingBox())?.y).toBeLessThan(bottom);
     await notes.getByRole("button", { name: "Done" }).click();
 
     await openGroups(page, "UI previews");

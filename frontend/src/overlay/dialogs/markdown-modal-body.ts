@@ -3,9 +3,16 @@ import { ModalBody } from "../../components/modal/modal-header.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { markdownBaseStyle } from "../../transcript/index.ts";
 
+/** Has the keyboard as it opens, so that keys scroll it. */
+const scrolledByKeys = {
+  tabIndex: -1,
+  ref: (body: HTMLElement | null) => body?.focus({ preventScroll: true }),
+};
+
 /** Text between a dialog's header and its footer. */
-export const MarkdownModalBody = styled(ModalBody)`
+export const MarkdownModalBody = styled(ModalBody).attrs(scrolledByKeys)`
   ${markdownBaseStyle}
+  outline: none;
   font-size: 14px;
   line-height: 1.5;
 
