@@ -32,6 +32,7 @@ journey(
     await question.getByRole("button", { name: "Uninstall" }).click();
     await button("Install").waitFor();
     await question.waitFor({ state: "detached" });
+    await button("Install").and(page.locator(":focus")).waitFor();
     expect(await page.getByRole("tab", { name: "Recipe box" }).count()).toBe(0);
   },
 );

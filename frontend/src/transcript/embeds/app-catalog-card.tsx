@@ -20,6 +20,7 @@ import { CatalogAppIcon } from "../../components/icon/catalog-app-icon.tsx";
 import { ResourceChip } from "../../components/links/resource-chip.tsx";
 import { BrowserMenuItem, BrowserMenuSeparator } from "../../components/menu/menu-elements.tsx";
 import { OptionsMenu } from "../../components/menu/options-menu.tsx";
+import { useFocusSuccessor } from "../../components/use-focus-successor.ts";
 import { runtime } from "../../runtime.ts";
 
 const Card = styled(CardChrome)`
@@ -50,6 +51,7 @@ export const StoreItemEmbed = observer(function StoreItemEmbed({
 function AppCatalogCard({ view }: { view: AppCatalogEntry }) {
   const { catalogId, description } = view;
   const open = () => runtime.apps.openDetail(catalogId);
+  const focusSuccessor = useFocusSuccessor();
   return (
     <Card onClick={open}>
       <CardHeaderRow>
@@ -60,7 +62,7 @@ function AppCatalogCard({ view }: { view: AppCatalogEntry }) {
           <CardTitle>{view.title}</CardTitle>
           <CardDescription>{view.subtitle || view.publisher || t`You`}</CardDescription>
         </CardTextColumn>
-        <Actions onClick={(event) => event.stopPropagation()}>
+        <Actions {...focusSuccessor} onClick={(event) => event.stopPropagation()}>
           <CardAction view={view} open={open} />
         </Actions>
       </CardHeaderRow>

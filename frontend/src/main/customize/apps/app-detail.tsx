@@ -14,6 +14,7 @@ import { OptionsMenu } from "../../../components/menu/options-menu.tsx";
 import { CardDivider } from "../../../components/page/card.ts";
 import { PageDescription, PageTitle, SectionHeading } from "../../../components/page/page-text.ts";
 import { fontSizes, spacing } from "../../../components/tokens/sizes.ts";
+import { useFocusSuccessor } from "../../../components/use-focus-successor.ts";
 import { runtime } from "../../../runtime.ts";
 import { PanelPage } from "../panel-page.tsx";
 import { StrangersMarkdown } from "../strangers-markdown.tsx";
@@ -57,6 +58,7 @@ const Facts = styled.dl`
 export const AppDetail = observer(function AppDetail({ app }: { app: AppCatalogEntry }) {
   const { error } = catalogOf(runtime);
   const { description, subtitle, title } = app;
+  const focusSuccessor = useFocusSuccessor();
   const developer = app.publisher ?? t`You`;
   const back = (
     <Back left={<ArrowLeftIcon size={14} />} onClick={() => runtime.apps.closeDetail()}>
@@ -65,7 +67,7 @@ export const AppDetail = observer(function AppDetail({ app }: { app: AppCatalogE
   );
   return (
     <PanelPage head={back}>
-      <Head>
+      <Head {...focusSuccessor}>
         <CatalogAppIcon app={app} size={48} />
         <Names>
           <PageTitle>{title}</PageTitle>
