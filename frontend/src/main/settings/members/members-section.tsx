@@ -44,8 +44,7 @@ const Badge = styled.span`
   }
 `;
 
-/** Further members are drawn as they come near the view, some at a time. */
-const drawnAtOnce = 20;
+/** After the first of them, members are drawn as they come near the view. */
 const drawnTogether = 10;
 const memberRowHeight = 65;
 
@@ -94,8 +93,8 @@ export const MembersSection = observer(function MembersSection() {
       <Group>
         <GroupTitle>{t`Members (${members.members.length})`}</GroupTitle>
         <MemberCard>
-          {rowsOf(members.members.slice(0, drawnAtOnce))}
-          {partsOf(members.members.slice(drawnAtOnce)).map((part) => (
+          {rowsOf(members.members.slice(0, drawnTogether))}
+          {partsOf(members.members.slice(drawnTogether)).map((part) => (
             <DrawnNearView key={part[0]?.id} height={part.length * memberRowHeight}>
               {rowsOf(part)}
             </DrawnNearView>
