@@ -29,8 +29,13 @@ const actingKey = "test-acting" as PanelContentKey;
 const askingKey = "test-asking" as PanelContentKey;
 const throwingKey = "test-throwing" as PanelContentKey;
 
-registerPanelContent(textKey, ({ text, onDismiss }: PanelContentProps & { text?: string }) => (
-  <button type="button" onClick={onDismiss}>
+interface TextProps extends PanelContentProps {
+  text?: string;
+  disabled?: boolean;
+}
+
+registerPanelContent(textKey, ({ text, disabled, onDismiss }: TextProps) => (
+  <button type="button" disabled={disabled} onClick={onDismiss}>
     {text}
   </button>
 ));
@@ -299,6 +304,21 @@ test("keeps the keyboard in the panels when what had it goes", async () => {
   expect(document.activeElement?.closest('[role="menu"]')).not.toBeNull();
 
   await during(pressEscape);
+  await vi.waitFor(() => expect(document.activeElement).toBe(button));
+});
+
+test("keeps the keyboard in a dialog while the button that has it is disabled", async () => {
+  await draw();
+  await open(dialog("a"));
+  const button = document.querySelector("button");
+  button?.focus();
+  const disable = (disabled: boolean) =>
+    during(() =>
+      bridge.shell.updatePanel({ id: "a", kind: "modal", contentProps: { text: "a", disabled } }),
+    );
+  await disable(true);
+  await vi.waitFor(() => expect(document.activeElement?.role).toBe("dialog"));
+  await disable(false);
   await vi.waitFor(() => expect(document.activeElement).toBe(button));
 });
 

@@ -11,6 +11,7 @@ import {
 import styled, { css, keyframes } from "styled-components";
 import { focusPlace, isFocusNowhere, returnFocusTo } from "#shared/runtime/page/focus.ts";
 import { textFields } from "../field/text-fields.ts";
+import { FocusKeeper } from "../overlay/focus-keeper.ts";
 import { usePortalContainer } from "../overlay/inside-panel.ts";
 import { KeyLayer } from "../shortcut/key-layer.ts";
 import { raised } from "../tokens/colors.ts";
@@ -232,6 +233,7 @@ export function Modal({
                 onPointerDownOutside={onPressOutside}
               >
                 <KeyLayer />
+                <FocusKeeper panel={panel} />
                 <VisuallyHidden.Root>
                   <Dialog.Title>{t`Dialog`}</Dialog.Title>
                   <Dialog.Description>{t`Dialog content`}</Dialog.Description>

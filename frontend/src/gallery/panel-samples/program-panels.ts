@@ -5,6 +5,7 @@ import type { CreateDatabase, RenameDatabase } from "../../overlay/dialogs/datab
 import type { PickerDialog } from "../../overlay/dialogs/picker-dialog.tsx";
 import type { QuitDialog } from "../../overlay/dialogs/quit-dialog.tsx";
 import type { WhatsNew } from "../../overlay/dialogs/whats-new.tsx";
+import type { ImageCrop } from "../../overlay/image-crop/image-crop.tsx";
 import type { ImageLightbox } from "../../overlay/image-lightbox.tsx";
 import type { ReportIssue } from "../../overlay/report/report-issue.tsx";
 import type { Messenger } from "../../overlay/support/messenger.tsx";
@@ -82,6 +83,14 @@ export const programPanels = {
         userJwt: "",
         env: "local",
       },
+    },
+  ),
+  [PanelContentKey.ImageCrop]: panelSample<typeof ImageCrop>(
+    { kind: "modal", maxWidth: 420 },
+    {
+      round: { title: "Crop profile picture", imageUrl: samplePicture },
+      square: { title: "Crop space logo", imageUrl: samplePicture, cropShape: "rect" },
+      "missing picture": { title: "Crop space logo", imageUrl: "data:image/png,none" },
     },
   ),
   [PanelContentKey.ImageLightbox]: panelSample<typeof ImageLightbox>(

@@ -1,5 +1,5 @@
 import { plural, t } from "@lingui/core/macro";
-import { useState } from "react";
+import { useLayoutEffect, useRef, useState } from "react";
 import styled from "styled-components";
 import type { SignOutAction } from "#shared/types/account-panels.ts";
 import { Button, DangerButton } from "../../components/button/button.tsx";
@@ -39,7 +39,14 @@ export function SignOut({
 }: SignOutProps) {
   const [isChecked, setChecked] = useState(false);
   const disconnectComputer = allowComputerDisconnect && isChecked;
+  const hasLosses = messages + changes > 0;
+  const cancel = useRef<HTMLButtonElement>(null);
   const close = () => onAction({ type: "close" });
+
+  // The answer to the first question must not answer this one too, by an Enter that is still held.
+  useLayoutEffect(() => {
+    if (hasLosses) cancel.current?.focus();
+  }, [hasLosses]);
 
   return (
     <>
@@ -57,12 +64,12 @@ export function SignOut({
           </Option>
         )}
         <DialogButtons>
-          <Button onClick={close}>{t`Cancel`}</Button>
+          <Button ref={cancel} onClick={close}>{t`Cancel`}</Button>
           <DangerButton
             disabled={isSending}
             onClick={() => onAction({ type: "sign-out", disconnectComputer })}
           >
-            {messages + changes > 0 ? t`Log out anyway` : t`Log out`}
+            {hasLosses ? t`Log out anyway` : t`Log out`}
           </DangerButton>
         </DialogButtons>
       </ModalBody>

@@ -1,4 +1,6 @@
+import { useRef } from "react";
 import type { PopoverPanel } from "#shared/types/overlay.ts";
+import { FocusKeeper } from "../../components/overlay/focus-keeper.ts";
 import {
   AnchoredPopover,
   AnchoredPopoverAnchor,
@@ -14,6 +16,7 @@ import { useReturnFocusToPanel } from "./return-focus.ts";
 export function PopoverPanelFrame({ spec, panels, Content }: FrameProps<PopoverPanel>) {
   const callbacks = contentCallbacks(spec, panels);
   const returnFocus = useReturnFocusToPanel();
+  const panel = useRef<HTMLDivElement>(null);
   const keepUnless = (mayDismiss: boolean | undefined) => (event: Event) => {
     if (mayDismiss === false) event.preventDefault();
   };
@@ -25,6 +28,7 @@ export function PopoverPanelFrame({ spec, panels, Content }: FrameProps<PopoverP
         <AnchorBox anchor={spec.anchor} panels={panels} />
       </AnchoredPopoverAnchor>
       <Surface
+        ref={panel}
         {...{ [panelFrameAttribute]: "" }}
         side={spec.side ?? "bottom"}
         align={spec.align ?? "start"}
@@ -39,6 +43,7 @@ export function PopoverPanelFrame({ spec, panels, Content }: FrameProps<PopoverP
         onPointerDownOutside={keepUnless(spec.dismissOnInteractOutside)}
         onFocusOutside={keepUnless(spec.dismissOnFocusOutside)}
       >
+        <FocusKeeper panel={panel} />
         <Content
           {...spec.contentProps}
           {...callbacks}

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useRef } from "react";
 import styled, { css } from "styled-components";
+import { isFocusNowhere } from "#shared/runtime/page/focus.ts";
 import { spacing } from "../../components/tokens/sizes.ts";
 
 /** Around all that a dialog of the vault shows: analytics records none of it. */
@@ -35,9 +36,10 @@ interface VaultFormProps {
 export function VaultForm({ submitting, onSubmit, children }: VaultFormProps) {
   const lastFocused = useRef<HTMLElement | null>(null);
 
-  // What can't be used while the form is sent loses the keyboard. After a failure the user goes on there.
+  // What can't be used while the form is sent loses the keyboard, unless a dialog keeps it. After a failure the user
+  // goes on there.
   useEffect(() => {
-    if (!submitting) lastFocused.current?.focus({ preventScroll: true });
+    if (!submitting && isFocusNowhere()) lastFocused.current?.focus({ preventScroll: true });
   }, [submitting]);
 
   return (

@@ -1,0 +1,32 @@
+import { type RefObject, useEffect } from "react";
+
+const unusable = ":disabled, [inert] *";
+
+/**
+ * A control that is disabled while it has the keyboard, as "Save" is during its request, would lose it to the page,
+ * where Tab leads nowhere. The panel takes it instead, and gives it back once the control can be used again.
+ */
+export function FocusKeeper({ panel }: { panel: RefObject<HTMLElement | null> }) {
+  useEffect(() => {
+    const element = panel.current;
+    if (!element) return;
+    let disabled: HTMLElement | null = null;
+    const observer = new MutationObserver(() => {
+      const focused = document.activeElement;
+      if (
+        focused instanceof HTMLElement &&
+        element.contains(focused) &&
+        focused.matches(unusable)
+      ) {
+        disabled = focused;
+        element.focus({ preventScroll: true });
+      } else if (disabled && !disabled.matches(unusable)) {
+        if (focused === element) disabled.focus({ preventScroll: true });
+        disabled = null;
+      }
+    });
+    observer.observe(element, { subtree: true, attributeFilter: ["disabled", "inert"] });
+    return () => observer.disconnect();
+  }, [panel]);
+  return null;
+}
