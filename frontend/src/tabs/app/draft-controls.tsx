@@ -71,6 +71,7 @@ const ShareButton = observer(function ShareButton({ app, isPrimary }: ShareButto
         contentProps={{ ...naming.shareOverlay }}
         onAction={(action) => naming.dispatchShare(action as AppShareAction)}
         align="end"
+        sideOffset={8}
         focusOnOpen={isByKey}
         onClickCapture={({ detail }) => setByKey(detail === 0)}
       >
