@@ -44,6 +44,33 @@ journey(
   },
 );
 
+journey("the arrows lead from its search to the cards, and Enter opens one", async ({ page }) => {
+  const focused = page.locator(":focus");
+  await signIn(page);
+  await open(page);
+  await page
+    .getByRole("button", { name: /^Open / })
+    .first()
+    .waitFor();
+  await page.keyboard.press("/");
+  await page.getByPlaceholder("Search integrations").and(focused).press("ArrowDown");
+  await page
+    .getByRole("button", { name: /^Open / })
+    .first()
+    .and(focused)
+    .press("ArrowRight");
+  await surface(page).locator("[role=button] button:focus").press("ArrowLeft");
+  await page
+    .getByRole("button", { name: /^Open / })
+    .first()
+    .and(focused)
+    .press("Enter");
+  await page.getByText("What it can do").waitFor();
+  await page.keyboard.press("ArrowDown");
+  await page.getByRole("button", { name: "Integrations" }).and(focused).press("Enter");
+  await current(page).waitFor();
+});
+
 journey(
   "a skill is made, listed and deleted, on each device of the user",
   async ({ page, otherPage }) => {

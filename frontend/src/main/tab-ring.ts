@@ -19,12 +19,17 @@ export function hasOwnTabKey(ring: Element): boolean {
 /** Moves the focus into the page, or from its one end to the other. Between them the browser does it. */
 export function stepIntoRing(ring: Element, from: Element | null, isBackward: boolean): boolean {
   // A frame is a ring by itself, whose stops are its own.
-  const stops = [ring, ...ring.querySelectorAll(focusable)].filter(isTabStop);
+  const stops = [...(isTabStop(ring) ? [ring] : []), ...tabStopsIn(ring)];
   if (isBackward) stops.reverse();
   const isWithin = from !== null && from !== ring && ring.contains(from);
   if (isWithin && from !== stops.at(-1)) return false;
   stops[0]?.focus();
   return true;
+}
+
+/** What can have the keyboard there, in the order of the page. */
+export function tabStopsIn(part: Element): HTMLElement[] {
+  return [...part.querySelectorAll(focusable)].filter(isTabStop);
 }
 
 function isTabStop(element: Element): element is HTMLElement {

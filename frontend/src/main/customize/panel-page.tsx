@@ -1,6 +1,7 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useRef } from "react";
 import styled from "styled-components";
 import { spacing } from "../../components/tokens/sizes.ts";
+import { useArrowKeys } from "./use-arrow-keys.ts";
 
 const Page = styled.div`
   display: flex;
@@ -39,8 +40,10 @@ const Body = styled.div`
 
 /** What "Customize" shows: a head that stays, and below it what scrolls. */
 export function PanelPage({ head, children }: { head: ReactNode; children: ReactNode }) {
+  const page = useRef<HTMLDivElement>(null);
+  useArrowKeys(page);
   return (
-    <Page>
+    <Page ref={page}>
       <Head>{head}</Head>
       <Body>{children}</Body>
     </Page>
