@@ -1,4 +1,3 @@
-import { t } from "@lingui/core/macro";
 import {
   action,
   compareStructural,
@@ -31,14 +30,6 @@ export interface AuthPrompt {
   title: string;
   subtitle: string;
   wide?: boolean;
-}
-
-export interface DeleteConfirmCopy {
-  title: string;
-  description: string;
-  confirmMatch: string;
-  confirmLabel: string;
-  mismatchMessage: string;
 }
 
 /** Who the page works as: a user, this device's computer, or nobody. */
@@ -236,25 +227,6 @@ export class SessionStore implements RuntimeModule {
 
   avatarImageSource(now = Date.now()) {
     return this.avatar.imageSource(now);
-  }
-
-  // ---- deleting the account
-
-  get accountDeleteConfirmCopy(): DeleteConfirmCopy | null {
-    const email = this.user?.email;
-    if (!email) return null;
-    const warning = t`This will permanently delete your account, all spaces you're the sole admin of, and all associated data. Spaces with other admins will keep running without you. This cannot be undone.`;
-    return {
-      title: t`Delete account`,
-      description: `${warning}\n\n${t`Type your email to confirm.`}`,
-      confirmMatch: email,
-      confirmLabel: t`Delete`,
-      mismatchMessage: t`Email did not match`,
-    };
-  }
-
-  verifyAccountDeleteInput(text: string): boolean {
-    return text.trim().toLowerCase() === this.user?.email?.toLowerCase();
   }
 
   async deleteAccount(): Promise<void> {
