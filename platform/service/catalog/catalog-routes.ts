@@ -23,8 +23,10 @@ export function catalogRoutes(parts: ServiceParts): Hono<ServiceEnv> {
 
   routes.get("/app-icons/:id", (c) => {
     const icon = appIcon(c.req.param("id"));
-    if (!icon) throw new Refusal(404, "This app has no picture.");
-    return c.body(icon, 200, { "Content-Type": "image/svg+xml", "Cache-Control": "max-age=3600" });
+    const headers = { "Cache-Control": "max-age=3600" };
+    // Clients ask for each app, and draw a letter for one without a picture. That is no error.
+    if (!icon) return c.body(null, 204, headers);
+    return c.body(icon, 200, { ...headers, "Content-Type": "image/svg+xml" });
   });
 
   routes.post("/apps/:appId/install", identified, async (c) => {
