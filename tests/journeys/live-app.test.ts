@@ -129,5 +129,6 @@ journey(
     expect(await button(page, "Show 10 more").count()).toBe(0);
     await earlier.filter({ hasText: "Failed" }).last().getByText("Open output").click();
     await page.locator("[data-stream=stderr]").first().waitFor();
+    await page.locator("[data-app-logs]").getByRole("img", { name: "Failed" }).waitFor();
   },
 );

@@ -41,6 +41,10 @@ export function selectDeployJobs(driveItemId: Maybe, limit: number): Query {
     ORDER BY created_at DESC LIMIT ${limit}`;
 }
 
+export function selectDeployJob(id: string): Statement {
+  return sql`SELECT status FROM deploy_jobs WHERE id = ${id}`;
+}
+
 export function selectAppDomain(driveItemId: Maybe): Query {
   return sqlIfGiven`SELECT * FROM app_domains WHERE drive_item_id = ${driveItemId} LIMIT 1`;
 }

@@ -1,12 +1,24 @@
-import { action, computed, observable, observableRef } from "mobx";
+import { action, computed, observable, observableRef, runInAction } from "mobx";
+import { textOf } from "../../../json.ts";
+import { selectDeployJob } from "../../../sync/queries/apps.ts";
 import { APP_LOG_LINES, type AppLogLine } from "../../../types/app-preview.ts";
 import { AppsApi } from "../../api/apps-api.ts";
 import type { LogReader, LogStream } from "../../api/log-stream.ts";
+import type { Disposer } from "../../disposers.ts";
 import { retryDelayMs } from "../../thread/connection/next-step.ts";
 import type { AppLogsTab } from "./app-logs-tab.ts";
 import { LogFinder } from "./log-finder.ts";
 
 const DEPLOY_LOG_LINES = 5000;
+
+/** How a log names the states of a release. */
+const deployStatuses: Partial<Record<string, string>> = {
+  queued: "running",
+  running: "running",
+  succeeded: "success",
+  failed: "error",
+  cancelled: "interrupted",
+};
 
 /** A line as the view draws it: the same object until something in it changes. */
 export interface ShownLogLine extends AppLogLine {
@@ -25,6 +37,9 @@ export class AppLog {
   /** Why the log could not be read to its end. One that is followed is asked for again. */
   @observable accessor failure: string | null = null;
   @observableRef private accessor lines: readonly ShownLogLine[] = [];
+  /** A release may end while its log is open. */
+  @observable private accessor deployStatus: string | null = null;
+  private unwatchDeploy: Disposer | null = null;
   private lineCount = 0;
   private stream: LogStream | null = null;
   /** How often it has broken off since something new came. */
@@ -46,7 +61,7 @@ export class AppLog {
   }
 
   get runStatus(): string | null {
-    return this.tab.config.runStatus ?? null;
+    return this.deployStatus ?? this.tab.config.runStatus ?? null;
   }
 
   get startedAt(): number {
@@ -67,6 +82,7 @@ export class AppLog {
   /** A recorded log that has been read to its end is not read again. */
   @action startLiveStream() {
     const { appId, deployJobId, follow, logSourceId } = this.tab.config;
+    if (deployJobId) this.unwatchDeploy ??= this.watchDeploy(deployJobId);
     const isWhole = !follow && this.streamEnded && this.failure === null;
     if (this.stream || isWhole) return;
     clearTimeout(this.retry);
@@ -80,9 +96,21 @@ export class AppLog {
 
   @action stopLiveStream() {
     clearTimeout(this.retry);
+    this.unwatchDeploy?.();
+    this.unwatchDeploy = null;
     this.stream?.close();
     this.stream = null;
     this.connected = false;
+  }
+
+  private watchDeploy(jobId: string): Disposer {
+    return this.tab.runtime.db.watchQuery(
+      () => selectDeployJob(jobId),
+      ([row]) => {
+        this.deployStatus = deployStatuses[textOf(row?.status) ?? ""] ?? null;
+      },
+      runInAction,
+    );
   }
 
   private createReader(): LogReader {

@@ -1,4 +1,6 @@
+import { runInAction } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
+import type { SqlRow } from "../../../sync/engine.ts";
 import type { AppLogLine } from "../../../types/app-preview.ts";
 import type { AppLogsTabConfig } from "../../../types/tab-config.ts";
 import { testRuntime } from "../../testing.ts";
@@ -14,7 +16,12 @@ function openLog(config: Partial<AppLogsTabConfig> = {}) {
     };
     return new Response(new ReadableStream(source).pipeThrough(new TextEncoderStream()));
   };
-  const runtime = testRuntime({ api: { rpc: { get } } as never });
+  const tellRows: ((rows: SqlRow[]) => void)[] = [];
+  const watchQuery = (_build: unknown, onRows: (rows: SqlRow[]) => void) => {
+    tellRows.push((rows) => runInAction(() => onRows(rows)));
+    return () => {};
+  };
+  const runtime = testRuntime({ api: { rpc: { get } } as never, db: { watchQuery } });
   const defaults = { type: "app-logs", appId: "a", appName: "Ideas", logSourceId: "l" } as const;
   const tab = new AppLogsTab("t", { ...defaults, follow: true, ...config }, runtime);
   const log = new AppLog(tab);
@@ -34,7 +41,7 @@ function openLog(config: Partial<AppLogsTabConfig> = {}) {
     log.startLiveStream();
     await expect.poll(() => streams.length).toBe(count + 1);
   };
-  return { log, tab, streams, write, end, start };
+  return { log, tab, streams, tellRows, write, end, start };
 }
 
 const messages = (log: AppLog) => log.displayLines.map(({ message }) => message);
@@ -89,6 +96,16 @@ test("a recorded run is read again only when it was not read to its end", async 
     ["one", "two"],
     2,
   ]);
+});
+
+test("the log of a release says how that stands, also once it has ended", async () => {
+  const { log, start, tellRows } = openLog({ follow: false, deployJobId: "job" });
+  await start();
+  const statuses = ["queued", "running", "succeeded"].map((status) => {
+    tellRows[0]?.([{ status }]);
+    return log.runStatus;
+  });
+  expect(statuses).toEqual(["running", "running", "success"]);
 });
 
 test("the active match stays with its line while others come, and moving wraps around", async () => {

@@ -15,9 +15,6 @@ const publishTimeoutMs = 11 * 60_000;
 /** By then the rows have told what came of a request, even when the page hears of them by sync alone. */
 const newsTimeoutMs = 10_000;
 
-/** How the log of a release names what has come of it. */
-const runStatuses: Partial<Record<string, string>> = { succeeded: "success", failed: "error" };
-
 /** Takes an app from edits to a release. How far it has come is read from rows, so all windows show the same. */
 export class AppDraft {
   @observable accessor isSaving = false;
@@ -202,7 +199,6 @@ export class AppDraft {
       deployJobId: jobId,
       follow: false,
       startedAt: job?.createdAt ?? undefined,
-      runStatus: job && runStatuses[job.status],
     };
     void this.app.carryOut("Open output", async () => this.app.openLog(log));
   }
