@@ -39,9 +39,10 @@ async function main() {
   ignoreBrokenPipes([process.stdout, process.stderr]);
 
   const environment = readEnvironment(launch);
+  const version = import.meta.env.APP_VERSION;
   const host = startChromiumHost({
     name: environment.appName,
-    version: import.meta.env.APP_VERSION,
+    version,
     isPackaged: launch.isPackaged,
     appPath: CHECKOUT ?? resourcesPath,
     resourcesPath,
@@ -61,6 +62,7 @@ async function main() {
   const bridgeScript = readBridgeScript(environment);
   const runDevice = deviceProgram(
     join(resourcesPath, launch.isPackaged ? "" : "..", "computer.js"),
+    version,
   );
   await startShell(new Shell(host, environment, systemClock, bridgeScript, pageServer, runDevice));
 }

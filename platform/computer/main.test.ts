@@ -176,7 +176,7 @@ test("a cloud computer keeps its desktop program running, until that has died th
 }, 30_000);
 
 test("a device goes online with the credentials that it was given, until they are revoked", async () => {
-  const first = start("--device", "--home", folder);
+  const first = start("--device", "--home", folder, "--app-version", "1.2");
   const device = await deviceLine();
   expect(await device.line.call("computer.getServerLinkState")).toMatchObject({
     result: { hasMachineToken: false, usable: false, socketPhase: "closed" },
@@ -185,7 +185,11 @@ test("a device goes online with the credentials that it was given, until they ar
   const credentials = { url, computerId: "c1", token: "machine", machineToken: "machine" };
   let online = serviceLine();
   await device.line.call("computer.setServerCredentials", credentials);
-  expect((await online).hello).toMatchObject({ token: "machine", computerId: "c1" });
+  expect((await online).hello).toMatchObject({
+    token: "machine",
+    computerId: "c1",
+    report: { current_app_version: "1.2" },
+  });
   await device.line.next("server-link-status", { phase: "authenticated" });
   const metadata = { computerId: "c1", computerLabel: "Desk", spaces: [{ id: "s", name: "Home" }] };
   (await online).line.send({ type: "metadata-update", ...metadata });

@@ -15,18 +15,19 @@ import { StarterLine } from "./lines/starter-line.ts";
 import { leaveProgram, linkMachine } from "./link-machine.ts";
 import { agentEnvironment, deviceEnvironment } from "./shells/environment.ts";
 
-const usage = `computer.js --device --home FOLDER
+const usage = `computer.js --device --home FOLDER [--app-version VERSION]
   | --service URL --computer ID --home FOLDER [--state FOLDER] [--app SCRIPT]
   | --releases --home FOLDER
   | --link URL --token TOKEN`;
 
 /** Serves the user's own disk. The folder is where the desktop program keeps what belongs to the device. */
-async function startDevice(folder: string) {
+async function startDevice(folder: string, appVersion: string | undefined) {
   const device = new Device({
     home: homedir(),
     stateFolder: join(folder, "daemon"),
     environment: deviceEnvironment(),
   });
+  device.report({ current_app_version: appVersion });
   if (!(await device.open())) process.exit(0);
 }
 
@@ -121,6 +122,7 @@ async function start() {
       home: { type: "string" },
       state: { type: "string" },
       app: { type: "string" },
+      "app-version": { type: "string" },
       link: { type: "string" },
       token: { type: "string" },
     },
@@ -129,7 +131,7 @@ async function start() {
   // The shell that has begun this one may have ended its input already.
   if (link && token) return linkMachine(link, token);
   endWithStarter();
-  if (device && home) return startDevice(resolve(home));
+  if (device && home) return startDevice(resolve(home), values["app-version"]);
   if (releases && home) return startReleases(resolve(home));
   if (service && computer && home) {
     mkdirSync(home, { recursive: true });

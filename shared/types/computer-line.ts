@@ -69,6 +69,8 @@ export interface ComputerReport {
   os_username: string;
   workspace_path: string;
   current_daemon_version: string;
+  /** Only of a device, whose desktop program has started this one. */
+  current_app_version?: string;
   /** Only of a computer that looks after its desktop program: "open", "starting", "closed" or "crash-looping". */
   app_lifecycle_state?: string;
 }

@@ -28,6 +28,7 @@ journey(
     const spaceRow = next.getByRole("button", { name: "Home" });
     await spaceRow.getByRole("img", { name: "Online" }).waitFor(patiently);
     await next.getByRole("button", { name: "Setup", expanded: true }).waitFor();
+    await next.getByText(/^App v\d/).waitFor();
     await next.getByRole("button", { name: "Activity", expanded: false }).click();
     await next.getByRole("button", { name: "Terminals" }).waitFor();
 

@@ -8,11 +8,12 @@ export type RunDeviceProgram = (home: string) => Promise<string | null>;
 const MAX_REASON_LENGTH = 2000;
 
 /** It ends with this process, however that goes: by the end of the channel. */
-export function deviceProgram(script: string): RunDeviceProgram {
+export function deviceProgram(script: string, appVersion: string): RunDeviceProgram {
   return async (home) => {
     let printed = "";
     try {
-      const child = spawn(process.execPath, [script, "--device", "--home", home], {
+      const args = ["--device", "--home", home, "--app-version", appVersion];
+      const child = spawn(process.execPath, [script, ...args], {
         stdio: ["ignore", "ignore", "pipe", "ipc"],
       });
       child.stderr?.on("data", (text) => {

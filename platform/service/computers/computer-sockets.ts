@@ -25,6 +25,7 @@ const report = z.object({
   os_username: z.string(),
   workspace_path: z.string(),
   current_daemon_version: z.string(),
+  current_app_version: z.string().optional(),
   app_lifecycle_state: z.string().optional(),
 });
 
