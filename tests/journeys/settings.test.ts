@@ -34,6 +34,13 @@ journey("the search leads to a section, and Escape out of the settings", async (
   expect(await search(page).inputValue()).toBe("");
   await page.keyboard.press("Escape");
   await search(page).waitFor({ state: "detached" });
+
+  await page.keyboard.press("Control+,");
+  await page.getByRole("textbox", { name: "Space name" }).fill("Draft");
+  await page.keyboard.press("Escape");
+  await search(page).waitFor();
+  await page.keyboard.press("Escape");
+  await search(page).waitFor({ state: "detached" });
 });
 
 journey("a link opens a section, which stays as the page changes", async ({ page }) => {

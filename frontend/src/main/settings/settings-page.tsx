@@ -6,7 +6,9 @@ import { flushSync } from "react-dom";
 import styled from "styled-components";
 import { SettingsNavigation } from "#shared/runtime/settings/settings-navigation.ts";
 import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import { textFields } from "../../components/field/text-fields.ts";
 import { SearchField } from "../../components/form/search-field.tsx";
+import { tint } from "../../components/tokens/colors.ts";
 import { runtime } from "../../runtime.ts";
 import { pageMetrics } from "./page-metrics.ts";
 import { SectionList } from "./section-list.tsx";
@@ -20,6 +22,8 @@ const { columnWidth, edge, headHeight, searchHeight, stripHeight } = pageMetrics
 
 /** Its own height is at hand for the sidebar, and for the last section, below which the page may end. */
 const Area = styled.div`
+  --bg-hover: var(--fill-subtle);
+  --bg-active: ${tint("--text-primary", 0.1)};
   --head-height: ${headHeight}px;
   flex: 1;
   min-height: 0;
@@ -101,7 +105,7 @@ export function SettingsPage() {
   };
   const rows = { navigation, sections, onChoose: choose };
   return (
-    <Area ref={area} data-strip={sidebarWidth === null || undefined}>
+    <Area ref={area} data-strip={sidebarWidth === null || undefined} onKeyDown={leaveField}>
       <Column>
         <Head>
           <SettingsSearch navigation={navigation} />
@@ -126,6 +130,12 @@ const startNavigation = action((sections: readonly SettingsSection[]) => {
   runtime.settings.navigation = new SettingsNavigation(sections);
   return runtime.settings.navigation;
 });
+
+/** An Escape in a text field leaves it, and the next one closes the page. */
+function leaveField({ key, target, nativeEvent }: KeyboardEvent) {
+  if (key !== "Escape" || isComposingKey(nativeEvent)) return;
+  if (target instanceof HTMLElement && target.matches(textFields)) target.blur();
+}
 
 const SettingsSearch = observer(function SettingsSearch({
   navigation,

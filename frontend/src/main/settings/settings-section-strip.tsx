@@ -14,9 +14,22 @@ const Strip = styled.nav`
   overflow: auto hidden;
   scrollbar-width: none;
 
-  /* Only where chips are hidden to the right. */
-  &[data-more] {
-    mask-image: linear-gradient(to left, transparent, black 40px);
+  /* Only where chips are hidden. */
+  --fade-left: 0px;
+  --fade-right: 0px;
+  mask-image: linear-gradient(
+    to right,
+    transparent,
+    black var(--fade-left) calc(100% - var(--fade-right)),
+    transparent
+  );
+
+  &[data-more-left] {
+    --fade-left: 40px;
+  }
+
+  &[data-more-right] {
+    --fade-right: 40px;
   }
 `;
 
@@ -96,6 +109,7 @@ function showActive(strip: HTMLElement) {
 
 function markHidden(strip: HTMLElement | null) {
   if (!strip) return;
-  const hidden = strip.scrollWidth - strip.clientWidth - strip.scrollLeft;
-  strip.toggleAttribute("data-more", hidden > 1);
+  const hiddenRight = strip.scrollWidth - strip.clientWidth - strip.scrollLeft;
+  strip.toggleAttribute("data-more-left", strip.scrollLeft > 1);
+  strip.toggleAttribute("data-more-right", hiddenRight > 1);
 }

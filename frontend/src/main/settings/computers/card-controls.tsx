@@ -68,7 +68,7 @@ export const CardControls = observer(function CardControls({
           {lifecycleAction.label}
         </LifecycleButton>
       )}
-      <OptionsMenu ref={menuButton} label={t`More`} width={190}>
+      <OptionsMenu ref={menuButton} $variant="plain" label={t`More`} width={190}>
         {card.cardMenuActions.map(({ id, label, disabled, destructive }) => (
           <BrowserMenuItem
             key={id}

@@ -9,8 +9,8 @@ import { fontSizes } from "../../../components/tokens/sizes.ts";
 
 const Name = styled.h4`
   color: var(--text-primary);
-  font-size: 14px;
-  font-weight: 600;
+  font-size: ${fontSizes.body}px;
+  font-weight: 400;
   line-height: 20px;
   ${oneLine}
 `;
@@ -28,8 +28,7 @@ const NameInput = styled.input`
   background: var(--fill-subtle);
   box-shadow: inset 0 0 0 1px var(--border-visible);
   color: var(--text-primary);
-  font-size: ${fontSizes.body + 1}px;
-  font-weight: 600;
+  font-size: ${fontSizes.body}px;
   ${smoothCorners("var(--radius-sm)")}
 `;
 

@@ -13,7 +13,7 @@ const Line = styled.div`
   width: fit-content;
   max-width: 100%;
   color: var(--text-secondary);
-  font-size: ${fontSizes.small}px;
+  font-size: ${fontSizes.body}px;
   line-height: ${bodyLineHeight};
   cursor: default;
 `;

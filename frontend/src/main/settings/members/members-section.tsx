@@ -24,9 +24,7 @@ import { InvitePrompt } from "./invite-prompt.tsx";
 
 /** Closer to its title than to what is above. */
 const Group = styled.div`
-  & + & {
-    margin-top: ${spacing.md}px;
-  }
+  margin-top: ${spacing.md}px;
 `;
 
 const Badge = styled.span`

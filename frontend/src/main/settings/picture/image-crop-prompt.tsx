@@ -15,6 +15,7 @@ interface ImageCropPromptProps {
 export function ImageCropPrompt(props: ImageCropPromptProps) {
   const { picture, title, cropShape, onSave, onClose } = props;
   const [imageUrl, setImageUrl] = useState<string | null>(null);
+  const [isSaving, setSaving] = useState(false);
   useEffect(() => {
     const url = URL.createObjectURL(picture);
     setImageUrl(url);
@@ -22,7 +23,10 @@ export function ImageCropPrompt(props: ImageCropPromptProps) {
   }, [picture]);
 
   const onAction = async ({ type, dataUrl }: PanelAction) => {
-    if (type === "crop") await onSave(await (await fetch(String(dataUrl))).blob());
+    if (type === "crop") {
+      setSaving(true);
+      await onSave(await (await fetch(String(dataUrl))).blob());
+    }
     onClose();
   };
   return (
@@ -31,6 +35,7 @@ export function ImageCropPrompt(props: ImageCropPromptProps) {
       contentKey={PanelContentKey.ImageCrop}
       contentProps={{ title, imageUrl, cropShape }}
       maxWidth={420}
+      locked={isSaving}
       onAction={(action) => void onAction(action)}
       onOpenChange={onClose}
     />
