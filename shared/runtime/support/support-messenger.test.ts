@@ -31,7 +31,7 @@ function start(appId?: string) {
   const runtime = testRuntime({ session });
   const fetchToken = vi.spyOn(runtime.api.rpc, "get");
   fetchToken.mockImplementation(async () => Response.json({ token: "jwt" }));
-  return { messenger: new SupportMessenger(runtime, appId), fetchToken };
+  return { messenger: new SupportMessenger(runtime, appId), fetchToken, utils: runtime.utils };
 }
 
 /** Once the panel is open, it may go on to show something. */
@@ -80,6 +80,15 @@ test("one that does not show is closed after ten seconds", async () => {
   expect(open.size).toBe(1);
   await vi.advanceTimersByTimeAsync(1);
   expect([open.size, await isShown]).toEqual([0, false]);
+});
+
+test("without a network nobody waits for one, even who had it open before", async () => {
+  const { messenger, fetchToken, utils } = start();
+  await showing(messenger.show());
+  vi.spyOn(utils, "isOnline").mockReturnValue(false);
+  vi.spyOn(console, "warn").mockImplementationOnce(() => {});
+  fetchToken.mockRejectedValueOnce(new TypeError("Failed to fetch"));
+  expect(await messenger.show()).toBe(false);
 });
 
 test("a late token opens nothing for the next user", async () => {
