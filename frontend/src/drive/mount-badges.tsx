@@ -72,6 +72,7 @@ export function RemovedComputerBadge({ item }: { item: DriveItem }) {
         {...place}
         open={isOpen}
         onOpenChange={setOpen}
+        focusOnOpen="by-key"
         contentKey={PanelContentKey.RemovedDriveItem}
         onAction={remove}
       >

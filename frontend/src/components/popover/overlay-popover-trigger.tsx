@@ -5,10 +5,15 @@ import { DismissGuard } from "../overlay/dismiss-guard.ts";
 import { roundedRect } from "../overlay/rounded-rect.ts";
 import { useOwnPanel } from "../overlay/use-own-panel.ts";
 
-type PopoverFields = Omit<PopoverPanel, "id" | "kind" | "anchor" | "hostBounds" | "contentKey">;
+type PopoverFields = Omit<
+  PopoverPanel,
+  "id" | "kind" | "anchor" | "hostBounds" | "contentKey" | "focusOnOpen"
+>;
 type AnchorProps = Omit<ComponentProps<typeof Slot.Root>, "children" | keyof PopoverFields>;
 
 interface OverlayPopoverTriggerProps extends PopoverFields, AnchorProps {
+  /** "by-key": the pointer leaves the keyboard where it is, and who has pressed a key goes on in the popover. */
+  focusOnOpen?: boolean | "by-key";
   open: boolean;
   onOpenChange(open: boolean): void;
   contentKey: PanelContentKey;
@@ -37,6 +42,7 @@ export function OverlayPopoverTrigger({
   ...rest
 }: OverlayPopoverTriggerProps) {
   const anchor = useRef<HTMLElement>(null);
+  const isByKey = useRef(false);
   const [dismissals] = useState(() => new DismissGuard());
 
   useOwnPanel({
@@ -55,7 +61,7 @@ export function OverlayPopoverTrigger({
         sideOffset,
         alignOffset,
         shellChrome,
-        focusOnOpen,
+        focusOnOpen: focusOnOpen === "by-key" ? isByKey.current : focusOnOpen,
         matchAnchorWidth,
         dismissOnInteractOutside,
         dismissOnFocusOutside,
@@ -77,6 +83,7 @@ export function OverlayPopoverTrigger({
       onPointerDown={() => dismissals.notePress()}
       onClick={(event) => {
         if (event.defaultPrevented || (!open && dismissals.ignores(event))) return;
+        isByKey.current = event.detail === 0;
         onOpenChange(!open);
       }}
     >

@@ -6,7 +6,7 @@ import { RocketLaunchIcon } from "@phosphor-icons/react/RocketLaunch";
 import { ShareIcon } from "@phosphor-icons/react/Share";
 import { TerminalWindowIcon } from "@phosphor-icons/react/TerminalWindow";
 import { observer } from "mobx-react-lite";
-import { type ReactNode, useState } from "react";
+import type { ReactNode } from "react";
 import type { AppShareAction } from "#shared/runtime/app-tab/live/share-panel.ts";
 import type { OpenApp } from "#shared/runtime/app-tab/open-app.ts";
 import {
@@ -60,8 +60,6 @@ interface ShareButtonProps {
 const ShareButton = observer(function ShareButton({ app, isPrimary }: ShareButtonProps) {
   const { naming } = app;
   const Kind = isPrimary ? PrimaryButton : SecondaryButton;
-  // Tab would not lead into the panel.
-  const [isByKey, setByKey] = useState(false);
   return (
     <Tooltip content={t`Share`} side="bottom">
       <OverlayPopoverTrigger
@@ -72,8 +70,7 @@ const ShareButton = observer(function ShareButton({ app, isPrimary }: ShareButto
         onAction={(action) => naming.dispatchShare(action as AppShareAction)}
         align="end"
         sideOffset={8}
-        focusOnOpen={isByKey}
-        onClickCapture={({ detail }) => setByKey(detail === 0)}
+        focusOnOpen="by-key"
       >
         <Kind left={<ShareIcon size={14} />} data-next-step={isPrimary}>
           <span data-label>{t`Share`}</span>
