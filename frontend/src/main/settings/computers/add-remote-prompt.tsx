@@ -23,7 +23,7 @@ export function AddRemotePrompt({ lifecycle, onAdded, onClose }: AddRemotePrompt
       if (!added?.computerId) throw new Error();
       return added.computerId;
     });
-    if (!computerId) return;
+    if (!computerId) return void runtime.toast.error(t`Failed to add computer`);
     runtime.toast.success(t`Computer added — copy the install command from the card`);
     onAdded(computerId);
     onClose();
