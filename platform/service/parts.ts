@@ -180,14 +180,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   });
   const codeHost = new CodeHost(dataFolder, staged);
   const driveItems = new DriveItems(database, rows, containers, trash, clock);
-  const appPreviews = new AppPreviews({
-    ...basis,
-    computerLifecycle,
-    connectedComputers,
-    containers,
-    hostedComputers,
-    rows,
-  });
+  const appPreviews = new AppPreviews({ clock, database, rows });
   const appConfigs = new AppConfigs({
     ...basis,
     appPreviews,
@@ -277,7 +270,6 @@ export function createParts(basis: ServiceBasis): ServiceParts {
       computerLifecycle,
       containers,
       driveItems,
-      hostedComputers,
       rows,
     }),
     openPages: new OpenPages({ appPreviews, clock, rows }),

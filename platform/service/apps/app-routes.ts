@@ -17,7 +17,7 @@ const runsQuery = z.coerce.number().int().min(1).max(100).catch(10);
 
 /** Starts the preview of an app, and wakes its computer for that. */
 export function appStartRoute(parts: ServiceParts): Hono<ServiceEnv> {
-  const { appConfigs, appPreviews, computerLifecycle, hostedComputers, settings } = parts;
+  const { appConfigs, appPreviews, computerLifecycle, settings } = parts;
   const member = requireMember(parts, undefined, appNotFound);
   const reach = withinReach(settings.computers);
   return new Hono<ServiceEnv>().post("/:spaceId/apps/:itemId/start", member, reach, async (c) => {
@@ -25,9 +25,7 @@ export function appStartRoute(parts: ServiceParts): Hono<ServiceEnv> {
     const app = findApp(parts, itemId);
     if (app?.spaceId !== spaceId) throw new Refusal(404, appNotFound);
     const computerId = app.computerId ?? "";
-    if (hostedComputers.has(computerId) && !hostedComputers.isOn(computerId)) {
-      await computerLifecycle.wake(computerId);
-    }
+    await computerLifecycle.wakeIfOff(computerId);
     refuseOffline(parts, spaceId, computerId);
     if (app.components.length === 0) await appConfigs.read(itemId);
     appPreviews.run(app, findApp(parts, itemId)?.components ?? []);

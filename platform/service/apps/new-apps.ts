@@ -19,7 +19,6 @@ type Parts = Pick<
   | "containers"
   | "database"
   | "driveItems"
-  | "hostedComputers"
   | "rows"
   | "settings"
 >;
@@ -59,12 +58,12 @@ export class NewApps {
   }
 
   private async readyComputer(spaceId: string): Promise<string> {
-    const { cloudComputers, computerLifecycle, hostedComputers, settings } = this.parts;
+    const { cloudComputers, computerLifecycle, settings } = this.parts;
     if (settings.computers === "off") throw new Refusal(403, computersAreOff);
     const computerId = cloudComputers.ensure(spaceId);
     // A new one is still being prepared.
     await computerLifecycle.run(computerId, async () => {});
-    if (!hostedComputers.isOn(computerId)) await computerLifecycle.wake(computerId);
+    await computerLifecycle.wakeIfOff(computerId);
     return computerId;
   }
 }

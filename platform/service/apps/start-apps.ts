@@ -1,13 +1,14 @@
 import type { ServiceParts } from "../parts.ts";
+import { PreviewRunner } from "./preview-runner.ts";
 import { LeftReleases } from "./releases/left-releases.ts";
 
 /** Lets the apps of all spaces run, and hears what computers tell of them. The answer ends that. */
 export function startApps(parts: ServiceParts): () => void {
-  const { appConfigs, appPreviews, appRepositories, appRuns, connectedComputers, openPages } =
-    parts;
+  const { appConfigs, appRepositories, appRuns, connectedComputers, openPages } = parts;
   const { publishedApps, releasedApps, releases } = parts;
+  const previewRunner = new PreviewRunner(parts);
   let isClosed = false;
-  appPreviews.start();
+  previewRunner.start();
   appRepositories.start();
   appRuns.start();
   openPages.start();
@@ -19,7 +20,7 @@ export function startApps(parts: ServiceParts): () => void {
     line.onApp((event) => {
       switch (event.type) {
         case "app.state":
-          return appPreviews.noteState(line, event);
+          return previewRunner.noteState(line, event);
         case "app.built":
           return openPages.noteBuild(event.componentId, event.build);
         case "app.config-changed":
@@ -35,7 +36,7 @@ export function startApps(parts: ServiceParts): () => void {
   });
   return () => {
     isClosed = true;
-    appPreviews.close();
+    previewRunner.close();
     appRepositories.close();
     openPages.close();
     releases.close();

@@ -29,6 +29,14 @@ export class ComputerLifecycle {
     return this.run(computerId, () => this.connect(computerId, "waking"));
   }
 
+  /** For who needs a computer now. Nobody can switch on a device from here. */
+  async wakeIfOff(computerId: string, onWaking?: () => void): Promise<void> {
+    const { hostedComputers } = this.parts;
+    if (!hostedComputers.has(computerId) || hostedComputers.isOn(computerId)) return;
+    onWaking?.();
+    await this.wake(computerId);
+  }
+
   stop(computerId: string): Promise<void> {
     return this.run(computerId, async () => {
       this.tell(computerId, "stopping");

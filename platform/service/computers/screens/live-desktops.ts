@@ -112,7 +112,7 @@ export class LiveDesktops {
     const session: LiveDesktop = { id, spaceId, computerId, screen: null, secret: "", viewers };
     this.sessions.set(id, session);
     try {
-      if (!hostedComputers.isOn(computerId)) await computerLifecycle.wake(computerId);
+      await computerLifecycle.wakeIfOff(computerId);
       session.screen = await this.screenOf(computerId);
     } catch (error) {
       this.sessions.delete(id);

@@ -114,10 +114,7 @@ export class Terminals implements SessionKeeper {
     if (connectedComputers.isClosed) return;
     if (!hostedComputers.has(computerId)) return connectedComputers.find(computerId);
     const isCloud = rows.read("computers", computerId)?.type === "vorn-sandbox";
-    if (isCloud && !hostedComputers.isOn(computerId)) {
-      onWaking();
-      await computerLifecycle.wake(computerId).catch(() => {});
-    }
+    if (isCloud) await computerLifecycle.wakeIfOff(computerId, onWaking).catch(() => {});
     return hostedComputers.reach(computerId);
   }
 
