@@ -57,6 +57,8 @@ journey("a link opens a section, which stays as the page changes", async ({ page
   await settings(page, "Einstellungen").waitFor();
   await page.evaluate(() => window.__TOVANE_RUNTIME__?.locale.setLocale("en"));
   await expect.poll(() => belowSearch(page, "API Keys")).toBeCloseTo(90, -1);
+  await search(page).press("Tab");
+  expect(await belowSearch(page, "API Keys")).toBeCloseTo(90, -1);
 
   await page.goto("/ref/settings/browser-history");
   await expect.poll(() => current.innerText()).toBe("My profile");

@@ -93,7 +93,7 @@ export class SectionScroll {
   }
 
   private get headHeight(): number {
-    return Number.parseFloat(getComputedStyle(this.area).scrollPaddingTop);
+    return Number.parseFloat(getComputedStyle(this.area).getPropertyValue("--head-height"));
   }
 
   private find(id: string): HTMLElement | null {

@@ -30,7 +30,6 @@ const Area = styled.div`
   padding: 0 ${edge}px ${edge}px;
   overflow: hidden auto;
   container-type: size;
-  scroll-padding-top: var(--head-height);
   background: var(--tovane-shell-surface-bg);
   will-change: scroll-position;
 
@@ -71,6 +70,11 @@ const Head = styled.div`
  */
 const Content = styled.div`
   padding-top: calc(var(--head-height) - ${headHeight}px);
+
+  /* Keeps what is scrolled into view clear of the head. The page as a whole would also scroll for the keyboard in the head. */
+  * {
+    scroll-margin-top: var(--head-height);
+  }
 `;
 
 const Search = styled.div`
