@@ -42,7 +42,8 @@ journey(
       refuse();
       await dialog.getByRole("alert").getByText(`Not now: ${name}`).waitFor();
       expect(await field.inputValue()).toBe("anna@example.com");
-      await keyboard.press("Escape");
+      // An Escape would first close a toast.
+      await dialog.getByRole("button", { name: "Cancel" }).click();
       await dialog.waitFor({ state: "detached" });
     }
   },
