@@ -39,3 +39,20 @@ export function isFocusNowhere(): boolean {
   const { activeElement, body } = document;
   return activeElement === null || activeElement === body || !activeElement.checkVisibility();
 }
+
+/** The answer ends the watch, and says whether the user has gone on to something else since and may be writing there. */
+export function watchForOtherWork(): () => boolean {
+  const listening = new AbortController();
+  let hasPressed = false;
+  const notePress = () => {
+    hasPressed = true;
+  };
+  for (const press of ["keydown", "pointerdown"]) {
+    window.addEventListener(press, notePress, { capture: true, signal: listening.signal });
+  }
+  return () => {
+    listening.abort();
+    // What is pressed in a frame stays there.
+    return hasPressed || document.activeElement instanceof HTMLIFrameElement;
+  };
+}

@@ -1,3 +1,4 @@
+// @vitest-environment happy-dom
 import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { memoryStorage, testRuntime } from "../testing.ts";
@@ -14,7 +15,7 @@ afterEach(() => {
 
 function start(storage = memoryStorage()) {
   const session = observable({ user: { id: "anna", email: "a@b.test" } });
-  const toast = { error: vi.fn(), success: vi.fn() };
+  const toast = { custom: vi.fn(), error: vi.fn(), success: vi.fn() };
   const { api, support } = testRuntime({ session, toast }, { storage });
   const post = vi.spyOn(api.rpc, "post");
   post.mockImplementation(async () => Response.json({ conversationId: "c1" }));
@@ -91,6 +92,19 @@ test("opens the form where there is no messenger", async () => {
   expect(support.isReportOpen).toBe(false);
   showMessenger.mockResolvedValue(false);
   await support.openChat();
+  expect(support.isReportOpen).toBe(true);
+});
+
+test("only offers the form to who has gone on to write elsewhere", async () => {
+  const { support, showMessenger, toast } = start();
+  support.closeReport();
+  showMessenger.mockImplementation(async () => {
+    document.body.dispatchEvent(new KeyboardEvent("keydown", { key: "a" }));
+    return false;
+  });
+  await support.openChat();
+  expect(support.isReportOpen).toBe(false);
+  toast.custom.mock.calls[0]?.[0].actions[0].onClick();
   expect(support.isReportOpen).toBe(true);
 });
 

@@ -5,6 +5,7 @@ import { mentionMarkdownLink, mentionUrl } from "../../url/mention-links.ts";
 import { readBody } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { Disposer } from "../disposers.ts";
+import { watchForOtherWork } from "../page/focus.ts";
 import { LatePart } from "../page/late-part.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
 import { KeptText } from "../unsent/kept-text.ts";
@@ -100,9 +101,23 @@ export class SupportStore implements RuntimeModule {
     }
   }
 
-  /** Without a messenger, the form is the way to ask. */
+  /** Without a messenger, the form is the way to ask. It takes the keyboard from nobody who has gone on by then. */
   async openChat(): Promise<void> {
-    if (!(await this.showMessenger())) this.openReport();
+    const endWatch = watchForOtherWork();
+    const isShown = await this.showMessenger();
+    const isElsewhere = endWatch();
+    if (isShown) return;
+    if (isElsewhere) this.offerReport();
+    else this.openReport();
+  }
+
+  private offerReport() {
+    const write = () => this.openReport();
+    this.runtime.toast.custom({
+      message: t`Support can't be reached right now`,
+      duration: 0,
+      actions: [{ id: "report", label: t`Write a report`, primary: true, onClick: write }],
+    });
   }
 
   private async followUp(conversationId: string | undefined) {
