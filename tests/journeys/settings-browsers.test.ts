@@ -45,6 +45,7 @@ journey(
         expect.stringContaining("Research"),
       ]);
     }
+    await here.row("Research").and(page.locator(":focus")).waitFor();
 
     await here.choose("Research", "Delete profile");
     await page.getByRole("dialog").getByRole("button", { name: "Delete" }).click();

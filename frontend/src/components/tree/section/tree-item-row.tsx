@@ -1,5 +1,6 @@
-import type { ComponentProps } from "react";
+import { type ComponentProps, useRef } from "react";
 import { DropdownMenuTrigger } from "../../menu/native-menu-triggers.tsx";
+import { useFocusNeighbor } from "../../use-focus-neighbor.ts";
 import { isInert, type PlacedTreeItem } from "./tree-item.ts";
 import { TreeRow, treeMenuWidth } from "./tree-row.tsx";
 
@@ -8,13 +9,15 @@ export function TreeItemRow({ item, isLast, lineLevelsPrefix = [] }: PlacedTreeI
   const place = { item, isLast, lineLevelsPrefix };
   const { onClick, actions = [], children = [] } = item;
   const hasMenu = !isInert(item) && !onClick && actions.length > 0;
+  const row = useRef<HTMLButtonElement>(null);
+  useFocusNeighbor(row);
 
   return (
     <>
       {hasMenu ? (
-        <TreeItemMenuRow {...place} />
+        <TreeItemMenuRow {...place} ref={row} />
       ) : (
-        <TreeRow {...place} onClick={() => onClick?.()} />
+        <TreeRow {...place} ref={row} onClick={() => onClick?.()} />
       )}
       {children.map((child, index) => (
         <TreeItemRow
@@ -30,7 +33,7 @@ export function TreeItemRow({ item, isLast, lineLevelsPrefix = [] }: PlacedTreeI
 
 /** A row that opens its item's actions as a menu. */
 export function TreeItemMenuRow(
-  props: PlacedTreeItem & Pick<ComponentProps<"button">, "onKeyDown">,
+  props: PlacedTreeItem & Pick<ComponentProps<"button">, "onKeyDown" | "ref">,
 ) {
   const { actions = [] } = props.item;
   const items = actions.map(({ label, danger, disabled }, index) => ({

@@ -1,7 +1,8 @@
 import { observer } from "mobx-react-lite";
-import { type KeyboardEvent, type MouseEvent, useMemo } from "react";
+import { type KeyboardEvent, type MouseEvent, useMemo, useRef } from "react";
 import styled from "styled-components";
 import { runtime } from "../../../../runtime.ts";
+import { useFocusNeighbor } from "../../../use-focus-neighbor.ts";
 import type { PlacedTreeItem } from "../../section/tree-item.ts";
 import { TreeItemMenuRow } from "../../section/tree-item-row.tsx";
 import { TreeRow } from "../../section/tree-row.tsx";
@@ -35,6 +36,8 @@ export const ExpandableRow = observer(function ExpandableRow({
   item,
   ...place
 }: ExpandableRowProps) {
+  const row = useRef<HTMLButtonElement>(null);
+  useFocusNeighbor(row);
   const { computerSettings } = runtime;
   const isExpanded = computerSettings.isTreeExpanded(expansionKey, false);
   const toggle = () => computerSettings.toggleTreeExpanded(expansionKey, false);
@@ -52,8 +55,10 @@ export const ExpandableRow = observer(function ExpandableRow({
     </Caret>
   );
   if (item.actions?.length) {
-    return <TreeItemMenuRow {...place} item={{ ...item, icon }} onKeyDown={byKey} />;
+    return <TreeItemMenuRow {...place} ref={row} item={{ ...item, icon }} onKeyDown={byKey} />;
   }
   const expandable = { ...item, icon, onClick: toggle };
-  return <TreeRow {...place} item={expandable} aria-expanded={isExpanded} onClick={toggle} />;
+  return (
+    <TreeRow {...place} ref={row} item={expandable} aria-expanded={isExpanded} onClick={toggle} />
+  );
 });
