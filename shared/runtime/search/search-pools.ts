@@ -10,7 +10,7 @@ import {
   selectRecentRootDriveItems,
   selectRecentRootThreads,
 } from "../../sync/queries/search.ts";
-import { type Maybe, NO_QUERY, type Query } from "../../sync/queries/sql.ts";
+import type { Maybe, Query } from "../../sync/queries/sql.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { readRows } from "../db/read-rows.ts";
 import { DRIVE_ITEM_ICON_NAMES, parentPathOf } from "../mentions/drive-mentions.ts";
@@ -85,12 +85,11 @@ export function searchPools({ db, spaceId, userId, query, browsingFiles }: PoolS
   const threads = pattern
     ? searchRootThreads(spaceId, userId, pattern)
     : selectRecentRootThreads(spaceId, userId);
-  const automations = pattern ? searchAutomations(spaceId, pattern) : NO_QUERY;
   return {
     driveItems: read(items).then((rows) => rows.map(toDriveItem)),
     threads: read(threads).then((rows) => rows.map(toThread)),
     skills: read(searchSkills(spaceId, pattern)).then((rows) => rows.map(toSkill)),
-    automations: read(automations).then((rows) => rows.map(toAutomation)),
+    automations: read(searchAutomations(spaceId, pattern)).then((rows) => rows.map(toAutomation)),
     fsEntries: read(searchFsEntries(spaceId, pattern)).then((rows) => toFsEntries(rows, query)),
   };
 }

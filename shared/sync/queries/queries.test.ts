@@ -9,7 +9,7 @@ import { selectDeployJobs } from "./apps.ts";
 import { selectHistoryUrlsPage } from "./browser-history.ts";
 import { selectListings } from "./fs-listings.ts";
 import * as messages from "./messages.ts";
-import { searchRootThreads, selectRecentRootThreads } from "./search.ts";
+import * as search from "./search.ts";
 import * as segments from "./segments.ts";
 import { selectSessionSpaces } from "./spaces.ts";
 import { type Fragment, NO_QUERY, type Query } from "./sql.ts";
@@ -243,13 +243,27 @@ test("threads are found by any form of their letters and by signs, the last mess
     const times = { last_message_at: 9 - age, created_at: 0, updated_at: age };
     add("threads", { id: title, title, space_id: "s", user_id: "u", ...times });
   }
-  const found = (pattern: string) => idsOf(searchRootThreads("s", "u", pattern));
+  const found = (pattern: string) => idsOf(search.searchRootThreads("s", "u", pattern));
   expect(found("%cafe%")).toEqual(["Café 100%", "cafe 1000", "CAFÉ"]);
   expect(found("%é%100\\%%")).toEqual(["Café 100%"]);
   expect(found("%\\_%")).toEqual(["Tea_time"]);
   expect(found("%under%елк%")).toEqual(["Ünder Ёлка"]);
   expect(found(`%${"x".repeat(9000)}%`)).toEqual([]);
-  expect(idsOf(selectRecentRootThreads("s", "u"))).toEqual(titles);
+  expect(idsOf(search.selectRecentRootThreads("s", "u"))).toEqual(titles);
+});
+
+test.each([
+  ["automations", search.searchAutomations],
+  ["secret_collections", search.searchSecretCollections],
+  ["secrets", search.searchSecrets],
+  ["skills", search.searchSkills],
+] as const)("%s are found by any form of their letters and by signs too", (table, find) => {
+  for (const name of ["Prüfung 100%", "prufung 1000", null]) {
+    add(table, { id: name ?? "-", name, space_id: "s" });
+  }
+  expect(idsOf(find("s", "%prufung%"))).toHaveLength(2);
+  expect(idsOf(find("s", "%100\\%%"))).toEqual(["Prüfung 100%"]);
+  expect(find("s", null)).toEqual(NO_QUERY);
 });
 
 test("signs of LIKE in a search or a path stand for themselves", () => {

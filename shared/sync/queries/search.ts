@@ -1,5 +1,5 @@
 import { isLike } from "./like.ts";
-import { fragment, type Maybe, NO_QUERY, type Query, sql, sqlIfGiven } from "./sql.ts";
+import { fragment, type Maybe, type Query, sqlIfGiven } from "./sql.ts";
 
 // What the palette and the "@" menu look for, and what they list before anything is typed.
 
@@ -43,11 +43,10 @@ export function searchDriveItems(
     ORDER BY updated_at DESC LIMIT 8`;
 }
 
-export function searchAutomations(spaceId: Maybe, pattern: string): Query {
-  if (!spaceId) return NO_QUERY;
-  return sql`
+export function searchAutomations(spaceId: Maybe, pattern: Maybe): Query {
+  return sqlIfGiven`
     SELECT id, name, schedule, enabled, updated_at FROM automations
-    WHERE space_id = ${spaceId} AND LOWER(COALESCE(name, '')) LIKE LOWER(${pattern})
+    WHERE space_id = ${spaceId} AND ${isLike(fragment`name`, pattern)}
     ORDER BY updated_at DESC LIMIT 10`;
 }
 
@@ -62,12 +61,14 @@ export function searchSkills(spaceId: Maybe, pattern: Maybe): Query {
 export function searchSecretCollections(spaceId: Maybe, pattern: Maybe): Query {
   return sqlIfGiven`
     SELECT id, name, slug, app_id FROM secret_collections
-    WHERE space_id = ${spaceId} AND name LIKE ${pattern} ORDER BY LOWER(name) ASC LIMIT 6`;
+    WHERE space_id = ${spaceId} AND ${isLike(fragment`name`, pattern)}
+    ORDER BY LOWER(name) ASC LIMIT 6`;
 }
 
 export function searchSecrets(spaceId: Maybe, pattern: Maybe): Query {
   return sqlIfGiven`
     SELECT id, name, service, collection_id, environment_id FROM secrets
-    WHERE space_id = ${spaceId} AND (name LIKE ${pattern} OR service LIKE ${pattern})
+    WHERE space_id = ${spaceId}
+      AND (${isLike(fragment`name`, pattern)} OR ${isLike(fragment`service`, pattern)})
     ORDER BY updated_at DESC LIMIT 6`;
 }
