@@ -174,6 +174,16 @@ export interface ComputerEntry {
   mtimeMs: number;
 }
 
+/** By these the service brings the program of a computer up to date. */
+export interface UpdateMethods {
+  "daemon.updateCheck": {
+    params: Record<string, never>;
+    result: { availableVersion: string | null };
+  };
+  "daemon.canRestartNow": { params: Record<string, never>; result: { ok: boolean } };
+  "daemon.updateApply": { params: Record<string, never>; result: { success: true } };
+}
+
 export interface ComputerMethods {
   /** The whole directory as a list, or with a `limit` a page, in the order of `compareFsEntries`. */
   "fs.list": {

@@ -1,6 +1,6 @@
 import { type Context, Hono } from "hono";
 import { getCookie, setCookie } from "hono/cookie";
-import { PREVIEW_NEWS_PATH, type PreviewFile } from "#shared/types/app-preview.ts";
+import { PREVIEW_NEWS_PATH } from "#shared/types/app-preview.ts";
 import {
   localPreviewAppId,
   PREVIEW_TOKEN_PARAM,
@@ -63,7 +63,7 @@ export function previewHostApp(parts: ServiceParts): Hono<ServiceEnv> {
     }
     if (c.req.path === "/") openPages.noteSeen(known.id);
     const asked = { componentId: known.id, path: c.req.path };
-    const file = (await line.call("apps.page", asked)) as PreviewFile;
+    const file = await line.call("apps.page", asked);
     return c.body(Buffer.from(file.data, "base64"), file.status as 200, {
       "Content-Type": file.type,
       "Cache-Control": "no-store",

@@ -1,8 +1,12 @@
-import type { AppEvent } from "#shared/types/app-preview.ts";
+import type { PlayedAnswer } from "#shared/device/played-answers.ts";
+import type { AppEvent, AppMethods } from "#shared/types/app-preview.ts";
 import type {
   ComputerFileChange,
+  ComputerMethods,
   ComputerToService,
+  SET_ANSWER_METHOD,
   ServiceToComputer,
+  UpdateMethods,
 } from "#shared/types/computer-line.ts";
 import type { TimerClock } from "../contract.ts";
 import { Refusal } from "../refusal.ts";
@@ -13,6 +17,11 @@ export interface CallOptions {
   timeoutMs?: number;
   /** Ends the call on the computer too. */
   signal?: AbortSignal;
+}
+
+/** What the service asks by itself. */
+interface CalledMethods extends AppMethods, ComputerMethods, UpdateMethods {
+  [SET_ANSWER_METHOD]: { params: PlayedAnswer; result: null };
 }
 
 type Answer = Extract<ComputerToService, { type: "rpc-response" }>;
@@ -52,7 +61,11 @@ export class ComputerLine {
   ) {}
 
   /** Answers the result of a method as a whole. */
-  async call(method: string, params: unknown, options?: CallOptions): Promise<unknown> {
+  async call<Name extends keyof CalledMethods>(
+    method: Name,
+    params: CalledMethods[Name]["params"],
+    options?: CallOptions,
+  ): Promise<CalledMethods[Name]["result"]> {
     const reply = this.stream(method, params, options);
     const pieces: Buffer[] = [];
     for (;;) {

@@ -1,4 +1,3 @@
-import type { ComputerMethods } from "#shared/types/computer-line.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
 import { computerIsOffline, computerOf } from "./refusals.ts";
@@ -11,14 +10,12 @@ type Parts = Pick<
   "clock" | "connectedComputers" | "database" | "hostedComputers" | "rows"
 >;
 
-type Shell = ComputerMethods["terminal.list"]["result"][number];
-
 /** Ends the shells of a computer that no row knows, and deletes the rows whose shells are gone. */
 export async function reconcileShells(parts: Parts, spaceId: string, computerId: string) {
   const { clock, database, hostedComputers, rows } = parts;
   const line = await hostedComputers.reach(computerId);
   if (!line) throw new Refusal(503, computerIsOffline);
-  const shells = (await line.call("terminal.list", {})) as Shell[];
+  const shells = await line.call("terminal.list", {});
   const sql = "SELECT id, space_id, created_at FROM terminal_sessions WHERE computer_id = ?";
   // A computer may be in several spaces.
   const known = database.all(sql, [computerId]);

@@ -1,4 +1,5 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
+import type { UpdateMethods } from "#shared/types/computer-line.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
 import { computerIsOffline } from "./refusals.ts";
@@ -55,11 +56,7 @@ export class ComputerUpdates {
       return begun ? state : this.tell(computerId, state);
     }
     if (begun) return begun;
-    const answer = await this.ask<{ availableVersion: string | null }>(
-      computerId,
-      "daemon.updateCheck",
-    );
-    const { availableVersion } = answer;
+    const { availableVersion } = await this.ask(computerId, "daemon.updateCheck");
     if (!availableVersion) return this.tell(computerId, { kind, phase: "up-to-date" });
     return this.tell(computerId, { kind, phase: "available", availableVersion });
   }
@@ -115,13 +112,16 @@ export class ComputerUpdates {
   }
 
   private async canRestart(computerId: string): Promise<boolean> {
-    return (await this.ask<{ ok: boolean }>(computerId, "daemon.canRestartNow")).ok;
+    return (await this.ask(computerId, "daemon.canRestartNow")).ok;
   }
 
-  private async ask<Result>(computerId: string, method: string): Promise<Result> {
+  private async ask<Name extends keyof UpdateMethods>(
+    computerId: string,
+    method: Name,
+  ): Promise<UpdateMethods[Name]["result"]> {
     const line = await this.parts.hostedComputers.reach(computerId);
     if (!line) throw new Refusal(503, computerIsOffline);
-    return (await line.call(method, {})) as Result;
+    return line.call(method, {});
   }
 
   private begin(computerId: string, state: UpdateState, more?: SqlRow): UpdateState {

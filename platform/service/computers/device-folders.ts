@@ -178,7 +178,7 @@ async function ask<Name extends keyof ComputerMethods>(
   params: ComputerMethods[Name]["params"],
 ): Promise<ComputerMethods[Name]["result"]> {
   try {
-    return (await line.call(method, params)) as ComputerMethods[Name]["result"];
+    return await line.call(method, params);
   } catch (error) {
     const { message } = error as Error;
     throw notFound.includes(message) ? new Refusal(404, message) : error;

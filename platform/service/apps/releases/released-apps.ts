@@ -217,10 +217,7 @@ export class ReleasedApps {
   private async ask(id: string, path: string): Promise<PreviewFile | null> {
     const line = this.parts.releaseProgram.current;
     if (!line || this.states.get(id)?.state !== "running") return null;
-    return line
-      .call("apps.page", { componentId: id, path })
-      .then((file) => file as PreviewFile)
-      .catch(() => null);
+    return line.call("apps.page", { componentId: id, path }).catch(() => null);
   }
 
   private settled(ids: string[]): Promise<void> {

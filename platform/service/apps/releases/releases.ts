@@ -1,7 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { rm } from "node:fs/promises";
 import type { SqlRow } from "#shared/sync/engine.ts";
-import type { AppBuild } from "#shared/types/app-preview.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
 import { appConfig, runnableComponents } from "../app-config.ts";
@@ -121,7 +120,7 @@ export class Releases {
         log.add(`Building ${name} …`);
         const params = { folder, component };
         const options = { timeoutMs: buildTimeoutMs };
-        const build = (await line.call("apps.build", params, options)) as AppBuild;
+        const build = await line.call("apps.build", params, options);
         const { summary, text } = build.ok ? {} : build.error;
         results.push({ name, type, success: build.ok, ...(summary && { error: summary }) });
         this.write(jobId, { component_results: JSON.stringify(results) });
