@@ -71,7 +71,8 @@ async function leaveStoppedComputer(page: Page) {
   await page.evaluate(async () => {
     const panel = await window.__TOVANE_RUNTIME__?.computerSettings.openPanel();
     const id = await panel?.actions.lifecycle.confirmCreateComputer();
-    if (id) await panel?.actions.lifecycle.stopComputer(id);
+    if (!id) throw new Error("The service has made no computer");
+    await panel?.actions.lifecycle.stopComputer(id);
   });
 }
 
