@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { action, observable, observableRef, runInAction } from "mobx";
 import { installFailure } from "../apps/app-catalog.ts";
+import { tellOfUnstoredWork } from "../page/unstored-work.ts";
 import type { ConnectionAttempt } from "./connection-attempts.ts";
 import type { ConnectorItem } from "./connector-item.ts";
 import type { Connectors } from "./connectors.ts";
@@ -15,7 +16,9 @@ export class CredentialsForm {
   @observableRef accessor afterDiscard: (() => void) | null = null;
   @observableRef private accessor attempt: ConnectionAttempt | null = null;
 
-  constructor(private readonly connectors: Connectors) {}
+  constructor(private readonly connectors: Connectors) {
+    tellOfUnstoredWork(connectors.runtime, () => this.hasText);
+  }
 
   /** The connector whose fields show. */
   get connector(): ConnectorItem | null {
@@ -38,8 +41,7 @@ export class CredentialsForm {
 
   /** Goes on at once when nothing was typed, and else when that may be discarded. */
   @action leave(next: () => void) {
-    const hasText = Object.values(this.values).some((value) => value.trim());
-    if (hasText) this.afterDiscard = next;
+    if (this.hasText) this.afterDiscard = next;
     else next();
   }
 
@@ -91,6 +93,10 @@ export class CredentialsForm {
       if (!attempts.isCurrent(attempt)) return false;
       return this.fail(installFailure(error, t`Couldn't connect. Try again.`));
     }
+  }
+
+  private get hasText(): boolean {
+    return Object.values(this.values).some((value) => value.trim());
   }
 
   @action private fail(error: string | null): false {

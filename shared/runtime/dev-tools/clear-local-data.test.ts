@@ -1,11 +1,27 @@
 // @vitest-environment happy-dom
+import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { SqlRow } from "../../sync/engine.ts";
+import { tellOfUnstoredWork } from "../page/unstored-work.ts";
 import { memoryStorage, testRuntime } from "../testing.ts";
 import { clearLocalData } from "./clear-local-data.ts";
 
-beforeEach(() => void vi.useFakeTimers());
-afterEach(() => void vi.useRealTimers());
+beforeEach(() => {
+  vi.useFakeTimers();
+  const held = new Set<{ name: string }>();
+  const request = async (name: string, _: unknown, whileHeld: () => Promise<void>) => {
+    const lock = { name };
+    held.add(lock);
+    await whileHeld();
+    held.delete(lock);
+  };
+  const locks = { request, query: async () => ({ held: [...held] }) };
+  vi.stubGlobal("navigator", { locks });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
 
 const change: SqlRow = { name: "bookmarks", id: "b", thread_id: null };
 
@@ -46,3 +62,24 @@ test.each<[string, { queue?: SqlRow[][]; cleared?: boolean[]; status?: number; o
     if (outcome !== "cleared") expect(clearAllBut).not.toHaveBeenCalled();
   },
 );
+
+test("keeps the local data while another window would lose something", async () => {
+  const clearAllBut = vi.fn(async () => true);
+  const runtime = testRuntime(
+    {
+      api: { rpc: { get: async () => new Response("{}") } } as never,
+      db: { clearAllBut, getAll: async () => [] },
+    },
+    { baseStorage: memoryStorage() },
+  );
+  const isEditing = observable.box(true);
+  const stopTelling = tellOfUnstoredWork(runtime, () => isEditing.get());
+  const clearing = clearLocalData(runtime);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(clearAllBut).not.toHaveBeenCalled();
+  runInAction(() => isEditing.set(false));
+  await vi.advanceTimersByTimeAsync(1000);
+  await clearing;
+  expect(clearAllBut).toHaveBeenCalledOnce();
+  stopTelling();
+});

@@ -1,6 +1,7 @@
 import { plural, t } from "@lingui/core/macro";
 import { expectOkResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { countUnstoredWork } from "../page/unstored-work.ts";
 import { countWaitingWork } from "../session/waiting-work.ts";
 import { dataClearedKey } from "./data-cleared-key.ts";
 
@@ -38,7 +39,7 @@ export async function clearLocalData(runtime: AppRuntime): Promise<void> {
 
 async function countWaiting(runtime: AppRuntime): Promise<number> {
   const { messages, changes } = await countWaitingWork(runtime, runtime.session.user?.id ?? "");
-  return messages + changes + Number(runtime.drive.tree?.uploads.isUploading ?? false);
+  return messages + changes + (await countUnstoredWork(runtime));
 }
 
 function missingText(count: number): string {

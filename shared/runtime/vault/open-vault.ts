@@ -3,6 +3,7 @@ import { action, compareStructural, computed, observable, observableRef, reactio
 import type { GroupNames } from "../../types/secret.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { Disposers } from "../disposers.ts";
+import { tellOfUnstoredWork } from "../page/unstored-work.ts";
 import type { TabCloseConfirm } from "../tabs/open-tab.ts";
 import type { OpenSecret } from "./open-secret.ts";
 import { SecretFilter } from "./secret-filter.ts";
@@ -34,6 +35,7 @@ export class OpenVault {
         ({ shownId, openId }) => shownId !== openId && this.open(shownId),
         { fireImmediately: true, equals: compareStructural },
       ),
+      tellOfUnstoredWork(runtime, () => this.isEditing || this.dialogs.open?.kind === "new-secret"),
     );
   }
 

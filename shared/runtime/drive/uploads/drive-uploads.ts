@@ -4,6 +4,7 @@ import type { FsEntry } from "../../../sync/fs-entry.ts";
 import type { FsMove } from "../../../types/realtime.ts";
 import { DriveApi } from "../../api/drive-api.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { tellOfUnstoredWork } from "../../page/unstored-work.ts";
 import type { FileChanges } from "../changes/file-changes.ts";
 import type { DroppedContent } from "../dragging/file-drops.ts";
 import { type FsPlace, parseFsNodeKey, splitFsPath } from "../node-keys.ts";
@@ -35,7 +36,9 @@ export class DriveUploads {
   constructor(
     private readonly runtime: AppRuntime,
     private readonly changes: Pick<FileChanges, "whenSettled">,
-  ) {}
+  ) {
+    tellOfUnstoredWork(runtime, () => this.isUploading);
+  }
 
   get isUploading(): boolean {
     return this.waitingCount > 0;
