@@ -1,19 +1,17 @@
 import { t } from "@lingui/core/macro";
-import { action, computed, observable } from "mobx";
+import { action, computed, observable, runInAction } from "mobx";
 import { APP_VERSION } from "../../settings/build-settings.ts";
 import { toError } from "../../to-error.ts";
 import type { ComputerProbe, DevBuildAction, DevBuildFields } from "../../types/developer-menu.ts";
 import { PanelContentKey } from "../../types/overlay.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { Timer } from "../boot/timer.ts";
+import { BriefMark } from "../brief-mark.ts";
 import { CONTROLS_LAYOUTS, type ControlsLayout } from "../frame/controls-layout.ts";
 import { clearLocalData } from "./clear-local-data.ts";
 import { answerPreviewEvents, showTestToast } from "./developer-previews.ts";
 import { showUntilClosed } from "./show-until-closed.ts";
 
 const streamDebugKey = "debug-stream";
-const promptNoticeMs = 1500;
-const clearNoticeMs = 2500;
 const probeMs = 10_000;
 const longestResult = 2000;
 const longestNotice = 40;
@@ -31,8 +29,10 @@ export class DeveloperMenu {
   @observable private accessor showSpace = false;
   @observable private accessor showComputer = false;
   @observable private accessor computerLog: string | null = null;
-  private readonly promptNotice = new LabelNotice();
-  private readonly clearNotice = new LabelNotice();
+  @observable private accessor isPromptLoading = false;
+  @observable private accessor isClearing = false;
+  private readonly promptFailure = new BriefMark(1500);
+  private readonly clearFailure = new BriefMark(2500);
 
   constructor(private readonly runtime: AppRuntime) {
     this.streamDebug = runtime.baseStorage.get(streamDebugKey) === "1";
@@ -56,7 +56,9 @@ export class DeveloperMenu {
       runtimeVersion: versionIn(userAgent, "Tovane"),
       chromeVersion: versionIn(userAgent, "Chrome"),
       streamDebug: this.streamDebug,
-      promptLabel: this.promptNotice.text ?? t`System prompt`,
+      promptLabel: this.isPromptLoading
+        ? t`Loading…`
+        : (this.promptFailure.value ?? t`System prompt`),
       showSpace: this.showSpace,
       showComputer: this.showComputer,
       computerStatus: computer.status,
@@ -68,7 +70,9 @@ export class DeveloperMenu {
       spaceLoading: space.isLoading,
       controlsLayout: frame.controlsLayout,
       context: devTools.activeContextData,
-      clearDataLabel: this.clearNotice.text ?? t`Clear local data (cold sync)`,
+      clearDataLabel: this.isClearing
+        ? t`Clearing…`
+        : (this.clearFailure.value ?? t`Clear local data (cold sync)`),
     };
   }
 
@@ -129,12 +133,11 @@ export class DeveloperMenu {
     const { panes, thread } = this.runtime;
     const { activePane, chat } = panes;
     const tab = (activePane !== chat && activePane.tabs.activeThreadTab) || chat.shownTab;
-    if (!tab) return this.promptNotice.show(t`No thread open`, promptNoticeMs);
-    if (this.promptNotice.isLasting) return;
-    this.promptNotice.show(t`Loading…`);
+    if (!tab) return this.promptFailure.show(t`No thread open`);
+    if (this.isPromptLoading) return;
+    this.isPromptLoading = true;
     try {
       const value = await thread.fetchSystemPrompt(tab.threadId);
-      this.promptNotice.clear();
       showUntilClosed({
         contentKey: PanelContentKey.SystemPrompt,
         contentProps: { value },
@@ -142,7 +145,11 @@ export class DeveloperMenu {
         zIndex: 2100,
       });
     } catch {
-      this.promptNotice.show(t`Failed`, promptNoticeMs);
+      this.promptFailure.show(t`Failed`);
+    } finally {
+      runInAction(() => {
+        this.isPromptLoading = false;
+      });
     }
   }
 
@@ -170,37 +177,20 @@ export class DeveloperMenu {
   }
 
   private async clearLocalData(): Promise<void> {
-    if (this.clearNotice.isLasting) return;
-    this.clearNotice.show(t`Clearing…`);
+    if (this.isClearing) return;
+    this.isClearing = true;
     try {
       await clearLocalData(this.runtime);
       location.reload();
     } catch (error) {
       const message = error instanceof Error ? error.message : t`Failed`;
-      this.clearNotice.show(message.slice(0, longestNotice), clearNoticeMs);
+      this.clearFailure.show(message.slice(0, longestNotice));
+      runInAction(() => {
+        this.isClearing = false;
+      });
       // Nobody sees that in a menu that was closed meanwhile.
       if (!this.isOpen) this.runtime.toast.error(message);
     }
-  }
-}
-
-/** Stands in the place of an entry's label, for a while or until it is cleared. */
-class LabelNotice {
-  @observable accessor text: string | null = null;
-  private readonly timer = new Timer();
-
-  get isLasting(): boolean {
-    return this.text !== null && !this.timer.isRunning;
-  }
-
-  @action show(text: string, forMs?: number) {
-    this.timer.stop();
-    this.text = text;
-    if (forMs) this.timer.start(forMs, () => this.clear());
-  }
-
-  @action clear() {
-    this.text = null;
   }
 }
 
