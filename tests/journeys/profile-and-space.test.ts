@@ -108,9 +108,13 @@ journey(
     await name.fill("   ");
     expect(await saveButton.isDisabled()).toBe(true);
     await name.fill("  Work  ");
-    await saveButton.click();
+    await saveButton.press("Enter");
     await openSpace(otherPage, "Work").waitFor({ timeout: 2000 });
     expect(await name.inputValue()).toBe("Work");
+    await page.keyboard.press("Tab");
+    const general = page.getByRole("region", { name: "General" });
+    const copy = general.getByRole("button", { name: "Copy" });
+    await copy.and(page.locator(":focus")).waitFor();
 
     await otherPage.goto("/ref/settings/danger");
     await otherPage.getByRole("button", { name: "Delete space" }).click();

@@ -22,7 +22,9 @@ export function stepIntoRing(ring: Element, from: Element | null, isBackward: bo
   const stops = [...(isTabStop(ring) ? [ring] : []), ...tabStopsIn(ring)];
   if (isBackward) stops.reverse();
   const isWithin = from !== null && from !== ring && ring.contains(from);
-  if (isWithin && from !== stops.at(-1)) return false;
+  const last = stops.at(-1);
+  const ahead = isBackward ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING;
+  if (isWithin && last && from.compareDocumentPosition(last) & ahead) return false;
   stops[0]?.focus();
   return true;
 }
