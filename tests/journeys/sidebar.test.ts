@@ -262,6 +262,15 @@ journey("the sidebar is resized, hidden and peeked at", async ({ page, expect })
   await page.mouse.move(5, 300);
   await expect.poll(isShown, patiently).toBe(true);
   expect(await edge()).toBe(0);
+  for (const name of ["Developers' menu", "Account"]) {
+    await page.locator("aside").getByRole("button", { name, exact: true }).click();
+    await page.mouse.move(800, 300, { steps: 4 });
+    // For longer than a peek outlasts the pointer.
+    await page.waitForTimeout(500);
+    expect(await isShown(), name).toBe(true);
+    await page.keyboard.press("Escape");
+    await page.mouse.move(100, 300, { steps: 4 });
+  }
   await page.mouse.move(800, 300, { steps: 4 });
   await expect.poll(isShown, patiently).toBe(false);
   await button(page, "Home").last().click();

@@ -5,7 +5,7 @@ import { ResizableContainer } from "../../components/resizable/resizable-contain
 import { prefersStillness } from "../../components/tokens/motion.ts";
 import { runtime } from "../../runtime.ts";
 import { SidebarAside } from "./sidebar-aside.ts";
-import { SidebarContainer } from "./sidebar-container.tsx";
+import { leavePeek, SidebarContainer } from "./sidebar-container.tsx";
 
 /** The left column of every window, with the width and the state that the user has left it in. */
 export const SidebarColumn = observer(function SidebarColumn(props: { children: ReactNode }) {
@@ -32,7 +32,7 @@ export const SidebarColumn = observer(function SidebarColumn(props: { children: 
             event.target instanceof HTMLInputElement || event.preventDefault()
           }
           onPointerEnter={() => frame.requestPeek()}
-          onPointerLeave={() => frame.cancelPeek()}
+          onPointerLeave={leavePeek}
         >
           {props.children}
         </SidebarAside>

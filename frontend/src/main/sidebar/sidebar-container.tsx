@@ -48,6 +48,12 @@ const Backdrop = styled.div`
   }
 `;
 
+/** A menu at the sidebar's foot reaches out of it, and would stay behind alone. */
+export function leavePeek() {
+  const isMenuOpen = document.querySelector('aside [aria-haspopup][aria-expanded="true"]');
+  if (!isMenuOpen) runtime.frame.cancelPeek();
+}
+
 /** Holds the sidebar as a column, or over the page: for a peek from the edge, and in a narrow window. */
 export const SidebarContainer = observer(function SidebarContainer(props: { children: ReactNode }) {
   const { frame } = runtime;
@@ -67,7 +73,7 @@ export const SidebarContainer = observer(function SidebarContainer(props: { chil
       )}
       <Backdrop
         inert={!sidebarPeeking && !overlaySidebar}
-        onPointerEnter={() => overlaySidebar || frame.cancelPeek()}
+        onPointerEnter={() => overlaySidebar || leavePeek()}
         onMouseDown={() => (overlaySidebar ? frame.hideSidebar() : frame.endPeek())}
       />
     </>
