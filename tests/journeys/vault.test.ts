@@ -41,7 +41,10 @@ journey(
     const { url, data } = ownService;
     await page.context().grantPermissions(["clipboard-read", "clipboard-write"], { origin: url });
     const { email } = await openVault(page, { url });
-    await page.getByText("Your vault is empty").waitFor();
+    await button(page, "Add your first secret").click();
+    await field(page, "Name").and(page.locator(":focus")).waitFor();
+    await page.keyboard.press("Escape");
+    await button(page, "Add your first secret").and(page.locator(":focus")).waitFor();
     await page.keyboard.press("Control+c");
     await field(page, "Name").and(page.locator(":focus")).waitFor();
     await page.keyboard.type("Market");

@@ -13,7 +13,7 @@ import {
 } from "react";
 import styled from "styled-components";
 import { getInlineOverlayBridge } from "#shared/runtime/overlay/inline-overlay-bridge.ts";
-import { isFocusNowhere } from "#shared/runtime/page/focus.ts";
+import { isFocusNowhere, passFocusOn } from "#shared/runtime/page/focus.ts";
 import { OpenVault } from "#shared/runtime/vault/open-vault.ts";
 import type { VaultTab } from "#shared/runtime/vault/vault-tab.ts";
 import { PrimaryButton } from "../../components/button/button.tsx";
@@ -157,13 +157,12 @@ const VaultPage = observer(function VaultPage({ tabId, page }: VaultPageProps) {
 });
 
 const Detail = observer(function Detail({ page }: { page: OpenVault }) {
-  const { dialogs, opened, shownSecret, vault } = page;
+  const { opened, shownSecret, vault } = page;
   if (opened && shownSecret) {
     return <SecretDetail key={opened.id} page={page} opened={opened} secret={shownSecret} />;
   }
   if (!vault.secretsReady) return null;
-  const isAdding = dialogs.open?.kind === "new-secret";
-  if (vault.secrets.length > 0 || isAdding) {
+  if (vault.secrets.length > 0) {
     return (
       <VaultNotice title={t`Select an item`}>
         {t`Choose a secret from the sidebar to view its details.`}
@@ -173,18 +172,31 @@ const Detail = observer(function Detail({ page }: { page: OpenVault }) {
   return (
     <VaultNotice
       title={t`Your vault is empty`}
-      action={
-        <Tooltip content={t`Create a new secret`} shortcut="mod+c">
-          <PrimaryButton left={<PlusIcon size={14} />} onClick={() => page.addSecret()}>
-            {t`Add your first secret`}
-          </PrimaryButton>
-        </Tooltip>
-      }
+      action={<FirstSecretButton onClick={() => page.addSecret()} />}
     >
       {t`Store API keys, login credentials, and tokens. Your agent can use them to authenticate with services on your behalf.`}
     </VaultNotice>
   );
 });
+
+/** It goes with the dialog that it has opened, once that has saved a secret; whoever had the keyboard here reads it there. */
+function FirstSecretButton({ onClick }: { onClick(): void }) {
+  const button = useRef<HTMLButtonElement>(null);
+  useLayoutEffect(() => {
+    const element = button.current;
+    const detail = element?.closest<HTMLElement>("[tabindex]");
+    return () => {
+      if (element) passFocusOn(element, () => detail?.focus());
+    };
+  }, []);
+  return (
+    <Tooltip content={t`Create a new secret`} shortcut="mod+c">
+      <PrimaryButton ref={button} left={<PlusIcon size={14} />} onClick={onClick}>
+        {t`Add your first secret`}
+      </PrimaryButton>
+    </Tooltip>
+  );
+}
 
 interface VaultNoticeProps {
   title: string;
