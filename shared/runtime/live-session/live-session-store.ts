@@ -78,7 +78,7 @@ export class LiveSessionStore implements RuntimeModule {
   async openSession(computerId: string, sessionId: string): Promise<void> {
     const { canControlLocalComputer, computer, computerSettings, panes, toast } = this.runtime;
     // A browser has no tabs for them.
-    if (!canControlLocalComputer) return this.runtime.openDownloadApp();
+    if (!canControlLocalComputer) return this.runtime.openDownloadApp("desktop-only");
     if (computerId === computer.deviceComputerId) {
       toast.error(t`You can't view this computer's live session from itself.`);
       return;

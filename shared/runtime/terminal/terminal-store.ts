@@ -43,16 +43,16 @@ export class TerminalStore extends EmptyModule {
 
   /** Without a computer the user chooses the place in the tab. */
   openTerminal(_options?: { computerId?: string; cwd?: string }): unknown {
-    return this.runtime.openDownloadApp();
+    return this.runtime.openDownloadApp("desktop-only");
   }
 
   /** In the folder of an app or of a mounted folder, as a row of the drive names it. */
   openTerminalForRow(_row: SqlRow): unknown {
-    return this.runtime.openDownloadApp();
+    return this.runtime.openDownloadApp("desktop-only");
   }
 
   /** Shows a shell that runs already. */
   reattachSession(_session: RunningShell): unknown {
-    return this.runtime.openDownloadApp();
+    return this.runtime.openDownloadApp("desktop-only");
   }
 }

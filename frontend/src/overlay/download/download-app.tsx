@@ -56,6 +56,7 @@ export function DownloadApp({ reason, onAction }: PanelContentProps & { reason: 
       <Column>
         <AuthFormHeader
           title={isForComputer ? t`Give Tovane a job. Close your laptop.` : t`Work from anywhere`}
+          subtitle={reason === "desktop-only" ? t`This works in the desktop app.` : undefined}
         />
         <Glow>
           <ExampleStoryDeck
