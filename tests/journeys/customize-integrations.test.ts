@@ -126,4 +126,9 @@ journey("a new user connects a tool, which the assistant may use", async ({ page
   const granted = `SELECT a.id FROM agents a JOIN drive_items d ON d.app_id = 'postbox'
     WHERE a.kind = 'space_assistant' AND a.app_installation_ids = json_array(d.id)`;
   await waitForRows(page, 1, granted);
+
+  await button(page, "Chat here in Tovane").click();
+  await button(page, "Home").click();
+  await page.getByRole("region", { name: "Connected" }).getByText("Postbox").click();
+  await page.getByRole("heading", { name: "Connected accounts" }).waitFor();
 });

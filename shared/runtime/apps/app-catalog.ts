@@ -60,7 +60,7 @@ export class AppCatalog {
 
   /** Before that the lists are empty for lack of an answer. */
   get isRead(): boolean {
-    return this.catalog.isRead;
+    return this.catalog.isRead && this.installRows.isRead;
   }
 
   /** By slug. An entry stays the same object until something in it changes. */

@@ -23,20 +23,10 @@ interface NeedsYouRow {
   subtitle: string;
 }
 
-export interface ConnectionRow {
-  id: string;
-  name: string;
-  iconUrl: string | null;
-  needsReconnect: boolean;
-}
-
 const faceCount = 3;
 
-/** What the Home tab of the sidebar lists. */
+/** The agents that the Home tab of the sidebar lists, and what waits for the user. */
 export class HomeRows {
-  /** A placeholder: nothing can be connected yet. */
-  readonly connectionRows: readonly ConnectionRow[] = [];
-
   constructor(private readonly runtime: AppRuntime) {}
 
   @computed get agentRows(): AgentRow[] {
@@ -78,10 +68,6 @@ export class HomeRows {
     const { panes, unread } = this.runtime;
     unread.markRead(id, lastMessageAt);
     panes.navigation.openResource({ target: "chat", config: threadTabConfig(id, title) });
-  }
-
-  openConnection(_connectionId: string) {
-    this.runtime.customize.open("connections");
   }
 }
 

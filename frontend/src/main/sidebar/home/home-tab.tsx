@@ -4,15 +4,15 @@ import { SlidersHorizontalIcon } from "@phosphor-icons/react/SlidersHorizontal";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
 import { ChromeIconButton } from "../../../components/button/chrome-icon-button.tsx";
-import { PlugIcon } from "../../../components/icon/plug-icon.tsx";
 import { SidebarScroller } from "../../../components/list/sidebar-scroller.ts";
+import { onDemand } from "../../../components/on-demand.tsx";
 import { tint } from "../../../components/tokens/colors.ts";
 import { fontSizes, spacing } from "../../../components/tokens/sizes.ts";
 import { OverlayTooltip } from "../../../components/tooltip/overlay-tooltip.tsx";
 import { runtime } from "../../../runtime.ts";
 import { HeaderButton, SidebarHeader } from "../header/sidebar-header.tsx";
 import { leadingSize, RowButton, RowSubtitle, RowText, RowTitle } from "../two-line-row.ts";
-import { AgentRow, ConnectionButton, ConnectionRow } from "./home-rows.tsx";
+import { AgentRow } from "./agent-row.tsx";
 
 const Section = styled.section`
   display: flex;
@@ -53,6 +53,9 @@ const EmptyFace = styled.span`
   color: var(--text-muted);
 `;
 
+/** The catalogue comes with them. */
+const ConnectionRows = onDemand(async () => (await import("./connection-rows.tsx")).ConnectionRows);
+
 const createAgent = () => runtime.agents.openCreate();
 const manageConnections = () => runtime.customize.open("connections");
 
@@ -72,7 +75,7 @@ export function HomeTab() {
 
 const HomeTabList = observer(function HomeTabList() {
   const { home } = runtime.panes.sidebarPins.tabs;
-  const { needsYou, agentRows, connectionRows } = home;
+  const { needsYou, agentRows } = home;
   return (
     <SidebarScroller>
       {needsYou && (
@@ -113,14 +116,7 @@ const HomeTabList = observer(function HomeTabList() {
             </ChromeIconButton>
           </OverlayTooltip>
         </Heading>
-        {connectionRows.map((row) => (
-          <ConnectionRow key={row.id} row={row} />
-        ))}
-        {connectionRows.length === 0 && (
-          <ConnectionButton icon={<PlugIcon size={18} />} onClick={manageConnections}>
-            {t`Connect your apps`}
-          </ConnectionButton>
-        )}
+        <ConnectionRows />
       </Section>
     </SidebarScroller>
   );
