@@ -36,7 +36,12 @@ journey("the search leads to a section, and Escape out of the settings", async (
   await search(page).waitFor({ state: "detached" });
 
   await page.keyboard.press("Control+,");
+  await search(page).fill("name");
   await page.getByRole("textbox", { name: "Space name" }).fill("Draft");
+  await page.keyboard.press("Control+,");
+  await search(page).and(page.locator(":focus")).waitFor();
+  expect(await search(page).inputValue()).toBe("");
+  await page.getByRole("textbox", { name: "Space name" }).focus();
   await page.keyboard.press("Escape");
   await search(page).waitFor();
   await page.keyboard.press("Escape");

@@ -20,6 +20,8 @@ export class SettingsNavigation {
   /** Never a group, but one of its children. */
   @observable accessor activeSection = "profile";
   @observable accessor search = "";
+  /** How often the settings were asked for while they were open. Each time the search gets the keyboard. */
+  @observable accessor reopenings = 0;
   place: SettingsPlace | null = null;
   private readonly expandedGroups = observable.set<string>();
   /** By the ids of their children. */
@@ -35,6 +37,7 @@ export class SettingsNavigation {
   }
 
   @action reset() {
+    this.reopenings++;
     this.search = "";
     this.expandedGroups.clear();
   }

@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { action } from "mobx";
+import { action, reaction } from "mobx";
 import { observer } from "mobx-react-lite";
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
@@ -147,7 +147,10 @@ const SettingsSearch = observer(function SettingsSearch({
   navigation: SettingsNavigation;
 }) {
   const input = useRef<HTMLInputElement>(null);
-  useLayoutEffect(() => input.current?.focus({ preventScroll: true }), []);
+  useLayoutEffect(() => {
+    const focus = () => input.current?.focus({ preventScroll: true });
+    return reaction(() => navigation.reopenings, focus, { fireImmediately: true });
+  }, [navigation]);
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== "Escape" || isComposingKey(event.nativeEvent)) return;
     event.stopPropagation();
