@@ -6,7 +6,7 @@ import { settings } from "../journeys/settings-page.ts";
 import type { Figure } from "./bench.ts";
 import { type BrowserProfile, openProfile } from "./browser-profile.ts";
 import { median } from "./median.ts";
-import { countFrames, idleScriptMs, watchScriptTime } from "./page-meters.ts";
+import { idleScriptMs, lostFrames, watchScriptTime } from "./page-meters.ts";
 import { countRenders, type Fiber, waitForLateViews } from "./render-count.ts";
 
 const rounds = 9;
@@ -47,10 +47,7 @@ export async function measureSettingsPage(url: string): Promise<Figure[]> {
     await waitForSync(page);
     await openSettings(page);
     await waitForLateViews(page);
-    const idleFrames = await countFrames(page, scrollMs);
-    const scrollFrames = countFrames(page, scrollMs);
-    await scrollThrough(page, scrollMs);
-    const frames = await scrollFrames;
+    const lost = await lostFrames(page, () => scrollThrough(page, scrollMs));
     const highlight = () => settings(page).locator("[aria-current]").innerText();
     const last = await highlight();
     const highlighted = await drawnBy(page, async () => {
@@ -74,7 +71,7 @@ export async function measureSettingsPage(url: string): Promise<Figure[]> {
       },
       {
         name: "Frames lost while the settings scroll",
-        value: 100 * Math.max(0, 1 - frames / idleFrames),
+        value: 100 * lost,
         limit: 5,
         unit: " %",
       },
