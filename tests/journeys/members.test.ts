@@ -47,3 +47,20 @@ journey(
     expect((await ask(url, trash, null, await apiTokenOf(account))).status).toBe(404);
   },
 );
+
+journey("Tab and the browser's own search reach every member", async ({ page }) => {
+  const { url, spaceId } = await signIn(page);
+  const colleagues = Array.from({ length: 39 }, () => `${crypto.randomUUID()}@test.example`);
+  for (const email of colleagues) await ask(url, "POST /dev/spaces", { email, spaceId });
+  const members = await openMembers(page);
+  await members.getByText("Members (40)").waitFor();
+  const menus = members.getByRole("button", { name: "Options for" });
+  await menus.first().focus();
+  for (let row = 1; row < 40; row++) {
+    await page.keyboard.press("Tab");
+    await menus.nth(row).and(page.locator(":focus")).waitFor();
+  }
+
+  await openMembers(page);
+  await menus.nth(39).waitFor();
+});

@@ -26,6 +26,7 @@ import { InfoCallout } from "../../../components/page/info.tsx";
 import { ListRowSubtitle, ListRowText, ListRowTitle } from "../../../components/page/list-row.tsx";
 import { Tooltip } from "../../../components/tooltip/tooltip.tsx";
 import { runtime } from "../../../runtime.ts";
+import { LateRows } from "../drawn-later.tsx";
 import { RowIcon, RowMenu } from "../row-parts.tsx";
 import { Section, SettingRow } from "../section.tsx";
 
@@ -47,6 +48,8 @@ const Footer = styled.div`
     margin-left: auto;
   }
 `;
+
+const keyRowHeight = 72;
 
 /** The keys by which programs reach the open space. */
 export const ApiKeysSection = observer(function ApiKeysSection() {
@@ -82,9 +85,11 @@ export const ApiKeysSection = observer(function ApiKeysSection() {
       )}
       {(visibleKeys.length > 0 || creating) && (
         <Card>
-          {visibleKeys.map((apiKey) => (
-            <KeyRow key={apiKey.id} apiKey={apiKey} onDelete={setDeleted} />
-          ))}
+          <LateRows rowHeight={keyRowHeight}>
+            {visibleKeys.map((apiKey) => (
+              <KeyRow key={apiKey.id} apiKey={apiKey} onDelete={setDeleted} />
+            ))}
+          </LateRows>
           {creating && <NewKeyRow />}
         </Card>
       )}

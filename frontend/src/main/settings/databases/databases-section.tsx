@@ -16,10 +16,14 @@ import { Card } from "../../../components/page/card.ts";
 import { InfoCallout } from "../../../components/page/info.tsx";
 import { ListRowSubtitle, ListRowText, ListRowTitle } from "../../../components/page/list-row.tsx";
 import { runtime } from "../../../runtime.ts";
+import { DrawnLater } from "../drawn-later.tsx";
 import { RowIcon } from "../row-parts.tsx";
 import { Section, SettingRow } from "../section.tsx";
 import { DatabaseCard } from "./database-card.tsx";
 import { DatabasePrompt } from "./database-prompt.tsx";
+
+/** With nothing unfolded in it. */
+const cardHeight = 179;
 
 /** The Postgres databases of the open space, and how to reach them. */
 export const DatabasesSection = observer(function DatabasesSection() {
@@ -40,8 +44,10 @@ export const DatabasesSection = observer(function DatabasesSection() {
         </InfoCallout>
       )}
       {error && <FieldError role="alert">{error}</FieldError>}
-      {activeDbs.map((database) => (
-        <DatabaseCard key={database.id} database={database} />
+      {activeDbs.map((database, index) => (
+        <DrawnLater key={database.id} height={cardHeight} atOnce={index < 3}>
+          <DatabaseCard database={database} />
+        </DrawnLater>
       ))}
       {deletingDbs.length > 0 && (
         <Card $variant="outline">

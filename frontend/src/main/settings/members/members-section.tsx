@@ -11,13 +11,13 @@ import {
 } from "#shared/runtime/membership/space-members.ts";
 import { LetterTile } from "../../../components/avatar/letter-tile.tsx";
 import { Button } from "../../../components/button/button.tsx";
-import { DrawnNearView } from "../../../components/catalog/drawn-near-view.tsx";
 import { BrowserMenuItem } from "../../../components/menu/menu-elements.tsx";
 import { ConfirmPrompt } from "../../../components/overlay/confirm-prompt.tsx";
 import { Card } from "../../../components/page/card.ts";
 import { ListRowSubtitle, ListRowText, ListRowTitle } from "../../../components/page/list-row.tsx";
 import { spacing } from "../../../components/tokens/sizes.ts";
 import { runtime } from "../../../runtime.ts";
+import { LateRows } from "../drawn-later.tsx";
 import { RowIcon, RowMenu } from "../row-parts.tsx";
 import { GroupTitle, Section, SettingRow } from "../section.tsx";
 import { InvitePrompt } from "./invite-prompt.tsx";
@@ -42,15 +42,7 @@ const Badge = styled.span`
   }
 `;
 
-/** After the first of them, members are drawn as they come near the view. */
-const drawnTogether = 10;
 const memberRowHeight = 65;
-
-const MemberCard = styled(Card)`
-  > * + * {
-    border-top: 1px solid var(--border);
-  }
-`;
 
 /** Who belongs to the open space. Admins invite others, change their roles and send them away. */
 export const MembersSection = observer(function MembersSection() {
@@ -70,8 +62,6 @@ export const MembersSection = observer(function MembersSection() {
     setRemoving(false);
   };
 
-  const rowsOf = (part: readonly Membership[]) =>
-    part.map((member) => <MemberRow key={member.id} member={member} onRemove={setLeaving} />);
   return (
     <Section
       title={t`Members`}
@@ -90,14 +80,13 @@ export const MembersSection = observer(function MembersSection() {
       )}
       <Group>
         <GroupTitle>{t`Members (${members.members.length})`}</GroupTitle>
-        <MemberCard>
-          {rowsOf(members.members.slice(0, drawnTogether))}
-          {partsOf(members.members.slice(drawnTogether)).map((part) => (
-            <DrawnNearView key={part[0]?.id} height={part.length * memberRowHeight}>
-              {rowsOf(part)}
-            </DrawnNearView>
-          ))}
-        </MemberCard>
+        <Card>
+          <LateRows rowHeight={memberRowHeight}>
+            {members.members.map((member) => (
+              <MemberRow key={member.id} member={member} onRemove={setLeaving} />
+            ))}
+          </LateRows>
+        </Card>
       </Group>
       {isInviting && <InvitePrompt members={members} onClose={() => setInviting(false)} />}
       {leaving && (
@@ -137,13 +126,6 @@ const InvitationRow = observer(function InvitationRow({ invitation }: { invitati
     </SettingRow>
   );
 });
-
-function partsOf(members: readonly Membership[]): Membership[][] {
-  const count = Math.ceil(members.length / drawnTogether);
-  return Array.from({ length: count }, (_, part) =>
-    members.slice(part * drawnTogether, (part + 1) * drawnTogether),
-  );
-}
 
 interface MemberRowProps {
   member: Membership;
