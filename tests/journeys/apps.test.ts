@@ -27,7 +27,7 @@ journey(
     await page.getByRole("button", { name: "App previews", exact: true }).click();
     const card = page.getByRole("group", { name: "Cloud computer" });
     for (const part of ["Board", "Sync", "Report"]) {
-      await card.getByRole("button", { name: `${part} Running` }).waitFor();
+      await card.getByRole("button", { name: `${part} · Running` }).waitFor();
     }
     await card.getByRole("button", { name: "collects good ideas" }).click();
     await page.getByRole("menuitem", { name: "Stop preview" }).click();

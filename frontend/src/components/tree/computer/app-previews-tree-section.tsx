@@ -92,7 +92,7 @@ function PreviewRow({ row, card }: PreviewRowProps) {
     id: row.id,
     icon: computerTreeIcon("browser"),
     label: row.label,
-    sublabel: row.detail ?? undefined,
+    sublabel: row.detail ? `· ${row.detail}` : undefined,
   };
   const lineLevelsPrefix = row.lineLevels.slice(0, -1);
   return (
