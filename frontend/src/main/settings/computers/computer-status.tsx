@@ -37,11 +37,15 @@ const Detail = styled.p`
 
 /** How a computer stands, and what it is. Before it is there, and after it has gone, only the latter. */
 export const ComputerStatus = observer(function ComputerStatus({ card }: { card: ComputerCard }) {
-  const { description, isCurrentDevice, statusDetail, statusLabel } = card;
-  const hasState = card.isProvisioned && !card.isUnlinked;
+  const { description, isCurrentDevice, isUnlinked, statusDetail, statusLabel } = card;
+  const hasState = card.isProvisioned && !isUnlinked;
   return (
     <>
-      <Tooltip content={card.subtitleDetail} side="bottom" align="start">
+      <Tooltip
+        content={isUnlinked ? t`This computer is unlinked` : card.subtitleDetail}
+        side="bottom"
+        align="start"
+      >
         <Line>
           {hasState && <State role="status">{statusLabel}</State>}
           <Description>{isCurrentDevice && hasState ? t`This device` : description}</Description>

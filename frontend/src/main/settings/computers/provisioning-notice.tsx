@@ -16,12 +16,13 @@ import { bodyLineHeight, fontSizes, spacing } from "../../../components/tokens/s
 /** Its icon and texts stand below those of the card's header. */
 const Notice = styled.div`
   display: grid;
-  grid-template-columns: 32px 1fr;
+  grid-template-columns: 32px minmax(0, 1fr);
   align-items: center;
   gap: ${spacing.sm}px ${spacing.lg}px;
   color: var(--text-secondary);
   font-size: ${fontSizes.small}px;
   line-height: ${bodyLineHeight};
+  overflow-wrap: anywhere;
 
   > :first-child {
     justify-self: center;
