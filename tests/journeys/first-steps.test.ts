@@ -6,7 +6,8 @@ import { ask } from "#platform/service/test-requests.ts";
 import { startService } from "../service-process.ts";
 import { journey } from "./journey.ts";
 import { waitForRows, waitForSync } from "./local-database.ts";
-import { signIn } from "./sign-in.ts";
+import { chatRow } from "./sidebar.ts";
+import { askForCode, enterCode, signIn } from "./sign-in.ts";
 import { button, emptyThread, messageBox, shownThread, textIn } from "./thread-pane.ts";
 
 const heading = (page: Page, name: string) => page.getByRole("heading", { name });
@@ -77,6 +78,25 @@ journey(
     expect(await button(page, "Log out").count()).toBe(0);
   },
 );
+
+journey("what was written before the sign-in stays in view", async ({ desktop }) => {
+  const page = await desktop.start();
+  await messageBox(page).click();
+  await page.keyboard.type("Half a thought");
+  await button(page, "Sign in").click();
+  await enterCode(page, await askForCode(page, `${crypto.randomUUID()}@test.example`));
+  await button(page, "Skip").click();
+  await button(page, "Skip for now").click();
+  await button(page, "Chat here in Tovane").click();
+  const written = messageBox(page).and(page.locator(":focus")).getByText("Half a thought");
+  await written.waitFor();
+
+  await chatRow(page, "Tovane").click();
+  await shownThread(page, "Tovane").waitFor();
+  await button(page, "Create").click();
+  await page.getByRole("menuitem", { name: "New conversation" }).click();
+  await written.waitFor();
+});
 
 journey(
   "without room for a space, a new user is on the waitlist",

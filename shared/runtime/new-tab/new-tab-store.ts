@@ -8,6 +8,7 @@ import type { Disposer } from "../disposers.ts";
 import type { TabIcon } from "../icons/tab-icon.ts";
 import { threadRequestOf } from "../tabs/thread-creation.ts";
 import { ThreadDrafts } from "../thread/tab/thread-drafts.ts";
+import { draftNameIn } from "./left-draft.ts";
 import type { PromptCategory } from "./starters/prompt-categories.ts";
 import { type NewTabSubmitContext, submitContextOf } from "./submit-context.ts";
 
@@ -53,7 +54,7 @@ export class NewTabStore {
   /** Takes up what was left unsent in the open space, and keeps the box from then on. */
   keepInput() {
     const drafts = new ThreadDrafts(this.runtime);
-    const name = `new:${this.runtime.space.currentSpaceId}`;
+    const name = draftNameIn(this.runtime);
     this.kept = { drafts, name, stop: drafts.followInput(name, this.input, this.id) };
   }
 

@@ -115,12 +115,15 @@ export class FirstSteps {
   }
 
   async finish(channel: OnboardingChannel): Promise<void> {
-    const { agents, analytics, userPreferences } = this.runtime;
+    const { agents, analytics, panes, userPreferences } = this.runtime;
     const { agentId } = this;
     void this.turnOnWorkScan(channel === "tovane");
     await userPreferences.setOnboardingStep(null);
     analytics.capture("onboarding_step_viewed", { step: "first_message", channel });
-    await agents.message(agentId);
+    // What was written before the sign-in shows, perhaps with its answer. The assistant's chat would hide it.
+    const { draft, isMainConversation, tab } = panes.chat;
+    const hasWritten = draft ? draft.input.hasContent : tab && !isMainConversation;
+    if (!hasWritten) await agents.message(agentId);
   }
 
   async turnOnWorkScan(runNow: boolean): Promise<void> {

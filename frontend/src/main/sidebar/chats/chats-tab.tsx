@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { NotePencilIcon } from "@phosphor-icons/react/NotePencil";
+import { hasLeftDraft } from "#shared/runtime/new-tab/left-draft.ts";
 import {
   BrowserDropdownMenu,
   BrowserDropdownMenuContent,
@@ -40,8 +41,10 @@ function CreateMenu() {
 }
 
 function startConversation() {
-  const { agents, logger, session, toast } = runtime;
+  const { agents, logger, panes, session, toast } = runtime;
   if (!session.requireAuth() || !agents.spaceAssistant) return;
+  // No list has it, so its text would be out of reach.
+  if (hasLeftDraft(runtime)) return void panes.chat.openNew();
   agents.createConversation(agents.spaceAssistant.id).catch((err) => {
     logger.warn("sidebar", "Failed to start a conversation", { err });
     toast.error(t`Something went wrong`);
