@@ -9,7 +9,7 @@ import { median } from "./median.ts";
 import { idleScriptMs, lostFrames, watchScriptTime } from "./page-meters.ts";
 import { countRenders, type Fiber, waitForLateViews } from "./render-count.ts";
 
-const rounds = 9;
+const rounds = 15;
 /** All sections are there by then. */
 const openingMs = 1500;
 /** From the top to the end. */
