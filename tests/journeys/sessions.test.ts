@@ -3,7 +3,7 @@ import { journey } from "./journey.ts";
 import { addBookmarks, bookmarksIn, waitForUploads } from "./local-database.ts";
 import { chooseInAccountMenu, openSpace } from "./sidebar.ts";
 import { openSignedIn, signIn } from "./sign-in.ts";
-import { button, openMainThread, send } from "./thread-pane.ts";
+import { button, messageBox, openMainThread, send } from "./thread-pane.ts";
 
 journey("a log-out reaches every tab of its account, and no other", async ({ context, page }) => {
   const [second, other] = [await context.newPage(), await context.newPage()];
@@ -54,3 +54,14 @@ journey(
     await question.waitFor();
   },
 );
+
+journey("a log-out loses no draft unasked", async ({ page }) => {
+  await openMainThread(page);
+  await messageBox(page).click();
+  await page.keyboard.type("Half a thought");
+  await chooseInAccountMenu(page, "Log out");
+  await button(page, "Log out").click();
+  await page.getByText("1 unsent draft would be lost.").waitFor();
+  await button(page, "Cancel").click();
+  await messageBox(page).getByText("Half a thought").waitFor();
+});

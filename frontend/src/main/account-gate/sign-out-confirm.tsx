@@ -1,5 +1,6 @@
 import { observer } from "mobx-react-lite";
 import { useEffect, useRef, useState } from "react";
+import { countDrafts } from "#shared/runtime/session/count-drafts.ts";
 import type { SignOutAction } from "#shared/types/account-panels.ts";
 import { type ModalPanel, PanelContentKey } from "#shared/types/overlay.ts";
 import { OverlayModal } from "../../components/overlay/overlay-modal.tsx";
@@ -35,8 +36,8 @@ export const SignOutConfirm = observer(function SignOutConfirm({
   const isLoggingOut = useRef(false);
   const isCancelled = useRef(false);
   const [isSending, setSending] = useState(false);
-  const [left, setLeft] = useState({ messages: 0, changes: 0 });
-  const isLossy = left.messages + left.changes > 0;
+  const [left, setLeft] = useState({ messages: 0, changes: 0, drafts: 0 });
+  const isLossy = left.messages + left.changes + left.drafts > 0;
   const previousUserId = useRef(session.user?.id).current;
 
   const close = () => {
@@ -48,11 +49,13 @@ export const SignOutConfirm = observer(function SignOutConfirm({
   const mayLoseWork = async () => {
     const showSending = setTimeout(() => setSending(true), sendingShownAfterMs);
     const canSend = !userId || (await accountGate.enterToLogOut(userId));
-    const waiting = canSend ? await session.sendWaitingWork() : left;
+    const waiting = canSend
+      ? { ...(await session.sendWaitingWork()), drafts: countDrafts(runtime) }
+      : left;
     clearTimeout(showSending);
     setSending(false);
     setLeft(waiting);
-    return waiting.messages + waiting.changes > 0;
+    return waiting.messages + waiting.changes + waiting.drafts > 0;
   };
 
   const apply = async (action: SignOutAction) => {

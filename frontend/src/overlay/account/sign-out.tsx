@@ -27,6 +27,8 @@ interface SignOutProps {
   /** What could not be sent. */
   messages?: number;
   changes?: number;
+  /** What was begun, and never sent or saved. */
+  drafts?: number;
   onAction(action: SignOutAction): void;
 }
 
@@ -35,11 +37,12 @@ export function SignOut({
   isSending = false,
   messages = 0,
   changes = 0,
+  drafts = 0,
   onAction,
 }: SignOutProps) {
   const [isChecked, setChecked] = useState(false);
   const disconnectComputer = allowComputerDisconnect && isChecked;
-  const hasLosses = messages + changes > 0;
+  const hasLosses = messages + changes + drafts > 0;
   const cancel = useRef<HTMLButtonElement>(null);
   const close = () => onAction({ type: "close" });
 
@@ -55,7 +58,9 @@ export function SignOut({
         <DialogText role="status">
           {isSending
             ? t`Sending what has not been sent yet…`
-            : (lossText(messages, changes) ?? t`Are you sure you want to sign out?`)}
+            : hasLosses
+              ? [lossText(messages, changes), draftsText(drafts)].join(" ").trim()
+              : t`Are you sure you want to sign out?`}
         </DialogText>
         {allowComputerDisconnect && (
           <Option>
@@ -86,4 +91,10 @@ function lossText(messages: number, changes: number): string | null {
   if (!messages && !changes) return null;
   const lostText = messages ? messagesText : changesText;
   return t`${lostText} could not be sent, and would be lost.`;
+}
+
+function draftsText(drafts: number): string | null {
+  if (!drafts) return null;
+  const lostText = plural(drafts, { one: "# unsent draft", other: "# unsent drafts" });
+  return t`${lostText} would be lost.`;
 }
