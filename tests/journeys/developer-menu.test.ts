@@ -19,6 +19,21 @@ async function openGroups(page: Page, ...titles: string[]) {
   for (const title of titles) await page.locator("summary", { hasText: title }).click();
 }
 
+/** As on a page without a secure connection. */
+const refuseClipboard = (page: Page) =>
+  page.evaluate(() => {
+    navigator.clipboard.writeText = () => Promise.reject(new Error("Refused"));
+  });
+
+/** The text that is selected when the page copies. */
+const nextCopy = (page: Page) =>
+  page.evaluate(
+    () =>
+      new Promise<string>((resolve) => {
+        addEventListener("copy", () => resolve(String(getSelection())), { once: true });
+      }),
+  );
+
 journey(
   "a developer reads the prompt of a thread, and tries what is seldom seen",
   async ({ page, expect }) => {
@@ -43,6 +58,10 @@ journey(
     const bottom = (await notes.boundingBox())?.height ?? 0;
     await page.keyboard.press("End");
     await expect.poll(async () => (await end.boundingBox())?.y).toBeLessThan(bottom);
+    await refuseClipboard(page);
+    const copied = nextCopy(page);
+    await notes.getByRole("button", { name: "Copy code" }).click();
+    expect(await copied).toMatch(/^const answer = /);
     await notes.getByRole("button", { name: "Done" }).click();
 
     await openGroups(page, "UI previews");

@@ -13,12 +13,11 @@ import type { SupportMessenger } from "./support-messenger.ts";
 
 /** Each user has one draft. */
 const draftId = "new";
+/** The form is gone before the messenger comes. */
+const messengerDelayMs = 600;
 
 /** The form in which a user reports an issue, and the messenger in which the answer comes. */
 export class SupportStore implements RuntimeModule {
-  /** The form is gone before the messenger comes. */
-  static readonly messengerDelayMs = 600;
-
   @observable accessor isReportOpen = false;
   @observable accessor isSubmitting = false;
   /** Closing the form leaves it; only a report that has arrived and a log-out take it away. */
@@ -92,8 +91,7 @@ export class SupportStore implements RuntimeModule {
       if (session.user?.id !== userId) return;
       this.draft.onSent(draftId, reportBody);
       if (this.isReportOpen && !this.reportBody) this.closeReport();
-      const followUp = () => void this.followUp(conversationId);
-      this.messengerTimer = setTimeout(followUp, SupportStore.messengerDelayMs);
+      this.messengerTimer = setTimeout(() => void this.followUp(conversationId), messengerDelayMs);
     } catch {
       toast.error(t`Network error. Check your connection`);
     } finally {
