@@ -27,6 +27,7 @@ test.each<[string, string, string[]]>([
     ["html: <div>\n</div>"],
   ],
   ["no tag with text behind it", "<rules> follow\nText\n</rules>", []],
+  ["no tag that ends itself", '<file name="a" />\nText\n</rules>', []],
   ["no tag without an end", "<rules>\nText", []],
 ])("makes code of %s", (_, prompt, code) => {
   expect(codeIn(prompt)).toEqual(code);

@@ -1,4 +1,4 @@
-const openingTag = /^<[a-z_]+(?:\s[^>]*)?>\s*$/;
+const openingTag = /^<[a-z_]+(?:\s[^>]*)?(?<!\/)>\s*$/;
 const closingTag = /^<\/[a-z_]+>\s*$/;
 const fenceMark = /^ {0,3}(`{3,}|~{3,})/;
 
