@@ -12,6 +12,8 @@ const outputSide = 256;
 /** The part of a picture as a small JPEG. */
 export async function cropImageToDataUrl(imageUrl: string, area: CropArea): Promise<string> {
   const image = new Image();
+  // Else no part of a picture from another site could be read.
+  image.crossOrigin = "anonymous";
   image.src = imageUrl;
   await image.decode();
   const canvas = document.createElement("canvas");
