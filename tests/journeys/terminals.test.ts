@@ -66,6 +66,26 @@ journey(
   },
 );
 
+journey(
+  "the choice of a place has the keyboard once its tab is pressed, and not at a start",
+  long,
+  async ({ desktop }) => {
+    await desktop.storeAccount();
+    const search = (page: Page) => page.getByPlaceholder("Open terminal");
+    const page = await desktop.start();
+    await untilReady(page);
+    await page.keyboard.press("Control+j");
+    await search(page).and(page.locator(":focus")).waitFor();
+
+    await desktop.quit();
+    const next = await desktop.start();
+    await search(next).waitFor(patiently);
+    await next.locator("[aria-label=Message]:focus").waitFor();
+    await next.getByRole("tab").click();
+    await search(next).and(next.locator(":focus")).waitFor();
+  },
+);
+
 /** Makes a cloud computer, and stops it again. */
 async function leaveStoppedComputer(page: Page) {
   await page.evaluate(async () => {

@@ -14,6 +14,8 @@ import { smoothCorners } from "../../components/tokens/corners.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { pointerMoveGuard } from "../../composer/suggestions/pointer-move-guard.ts";
+import { runtime } from "../../runtime.ts";
+import { useTabKeyboard } from "../use-tab-keyboard.ts";
 import { LocationIcon } from "./location-icon.tsx";
 
 const Page = styled.div`
@@ -87,9 +89,16 @@ export const LocationPickerView = observer(function LocationPickerView(
 ) {
   const { tab, picker } = props;
   const { filtered, query, selected, selectedIndex } = picker;
+  const page = useRef<HTMLDivElement>(null);
   const list = useRef<HTMLDivElement>(null);
   const [hoverOf] = useState(() => pointerMoveGuard((index) => picker.select(index)));
   const choose = (location = selected) => location && void tab.choose(location);
+
+  const { panes } = runtime;
+  // A tab that a start brings back leaves the keyboard with the message box.
+  useTabKeyboard(tab.id, panes.isTabShown(tab.id) && panes.isActivePaneTab(tab.id), () =>
+    page.current?.querySelector("input")?.focus(),
+  );
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: these say when another row is selected
   useLayoutEffect(() => {
@@ -106,9 +115,8 @@ export const LocationPickerView = observer(function LocationPickerView(
   };
 
   return (
-    <Page>
+    <Page ref={page}>
       <SlashSearchInput
-        autoFocus
         value={query}
         placeholder={pickerPlaceholder(selected)}
         icon={<LocationIcon location={selected} appSize={22} size={18} />}
