@@ -53,7 +53,11 @@ journey("the arrows lead from its search to the cards, and Enter opens one", asy
     .first()
     .waitFor();
   await page.keyboard.press("/");
-  await page.getByPlaceholder("Search integrations").and(focused).press("ArrowDown");
+  const search = page.getByPlaceholder("Search integrations").and(focused);
+  // As with an input method that offers words.
+  const choice = { key: "ArrowDown", isComposing: true, bubbles: true };
+  await search.dispatchEvent("keydown", choice);
+  await search.press("ArrowDown");
   await page
     .getByRole("button", { name: /^Open / })
     .first()

@@ -1,4 +1,5 @@
 import { type RefObject, useEffect } from "react";
+import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
 import { textFields } from "../../components/field/text-fields.ts";
 import { tabStopsIn } from "../tab-ring.ts";
 import { placeTowards } from "./arrow-steps.ts";
@@ -12,8 +13,8 @@ export function useArrowKeys(pageRef: RefObject<HTMLElement | null>) {
       const target = event.target as Element;
       if (!page || defaultPrevented || altKey || ctrlKey || metaKey || shiftKey) return;
       if (!page.contains(target) && target !== document.body) return;
-      // The others move the caret.
-      if (target.matches(textFields) && key !== "ArrowDown") return;
+      // The others move the caret, and an input method has all of them choose a word.
+      if (target.matches(textFields) && (key !== "ArrowDown" || isComposingKey(event))) return;
 
       const { top, left } = page.getBoundingClientRect();
       const start = { top, left, bottom: top };
