@@ -171,6 +171,12 @@ journey("a file goes to the composer in which it was asked for", async ({ galler
   await pick("lower.txt", () => menu(gallery).getByText("Attach files").click());
   await gallery.getByRole("form", { name: "Upper composer" }).getByLabel("Add").click();
   await pick("upper.txt", () => gallery.keyboard.press("Tab"));
+  for (const _time of [1, 2]) {
+    await gallery.getByRole("form", { name: "Upper composer" }).getByLabel("Add").click();
+    await menu(gallery).waitFor();
+  }
+  await gallery.keyboard.press("Escape");
+  await menu(gallery).waitFor({ state: "detached" });
 
   await expect.poll(() => attached("Upper composer")).toEqual(["upper.txt", "upper.txt"]);
   expect(await attached("Lower composer")).toEqual(["lower.txt"]);

@@ -54,8 +54,8 @@ export interface Field {
   insertText(text: string): void;
   /** Throws for a mention that lacks an id which its link needs. */
   insertMention(mention: Mention): void;
-  /** Whether the caret follows a blank or starts a line; elsewhere an "@" opens no menu. */
-  isAtWordStart(): boolean;
+  /** Types an "@" for the user, behind a blank or at the start of a line: elsewhere it opens no menu. */
+  insertMentionTrigger(): void;
 }
 
 /** The selection of a focused field, as offsets into its text. */

@@ -117,9 +117,12 @@ export class MessageEditor implements Field {
     insertMentionAt(view, view.state.selection, mention);
   }
 
-  isAtWordStart(): boolean {
+  insertMentionTrigger() {
+    // The menu that it would open is there.
+    if (this.popup.suggestion?.query === "") return this.editor.view.focus();
     const text = this.editor.state.selection.$from.nodeBefore?.text;
-    return !text || text.endsWith(" ");
+    this.insertText(!text || text.endsWith(" ") ? "@" : " @");
+    this.popup.isOffered = true;
   }
 
   /**

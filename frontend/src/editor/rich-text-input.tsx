@@ -82,8 +82,7 @@ export function RichTextInput({
       blur: () => field.current?.blur(),
       syncValue: () => field.current?.syncValue(),
       insertMention: (mention) => field.current?.insertMention(mention),
-      insertMentionTrigger: () =>
-        field.current?.insertText(field.current.isAtWordStart() ? "@" : " @"),
+      insertMentionTrigger: () => field.current?.insertMentionTrigger(),
     }),
     [],
   );

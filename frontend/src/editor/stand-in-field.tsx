@@ -73,7 +73,10 @@ export function StandInField({ ref, handover, onComposing, ...props }: StandInFi
     syncValue,
     insertText,
     insertMention: (mention) => insertText(`${mentionMarkdownLink(normalizeMention(mention))} `),
-    isAtWordStart: () => /(^|\s)$/.test(props.value.slice(0, area.current?.selectionStart)),
+    insertMentionTrigger() {
+      const before = props.value.slice(0, area.current?.selectionStart);
+      insertText(/(^|\s)$/.test(before) ? "@" : " @");
+    },
   }));
 
   const onKeyDown = ({ nativeEvent: event, currentTarget }: KeyboardEvent<HTMLTextAreaElement>) => {

@@ -23,6 +23,9 @@ export class MentionPopup {
   /** Null while the caret is not behind an "@". */
   @observableRef accessor suggestion: SuggestionProps | null = null;
 
+  /** A button has written the "@", not the user. */
+  isOffered = false;
+
   private readonly list = new MentionList((query) => this.props().mentionSearch?.(query));
   /** The rows that show, if any, are those of an earlier query. */
   private isSearching = false;
@@ -65,9 +68,12 @@ export class MentionPopup {
     this.picker.selectRow?.(row);
   }
 
-  /** Leaves what was typed as text. */
+  /** Leaves what the user has typed as text. */
   close() {
-    if (this.suggestion) exitSuggestion(this.suggestion.editor.view, pluginKey);
+    if (!this.suggestion) return;
+    const { editor, query, range } = this.suggestion;
+    if (this.isOffered && query === "") editor.commands.deleteRange(range);
+    else exitSuggestion(editor.view, pluginKey);
   }
 
   @action private follow(suggestion: SuggestionProps) {
@@ -101,6 +107,7 @@ export class MentionPopup {
   @action private end() {
     this.generation++;
     this.suggestion = null;
+    this.isOffered = false;
     this.isSearching = false;
     this.heldKey = null;
     this.picker.reset();
