@@ -44,7 +44,7 @@ const ConnectionRow = observer(function ConnectionRow({ item }: { item: Connecto
   const needsReconnect = item.accounts.some(({ state }) => state.startsWith("reconnect"));
   return (
     <LowButton onClick={() => runtime.connections.openDetail(item.id)}>
-      <Leading>
+      <Leading aria-hidden="true">
         <ConnectorIcon item={item} size={20} />
       </Leading>
       <RowTitle>{item.name}</RowTitle>
