@@ -1,37 +1,38 @@
-const openingTag = /^<[a-z_]+(?:\s[^>]*)?(?<!\/)>\s*$/;
-const closingTag = /^<\/[a-z_]+>\s*$/;
-const fenceMark = /^ {0,3}(`{3,}|~{3,})/;
+/** A fence of code, or a line that is nothing but an opening tag. */
+const beginning = /^(?: {0,3}(`{3,}|~{3,}).*|<[a-z_]+(?:[^\S\n][^>\n]*)?(?<!\/)>[^\S\n]*)$/gm;
+const closingTag = /^<\/[a-z_]+>[^\S\n]*$/gm;
+const backticks = /^\s*(`+)/gm;
 
-/** Makes code of what stands between two lines that are tags: as markdown, the tags would vanish into its text. */
-export function fenceTagBlocks(prompt: string): string {
-  const lines = prompt.split("\n");
-  const fenced: string[] = [];
+/**
+ * Makes code of what stands between two lines that are tags: as markdown, the tags would vanish into its text.
+ * With a length, what comes behind so many characters may still be as it was.
+ */
+export function fenceTagBlocks(prompt: string, length = prompt.length): string {
+  let fenced = "";
+  let end = 0;
   /** That of the code which the prompt itself has around the line. */
   let openFence: string | null = null;
-  for (let index = 0; index < lines.length; index++) {
-    const line = lines[index] as string;
-    const mark = fenceMark.exec(line)?.[1];
+  for (const { 0: line, 1: mark, index } of prompt.matchAll(beginning)) {
+    if (index >= length) break;
+    if (index < end) continue;
     if (openFence) {
       if (mark?.startsWith(openFence) && line.trim() === mark) openFence = null;
     } else if (mark) {
       openFence = mark;
-    } else if (openingTag.test(line)) {
-      let end = index + 1;
-      while (end < lines.length && !closingTag.test(lines[end] as string)) end++;
-      if (end === lines.length) return [...fenced, ...lines.slice(index)].join("\n");
-      const block = lines.slice(index, end + 1);
+    } else {
+      closingTag.lastIndex = index;
+      if (!closingTag.test(prompt)) break;
+      const block = prompt.slice(index, closingTag.lastIndex);
       const fence = fenceAround(block);
-      fenced.push(`${fence}xml`, ...block, fence);
-      index = end;
-      continue;
+      fenced += `${prompt.slice(end, index)}${fence}xml\n${block}\n${fence}`;
+      end = closingTag.lastIndex;
     }
-    fenced.push(line);
   }
-  return fenced.join("\n");
+  return fenced + prompt.slice(end);
 }
 
 /** Longer than any within, which would end the block. */
-function fenceAround(lines: readonly string[]): string {
-  const longest = Math.max(2, ...lines.map((line) => /^\s*(`+)/.exec(line)?.[1]?.length ?? 0));
-  return "`".repeat(longest + 1);
+function fenceAround(block: string): string {
+  const lengths = Array.from(block.matchAll(backticks), ([, ticks = ""]) => ticks.length);
+  return "`".repeat(Math.max(2, ...lengths) + 1);
 }

@@ -69,15 +69,16 @@ export function SystemPrompt({ value, onAction }: PanelContentProps & { value: s
         <PrimaryButton $size="sm" onClick={close}>{t`Close`}</PrimaryButton>
       </Toolbar>
       <Prompt data-selectable="true">
-        <LongMarkdown text={useMemo(() => fenceTagBlocks(value), [value])} />
+        <LongPrompt prompt={value} />
       </Prompt>
     </>
   );
 }
 
 /** Shows the beginning at once, and the rest as a reply that comes very fast. */
-function LongMarkdown({ text }: { text: string }) {
+function LongPrompt({ prompt }: { prompt: string }) {
   const [length, setLength] = useState(charactersPerStep);
+  const text = useMemo(() => fenceTagBlocks(prompt, length), [prompt, length]);
   const isWhole = length >= text.length;
 
   useEffect(() => {
