@@ -57,7 +57,8 @@ const test = baseTest.extend("browser", () => {
       const content = new FileContent(config, runtime);
       const wasDirty = content.isDirty;
       void content.load(runtime);
-      await until(() => content.loadState === "loaded");
+      await until(() => content.loadState !== "loading");
+      expect([content.loadState, content.loadError]).toEqual(["loaded", undefined]);
       return { content, wasDirty, runtime };
     };
     /** As when the page is left, or reloaded. */
