@@ -71,8 +71,15 @@ export function useComposerFocus(box: Box, editor: Editor, store: ComposerInput,
     () =>
       reaction(
         () => store.focusEndRequestId,
-        // Whoever asks has just set the text, and may still be showing the box.
-        () => requestAnimationFrame(() => requestAnimationFrame(() => editor.current?.focusEnd())),
+        () => {
+          const { keyboard } = getInlineOverlayBridge();
+          const hadPanel = keyboard.hasInteractivePanel;
+          // A menu that has been opened since then would close.
+          const focus = () =>
+            (keyboard.hasInteractivePanel && !hadPanel) || editor.current?.focusEnd();
+          // Whoever asks has just set the text, and may still be showing the box.
+          requestAnimationFrame(() => requestAnimationFrame(focus));
+        },
       ),
     [editor, store],
   );
