@@ -6,7 +6,7 @@ export { ErrorWithRetry } from "./error-with-retry.tsx";
 export { FileEditBadge } from "./file-edits/file-edit-badge.tsx";
 export * from "./file-edits/file-edit-rows.tsx";
 export { MessageChangesButton } from "./file-edits/message-changes-button.tsx";
-export { markdownBaseStyle } from "./markdown/markdown-bodies.ts";
+export { markdownPanelStyle } from "./markdown/markdown-bodies.ts";
 export { MarkdownPiece, MarkdownRenderer } from "./markdown/markdown-renderer.tsx";
 export { ContainerHeaderRow, toggleContainer } from "./rows/container-header-row.tsx";
 export { FooterPopover } from "./rows/footer-popover.tsx";

@@ -8,7 +8,6 @@ const avatarPath = "/account/avatar";
 
 /** The picture of the user that the page works as. */
 export class SessionAvatar {
-  @observable accessor isBusy = false;
   @observable accessor error: string | null = null;
   @observable accessor blobUrl: string | null = null;
   private generation = 0;
@@ -21,7 +20,7 @@ export class SessionAvatar {
     if (generation === this.generation) this.show(picture);
   }
 
-  async update(file: Blob): Promise<void> {
+  private async update(file: Blob): Promise<void> {
     const { api, session } = this.runtime;
     const { user } = session;
     const body = new FormData();
@@ -37,23 +36,14 @@ export class SessionAvatar {
     const { session } = this.runtime;
     const userId = session.user?.id;
     const failedText = t`Failed to upload avatar`;
-    this.isBusy = true;
     this.error = null;
     const error = await this.update(file).then(
       () => null,
       (reason) => failureText(reason, failedText) || failedText,
     );
     runInAction(() => {
-      this.isBusy = false;
       if (session.user?.id === userId) this.error = error;
     });
-  }
-
-  imageSource(now: number): { uri: string; headers: Record<string, string> } | null {
-    const { api, session } = this.runtime;
-    if (!session.user?.image) return null;
-    const uri = `${api.baseUrl}${avatarPath}?v=${now}`;
-    return { uri, headers: this.runtime.apiRequestHeaders() };
   }
 
   @action clear() {

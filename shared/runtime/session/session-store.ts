@@ -205,10 +205,6 @@ export class SessionStore implements RuntimeModule {
     return this.avatar.blobUrl;
   }
 
-  get avatarBusy(): boolean {
-    return this.avatar.isBusy;
-  }
-
   get avatarError(): string | null {
     return this.avatar.error;
   }
@@ -217,16 +213,8 @@ export class SessionStore implements RuntimeModule {
     return this.avatar.resolve();
   }
 
-  updateAvatar(file: Blob): Promise<void> {
-    return this.avatar.update(file);
-  }
-
   updateAvatarWithStatus(file: Blob): Promise<void> {
     return this.avatar.updateWithStatus(file);
-  }
-
-  avatarImageSource(now = Date.now()) {
-    return this.avatar.imageSource(now);
   }
 
   async deleteAccount(): Promise<void> {

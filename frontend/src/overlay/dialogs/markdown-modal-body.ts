@@ -1,7 +1,7 @@
 import styled from "styled-components";
 import { ModalBody } from "../../components/modal/modal-header.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
-import { markdownBaseStyle } from "../../transcript/index.ts";
+import { markdownPanelStyle } from "../../transcript/index.ts";
 
 /** Has the keyboard as it opens, so that keys scroll it. */
 const scrolledByKeys = {
@@ -11,7 +11,7 @@ const scrolledByKeys = {
 
 /** Text between a dialog's header and its footer. */
 export const MarkdownModalBody = styled(ModalBody).attrs(scrolledByKeys)`
-  ${markdownBaseStyle}
+  ${markdownPanelStyle}
   outline: none;
   font-size: 14px;
   line-height: 1.5;
@@ -41,19 +41,6 @@ export const MarkdownModalBody = styled(ModalBody).attrs(scrolledByKeys)`
   ul,
   ol {
     margin: ${spacing.md}px 0;
-  }
-
-  ul,
-  ol {
-    padding-left: 20px;
-  }
-
-  :not(pre) > code {
-    padding: 1px 4px;
-    border-radius: 4px;
-    background: var(--fill-subtle);
-    font-family: var(--font-mono);
-    font-size: 12px;
   }
 
   pre {

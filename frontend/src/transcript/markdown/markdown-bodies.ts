@@ -66,6 +66,24 @@ export const markdownBaseStyle = css`
   }
 `;
 
+/** For a text in a panel or under a tool, which has sizes of its own. */
+export const markdownPanelStyle = css`
+  ${markdownBaseStyle}
+
+  ul,
+  ol {
+    padding-left: 20px;
+  }
+
+  :not(pre) > code {
+    padding: 1px 4px;
+    border-radius: 4px;
+    background: var(--fill-subtle);
+    font-family: var(--font-mono);
+    font-size: 12px;
+  }
+`;
+
 export const MarkdownBody = styled.div`
   ${markdownBaseStyle}
 

@@ -5,7 +5,7 @@ import { citationChipView } from "#shared/runtime/links/message-links.ts";
 import type { WebCitation } from "#shared/tools/citations.ts";
 import { CitationChip } from "../../components/links/citation-chip.tsx";
 import { tint } from "../../components/tokens/colors.ts";
-import { markdownBaseStyle } from "../markdown/markdown-bodies.ts";
+import { markdownPanelStyle } from "../markdown/markdown-bodies.ts";
 import { MarkdownPiece } from "../markdown/markdown-renderer.tsx";
 
 const CITATIONS_SHOWN = 8;
@@ -60,7 +60,7 @@ const Tick = styled.span`
 `;
 
 const ToolMarkdownBody = styled.div`
-  ${markdownBaseStyle}
+  ${markdownPanelStyle}
   color: var(--text-secondary);
   font-size: 14px;
   line-height: 1.6;
@@ -89,18 +89,6 @@ const ToolMarkdownBody = styled.div`
 
   h2 {
     font-size: 15px;
-  }
-
-  ul, ol {
-    padding-left: 20px;
-  }
-
-  :not(pre) > code {
-    padding: 1px 4px;
-    border-radius: 4px;
-    background: var(--fill-subtle);
-    font-family: var(--font-mono);
-    font-size: 12px;
   }
 `;
 
