@@ -16,10 +16,6 @@ export function selectDriveItemById(itemId: Maybe): Query {
   return sqlIfGiven`${itemsWithApps} WHERE d.id = ${itemId} LIMIT 1`;
 }
 
-export function selectDriveItemName(itemId: Maybe): Query {
-  return sqlIfGiven`SELECT name FROM drive_items WHERE id = ${itemId} LIMIT 1`;
-}
-
 export function selectDriveItemNames(itemIds: readonly string[]): Query {
   return sqlIfGiven`SELECT id, name FROM drive_items WHERE id IN (${itemIds})`;
 }
@@ -30,10 +26,6 @@ export function selectDriveItemParent(itemId: string): Statement {
 
 export function selectDriveItemMount(itemId: string): Statement {
   return sql`SELECT type, mount_path FROM drive_items WHERE id = ${itemId} LIMIT 1`;
-}
-
-export function selectDriveItemComputer(itemId: string): Statement {
-  return sql`SELECT computer_id FROM drive_items WHERE id = ${itemId} LIMIT 1`;
 }
 
 export function selectDriveItemSpace(itemId: string): Statement {

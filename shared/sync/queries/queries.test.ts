@@ -7,6 +7,7 @@ import { SYNC_SCHEMA, type TableName } from "../schema.ts";
 import { deriveSegmentId } from "../segment-id.ts";
 import { selectDeployJobs } from "./apps.ts";
 import { selectHistoryUrlsPage } from "./browser-history.ts";
+import { selectDriveItemNames } from "./drive.ts";
 import { selectListings } from "./fs-listings.ts";
 import * as messages from "./messages.ts";
 import * as search from "./search.ts";
@@ -92,7 +93,7 @@ describe("every builder", () => {
 test.each<[string, Query]>([
   ["a missing id", threads.selectSidebarThreads("space", null)],
   ["an empty id", threads.selectThreadById("")],
-  ["an empty list", threads.selectThreadsLastMessageAt([])],
+  ["an empty list", selectDriveItemNames([])],
   ["no turns", messages.selectThreadWindowMessages("t", [])],
   ["no directories", selectListings([])],
   ["no session", selectSessionSpaces(null)],

@@ -6,13 +6,6 @@ export function selectSkills(spaceId: Maybe): Query {
     FROM skills WHERE space_id = ${spaceId} AND deleted_at IS NULL ORDER BY LOWER(name) ASC`;
 }
 
-export function selectSkillRows(spaceId: Maybe): Query {
-  return sqlIfGiven`
-    SELECT id, name, description, enabled, always_active, sort_key, container_drive_item_id,
-      file_path, created_at, updated_at
-    FROM skills WHERE space_id = ${spaceId} AND deleted_at IS NULL`;
-}
-
 export function selectSkillById(skillId: Maybe): Query {
   return sqlIfGiven`
     SELECT id, space_id, container_drive_item_id, file_path FROM skills

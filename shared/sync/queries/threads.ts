@@ -58,14 +58,6 @@ export function selectThreadSubscriptions(threadId: Maybe): Query {
     WHERE thread_id = ${threadId} ORDER BY created_at ASC`;
 }
 
-export function selectThreadTurnBounds(threadId: Maybe): Query {
-  return sqlIfGiven`SELECT oldest_turn_order, newest_turn_order FROM threads WHERE id = ${threadId}`;
-}
-
-export function selectThreadsLastMessageAt(threadIds: readonly string[]): Query {
-  return sqlIfGiven`SELECT id, last_message_at FROM threads WHERE id IN (${threadIds})`;
-}
-
 export interface NewThread {
   id: string;
   title: string;
@@ -167,8 +159,4 @@ export function selectThreadUserState(threadId: string, userId: string): Stateme
   return sql`
     SELECT id, thread_id, last_read_at FROM thread_user_state
     WHERE thread_id = ${threadId} AND user_id = ${userId} LIMIT 1`;
-}
-
-export function selectFilesByPaths(paths: readonly string[]): Query {
-  return sqlIfGiven`SELECT id, path FROM files WHERE path IN (${paths}) AND deleted_at IS NULL`;
 }
