@@ -8,7 +8,6 @@ import {
   reaction,
 } from "mobx";
 import type { SpaceSummary } from "../../types/accounts.ts";
-import { expectOkResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { ProfileUser, SessionProfile } from "../auth/auth-client.ts";
 import { Disposers } from "../disposers.ts";
@@ -215,15 +214,6 @@ export class SessionStore implements RuntimeModule {
 
   updateAvatarWithStatus(file: Blob): Promise<void> {
     return this.avatar.updateWithStatus(file);
-  }
-
-  async deleteAccount(): Promise<void> {
-    const { accounts, api } = this.runtime;
-    const userId = this.user?.id;
-    await expectOkResponse(api.rpc.delete("/account"));
-    // The window may have gone over to another account meanwhile.
-    if (userId === this.user?.id) await this.logOut();
-    else if (userId) await accounts.clearToken(userId);
   }
 
   /** A log-out in another window ends the session here too. */

@@ -195,12 +195,6 @@ const transitions: Record<string, Transition> = {
     signedIn: ["ben"],
     files: [],
   },
-  "nobody, by deleting the account": {
-    act: ({ session }) => session.deleteAccount(),
-    path: [null],
-    signedIn: ["ben"],
-    files: [],
-  },
   "another user during a log-out": {
     act: ({ session }) => Promise.all([session.logOut(), session.enter(ben.userId)]),
     answers: [undefined, "ok"],
