@@ -2,7 +2,6 @@ import { msg, plural, t } from "@lingui/core/macro";
 import { afterEach, expect, test, vi } from "vitest";
 import { activateLocale, bootstrapLocale, CATALOG_LOADERS, resolveLocale } from "./catalogs.ts";
 import { i18n, translate } from "./i18n.ts";
-import { deletedItemMessage } from "./item-messages.ts";
 import { localeSearchTerms, matchLocale } from "./supported-locales.ts";
 
 const loaders = { ...CATALOG_LOADERS };
@@ -37,7 +36,8 @@ test("translates, and shows English where a catalogue has no text", async () => 
   expect(translate(retry)).toBe("Wiederholen");
   await activateLocale("fr");
   expect(translate(retry)).toBe("Retry");
-  expect(deletedItemMessage("a.txt")).toBe('Deleted "a.txt"');
+  const name = "a.txt";
+  expect(t`Deleted "${name}"`).toBe('Deleted "a.txt"');
 });
 
 test("counts as English does in a text that is not translated", async () => {

@@ -18,10 +18,6 @@ export const MOBILE_STORE_URLS = {
   android: import.meta.env.ANDROID_STORE_URL,
 };
 
-export function serviceSubdomainUrl(name: string): string {
-  return `https://${name}.${SERVICE_APP_DOMAIN}`;
-}
-
 export function docsUrl(locale: string, path: string): string {
   const code = matchLocale(locale, false);
   const language = code === DEFAULT_LOCALE ? "" : `/${code}`;

@@ -16,10 +16,6 @@ export function normalizeToolInput(input: JsonRecord): JsonRecord {
   return { ...wrapped, ...("_reason" in input && { _reason: input._reason }), action };
 }
 
-export function explicitToolAction(input: JsonRecord): string | null {
-  return textOf(normalizeToolInput(input).action) ?? null;
-}
-
 /** What a call does; empty when its input does not say. A terminal with a command runs it. */
 export function toolAction(name: string, input: JsonRecord): string {
   const flat = normalizeToolInput(input);

@@ -4,10 +4,10 @@ import { ownValue, recordOf, textOf } from "../json.ts";
 import { translate } from "../locale/i18n.ts";
 import type { ToolCallSegment } from "../runtime/thread/records/segments.ts";
 import type { JsonRecord, ToolCallStatus } from "../types/chat.ts";
-import { humanizeToolName, type NameLookup, nameOf, type ToolLabelContext } from "./label-text.ts";
+import { humanizeToolName, type ToolLabelContext } from "./label-text.ts";
 import { TOOL_DISPLAY_CONFIG } from "./labels/display-config.ts";
 import { resolveLabel } from "./labels/label-table.ts";
-import { inputComputerId, normalizeToolInput } from "./tool-input.ts";
+import { normalizeToolInput } from "./tool-input.ts";
 
 type LabelSlot =
   "activityLabel" | "formatCall" | "formatSuccess" | "formatError" | "formatSubtitle";
@@ -52,10 +52,6 @@ export function toolDisplayName(name: string): string {
   if (!name) return t`Unknown tool`;
   const config = ownValue(TOOL_DISPLAY_CONFIG, name);
   return config ? translate(config.displayName) : humanizeToolName(name);
-}
-
-export function toolComputerLabel(input: JsonRecord, labels?: NameLookup): string | undefined {
-  return nameOf(inputComputerId(input), labels);
 }
 
 /** The label by which a call is searched for; it shows ids where a row shows names. */

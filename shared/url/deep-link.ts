@@ -50,13 +50,6 @@ export type DeepLinkRoute =
   | ({ type: "desktop"; focusTarget?: DesktopFocusTarget } & Places["desktop"])
   | { [Kind in PlainPlace]: { type: Kind } & Places[Kind] }[PlainPlace];
 
-export const LinkTargetType = {
-  DRIVE_FILE: "drive-file",
-  APP_PREVIEW: "app-preview",
-  DEEP_LINK: "deep-link",
-  EXTERNAL: "external",
-} as const;
-
 export interface DriveFileTarget extends LineReference {
   type: "drive-file";
   containerId: string;

@@ -3,7 +3,7 @@ import { WEB_ORIGIN } from "../settings/public-addresses.ts";
 import type { Mention } from "../types/mention.ts";
 import { deepLinkPath, deepLinkUrl } from "./build-deep-link.ts";
 import { mentionMarkdownLink, mentionUrl, normalizeMention } from "./mention-links.ts";
-import { findMentionLinks, linksToMentions, parseMentionLink } from "./parse-mention-link.ts";
+import { findMentionLinks, parseMentionLink } from "./parse-mention-link.ts";
 
 test.each([
   [
@@ -73,21 +73,4 @@ test.each([
   `${WEB_ORIGIN}/ref/message/m`,
 ])("%s is no mention", (url) => {
   expect(parseMentionLink(url, "label")).toBeNull();
-});
-
-test("turns only the links of mentions into nodes", () => {
-  const linkTo = (href: string) => ({
-    type: "text",
-    text: "A",
-    marks: [{ type: "link", attrs: { href } }],
-  });
-  const plain = { type: "paragraph", content: [linkTo("https://example.com")] };
-  const mentioning = { type: "paragraph", content: [linkTo(`${WEB_ORIGIN}/ref/thread/t`)] };
-  const { doc, changed } = linksToMentions({ type: "doc", content: [plain, mentioning] });
-  expect(changed).toBe(true);
-  expect(doc.content?.[0]).toBe(plain);
-  expect(doc.content?.[1]?.content).toMatchObject([
-    { type: "mention", attrs: { threadId: "t", label: "A" } },
-  ]);
-  expect(linksToMentions(plain)).toEqual({ doc: plain, changed: false });
 });

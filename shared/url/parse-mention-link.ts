@@ -126,18 +126,3 @@ export interface EditorNode {
   marks?: { type: string; attrs?: { href?: unknown } }[];
   content?: EditorNode[];
 }
-
-/** Turns the links of a document that are mentions into mention nodes; the rest stays the same objects. */
-export function linksToMentions(doc: EditorNode): { doc: EditorNode; changed: boolean } {
-  const converted = withMentions(doc);
-  return { doc: converted, changed: converted !== doc };
-}
-
-function withMentions(node: EditorNode): EditorNode {
-  const href = node.type === "text" && node.marks?.find(({ type }) => type === "link")?.attrs?.href;
-  const mention = typeof href === "string" && parseMentionLink(href, node.text ?? "");
-  if (mention) return { type: "mention", attrs: mention };
-  const content = node.content?.map(withMentions);
-  const hasChanged = content?.some((child, index) => child !== node.content?.[index]);
-  return hasChanged ? { ...node, content } : node;
-}

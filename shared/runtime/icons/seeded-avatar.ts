@@ -77,11 +77,3 @@ function hslToRgb(hue: number, saturation: number, lightness: number): number[] 
     return Math.round(255 * (lightness - chroma * share));
   });
 }
-
-export function resolveAppIconUrl(
-  iconUrl: string | null | undefined,
-  appId: string | null | undefined,
-  storeIconUrl: string | null | undefined,
-): string | null {
-  return iconUrl || (appId && storeIconUrl) || null;
-}

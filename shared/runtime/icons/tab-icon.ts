@@ -1,28 +1,28 @@
 import type { AgentAvatarConfig } from "../../types/avatar.ts";
 
-/** The fixed glyphs of tabs, each with the name of its glyph in lists like the command palette. */
-const staticIconNames = {
-  globe: "globe",
-  file: "file",
-  skill: "brain",
-  vault: "lock",
-  skills: "brain",
-  agent: "robot",
-  customize: "plug",
-  scheduled: "clock",
-  logs: "file",
-  settings: "gear",
-  terminal: "terminal",
-  "desktop-session": "desktop",
-  history: "clock",
-  incognito: "detective",
-  downloads: "file",
-  adblock: "detective",
-  audio: "globe",
-  muted: "globe",
-} as const;
+/** The fixed glyphs of tabs. */
+const staticIcons = [
+  "globe",
+  "file",
+  "skill",
+  "vault",
+  "skills",
+  "agent",
+  "customize",
+  "scheduled",
+  "logs",
+  "settings",
+  "terminal",
+  "desktop-session",
+  "history",
+  "incognito",
+  "downloads",
+  "adblock",
+  "audio",
+  "muted",
+] as const;
 
-export type StaticTabIcon = keyof typeof staticIconNames;
+export type StaticTabIcon = (typeof staticIcons)[number];
 
 /** What stands for a tab; `TabIconView` draws it. */
 export type TabIcon =
@@ -61,11 +61,7 @@ const staticIconByTabType = {
 } as const satisfies Record<string, StaticTabIcon>;
 
 export function isStaticTabIcon(icon: string): icon is StaticTabIcon {
-  return Object.hasOwn(staticIconNames, icon);
-}
-
-export function staticTabIconPaletteName(icon: string): string {
-  return isStaticTabIcon(icon) ? staticIconNames[icon] : "lightning";
+  return staticIcons.some((known) => known === icon);
 }
 
 /** The icon of a tab that is not open: a pin, a recent one or one that the palette offers. */

@@ -52,8 +52,6 @@ const light: typeof dark = {
   url: "#0000ff",
 };
 
-export const editorColors = { dark, light };
-
 /** A colour of the palette that follows the theme, so that no code is drawn again when that changes. */
 export function editorColor(role: keyof typeof dark): string {
   return themed({ light: light[role], dark: dark[role] });

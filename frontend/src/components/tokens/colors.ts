@@ -22,8 +22,6 @@ export const dangerTextColor = themed({
   dark: "var(--error)",
 });
 
-export const secondaryTextColor = "var(--text-secondary)";
-
 export const menuColors = {
   text: "var(--text-primary)",
   textMuted: "var(--text-muted)",

@@ -14,12 +14,7 @@ export const sidebarActionSize = 22;
 /** Lets the glyph of a row's last action line up with the icon column. */
 export const sidebarActionOverhang = (sidebarActionSize - sidebarIconSize) / 2;
 export const sidebarAppIconSize = 17;
-/** The bottom padding of a scrolling list and the height of its fade. */
-export const sidebarListFade = 64;
 export const sidebarListBottomPadding = 10;
-export const rowHighlightInset = { vertical: 0, horizontal: 0 };
-export const sidebarPanelInset = 8;
-export const sidebarPanelItemInset = 10;
 export const sidebarSectionTitleColor = tint("--text-muted", 0.72);
 
 const defaultRowHeight = 28;

@@ -16,10 +16,6 @@ export function isUserOrSystemRole(role: MessageRole): boolean {
   return role === "user" || role === "system";
 }
 
-export function isUserRole(role: MessageRole): boolean {
-  return role === "user";
-}
-
 export function isTextSegmentType(type: unknown): type is TextSegmentType {
   return type === "text" || type === "thinking" || type === "summary";
 }

@@ -10,9 +10,6 @@ import {
   normalizeThreadMode,
 } from "../thread-mode.ts";
 
-/** In the order of the picker. */
-export const THREAD_MODES: readonly ThreadMode[] = ["ask", "work"];
-
 export function threadModeInfo(mode: ThreadMode): { label: string; description: string } {
   return mode === "work"
     ? { label: t`Work`, description: t`Full access, all tools` }

@@ -1,6 +1,5 @@
 import { CaretDownIcon } from "@phosphor-icons/react/CaretDown";
 import { CaretRightIcon } from "@phosphor-icons/react/CaretRight";
-import { runInAction } from "mobx";
 import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import { runtime } from "../../../runtime.ts";
@@ -89,9 +88,4 @@ function SectionIcon({ icon, isExpanded }: { icon: ReactNode; isExpanded: boolea
       {isExpanded ? <TreeChevronDown /> : <TreeChevronRight />}
     </>
   );
-}
-
-/** Every section starts from its default again. */
-export function clearTreeExpansion() {
-  runInAction(() => runtime.computerSettings.treeExpanded.clear());
 }

@@ -5,7 +5,7 @@ import styled from "styled-components";
 import type { RuleGroup } from "#shared/runtime/security/effective-rules.ts";
 import { securityOf } from "#shared/runtime/security/security-store.ts";
 import type { ToolPolicyStore } from "#shared/runtime/security/tool-policy-store.ts";
-import { toolGroupLabel } from "#shared/tools/tool-descriptions.ts";
+import { toolGroupLabel } from "#shared/tools/tool-group-labels.ts";
 import { IconButton } from "../../../components/button/icon-button.tsx";
 import { SearchField } from "../../../components/form/search-field.tsx";
 import { ShowMoreList } from "../../../components/form/show-more-list.tsx";
