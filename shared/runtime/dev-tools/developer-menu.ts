@@ -6,6 +6,7 @@ import type { ComputerProbe, DevBuildAction, DevBuildFields } from "../../types/
 import { PanelContentKey } from "../../types/overlay.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { BriefMark } from "../brief-mark.ts";
+import type { Disposer } from "../disposers.ts";
 import { CONTROLS_LAYOUTS, type ControlsLayout } from "../frame/controls-layout.ts";
 import { clearLocalData } from "./clear-local-data.ts";
 import { answerPreviewEvents, showTestToast } from "./developer-previews.ts";
@@ -36,7 +37,10 @@ export class DeveloperMenu {
 
   constructor(private readonly runtime: AppRuntime) {
     this.streamDebug = runtime.baseStorage.get(streamDebugKey) === "1";
-    answerPreviewEvents(runtime);
+  }
+
+  answerPreviews(): Disposer {
+    return answerPreviewEvents(this.runtime);
   }
 
   @action setOpen(isOpen: boolean) {

@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { autorun } from "mobx";
 import { PanelContentKey } from "../../types/overlay.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import type { Disposer } from "../disposers.ts";
 import type { ToastStore } from "../notices/toast-store.ts";
 import { updateInstalledToast, updateReadyToast } from "../updates/update-toasts.ts";
 import { showUntilClosed } from "./show-until-closed.ts";
@@ -32,8 +33,10 @@ const answer = await agent.ask("What changed since Monday, and which of it conce
 <button onclick="alert('run')">HTML stays text</button> <img src=x onerror="alert('run')">
 `;
 
-/** Shows what is seldom seen, when the developers' menu or a driver sends its event. */
-export function answerPreviewEvents({ toast }: AppRuntime) {
+/**
+ * Shows what is seldom seen, when the developers' menu or a driver sends its event, until the disposer is called.
+ */
+export function answerPreviewEvents({ toast }: AppRuntime): Disposer {
   const readNotes = () =>
     showUntilClosed({
       contentKey: PanelContentKey.WhatsNew,
@@ -49,7 +52,11 @@ export function answerPreviewEvents({ toast }: AppRuntime) {
     "dev-mock-post-update-toast": () =>
       toast.custom(updateInstalledToast(sampleNotes, { readNotes })),
   };
-  for (const [event, show] of Object.entries(previews)) window.addEventListener(event, show);
+  const listening = new AbortController();
+  for (const [event, show] of Object.entries(previews)) {
+    window.addEventListener(event, show, { signal: listening.signal });
+  }
+  return () => listening.abort();
 }
 
 export function showTestToast(toast: ToastStore, variant: "actions" | "undo" | "error"): string {

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import type { DeveloperMenu } from "#shared/runtime/dev-tools/developer-menu.ts";
 import { fetchCommandCode } from "#shared/runtime/page/fetch-code.ts";
 import type { DevBuildAction } from "#shared/types/developer-menu.ts";
@@ -13,6 +13,8 @@ import { NavButton } from "../nav-button.ts";
 export const DeveloperButton = observer(function DeveloperButton() {
   const [menu, setMenu] = useState<DeveloperMenu | null>(null);
   const isOpen = menu?.isOpen ?? false;
+  // In another language the button is drawn anew, and gets a menu of its own.
+  useEffect(() => menu?.answerPreviews(), [menu]);
 
   const setOpen = async (open: boolean) => {
     if (menu) return menu.setOpen(open);
