@@ -12,6 +12,11 @@ export interface MessengerOpening {
   view: [name: string, ...values: unknown[]];
 }
 
+/** The page gives the keyboard to the field in which the user writes. */
+export interface MessengerFocus {
+  type: "tovane-support-focus";
+}
+
 export type MessengerFrameNews =
   /** Where the messenger shows in the frame. */
   | { type: "tovane-support-layout"; x: number; y: number; width: number; height: number }

@@ -1,6 +1,6 @@
 import type { Browser } from "playwright-core";
 import { messenger } from "../journeys/messenger.ts";
-import { chooseInAccountMenu } from "../journeys/sidebar.ts";
+import { accountButton, chooseInAccountMenu } from "../journeys/sidebar.ts";
 import { signIn } from "../journeys/sign-in.ts";
 import type { Figure } from "./bench.ts";
 
@@ -28,6 +28,9 @@ export async function measureSupport(browser: Browser, url: string): Promise<Fig
   await signIn(page);
   await chooseInAccountMenu(page, "Support");
   await messenger(page).getByText("How can we help?").waitFor();
+  // The caret in its field would blink.
+  await messenger(page).locator(":focus").waitFor();
+  await accountButton(page).focus();
   const sentToOpen = await page.evaluate(() => window.benchMessages);
   if (sentToOpen === 0) throw new Error("The messenger does not say where it shows");
   await page.waitForTimeout(2000);

@@ -2,16 +2,20 @@ import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
 import { messenger, messengerFrame } from "./messenger.ts";
-import { chooseInAccountMenu } from "./sidebar.ts";
+import { accountButton, chooseInAccountMenu } from "./sidebar.ts";
 import { signIn } from "./sign-in.ts";
-import { editorOf, emptyThread, patiently } from "./thread-pane.ts";
+import { editorOf, emptyThread, messageBox, patiently } from "./thread-pane.ts";
 
 const reportForm = (page: Page) => page.getByRole("dialog", { name: "Feedback and help" });
 
 async function openMessenger(page: Page) {
   await chooseInAccountMenu(page, "Support");
-  await messenger(page).waitFor();
+  await writingField(page).waitFor();
 }
+
+/** The messenger's, while it has the keyboard. */
+const writingField = (page: Page) =>
+  messenger(page).getByRole("textbox").and(messenger(page).locator(":focus"));
 
 journey(
   "support answers in a messenger beside the page, and the next user sees none of it",
@@ -24,10 +28,10 @@ journey(
       answers.push((await answer.json()).id);
     });
     await openMessenger(page);
-    const field = messenger(page).getByRole("textbox");
-    await field.fill("Where are my files?");
-    await field.press("Enter");
+    await page.keyboard.type("Where are my files?");
+    await page.keyboard.press("Enter");
     await messenger(page).getByRole("button", { name: "All conversations" }).waitFor();
+    await writingField(page).waitFor();
     await signIn(otherPage, { email });
     await openMessenger(otherPage);
     await messenger(otherPage).getByRole("button", { name: "Where are my files?" }).waitFor();
@@ -49,19 +53,20 @@ journey(
 
     // As if the messenger had said so.
     await page.evaluate(() => postMessage({ type: "tovane-support-hidden" }));
-    await field.fill("Half a");
+    await messenger(page).getByRole("textbox").fill("Half a");
     await messenger(page).getByRole("button", { name: "Close" }).click();
     await messengerFrame(page).waitFor({ state: "detached" });
     await page.getByRole("log").and(focused).waitFor();
     await openMessenger(page);
+    await accountButton(page).focus();
     await page.keyboard.press("Tab");
     await page.keyboard.press("Tab");
     await messenger(page)
-      .getByRole("button", { name: "Close" })
+      .getByRole("button", { name: "Send" })
       .and(messenger(page).locator(":focus"))
       .waitFor();
     await messenger(page).getByRole("button", { name: "In the drive." }).click();
-    expect(await field.inputValue()).toBe("Half a");
+    expect(await writingField(page).inputValue()).toBe("Half a");
 
     await chooseInAccountMenu(page, "Log out");
     await page.getByRole("dialog").getByRole("button", { name: "Log out" }).click();
@@ -98,6 +103,8 @@ journey("a report goes on as a conversation in the messenger", async ({ page }) 
   await page.keyboard.press("Enter");
   await reportForm(page).waitFor({ state: "detached" });
   await messenger(page).getByRole("paragraph").getByText("It is broken").waitFor();
+  // Nobody has asked for it just now.
+  await messageBox(page).and(page.locator(":focus")).waitFor();
 });
 
 journey(

@@ -18,6 +18,8 @@ export interface MessengerPanelProps extends MessengerIdentity {
   appId: string;
   action: "show" | "showMessages" | "showConversation";
   conversationId?: string;
+  /** Turns true once it shows, and only for who waits for that. */
+  takesKeyboard?: boolean;
 }
 
 /** The panel at the lower right that shows the messenger, from its opening to its end. */
@@ -34,7 +36,7 @@ export class MessengerPanel {
 
   constructor(
     private readonly overlay: OverlayClient,
-    contentProps: MessengerPanelProps,
+    private readonly contentProps: MessengerPanelProps,
   ) {
     this.isShown = new Promise((resolve) => {
       this.settle = resolve;
@@ -55,6 +57,11 @@ export class MessengerPanel {
 
   close() {
     this.closeAs(true);
+  }
+
+  takeKeyboard() {
+    const contentProps = { ...this.contentProps, takesKeyboard: true };
+    void this.overlay.updatePanel({ id: this.id, kind: "widget", contentProps });
   }
 
   private take(event: OverlayEvent) {

@@ -46,6 +46,10 @@ export class SupportMessenger {
     return this.panel.isShown;
   }
 
+  takeKeyboard() {
+    this.panel?.takeKeyboard();
+  }
+
   /** Answers whether the messenger can learn who the user is. */
   private async identify(): Promise<boolean> {
     const { env, server, session, space, utils } = this.runtime;

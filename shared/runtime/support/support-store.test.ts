@@ -95,13 +95,20 @@ test("opens the form where there is no messenger", async () => {
   expect(support.isReportOpen).toBe(true);
 });
 
-test("only offers the form to who has gone on to write elsewhere", async () => {
+test("leaves the keyboard with who has gone on to write elsewhere, and only offers the form", async () => {
   const { support, showMessenger, toast } = start();
+  const takeKeyboard = vi.spyOn(SupportMessenger.prototype, "takeKeyboard");
   support.closeReport();
+  await support.openChat();
+  expect(takeKeyboard).toHaveBeenCalledOnce();
+  let isShown = true;
   showMessenger.mockImplementation(async () => {
     document.body.dispatchEvent(new KeyboardEvent("keydown", { key: "a" }));
-    return false;
+    return isShown;
   });
+  await support.openChat();
+  expect(takeKeyboard).toHaveBeenCalledOnce();
+  isShown = false;
   await support.openChat();
   expect(support.isReportOpen).toBe(false);
   toast.custom.mock.calls[0]?.[0].actions[0].onClick();

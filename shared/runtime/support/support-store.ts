@@ -99,13 +99,14 @@ export class SupportStore implements RuntimeModule {
     }
   }
 
-  /** Without a messenger, the form is the way to ask. It takes the keyboard from nobody who has gone on by then. */
+  /** Without a messenger, the form is the way to ask. Neither takes the keyboard from who has gone on by then. */
   async openChat(): Promise<void> {
     const endWatch = watchForOtherWork();
     const isShown = await this.showMessenger();
     const isElsewhere = endWatch();
-    if (isShown) return;
-    if (isElsewhere) this.offerReport();
+    if (isShown) {
+      if (!isElsewhere) this.messenger.current?.takeKeyboard();
+    } else if (isElsewhere) this.offerReport();
     else this.openReport();
   }
 

@@ -3,7 +3,11 @@ import { useEffect, useRef, useState } from "react";
 import type { MessengerPanelProps } from "#shared/runtime/support/messenger-panel.ts";
 import { API_URL } from "#shared/settings/build-settings.ts";
 import type { PanelLayout } from "#shared/types/overlay.ts";
-import type { MessengerFrameNews, MessengerOpening } from "#shared/types/support-frame.ts";
+import type {
+  MessengerFocus,
+  MessengerFrameNews,
+  MessengerOpening,
+} from "#shared/types/support-frame.ts";
 import { appHostUrl } from "#shared/url/app-address.ts";
 import { frameAddress } from "#shared/url/link-checks.ts";
 import type { WidgetContentProps } from "../panel-content.ts";
@@ -36,6 +40,17 @@ export function Messenger({
     window.addEventListener("message", hear);
     return () => window.removeEventListener("message", hear);
   }, [origin, onAction, onLayout]);
+
+  const { takesKeyboard } = props;
+  // In another language it is drawn anew, and the user is elsewhere by then.
+  const [hadKeyboard] = useState(takesKeyboard);
+  useEffect(() => {
+    const frame = frameRef.current;
+    if (!takesKeyboard || hadKeyboard || !frame) return;
+    frame.focus();
+    const focus: MessengerFocus = { type: "tovane-support-focus" };
+    frame.contentWindow?.postMessage(focus, origin);
+  }, [takesKeyboard, hadKeyboard, origin]);
 
   if (!address || !props.appId || !props.userId) return null;
   const open = () => {

@@ -1,4 +1,8 @@
-import type { MessengerFrameNews, MessengerOpening } from "#shared/types/support-frame.ts";
+import type {
+  MessengerFocus,
+  MessengerFrameNews,
+  MessengerOpening,
+} from "#shared/types/support-frame.ts";
 
 // The functions of this folder arrive in the frame as their source text, so each uses only what it is handed.
 
@@ -20,10 +24,12 @@ export function frameScript(pageOrigins: string[]): string {
 
 /** Has the messenger do what the page around the frame asks for. */
 function runFrame(pageOrigins: string[], watch: typeof watchMessenger) {
-  const open = ({ data, origin, source }: MessageEvent<MessengerOpening>) => {
+  const hear = ({ data, origin, source }: MessageEvent<MessengerOpening | MessengerFocus>) => {
     if (source !== parent || !pageOrigins.includes(origin)) return;
-    if (data?.type !== "tovane-support-open") return;
-    removeEventListener("message", open);
+    if (data?.type === "tovane-support-focus") {
+      return document.querySelector<HTMLElement>("#intercom-container textarea")?.focus();
+    }
+    if (data?.type !== "tovane-support-open" || window.Intercom) return;
     const tell = (news: MessengerFrameNews) => parent.postMessage(news, origin);
 
     const queue: unknown[][] = [];
@@ -44,7 +50,7 @@ function runFrame(pageOrigins: string[], watch: typeof watchMessenger) {
       window.Intercom?.("shutdown");
     });
   };
-  addEventListener("message", open);
+  addEventListener("message", hear);
 }
 
 interface Rect {

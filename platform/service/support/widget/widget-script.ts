@@ -68,7 +68,7 @@ function runWidget(css: string) {
   });
   const form = make("form", {}, [field, make("button", { textContent: "Send" })]);
   const panel = make("main", {}, [make("header", {}, [back, title, close]), content, form]);
-  const container = make("div", { id: "intercom-container" });
+  const container = make("div", { id: "intercom-container" }, [panel]);
   document.head.append(make("style", { textContent: css }));
 
   /** What is typed stays with this browser tab until it is sent, for its user alone. */
@@ -95,7 +95,7 @@ function runWidget(css: string) {
     title.textContent = isList ? "Support" : "Conversation";
     const lines = isList
       ? (conversations ?? []).map(({ id, messages }) =>
-          make("button", { textContent: messages.at(-1)?.text ?? "", onclick: () => show(id) }),
+          make("button", { textContent: messages.at(-1)?.text ?? "", onclick: () => go(id) }),
         )
       : (open?.messages ?? []).map(({ text, isFromTeam }) =>
           make("p", { className: isFromTeam ? "" : "own" }, withLinks(text)),
@@ -110,9 +110,15 @@ function runWidget(css: string) {
     openId = id;
     note = "";
     field.value = readDrafts().texts[String(id)] ?? "";
-    container.replaceChildren(panel);
-    document.body.append(container);
+    // What is put in again loses the keyboard.
+    if (!container.isConnected) document.body.append(container);
     draw();
+  };
+
+  /** The button that was pressed for it goes, and the keyboard with it. */
+  const go = (id: number | null) => {
+    show(id);
+    field.focus();
   };
 
   const request = (path: string, options: RequestInit = {}) => {
@@ -186,7 +192,7 @@ function runWidget(css: string) {
     event.preventDefault();
     void send();
   };
-  back.onclick = () => show(null);
+  back.onclick = () => go(null);
   close.onclick = hide;
 
   const calls: Record<string, (value: never) => void> = {
