@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { type Ref, useEffect, useImperativeHandle, useRef, useState } from "react";
 import styled, { css } from "styled-components";
+import { takeKeyboard } from "#shared/runtime/page/focus.ts";
 import { hasMentionLinks } from "#shared/url/parse-mention-link.ts";
 import type { Field, RichTextInputProps, TextRange } from "./field.ts";
 import type { MessageField } from "./message-field.tsx";
@@ -88,11 +89,10 @@ export function RichTextInput({
   );
 
   const { appendBullet } = props;
-  useEffect(() => {
-    if (!autoFocus) return;
-    const frame = requestAnimationFrame(() => field.current?.focusEnd());
-    return () => cancelAnimationFrame(frame);
-  }, [autoFocus]);
+  useEffect(
+    () => (autoFocus ? takeKeyboard(() => field.current?.focusEnd()) : undefined),
+    [autoFocus],
+  );
   useEffect(() => {
     if (!appendBullet) return;
     const frame = requestAnimationFrame(() => {

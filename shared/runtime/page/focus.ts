@@ -1,3 +1,5 @@
+import type { Disposer } from "../disposers.ts";
+
 /** Who has the keyboard, with the caret of a text: the browser forgets that once a field has one. */
 export interface FocusPlace {
   element: Element | null;
@@ -38,6 +40,19 @@ export function returnFocusTo({ element, caret }: FocusPlace) {
 export function isFocusNowhere(): boolean {
   const { activeElement, body } = document;
   return activeElement === null || activeElement === body || !activeElement.checkVisibility();
+}
+
+/**
+ * Gives the keyboard to what has just opened, at once: on a busy machine the next frame comes after the
+ * first keys. Whatever opened it may give the keyboard back to where it was, so that frame looks again.
+ */
+export function takeKeyboard(focus: () => void): Disposer {
+  focus();
+  const taken = document.activeElement;
+  const frame = requestAnimationFrame(() => {
+    if (document.activeElement !== taken) focus();
+  });
+  return () => cancelAnimationFrame(frame);
 }
 
 /** The answer ends the watch, and says whether the user has gone on to something else since and may be writing there. */

@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { type ComponentProps, useEffect, useRef } from "react";
+import { takeKeyboard } from "#shared/runtime/page/focus.ts";
 import { useShortcut } from "../shortcut/use-shortcut.ts";
 import { ShortcutHint } from "../tooltip/shortcut-hint.tsx";
 import { SearchField } from "./search-field.tsx";
@@ -17,12 +18,9 @@ export function SlashSearchInput({ autoFocus, ...props }: SlashSearchInputProps)
     return isShown === true;
   };
   useShortcut("/", focus, { name: t`Focus search` });
-  useEffect(() => {
-    if (!autoFocus) return;
-    input.current?.focus();
-    // What opened the page may give the keyboard back to where it was.
-    const frame = requestAnimationFrame(() => input.current?.focus());
-    return () => cancelAnimationFrame(frame);
-  }, [autoFocus]);
+  useEffect(
+    () => (autoFocus ? takeKeyboard(() => input.current?.focus()) : undefined),
+    [autoFocus],
+  );
   return <SearchField {...props} ref={input} hint={<ShortcutHint combo="/" />} />;
 }

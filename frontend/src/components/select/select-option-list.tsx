@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { CheckIcon } from "@phosphor-icons/react/Check";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import styled from "styled-components";
+import { takeKeyboard } from "#shared/runtime/page/focus.ts";
 import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
 import { smoothCorners } from "../tokens/corners.ts";
 import { oneLine } from "../tokens/one-line.ts";
@@ -110,11 +111,10 @@ export function SelectOptionList({
   const [highlighted, setHighlighted] = useHighlight(shown);
 
   useEffect(() => {
-    const frame = requestAnimationFrame(() => {
+    return takeKeyboard(() => {
       const first = searchBox.current ?? list.current?.querySelector<HTMLElement>('[tabindex="0"]');
       first?.focus({ preventScroll: true });
     });
-    return () => cancelAnimationFrame(frame);
   }, []);
 
   const choose = (option: SelectPanelOption | undefined) => {

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import styled from "styled-components";
+import { takeKeyboard } from "#shared/runtime/page/focus.ts";
 import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
 import { Button, DangerButton, PrimaryButton } from "../../components/button/button.tsx";
 import { TextInput } from "../../components/field/text-input.ts";
@@ -76,12 +77,9 @@ export function ConfirmDialog({
   // A failed answer gives the keyboard back, which the disabled buttons have lost.
   // biome-ignore lint/correctness/useExhaustiveDependencies: another title is another question
   useEffect(() => {
-    const frame = requestAnimationFrame(() => {
-      const wantsInput = confirmMatch || autoFocus === "input";
-      const button = autoFocus === "confirm" ? confirmButton : cancelButton;
-      (wantsInput ? input : button).current?.focus();
-    });
-    return () => cancelAnimationFrame(frame);
+    const wantsInput = confirmMatch || autoFocus === "input";
+    const button = autoFocus === "confirm" ? confirmButton : cancelButton;
+    return takeKeyboard(() => (wantsInput ? input : button).current?.focus());
   }, [autoFocus, confirmMatch, title, loading]);
 
   const answer = (type: "cancel" | "secondary" | "confirm") => {

@@ -3,6 +3,7 @@ import { CopyIcon } from "@phosphor-icons/react/Copy";
 import { LinkIcon } from "@phosphor-icons/react/Link";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import styled from "styled-components";
+import { takeKeyboard } from "#shared/runtime/page/focus.ts";
 import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
 import { ModalHeader } from "../../components/modal/modal-header.tsx";
 import { smoothCorners } from "../../components/tokens/corners.ts";
@@ -82,10 +83,7 @@ export function PickerDialog({ title, options, onAction }: PickerDialogProps) {
   const activate = (index: number) => setActive({ content, index });
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another title is another question
-  useEffect(() => {
-    const frame = requestAnimationFrame(() => list.current?.querySelector("button")?.focus());
-    return () => cancelAnimationFrame(frame);
-  }, [title]);
+  useEffect(() => takeKeyboard(() => list.current?.querySelector("button")?.focus()), [title]);
 
   useEffect(() => {
     list.current?.children[activeIndex]?.scrollIntoView({ block: "nearest" });

@@ -4,6 +4,7 @@ import { GitBranchIcon } from "@phosphor-icons/react/GitBranch";
 import { type KeyboardEvent, useEffect, useRef } from "react";
 import styled from "styled-components";
 import type { GitBranch } from "#shared/runtime/git/branch-picker-state.ts";
+import { takeKeyboard } from "#shared/runtime/page/focus.ts";
 import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
 import { SearchField } from "../../components/form/search-field.tsx";
 import { RowList } from "../../components/list/row-list.tsx";
@@ -85,11 +86,7 @@ export interface BranchListProps extends Omit<BranchPickerProps, "repoName"> {
 export function BranchList(props: BranchListProps) {
   const [text, type] = useTypedText(props.filter, props.onFilter);
   const field = useRef<HTMLInputElement>(null);
-  useEffect(() => {
-    // The dialog around it takes the keyboard first.
-    const frame = requestAnimationFrame(() => field.current?.focus());
-    return () => cancelAnimationFrame(frame);
-  }, []);
+  useEffect(() => takeKeyboard(() => field.current?.focus({ preventScroll: true })), []);
 
   const onKeyDown = (event: KeyboardEvent) => {
     const act = isComposingKey(event.nativeEvent) ? null : branchKeyAction(event.key, props);

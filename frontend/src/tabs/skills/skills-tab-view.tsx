@@ -6,6 +6,7 @@ import { useEffect, useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
 import { SkillsList } from "#shared/runtime/customize/skills-list.ts";
 import type { SkillsTab } from "#shared/runtime/customize/skills-tab.ts";
+import { takeKeyboard } from "#shared/runtime/page/focus.ts";
 import { PrimaryButton } from "../../components/button/button.tsx";
 import { clickable } from "../../components/catalog/clickable.ts";
 import { SearchField } from "../../components/form/search-field.tsx";
@@ -135,12 +136,10 @@ export const SkillsPage = observer(function SkillsPage({ skills, isActive }: Ski
     return () => skills.close();
   }, [skills]);
 
-  useEffect(() => {
-    if (!isActive) return;
-    // What has activated the page may still hold the keyboard.
-    const frame = requestAnimationFrame(() => searchField.current?.focus());
-    return () => cancelAnimationFrame(frame);
-  }, [isActive]);
+  useEffect(
+    () => (isActive ? takeKeyboard(() => searchField.current?.focus()) : undefined),
+    [isActive],
+  );
 
   const focusSearch = () => isActive && searchField.current?.focus();
   useShortcut("/", focusSearch, { name: t`Focus search` }, [isActive]);
