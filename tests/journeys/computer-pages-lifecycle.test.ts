@@ -1,3 +1,4 @@
+import type { Route } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
 import { openSettings } from "./settings-page.ts";
@@ -6,7 +7,7 @@ import { signIn } from "./sign-in.ts";
 const long = { timeout: 120_000 };
 
 journey(
-  "a computer that can't be woken stands as before, and two clicks repair it once",
+  "a lost answer makes one computer, a failed wake leaves it as before, and two clicks repair it once",
   long,
   async ({ page, ownService, expect }) => {
     const { url } = ownService;
@@ -17,9 +18,15 @@ journey(
     const card = page.getByRole("group", { name: "Cloud computer" });
     const shows = (state: string) => card.getByRole("status").getByText(state).waitFor();
 
+    const loseAnswer = async (route: Route) => {
+      await route.fetch();
+      await route.abort();
+    };
+    await page.route("**/computers/create", loseAnswer, { times: 1 });
     await button("Add computer").click();
     await item("Create cloud computer").click();
     await button("Create").click();
+    await page.getByText("Cloud computer created").waitFor();
     await shows("Online");
     await card.getByRole("button", { name: "Stop" }).click();
     await page

@@ -1,5 +1,6 @@
 import { type Context, Hono } from "hono";
 import { z } from "zod";
+import { answerOnce } from "../answer-once.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal, readBody } from "../refusal.ts";
@@ -13,9 +14,11 @@ const addition = z.object({ label: z.string().trim().min(1) });
 
 /** Makes the computers of a space, and starts, ends and unlinks them. */
 export function lifecycleRoutes(parts: ServiceParts): Hono<ServiceEnv> {
-  const { cloudComputers, computerLifecycle, hostedComputers, remoteComputers, settings } = parts;
+  const { clock, cloudComputers, computerLifecycle, hostedComputers, remoteComputers, settings } =
+    parts;
   const member = requireMember(parts);
   const reach = withinReach(settings.computers);
+  const once = answerOnce(clock);
   const idOf = (c: Context<ServiceEnv>) => requestedComputer(parts, c);
   const hostedOf = (c: Context<ServiceEnv>) => {
     if (hostedComputers.has(idOf(c))) return idOf(c);
@@ -24,11 +27,11 @@ export function lifecycleRoutes(parts: ServiceParts): Hono<ServiceEnv> {
 
   return new Hono<ServiceEnv>()
     .basePath("/:spaceId/computers")
-    .post("/create", member, reach, async (c) => {
+    .post("/create", member, reach, once, async (c) => {
       await readBody(c, creation);
       return c.json({ computerId: cloudComputers.create(c.req.param("spaceId")) });
     })
-    .post("/add-remote", member, reach, async (c) => {
+    .post("/add-remote", member, reach, once, async (c) => {
       const { label } = await readBody(c, addition);
       return c.json({ computerId: remoteComputers.add(c.req.param("spaceId"), label) });
     })

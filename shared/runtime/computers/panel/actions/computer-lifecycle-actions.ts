@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { runInAction, when } from "mobx";
 import { selectMembershipId } from "../../../../sync/queries/computers.ts";
 import { expectOkResponse, readJsonResponse } from "../../../api/responses.ts";
+import { sendUntilAnswered } from "../../../api/send-until-answered.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import type { ComputerPanel } from "../computer-panel.ts";
 import { errorMessage } from "../friendly-errors.ts";
@@ -155,7 +156,8 @@ export class ComputerLifecycleActions {
     const { api, space } = this.runtime;
     const spaceId = space.currentSpaceId;
     if (!spaceId) return null;
-    return readJsonResponse(api.rpc.post(route, { param: { spaceId }, json }));
+    const request = { param: { spaceId }, json };
+    return readJsonResponse(sendUntilAnswered((options) => api.rpc.post(route, request, options)));
   }
 
   private async deleteMembership(computerId: string, spaceId: string | null): Promise<boolean> {
