@@ -34,9 +34,10 @@ test("keeps a toast without a duration until it is dismissed", () => {
 test("hands toasts to the renderer and keeps none", () => {
   const toasts = new ToastStore();
   const rendered: ToastMessage[] = [];
-  toasts.setRenderer((toast) => rendered.push(toast));
+  const dismiss = vi.fn();
+  toasts.setRenderer({ present: (toast) => void rendered.push(toast), dismiss });
   toasts.undo("Deleted", undo);
-  toasts.error("Failed");
+  toasts.dismiss(toasts.error("Failed"));
 
   expect(toasts.messages).toHaveLength(0);
   expect(vi.getTimerCount()).toBe(0);
@@ -45,4 +46,5 @@ test("hands toasts to the renderer and keeps none", () => {
     { message: "Failed", type: "error" },
   ]);
   expect(rendered[0]?.id).not.toBe(rendered[1]?.id);
+  expect(dismiss.mock.calls).toEqual([[rendered[1]?.id]]);
 });

@@ -25,7 +25,11 @@ export interface ToastMessage {
 }
 
 export type CustomToast = Pick<ToastMessage, "message"> & Partial<Omit<ToastMessage, "id">>;
-type ToastRenderer = (toast: ToastMessage) => void;
+
+export interface ToastRenderer {
+  present(toast: ToastMessage): void;
+  dismiss(id: string): void;
+}
 
 const shortMs = 3000;
 /** An error has to be read, an undo offer to be reached. */
@@ -71,7 +75,7 @@ export class ToastStore implements RuntimeModule {
 
   @action present(toast: ToastMessage): string {
     if (this.renderer) {
-      this.renderer(toast);
+      this.renderer.present(toast);
       return toast.id;
     }
     this.messages.push(toast);
@@ -82,6 +86,7 @@ export class ToastStore implements RuntimeModule {
   }
 
   @action dismiss(id: string) {
+    this.renderer?.dismiss(id);
     this.messages.replace(this.messages.filter((toast) => toast.id !== id));
   }
 

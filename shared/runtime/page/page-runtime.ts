@@ -144,7 +144,7 @@ export class PageRuntime extends AppRuntime {
 
   private drawToasts(): Disposer {
     const toasts = new OverlayToasts();
-    this.toast.setRenderer((toast) => toasts.present(toast));
+    this.toast.setRenderer(toasts);
     const stopListening = getOverlayClient()?.onEvent((event) => {
       if (event.type === "panel:failed") this.tellOfMissingCode(event.remedy);
     });

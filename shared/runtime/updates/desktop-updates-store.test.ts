@@ -10,7 +10,7 @@ import { DesktopUpdatesStore } from "./desktop-updates-store.ts";
 function startWindow(entries = new Map<string, string>()) {
   const runtime = testRuntime({}, { baseStorage: memoryStorage(entries) });
   const toasts: ToastMessage[] = [];
-  runtime.toast.setRenderer((toast) => toasts.push(toast));
+  runtime.toast.setRenderer({ present: (toast) => void toasts.push(toast), dismiss: () => {} });
   const store = new DesktopUpdatesStore(runtime);
   store.init();
   return { store, toasts, entries };

@@ -40,7 +40,10 @@ export async function openTestPanel(answer: Answer = () => ({}), fakes: FakeStor
       return [{ ...row }];
     },
   });
-  toast.setRenderer(({ type, message }) => toasts.push(`${type}: ${message}`));
+  toast.setRenderer({
+    present: ({ type, message }) => void toasts.push(`${type}: ${message}`),
+    dismiss: () => {},
+  });
   const changeRow = (columns: SqlRow) => runInAction(() => Object.assign(row, columns));
   return { runtime, panel: await computerSettings.openPanel(), requests, toasts, changeRow };
 }

@@ -22,6 +22,16 @@ test("a computer that can't be woken stands as before, and the reason is told", 
   runtime.instant.clear();
 });
 
+test.each([
+  { answer: () => ({ computerId: "new" }), told: "Cloud computer created" },
+  { answer: refuse, told: "Failed to create computer: No room" },
+])("what came of a creation stays told alone: $told", async ({ answer, told }) => {
+  const { panel, runtime } = await openTestPanel(answer);
+  runtime.toast.setRenderer(null);
+  await panel.actions.lifecycle.confirmCreateComputer();
+  expect(runtime.toast.messages.map(({ message }) => message)).toEqual([told]);
+});
+
 test("two quick repairs are one, and its failure stays with the computer", async () => {
   const { panel, requests, runtime, toasts } = await openTestPanel(refuse);
   const { lifecycle } = panel.actions;

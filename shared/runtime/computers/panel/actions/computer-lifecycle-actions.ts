@@ -27,7 +27,7 @@ export class ComputerLifecycleActions {
     runInAction(() => {
       view.isCreatingComputer = true;
     });
-    toast.info(t`Creating cloud computer...`);
+    const notice = toast.info(t`Creating cloud computer...`);
     try {
       const created = await this.postToSpace(`${ROUTE}/create`, { type: "vorn-sandbox" });
       if (created?.computerId) toast.success(t`Cloud computer created`);
@@ -37,6 +37,7 @@ export class ComputerLifecycleActions {
       toast.error(t`Failed to create computer: ${errorMessage(error)}`);
       return null;
     } finally {
+      toast.dismiss(notice);
       runInAction(() => {
         view.isCreatingComputer = false;
       });
@@ -72,7 +73,7 @@ export class ComputerLifecycleActions {
     const name = this.nameOf(computerId);
     const record = this.panel.recordOf(computerId);
     this.beingRepaired.add(computerId);
-    toast.info(t`Repairing ${name}…`);
+    const notice = toast.info(t`Repairing ${name}…`);
     record.setSetupError(null);
     try {
       await this.operate(computerId, "repair", "repairing");
@@ -82,6 +83,7 @@ export class ComputerLifecycleActions {
       record.setSetupError(errorMessage(error));
       toast.error(t`Couldn't repair ${name}`);
     } finally {
+      toast.dismiss(notice);
       this.beingRepaired.delete(computerId);
     }
   }

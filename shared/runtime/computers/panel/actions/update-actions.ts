@@ -52,20 +52,24 @@ export class UpdateActions {
     kind: UpdateKind,
   ): Promise<void> {
     const { toast } = this.runtime;
-    toast.info(updateStartToastText(step, name));
+    const notice = toast.info(updateStartToastText(step, name));
     try {
       const state = await this.post(computerId, "ensure-latest", kind);
       const result = updateResultToast(step, name, state);
       toast[result.kind](result.message);
     } catch (error) {
       toast.error(t`Update failed: ${errorMessage(error)}`);
+    } finally {
+      toast.dismiss(notice);
     }
   }
 
   private async checkUpdates(computerId: string, name: string, kind: UpdateKind): Promise<void> {
     const { toast } = this.runtime;
     const isDaemon = kind === "daemon";
-    toast.info(isDaemon ? t`Checking daemon version…` : t`Checking ${name} for updates…`);
+    const notice = toast.info(
+      isDaemon ? t`Checking daemon version…` : t`Checking ${name} for updates…`,
+    );
     try {
       const state = await this.post(computerId, "check-updates", kind);
       if (state?.phase === "error") this.tellCheckFailed(state.error);
@@ -73,6 +77,8 @@ export class UpdateActions {
       else toast.success(latestText(name, isDaemon));
     } catch (error) {
       this.tellCheckFailed(errorDetails(error));
+    } finally {
+      toast.dismiss(notice);
     }
   }
 
