@@ -157,6 +157,7 @@ journey(
 
     await choose("Open app");
     await says("Starting…");
+    await row.and(page.locator(":focus")).waitFor();
     await says("Connected");
     const kill = async () => {
       // The shell of this command has the same parent, so its text must not match.

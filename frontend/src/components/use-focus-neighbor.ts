@@ -20,7 +20,7 @@ export function useFocusNeighbor(button: RefObject<HTMLElement | null>) {
 function neighborOf(element: Element): Element | null {
   for (const side of ["nextElementSibling", "previousElementSibling"] as const) {
     for (let other = element[side]; other; other = other[side]) {
-      if (other.matches("button:enabled")) return other;
+      if (other.matches('button:enabled:not([aria-disabled="true"])')) return other;
     }
   }
   return null;

@@ -7,17 +7,16 @@ import { TreeRow, treeMenuWidth } from "./tree-row.tsx";
 /** An item and, below it, its children. */
 export function TreeItemRow({ item, isLast, lineLevelsPrefix = [] }: PlacedTreeItem) {
   const place = { item, isLast, lineLevelsPrefix };
-  const { onClick, actions = [], children = [] } = item;
-  const hasMenu = !isInert(item) && !onClick && actions.length > 0;
+  const { onClick, children = [] } = item;
   const row = useRef<HTMLButtonElement>(null);
   useFocusNeighbor(row);
 
   return (
     <>
-      {hasMenu ? (
-        <TreeItemMenuRow {...place} ref={row} />
+      {onClick ? (
+        <TreeRow {...place} ref={row} onClick={onClick} />
       ) : (
-        <TreeRow {...place} ref={row} onClick={() => onClick?.()} />
+        <TreeItemMenuRow {...place} ref={row} />
       )}
       {children.map((child, index) => (
         <TreeItemRow
@@ -31,7 +30,7 @@ export function TreeItemRow({ item, isLast, lineLevelsPrefix = [] }: PlacedTreeI
   );
 }
 
-/** A row that opens its item's actions as a menu. */
+/** A row that opens its item's actions as a menu. It stays the same element while there are none, as when it is busy. */
 export function TreeItemMenuRow(
   props: PlacedTreeItem & Pick<ComponentProps<"button">, "onKeyDown" | "ref">,
 ) {

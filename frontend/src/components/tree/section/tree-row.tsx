@@ -34,7 +34,7 @@ const Line = styled(TreeSubRow).attrs({ as: "button" })`
   text-align: start;
   ${smoothCorners("var(--radius-md)")}
 
-  &:hover:enabled,
+  &:hover:not([aria-disabled]),
   &:focus-visible,
   &[aria-haspopup][aria-expanded="true"] {
     background: var(--bg-hover);
@@ -50,14 +50,24 @@ const Busy = styled(TreeRowSpinner)`
 
 type LineProps = ComponentProps<"button">;
 
+/** Unlike a disabled button, it keeps the keyboard that it has. */
+const inert: LineProps = {
+  "aria-disabled": true,
+  "aria-haspopup": undefined,
+  "aria-expanded": undefined,
+  tabIndex: -1,
+};
+
 /** What a section's header and its rows are drawn on. */
 export function GuidedRow({
   lineLevels,
+  disabled,
+  onClick,
   children,
   ...rest
 }: LineProps & { lineLevels: readonly boolean[] }) {
   return (
-    <Line type="button" {...rest}>
+    <Line type="button" {...rest} {...(disabled ? inert : { onClick })}>
       <TreeLines lineLevels={lineLevels} Line={TreeGuideLine} Corner={TreeGuideCorner} />
       {children}
     </Line>

@@ -101,7 +101,12 @@ const AddMenu = observer(function AddMenu({ panel, onChoose }: AddMenuProps) {
   return (
     <BrowserDropdownMenu align="end" width={200}>
       <BrowserDropdownMenuTrigger>
-        <IconButton aria-label={t`Add computer`} disabled={isCreatingComputer}>
+        <IconButton
+          aria-label={t`Add computer`}
+          // The keyboard comes back here from the dialog.
+          aria-disabled={isCreatingComputer}
+          onClick={(event) => isCreatingComputer && event.preventDefault()}
+        >
           <PlusIcon size={14} />
         </IconButton>
       </BrowserDropdownMenuTrigger>

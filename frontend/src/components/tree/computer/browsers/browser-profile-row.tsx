@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { GlobeIcon } from "@phosphor-icons/react/Globe";
 import { observer } from "mobx-react-lite";
+import type { BrowserRequest } from "#shared/runtime/computers/browsers/browser-actions.ts";
 import {
   browserControlLabel,
   browserProxyOf,
@@ -132,17 +133,25 @@ const NewSessionRow = observer(function NewSessionRow({
 }: Omit<BrowserProfileRowProps, "isLast">) {
   const { computerId, panel } = browsers;
   const request = panel.actions.browsers.requestOn(computerId);
+  const item = newSessionItem(
+    request,
+    () => void openBrowserSession(panel, computerId, profile.provider),
+  );
+  return <TreeItemRow item={item} isLast lineLevelsPrefix={lineLevels} />;
+});
+
+/** It stays the same row while the computer is asked, and so keeps the keyboard. */
+export function newSessionItem(request: BrowserRequest | null, onClick: () => void): TreeItem {
   const isCreating = request === "session";
-  const item: TreeItem = {
+  return {
     id: "new",
     icon: computerTreeIcon("plus"),
     label: isCreating ? t`Creating session…` : t`New session`,
     loading: isCreating,
     disabled: request !== null,
-    onClick: () => void openBrowserSession(panel, computerId, profile.provider),
+    onClick,
   };
-  return <TreeItemRow item={item} isLast lineLevelsPrefix={lineLevels} />;
-});
+}
 
 function profileDetail(profile: Profile, isDisconnecting: boolean): string | undefined {
   if (isDisconnecting) return t`· Disconnecting…`;

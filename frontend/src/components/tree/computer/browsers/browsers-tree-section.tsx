@@ -12,7 +12,7 @@ import type { TreeItem } from "../../section/tree-item.ts";
 import { TreeItemRow } from "../../section/tree-item-row.tsx";
 import { TreeSection } from "../../section/tree-section.tsx";
 import { computerTreeIcon } from "../computer-tree-icon.tsx";
-import { BrowserProfileRow } from "./browser-profile-row.tsx";
+import { BrowserProfileRow, newSessionItem } from "./browser-profile-row.tsx";
 
 interface BrowsersTreeSectionProps {
   card: ComputerCard;
@@ -59,20 +59,18 @@ const Browsers = observer(function Browsers({
   const plus = computerTreeIcon("plus");
 
   const rows: TreeItem[] = [];
-  if (mayConnect && !isConnected && !request) {
-    const onClick = () => void connectBrowser(panel, id);
-    rows.push({ id: "connect", icon: plus, label: t`Connect browser`, onClick });
-  }
-  if (request === "connection") {
-    rows.push({ id: "connecting", label: t`Connecting browser…`, loading: true });
+  const isConnecting = request === "connection";
+  if (isConnecting || (mayConnect && !isConnected && !request)) {
+    rows.push({
+      id: "connect",
+      icon: plus,
+      label: isConnecting ? t`Connecting browser…` : t`Connect browser`,
+      loading: isConnecting,
+      onClick: () => void connectBrowser(panel, id),
+    });
   }
   if (profiles.length === 0) {
-    const onClick = () => void openBrowserSession(panel, id);
-    rows.push(
-      request === "session"
-        ? { id: "creating", label: t`Creating session…`, loading: true }
-        : { id: "new", icon: plus, label: t`New session`, disabled: request !== null, onClick },
-    );
+    rows.push(newSessionItem(request, () => void openBrowserSession(panel, id)));
   }
   return (
     <>
