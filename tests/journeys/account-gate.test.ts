@@ -193,6 +193,9 @@ journey("logs out one account at a time, here and at the service", long, async (
   await group(page, ben.email).waitFor({ state: "detached" });
   await button(page, "Atelier").click();
   await waitForShell(page, anna.email, "Atelier");
+  await accountButton(page).click();
+  await confirm();
+  await page.getByText("Choose an account to continue").waitFor();
 });
 
 journey(

@@ -98,6 +98,8 @@ const DashedTile = styled(RowTile)`
 `;
 
 interface AccountListProps {
+  /** Whether any group leads to a space. After a log-out there may be none. */
+  hasSpaces: boolean;
   error?: string | null;
   /** The groups. */
   children: ReactNode;
@@ -105,10 +107,11 @@ interface AccountListProps {
 }
 
 /** The accounts of this device, each with the spaces that a click leads to. */
-export function AccountList({ error, children, onAddAccount }: AccountListProps) {
+export function AccountList({ hasSpaces, error, children, onAddAccount }: AccountListProps) {
+  const subtitle = hasSpaces ? t`Choose a space to continue` : t`Choose an account to continue`;
   return (
     <AuthFormLayout>
-      <AuthFormHeader title={t`Welcome back`} subtitle={t`Choose a space to continue`} />
+      <AuthFormHeader title={t`Welcome back`} subtitle={subtitle} />
       {error && <AuthFormError>{error}</AuthFormError>}
       <Groups>
         {children}

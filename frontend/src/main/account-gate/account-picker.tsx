@@ -28,7 +28,11 @@ import { SignOutConfirm } from "./sign-out-confirm.tsx";
 export const AccountPicker = observer(function AccountPicker() {
   const { accountGate, accounts, computer } = runtime;
   return (
-    <AccountList error={accountGate.handoffError} onAddAccount={() => accountGate.startLogin()}>
+    <AccountList
+      hasSpaces={accounts.accounts.some((account) => spacesOf(account).length > 0)}
+      error={accountGate.handoffError}
+      onAddAccount={() => accountGate.startLogin()}
+    >
       {accounts.accounts.map((account) => (
         <Account key={account.id} account={account} />
       ))}
@@ -37,11 +41,16 @@ export const AccountPicker = observer(function AccountPicker() {
   );
 });
 
+/** Those that can be entered without a new sign-in. */
+function spacesOf(account: AccountSummary) {
+  return account.isLoggedIn ? runtime.accountGate.spacesForAccount(account) : [];
+}
+
 const Account = observer(function Account({ account }: { account: AccountSummary }) {
   const { accountGate, space } = runtime;
   const { id, email, isLoggedIn } = account;
   const [asksToLogOut, setAsksToLogOut] = useState(false);
-  const spaces = isLoggedIn ? accountGate.spacesForAccount(account) : [];
+  const spaces = spacesOf(account);
 
   const header = (
     <>

@@ -23,7 +23,10 @@ export function AccountGate(props: AccountGateProps) {
 
 function Chooser({ accounts, onAction }: AccountGateProps) {
   return (
-    <AccountList onAddAccount={() => onAction({ type: "start-login" })}>
+    <AccountList
+      hasSpaces={accounts.some(({ spaces }) => spaces.length > 0)}
+      onAddAccount={() => onAction({ type: "start-login" })}
+    >
       {accounts.map(({ id: userId, email, spaces }) => (
         <AccountGroup key={userId} name={email}>
           {spaces.map((space) => (
