@@ -6,6 +6,7 @@ import { waitForRows } from "./local-database.ts";
 import { openSettings } from "./settings-page.ts";
 import { chooseInAccountMenu, openSpace, openSpaceForm, switchSpace } from "./sidebar.ts";
 import { openSignedIn, signIn, storeAccount } from "./sign-in.ts";
+import { messageBox, textIn } from "./thread-pane.ts";
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 
@@ -103,7 +104,11 @@ journey("a first sync that fails can be tried again", async ({ context, page, ow
   await button(page, "More options").click();
   await page.getByRole("menuitem", { name: "Log out" }).waitFor();
 
+  await failSync(url, { status: 503, delayMs: 60_000 });
   await page.reload();
+  await page.keyboard.type("Hello");
+  await failSync(url, { times: 0 });
+  await failSync(url, { status: 503 });
   await card.waitFor();
   await page.locator("#boot-overlay").waitFor({ state: "detached" });
   // The engine also tries again by itself; while its answer is held back, only Retry ends the card.
@@ -112,6 +117,7 @@ journey("a first sync that fails can be tried again", async ({ context, page, ow
   await card.waitFor({ state: "detached" });
   await failSync(url, { times: 0 });
   await openSpace(page, "Home").waitFor();
+  expect(await textIn(messageBox(page))).toBe("Hello");
 });
 
 journey("a change of the space waits for nothing, and lasts", async ({ context, page }) => {

@@ -81,10 +81,13 @@ journey("does not keep a worker that could not load its SQLite", async ({ contex
 });
 
 journey("keeps what is typed before there is a message box", async ({ page }) => {
-  const writeEarly = async (text: string) => {
+  const openWithoutBox = async () => {
     const held = new Promise<Route>((resolve) => page.route(/\/thread-[\w-]{8}\.js$/, resolve));
     await page.goto("/", { waitUntil: "commit" });
-    const route = await held;
+    return held;
+  };
+  const writeEarly = async (text: string) => {
+    const route = await openWithoutBox();
     await page.keyboard.type(text.slice(0, -1));
     await page.unroute(/\/thread-/);
     await route.continue();
@@ -92,7 +95,9 @@ journey("keeps what is typed before there is a message box", async ({ page }) =>
     await page.keyboard.type(text.slice(-1));
   };
   await storeAccount(page);
-  await writeEarly("Good morning");
+  await openWithoutBox();
+  await page.keyboard.type("Good ");
+  await writeEarly("morning");
   expect(await textIn(messageBox(page))).toBe("Good morning");
   await writeEarly(", all\nof you");
   expect(await textIn(messageBox(page))).toBe("Good morning, all\nof you");

@@ -2,7 +2,7 @@ import { I18nProvider } from "@lingui/react";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { i18n } from "#shared/locale/i18n.ts";
-import { takeFirstWords } from "#shared/runtime/page/first-words.ts";
+import { leaveFirstWords, takeFirstWords } from "#shared/runtime/page/first-words.ts";
 import { toError } from "#shared/to-error.ts";
 import { GateStatusCard } from "../components/status/gate-status-card.tsx";
 import { runtime } from "../runtime.ts";
@@ -93,12 +93,15 @@ const Gates = observer(function Gates() {
   // What was typed is for no other field than a message box, and waits for that however long it takes.
   const isShell = screen === "shell";
   const isForNobody = isWorthShowing && !(isShell && hasMessageBox());
+  const hasFailed = error !== null;
   useEffect(() => {
+    // "Retry" still leads to the box.
+    if (hasFailed) return leaveFirstWords();
     if (!isForNobody) return;
     const drop = () => takeFirstWords(() => {});
     const timer = setTimeout(drop, isShell ? withoutBoxMs : 0);
     return () => clearTimeout(timer);
-  }, [isForNobody, isShell]);
+  }, [hasFailed, isForNobody, isShell]);
 
   return (
     <>

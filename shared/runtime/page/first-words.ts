@@ -1,7 +1,11 @@
 // A user who reloads the page writes on at once, before there is a message box. A field that nobody sees
 // takes these words, as only a field has the browser's input methods, accents and corrections.
 
+import { safeSessionStorage } from "../storage/page-storage.ts";
+
 const fieldId = "first-words";
+/** Keeps the words over another reload, as of a user who waits too long for the box. */
+const storageKey = "tovane:first-words";
 /** Its mark while an input method works on a word. */
 const composing = "data-composing";
 
@@ -9,10 +13,17 @@ export function catchFirstWords() {
   const field = document.createElement("textarea");
   field.id = fieldId;
   field.style.cssText = "position:fixed;opacity:0";
+  field.value = safeSessionStorage.get(storageKey) ?? "";
+  field.addEventListener("input", () => safeSessionStorage.set(storageKey, field.value));
   field.addEventListener("compositionstart", () => field.setAttribute(composing, ""));
   field.addEventListener("compositionend", () => field.removeAttribute(composing));
   document.body.append(field);
   field.focus();
+}
+
+/** For a page that opens without a user: what the last one wrote is for nobody else. */
+export function forgetFirstWords() {
+  safeSessionStorage.remove(storageKey);
 }
 
 /** For a page that opens in place of the message box, and has keys of its own. The words wait for the box. */
@@ -34,6 +45,7 @@ export function takeFirstWords(take: (words: string, field?: Element) => void) {
   const end = () => {
     field.remove();
     take(field.value, field);
+    forgetFirstWords();
   };
   if (field.hasAttribute(composing)) field.addEventListener("compositionend", end);
   else end();

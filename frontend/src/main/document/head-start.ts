@@ -1,5 +1,5 @@
 import { localeOfDevice, localeStorageKey, matchLocale } from "#shared/locale/supported-locales.ts";
-import { catchFirstWords } from "#shared/runtime/page/first-words.ts";
+import { catchFirstWords, forgetFirstWords } from "#shared/runtime/page/first-words.ts";
 import { StoredSession } from "#shared/runtime/session/stored-session.ts";
 import { safeLocalStorage } from "#shared/runtime/storage/page-storage.ts";
 import { keepSpareWorker } from "#shared/sync/spare-worker.ts";
@@ -10,6 +10,7 @@ import type { StartFiles } from "./start-files.ts";
 
 const lastActive = new StoredSession(safeLocalStorage).readLastActive();
 if (lastActive?.type === "user") catchFirstWords();
+else forgetFirstWords();
 
 const listed = document.getElementById("start-files")?.textContent;
 // A development server has no built files to list.
