@@ -1,4 +1,4 @@
-import type { Page } from "playwright-core";
+import type { Page, Route } from "playwright-core";
 import { expect } from "vitest";
 import { journey } from "./journey.ts";
 import { settings } from "./settings-page.ts";
@@ -20,10 +20,14 @@ const standsBelowSearch = (page: Page, name: string) =>
 
 journey("the search leads to a section, and Escape out of the settings", async ({ page }) => {
   await page.setViewportSize({ width: 1400, height: 800 });
+  const held = new Promise<Route>((resolve) => page.route(/\/settings-page-/, resolve));
   await signIn(page);
   await page.keyboard.press("Control+,");
+  const route = await held;
+  await page.keyboard.type("pt");
+  await route.continue();
   await search(page).and(page.locator(":focus")).waitFor();
-  await page.keyboard.type("pty");
+  await page.keyboard.type("y");
   await expect.poll(() => rows(page).allInnerTexts()).toEqual(["Computers"]);
   await rows(page).click();
   await standsBelowSearch(page, "Computers");

@@ -3,6 +3,7 @@ import { loadTabCode } from "#shared/runtime/tabs/create-tab.ts";
 import { onDemand } from "../components/on-demand.tsx";
 import { runtime } from "../runtime.ts";
 import { stayInSpace } from "./create-space/stay-in-space.ts";
+import { FirstSearch } from "./settings/first-search.tsx";
 
 // Every view that the screens and shells make room for. They say when and where each is drawn; this
 // file says what is drawn there. What most starts never show comes through `onDemand`.
@@ -44,6 +45,8 @@ export const PaneControls = onDemand(async () => (await loadPanes()).PaneControl
 /** In place of the panes. */
 export const SettingsView = onDemand(
   async () => (await import("./settings/settings-page.tsx")).SettingsPage,
+  undefined,
+  FirstSearch,
 );
 /** In place of the panes. */
 export const CustomizePanel = onDemand(

@@ -8,6 +8,8 @@ export class SettingsStore implements RuntimeModule {
   @observable accessor isOpen = false;
   /** The section that was asked for, until the page stands there. */
   @observable accessor openSectionId: string | null = null;
+  /** What was typed while the page was on its way; its search begins with that. */
+  firstSearch = "";
   /** Made by the page. It outlives its views, which a change of language builds anew. */
   navigation: SettingsNavigation | null = null;
 
@@ -31,6 +33,7 @@ export class SettingsStore implements RuntimeModule {
   @action close() {
     this.isOpen = false;
     this.openSectionId = null;
+    this.firstSearch = "";
     this.navigation = null;
   }
 }

@@ -131,8 +131,10 @@ export function SettingsPage() {
 /** With it the trees of computers and browsers are as open as they are by default. */
 const startNavigation = action((sections: readonly SettingsSection[]) => {
   runtime.computerSettings.treeExpanded.clear();
-  runtime.settings.navigation = new SettingsNavigation(sections);
-  return runtime.settings.navigation;
+  const { settings } = runtime;
+  settings.navigation = new SettingsNavigation(sections);
+  settings.navigation.setSearch(settings.firstSearch);
+  return settings.navigation;
 });
 
 /** An Escape in a text field leaves it, and the next one closes the page. */
