@@ -26,6 +26,7 @@ export async function measureComputerPages(url: string): Promise<Figure[]> {
     await row("Browsers").click();
     await row("Tovane browser").click();
     await row("Session").press("ArrowRight");
+    await row("Page 1").waitFor();
     await showTabs(page);
     await row("Browsers").click();
     await waitForLateViews(page);
