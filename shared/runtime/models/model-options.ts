@@ -17,7 +17,7 @@ export function modelOptions(runtime: AppRuntime): ModelOptions {
   return options;
 }
 
-class ModelOptions {
+export class ModelOptions {
   constructor(private readonly runtime: AppRuntime) {}
 
   @computed get all(): ModelCatalogEntry[] {

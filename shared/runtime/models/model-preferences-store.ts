@@ -1,10 +1,11 @@
 import { msg } from "@lingui/core/macro";
-import { action, observable, observableRef, reaction, when } from "mobx";
+import { action, observable, observableRef, reaction, runInAction, when } from "mobx";
 import { translate } from "../../locale/i18n.ts";
 import { toError } from "../../to-error.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { ComposerInput } from "../composer/composer-input.ts";
 import { Disposers } from "../disposers.ts";
+import { fetchCode } from "../page/fetch-code.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
 import { actorSpacePrefix } from "../storage/actor-space-prefix.ts";
 import { readJson } from "../storage/read-json.ts";
@@ -24,6 +25,7 @@ import {
   shortModelLabel,
 } from "./model-ids.ts";
 import { costTierLabel, effortLabel } from "./model-labels.ts";
+import type { ModelOptions } from "./model-options.ts";
 
 type OptionalText = string | null | undefined;
 
@@ -34,6 +36,8 @@ export class ModelPreferencesStore implements RuntimeModule {
   /** Why the last fetch failed, until the next one starts. */
   @observable accessor error: string | null = null;
   readonly searchInput = new ComposerInput();
+  /** What a picker lists. No view shows it before one opens. */
+  @observableRef accessor options: ModelOptions | null = null;
   private scopeGeneration = 0;
   private readonly disposers = new Disposers();
   /** A fresh list may come before the user's settings have been read. */
@@ -122,6 +126,13 @@ export class ModelPreferencesStore implements RuntimeModule {
         msg`GPT, Claude, Grok, and more. Cheaper models for easy jobs, stronger ones when the work is hard.`,
       ),
       wide: true,
+    });
+  }
+
+  async loadOptions(): Promise<void> {
+    const { modelOptions } = await fetchCode(() => import("./model-options.ts"));
+    runInAction(() => {
+      this.options = modelOptions(this.runtime);
     });
   }
 

@@ -2,7 +2,6 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useContext, useEffect, useRef } from "react";
 import { shortModelLabel } from "#shared/runtime/models/model-ids.ts";
-import { modelOptions } from "#shared/runtime/models/model-options.ts";
 import { ModelMenu, type ModelMenuHandle } from "../../components/model-picker/model-menu.tsx";
 import { buildModelMenuRows, type ModelChoice } from "../../components/model-picker/model-rows.ts";
 import { runtime } from "../../runtime.ts";
@@ -52,7 +51,7 @@ export const ComposerModelSwitcher = observer(function ComposerModelSwitcher({
   return (
     <ModelMenu
       ref={menu}
-      rows={buildModelMenuRows(modelOptions(runtime).found, preferences)}
+      rows={buildModelMenuRows(preferences.options?.found ?? [], preferences)}
       selectedModelId={entry?.id ?? currentId}
       pickerEffort={preferences.effortFor(currentId)}
       pickerCostTier={preferences.costTierFor(currentId)}
@@ -60,7 +59,7 @@ export const ComposerModelSwitcher = observer(function ComposerModelSwitcher({
       tooltipContent={t`Switch model`}
       tooltipShortcut="mod+shift+m"
       onSelect={choose}
-      onOpenChange={(open) => open && void preferences.refreshModelCatalog()}
+      onOpenChange={(open) => open && prepareList()}
       trigger={({ open }) => (
         <ToolbarSwitcherTrigger
           ref={button}
@@ -75,6 +74,12 @@ export const ComposerModelSwitcher = observer(function ComposerModelSwitcher({
     />
   );
 });
+
+function prepareList() {
+  const { modelPreferences, toast } = runtime;
+  modelPreferences.loadOptions().catch((error: Error) => toast.error(error.message));
+  void modelPreferences.refreshModelCatalog();
+}
 
 /** Of several switchers in view, the one nearest to the keyboard answers; without that, the last. */
 function answersKeys(button: HTMLElement | null): boolean {

@@ -26,6 +26,7 @@ const floatingParts = [
 function prepareViews() {
   loadNewTabView().catch(() => {});
   for (const load of floatingParts) load().catch(() => {});
+  runtime.modelPreferences.loadOptions().catch(() => {});
   // What keeps a file from being shown can be told without a connection too.
   import("../../files/file-content-lightbox.tsx").catch(() => {});
   // The first time that a page writes takes longer than the reply below which it stands.
