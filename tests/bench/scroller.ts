@@ -7,7 +7,7 @@ import { openProfile } from "./browser-profile.ts";
 import { watchLongTasks } from "./drawn-reply.ts";
 import { countLateKeys } from "./late-keys.ts";
 import { median } from "./median.ts";
-import { countFrames, metricsOf } from "./page-meters.ts";
+import { lostFrames, metricsOf } from "./page-meters.ts";
 import { makeThread, openThread } from "./remote-threads.ts";
 import type { Fiber } from "./render-count.ts";
 
@@ -54,14 +54,13 @@ export async function measureScroller(url: string): Promise<Figure[]> {
 
     await openThread(page, short.id, short.end);
     await openThread(page, long.id, long.end);
-    const idleFrames = await countFrames(page, 5000);
     await send(page, "[mock:rate,200,60]");
     await page.getByText("1 2 3").waitFor();
     // The question changes once more, when its saved row comes.
     await page.waitForTimeout(2000);
     const longestTask = await watchLongTasks(page);
     await page.evaluate(() => Object.assign(window.benchRowRenders, { live: 0, others: 0 }));
-    const frames = await countFrames(page, 30_000);
+    const lost = await lostFrames(page, () => page.waitForTimeout(30_000));
     const renders = await page.evaluate(() => window.benchRowRenders);
     if (renders.live === 0) throw new Error("No row was seen to grow");
     await editorOf(messageBox(page)).click();
@@ -85,7 +84,7 @@ export async function measureScroller(url: string): Promise<Figure[]> {
       { name: "A wheel step in 10,000 rows to one in 100", value: median(wheelRatios), limit: 1.2 },
       {
         name: "Frames lost to 200 events a second",
-        value: 100 * Math.max(0, 1 - frames / 6 / idleFrames),
+        value: 100 * lost,
         limit: 5,
         unit: " %",
       },

@@ -5,12 +5,12 @@ import { uploadChats } from "../many-chats.ts";
 import type { Figure } from "./bench.ts";
 import { openProfile } from "./browser-profile.ts";
 import { median } from "./median.ts";
-import { countFrames } from "./page-meters.ts";
+import { lostFrames } from "./page-meters.ts";
 import { post } from "./remote-threads.ts";
 
 const chatCount = 2000;
 const clickedCount = 9;
-const countedMs = 5000;
+const scrolledFrames = 300;
 
 /** What scrolling and a click cost in a list of 2,000 chats. */
 export async function measureSidebar(url: string): Promise<Figure[]> {
@@ -34,13 +34,14 @@ export async function measureSidebar(url: string): Promise<Figure[]> {
     }
     await chatRow(page, "Tovane").click();
     await page.waitForTimeout(1000);
-    const idleFrames = await countFrames(page, countedMs);
-    const [frames, spareRows] = await Promise.all([countFrames(page, countedMs), scroll(page)]);
-    const lost = 100 * Math.max(0, 1 - frames / idleFrames);
+    let spareRows = 0;
+    const lost = await lostFrames(page, async () => {
+      spareRows = await scroll(page);
+    });
     const marked = Math.max(...clicks.map((click) => click.frames));
     const readable = median(clicks.map(({ ms }) => ms));
     return [
-      { name: "Frames lost while 2,000 chats scroll", value: lost, limit: 5, unit: " %" },
+      { name: "Frames lost while 2,000 chats scroll", value: 100 * lost, limit: 5, unit: " %" },
       { name: "Rows in the page beyond those in view", value: spareRows, limit: 20 },
       { name: "Frames until a clicked chat is marked", value: marked, limit: 1 },
       { name: "Until its messages can be read", value: readable, limit: 100, unit: " ms" },
@@ -50,22 +51,22 @@ export async function measureSidebar(url: string): Promise<Figure[]> {
   }
 }
 
-/** Scrolls at 2,400 px a second, and answers the most rows that were out of view at once. */
+/** Scrolls 40 px a frame, so 2,400 px a second, and answers the most rows that were out of view at once. */
 function scroll(page: Page): Promise<number> {
   return chatRows(page)
     .first()
-    .evaluate(async (row, ms) => {
+    .evaluate(async (row, frames) => {
       const list = row.parentElement as HTMLElement;
       const scroller = list.parentElement as HTMLElement;
       const inView = Math.floor(scroller.clientHeight / row.clientHeight);
       let most = 0;
-      for (const start = performance.now(); performance.now() < start + ms; ) {
-        scroller.scrollTop = (performance.now() - start) * 2.4;
+      for (let frame = 0; frame < frames; frame++) {
+        scroller.scrollTop = frame * 40;
         await new Promise(requestAnimationFrame);
         most = Math.max(most, list.childElementCount - inView);
       }
       return most;
-    }, countedMs);
+    }, scrolledFrames);
 }
 
 /** Runs in the page. */

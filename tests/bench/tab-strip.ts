@@ -4,7 +4,7 @@ import { openBoxes, tabNamed } from "../journeys/tab-strip.ts";
 import type { Figure } from "./bench.ts";
 import { openProfile } from "./browser-profile.ts";
 import { median } from "./median.ts";
-import { countFrames, idleScriptMs, watchScriptTime } from "./page-meters.ts";
+import { idleScriptMs, lostFrames, watchScriptTime } from "./page-meters.ts";
 import { countRenders, rendersOf } from "./render-count.ts";
 
 const tabCount = 200;
@@ -45,28 +45,23 @@ export async function measureTabStrip(url: string): Promise<Figure[]> {
 }
 
 async function measureGestures(page: Page): Promise<Figure[]> {
-  const idleFrames = await countFrames(page, gestureMs);
-  const lostFrames = async (name: string, step: (share: number) => Promise<void>) => {
-    const frames = countFrames(page, gestureMs);
-    const start = performance.now();
-    while (performance.now() - start < gestureMs)
-      await step((performance.now() - start) / gestureMs);
-    return {
-      name,
-      value: 100 * Math.max(0, 1 - (await frames) / idleFrames),
-      limit: 5,
-      unit: " %",
-    };
+  const measure = async (name: string, step: (share: number) => Promise<void>) => {
+    const lost = await lostFrames(page, async () => {
+      const start = performance.now();
+      while (performance.now() - start < gestureMs)
+        await step((performance.now() - start) / gestureMs);
+    });
+    return { name, value: 100 * lost, limit: 5, unit: " %" };
   };
 
   await page.mouse.move(1200, stripY);
-  const scrolling = await lostFrames("Frames lost while the strip scrolls", (share) =>
+  const scrolling = await measure("Frames lost while the strip scrolls", (share) =>
     page.mouse.wheel(share < 0.5 ? -60 : 60, 0),
   );
   await tabNamed(page, "Box 198").hover();
   await page.mouse.down();
   // To the left end, from where the strip scrolls.
-  const dragging = await lostFrames("Frames lost while a tab is dragged", (share) =>
+  const dragging = await measure("Frames lost while a tab is dragged", (share) =>
     page.mouse.move(Math.max(720, 1600 - 2000 * share), stripY + share),
   );
   await page.mouse.up();
