@@ -44,13 +44,16 @@ export function isFocusNowhere(): boolean {
 
 /**
  * Gives the keyboard to what has just opened, at once: on a busy machine the next frame comes after the
- * first keys. Whatever opened it may give the keyboard back to where it was, so that frame looks again.
+ * first keys. That frame looks again, as it may not have been shown yet, or whatever opened it may have
+ * given the keyboard back to where it was. If it is nowhere by then, the user has left with Escape.
  */
 export function takeKeyboard(focus: () => void): Disposer {
+  const before = document.activeElement;
   focus();
   const taken = document.activeElement;
   const frame = requestAnimationFrame(() => {
-    if (document.activeElement !== taken) focus();
+    const isTakenBack = document.activeElement !== taken && !isFocusNowhere();
+    if (taken === before || isTakenBack) focus();
   });
   return () => cancelAnimationFrame(frame);
 }

@@ -7,7 +7,7 @@ export function FirstSearch() {
   const { settings } = runtime;
   return (
     <input
-      ref={takeKeyboard}
+      ref={focusField}
       aria-label={t`Search settings…`}
       style={{ position: "fixed", opacity: 0 }}
       onChange={({ target }) => {
@@ -21,6 +21,6 @@ export function FirstSearch() {
 }
 
 /** As a ref that stays the same it is called once, so the keyboard may go elsewhere meanwhile. */
-function takeKeyboard(field: HTMLInputElement | null) {
+function focusField(field: HTMLInputElement | null) {
   field?.focus();
 }

@@ -1,0 +1,27 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { takeKeyboard } from "./focus.ts";
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  document.body.innerHTML = "<button>Opener</button><input>";
+});
+
+afterEach(() => {
+  document.body.replaceChildren();
+  vi.useRealTimers();
+});
+
+const elements = () => [...document.body.children] as HTMLElement[];
+
+test.each([
+  ["holds it against the opener, which takes it back", () => elements()[0]?.focus(), "INPUT"],
+  ["leaves it to a user who has gone with Escape", () => elements()[1]?.blur(), "BODY"],
+])("has the keyboard before the next frame, and %s", (_, happen, holder) => {
+  takeKeyboard(() => elements()[1]?.focus());
+  expect(document.activeElement?.tagName).toBe("INPUT");
+
+  happen();
+  vi.advanceTimersToNextFrame();
+  expect(document.activeElement?.tagName).toBe(holder);
+});
