@@ -18,6 +18,14 @@ journey(
       await page.getByRole("menuitem", { name: entry }).click();
     };
     await members.getByRole("button", { name: "Invite member" }).click();
+    const role = page.getByRole("button", { name: "Role" });
+    const firstRole = page.getByRole("option", { name: "Member" }).and(page.locator(":focus"));
+    await role.press("Enter");
+    await firstRole.press("ArrowDown");
+    await page.keyboard.press("Enter");
+    await role.getByText("Admin").waitFor();
+    await role.and(page.locator(":focus")).press("Enter");
+    await firstRole.press("Enter");
     const address = page.getByRole("textbox", { name: "Email" });
     const colleague = `${crypto.randomUUID().slice(0, 13)}@test.example`;
     const answers = [

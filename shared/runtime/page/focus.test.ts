@@ -14,9 +14,15 @@ afterEach(() => {
 
 const elements = () => [...document.body.children] as HTMLElement[];
 
+function goOnByTab() {
+  window.dispatchEvent(new KeyboardEvent("keydown", { key: "Tab" }));
+  elements()[0]?.focus();
+}
+
 test.each([
   ["holds it against the opener, which takes it back", () => elements()[0]?.focus(), "INPUT"],
   ["leaves it to a user who has gone with Escape", () => elements()[1]?.blur(), "BODY"],
+  ["leaves it to a user who has gone on by Tab", goOnByTab, "BUTTON"],
 ])("has the keyboard before the next frame, and %s", (_, happen, holder) => {
   takeKeyboard(() => elements()[1]?.focus());
   expect(document.activeElement?.tagName).toBe("INPUT");

@@ -45,17 +45,26 @@ export function isFocusNowhere(): boolean {
 /**
  * Gives the keyboard to what has just opened, at once: on a busy machine the next frame comes after the
  * first keys. That frame looks again, as it may not have been shown yet, or whatever opened it may have
- * given the keyboard back to where it was. If it is nowhere by then, the user has left with Escape.
+ * given the keyboard back to where it was. If it is nowhere by then, the user has left with Escape; who has
+ * gone on by Tab stays there.
  */
 export function takeKeyboard(focus: () => void): Disposer {
   const before = document.activeElement;
   focus();
   const taken = document.activeElement;
+  const listening = new AbortController();
   const frame = requestAnimationFrame(() => {
+    listening.abort();
     const isTakenBack = document.activeElement !== taken && !isFocusNowhere();
     if (taken === before || isTakenBack) focus();
   });
-  return () => cancelAnimationFrame(frame);
+  const stop = () => {
+    cancelAnimationFrame(frame);
+    listening.abort();
+  };
+  const options = { capture: true, signal: listening.signal };
+  window.addEventListener("keydown", ({ key }) => key === "Tab" && stop(), options);
+  return stop;
 }
 
 /** The answer ends the watch, and says whether the user has gone on to something else since and may be writing there. */
