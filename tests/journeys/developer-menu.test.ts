@@ -45,7 +45,9 @@ journey(
     const prompt = page.getByRole("dialog", { name: "System prompt" });
     await prompt.getByText(/^You are the user's teammate/).waitFor();
     expect(await prompt.getByText(/^[\d,]+ (lines|chars)$/).allTextContents()).toHaveLength(2);
-    await prompt.getByRole("button", { name: "Close" }).last().click();
+    // The text has the keyboard, below all buttons.
+    await page.keyboard.press("Tab");
+    await prompt.getByRole("button", { name: "Close" }).and(page.locator(":focus")).press("Enter");
 
     await openGroups(page, "UI previews", "Notifications");
     await button(page, "Update toast (post)").click();

@@ -69,7 +69,9 @@ journey(
     expect(await writingField(page).inputValue()).toBe("Half a");
 
     await chooseInAccountMenu(page, "Log out");
-    await page.getByRole("dialog").getByRole("button", { name: "Log out" }).click();
+    // From the dialog itself back to its last button.
+    await page.getByRole("dialog", { name: "Log out" }).and(focused).press("Shift+Tab");
+    await page.keyboard.press("Enter");
     await messengerFrame(page).waitFor({ state: "detached" });
     await signIn(page);
     await openMessenger(page);

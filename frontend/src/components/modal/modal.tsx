@@ -220,6 +220,8 @@ export function Modal({
               <Panel
                 ref={panel}
                 data-allow-shell-tab-focus="true"
+                // Else Tab leads out of it from where it is no stop, such as the panel itself.
+                data-tab-ring=""
                 {...(titleId && { "aria-labelledby": titleId })}
                 $surface={surface}
                 style={{

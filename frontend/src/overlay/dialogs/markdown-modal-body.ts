@@ -5,7 +5,7 @@ import { markdownPanelStyle } from "../../transcript/index.ts";
 
 /** Has the keyboard as it opens, so that keys scroll it. */
 const scrolledByKeys = {
-  tabIndex: -1,
+  tabIndex: 0,
   ref: (body: HTMLElement | null) => body?.focus({ preventScroll: true }),
 };
 
