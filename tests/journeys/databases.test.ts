@@ -31,6 +31,8 @@ journey(
     await page.getByRole("dialog").getByRole("textbox").fill("shop");
     await page.keyboard.press("Enter");
     await shop.getByText("Deleting in 14 days").waitFor();
+    const focused = page.locator(":focus");
+    await databases.getByRole("button", { name: "Create database" }).and(focused).waitFor();
     await expect(PostgresClient.connect(uri)).rejects.toMatchObject({ code: "28P01" });
     await shop.getByRole("button", { name: "Restore" }).click();
     await shop.getByRole("button", { name: "Get credentials" }).waitFor();

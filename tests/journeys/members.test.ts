@@ -50,6 +50,10 @@ journey(
     await choose(/^Options for .*…/, "Remove member");
     await page.getByRole("button", { name: "Remove", exact: true }).click();
     await members.getByText("Members (1)").waitFor();
+    await members
+      .getByRole("button", { name: "Options for" })
+      .and(page.locator(":focus"))
+      .waitFor();
     await otherPage.getByText("How did you hear about").waitFor();
     const trash = `GET /spaces/${account.spaceId}/fs/trash`;
     expect((await ask(url, trash, null, await apiTokenOf(account))).status).toBe(404);

@@ -1,9 +1,10 @@
 import { t } from "@lingui/core/macro";
-import type { ReactNode } from "react";
+import { type ReactNode, useRef } from "react";
 import styled from "styled-components";
 import { OptionsMenu } from "../../components/menu/options-menu.tsx";
 import { CardIcon } from "../../components/page/card.ts";
 import { ListRowSubtitle, ListRowText, ListRowTitle } from "../../components/page/list-row.tsx";
+import { useFocusNeighbor } from "../../components/use-focus-neighbor.ts";
 import { SettingRow } from "./section.tsx";
 
 /** Stands before the texts of a `SettingRow`. */
@@ -13,8 +14,16 @@ export const RowIcon = styled(CardIcon)`
 
 /** What can be done with the thing of a row. */
 export function RowMenu({ name, children }: { name: string; children: ReactNode }) {
+  const button = useRef<HTMLButtonElement>(null);
+  useFocusNeighbor(button, "[data-row-menu]");
   return (
-    <OptionsMenu $variant="plain" label={t`Options for ${name}`} width={190}>
+    <OptionsMenu
+      ref={button}
+      data-row-menu=""
+      $variant="plain"
+      label={t`Options for ${name}`}
+      width={190}
+    >
       {children}
     </OptionsMenu>
   );
