@@ -1,8 +1,19 @@
 import { t } from "@lingui/core/macro";
+import { useState } from "react";
 import type { SecretScope } from "#shared/types/secret.ts";
 import { FieldCaption, FieldGroup } from "../../components/form/field-parts.tsx";
 import { Select } from "../../components/select/select.tsx";
 import type { VaultCollectionOption, VaultPlaces } from "./vault-dialog-types.ts";
+
+/** The place that is chosen, as far as it is still there: somebody else may delete a collection meanwhile. */
+export function useSecretPlace({ collections, environments }: VaultPlaces, initial: SecretScope) {
+  const [chosen, choose] = useState(initial);
+  const idIn = (groups: readonly VaultCollectionOption[], id: string | null) =>
+    groups.some((group) => group.id === id) ? id : null;
+  const collectionId = idIn(collections, chosen.collectionId);
+  const environmentId = collectionId && idIn(environments, chosen.environmentId);
+  return [{ collectionId, environmentId }, choose] as const;
+}
 
 interface SecretPlaceFieldsProps extends VaultPlaces {
   place: SecretScope;

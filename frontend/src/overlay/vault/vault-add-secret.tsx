@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useEffectEvent, useState } from "react";
 import styled from "styled-components";
 import { SecretFieldsDraft } from "#shared/runtime/vault/secret-fields-draft.ts";
-import type { SecretKind, SecretScope } from "#shared/types/secret.ts";
+import type { SecretKind } from "#shared/types/secret.ts";
 import { PrimaryButton } from "../../components/button/button.tsx";
 import { FieldCaption, FieldGroup } from "../../components/form/field-parts.tsx";
 import { FormError } from "../../components/form/form-error.tsx";
@@ -12,7 +12,7 @@ import { SecretFieldsEditor } from "../../components/secret-fields/secret-fields
 import { Select } from "../../components/select/select.tsx";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import type { ModalContentProps } from "../panel-content.ts";
-import { SecretPlaceFields } from "./secret-place-fields.tsx";
+import { SecretPlaceFields, useSecretPlace } from "./secret-place-fields.tsx";
 import type { VaultAddSecretAction, VaultAddSecretFields } from "./vault-dialog-types.ts";
 import { FormFields, PrivateContent, VaultForm } from "./vault-form.tsx";
 
@@ -46,7 +46,7 @@ export const VaultAddSecret = observer(function VaultAddSecret(props: VaultAddSe
   const { collections, environments, templates, submitting = false, error, onAction } = props;
   const [draft] = useState(() => new SecretFieldsDraft(templates[0]?.key ?? "login"));
   const [name, setName] = useState("");
-  const [place, setPlace] = useState<SecretScope>({ collectionId: null, environmentId: null });
+  const [place, setPlace] = useSecretPlace(props, { collectionId: null, environmentId: null });
   const [formError, setFormError] = useState<string | null>(null);
 
   const close = () => {

@@ -1,10 +1,9 @@
 import { t } from "@lingui/core/macro";
-import { useState } from "react";
 import { Button, PrimaryButton } from "../../components/button/button.tsx";
 import { FormError } from "../../components/form/form-error.tsx";
 import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
 import { DialogButtons, DialogText } from "../dialogs/dialog-buttons.ts";
-import { SecretPlaceFields } from "./secret-place-fields.tsx";
+import { SecretPlaceFields, useSecretPlace } from "./secret-place-fields.tsx";
 import type { VaultMoveSecretAction, VaultMoveSecretFields } from "./vault-dialog-types.ts";
 import { FormFields, PrivateContent, VaultForm } from "./vault-form.tsx";
 
@@ -16,7 +15,7 @@ interface VaultMoveSecretProps extends VaultMoveSecretFields {
 export function VaultMoveSecret(props: VaultMoveSecretProps) {
   const { secretName, currentCollectionId, currentEnvironmentId, onAction } = props;
   const { collections, environments, submitting = false, error } = props;
-  const [place, setPlace] = useState({
+  const [place, setPlace] = useSecretPlace(props, {
     collectionId: currentCollectionId,
     environmentId: currentEnvironmentId,
   });
