@@ -12,8 +12,10 @@ export class AgentDeletion {
 
   constructor(private readonly runtime: AppRuntime) {}
 
+  /** Null also once somebody else has deleted it. */
   @computed get target(): AgentView | null {
-    return this.runtime.agents.agentById(this.agentId);
+    const agent = this.runtime.agents.agentById(this.agentId);
+    return agent?.deletedAt ? null : agent;
   }
 
   @action request(agentId: string) {

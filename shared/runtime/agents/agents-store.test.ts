@@ -52,14 +52,17 @@ test("an edit renames the main thread and keeps what it does not name; a grant a
   await expect(agents.grantApps("x", ["a"])).rejects.toThrow("Agent x is not in this space");
 });
 
-test("only a teammate can be deleted, and its name stays taken", async () => {
-  const page = await (await startPages()).openPage();
+test("only a teammate can be deleted, once, and its name stays taken", async () => {
+  const { openPage } = await startPages();
+  const [page, other] = [await openPage(), await openPage()];
   const { agents, db } = page;
   const { deletion } = agents;
   const { agentId } = await create(page);
   deletion.request(agents.spaceAssistant?.id ?? "");
   expect(deletion.target).toBeNull();
 
+  await until(() => other.agents.agentById(agentId) !== null);
+  other.agents.deletion.request(agentId);
   deletion.request(agentId);
   vi.spyOn(db, "execute").mockRejectedValueOnce(new Error("disk full"));
   await deletion.confirm();
@@ -67,6 +70,7 @@ test("only a teammate can be deleted, and its name stays taken", async () => {
   await deletion.confirm();
   await until(() => agents.customAgents.length === 0);
   expect(deletion.target).toBeNull();
+  await until(() => other.agents.deletion.target === null);
   await expect(agents.showInChats(agentId)).rejects.toThrow("Agent is unavailable");
 
   agents.openCreate();

@@ -34,8 +34,11 @@ test("a selection is replaced only when its secret is gone, and not during an ed
   page.select(newest);
   expect([page.selectedId, page.afterDiscard]).toEqual([oldest, expect.any(Function)]);
   page.answerDiscard(false);
+  const [secret] = page.vault.secrets.filter(({ id }) => id === oldest);
+  if (secret) page.dialogs.show({ kind: "move-secret", secret });
   await editor.vault.deleteSecret(oldest);
-  await until(() => page.vault.secrets.length === 1);
+  await until(() => page.dialogs.open === null);
+  expect(page.vault.secrets).toHaveLength(1);
   expect([page.isEditing, page.shownSecret?.name]).toEqual([true, "Oldest"]);
   page.leaveEdit();
   page.answerDiscard(true);

@@ -35,6 +35,10 @@ export class OpenVault {
         ({ shownId, openId }) => shownId !== openId && this.open(shownId),
         { fireImmediately: true, equals: compareStructural },
       ),
+      reaction(
+        () => this.dialogs.isOutdated,
+        (isOutdated) => isOutdated && this.dialogs.close(),
+      ),
       tellOfUnstoredWork(runtime, () => this.isEditing || this.dialogs.open?.kind === "new-secret"),
     );
   }

@@ -1,4 +1,4 @@
-import { action, observable, observableRef, runInAction } from "mobx";
+import { action, computed, observable, observableRef, runInAction } from "mobx";
 import type { GroupNames, SecretKind, SecretScope } from "../../types/secret.ts";
 import type { EditedSecret } from "./open-secret.ts";
 import type { Outcome } from "./outcome.ts";
@@ -30,6 +30,17 @@ export class VaultDialogs {
   @observable accessor asksToDiscard = false;
 
   constructor(private readonly vault: VaultStore) {}
+
+  /** Whether the secret or the group that the dialog speaks of has been deleted elsewhere. */
+  @computed get isOutdated(): boolean {
+    const { open } = this;
+    const { collections, secretsById } = this.vault;
+    if (open && "secret" in open) return !secretsById.has(open.secret.id);
+    const group = open && "group" in open ? open.group : undefined;
+    if (!group) return false;
+    const groups = group.collectionId ? collections.allEnvironments : collections.all;
+    return groups.every(({ id }) => id !== group.id);
+  }
 
   @action show(dialog: VaultDialog) {
     if (this.isSubmitting) return;
