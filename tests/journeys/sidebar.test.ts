@@ -264,6 +264,7 @@ journey("the sidebar is resized, hidden and peeked at", async ({ page, expect })
   expect(await edge()).toBe(0);
   for (const name of ["Developers' menu", "Account"]) {
     await page.locator("aside").getByRole("button", { name, exact: true }).click();
+    await page.locator("[role=dialog], [role=menu]").waitFor();
     await page.mouse.move(800, 300, { steps: 4 });
     // For longer than a peek outlasts the pointer.
     await page.waitForTimeout(500);
