@@ -5,6 +5,7 @@ import type { OverlayHostBridge } from "#shared/types/overlay-host.ts";
 import { PanelLayer } from "../components/overlay/inside-panel.ts";
 import { fontSizes } from "../components/tokens/sizes.ts";
 import { TooltipGroup } from "../components/tooltip/tooltip-group.tsx";
+import { EarlyText } from "./early-text.ts";
 import { installEscapeKey } from "./escape-key.ts";
 import { HeldShortcutFocusSink } from "./held-shortcut-focus-sink.tsx";
 import { OpenPanels } from "./open-panels.ts";
@@ -44,7 +45,7 @@ export const OverlayRoot = observer(function OverlayRoot({ host }: { host: Overl
         <TooltipGroup>
           {panels.list.map((panel) => (
             <PanelErrorBoundary key={panel.spec.id} panelId={panel.spec.id} panels={panels}>
-              <Suspense fallback={null}>
+              <Suspense fallback={panel.spec.kind === "modal" && <EarlyText />}>
                 <PanelFrame panel={panel} panels={panels} />
               </Suspense>
             </PanelErrorBoundary>

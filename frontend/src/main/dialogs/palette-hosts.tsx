@@ -6,10 +6,10 @@ import { focusPlace, isFocusNowhere, returnFocusTo } from "#shared/runtime/page/
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import type { PaletteEvent } from "#shared/types/palette.ts";
 import { OverlayModal } from "../../components/overlay/overlay-modal.tsx";
+import { useEarlyKeys } from "../../components/overlay/use-early-keys.ts";
 import { useShortcutLayer } from "../../components/shortcut/use-shortcut.ts";
 import { runtime } from "../../runtime.ts";
 import { useFetchAhead } from "../use-fetch-ahead.ts";
-import { useEarlyKeys } from "./use-early-keys.ts";
 
 export const CommandPaletteHost = observer(function CommandPaletteHost() {
   useFetchAhead(prepare);

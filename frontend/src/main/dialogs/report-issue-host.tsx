@@ -4,8 +4,8 @@ import { getOverlayClient } from "#shared/runtime/overlay/overlay-client.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import type { MentionSearchResponse, ReportAction, ReportView } from "#shared/types/report.ts";
 import { OverlayModal } from "../../components/overlay/overlay-modal.tsx";
+import { useEarlyKeys } from "../../components/overlay/use-early-keys.ts";
 import { runtime } from "../../runtime.ts";
-import { useEarlyKeys } from "./use-early-keys.ts";
 
 export const ReportIssueHost = observer(function ReportIssueHost() {
   return runtime.support.isReportOpen && <OpenReport />;

@@ -7,7 +7,8 @@ import { useEffectEvent, useLayoutEffect } from "react";
 export function useEarlyKeys(read: () => string, write: (text: string) => void) {
   const take = useEffectEvent((event: KeyboardEvent) => {
     const { key } = event;
-    if (event.ctrlKey || event.metaKey) return;
+    // Some openers take them for a dialog whose code does so too while it is on its way.
+    if (event.ctrlKey || event.metaKey || event.defaultPrevented) return;
     if (key === "Backspace") write(read().slice(0, -1));
     else if (key?.length === 1) write(read() + key);
     else if (key !== "Enter") return;
