@@ -6,11 +6,14 @@ import { hasOwnTabKey, stepIntoRing, topTabRing } from "./tab-ring.ts";
  * it says so with `data-allow-shell-tab-focus="true"`, a page that covers others with `tabRing`.
  */
 export function installTabFocusGuard(page: Document) {
-  /** Had the keyboard until it was disabled, as "Save" is by its press. Tab goes on from there. */
-  let disabled: Element | null = null;
-  const onFocusChange = ({ target, type }: FocusEvent) => {
-    const isLost = type === "focusout" && target instanceof Element && target.matches(":disabled");
-    disabled = isLost ? target : null;
+  /**
+   * What had the keyboard last in such a page, or where that was: "Save" is disabled by its press, and the
+   * button that removes a row goes with it. Tab goes on from there.
+   */
+  const lastFocus = page.createRange();
+  const onFocusIn = ({ target }: FocusEvent) => {
+    if (target instanceof Element && target.closest("[data-tab-ring]"))
+      lastFocus.selectNode(target);
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== "Tab" || event.metaKey || event.ctrlKey || event.altKey) return;
@@ -19,14 +22,13 @@ export function installTabFocusGuard(page: Document) {
     const isInField = target?.matches(`${textFields}, select`);
     const ring = region ? region.closest("[data-tab-ring]") : isInField ? null : topTabRing(page);
     if (ring && hasOwnTabKey(ring)) return;
-    const isForBrowser = ring ? !stepIntoRing(ring, disabled ?? target, event.shiftKey) : region;
+    const isForBrowser = ring ? !stepIntoRing(ring, target, lastFocus, event.shiftKey) : region;
     if (isForBrowser) return;
     event.preventDefault();
     event.stopImmediatePropagation();
     const focused = page.activeElement;
     if (!ring && focused instanceof HTMLElement && !isInField) focused.blur();
   };
-  page.addEventListener("focusin", onFocusChange, true);
-  page.addEventListener("focusout", onFocusChange, true);
+  page.addEventListener("focusin", onFocusIn, true);
   page.addEventListener("keydown", onKeyDown, true);
 }

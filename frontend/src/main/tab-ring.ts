@@ -16,8 +16,16 @@ export function hasOwnTabKey(ring: Element): boolean {
   return ring.getAttribute("data-tab-ring") === ownTabKey["data-tab-ring"];
 }
 
-/** Moves the focus into the page, or from its one end to the other. Between them the browser does it. */
-export function stepIntoRing(ring: Element, from: Element | null, isBackward: boolean): boolean {
+/**
+ * Moves the focus into the page, or from its one end to the other. Between them the browser does it, unless nothing
+ * there has the keyboard any more.
+ */
+export function stepIntoRing(
+  ring: Element,
+  from: Element | null,
+  lastFocus: Range,
+  isBackward: boolean,
+): boolean {
   // A frame is a ring by itself, whose stops are its own.
   const stops = [...(isTabStop(ring) ? [ring] : []), ...tabStopsIn(ring)];
   if (isBackward) stops.reverse();
@@ -25,7 +33,9 @@ export function stepIntoRing(ring: Element, from: Element | null, isBackward: bo
   const last = stops.at(-1);
   const ahead = isBackward ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING;
   if (isWithin && last && from.compareDocumentPosition(last) & ahead) return false;
-  stops[0]?.focus();
+  const side = isBackward ? -1 : 1;
+  const next = !isWithin && stops.find((stop) => lastFocus.comparePoint(stop, 0) === side);
+  (next || stops[0])?.focus();
   return true;
 }
 
