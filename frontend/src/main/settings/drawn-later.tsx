@@ -62,7 +62,12 @@ export function DrawnLater({ height, atOnce = false, className, children }: Draw
     sight.observe(element);
     const draw = () => setDrawn(true);
     const rest = setTimeout(() => drawWhenIdle(draw), restMs);
+    // The next Tab may come before the observer has answered, and would pass over what is not there.
+    const drawNextToFocus = ({ target }: FocusEvent) =>
+      element.previousElementSibling?.contains(target as Node) && draw();
+    document.addEventListener("focusin", drawNextToFocus);
     return () => {
+      document.removeEventListener("focusin", drawNextToFocus);
       sight.disconnect();
       clearTimeout(rest);
       waiting.delete(draw);
