@@ -52,8 +52,10 @@ journey("a reply that would pass a limit asks to go on", async ({ page }) => {
   await page.getByRole("button", { name: "Files modified" }).click();
   await page.getByRole("option", { name: "Custom" }).click();
   const limit = page.getByRole("spinbutton", { name: "Limit of Files modified" });
-  await limit.fill("2");
-  await limit.press("Enter");
+  await limit.fill("1");
+  for (const key of ["Tab", "Shift+Tab"]) await page.keyboard.press(key);
+  await waitForUploads(page);
+  await page.keyboard.type("2\n");
   await waitForUploads(page);
   await openSignedIn(page);
   await send(page, "[mock:many-tools,5,100]");

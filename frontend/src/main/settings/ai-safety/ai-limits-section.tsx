@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { type KeyboardEvent, useState } from "react";
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import styled from "styled-components";
 import { aiLimitLabel, DEFAULT_AI_LIMITS } from "#shared/runtime/security/ai-limits.ts";
 import { securityOf } from "#shared/runtime/security/security-store.ts";
@@ -63,7 +63,6 @@ const AiLimitSetting = observer(function AiLimitSetting({ counter }: { counter: 
         />
         {threshold !== null && (
           <ThresholdField
-            key={threshold}
             label={t`Limit of ${label}`}
             threshold={threshold}
             onChange={(value) => void limits.setThreshold(counter, value)}
@@ -82,9 +81,15 @@ interface ThresholdFieldProps {
 
 /** What is no limit stays as it was typed, and changes nothing. */
 function ThresholdField({ label, threshold, onChange }: ThresholdFieldProps) {
-  const [text, setText] = useState(String(threshold));
+  const input = useRef<HTMLInputElement>(null);
+  const [text, setText] = useState<string | null>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new limit takes the place of what was typed before
+  useEffect(() => {
+    // The user may have come back before the last one was stored.
+    if (document.activeElement !== input.current) setText(null);
+  }, [threshold]);
   const commit = () => {
-    const value = Number.parseInt(text, 10);
+    const value = Number.parseInt(text ?? "", 10);
     if (value > 0 && value !== threshold) onChange(value);
   };
   const onKeyDown = ({ key, nativeEvent, currentTarget }: KeyboardEvent<HTMLInputElement>) => {
@@ -92,10 +97,11 @@ function ThresholdField({ label, threshold, onChange }: ThresholdFieldProps) {
   };
   return (
     <TextInput
+      ref={input}
       type="number"
       min={1}
       aria-label={label}
-      value={text}
+      value={text ?? threshold}
       onChange={({ target }) => setText(target.value)}
       onBlur={commit}
       onKeyDown={onKeyDown}
