@@ -44,6 +44,13 @@ journey("the agent obeys a rule that is set in another window", async ({ page, o
   await play(page, write);
   await button(page, "Allow").click();
   await transcript(page).getByText("(new)").waitFor();
+
+  await removeButton(otherPage, "Write files").click();
+  await removeButton(otherPage, "Write files").waitFor({ state: "detached" });
+  // The button has gone with the keyboard.
+  await otherPage.keyboard.press("Shift+Tab");
+  const policy = rule(otherPage, "Write files").getByRole("button", { name: "Policy" });
+  await policy.and(otherPage.locator(":focus")).waitFor();
 });
 
 journey("a reply that would pass a limit asks to go on", async ({ page }) => {

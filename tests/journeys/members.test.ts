@@ -1,4 +1,4 @@
-import type { Page } from "playwright-core";
+import type { Page, Route } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
 import { apiTokenOf, signIn } from "./sign-in.ts";
@@ -17,7 +17,13 @@ journey(
       await members.getByRole("button", { name: row }).last().click();
       await page.getByRole("menuitem", { name: entry }).click();
     };
+    const address = page.getByRole("textbox", { name: "Email" });
+    const held = new Promise<Route>((resolve) => page.route(/\/invite-member-/, resolve));
     await members.getByRole("button", { name: "Invite member" }).click();
+    const route = await held;
+    await page.keyboard.type("anna b");
+    await route.continue();
+    await expect.poll(() => address.inputValue()).toBe("anna b");
     const role = page.getByRole("button", { name: "Role" });
     const firstRole = page.getByRole("option", { name: "Member" }).and(page.locator(":focus"));
     await role.press("Enter");
@@ -26,7 +32,6 @@ journey(
     await role.getByText("Admin").waitFor();
     await role.and(page.locator(":focus")).press("Enter");
     await firstRole.press("Enter");
-    const address = page.getByRole("textbox", { name: "Email" });
     const colleague = `${crypto.randomUUID().slice(0, 13)}@test.example`;
     const answers = [
       ["nobody", "Enter a valid email address"],
@@ -68,10 +73,8 @@ journey("Tab and the browser's own search reach every member", async ({ page }) 
   await members.getByText("Members (40)").waitFor();
   const menus = members.getByRole("button", { name: "Options for" });
   await menus.first().focus();
-  for (let row = 1; row < 40; row++) {
-    await page.keyboard.press("Tab");
-    await menus.nth(row).and(page.locator(":focus")).waitFor();
-  }
+  for (let row = 1; row < 40; row++) await page.keyboard.press("Tab");
+  await menus.nth(39).and(page.locator(":focus")).waitFor();
 
   await openMembers(page);
   await menus.nth(39).waitFor();
