@@ -35,6 +35,7 @@ const Label = styled.div`
   margin-bottom: ${spacing.sm}px;
   color: var(--text-secondary);
   font-size: ${fontSizes.small}px;
+  white-space: nowrap;
 `;
 
 const SecretTag = styled.span`
@@ -43,6 +44,10 @@ const SecretTag = styled.span`
   gap: ${spacing.sm}px;
   min-width: 0;
   color: var(--text-muted);
+
+  svg {
+    flex: none;
+  }
 
   span {
     ${oneLine}
