@@ -11,6 +11,7 @@ import {
 } from "react";
 import styled from "styled-components";
 import { LOAD_MORE_KEY_PREFIX } from "#shared/runtime/drive/node-keys.ts";
+import { passFocusOn } from "#shared/runtime/page/focus.ts";
 import { SidebarScroller } from "../components/list/sidebar-scroller.ts";
 import { useRowsInView } from "../components/list/use-rows-in-view.ts";
 import { PointMenu } from "../components/menu/point-menu.ts";
@@ -148,6 +149,8 @@ export const DriveTreeView = observer(function DriveTreeView(props: DriveTreeVie
       tabIndex={0}
       onKeyDown={onKeyDown}
       onClick={onClick}
+      // A row may go while a dialog that a button in it has opened is shown.
+      onFocus={({ target }) => passFocusOn(target, () => list.focus())}
       onContextMenu={onContextMenu}
       {...dropProps(null, list)}
     >
