@@ -34,14 +34,17 @@ journey(
     await writingField(page).waitFor();
     await signIn(otherPage, { email });
     await openMessenger(otherPage);
-    await messenger(otherPage).getByRole("button", { name: "Where are my files?" }).waitFor();
+    await messenger(otherPage).getByRole("button", { name: "Where are my files?" }).focus();
 
     const answer = { conversationId: String(answers[0]), text: "In the drive." };
     await ask(url, "POST /dev/support", answer);
     const startedAt = Date.now();
     await messenger(page).getByText("In the drive.").waitFor();
     expect(Date.now() - startedAt).toBeLessThan(2000);
-    await messenger(otherPage).getByRole("button", { name: "In the drive." }).waitFor();
+    await messenger(otherPage)
+      .getByRole("button", { name: "In the drive." })
+      .and(messenger(otherPage).locator(":focus"))
+      .waitFor();
 
     // Within the panel's box, and beside what the messenger fills of it.
     const frame = await messengerFrame(page).boundingBox();

@@ -89,13 +89,18 @@ function runWidget(css: string) {
     });
 
   const draw = () => {
+    const focused = [...content.children].find((line) => line === document.activeElement)?.id;
     const isList = openId === null;
     const open = conversations?.find(({ id }) => id === openId);
     back.hidden = isList;
     title.textContent = isList ? "Support" : "Conversation";
     const lines = isList
       ? (conversations ?? []).map(({ id, messages }) =>
-          make("button", { textContent: messages.at(-1)?.text ?? "", onclick: () => go(id) }),
+          make("button", {
+            id: `conversation-${id}`,
+            textContent: messages.at(-1)?.text ?? "",
+            onclick: () => go(id),
+          }),
         )
       : (open?.messages ?? []).map(({ text, isFromTeam }) =>
           make("p", { className: isFromTeam ? "" : "own" }, withLinks(text)),
@@ -103,6 +108,7 @@ function runWidget(css: string) {
     const hint = isList && conversations ? "How can we help?" : "Loading…";
     const said = note || (lines.length === 0 ? hint : "");
     content.replaceChildren(...lines, ...(said ? [make("p", { className: "note" }, [said])] : []));
+    if (focused) document.getElementById(focused)?.focus();
     if (!isList) content.scrollTop = content.scrollHeight;
   };
 
