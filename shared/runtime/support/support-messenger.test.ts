@@ -28,10 +28,12 @@ afterEach(() => {
 
 function start(appId?: string) {
   const session = { user: { id: "anna", email: "a@b.test" } };
-  const runtime = testRuntime({ session });
+  const syncStatus = { connected: true };
+  const runtime = testRuntime({ session, syncStatus });
   const fetchToken = vi.spyOn(runtime.api.rpc, "get");
   fetchToken.mockImplementation(async () => Response.json({ token: "jwt" }));
-  return { messenger: new SupportMessenger(runtime, appId), fetchToken, utils: runtime.utils };
+  const messenger = new SupportMessenger(runtime, appId);
+  return { messenger, fetchToken, syncStatus, utils: runtime.utils };
 }
 
 /** Once the panel is open, it may go on to show something. */
@@ -82,14 +84,18 @@ test("one that does not show is closed after ten seconds", async () => {
   expect([open.size, await isShown]).toEqual([0, false]);
 });
 
-test("without a network nobody waits for one, even who had it open before", async () => {
-  const { messenger, fetchToken, utils } = start();
-  await showing(messenger.show());
-  vi.spyOn(utils, "isOnline").mockReturnValue(false);
-  vi.spyOn(console, "warn").mockImplementationOnce(() => {});
-  fetchToken.mockRejectedValueOnce(new TypeError("Failed to fetch"));
-  expect(await messenger.show()).toBe(false);
-});
+test.each(["network", "service"])(
+  "without a %s nobody waits for one, even who had it open before",
+  async (missing) => {
+    const { messenger, fetchToken, syncStatus, utils } = start();
+    await showing(messenger.show());
+    vi.spyOn(utils, "isOnline").mockReturnValue(missing !== "network");
+    syncStatus.connected = missing !== "service";
+    vi.spyOn(console, "warn").mockImplementationOnce(() => {});
+    fetchToken.mockRejectedValueOnce(new TypeError("Failed to fetch"));
+    expect(await messenger.show()).toBe(false);
+  },
+);
 
 test("a late token opens nothing for the next user", async () => {
   const { messenger } = start();

@@ -52,12 +52,13 @@ export class SupportMessenger {
 
   /** Answers whether the messenger can learn who the user is. */
   private async identify(): Promise<boolean> {
-    const { env, server, session, space, utils } = this.runtime;
+    const { env, server, session, space, syncStatus, utils } = this.runtime;
     const { user } = session;
     if (!user || !server.reachable) return false;
     const isFresh = Date.now() < this.identifiedAt + SupportMessenger.identityMs;
     // Without a network the service may still be near. Else the request for a token says at once that it is not.
-    if (this.identity && isFresh && utils.isOnline()) return true;
+    const isConnected = utils.isOnline() && syncStatus.connected;
+    if (this.identity && isFresh && isConnected) return true;
     const userJwt = await this.fetchToken();
     if (!userJwt) return false;
     const { id: userId, email = "" } = user;
