@@ -11,6 +11,8 @@ journey(
     const keys = page.getByRole("region", { name: "API Keys" });
     await keys.getByRole("button", { name: "New API key" }).click();
     await page.keyboard.type("Import\n");
+    const newKey = keys.getByRole("button", { name: "New API key" });
+    await newKey.and(page.locator(":focus")).waitFor();
     await keys.getByRole("button", { name: "Copy key" }).click();
     await keys.getByRole("button", { name: "Copied" }).waitFor();
 

@@ -12,14 +12,18 @@ export const RowIcon = styled(CardIcon)`
   margin: 0;
 `;
 
+/** Marks the menu of a row, which has the keyboard once the row beside it is gone. */
+export const rowMenu = { "data-row-menu": "" };
+export const rowMenus = "[data-row-menu]";
+
 /** What can be done with the thing of a row. */
 export function RowMenu({ name, children }: { name: string; children: ReactNode }) {
   const button = useRef<HTMLButtonElement>(null);
-  useFocusNeighbor(button, "[data-row-menu]");
+  useFocusNeighbor(button, rowMenus);
   return (
     <OptionsMenu
       ref={button}
-      data-row-menu=""
+      {...rowMenu}
       $variant="plain"
       label={t`Options for ${name}`}
       width={190}

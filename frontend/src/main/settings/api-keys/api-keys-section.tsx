@@ -4,7 +4,7 @@ import { CopyIcon } from "@phosphor-icons/react/Copy";
 import { KeyIcon } from "@phosphor-icons/react/Key";
 import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { observer } from "mobx-react-lite";
-import { type FormEvent, useState } from "react";
+import { type FormEvent, type RefObject, useEffect, useRef, useState } from "react";
 import styled from "styled-components";
 import {
   type ApiKey,
@@ -12,6 +12,7 @@ import {
   apiKeysOf,
   PAGE_SIZE,
 } from "#shared/runtime/api-keys/api-keys-store.ts";
+import { isFocusNowhere } from "#shared/runtime/page/focus.ts";
 import { Button, PrimaryButton } from "../../../components/button/button.tsx";
 import { IconButton } from "../../../components/button/icon-button.tsx";
 import { TextInput } from "../../../components/field/text-input.ts";
@@ -55,6 +56,7 @@ const keyRowHeight = 72;
 export const ApiKeysSection = observer(function ApiKeysSection() {
   const store = apiKeysOf(runtime);
   const [deleted, setDeleted] = useState<ApiKey | null>(null);
+  const newButton = useRef<HTMLButtonElement>(null);
   if (!runtime.space.currentSpaceId) {
     return <Section title={t`API Keys`} description={t`Select a space from the sidebar.`} />;
   }
@@ -70,7 +72,11 @@ export const ApiKeysSection = observer(function ApiKeysSection() {
       description={t`Scoped to this space. Used by processes and integrations.`}
       action={
         !creating && (
-          <IconButton aria-label={t`New API key`} onClick={() => store.startCreate()}>
+          <IconButton
+            ref={newButton}
+            aria-label={t`New API key`}
+            onClick={() => store.startCreate()}
+          >
             <PlusIcon size={14} />
           </IconButton>
         )
@@ -90,7 +96,7 @@ export const ApiKeysSection = observer(function ApiKeysSection() {
               <KeyRow key={apiKey.id} apiKey={apiKey} onDelete={setDeleted} />
             ))}
           </LateRows>
-          {creating && <NewKeyRow />}
+          {creating && <NewKeyRow newButton={newButton} />}
         </Card>
       )}
       {keys.length === 0 && !creating && (
@@ -177,8 +183,19 @@ const KeyRow = observer(function KeyRow({ apiKey, onDelete }: KeyRowProps) {
   );
 });
 
-const NewKeyRow = observer(function NewKeyRow() {
+interface NewKeyRowProps {
+  /** Stands there again once the row is gone, and the keyboard with it. */
+  newButton: RefObject<HTMLButtonElement | null>;
+}
+
+const NewKeyRow = observer(function NewKeyRow({ newButton }: NewKeyRowProps) {
   const store = apiKeysOf(runtime);
+  useEffect(
+    () => () => {
+      if (isFocusNowhere()) newButton.current?.focus({ preventScroll: true });
+    },
+    [newButton],
+  );
   const submit = (event: FormEvent) => {
     event.preventDefault();
     if (store.canSubmitCreate) void store.createKey();

@@ -11,6 +11,8 @@ import { BrowserMenuItem } from "../../../components/menu/menu-elements.tsx";
 import { OptionsMenu } from "../../../components/menu/options-menu.tsx";
 import { ConfirmPrompt } from "../../../components/overlay/confirm-prompt.tsx";
 import { spacing } from "../../../components/tokens/sizes.ts";
+import { useFocusNeighbor } from "../../../components/use-focus-neighbor.ts";
+import { rowMenu, rowMenus } from "../row-parts.tsx";
 
 const Row = styled.div`
   display: flex;
@@ -37,6 +39,7 @@ export const CardControls = observer(function CardControls({
   menuButton,
   onRename,
 }: CardControlsProps) {
+  useFocusNeighbor(menuButton, rowMenus);
   const [question, setQuestion] = useState<Extract<MenuAction, { kind: "confirm" }> | null>(null);
   const choose = (actionId: string) => {
     const chosen = cardMenuAction(card, actionId);
@@ -68,7 +71,7 @@ export const CardControls = observer(function CardControls({
           {lifecycleAction.label}
         </LifecycleButton>
       )}
-      <OptionsMenu ref={menuButton} $variant="plain" label={t`More`} width={190}>
+      <OptionsMenu ref={menuButton} {...rowMenu} $variant="plain" label={t`More`} width={190}>
         {card.cardMenuActions.map(({ id, label, disabled, destructive }) => (
           <BrowserMenuItem
             key={id}
