@@ -80,3 +80,12 @@ test("a folder is moved with 2,000 items below it as one operation", async () =>
   expect(uploads.map(([, init]) => JSON.parse(String(init?.body)).ops.length)).toEqual([1]);
   expect(error.mock.calls).toEqual([['"c" already exists in this location']]);
 });
+
+test("what has only just been deleted can go for good", async () => {
+  const { changes, idsOf, service } = await openDrive("a", "b");
+  await changes.delete(idsOf("a"));
+  expect(await changes.deletePermanently(idsOf("a"))).toBe(true);
+  expect(service.select("SELECT name FROM drive_items WHERE type = 'folder'")).toEqual([
+    { name: "b" },
+  ]);
+});

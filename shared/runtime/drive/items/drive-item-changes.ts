@@ -3,6 +3,7 @@ import { observable, runInAction } from "mobx";
 import { driveSortKey, parentPathOf } from "../../../sync/drive-item-paths.ts";
 import type { SqlExecutor } from "../../../sync/engine.ts";
 import { changeDriveItems, selectDriveItemPlaces } from "../../../sync/queries/drive.ts";
+import { selectWaitingRows } from "../../../sync/queries/upload-queue.ts";
 import { toError } from "../../../to-error.ts";
 import { DriveApi } from "../../api/drive-api.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
@@ -13,6 +14,10 @@ import { takenText } from "../changes/taken-names.ts";
 import { joinFsPath, normalizeFsPath, splitFsPath } from "../node-keys.ts";
 import type { RowWarning } from "../tree/row-warning.ts";
 import { type ItemPlace, ItemPlaces } from "./item-places.ts";
+
+/** So long a change may take to reach the service before it is asked all the same. */
+const uploadMs = 4_000;
+const pollMs = 200;
 
 /**
  * Changes the items of the open space. They are synced rows, so a change holds at once, without a network
@@ -125,6 +130,7 @@ export class DriveItemChanges {
     runInAction(() => {
       for (const id of asked) this.leavingIds.add(id);
     });
+    await this.waitForUpload(asked);
     const refused = await refusedRequests(asked, (id) =>
       new DriveApi(api).driveDeletePermanently(spaceId, id),
     );
@@ -132,6 +138,18 @@ export class DriveItemChanges {
       for (const id of refused.keys()) this.leavingIds.delete(id);
     });
     return refused.size === 0;
+  }
+
+  /** The service deletes only what it knows to be in the trash, which it may not have heard yet. */
+  private async waitForUpload(ids: readonly string[]) {
+    const { db, syncStatus } = this.runtime;
+    if (syncStatus.isPausing) syncStatus.retryConnection();
+    const giveUpAt = Date.now() + uploadMs;
+    while (Date.now() < giveUpAt) {
+      const waiting = await db.getAll(...selectWaitingRows());
+      if (!waiting.some(({ id }) => ids.includes(String(id)))) return;
+      await new Promise((resolve) => setTimeout(resolve, pollMs));
+    }
   }
 
   private bringBack(ids: readonly string[], spaceId?: string | null): Promise<ItemPlace[] | null> {
