@@ -58,13 +58,13 @@ export async function measureFileEditor(url: string): Promise<Figure[]> {
     await profile.context.unroute("**");
 
     await openFile(page, "long.txt", "value0 ");
-    await page.locator("[aria-hidden=false] .cm-line").nth(5).click();
+    await page.locator(".cm-line:visible").nth(5).click();
     const lateInLongFile = await countLateKeys(page);
     const lateAmongMarks: number[] = [];
     for (const { name, mark, line } of markedFiles) {
       await page.getByRole("treeitem", { name }).click();
       await page.locator(mark).first().waitFor();
-      await page.locator(`[aria-hidden=false] ${line}`).nth(5).click();
+      await page.locator(`${line}:visible`).nth(5).click();
       lateAmongMarks.push(await countLateKeys(page));
     }
     return [
