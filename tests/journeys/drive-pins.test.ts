@@ -24,6 +24,8 @@ journey("a pinned folder stands above every tab with what lies in it", async ({ 
 
   const pinned = page.getByRole("tree", { name: "Projects" });
   const pinnedRow = (name: string) => pinned.getByRole("treeitem", { name });
+  // It moves the rows below it.
+  await pinnedRow("Projects").waitFor();
   await row(page, "Wool").dragTo(pinnedRow("Projects"));
   await row(page, "Wool").waitFor({ state: "detached" });
   await pinnedRow("Wool").dragTo(tree(page), { targetPosition: { x: 100, y: 300 } });

@@ -29,6 +29,8 @@ function noteTimersAndListeners() {
   });
 }
 
+const patiently = { timeout: 15_000 };
+
 /** Live queries, held subscriptions and timers, and the listeners of window and document. */
 async function countRunning(page: Page) {
   const devTools = await page.context().newCDPSession(page);
@@ -89,10 +91,19 @@ journey(
     // So do the editor and the developer's aids, which come a moment after the pane.
     await editorOf(messageBox(page)).waitFor();
     await page.waitForFunction(() => window.__TOVANE_DEBUG__?.thread);
+    // Last is what a page fetches once its start is over.
+    const countListeners = async () => (await countRunning(page)).listeners;
+    await expect
+      .poll(async () => {
+        const count = await countListeners();
+        await page.waitForTimeout(1000);
+        return (await countListeners()) - count;
+      }, patiently)
+      .toBe(0);
     const { timeouts, ...before } = await countRunning(page);
 
     await openAndClose(page, 100);
-    const poll = <Value>(read: () => Promise<Value>) => expect.poll(read, { timeout: 15_000 });
+    const poll = <Value>(read: () => Promise<Value>) => expect.poll(read, patiently);
     await poll(() => countRunning(page)).toMatchObject(before);
     // A few come and go with each line to the service. One for each interrupted reply would be ten.
     await poll(async () => (await countRunning(page)).timeouts).toBeLessThan(timeouts + 5);
