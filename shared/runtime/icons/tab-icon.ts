@@ -1,7 +1,7 @@
 import type { AgentAvatarConfig } from "../../types/avatar.ts";
 
 /** The fixed glyphs of tabs. */
-const staticIcons = [
+export const staticTabIcons = [
   "globe",
   "file",
   "skill",
@@ -22,7 +22,7 @@ const staticIcons = [
   "muted",
 ] as const;
 
-export type StaticTabIcon = (typeof staticIcons)[number];
+export type StaticTabIcon = (typeof staticTabIcons)[number];
 
 /** What stands for a tab; `TabIconView` draws it. */
 export type TabIcon =
@@ -61,7 +61,7 @@ const staticIconByTabType = {
 } as const satisfies Record<string, StaticTabIcon>;
 
 export function isStaticTabIcon(icon: string): icon is StaticTabIcon {
-  return staticIcons.some((known) => known === icon);
+  return staticTabIcons.some((known) => known === icon);
 }
 
 /** The icon of a tab that is not open: a pin, a recent one or one that the palette offers. */

@@ -1,5 +1,5 @@
 import { observer } from "mobx-react-lite";
-import type { StaticTabIcon, TabIcon } from "#shared/runtime/icons/tab-icon.ts";
+import { staticTabIcons, type TabIcon } from "#shared/runtime/icons/tab-icon.ts";
 import { AgentFace } from "../../components/avatar/agent-face.tsx";
 import { AppLetterTile } from "../../components/avatar/app-letter-tile.tsx";
 import { Avatar } from "../../components/avatar/avatar.tsx";
@@ -32,27 +32,6 @@ const fileNames = [
   "SKILL.md",
 ];
 
-const staticIcons: StaticTabIcon[] = [
-  "globe",
-  "file",
-  "skill",
-  "vault",
-  "skills",
-  "agent",
-  "customize",
-  "scheduled",
-  "logs",
-  "settings",
-  "terminal",
-  "desktop-session",
-  "history",
-  "incognito",
-  "downloads",
-  "adblock",
-  "audio",
-  "muted",
-];
-
 const threadStates = [
   { isStreaming: true, isUnread: false },
   { isStreaming: false, isUnread: true },
@@ -68,7 +47,7 @@ const tabIcons: TabIcon[] = [
   { kind: "file", isSkill: true, color: "blue" },
   { kind: "file", isSkill: false, color: "blue" },
   { kind: "file", isSkill: false, color: "blue", iconName: "pdf" },
-  ...staticIcons.map((icon) => ({ kind: "static", icon }) as const),
+  ...staticTabIcons.map((icon) => ({ kind: "static", icon }) as const),
 ];
 
 const Pictures = observer(function Pictures() {
