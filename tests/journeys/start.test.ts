@@ -103,6 +103,24 @@ journey("keeps what is typed before there is a message box", async ({ page }) =>
   expect(await textIn(messageBox(page))).toBe("Good morning, all\nof you");
 });
 
+journey("opens the palette that was asked for before there was one", async ({ page }) => {
+  await storeAccount(page);
+  const held = new Promise<Route>((resolve) => page.route(/\/page-[\w-]{8}\.js$/, resolve));
+  await page.goto("/", { waitUntil: "commit" });
+  const route = await held;
+  await page.keyboard.type("Good morning");
+  await page.keyboard.press("Control+K");
+  await page.keyboard.type("new conv");
+  await route.continue();
+  const search = page.getByRole("combobox").and(page.locator(":focus"));
+  await search.waitFor();
+  expect(await search.inputValue()).toBe("new conv");
+
+  await page.keyboard.press("Escape");
+  await editorOf(messageBox(page)).and(page.locator(":focus")).waitFor();
+  expect(await textIn(messageBox(page))).toBe("Good morning");
+});
+
 journey(
   "keeps early words for a message box that comes late, beneath a palette",
   async ({ page }) => {

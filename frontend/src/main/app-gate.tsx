@@ -2,7 +2,11 @@ import { I18nProvider } from "@lingui/react";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { i18n } from "#shared/locale/i18n.ts";
-import { leaveFirstWords, takeFirstWords } from "#shared/runtime/page/first-words.ts";
+import {
+  leaveFirstWords,
+  takeFirstSearch,
+  takeFirstWords,
+} from "#shared/runtime/page/first-words.ts";
 import { toError } from "#shared/to-error.ts";
 import { GateStatusCard } from "../components/status/gate-status-card.tsx";
 import { runtime } from "../runtime.ts";
@@ -98,7 +102,10 @@ const Gates = observer(function Gates() {
     // "Retry" still leads to the box.
     if (hasFailed) return leaveFirstWords();
     if (!isForNobody) return;
-    const drop = () => takeFirstWords(() => {});
+    const drop = () => {
+      takeFirstSearch();
+      takeFirstWords(() => {});
+    };
     const timer = setTimeout(drop, isShell ? withoutBoxMs : 0);
     return () => clearTimeout(timer);
   }, [hasFailed, isForNobody, isShell]);

@@ -1,24 +1,60 @@
 // A user who reloads the page writes on at once, before there is a message box. A field that nobody sees
 // takes these words, as only a field has the browser's input methods, accents and corrections.
 
+import { isMacPlatform } from "../shortcuts/mac-platform.ts";
+import { commandKey } from "../shortcuts/shortcut-keys.ts";
 import { safeSessionStorage } from "../storage/page-storage.ts";
 
 const fieldId = "first-words";
+const searchId = "first-search";
 /** Keeps the words over another reload, as of a user who waits too long for the box. */
 const storageKey = "tovane:first-words";
 /** Its mark while an input method works on a word. */
 const composing = "data-composing";
 
 export function catchFirstWords() {
-  const field = document.createElement("textarea");
-  field.id = fieldId;
-  field.style.cssText = "position:fixed;opacity:0";
+  const field = addField(fieldId);
   field.value = safeSessionStorage.get(storageKey) ?? "";
   field.addEventListener("input", () => safeSessionStorage.set(storageKey, field.value));
   field.addEventListener("compositionstart", () => field.setAttribute(composing, ""));
   field.addEventListener("compositionend", () => field.removeAttribute(composing));
-  document.body.append(field);
+  field.addEventListener("keydown", (event) => isPaletteKey(event) && catchFirstSearch(event));
   field.focus();
+}
+
+/** The palette was asked for before there is one. What is typed from here on is for its field. */
+function catchFirstSearch(event: KeyboardEvent) {
+  // The browser has a search of its own on this key.
+  event.preventDefault();
+  const field = addField(searchId);
+  field.addEventListener("keydown", (event) => {
+    if (event.key !== "Escape" && !isPaletteKey(event)) return;
+    event.preventDefault();
+    takeFirstSearch();
+  });
+  field.focus();
+}
+
+/** Ends the catching for the palette, and answers what is to be searched; null if nobody asked for it. */
+export function takeFirstSearch(): string | null {
+  const field = document.getElementById(searchId) as HTMLTextAreaElement | null;
+  if (!field) return null;
+  field.remove();
+  document.getElementById(fieldId)?.focus();
+  return field.value;
+}
+
+function isPaletteKey(event: KeyboardEvent): boolean {
+  const isCommand = isMacPlatform() ? event.metaKey : event.ctrlKey;
+  return isCommand && commandKey(event).toLowerCase() === "k";
+}
+
+function addField(id: string): HTMLTextAreaElement {
+  const field = document.createElement("textarea");
+  field.id = id;
+  field.style.cssText = "position:fixed;opacity:0";
+  document.body.append(field);
+  return field;
 }
 
 /** For a page that opens without a user: what the last one wrote is for nobody else. */

@@ -1,4 +1,6 @@
 import { t } from "@lingui/core/macro";
+import { useEffect } from "react";
+import { takeFirstSearch } from "#shared/runtime/page/first-words.ts";
 import { useShortcut, useShortcuts } from "../../components/shortcut/use-shortcut.ts";
 import { runtime } from "../../runtime.ts";
 
@@ -15,6 +17,12 @@ export function useUserShortcuts() {
     },
     { global: true },
   );
+  useEffect(() => {
+    const query = takeFirstSearch();
+    if (query === null) return;
+    actions.open();
+    actions.setQuery(query);
+  }, []);
   // In a text field this is a question mark.
   useShortcut(
     "shift+/",
