@@ -13,6 +13,7 @@ export default defineConfig({
     // Some start programs, and a busy machine takes its time.
     testTimeout: 30_000,
     hookTimeout: 30_000,
+    expect: { poll: { timeout: 10_000 } },
     setupFiles: "tests/settle-imports.ts",
     include: ["{frontend,shared,platform,scripts}/**/*.test.{ts,tsx}"],
   },

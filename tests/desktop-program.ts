@@ -11,8 +11,7 @@ import { attempt } from "#shared/attempt.ts";
 import { authFilePath, writeStore } from "#shared/local-auth/auth-file.ts";
 import { emptyStore, upsertIdentity } from "#shared/local-auth/local-auth.ts";
 import { connectToDesktopPages } from "./desktop-pages.ts";
-
-const patienceMs = 40_000;
+import { patienceMs } from "./patience.ts";
 
 /** A machine of a test's own, on which the built desktop program runs without a display. */
 export class DesktopProgram {
@@ -167,7 +166,10 @@ export class DesktopProgram {
 
   private async connect(): Promise<Browser | null> {
     const [port, path] = this.linesOf(this.portFile);
-    if (path) this.browser ??= await connectToDesktopPages(`ws://127.0.0.1:${port}${path}`);
+    if (path && !this.browser) {
+      this.browser = await connectToDesktopPages(`ws://127.0.0.1:${port}${path}`);
+      for (const context of this.browser.contexts()) context.setDefaultTimeout(patienceMs);
+    }
     return this.browser;
   }
 

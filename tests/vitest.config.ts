@@ -1,4 +1,5 @@
 import { defineConfig } from "vitest/config";
+import { patienceMs } from "./patience.ts";
 
 export default defineConfig({
   test: {
@@ -9,7 +10,8 @@ export default defineConfig({
     maxWorkers: 3,
     maxConcurrency: 2,
     // Only a journey that hangs gets this far; on a busy machine a sound one takes four times as long.
-    testTimeout: 60_000,
+    testTimeout: 180_000,
     hookTimeout: 60_000,
+    expect: { poll: { timeout: patienceMs } },
   },
 });

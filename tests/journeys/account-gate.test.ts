@@ -15,9 +15,6 @@ import {
 
 const url = inject("serviceUrl");
 
-/** For journeys that open one database after the other. */
-const long = { timeout: 60_000 };
-
 const freshAddress = () => `${crypto.randomUUID().slice(0, 13)}@test.example`;
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 const menuItem = (page: Page, name: string) => page.getByRole("menuitem", { name, exact: true });
@@ -133,7 +130,7 @@ journey("lets no other origin take part in a sign-in", async ({ context, page })
   expect(attempts).toEqual([]);
 });
 
-journey("keeps two accounts side by side, and changes between them", long, async ({ page }) => {
+journey("keeps two accounts side by side, and changes between them", async ({ page }) => {
   const anna = await signIn(page, { spaces: ["Atelier", "Bakery"] });
   const ben = await addressWithSpace("Club");
   await openGate(page);
@@ -163,7 +160,7 @@ journey("a reload keeps a tab's account; a new tab takes the last", async ({ con
   await waitForShell(page, anna.email, "Atelier");
 });
 
-journey("logs out one account at a time, here and at the service", long, async ({ page }) => {
+journey("logs out one account at a time, here and at the service", async ({ page }) => {
   const anna = await storeAccount(page, { spaces: ["Atelier"] });
   const ben = await signIn(page, { spaces: ["Club"] });
   const cleo = await signIn(page, { spaces: ["Studio"] });
@@ -205,7 +202,7 @@ journey(
     await openSignedIn(page);
     await ask(url, "POST /auth/sign-out", {}, sessionToken);
     await page.reload();
-    await expect.poll(() => page.getByLabel("Email").inputValue(), { timeout: 20_000 }).toBe(email);
+    await expect.poll(() => page.getByLabel("Email").inputValue()).toBe(email);
   },
 );
 

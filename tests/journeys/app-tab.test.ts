@@ -3,13 +3,12 @@ import { journey } from "./journey.ts";
 import { appLink, makeApp } from "./sample-app.ts";
 import { openSettings } from "./settings-page.ts";
 import { middleOfTab, openBoxes, tabNamed } from "./tab-strip.ts";
-import { openMainThread, patiently } from "./thread-pane.ts";
+import { openMainThread } from "./thread-pane.ts";
 
 const appPage = (page: Page) => page.frameLocator("iframe[title='App preview']");
 
 journey(
   "an app runs in its tab while it is being built, and in all windows alike",
-  { timeout: 180_000 },
   async ({ page, otherPage, expect }) => {
     const { source, write } = await makeApp(page, await openMainThread(page, otherPage));
     await appLink(page).click();
@@ -53,10 +52,7 @@ journey(
     for (const window of [page, otherPage]) {
       await appPage(window).getByRole("heading", { name: "Board" }).waitFor();
       await expect
-        .poll(
-          () => window.getByRole("button", { name: "Stop", exact: true }).isEnabled(),
-          patiently,
-        )
+        .poll(() => window.getByRole("button", { name: "Stop", exact: true }).isEnabled())
         .toBe(true);
     }
   },

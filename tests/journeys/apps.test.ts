@@ -20,7 +20,6 @@ async function startApp(page: Page) {
 
 journey(
   "an app that the agent has made runs, and ends from the card of its computer",
-  { timeout: 120_000 },
   async ({ page, expect }) => {
     expect(await startApp(page)).toMatchObject({ status: 200 });
     await openSettings(page);
@@ -37,7 +36,6 @@ journey(
 
 journey(
   "what an app is made of shows beside its page, with the runs and the logs of its processes",
-  { timeout: 120_000 },
   async ({ page, expect }) => {
     const { run } = await startApp(page);
     await appLink(page).click();
@@ -87,7 +85,6 @@ journey(
 
 journey(
   "the tab of an app leads through all its sample states, and back to the app as it was left",
-  { timeout: 120_000 },
   async ({ page, expect }) => {
     await startApp(page);
     await appLink(page).click();

@@ -9,7 +9,7 @@ import { journey } from "./journey.ts";
 import { attachFiles, chips, drawnPicture, dropFiles, readyChips } from "./pictures.ts";
 import { apiTokenOf } from "./sign-in.ts";
 import { tabNamed } from "./tab-strip.ts";
-import { openMainThread, patiently, send, transcript } from "./thread-pane.ts";
+import { openMainThread, send, transcript } from "./thread-pane.ts";
 
 journey("pictures arrive scaled, and as what they say they are", async ({ page, expect }) => {
   const account = await openMainThread(page);
@@ -33,7 +33,7 @@ journey("pictures arrive scaled, and as what they say they are", async ({ page, 
     { name: "scan.tif", mimeType: "image/tiff", buffer: scan },
     { name: "damaged.png", mimeType: "image/png", buffer: Buffer.from("no picture") },
   ]);
-  await expect.poll(() => readyChips(page).count(), patiently).toBe(6);
+  await expect.poll(() => readyChips(page).count()).toBe(6);
   expect(new Set(fetchedDecoders)).toEqual(new Set(["heic-to", "UTIF"]));
   await chips(page).getByRole("img", { name: "Failed to load image" }).hover();
   await page.getByRole("tooltip", { name: "Failed to load image" }).waitFor();
@@ -82,7 +82,7 @@ journey(
     await dropBesideComposer(...Array(9).fill("report.pdf"));
     await dropBesideComposer("report.pdf");
     await page.getByText("Maximum 10 files allowed per message").waitFor();
-    await expect.poll(() => readyChips(page).count(), patiently).toBe(10);
+    await expect.poll(() => readyChips(page).count()).toBe(10);
   },
 );
 

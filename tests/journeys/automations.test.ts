@@ -6,7 +6,6 @@ import {
   messageBox,
   openActivity,
   openMainThread,
-  patiently,
   send,
   transcript,
   waitForSavedReply,
@@ -57,7 +56,7 @@ journey(
 journey("clicks on the agent's automation and its run lead there", async ({ page }) => {
   await openMainThread(page);
   await send(page, "[mock:automation]");
-  await transcript(page).getByText("I look at your notes").waitFor(patiently);
+  await transcript(page).getByText("I look at your notes").waitFor();
   await waitForSavedReply(page);
   await openActivity(page);
   await transcript(page).getByText("Create automation Morning check").click();
@@ -70,7 +69,7 @@ journey("clicks on the agent's automation and its run lead there", async ({ page
   await button(page, "Close").click();
   await button(page, "Discard").click();
   await transcript(page).getByText("Ran Morning check").click();
-  await transcript(page).getByText("Is there anything new in these notes?").waitFor(patiently);
+  await transcript(page).getByText("Is there anything new in these notes?").waitFor();
 });
 
 journey("what had the keyboard hands it on when it goes", async ({ expect, page }) => {

@@ -9,7 +9,6 @@ import {
   emptyThread,
   messageBox,
   openMainThread,
-  patiently,
   send,
   textIn,
   waitForSavedReply,
@@ -68,7 +67,7 @@ journey(
 
     await keyboard.type("lunch @ noon\n");
     await expect
-      .poll(() => logOf(gallery), patiently)
+      .poll(() => logOf(gallery))
       .toEqual(["submit: one\ntwo", "submit: 日本!", "submit: lunch @ noon"]);
   },
 );
@@ -99,10 +98,10 @@ journey("a chip stays one when it is cut, pasted, sent and edited", async ({ pag
   expect(await textIn(box)).toBe("");
   await keyboard.press("Control+v");
   const names = ["report (1).pdf", "a]b.txt"];
-  await expect.poll(() => chipsIn(box), patiently).toEqual(names);
+  await expect.poll(() => chipsIn(box)).toEqual(names);
 
   await page.reload();
-  await expect.poll(() => chipsIn(box), patiently).toEqual(names);
+  await expect.poll(() => chipsIn(box)).toEqual(names);
   await box.press("Enter");
   await waitForSavedReply(page, 4);
   const withoutAddresses = String((await sentTexts(page))?.[1]).replace(
@@ -112,7 +111,7 @@ journey("a chip stays one when it is cut, pasted, sent and edited", async ({ pag
   expect(withoutAddresses).toBe(`[report (1).pdf]() and [a\\]b.txt]() ${rest}\nend`);
 
   await editMessage(page, "site");
-  await expect.poll(() => chipsIn(editBox(page)), patiently).toEqual(names);
+  await expect.poll(() => chipsIn(editBox(page))).toEqual(names);
   // The first Escape is the menu's, the second the edit's.
   await keyboard.type(" @old");
   await menu(page).getByRole("option", { name: "old" }).waitFor();
@@ -145,7 +144,7 @@ journey(
     await page.evaluate(() => window.__TOVANE_RUNTIME__?.locale.setLocale("de"));
     await page.locator('html[lang="de"]').waitFor();
     const translated = page.getByRole("main").getByRole("textbox");
-    await expect.poll(() => textIn(translated), patiently).toBe("one\ntwo!");
+    await expect.poll(() => textIn(translated)).toBe("one\ntwo!");
   },
 );
 

@@ -4,10 +4,6 @@ import { openSettings } from "./settings-page.ts";
 import { signIn } from "./sign-in.ts";
 import { send } from "./thread-pane.ts";
 
-const long = { timeout: 60_000 };
-/** A new cloud computer is prepared first, and its program starts. */
-const patiently = { timeout: 30_000 };
-
 /** Opens the list of a cloud computer's browsers, whose built-in one has a window with so many tabs. */
 async function openBrowsers(page: Page, tabCount: number) {
   await signIn(page);
@@ -16,13 +12,12 @@ async function openBrowsers(page: Page, tabCount: number) {
   await openSettings(page);
   const card = page.getByRole("group", { name: "Cloud computer" });
   const row = (name: string | RegExp) => card.getByRole("button", { name });
-  await row("Browsers").click(patiently);
+  await row("Browsers").click();
   return { card, row };
 }
 
 journey(
   "a window shows its tabs ten by ten, and a retry brings the proxy up",
-  long,
   async ({ page, expect }) => {
     const { card, row } = await openBrowsers(page, 23);
     await row("Tovane browser").click();
@@ -48,19 +43,15 @@ journey(
   },
 );
 
-journey(
-  "the user's own browser is connected once it is paired",
-  long,
-  async ({ context, page }) => {
-    const { row } = await openBrowsers(page, 1);
-    const opening = context.waitForEvent("page");
-    await row("Connect browser").click();
-    const pairing = await opening;
-    await row("Chrome · Control disconnected").waitFor();
-    await pairing.getByRole("button", { name: "Pair" }).click();
-    await pairing.getByText("Chrome is connected.").waitFor();
-    await row("Chrome · Control connected").click();
-    await page.getByRole("menuitem", { name: "Disconnect" }).click();
-    await row("Chrome · Control disconnected").waitFor();
-  },
-);
+journey("the user's own browser is connected once it is paired", async ({ context, page }) => {
+  const { row } = await openBrowsers(page, 1);
+  const opening = context.waitForEvent("page");
+  await row("Connect browser").click();
+  const pairing = await opening;
+  await row("Chrome · Control disconnected").waitFor();
+  await pairing.getByRole("button", { name: "Pair" }).click();
+  await pairing.getByText("Chrome is connected.").waitFor();
+  await row("Chrome · Control connected").click();
+  await page.getByRole("menuitem", { name: "Disconnect" }).click();
+  await row("Chrome · Control disconnected").waitFor();
+});

@@ -8,15 +8,12 @@ import { journey } from "./journey.ts";
 import { openSettings } from "./settings-page.ts";
 import { signIn } from "./sign-in.ts";
 
-const long = { timeout: 180_000 };
-const patiently = { timeout: 40_000 };
-
 function cardOf(page: Page, name: string) {
   const card = page.getByRole("group", { name, exact: true });
   return {
     card,
     /** Its line changes by itself, in every browser. */
-    says: (state: string) => card.getByRole("status").getByText(state).waitFor(patiently),
+    says: (state: string) => card.getByRole("status").getByText(state).waitFor(),
     async choose(entry: string) {
       await card.getByRole("button", { name: "More" }).click();
       await page.getByRole("menuitem", { name: entry }).click();
@@ -62,7 +59,6 @@ async function removeByName(page: Page, button: string, name: string) {
 
 journey(
   "a cloud computer is made, stopped, woken with its files, renamed and deleted",
-  long,
   async ({ page, otherPage, expect }) => {
     const { email } = await signIn(page);
     await signIn(otherPage, { email });
@@ -85,7 +81,7 @@ journey(
     await Promise.all([here, there].map(({ says }) => says("Stopped")));
     await there.card.getByRole("button", { name: "Wake" }).click();
     await Promise.all([here, there].map(({ says }) => says("Online")));
-    await expect.poll(() => run(page, "cat note"), patiently).toBe("kept\n");
+    await expect.poll(() => run(page, "cat note")).toBe("kept\n");
 
     const attempts = { Workshop: "Escape", "  ": "Enter", " Studio ": "Enter" };
     for (const [newName, key] of Object.entries(attempts)) {
@@ -104,7 +100,6 @@ journey(
 
 journey(
   "a pasted command makes a machine the computer that was added by name, once",
-  long,
   async ({ context, page, expect, onTestFinished }) => {
     const home = mkdtempSync(join(tmpdir(), "journey-machine-"));
     const paste = (command: string) =>
@@ -136,24 +131,23 @@ journey(
     expect(await paste(command)).toContain("This install token has been used.");
     await choose("Remove from space");
     await removeByName(page, "Remove", "Build server");
-    await expect.poll(isRunning, patiently).toBe(false);
+    await expect.poll(isRunning).toBe(false);
     rmSync(home, { recursive: true });
   },
 );
 
 journey(
   "the desktop program of a cloud computer is opened, and again after it has died too often",
-  long,
   async ({ page, expect }) => {
     await signIn(page);
     await openSettings(page);
     await createCloudComputer(page);
     const row = page.getByRole("button", { name: "Tovane app" });
     const choose = async (entry: string) => {
-      await row.click(patiently);
+      await row.click();
       await page.getByRole("menuitem", { name: entry }).click();
     };
-    const says = (state: string) => row.getByText(state).waitFor(patiently);
+    const says = (state: string) => row.getByText(state).waitFor();
 
     await choose("Open app");
     await says("Starting…");
@@ -164,7 +158,7 @@ journey(
       await run(page, "pkill -KILL -P $PPID -f 'dist/[d]esktop'");
       return row.innerText();
     };
-    await expect.poll(kill, patiently).toContain("Crash-looping");
+    await expect.poll(kill).toContain("Crash-looping");
     await choose("Retry");
     await says("Connected");
   },

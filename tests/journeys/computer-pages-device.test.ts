@@ -3,12 +3,8 @@ import { openSettings } from "./settings-page.ts";
 import { chooseInAccountMenu, sidebar } from "./sidebar.ts";
 import { signIn } from "./sign-in.ts";
 
-const long = { timeout: 180_000 };
-const patiently = { timeout: 40_000 };
-
 journey(
   "a device goes on in its space when its user logs out, and until it is logged out itself",
-  long,
   async ({ desktop, page: browser, expect }) => {
     const email = await desktop.storeAccount();
     const page = await desktop.start();
@@ -17,16 +13,16 @@ journey(
       page.evaluate(
         () => window.__TOVANE_RUNTIME__?.computer.currentDeviceComputer?.connection_state,
       );
-    await expect.poll(state, patiently).toBe("online");
+    await expect.poll(state).toBe("online");
     await chooseInAccountMenu(page, "Log out");
     await page.getByRole("button", { name: "Log out" }).click();
-    await page.getByText("Enter computer mode").click(patiently);
-    await sidebar(page).getByRole("button", { name: "Home" }).waitFor(patiently);
+    await page.getByText("Enter computer mode").click();
+    await sidebar(page).getByRole("button", { name: "Home" }).waitFor();
 
     await desktop.quit();
     const next = sidebar(await desktop.start());
     const spaceRow = next.getByRole("button", { name: "Home" });
-    await spaceRow.getByRole("img", { name: "Online" }).waitFor(patiently);
+    await spaceRow.getByRole("img", { name: "Online" }).waitFor();
     await next.getByRole("button", { name: "Setup", expanded: true }).waitFor();
     await next.getByText(/^App v\d/).waitFor();
     await next.getByRole("button", { name: "Activity", expanded: false }).click();
@@ -39,7 +35,7 @@ journey(
     await spaceRow.click();
     await next.page().getByRole("menuitem", { name: "Log out AI" }).click();
     await next.page().getByRole("button", { name: "Log out" }).click();
-    await next.page().getByText("Computer disconnected").waitFor(patiently);
-    await device.getByText("Offline").waitFor(patiently);
+    await next.page().getByText("Computer disconnected").waitFor();
+    await device.getByText("Offline").waitFor();
   },
 );

@@ -1,12 +1,8 @@
 import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
 
-const long = { timeout: 120_000 };
-const patiently = { timeout: 40_000 };
-
 journey(
   "file tracking is turned on from the palette, and the question stays with the reason when that fails",
-  long,
   async ({ desktop, expect }) => {
     await desktop.storeAccount();
     const page = await desktop.start();
@@ -17,7 +13,7 @@ journey(
         const online = computerSettings?.computers.find((row) => row.connection_state === "online");
         return online?.id ?? "";
       });
-    await expect.poll(onlineId, patiently).not.toBe("");
+    await expect.poll(onlineId).not.toBe("");
     const computerId = await onlineId();
     const method = "checkpoints.enable";
     const refusal = { state: "failed", needsLocalApproval: false, failure: "approval-denied" };

@@ -4,11 +4,8 @@ import { journey } from "./journey.ts";
 import { openSettings } from "./settings-page.ts";
 import { signIn } from "./sign-in.ts";
 
-const long = { timeout: 120_000 };
-
 journey(
   "a lost answer makes one computer, a failed wake leaves it as before, and two clicks repair it once",
-  long,
   async ({ page, ownService, expect }) => {
     const { url } = ownService;
     await signIn(page, { url });

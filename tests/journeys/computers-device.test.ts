@@ -6,9 +6,6 @@ import { journey } from "./journey.ts";
 import { openSettings } from "./settings-page.ts";
 import { signIn } from "./sign-in.ts";
 
-const long = { timeout: 180_000 };
-const patiently = { timeout: 40_000 };
-
 /** What the open settings say of the user's devices. */
 async function listedDevices(page: Page): Promise<string[]> {
   const computers = page.getByRole("region", { name: "Computers" });
@@ -37,7 +34,6 @@ function killDaemon({ home }: DesktopProgram) {
 
 journey(
   "the device of the program joins its user's space, and other devices reach it",
-  long,
   async ({ page: browser, ownDesktop: desktop, ownService, expect }) => {
     const { url } = ownService;
     const email = await desktop.storeAccount();
@@ -48,13 +44,13 @@ journey(
     const program = await desktop.start();
     const error = () =>
       program.evaluate(() => Object(window.__TOVANE_RUNTIME__?.computer).registration?.lastError);
-    await expect.poll(error, patiently).toBe("http:500");
+    await expect.poll(error).toBe("http:500");
     await openSettings(program);
     expect([await listedDevices(browser), await listedDevices(program)]).toEqual([[], []]);
 
     await ask(url, "POST /dev/faults", { method: "POST", path, times: 0 });
-    await expect.poll(() => listedDevices(browser), patiently).toEqual(["Online"]);
-    await expect.poll(() => listedDevices(program), patiently).toEqual(["Online"]);
+    await expect.poll(() => listedDevices(browser)).toEqual(["Online"]);
+    await expect.poll(() => listedDevices(program)).toEqual(["Online"]);
     const id = await program.evaluate(
       () => window.__TOVANE_RUNTIME__?.computer.deviceComputerId ?? "",
     );
@@ -68,15 +64,15 @@ journey(
       "Tovane background service is not connected",
     ]);
     for (const page of [browser, program]) {
-      await expect.poll(() => run(page, id, "echo again"), patiently).toBe("again");
+      await expect.poll(() => run(page, id, "echo again")).toBe("again");
     }
 
     await desktop.quit();
     await expect.poll(() => listedDevices(browser)).toEqual(["Offline"]);
     expect(await run(browser, id, "echo")).toBe("The computer is offline.");
     const second = await desktop.start();
-    await expect.poll(() => listedDevices(browser), patiently).toEqual(["Online"]);
+    await expect.poll(() => listedDevices(browser)).toEqual(["Online"]);
     await ownService.stop();
-    await expect.poll(() => run(second, id, "echo alone"), patiently).toBe("alone");
+    await expect.poll(() => run(second, id, "echo alone")).toBe("alone");
   },
 );

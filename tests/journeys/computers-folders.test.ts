@@ -6,7 +6,6 @@ import { dropFiles, openDrive, row, tree } from "./drive-tab.ts";
 import { journey } from "./journey.ts";
 import { waitForSync } from "./local-database.ts";
 import { signIn } from "./sign-in.ts";
-import { patiently } from "./thread-pane.ts";
 
 const choose = async (page: Page, entry: string) => {
   await page.getByRole("button", { name: "More", exact: true }).click();
@@ -32,23 +31,23 @@ journey(
     await waitForSync(program);
     await openDrive(program);
     await choose(program, "Connect local folder");
-    await row(program, "Plans").click(patiently);
-    await row(program, "first.txt").waitFor(patiently);
+    await row(program, "Plans").click();
+    await row(program, "first.txt").waitFor();
 
     await row(program, "Plans").click({ button: "right" });
     await program.getByRole("menuitem", { name: "Reveal in Finder" }).click();
-    await expect.poll(() => desktop.openedOutside, patiently).toEqual([folder]);
+    await expect.poll(() => desktop.openedOutside).toEqual([folder]);
 
     await signIn(browser, { email });
     await openDrive(browser);
-    await row(browser, "Plans").click(patiently);
-    await row(browser, "first.txt").waitFor(patiently);
+    await row(browser, "Plans").click();
+    await row(browser, "first.txt").waitFor();
 
     writeFileSync(join(folder, "second.txt"), "two");
-    for (const page of [program, browser]) await row(page, "second.txt").waitFor(patiently);
+    for (const page of [program, browser]) await row(page, "second.txt").waitFor();
 
     await desktop.quit();
-    await expect.poll(() => tree(browser).innerText(), patiently).toContain("offline");
+    await expect.poll(() => tree(browser).innerText()).toContain("offline");
   },
 );
 
@@ -64,14 +63,14 @@ journey(
     await openDrive(program);
     await dropFiles(program, row(program, "Files"), folder);
     await program.getByRole("button", { name: "Connect folder" }).click();
-    await row(program, "Plans").click(patiently);
-    await row(program, "first.txt").waitFor(patiently);
+    await row(program, "Plans").click();
+    await row(program, "first.txt").waitFor();
 
     chooseInDialogs(desktop, folder);
     await choose(program, "Connect git repo");
     await program.getByRole("button", { name: "Local", exact: true }).click();
     await program.getByRole("button", { name: "Choose…" }).click();
     await program.getByRole("button", { name: "Connect", exact: true }).click();
-    await row(program, "Plans (2)").waitFor(patiently);
+    await row(program, "Plans (2)").waitFor();
   },
 );

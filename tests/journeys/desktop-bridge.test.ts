@@ -7,18 +7,7 @@ import { userIdentities } from "#shared/local-auth/local-auth.ts";
 import { journey } from "./journey.ts";
 import { hasDatabase } from "./local-database.ts";
 import { askForCode, enterCode, openSignedIn, storeAccount } from "./sign-in.ts";
-import {
-  button,
-  emptyThread,
-  patiently,
-  play,
-  send,
-  shownTexts,
-  waitForSavedReply,
-} from "./thread-pane.ts";
-
-/** Each start brings a browser of its own. */
-const long = { timeout: 180_000 };
+import { button, emptyThread, play, send, shownTexts, waitForSavedReply } from "./thread-pane.ts";
 
 const answered = (text: string) => `${text} [mock:text-only,100]`;
 const [early, shared, alone] = [answered("Early"), answered("Shared"), answered("Alone")];
@@ -28,7 +17,6 @@ const timesShown = async (page: Page, text: string) =>
 
 journey(
   "sends what was typed before the sign-in once, stays signed in, and keeps a damaged auth file",
-  long,
   async ({ desktop, page: browser, expect }) => {
     const email = `${crypto.randomUUID().slice(0, 13)}@test.example`;
     await ask(desktop.serviceUrl, "POST /dev/spaces", { email, name: "Home" });
@@ -48,11 +36,11 @@ journey(
     const threadId = await page.evaluate(() => window.__TOVANE_RUNTIME__?.panes.chat.tab?.threadId);
     await storeAccount(browser, { email });
     await openSignedIn(browser, `/ref/thread/${threadId}`);
-    await expect.poll(() => shownTexts(browser), patiently).toEqual(conversation);
+    await expect.poll(() => shownTexts(browser)).toEqual(conversation);
 
     await desktop.quit();
     page = await desktop.start();
-    await expect.poll(() => shownTexts(page), patiently).toEqual(conversation);
+    await expect.poll(() => shownTexts(page)).toEqual(conversation);
 
     const threads = await page.evaluate(() =>
       window.__TOVANE_RUNTIME__?.db.getAll("SELECT thread_id FROM messages WHERE role = 'user'"),
@@ -61,7 +49,7 @@ journey(
 
     // From then on the device can go on as a computer, which its next start offers to nobody's window.
     const { home } = desktop;
-    await expect.poll(() => existsSync(join(home, "daemon/machine-token")), patiently).toBe(true);
+    await expect.poll(() => existsSync(join(home, "daemon/machine-token"))).toBe(true);
     await desktop.quit();
     const whole = readFileSync(authFile, "utf8");
     const half = whole.slice(0, whole.length / 2);
@@ -70,7 +58,7 @@ journey(
     await button(page, "Enter computer mode").waitFor();
     await button(page, "Add user account").click();
     await enterCode(page, await askForCode(page, email));
-    await expect.poll(() => shownTexts(page), patiently).toEqual(conversation);
+    await expect.poll(() => shownTexts(page)).toEqual(conversation);
     const damaged = readdirSync(folder).filter((name) => name.startsWith("auth.json.damaged-"));
     expect(damaged.map((name) => readFileSync(join(folder, name), "utf8"))).toEqual([half]);
     expect(userIdentities(readStore(authFile))).toMatchObject([{ email }]);
@@ -79,7 +67,6 @@ journey(
 
 journey(
   "a second window shares the conversation, and goes on when the first closes during a reply",
-  long,
   async ({ desktop, expect }) => {
     await desktop.storeAccount();
     const first = await desktop.start();
@@ -117,7 +104,6 @@ journey(
 
 journey(
   "the page asks four blocking questions, a frame has no way to the shell, and a wipe leaves nothing",
-  long,
   async ({ desktop, expect }) => {
     await desktop.storeAccount();
     const page = await desktop.start();
@@ -146,32 +132,28 @@ journey(
     expect(await hasDatabase(page, account)).toBe(true);
     await page.evaluate((id) => window.tovane?.accounts?.removeAndWipe(id), account.userId);
     await button(page, "Sign in").waitFor();
-    await expect.poll(() => hasDatabase(page, account), patiently).toBe(false);
+    await expect.poll(() => hasDatabase(page, account)).toBe(false);
     const headers = { Authorization: `Bearer ${account.token}` };
     expect((await fetch(`${desktop.serviceUrl}/auth/token`, { headers })).status).toBe(401);
   },
 );
 
-journey(
-  "a wipe deletes the database also when no page is open",
-  long,
-  async ({ desktop, expect }) => {
-    const gone = { userId: "gone" };
-    const page = await desktop.start();
-    const home = page.url();
-    await page.evaluate(async (name) => {
-      const root = await navigator.storage.getDirectory();
-      const folder = await root.getDirectoryHandle("sync-engine", { create: true });
-      await folder.getDirectoryHandle(name, { create: true });
-    }, `tovane-local-user-${gone.userId}.db`);
+journey("a wipe deletes the database also when no page is open", async ({ desktop, expect }) => {
+  const gone = { userId: "gone" };
+  const page = await desktop.start();
+  const home = page.url();
+  await page.evaluate(async (name) => {
+    const root = await navigator.storage.getDirectory();
+    const folder = await root.getDirectoryHandle("sync-engine", { create: true });
+    await folder.getDirectoryHandle(name, { create: true });
+  }, `tovane-local-user-${gone.userId}.db`);
 
-    await page.goto("about:blank");
-    await page.evaluate((id) => window.tovane?.accounts?.removeAndWipe(id), gone.userId);
-    // Of the same origin, but without a runtime that a later try could use.
-    await page.goto(new URL("/dev/inbox", home).href);
-    expect(await hasDatabase(page, gone)).toBe(false);
-  },
-);
+  await page.goto("about:blank");
+  await page.evaluate((id) => window.tovane?.accounts?.removeAndWipe(id), gone.userId);
+  // Of the same origin, but without a runtime that a later try could use.
+  await page.goto(new URL("/dev/inbox", home).href);
+  expect(await hasDatabase(page, gone)).toBe(false);
+});
 
 /** What a script in a `srcdoc` frame finds before any other has run there. */
 function searchInFrame(page: Page, questionUrl: string, sandbox: string | null): Promise<unknown> {

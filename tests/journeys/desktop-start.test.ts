@@ -16,7 +16,6 @@ import {
   editorOf,
   emptyThread,
   messageBox,
-  patiently,
   play,
   shownTexts,
   textIn,
@@ -48,21 +47,20 @@ journey("opens the link of a start, and that of a second start", async ({ deskto
   await page.evaluate(() => {
     location.href = "http://localhost:1/";
   });
-  await expect.poll(() => desktop.openedOutside, patiently).toEqual(["http://localhost:1/"]);
+  await expect.poll(() => desktop.openedOutside).toEqual(["http://localhost:1/"]);
 
   // An address of its own origin that leads on to a foreign one.
   const own = page.url();
   await page.evaluate(() => {
     location.href = `/auth/google-desktop?returnOrigin=${location.origin}&nonce=1&codeChallenge=1`;
   });
-  await expect.poll(() => desktop.openedOutside[1], patiently).toContain("/fake-providers/");
+  await expect.poll(() => desktop.openedOutside[1]).toContain("/fake-providers/");
   expect(await page.evaluate(() => location.href)).toBe(own);
   await sectionInView(page, "API keys");
 });
 
 journey(
   "all windows return, signed in, whenever their process ends",
-  { timeout: 120_000 },
   async ({ desktop, expect }) => {
     await desktop.storeAccount();
     const first = await desktop.start();
@@ -81,7 +79,7 @@ journey(
       for (const name of ["render-process-gone", "did-start-loading"]) {
         const lines = () =>
           desktop.loggedEvents.slice(before).filter(({ event }) => event === name);
-        await expect.poll(() => lines().length, patiently).toBeGreaterThanOrEqual(2);
+        await expect.poll(() => lines().length).toBeGreaterThanOrEqual(2);
       }
       await desktop.disconnect();
     }
@@ -120,7 +118,7 @@ journey("shows nothing of another program on the service's port", async ({ deskt
   });
   const page = await desktop.start();
   await page.getByText("Another program answers at http://localhost").waitFor();
-  await expect.poll(() => desktop.output, patiently).toContain("WINDOW_SUPPRESSED] show");
+  await expect.poll(() => desktop.output).toContain("WINDOW_SUPPRESSED] show");
   expect(documents).toEqual([]);
 
   stranger.close();
@@ -141,7 +139,7 @@ journey("what was typed outlasts the terminal of the program", async ({ desktop,
   await expect.poll(() => page.evaluate(() => JSON.stringify(localStorage))).toContain("Not sent");
   await desktop.hangUp();
   const box = messageBox(await desktop.start());
-  await expect.poll(() => textIn(box), patiently).toBe("Not sent yet");
+  await expect.poll(() => textIn(box)).toBe("Not sent yet");
 });
 
 journey("a start that cannot work says why in one sentence", async ({ desktop, expect }) => {
@@ -168,7 +166,6 @@ journey("a start that cannot work says why in one sentence", async ({ desktop, e
 
 journey(
   "the packaged program shows the conversation, and prints nothing",
-  { timeout: 120_000 },
   async ({ desktop, page, expect, onTestFinished }) => {
     onTestFinished(await desktop.package());
     await signIn(page, { email: await desktop.storeAccount() });
@@ -179,9 +176,9 @@ journey(
     const packaged = await desktop.start();
     await waitForSync(packaged);
     expect(packaged.url()).toBe("https://tovane.shell.invalid/index.html");
-    await expect.poll(() => shownTexts(packaged), patiently).toContain("For the browser");
+    await expect.poll(() => shownTexts(packaged)).toContain("For the browser");
     await play(packaged, { text: "For the desktop" });
-    await expect.poll(() => shownTexts(page), patiently).toContain("For the desktop");
+    await expect.poll(() => shownTexts(page)).toContain("For the desktop");
     await desktop.quit();
     expect([desktop.output, desktop.process?.exitCode]).toEqual(["", 0]);
   },

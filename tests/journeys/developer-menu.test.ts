@@ -6,7 +6,6 @@ import {
   button,
   messageBox,
   openMainThread,
-  patiently,
   play,
   send,
   shownPane,
@@ -72,49 +71,44 @@ journey(
   },
 );
 
-journey(
-  "clearing the local data loses no word",
-  { timeout: 120_000 },
-  async ({ context, page, expect }) => {
-    await openMainThread(page);
-    await play(page, { text: "Saved." });
-    await waitForSavedReply(page, 2);
-    const other = await context.newPage();
-    await openSignedIn(other);
+journey("clearing the local data loses no word", async ({ context, page, expect }) => {
+  await openMainThread(page);
+  await play(page, { text: "Saved." });
+  await waitForSavedReply(page, 2);
+  const other = await context.newPage();
+  await openSignedIn(other);
 
-    // Its code comes with the first press.
-    await openGroups(page, "Data");
-    await page.keyboard.press("Escape");
-    await context.setOffline(true);
-    await send(page, '/play [{"text":"Later."}]');
-    // A press right after the menu has closed counts as the one that closed it.
-    await page.waitForTimeout(400);
-    await openGroups(page, "Data");
-    await page.getByRole("button", { name: "Clear local data" }).click();
-    await page.getByRole("button", { name: /not uploaded yet$/ }).waitFor({ timeout: 40_000 });
+  // Its code comes with the first press.
+  await openGroups(page, "Data");
+  await page.keyboard.press("Escape");
+  await context.setOffline(true);
+  await send(page, '/play [{"text":"Later."}]');
+  // A press right after the menu has closed counts as the one that closed it.
+  await page.waitForTimeout(400);
+  await openGroups(page, "Data");
+  await page.getByRole("button", { name: "Clear local data" }).click();
+  await page.getByRole("button", { name: /not uploaded yet$/ }).waitFor();
 
-    await context.setOffline(false);
-    await transcript(page).getByText("Later.").waitFor(patiently);
-    await messageBox(other).fill("A draft");
-    const reloads = [page, other].map((each) => each.waitForEvent("framenavigated"));
-    await page.getByRole("button", { name: "Clear local data" }).click();
-    await Promise.all(reloads);
-    for (const each of [page, other]) {
-      await transcript(each).getByText("Later.", { exact: true }).waitFor(patiently);
-      await transcript(each).getByText("Saved.", { exact: true }).waitFor();
-      await expect.poll(() => messageBox(each).textContent()).toBe("A draft");
-    }
-  },
-);
+  await context.setOffline(false);
+  await transcript(page).getByText("Later.").waitFor();
+  await messageBox(other).fill("A draft");
+  const reloads = [page, other].map((each) => each.waitForEvent("framenavigated"));
+  await page.getByRole("button", { name: "Clear local data" }).click();
+  await Promise.all(reloads);
+  for (const each of [page, other]) {
+    await transcript(each).getByText("Later.", { exact: true }).waitFor();
+    await transcript(each).getByText("Saved.", { exact: true }).waitFor();
+    await expect.poll(() => messageBox(each).textContent()).toBe("A draft");
+  }
+});
 
 journey(
   "in the desktop program a developer has the daemon of the device answer",
-  { timeout: 120_000 },
   async ({ desktop, expect }) => {
     await desktop.storeAccount();
     const program = await desktop.start();
     await openGroups(program, "Diagnostics");
-    await button(program, "Computer connected").click({ timeout: 40_000 });
+    await button(program, "Computer connected").click();
     const log = program.locator("pre", { hasText: /^[✓✗]/ });
     for (const [name, answer] of [
       ["Exec echo", /^✓ process\.exec\n.*ok/s],
@@ -125,6 +119,6 @@ journey(
       await expect.poll(() => log.textContent()).toMatch(answer);
     }
     await button(program, "Reconnect").click();
-    await button(program, "Computer connected").waitFor({ timeout: 40_000 });
+    await button(program, "Computer connected").waitFor();
   },
 );

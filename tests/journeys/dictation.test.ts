@@ -3,7 +3,7 @@ import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
 import { switchSpace } from "./sidebar.ts";
 import { signIn } from "./sign-in.ts";
-import { button, messageBox, patiently, textIn } from "./thread-pane.ts";
+import { button, messageBox, textIn } from "./thread-pane.ts";
 
 declare global {
   interface Window {
@@ -55,7 +55,7 @@ journey(
     await button(page, "Voice input").click();
     await button(page, "Stop recording").click();
     await page.evaluate(() => window.openMicrophoneGate());
-    await expect.poll(() => openMicrophones(page), patiently).toEqual([false]);
+    await expect.poll(() => openMicrophones(page)).toEqual([false]);
 
     // Had that been sent, this would be the second.
     await dictate(page);
@@ -78,10 +78,10 @@ journey("a text that comes after a change of space is in the draft", async ({ pa
   await messageBox(page).fill("Note:");
   await dictate(page);
   await switchSpace(page, "Beta");
-  await expect.poll(() => textIn(messageBox(page)), patiently).toBe("");
+  await expect.poll(() => textIn(messageBox(page))).toBe("");
 
   await (await held).fulfill({ json: { text: "late" } });
   await page.waitForFunction(() => !window.__TOVANE_RUNTIME__?.audio.isTranscribing);
   await switchSpace(page, "Alpha");
-  await expect.poll(() => textIn(messageBox(page)), patiently).toBe("Note: late");
+  await expect.poll(() => textIn(messageBox(page))).toBe("Note: late");
 });

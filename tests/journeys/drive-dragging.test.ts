@@ -6,7 +6,7 @@ import { ask } from "#platform/service/test-requests.ts";
 import { dropFiles, filesFolder, names, openDrive, tree } from "./drive-tab.ts";
 import { journey } from "./journey.ts";
 import { signIn } from "./sign-in.ts";
-import { messageBox, patiently, textIn } from "./thread-pane.ts";
+import { messageBox, textIn } from "./thread-pane.ts";
 
 /** By its text alone: a button joins its name below the pointer. */
 const row = (page: Page, name: string) =>
@@ -42,7 +42,7 @@ journey("what is dragged moves, unless its name is taken", async ({ page, expect
   await drag(page, "a", row(page, "target"));
   await page.mouse.up();
   await page.getByText('"b" already exists in this location').waitFor();
-  await expect.poll(() => names(page), patiently).toEqual(["Files", "b", "target", "a", "b", "c"]);
+  await expect.poll(() => names(page)).toEqual(["Files", "b", "target", "a", "b", "c"]);
   expect(readdirSync(`${folder}/target`)).toEqual(["a", "b", "c"]);
 });
 
@@ -57,12 +57,12 @@ journey("a drag opens the folders on its way, and closes the others", async ({ p
     row(page, "b-inner"),
   );
   await page.mouse.up();
-  await expect.poll(() => readdirSync(`${folder}/b/b-inner`), patiently).toEqual(["moved"]);
+  await expect.poll(() => readdirSync(`${folder}/b/b-inner`)).toEqual(["moved"]);
   await expect.poll(() => names(page)).toEqual(["Files", "a", "b", "b-inner", "moved"]);
 
   await drag(page, "moved", row(page, "a"), row(page, "a-inner"), messageBox(page));
   await page.mouse.up();
-  await expect.poll(() => textIn(messageBox(page)), patiently).toBe("moved ");
+  await expect.poll(() => textIn(messageBox(page))).toBe("moved ");
   await expect.poll(() => names(page)).toEqual(["Files", "a", "b", "b-inner", "moved"]);
 
   await drag(page, "moved", row(page, "a"), row(page, "a-inner"));
@@ -82,7 +82,7 @@ journey("a folder from the desktop arrives whole", async ({ page, expect, onTest
   await page.getByRole("button", { name: "Copy folder" }).click();
   const count = () => readdirSync(`${folder}/target`, { recursive: true }).length;
   // Each is a request of its own.
-  await expect.poll(count, { timeout: 40_000 }).toBe(124);
+  await expect.poll(count).toBe(124);
   expect(readFileSync(`${folder}/target/photos/deep/last.txt`, "utf8")).toBe("last");
 });
 
@@ -101,13 +101,13 @@ journey(
     }
     await drag(page, "Inner", row(page, "Outer"));
     await page.mouse.up();
-    await expect.poll(() => names(page), patiently).toEqual(["Files", "Outer", "Inner"]);
+    await expect.poll(() => names(page)).toEqual(["Files", "Outer", "Inner"]);
     const { height = 0 } = (await tree(page).boundingBox()) ?? {};
     await row(page, "Inner").hover();
     await page.mouse.down();
     for (const y of [height - 10, height - 20]) await tree(page).hover({ position: { x: 50, y } });
     await page.mouse.up();
-    await expect.poll(() => names(page), patiently).toEqual(["Files", "Inner", "Outer"]);
+    await expect.poll(() => names(page)).toEqual(["Files", "Inner", "Outer"]);
   },
 );
 
@@ -125,7 +125,7 @@ journey("between storages a drop asks whether to move or to copy", async ({ page
   const archive = async () =>
     (await drives()).find((one: { name: string }) => one.name === "Archive")?.folder;
   // The service has to know it before its files are asked for, and the open folders are to be stored.
-  await expect.poll(archive, patiently).toBeTruthy();
+  await expect.poll(archive).toBeTruthy();
   await page.waitForTimeout(1000);
   await page.reload();
   await openDrive(page);
@@ -139,7 +139,7 @@ journey("between storages a drop asks whether to move or to copy", async ({ page
     await page.mouse.up();
     await page.getByText(`Move or copy "${name}"?`).waitFor();
     await page.getByRole("button", { name: choice }).click();
-    await expect.poll(() => names(page), patiently).toEqual(shown);
+    await expect.poll(() => names(page)).toEqual(shown);
   }
   expect(readdirSync(folder)).toEqual(["one"]);
 
@@ -152,9 +152,9 @@ journey("between storages a drop asks whether to move or to copy", async ({ page
   await drag(page, "plan.txt", row(page, "Archive"));
   await page.mouse.up();
   await page.getByRole("button", { name: "Move" }).click();
-  await expect.poll(() => readdirSync(folder), patiently).toEqual(["one"]);
+  await expect.poll(() => readdirSync(folder)).toEqual(["one"]);
   await editor.click();
   await page.keyboard.press("ControlOrMeta+s");
   const saved = async () => readFileSync(`${await archive()}/plan.txt`, "utf8");
-  await expect.poll(saved, patiently).toBe("first more");
+  await expect.poll(saved).toBe("first more");
 });

@@ -7,7 +7,7 @@ import { journey } from "./journey.ts";
 import { sidebar } from "./sidebar.ts";
 import { signIn } from "./sign-in.ts";
 import { tabNamed } from "./tab-strip.ts";
-import { openMainThread, patiently } from "./thread-pane.ts";
+import { openMainThread } from "./thread-pane.ts";
 
 const choose = (page: Page, name: string) => page.getByRole("menuitem", { name }).click();
 
@@ -24,9 +24,9 @@ journey(
     await openMainThread(page, otherPage);
     for (const one of [page, otherPage]) await openDrive(one);
     const shows = async (...shown: string[]) => {
-      await expect.poll(() => names(page), patiently).toEqual(["Files", ...shown]);
+      await expect.poll(() => names(page)).toEqual(["Files", ...shown]);
       const atTop = shown.filter((name) => name !== "Old");
-      await expect.poll(() => names(otherPage), patiently).toEqual(["Files", ...atTop]);
+      await expect.poll(() => names(otherPage)).toEqual(["Files", ...atTop]);
     };
     await sidebar(page).getByRole("button", { name: "More" }).click();
     await choose(page, "New folder");
@@ -73,7 +73,7 @@ journey(
       await choose(page, entry);
     };
     const shows = (...shown: string[]) =>
-      expect.poll(() => names(page), patiently).toEqual(["Files", ...shown]);
+      expect.poll(() => names(page)).toEqual(["Files", ...shown]);
     for (const inner of ["Old", "New"]) {
       await more("New folder");
       await typeName(page, "Plans");
@@ -126,7 +126,7 @@ journey(
     await trashed.click({ button: "right" });
     await choose(otherPage, "Restore");
     await otherPage.getByText("Trash is empty").waitFor();
-    await expect.poll(() => names(page), patiently).toEqual(["Files", "docs", "plan.md"]);
+    await expect.poll(() => names(page)).toEqual(["Files", "docs", "plan.md"]);
   },
 );
 
@@ -142,7 +142,7 @@ journey(
     await row(page, "New Skill").click({ button: "right" });
     await choose(page, "Rename");
     await typeName(page, "digest");
-    await expect.poll(() => names(page), patiently).toEqual(["Files", "skills", "digest"]);
+    await expect.poll(() => names(page)).toEqual(["Files", "skills", "digest"]);
     // Of a folder that is no skill any more, it would show the file.
     await row(page, "digest").click();
     await page.getByRole("textbox", { name: "Skill name" }).waitFor();

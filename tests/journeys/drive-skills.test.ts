@@ -2,7 +2,6 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { filesFolder, openDrive, row, tree } from "./drive-tab.ts";
 import { journey } from "./journey.ts";
 import { signIn } from "./sign-in.ts";
-import { patiently } from "./thread-pane.ts";
 
 journey(
   "the page of a new skill lists and changes the files beside it",
@@ -30,15 +29,15 @@ journey(
     };
     await create("New file", "notes.txt");
     await create("New folder", "samples");
-    await expect.poll(() => existsSync(`${folder}/samples`), patiently).toBe(true);
+    await expect.poll(() => existsSync(`${folder}/samples`)).toBe(true);
     mkdirSync(`${folder}/samples/old`, { recursive: true });
     writeFileSync(`${folder}/samples/one.txt`, "one");
 
     await file("samples").click();
     await file("one.txt").dragTo(file("notes.txt"));
-    await expect.poll(() => existsSync(`${folder}/one.txt`), patiently).toBe(true);
+    await expect.poll(() => existsSync(`${folder}/one.txt`)).toBe(true);
     await file("notes.txt").dragTo(file("samples"));
-    await expect.poll(() => existsSync(`${folder}/samples/notes.txt`), patiently).toBe(true);
+    await expect.poll(() => existsSync(`${folder}/samples/notes.txt`)).toBe(true);
 
     await file("samples").click({ button: "right" });
     await menuItem("Rename").click();

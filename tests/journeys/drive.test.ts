@@ -7,7 +7,7 @@ import { journey } from "./journey.ts";
 import { sidebar, switchSpace } from "./sidebar.ts";
 import { signIn } from "./sign-in.ts";
 import { tabNamed } from "./tab-strip.ts";
-import { messageBox, openMainThread, patiently, send, textIn } from "./thread-pane.ts";
+import { messageBox, openMainThread, send, textIn } from "./thread-pane.ts";
 
 journey("the agent's files come and go in every browser", async ({ page, otherPage, expect }) => {
   await openMainThread(page, otherPage);
@@ -16,7 +16,7 @@ journey("the agent's files come and go in every browser", async ({ page, otherPa
   await send(page, "[mock:changes,3]");
   for (const one of [page, otherPage]) {
     const shown = ["Files", "changed-2.txt", "new-1.txt"];
-    await expect.poll(() => names(one), patiently).toEqual(shown);
+    await expect.poll(() => names(one)).toEqual(shown);
   }
   for (const name of ["new-1.txt", "changed-2.txt"]) {
     await row(otherPage, name).click();
@@ -43,7 +43,7 @@ journey(
       const before = await top(file(last));
       const heightBefore = await height();
       await row(page, "Load more…").click();
-      await expect.poll(height, patiently).toBeGreaterThan(heightBefore + 10_000);
+      await expect.poll(height).toBeGreaterThan(heightBefore + 10_000);
       expect(await top(file(last))).toBe(before);
       await tree(page).press("Home");
     }
@@ -53,7 +53,7 @@ journey(
     await row(page, file(2499)).waitFor();
     const before = [await top(file(2499)), await height()] as const;
     writeFileSync(`${folder}/long/file-0001-and-a-half.txt`, "");
-    await expect.poll(height, patiently).toBeGreaterThan(before[1]);
+    await expect.poll(height).toBeGreaterThan(before[1]);
     expect(await top(file(2499))).toBe(before[0]);
 
     await tree(page).press("Home");
@@ -91,7 +91,7 @@ journey(
     writeFileSync(`${folder}/known/new.txt`, "");
     const service = await startService({ data, port: Number(new URL(url).port) });
     const shown = ["Files", "known", "new.txt", "unknown", "below"];
-    await expect.poll(() => names(page), { timeout: 40_000 }).toEqual(shown);
+    await expect.poll(() => names(page)).toEqual(shown);
     await service.stop();
   },
 );
@@ -104,7 +104,7 @@ journey(
     await openDrive(page);
     const shows = async (...shown: string[]) => {
       for (const one of [page, otherPage]) {
-        await expect.poll(() => names(one), patiently).toEqual(["Files", ...shown]);
+        await expect.poll(() => names(one)).toEqual(["Files", ...shown]);
       }
     };
     const press = async (...keys: string[]) => {
@@ -185,7 +185,7 @@ journey("a file whose tab has unsaved text can be renamed", async ({ page, expec
   await editor.getByText("one more").click();
   await page.keyboard.press("ControlOrMeta+s");
   const texts = () => readdirSync(folder).map((name) => readFileSync(`${folder}/${name}`, "utf8"));
-  await expect.poll(texts, patiently).toEqual(["one more", "two"]);
+  await expect.poll(texts).toEqual(["one more", "two"]);
 });
 
 journey("each space keeps its own open folders", async ({ page, expect }) => {
@@ -197,22 +197,21 @@ journey("each space keeps its own open folders", async ({ page, expect }) => {
   const [first, second] = [0, 1].map((index) => ["Files", `folder-${index}`, `inner-${index}`]);
   await openFiles(page);
   await row(page, "folder-0").click();
-  await expect.poll(() => names(page), patiently).toEqual(first);
+  await expect.poll(() => names(page)).toEqual(first);
   await switchSpace(page, "Beta");
-  await expect.poll(() => names(page), patiently).toEqual(["Files"]);
+  await expect.poll(() => names(page)).toEqual(["Files"]);
   await row(page, "Files").click();
   await row(page, "folder-1").click();
-  await expect.poll(() => names(page), patiently).toEqual(second);
+  await expect.poll(() => names(page)).toEqual(second);
   await switchSpace(page, "Alpha");
-  await expect.poll(() => names(page), patiently).toEqual(first);
+  await expect.poll(() => names(page)).toEqual(first);
   await page.reload();
   await openDrive(page);
-  await expect.poll(() => names(page), patiently).toEqual(first);
+  await expect.poll(() => names(page)).toEqual(first);
 });
 
 journey(
   "a new window of the desktop program shows the drive without the service",
-  { timeout: 120_000 },
   async ({ ownDesktop: desktop, ownService, expect, onTestFinished }) => {
     onTestFinished(await desktop.package());
     await desktop.storeAccount();
@@ -223,13 +222,13 @@ journey(
     const page = await desktop.start();
     await openFiles(page);
     await row(page, "docs").click();
-    await expect.poll(() => names(page), patiently).toEqual(shown);
+    await expect.poll(() => names(page)).toEqual(shown);
     // Until the open folders are stored.
     await page.waitForTimeout(1000);
     await ownService.stop();
     await page.keyboard.press("ControlOrMeta+n");
     const other = (await desktop.windows(2)).find((one) => one !== page) as Page;
     await openDrive(other);
-    await expect.poll(() => names(other), patiently).toEqual(shown);
+    await expect.poll(() => names(other)).toEqual(shown);
   },
 );

@@ -5,7 +5,6 @@ import {
   button,
   openActivity,
   openMainThread,
-  patiently,
   send,
   shownPane,
   transcript,
@@ -54,24 +53,24 @@ journey(
     await send(page, "[mock:changes,3]");
     await waitForSavedReply(page);
     await button(page, "Changed 3 files").click();
-    await expect.poll(() => undecided(page), patiently).toEqual([created, changed, deleted]);
+    await expect.poll(() => undecided(page)).toEqual([created, changed, deleted]);
 
     await page.route("**/sync", async (route) => {
       await new Promise((r) => setTimeout(r, 3000));
       await route.continue();
     });
     await inRow("new-1.txt", "Keep").click();
-    await expect.poll(() => undecided(page), patiently).toEqual([changed, deleted]);
+    await expect.poll(() => undecided(page)).toEqual([changed, deleted]);
 
     await button(page, "Undo").first().click();
     await button(page, "Redo").waitFor();
     await page.reload();
     await button(page, "Changed 3 files").click();
     await button(page, "Redo").click();
-    await expect.poll(() => undecided(page), patiently).toEqual([changed, deleted]);
+    await expect.poll(() => undecided(page)).toEqual([changed, deleted]);
 
     await inRow("deleted-3.txt", "Undo").click();
-    await expect.poll(() => undecided(page), patiently).toEqual([changed]);
+    await expect.poll(() => undecided(page)).toEqual([changed]);
     // A slow double click ends on the file that has moved up, and that one can still be kept.
     const restores: string[] = [];
     page.on(
@@ -80,7 +79,7 @@ journey(
     );
     await inRow("changed-2.txt", "Undo").dispatchEvent("click", { detail: 2 });
     await inRow("changed-2.txt", "Keep").click();
-    await expect.poll(() => undecided(page), patiently).toEqual([]);
+    await expect.poll(() => undecided(page)).toEqual([]);
     expect(restores).toEqual([]);
 
     await page.keyboard.press("Escape");
@@ -117,10 +116,10 @@ journey("an undo asks before it takes what another chat has written", async ({ p
   await page.getByText("Undoing plan.txt will discard changes in").waitFor();
   expect(await file()).toBe("second");
   await button(page, "Undo anyway").click();
-  await expect.poll(file, patiently).toBeNull();
+  await expect.poll(file).toBeNull();
   if (!(await changesOf(page).isVisible())) await changed.click();
   await button(page, "Redo").click();
-  await expect.poll(file, patiently).toBe("second");
+  await expect.poll(file).toBe("second");
 });
 
 journey("a long file edit shows its start, and the rest on demand", async ({ page, expect }) => {

@@ -3,14 +3,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
-import {
-  button,
-  openMainThread,
-  patiently,
-  send,
-  transcript,
-  waitForSavedReply,
-} from "./thread-pane.ts";
+import { button, openMainThread, send, transcript, waitForSavedReply } from "./thread-pane.ts";
 
 const paper = (page: Page) => page.getByRole("textbox", { name: "guide.md" });
 const unsaved = (page: Page) => page.getByLabel("Unsaved changes");
@@ -35,12 +28,10 @@ journey("only what is edited in a document changes in its file", async ({ page, 
   const { read, path } = await openGuide(page);
   const before = read();
   await expect
-    .poll(
-      () =>
-        paper(page)
-          .getByRole("img", { name: "Hills in the evening" })
-          .evaluate((img: HTMLImageElement) => img.naturalWidth),
-      patiently,
+    .poll(() =>
+      paper(page)
+        .getByRole("img", { name: "Hills in the evening" })
+        .evaluate((img: HTMLImageElement) => img.naturalWidth),
     )
     .toBeGreaterThan(0);
 
@@ -74,12 +65,12 @@ journey("only what is edited in a document changes in its file", async ({ page, 
   await page.keyboard.type("Begin");
   await save(page);
   const reworded = before.replace("Start with", "Begin with");
-  await expect.poll(read, patiently).toBe(reworded);
+  await expect.poll(read).toBe(reworded);
 
   await paper(page).getByRole("checkbox", { name: "Draw the pond" }).check();
   await save(page);
   const ticked = reworded.replace("[~]", "[x]");
-  await expect.poll(read, patiently).toBe(ticked);
+  await expect.poll(read).toBe(ticked);
 
   // The keyboard alone makes a task list.
   await paper(page).getByText("What to bring").click();
@@ -94,7 +85,7 @@ journey("only what is edited in a document changes in its file", async ({ page, 
   await save(page);
   const heading = "## What to bring\r\n";
   const listed = ticked.replace(heading, `${heading}\r\n- [ ] Buy chalk\r\n`);
-  await expect.poll(read, patiently).toBe(listed);
+  await expect.poll(read).toBe(listed);
 
   await unsaved(page).waitFor({ state: "detached" });
   // What is written by others comes, and leaves the caret at its place.
@@ -103,9 +94,7 @@ journey("only what is edited in a document changes in its file", async ({ page, 
   await page.keyboard.type("s");
   await unsaved(page).waitFor();
   await save(page);
-  await expect
-    .poll(read, patiently)
-    .toBe(listed.replace("# Guide", "# The Guide").replace("chalk", "chalks"));
+  await expect.poll(read).toBe(listed.replace("# Guide", "# The Guide").replace("chalk", "chalks"));
 });
 
 journey("an edit goes along from the text to the document and back", async ({ page, expect }) => {
@@ -124,6 +113,6 @@ journey("an edit goes along from the text to the document and back", async ({ pa
   await page.locator(".cm-content").getByText("# Guide book").waitFor();
   await button(page, "Save").click();
   const edited = before.replace("# Guide", "# Guide book\r\n\r\n- [ ] Pack");
-  await expect.poll(read, patiently).toBe(edited);
+  await expect.poll(read).toBe(edited);
   await unsaved(page).waitFor({ state: "detached" });
 });

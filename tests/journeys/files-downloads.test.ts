@@ -6,7 +6,7 @@ import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
 import { signIn } from "./sign-in.ts";
-import { button, emptyThread, openMainThread, patiently, send } from "./thread-pane.ts";
+import { button, emptyThread, openMainThread, send } from "./thread-pane.ts";
 
 /** Puts a film that nothing can play into the page's space, and opens it. Answers where it lies. */
 async function openDamagedFilm(page: Page, serviceUrl: string): Promise<string> {
@@ -51,7 +51,7 @@ journey("the desktop program saves files itself", async ({ desktop, expect }) =>
   const page = await desktop.start();
   await openDamagedFilm(page, desktop.serviceUrl);
   await button(page, "Download").click();
-  await expect.poll(() => existsSync(join(downloads, "film.mp4")), patiently).toBe(true);
+  await expect.poll(() => existsSync(join(downloads, "film.mp4"))).toBe(true);
   expect(desktop.openedOutside).toEqual([]);
 });
 

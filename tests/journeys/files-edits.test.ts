@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { journey } from "./journey.ts";
 import { openSignedIn } from "./sign-in.ts";
 import { tabNamed } from "./tab-strip.ts";
-import { button, openMainThread, patiently, send, waitForSavedReply } from "./thread-pane.ts";
+import { button, openMainThread, send, waitForSavedReply } from "./thread-pane.ts";
 
 const shownFile = (page: Page) => page.locator('[data-tab-content][aria-hidden="false"]').last();
 
@@ -34,7 +34,7 @@ journey(
     await page.getByRole("log").getByRole("link", { name: "guide.ts" }).click();
     await tabNamed(page, "guide.ts").waitFor();
     await send(page, "[mock:edits]");
-    await expect.poll(() => marksIn(page), patiently).toEqual(marks);
+    await expect.poll(() => marksIn(page)).toEqual(marks);
 
     await line("Fern").click();
     await page.keyboard.type("no");
@@ -55,7 +55,7 @@ journey(
     const decide = (name: string) =>
       page.getByRole("group", { name: "guide.ts" }).getByRole("button", { name }).click();
     await decide("Keep");
-    await expect.poll(() => marksIn(page), patiently).toEqual({ added: [], removed: [] });
+    await expect.poll(() => marksIn(page)).toEqual({ added: [], removed: [] });
     await line("Fern").click();
     await page.keyboard.type("yes");
     await line("yes").first().waitFor();
@@ -87,14 +87,14 @@ journey(
 
     await send(page, "[mock:edits]");
     for (const window of [page, other])
-      await expect.poll(() => blocks(window), patiently).toEqual([...marked, added]);
+      await expect.poll(() => blocks(window)).toEqual([...marked, added]);
 
     await shownFile(page).getByText(added).click({ clickCount: 3 });
     await page.keyboard.press("Backspace");
     await page.keyboard.press("ControlOrMeta+s");
-    await expect.poll(() => blocks(other), patiently).toEqual(marked);
+    await expect.poll(() => blocks(other)).toEqual(marked);
     await other.reload();
-    await expect.poll(() => blocks(other), patiently).toEqual(marked);
+    await expect.poll(() => blocks(other)).toEqual(marked);
 
     await waitForSavedReply(page);
     await button(page, "Changed 2 files").click();
@@ -103,7 +103,7 @@ journey(
     await button(page, "Undo anyway").click();
     for (const window of [page, other]) {
       await shownFile(window).getByText("Start with a walk").waitFor();
-      await expect.poll(() => blocks(window), patiently).toEqual([]);
+      await expect.poll(() => blocks(window)).toEqual([]);
     }
   },
 );

@@ -5,7 +5,7 @@ import { journey } from "./journey.ts";
 import { drawnPicture } from "./pictures.ts";
 import { signIn } from "./sign-in.ts";
 import { tabNamed } from "./tab-strip.ts";
-import { emptyThread, patiently, play, send, transcript } from "./thread-pane.ts";
+import { emptyThread, play, send, transcript } from "./thread-pane.ts";
 
 journey(
   "files of the drive show in messages, and by themselves once a stopped service is back",
@@ -35,7 +35,7 @@ journey(
       ms: 0,
     });
     const heading = page.getByTitle("Preview: page.html").contentFrame().getByText("A page");
-    await heading.waitFor(patiently);
+    await heading.waitFor();
     const widths = () =>
       page
         .locator("img[alt*=logo i], video")
@@ -44,7 +44,7 @@ journey(
             Reflect.get(one, one.tagName === "IMG" ? "naturalWidth" : "videoWidth"),
           ),
         );
-    await expect.poll(widths, patiently).toEqual([120, 120, 320]);
+    await expect.poll(widths).toEqual([120, 120, 320]);
     await page.getByText("![Logo](logo.png)").waitFor();
     await page.getByText("Nothing but text").waitFor();
     await page.getByRole("link", { name: "More", exact: true }).click();
@@ -52,17 +52,15 @@ journey(
 
     const input = { action: "write", path: "notes.txt", content: "A better text" };
     await play(page, { tool: "fs", input, ms: 0 }, { text: cards("notes.txt"), ms: 0 });
-    await expect
-      .poll(() => page.getByText("A better text", { exact: true }).count(), patiently)
-      .toBe(2);
+    await expect.poll(() => page.getByText("A better text", { exact: true }).count()).toBe(2);
 
     await send(page, "[mock:history,9]");
-    await heading.waitFor({ state: "detached", ...patiently });
+    await heading.waitFor({ state: "detached" });
     await ownService.stop();
     await transcript(page).press("Home");
     await page.getByText("Connection failed").first().waitFor();
     const service = await startService({ data, port: Number(new URL(url).port) });
-    await heading.waitFor({ timeout: 40_000 });
+    await heading.waitFor();
     await service.stop();
   },
 );

@@ -3,7 +3,7 @@ import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { injectFileHostBridge } from "#shared/file-host-bridge/file-host-bridge.ts";
 import { journey } from "./journey.ts";
-import { openMainThread, patiently, play, send, transcript } from "./thread-pane.ts";
+import { openMainThread, play, send, transcript } from "./thread-pane.ts";
 
 /** Has a reply show these documents on cards. */
 async function openCards(page: Page, documents: Record<string, string>) {
@@ -32,7 +32,7 @@ journey("documents in a message show whole, and as slides", async ({ context, pa
   });
   const note = card(page, "note.html").contentFrame();
   const link = note.getByRole("link");
-  await link.waitFor(patiently);
+  await link.waitFor();
   const hidden = () => note.locator(":root").evaluate((root) => root.scrollHeight - innerHeight);
   await expect.poll(hidden).toBe(0);
   const [opened] = await Promise.all([context.waitForEvent("page"), link.click()]);
@@ -44,7 +44,7 @@ journey("documents in a message show whole, and as slides", async ({ context, pa
     const boxes = await Promise.all((await slides.all()).map((slide) => slide.boundingBox()));
     return boxes.findIndex((box) => Math.abs(Number(box?.y) - Number(stage?.y)) < 1);
   };
-  await page.getByText("1 / 2", { exact: true }).waitFor(patiently);
+  await page.getByText("1 / 2", { exact: true }).waitFor();
   await expect.poll(shownSlide).toBe(0);
   await page.getByRole("button", { name: "Next page" }).click();
   await expect.poll(shownSlide).toBe(1);
@@ -68,7 +68,7 @@ journey("a form sends references in place of its secrets, or nothing", async ({ 
   page.on("request", (request) => {
     if (request.url().includes("sent.html?")) sent.push(request.url());
   });
-  await form.getByRole("button").click(patiently);
+  await form.getByRole("button").click();
   await form.locator("[name=password]").fill("hunter2");
   await form.locator("[name=pin]").fill("4711");
 
@@ -107,7 +107,7 @@ journey(
     });
     const form = card(page, "form.html").contentFrame();
     const typed = { user: "ada", note: "two\nlines", code: "4711", word: "hunter2" };
-    await form.locator("[name=user]").waitFor(patiently);
+    await form.locator("[name=user]").waitFor();
     for (const [name, text] of Object.entries(typed)) {
       await form.locator(`[name=${name}]`).fill(text);
     }
@@ -120,16 +120,16 @@ journey(
     const kept = ["ada", "two\nlines", "l", "blue", "", ""];
 
     await send(page, "[mock:history,9]");
-    await card(page, "form.html").waitFor({ state: "detached", ...patiently });
+    await card(page, "form.html").waitFor({ state: "detached" });
     const goBack = async () => {
       await transcript(page).press("Home");
       return card(page, "form.html").count();
     };
-    await expect.poll(goBack, patiently).toBe(1);
-    await expect.poll(values, patiently).toEqual(kept);
+    await expect.poll(goBack).toBe(1);
+    await expect.poll(values).toEqual(kept);
     await page.reload();
-    await expect.poll(goBack, patiently).toBe(1);
-    await expect.poll(values, patiently).toEqual(kept);
+    await expect.poll(goBack).toBe(1);
+    await expect.poll(values).toEqual(kept);
   },
 );
 

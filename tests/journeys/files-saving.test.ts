@@ -5,7 +5,6 @@ import { startService } from "../service-process.ts";
 import { journey } from "./journey.ts";
 import { sidebar } from "./sidebar.ts";
 import { openSignedIn, signIn } from "./sign-in.ts";
-import { patiently } from "./thread-pane.ts";
 
 const editor = (page: Page) => page.locator(".cm-content");
 const lines = (page: Page) => editor(page).locator(".cm-line").allTextContents();
@@ -42,12 +41,12 @@ journey(
     await page.keyboard.type("2");
     await unsaved(page).waitFor();
     await page.keyboard.press("ControlOrMeta+s");
-    await expect.poll(read, patiently).toBe(before.replace("two", "2"));
+    await expect.poll(read).toBe(before.replace("two", "2"));
     await unsaved(page).waitFor({ state: "detached" });
 
     await page.keyboard.type("two");
     await page.reload();
-    await expect.poll(() => lines(page), patiently).toEqual(edited);
+    await expect.poll(() => lines(page)).toEqual(edited);
     await unsaved(page).waitFor();
     await openAgain();
     writeFileSync(path, "theirs");
@@ -63,10 +62,10 @@ journey(
       if (answer === "dismiss")
         expect([read(), await unsaved(page).count()]).toEqual(["theirs", 1]);
     }
-    await expect.poll(read, patiently).toBe(before.replace("two", "2two"));
+    await expect.poll(read).toBe(before.replace("two", "2two"));
     await unsaved(page).waitFor({ state: "detached" });
     writeFileSync(path, "theirs again");
-    await expect.poll(() => lines(page), patiently).toEqual(["theirs again"]);
+    await expect.poll(() => lines(page)).toEqual(["theirs again"]);
   },
 );
 
@@ -77,7 +76,7 @@ journey("a text of 6 MB is kept unsaved too", async ({ page, expect }) => {
   await page.keyboard.type("Begun. ");
   await page.reload();
   const text = () => editor(page).innerText();
-  await expect.poll(text, { timeout: 40_000 }).toMatch(/^Begun. A line of the text.\n/);
+  await expect.poll(text).toMatch(/^Begun. A line of the text.\n/);
   await unsaved(page).waitFor();
 });
 
@@ -95,7 +94,7 @@ journey(
     await page.keyboard.press("ControlOrMeta+Home");
     await page.keyboard.type("Begun. ");
     const text = () => editor(other).innerText();
-    await expect.poll(text, patiently).toMatch(/^Begun. A line of the text.\n/);
+    await expect.poll(text).toMatch(/^Begun. A line of the text.\n/);
     await unsaved(other).waitFor();
   },
 );
@@ -113,7 +112,7 @@ journey(
     await unsaved(page).waitFor();
     const service = await startService({ data, port: Number(new URL(url).port) });
     await page.keyboard.press("ControlOrMeta+s");
-    await expect.poll(read, patiently).toContain("two ");
+    await expect.poll(read).toContain("two ");
     await unsaved(page).waitFor({ state: "detached" });
     await service.stop();
   },

@@ -6,7 +6,6 @@ import { journey } from "./journey.ts";
 import {
   messageBox,
   openMainThread,
-  patiently,
   send,
   shownTexts,
   textIn,
@@ -44,7 +43,7 @@ journey(
     await page.keyboard.press("Backspace");
     await page.keyboard.press("ControlOrMeta+s");
     const edited = before.replace(/^description: .*$/m, String.raw`description: "\"Daily\": #1"`);
-    await expect.poll(() => readFileSync(path, "utf8"), patiently).toBe(edited);
+    await expect.poll(() => readFileSync(path, "utf8")).toBe(edited);
 
     // Empty lines above the instructions belong to nothing, so they must not pile up.
     await page.getByRole("textbox", { name: "Instructions" }).focus();
@@ -52,7 +51,7 @@ journey(
     await page.keyboard.type("\n\nFirst. ");
     await page.keyboard.press("ControlOrMeta+s");
     const written = edited.replace("\n# Digest", "\n# First. Digest");
-    await expect.poll(() => readFileSync(path, "utf8"), patiently).toBe(written);
+    await expect.poll(() => readFileSync(path, "utf8")).toBe(written);
   },
 );
 
@@ -64,12 +63,12 @@ journey("a plan begins and goes on above its file", async ({ page, expect }) => 
   await control("Start").dblclick();
   await control("Start").waitFor({ state: "detached" });
   const begun = /^Implement the plan in launch\.plan\.md\./;
-  await expect.poll(async () => (await shownTexts(page))[2], patiently).toMatch(begun);
+  await expect.poll(async () => (await shownTexts(page))[2]).toMatch(begun);
 
   writeFileSync(path, readFileSync(path, "utf8").replace("[ ]", "[x]"));
-  await control("Continue").click(patiently);
+  await control("Continue").click();
   const proposal = /^Continue working on the plan in launch\.plan\.md\.[^\n]+\n\nAnd hurry\.$/;
-  await expect.poll(() => textIn(messageBox(page)), patiently).toMatch(proposal);
+  await expect.poll(() => textIn(messageBox(page))).toMatch(proposal);
   expect((await shownTexts(page)).filter((text) => begun.test(text))).toHaveLength(1);
 
   await control("File actions").click();

@@ -5,7 +5,7 @@ import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
 import { signIn } from "./sign-in.ts";
 import { tabNamed } from "./tab-strip.ts";
-import { openMainThread, patiently, send, waitForSavedReply } from "./thread-pane.ts";
+import { openMainThread, send, waitForSavedReply } from "./thread-pane.ts";
 
 const shownFile = (page: Page) => page.locator('[data-tab-content][aria-hidden="false"]').last();
 /** While the keyboard is elsewhere. */
@@ -50,9 +50,7 @@ journey(
     write("notes.txt", numbered(300));
     write("other.txt", "Other");
     await follow("notes.txt#L12-L14");
-    await expect
-      .poll(() => selected(page), patiently)
-      .toEqual(["Line 12.", "Line 13.", "Line 14."]);
+    await expect.poll(() => selected(page)).toEqual(["Line 12.", "Line 13.", "Line 14."]);
     await follow("other.txt");
     await shownFile(page).getByText("Other", { exact: true }).waitFor();
     await page.reload();
@@ -61,7 +59,7 @@ journey(
     // What is kept of the file is two lines behind.
     write("notes.txt", `New.\nNewer.\n${numbered(300)}`);
     await follow("notes.txt#L202");
-    await expect.poll(() => selected(page), patiently).toEqual(["Line 200."]);
+    await expect.poll(() => selected(page)).toEqual(["Line 200."]);
 
     const place = () =>
       shownFile(page)
@@ -71,7 +69,7 @@ journey(
     write("notes.txt", `Newest.\nNew.\nNewer.\n${numbered(300)}`);
     await shownFile(page).getByText("203", { exact: true }).waitFor();
     // A scrolled place is a whole number of pixels.
-    await expect.poll(async () => Math.abs((await place()) - before), patiently).toBeLessThan(1);
+    await expect.poll(async () => Math.abs((await place()) - before)).toBeLessThan(1);
   },
 );
 
@@ -128,7 +126,7 @@ journey("each file shows as what it is", async ({ page, expect }) => {
   const width = () => photo.evaluate((picture) => picture.getBoundingClientRect().width);
   const unzoomed = await width();
   await photo.dblclick();
-  await expect.poll(width, patiently).toBeGreaterThan(unzoomed);
+  await expect.poll(width).toBeGreaterThan(unzoomed);
 
   for (const [name, player] of [
     ["clip.webm", "video"],
@@ -140,7 +138,7 @@ journey("each file shows as what it is", async ({ page, expect }) => {
     });
     const state = () =>
       medium.evaluate(({ currentTime, seeking }: HTMLMediaElement) => !seeking && currentTime);
-    await expect.poll(state, patiently).toBe(9);
+    await expect.poll(state).toBe(9);
   }
   await (await open("broken.mp4")).getByText("This format can't be previewed here").waitFor();
   await (await open("program")).getByText("program", { exact: true }).last().waitFor();

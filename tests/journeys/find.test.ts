@@ -5,7 +5,6 @@ import {
   editBox,
   editMessage,
   openMainThread,
-  patiently,
   send,
   transcript,
   waitForSavedReply,
@@ -46,26 +45,26 @@ journey(
 
     await page.keyboard.press("Control+f");
     await field(page).and(page.locator(":focus")).fill("SNAKE_case");
-    await expect.poll(() => count(page), patiently).toBe("1 of 2");
+    await expect.poll(() => count(page)).toBe("1 of 2");
     await field(page).press("Enter");
     await transcript(page).getByText("old snake_case").locator("[data-find-active=true]").waitFor();
-    await expect.poll(() => offCentre(page), patiently).toBeLessThan(30);
+    await expect.poll(() => offCentre(page)).toBeLessThan(30);
     await button(page, "Next (Enter)").click();
     await expect.poll(() => count(page)).toBe("1 of 2");
 
     await editMessage(page, "latest");
     await editBox(page).fill("[mock:text-only,3]");
     await editBox(page).press("Enter");
-    await expect.poll(() => count(page), patiently).toBe("1 of 1");
+    await expect.poll(() => count(page)).toBe("1 of 1");
     await waitForSavedReply(page);
 
     await page.reload();
     await transcript(page).getByText("answer 60").waitFor();
     await page.keyboard.press("Control+f");
     await field(page).fill("hidden_thought");
-    await expect.poll(() => count(page), patiently).toBe("No results");
+    await expect.poll(() => count(page)).toBe("No results");
     await button(page, "Search tool & thinking content").click();
-    await expect.poll(() => offCentre(page), patiently).toBeLessThan(30);
+    await expect.poll(() => offCentre(page)).toBeLessThan(30);
 
     await field(page).press("Escape");
     await field(page).waitFor({ state: "detached" });
@@ -80,7 +79,7 @@ journey("find goes by what is loaded, as its rows show it", async ({ page, expec
   await page.keyboard.press("Control+f");
   // The name of the tool that wrote the files.
   await field(page).fill("fs");
-  await expect.poll(() => count(page), patiently).toBe("No results");
+  await expect.poll(() => count(page)).toBe("No results");
 
   await page.route("**/threads/*/search?*", (route) => route.abort());
   await say(
@@ -95,7 +94,7 @@ journey("find goes by what is loaded, as its rows show it", async ({ page, expec
     return JSON.stringify(reply?.segments ?? []).includes("so far");
   });
   await field(page).fill("new_words");
-  await expect.poll(() => count(page), patiently).toBe("1 of 2");
+  await expect.poll(() => count(page)).toBe("1 of 2");
   await activeMark(page).waitFor();
   await page.keyboard.press("Control+g");
   await expect.poll(() => count(page)).toBe("2 of 2");

@@ -4,7 +4,7 @@ import { openDrive, row } from "./drive-tab.ts";
 import { journey } from "./journey.ts";
 import { chip, cloneAside, git, openRepository } from "./repositories.ts";
 import { signIn } from "./sign-in.ts";
-import { button, patiently } from "./thread-pane.ts";
+import { button } from "./thread-pane.ts";
 
 const dialog = (page: Page) => page.getByRole("dialog", { name: "Current branch" });
 const messageField = (page: Page) => dialog(page).getByRole("textbox", { name: /^Commit message/ });
@@ -31,7 +31,7 @@ journey(
       writeFileSync(`${folder}/${name}`, "changed\n");
     }
     const summary = "Commit 2 modified files, 1 added";
-    await chip(otherPage, "website", summary).waitFor(patiently);
+    await chip(otherPage, "website", summary).waitFor();
     await chip(page, "website", summary).click();
     await dialog(page).getByText("3 of 3 files").waitFor();
     await page.keyboard.press("ArrowDown");
@@ -39,7 +39,7 @@ journey(
     await messageField(page).fill("Change the texts");
     await page.keyboard.press("Control+Enter");
     // What was left out stays so.
-    await dialog(page).getByText("0 of 1 file").waitFor(patiently);
+    await dialog(page).getByText("0 of 1 file").waitFor();
     const log = git(folder, "log", "-1", "--format=%s %ae", "--name-only");
     expect(log.split("\n")).toEqual([
       `Change the texts ${email}`,
@@ -47,7 +47,7 @@ journey(
       "README.md",
       "my notes é.txt",
     ]);
-    await chip(otherPage, "website", "Commit 1 modified file").waitFor(patiently);
+    await chip(otherPage, "website", "Commit 1 modified file").waitFor();
   },
 );
 
@@ -67,14 +67,14 @@ journey(
     git(colleague, "push", "-q");
     await chip(page, "website", "Git branch main").click();
     await fetchIn(page);
-    await syncButton(page, "Pull").waitFor(patiently);
+    await syncButton(page, "Pull").waitFor();
     await page.keyboard.press("Escape");
     page.once("dialog", (question) => question.accept());
     await chooseInMenu(page, "website", "Push");
     await page.getByText("The repository has been updated since you last pulled.").waitFor();
     await page.getByRole("button", { name: "OK" }).click();
     await chooseInMenu(page, "website", "Pull");
-    await row(page, "contact.txt").waitFor(patiently);
+    await row(page, "contact.txt").waitFor();
   },
 );
 
@@ -89,8 +89,8 @@ journey(
     }
     git(colleague, "push", "-q");
     const pull = async () => {
-      await syncButton(page, "Pull").click(patiently);
-      await dialog(page).getByRole("img", { name: "Conflicted" }).waitFor(patiently);
+      await syncButton(page, "Pull").click();
+      await dialog(page).getByRole("img", { name: "Conflicted" }).waitFor();
     };
 
     await chip(page, "website", "Git branch main").click();
@@ -100,14 +100,14 @@ journey(
     await button(page, "Abort merge").click();
     await page.getByRole("dialog", { name: "Abort merge?" }).waitFor();
     await button(page, "Abort merge").last().click();
-    await dialog(page).getByText("No changes to commit").waitFor(patiently);
+    await dialog(page).getByText("No changes to commit").waitFor();
     expect(git(folder, "log", "-1", "--format=%s")).toBe("Change the style");
 
     await pull();
     writeFileSync(`${folder}/style.css`, "both");
-    await dialog(page).getByRole("img", { name: "Resolved" }).waitFor({ timeout: 4000 });
+    await dialog(page).getByRole("img", { name: "Resolved" }).waitFor({ timeout: 10_000 });
     await page.keyboard.press("Control+Enter");
-    await dialog(page).getByText("No changes to commit").waitFor(patiently);
+    await dialog(page).getByText("No changes to commit").waitFor();
     expect(git(folder, "log", "-1", "--format=%P").split(" ")).toHaveLength(2);
   },
 );
@@ -117,15 +117,15 @@ journey("a branch is found by its name, and no change is overwritten", async ({ 
   const switchTo = async (text: string) => {
     await chooseInMenu(page, "website", "Switch branch");
     await page.getByPlaceholder("Switch branch on website...").fill(text);
-    await page.getByRole("option", { name: text }).waitFor(patiently);
+    await page.getByRole("option", { name: text }).waitFor();
     await page.keyboard.press("Enter");
   };
   await switchTo("feat");
-  await chip(page, "website", "Git branch feature/x").waitFor(patiently);
-  await row(page, "contact.html").waitFor(patiently);
+  await chip(page, "website", "Git branch feature/x").waitFor();
+  await row(page, "contact.html").waitFor();
 
   writeFileSync(`${folder}/contact.html`, "mine");
-  await chip(page, "website", "Commit 1 modified file").waitFor(patiently);
+  await chip(page, "website", "Commit 1 modified file").waitFor();
   await switchTo("main");
   await button(page, "Switch anyway").click();
   await page.getByText("Commit or discard your changes before switching branches").waitFor();
@@ -134,21 +134,21 @@ journey("a branch is found by its name, and no change is overwritten", async ({ 
   await page.keyboard.press("Escape");
 
   git(folder, "checkout", "-q", ".");
-  await chip(page, "website", "Git branch feature/x").waitFor(patiently);
+  await chip(page, "website", "Git branch feature/x").waitFor();
   renameSync(folder, `${folder} aside`);
   await chip(page, "website", "Git branch feature/x").click();
-  await dialog(page).getByRole("alert").waitFor(patiently);
+  await dialog(page).getByRole("alert").waitFor();
   expect(await page.getByText("No changes to commit").count()).toBe(0);
 });
 
 journey("a failure is told, and keeps the message", async ({ page, ownService, expect }) => {
   const { folder } = await openRepository(page, "acme/website", ownService);
   writeFileSync(`${folder}/style.css`, "");
-  await chip(page, "website", "Commit 1 modified file").click(patiently);
+  await chip(page, "website", "Commit 1 modified file").click();
   await messageField(page).fill("Take the style away");
   await ownService.stop();
   await page.keyboard.press("Control+Enter");
-  await dialog(page).getByRole("alert").waitFor(patiently);
+  await dialog(page).getByRole("alert").waitFor();
   await page.keyboard.press("Escape");
   await page.keyboard.press("Escape");
   await dialog(page).waitFor({ state: "detached" });

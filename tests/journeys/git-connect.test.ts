@@ -6,7 +6,7 @@ import { onTestFinished } from "vitest";
 import { openDrive, row } from "./drive-tab.ts";
 import { journey } from "./journey.ts";
 import { sidebar } from "./sidebar.ts";
-import { openMainThread, patiently, send } from "./thread-pane.ts";
+import { openMainThread, send } from "./thread-pane.ts";
 
 const dialog = (page: Page) => page.getByRole("dialog", { name: "Connect repo" });
 const press = (page: Page, name: string) =>
@@ -67,15 +67,15 @@ journey("a public repository stands in the drive as soon as it is cloned", async
   await itsCode;
   await type(page, "Repo URL", `${host.url}/git/acme/nothing.git`);
   await page.keyboard.press("Enter");
-  await dialog(page).getByRole("alert").filter({ hasText: "not found" }).waitFor(patiently);
+  await dialog(page).getByRole("alert").filter({ hasText: "not found" }).waitFor();
   await type(page, "Repo URL", `${host.url}/git/acme/website.git`);
   await press(page, "Connect");
-  await row(page, "website").getByText("Cloning").waitFor(patiently);
+  await row(page, "website").getByText("Cloning").waitFor();
   await dialog(page).waitFor({ state: "detached" });
   host.letGo();
-  await row(page, "website").getByRole("button", { name: "Git branch main" }).waitFor(patiently);
+  await row(page, "website").getByRole("button", { name: "Git branch main" }).waitFor();
   await row(page, "website").click();
-  await row(page, "index.html").waitFor(patiently);
+  await row(page, "index.html").waitFor();
 });
 
 journey(
@@ -90,18 +90,18 @@ journey(
     await installation.getByRole("button", { name: "Install" }).click();
     await press(page, "acme/notes private");
     await press(page, "Connect");
-    await row(page, "notes").getByRole("button", { name: "Git branch main" }).waitFor(patiently);
+    await row(page, "notes").getByRole("button", { name: "Git branch main" }).waitFor();
 
     await openForm(page, "GitHub");
     page.once("dialog", (question) => question.accept());
     await press(page, "Disconnect account");
-    await dialog(page).getByText("Connect your GitHub account").waitFor(patiently);
+    await dialog(page).getByText("Connect your GitHub account").waitFor();
     await press(page, "Token");
     await type(page, "Repo URL", `${url}/git/acme/notes.git`);
     await connectByToken(page, "expired");
-    await dialog(page).getByRole("alert").waitFor(patiently);
+    await dialog(page).getByRole("alert").waitFor();
     await press(page, "New");
     await connectByToken(page, "ghp_1");
-    await row(page, "notes 2").getByRole("button", { name: "Git branch main" }).waitFor(patiently);
+    await row(page, "notes 2").getByRole("button", { name: "Git branch main" }).waitFor();
   },
 );

@@ -12,14 +12,7 @@ import {
 } from "./painted-frames.ts";
 import { newConversation } from "./sidebar.ts";
 import { signIn } from "./sign-in.ts";
-import {
-  openMainThread,
-  patiently,
-  send,
-  transcript,
-  turnHeader,
-  waitForSavedReply,
-} from "./thread-pane.ts";
+import { openMainThread, send, transcript, turnHeader, waitForSavedReply } from "./thread-pane.ts";
 
 const shownText = (page: Page, text: string) => transcript(page).getByText(text, { exact: true });
 
@@ -165,13 +158,13 @@ journey(
     expect(drift(shown, rowsInView(shown))).toBeLessThanOrEqual(1);
 
     await openAt(page, threadId, older.messageId);
-    await expect.poll(() => nowOffCentre("answer 73"), patiently).toBeLessThan(slack);
+    await expect.poll(() => nowOffCentre("answer 73")).toBeLessThan(slack);
     await turnWheel(page, -300);
     await openAt(page, threadId, older.messageId);
-    await expect.poll(() => nowOffCentre("answer 73"), patiently).toBeLessThan(slack);
+    await expect.poll(() => nowOffCentre("answer 73")).toBeLessThan(slack);
 
     await openAt(page, threadId, folded.messageId, folded.segmentId);
-    await expect.poll(() => nowOffCentre("Thought"), patiently).toBeLessThan(slack);
+    await expect.poll(() => nowOffCentre("Thought")).toBeLessThan(slack);
 
     await page.evaluate(() => {
       const { tabs } = window.__TOVANE_RUNTIME__?.panes.chat ?? {};
@@ -249,6 +242,6 @@ journey(
       await turnWheel(otherPage, -100);
       return run.first().innerText();
     };
-    await expect.poll(goUp, patiently).toContain("Wrote 200 files");
+    await expect.poll(goUp).toContain("Wrote 200 files");
   },
 );

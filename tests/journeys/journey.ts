@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { type BrowserContext, chromium, type Page } from "playwright-core";
 import { test as base, inject, type TestContext } from "vitest";
 import { DesktopProgram } from "../desktop-program.ts";
+import { patienceMs } from "../patience.ts";
 import { type ServiceProcess, startService } from "../service-process.ts";
 
 const serviceUrl = inject("serviceUrl");
@@ -27,11 +28,13 @@ interface Journey {
 }
 
 async function newProfile(): Promise<BrowserContext> {
-  return (await browser).newContext({
+  const context = await (await browser).newContext({
     baseURL: serviceUrl,
     locale: "en-US",
     reducedMotion: "reduce",
   });
+  context.setDefaultTimeout(patienceMs);
+  return context;
 }
 
 /** Nobody can look at the pages of a journey that failed on another machine. */

@@ -4,7 +4,7 @@ import { journey } from "./journey.ts";
 import { appLink, askForApp } from "./sample-app.ts";
 import { apiTokenOf } from "./sign-in.ts";
 import { tabNamed } from "./tab-strip.ts";
-import { button, openMainThread, patiently, send } from "./thread-pane.ts";
+import { button, openMainThread, send } from "./thread-pane.ts";
 
 /** Has the agent make an app, publishes it, and opens "Manage" on both devices. */
 async function openReleasedApp(page: Page, otherPage: Page) {
@@ -27,7 +27,6 @@ async function openReleasedApp(page: Page, otherPage: Page) {
 
 journey(
   "the name, the address and the state of a released app are the same in all windows",
-  { timeout: 180_000 },
   async ({ page, otherPage, expect }) => {
     const { appId, statusOf } = await openReleasedApp(page, otherPage);
     const slug = `my-shop-${appId.slice(0, 8)}`;
@@ -41,7 +40,7 @@ journey(
     await address.press("Enter");
     await page.getByText("App URL updated").waitFor();
     const otherAddress = otherPage.getByRole("textbox", { name: "App URL" });
-    await expect.poll(() => otherAddress.inputValue(), patiently).toBe(slug);
+    await expect.poll(() => otherAddress.inputValue()).toBe(slug);
 
     // The keyboard stays where it is while something is saved.
     const focused = page.locator(":focus");
@@ -58,7 +57,7 @@ journey(
     expect(await statusOf(host)).toBe(503);
     await button(otherPage, "Resume").click();
     await page.getByRole("group", { name: "Live" }).waitFor();
-    await expect.poll(() => statusOf(host), patiently).toBe(200);
+    await expect.poll(() => statusOf(host)).toBe(200);
 
     await button(page, "General").click();
     await page.getByRole("textbox", { name: "App name" }).fill("Shop/Ideas");
@@ -70,7 +69,6 @@ journey(
 
 journey(
   "an app gets a domain of its own, and all windows close it once it is deleted",
-  { timeout: 180_000 },
   async ({ page, otherPage, expect }) => {
     const { appId, statusOf } = await openReleasedApp(page, otherPage);
     await page.route("**/production-lifecycle", (route) => route.fulfill({ status: 500 }));
@@ -113,7 +111,6 @@ journey(
 
 journey(
   "the earlier releases of an app show ten at a time, each with its output",
-  { timeout: 120_000 },
   async ({ page, expect }) => {
     await openMainThread(page);
     await send(page, "[mock:app,25]");
@@ -123,7 +120,7 @@ journey(
     const earlier = page.getByRole("group", { name: /^Deploy / });
     // The newest has the card above them.
     for (const count of [9, 19, 24]) {
-      await expect.poll(() => earlier.count(), patiently).toBe(count);
+      await expect.poll(() => earlier.count()).toBe(count);
       if (count < 24) await button(page, "Show 10 more").click();
     }
     expect(await button(page, "Show 10 more").count()).toBe(0);

@@ -5,9 +5,6 @@ import { journey } from "./journey.ts";
 import { openSettings } from "./settings-page.ts";
 import { openMainThread, send, transcript, waitForSavedReply } from "./thread-pane.ts";
 
-const long = { timeout: 180_000 };
-const patiently = { timeout: 40_000 };
-
 const screenSize = { width: 1280, height: 800 };
 const textField = [640, 413] as const;
 /** In the middle, and in each corner. */
@@ -63,17 +60,16 @@ function killScreen({ pid }: ServiceProcess) {
 
 journey(
   "the screen of a cloud computer is used in a tab, and comes back after its death",
-  long,
   async ({ ownDesktop: desktop, ownService, expect }) => {
     await desktop.storeAccount();
     const page = await desktop.start();
-    await page.getByRole("textbox", { name: "Message" }).waitFor(patiently);
+    await page.getByRole("textbox", { name: "Message" }).waitFor();
     await createCloudComputer(page);
     await openSettings(page);
     const card = page.getByRole("group", { name: "Cloud computer", exact: true });
-    await card.getByRole("button", { name: "Live sessions" }).click(patiently);
-    await card.getByText("New session").click(patiently);
-    await viewerOf(page).waitFor(patiently);
+    await card.getByRole("button", { name: "Live sessions" }).click();
+    await card.getByText("New session").click();
+    await viewerOf(page).waitFor();
 
     for (const size of [
       { width: 1400, height: 500 },
@@ -83,7 +79,7 @@ journey(
       for (const button of buttons) await press(page, button);
     }
     await expect
-      .poll(async () => (await readScreen(page)).match(/\d+ click/g), patiently)
+      .poll(async () => (await readScreen(page)).match(/\d+ click/g))
       .toEqual(Array(5).fill("2 click"));
 
     const message = page.getByRole("textbox", { name: "Message" });
@@ -95,24 +91,19 @@ journey(
     await page.keyboard.press("Control+v");
     await page.keyboard.press("Tab");
     await page.keyboard.press("Space");
-    await expect
-      .poll(() => readScreen(page), patiently)
-      .toMatch(/3 clicks\s+Last paste: brown fox/);
+    await expect.poll(() => readScreen(page)).toMatch(/3 clicks\s+Last paste: brown fox/);
 
     killScreen(ownService);
     // An X server, where there is one for screens, can't say why it goes.
-    await page
-      .getByText(/^(The screen of this computer has ended\.|Connection lost)$/)
-      .waitFor(patiently);
+    await page.getByText(/^(The screen of this computer has ended\.|Connection lost)$/).waitFor();
     await page.getByRole("button", { name: "Retry" }).click();
-    await viewerOf(page).waitFor(patiently);
-    await expect.poll(() => readScreen(page), patiently).toContain("0 clicks");
+    await viewerOf(page).waitFor();
+    await expect.poll(() => readScreen(page)).toContain("0 clicks");
   },
 );
 
 journey(
   "the agent's live session shows the moving screen in the thread",
-  long,
   async ({ context, page, expect }) => {
     await context.grantPermissions(["clipboard-read", "clipboard-write"]);
     await openMainThread(page);
@@ -121,7 +112,7 @@ journey(
     await waitForSavedReply(page);
     await transcript(page).getByText("Live view", { exact: true }).click();
     await page.getByRole("button", { name: "Tap to interact" }).click();
-    await viewerOf(page).waitFor(patiently);
+    await viewerOf(page).waitFor();
     // Other journeys copy too, and there is one clipboard for all.
     const times = new Set<string>();
     const countTimes = async () => {
@@ -129,6 +120,6 @@ journey(
       if (time) times.add(time);
       return times.size;
     };
-    await expect.poll(countTimes, patiently).toBeGreaterThan(1);
+    await expect.poll(countTimes).toBeGreaterThan(1);
   },
 );

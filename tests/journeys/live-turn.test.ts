@@ -5,7 +5,6 @@ import {
   counted,
   openActivity,
   openMainThread,
-  patiently,
   pressStop,
   send,
   shownTexts,
@@ -117,7 +116,7 @@ journey(
     await send(page, "[mock:text-only,1500]");
     await send(page, "then [mock:text-only,60000]");
     // This reply is far from its end, so what shows of it has streamed.
-    await expect.poll(async () => (await shownTexts(page))[3], patiently).toContain(counted(10));
+    await expect.poll(async () => (await shownTexts(page))[3]).toContain(counted(10));
     expect((await shownTexts(page)).slice(0, 3)).toEqual([
       "[mock:text-only,1500]",
       counted(30),

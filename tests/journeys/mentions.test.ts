@@ -10,7 +10,6 @@ import {
   emptyThread,
   messageBox,
   openMainThread,
-  patiently,
   send,
   textIn,
   transcript,
@@ -53,7 +52,7 @@ journey(
       /^Threads$/,
     ];
     await expect
-      .poll(() => offered(page), patiently)
+      .poll(() => offered(page))
       .toEqual(browsing.map((row) => expect.stringMatching(row)));
     await keyboard.press("ArrowUp");
     await keyboard.press("ArrowRight");
@@ -64,7 +63,7 @@ journey(
 
     await keyboard.type("plan");
     await expect
-      .poll(() => offered(page), patiently)
+      .poll(() => offered(page))
       .toEqual([/Plan name/, /^Plan title/].map((row) => expect.stringMatching(row)));
     await keyboard.press("Enter");
     await keyboard.type("and @");

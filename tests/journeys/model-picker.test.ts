@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { inject } from "vitest";
 import { countRenders } from "../bench/render-count.ts";
 import { journey } from "./journey.ts";
-import { button, messageBox, openMainThread, patiently, textIn } from "./thread-pane.ts";
+import { button, messageBox, openMainThread, textIn } from "./thread-pane.ts";
 
 const option = (page: Page, name: string | RegExp) =>
   page.getByRole("menuitemradio", { name, exact: true });
@@ -45,7 +45,7 @@ journey(
     await sideCard(page).getByText("200K context window").waitFor();
     await openOptions();
     await expect
-      .poll(() => page.getByRole("menuitemradio", { checked: true }).allInnerTexts(), patiently)
+      .poll(() => page.getByRole("menuitemradio", { checked: true }).allInnerTexts())
       .toEqual([expect.stringContaining("Opus"), expect.stringMatching(/^Low/)]);
 
     await page.keyboard.type("sonnet");

@@ -11,7 +11,6 @@ import {
   emptyThread,
   messageBox,
   openMainThread,
-  patiently,
   shownTexts,
   textIn,
   transcript,
@@ -58,9 +57,9 @@ journey(
     expect(await composerEdges(page)).toEqual({ top: empty.top, bottom: empty.bottom + 48 });
 
     await attachFiles(page, [textFile("a.txt"), textFile("b.txt")]);
-    await expect.poll(() => readyChips(page).count(), patiently).toBe(2);
+    await expect.poll(() => readyChips(page).count()).toBe(2);
     await dropFiles(page, dropped);
-    await expect.poll(() => readyChips(page).count(), patiently).toBe(5);
+    await expect.poll(() => readyChips(page).count()).toBe(5);
     expect(await chips(page).last().innerText()).toContain("3.txt");
     await messageBox(page).press("Escape");
     await page.keyboard.press("Escape");
@@ -105,10 +104,7 @@ journey(
     await messageBox(page).fill("read this");
     await attachFiles(page, [textFile("notes.txt")]);
     await expect
-      .poll(
-        () => page.evaluate(() => window.__TOVANE_RUNTIME__?.files.listLocalFileIds()),
-        patiently,
-      )
+      .poll(() => page.evaluate(() => window.__TOVANE_RUNTIME__?.files.listLocalFileIds()))
       .toHaveLength(1);
 
     await page.reload();

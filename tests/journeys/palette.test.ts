@@ -11,7 +11,6 @@ import {
   emptyThread,
   messageBox,
   openMainThread,
-  patiently,
   play,
   shownThread,
   textIn,
@@ -50,7 +49,7 @@ journey("the palette finds commands, items and chats of this space", async ({ pa
   await page.keyboard.press("Control+k");
   const newest = (name: string) => [6, 5, 4, 3, 2].map((n) => `${name} ${n}`);
   await expect
-    .poll(async () => (await listed(page)).slice(-12), patiently)
+    .poll(async () => (await listed(page)).slice(-12))
     .toEqual(["Drive", ...newest("Item"), "Recent threads", ...newest("Chat")]);
   const rows = await listed(page);
   expect(rows.slice(1, rows.indexOf("Global"))).toContain("Find in threadCtrlF");
@@ -96,7 +95,7 @@ journey("the palette searches inside files", async ({ page, expect, ownService: 
   await page.getByText('No results for "b"').waitFor();
   await field(page).fill("alpha");
   await expect
-    .poll(() => listed(page), patiently)
+    .poll(() => listed(page))
     .toEqual(["Inside files", "a.txtFiles/notes2", "2Alpha beta", "3three alpha"]);
   expect(asked).toEqual(["alpha"]);
   await page.keyboard.press("Enter");

@@ -102,7 +102,7 @@ journey(
         const [row] = (await db?.getAll("SELECT name FROM spaces")) ?? [];
         return { pushed: instant?.getOverlay("spaces", id, "name"), synced: row?.name };
       }, spaceId);
-    await expect.poll(names, { timeout: 10_000 }).toEqual({ pushed: "Renamed", synced: "Home" });
+    await expect.poll(names).toEqual({ pushed: "Renamed", synced: "Home" });
     await page.clock.runFor(29_000);
     expect((await names()).pushed).toBe("Renamed");
     await page.clock.runFor(1_000);
@@ -130,8 +130,7 @@ journey(
     const isListening = () => window.streams.some(({ readyState }) => readyState === 1);
     const tabs = [page];
     const listening = () => Promise.all(tabs.map((tab) => tab.evaluate(isListening)));
-    const expectListening = (...expected: boolean[]) =>
-      expect.poll(listening, { timeout: 10_000 }).toEqual(expected);
+    const expectListening = (...expected: boolean[]) => expect.poll(listening).toEqual(expected);
 
     await signIn(page);
     await page.waitForFunction(isListening);

@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { inject } from "vitest";
 import { journey } from "./journey.ts";
-import { openMainThread, patiently, send, transcript, waitForSavedReply } from "./thread-pane.ts";
+import { openMainThread, send, transcript, waitForSavedReply } from "./thread-pane.ts";
 
 const play = (page: Page, ...steps: object[]) => send(page, `/play ${JSON.stringify(steps)}`);
 
@@ -113,8 +113,8 @@ journey(
       });
     await waitForSavedReply(page, 4);
     await page.getByRole("link", { name: "Link 2", exact: true }).click({ modifiers: ["Control"] });
-    await expect.poll(workTabs, patiently).toEqual(["chat", ["guide.md"]]);
+    await expect.poll(workTabs).toEqual(["chat", ["guide.md"]]);
     await page.getByRole("link", { name: "Link 1", exact: true }).click();
-    await expect.poll(workTabs, patiently).toEqual(["work", ["readme.md"]]);
+    await expect.poll(workTabs).toEqual(["work", ["readme.md"]]);
   },
 );

@@ -6,7 +6,7 @@ import type { Page } from "playwright-core";
 import { onTestFinished } from "vitest";
 import { openDrive, row } from "./drive-tab.ts";
 import { type SignInOptions, signIn } from "./sign-in.ts";
-import { emptyThread, patiently, send } from "./thread-pane.ts";
+import { emptyThread, send } from "./thread-pane.ts";
 
 export interface Repository {
   /** Of the user. */
@@ -38,7 +38,7 @@ export async function openRepository(
     },
     { repoUrl, path, authMode: "public", checkoutComputerId: "office" },
   );
-  await chip(page, path, "Git branch main").waitFor(patiently);
+  await chip(page, path, "Git branch main").waitFor();
   await row(page, path).click();
   const folder = await page.evaluate((id) => {
     const rows = window.__TOVANE_RUNTIME__?.drive.data.activeRawRows;

@@ -226,12 +226,12 @@ journey(
     await button(page, "Submit").click();
     await page.getByText("Didn't send").waitFor();
     const kept = ["one", "answer", "un", "deux", "answer"];
-    await expect.poll(() => conversation(page), { timeout: 15_000 }).toEqual(kept);
+    await expect.poll(() => conversation(page)).toEqual(kept);
     await waitForUploads(page);
     await page.reload();
     await page.getByText("Didn't send").waitFor();
     await page.getByText("Too many requests").waitFor();
-    await expect.poll(() => conversation(page), { timeout: 15_000 }).toEqual(kept);
+    await expect.poll(() => conversation(page)).toEqual(kept);
 
     await transcript(page).getByRole("button", { name: "Retry" }).click();
     for (const device of [page, otherPage]) {
@@ -299,7 +299,7 @@ journey("an open edit and attached files outlast a reload", async ({ page, expec
   // The main box would take the edit's place.
   await messageBox(page).press("Enter");
   await editBox(page).press("Enter");
-  await expect.poll(() => conversation(page), { timeout: 15_000 }).toEqual(["un", "answer"]);
+  await expect.poll(() => conversation(page)).toEqual(["un", "answer"]);
   await waitForSavedReply(page, 2);
   await messageBox(page).press("Enter");
   await page.locator("[data-row=assistant-segment]", { hasText: "notes.txt" }).waitFor();

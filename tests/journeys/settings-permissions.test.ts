@@ -1,12 +1,8 @@
 import { journey } from "./journey.ts";
 import { openSettings } from "./settings-page.ts";
 
-const long = { timeout: 120_000 };
-const patiently = { timeout: 40_000 };
-
 journey(
   "on a Mac the settings lead to what the agent may do with the desktop",
-  long,
   async ({ desktop }) => {
     await desktop.storeAccount();
     const page = await desktop.start();
@@ -14,7 +10,7 @@ journey(
       Object.defineProperty(Navigator.prototype, "platform", { value: "MacIntel" });
     });
     await openSettings(page);
-    await page.getByRole("button", { name: "Users" }).click(patiently);
+    await page.getByRole("button", { name: "Users" }).click();
     await page.getByRole("button", { name: "You (current)" }).click();
     await page.getByRole("menuitem", { name: "Manage permissions" }).click();
     const recording = page.getByRole("dialog").getByRole("group", { name: "Screen recording" });

@@ -2,8 +2,6 @@ import type { Page } from "playwright-core";
 import { journey } from "./journey.ts";
 import { signIn } from "./sign-in.ts";
 
-const long = { timeout: 120_000 };
-
 /** The section to which the palette leads. */
 async function checkForUpdates(page: Page) {
   await page.keyboard.press("Control+k");
@@ -16,7 +14,6 @@ async function checkForUpdates(page: Page) {
 
 journey(
   "the palette leads to the version, which only the desktop program can renew",
-  long,
   async ({ desktop, page, expect }) => {
     const email = await desktop.storeAccount();
     const program = await desktop.start();

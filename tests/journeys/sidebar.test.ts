@@ -20,7 +20,7 @@ import {
   unreadMark,
 } from "./sidebar.ts";
 import { signIn } from "./sign-in.ts";
-import { button, openMainThread, patiently, send, shownThread, transcript } from "./thread-pane.ts";
+import { button, openMainThread, send, shownThread, transcript } from "./thread-pane.ts";
 
 declare global {
   interface Window {
@@ -126,7 +126,7 @@ journey("pins are sorted by dragging, and outlast a reload", async ({ page, expe
   const pins = sidebar(page).getByRole("region", { name: "Pinned" }).getByRole("link");
   await pins.last().dragTo(pins.first());
   await page.reload();
-  await expect.poll(() => firstLines(pins), patiently).toEqual(["Skills", "Vault"]);
+  await expect.poll(() => firstLines(pins)).toEqual(["Skills", "Vault"]);
   await expect.poll(chats).toEqual(["Tovane", "Chat 3", "Chat 2", "Chat 4", "Chat 1"]);
   await pins.last().click();
   await page.getByRole("tab", { name: "Vault", selected: true }).waitFor();
@@ -190,54 +190,50 @@ function noteRedrawnChats() {
   });
 }
 
-journey(
-  "the header tells when the service is gone",
-  { timeout: 60_000 },
-  async ({ page, expect, onTestFinished }) => {
-    const data = mkdtempSync(join(tmpdir(), "header-"));
-    let service = await startService({ data });
-    onTestFinished(async () => {
-      await service.stop();
-      rmSync(data, { recursive: true });
+journey("the header tells when the service is gone", async ({ page, expect, onTestFinished }) => {
+  const data = mkdtempSync(join(tmpdir(), "header-"));
+  let service = await startService({ data });
+  onTestFinished(async () => {
+    await service.stop();
+    rmSync(data, { recursive: true });
+  });
+  await signIn(page, { url: service.url });
+  const title = sidebar(page).getByRole("heading", { name: "Chats" });
+  await title.waitFor();
+  const changes = await sidebar(page).evaluateHandle((aside) => {
+    // A text is drawn in the task that chooses it, however long a busy page takes over that.
+    const tabs = window.__TOVANE_RUNTIME__?.panes.sidebarPins.tabs;
+    const choose = tabs?.showConnectionState.bind(tabs);
+    let chosenAt = Number.NaN;
+    Object.defineProperty(tabs, "showConnectionState", {
+      value() {
+        const [now, before] = [performance.now(), tabs?.connectionLabel];
+        choose?.();
+        if (tabs?.connectionLabel !== before) chosenAt = now;
+      },
     });
-    await signIn(page, { url: service.url });
-    const title = sidebar(page).getByRole("heading", { name: "Chats" });
-    await title.waitFor();
-    const changes = await sidebar(page).evaluateHandle((aside) => {
-      // A text is drawn in the task that chooses it, however long a busy page takes over that.
-      const tabs = window.__TOVANE_RUNTIME__?.panes.sidebarPins.tabs;
-      const choose = tabs?.showConnectionState.bind(tabs);
-      let chosenAt = Number.NaN;
-      Object.defineProperty(tabs, "showConnectionState", {
-        value() {
-          const [now, before] = [performance.now(), tabs?.connectionLabel];
-          choose?.();
-          if (tabs?.connectionLabel !== before) chosenAt = now;
-        },
-      });
-      const seen: { text: unknown; chosenAt: number; drawnAt: number }[] = [];
-      new MutationObserver(() => {
-        const text = aside.querySelector(
-          ":not([aria-hidden]) > * > :is([role=status], h2)",
-        )?.textContent;
-        if (text === (seen.at(-1)?.text ?? "Chats")) return;
-        seen.push({ text, chosenAt, drawnAt: performance.now() });
-      }).observe(aside, { subtree: true, childList: true });
-      return seen;
-    });
+    const seen: { text: unknown; chosenAt: number; drawnAt: number }[] = [];
+    new MutationObserver(() => {
+      const text = aside.querySelector(
+        ":not([aria-hidden]) > * > :is([role=status], h2)",
+      )?.textContent;
+      if (text === (seen.at(-1)?.text ?? "Chats")) return;
+      seen.push({ text, chosenAt, drawnAt: performance.now() });
+    }).observe(aside, { subtree: true, childList: true });
+    return seen;
+  });
 
-    await service.stop("SIGKILL");
-    await sidebar(page).getByRole("status").waitFor();
-    service = await startService({ data, port: Number(new URL(service.url).port) });
-    await title.waitFor({ timeout: 40_000 });
-    const seen = await changes.jsonValue();
-    expect(seen.length).toBeGreaterThan(1);
-    for (const [index, { text, chosenAt }] of seen.slice(0, -1).entries()) {
-      expect(text).toMatch(/^(Offline|Connecting\.\.\.)$/);
-      expect(Number(seen[index + 1]?.drawnAt) - chosenAt).toBeGreaterThanOrEqual(3000);
-    }
-  },
-);
+  await service.stop("SIGKILL");
+  await sidebar(page).getByRole("status").waitFor();
+  service = await startService({ data, port: Number(new URL(service.url).port) });
+  await title.waitFor();
+  const seen = await changes.jsonValue();
+  expect(seen.length).toBeGreaterThan(1);
+  for (const [index, { text, chosenAt }] of seen.slice(0, -1).entries()) {
+    expect(text).toMatch(/^(Offline|Connecting\.\.\.)$/);
+    expect(Number(seen[index + 1]?.drawnAt) - chosenAt).toBeGreaterThanOrEqual(3000);
+  }
+});
 
 journey("the sidebar is resized, hidden and peeked at", async ({ page, expect }) => {
   await openMainThread(page);
@@ -256,11 +252,11 @@ journey("the sidebar is resized, hidden and peeked at", async ({ page, expect })
     [100, 0],
   ] as const) {
     await dragEdgeTo(x);
-    await expect.poll(edge, patiently).toBe(width);
+    await expect.poll(edge).toBe(width);
   }
 
   await page.mouse.move(5, 300);
-  await expect.poll(isShown, patiently).toBe(true);
+  await expect.poll(isShown).toBe(true);
   expect(await edge()).toBe(0);
   for (const name of ["Developers' menu", "Account"]) {
     await page.locator("aside").getByRole("button", { name, exact: true }).click();
@@ -273,13 +269,13 @@ journey("the sidebar is resized, hidden and peeked at", async ({ page, expect })
     await page.mouse.move(100, 300, { steps: 4 });
   }
   await page.mouse.move(800, 300, { steps: 4 });
-  await expect.poll(isShown, patiently).toBe(false);
+  await expect.poll(isShown).toBe(false);
   await button(page, "Home").last().click();
   await page.getByRole("menuitem", { name: "Settings" }).waitFor();
   await page.keyboard.press("Escape");
   await page.getByRole("menu").waitFor({ state: "detached" });
   await page.keyboard.press("Control+e");
-  await expect.poll(edge, patiently).toBe(330);
+  await expect.poll(edge).toBe(330);
 
   await page.setViewportSize({ width: 700, height: 720 });
   await page.reload();
@@ -287,7 +283,7 @@ journey("the sidebar is resized, hidden and peeked at", async ({ page, expect })
   await chatRow(page, "Tovane").click();
   expect([await isShown(), await edge()]).toEqual([true, 0]);
   await page.mouse.click(600, 300);
-  await expect.poll(isShown, patiently).toBe(false);
+  await expect.poll(isShown).toBe(false);
 });
 
 journey(

@@ -7,9 +7,6 @@ import { askForCode, enterCode, openSignedIn, signIn, storeAccount } from "./sig
 import { noteStartRequests, startRequests } from "./start-requests.ts";
 import { editorOf, messageBox, textIn } from "./thread-pane.ts";
 
-/** For journeys that open one database after the other. */
-const long = { timeout: 60_000 };
-
 journey("opens at any address, and takes an in-app link out of it", async ({ page }) => {
   for (const address of ["/", "/ref/threads/7?tab=files#end"]) {
     await page.goto(address);
@@ -52,7 +49,7 @@ journey("asks at once for all the code that its start needs", async ({ page }) =
   expect((await startRequests(page)).late).toEqual([]);
 });
 
-journey("opens a database in the worker that was started ahead", long, async ({ page }) => {
+journey("opens a database in the worker that was started ahead", async ({ page }) => {
   await signIn(page, { spaces: ["Work"] });
   await storeAccount(page);
   let workers = 0;
@@ -108,6 +105,7 @@ journey("opens the palette that was asked for before there was one", async ({ pa
   const held = new Promise<Route>((resolve) => page.route(/\/page-[\w-]{8}\.js$/, resolve));
   await page.goto("/", { waitUntil: "commit" });
   const route = await held;
+  await page.locator("textarea:focus").waitFor({ state: "attached" });
   await page.keyboard.type("Good morning");
   await page.keyboard.press("Control+K");
   await page.keyboard.type("new conv");

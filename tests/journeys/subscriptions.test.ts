@@ -62,13 +62,10 @@ journey(
 
     await page.close();
     await expect
-      .poll(
-        async () => {
-          await sweep(crypto.randomUUID());
-          return subscribedIn(second);
-        },
-        { timeout: 10_000 },
-      )
+      .poll(async () => {
+        await sweep(crypto.randomUUID());
+        return subscribedIn(second);
+      })
       .not.toContain("drive_item_by_id");
     await waitForRows(second, 0, selectThread);
   },

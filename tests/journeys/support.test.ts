@@ -4,7 +4,7 @@ import { journey } from "./journey.ts";
 import { messenger, messengerFrame } from "./messenger.ts";
 import { accountButton, chooseInAccountMenu } from "./sidebar.ts";
 import { signIn } from "./sign-in.ts";
-import { editorOf, emptyThread, messageBox, patiently } from "./thread-pane.ts";
+import { editorOf, emptyThread, messageBox } from "./thread-pane.ts";
 
 const reportForm = (page: Page) => page.getByRole("dialog", { name: "Feedback and help" });
 
@@ -19,7 +19,6 @@ const writingField = (page: Page) =>
 
 journey(
   "support answers in a messenger beside the page, and the next user sees none of it",
-  { timeout: 120_000 },
   async ({ page, otherPage, expect }) => {
     const { url, email } = await signIn(page);
     const answers: string[] = [];
@@ -94,7 +93,7 @@ journey(
     await field.press("Enter");
     await messenger(page).getByRole("link").click();
     const opened = ["https://help.example/files"];
-    await expect.poll(() => desktop.openedOutside, patiently).toEqual(opened);
+    await expect.poll(() => desktop.openedOutside).toEqual(opened);
     await messenger(page).getByRole("button", { name: "Close" }).click();
     await messengerFrame(page).waitFor({ state: "detached" });
   },
@@ -128,7 +127,7 @@ journey(
     await fail("/widget/*");
     await chooseInAccountMenu(page, "Support");
     await messengerFrame(page).waitFor({ state: "attached" });
-    await expect.poll(() => reportForm(page).count(), patiently).toBe(1);
+    await expect.poll(() => reportForm(page).count()).toBe(1);
     expect(await messengerFrame(page).count()).toBe(0);
   },
 );

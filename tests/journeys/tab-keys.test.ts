@@ -2,7 +2,7 @@ import type { Page, Route } from "playwright-core";
 import { journey } from "./journey.ts";
 import { signIn } from "./sign-in.ts";
 import { chooseInTabMenu, openBoxes, tabNamed } from "./tab-strip.ts";
-import { messageBox, patiently, send, shownThread, waitForSavedReply } from "./thread-pane.ts";
+import { messageBox, send, shownThread, waitForSavedReply } from "./thread-pane.ts";
 
 const titles = (page: Page) => page.getByRole("tab").allTextContents();
 const activeTab = (page: Page, name: string) =>
@@ -17,7 +17,7 @@ journey("brings back the 25 tabs closed last, each at its place", async ({ page,
   await openBoxes(page, 30);
   await messageBox(page).click();
   await page.keyboard.press("Control+8");
-  await expect.poll(() => page.title(), patiently).toBe("Box 8 - Home | Tovane");
+  await expect.poll(() => page.title()).toBe("Box 8 - Home | Tovane");
   // It takes over the caret, which must not take the keys from the strip.
   await (await editor).continue();
   await page.locator("[contenteditable]:focus").waitFor();
@@ -27,7 +27,7 @@ journey("brings back the 25 tabs closed last, each at its place", async ({ page,
   };
   // From 8 to the right, then from 7 to the left.
   await press("Control+w", 30);
-  await expect.poll(() => titles(page), patiently).toEqual([]);
+  await expect.poll(() => titles(page)).toEqual([]);
   await press("Control+Shift+t", 9);
   await activeTab(page, "Box 29").waitFor();
   expect(await titles(page)).toEqual([...boxes(1, 7), ...boxes(29, 30)]);
@@ -52,7 +52,7 @@ journey("returns to the tab that a link was opened from", async ({ page, expect 
   await activeTab(page, "Box 3").waitFor();
 
   await chooseInTabMenu(page, "Box 3", "Discuss with AI");
-  await expect.poll(() => messageBox(page).innerText(), patiently).toContain("Box 3");
+  await expect.poll(() => messageBox(page).innerText()).toContain("Box 3");
   await page.locator("[data-chat-pane] [role=textbox]:focus").waitFor();
   await page.keyboard.press("Control+Shift+2");
   await page.getByRole("listbox", { name: "Mentions" }).waitFor();
@@ -65,18 +65,18 @@ journey("starts without pins that it cannot read, and as it was left", async ({ 
   const left = async () => (await page.getByRole("main").boundingBox())?.x;
   await openBoxes(page, 3);
   await chooseInTabMenu(page, "Box 3", "Pin tab");
-  await expect.poll(storedPins, patiently).toContain("Box 3");
+  await expect.poll(storedPins).toContain("Box 3");
   await page.keyboard.press("Control+e");
   await page.evaluate((name) => localStorage.setItem(name, "{"), key);
   await page.reload();
   await activeTab(page, "Box 3").waitFor();
   expect(await titles(page)).toEqual(boxes(1, 3));
   await chooseInTabMenu(page, "Box 2", "Pin tab");
-  await expect.poll(storedPins, patiently).toContain("Box 2");
+  await expect.poll(storedPins).toContain("Box 2");
 
   expect(await left()).toBe(0);
   await page.getByRole("main").getByRole("button", { name: "Show sidebar" }).click();
-  await expect.poll(left, patiently).toBeGreaterThan(100);
+  await expect.poll(left).toBeGreaterThan(100);
 });
 
 journey("keeps the picture of a tab at the size of a card", async ({ page, expect }) => {

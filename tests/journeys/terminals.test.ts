@@ -4,9 +4,6 @@ import { startService } from "../service-process.ts";
 import { journey } from "./journey.ts";
 import { openSettings } from "./settings-page.ts";
 
-const long = { timeout: 180_000 };
-const patiently = { timeout: 40_000 };
-
 /** What stands on the screen of the terminal in view, marked and copied as a person does. */
 async function screenOf(page: Page): Promise<string> {
   const screen = page.locator(".xterm-screen").last();
@@ -30,25 +27,23 @@ async function screenOf(page: Page): Promise<string> {
 
 /** The program answers keys, and this device is one of the computers. */
 async function untilReady(page: Page) {
-  await page.getByRole("textbox", { name: "Message" }).waitFor(patiently);
+  await page.getByRole("textbox", { name: "Message" }).waitFor();
   await page.waitForFunction(
     () => window.__TOVANE_RUNTIME__?.computer.currentDeviceComputer?.connection_state === "online",
     null,
-    patiently,
   );
 }
 
 journey(
   "a shell of this device opens, completes a name, goes on after the settings and ends",
-  long,
   async ({ desktop, expect }) => {
     await desktop.storeAccount();
     const page = await desktop.start();
     await untilReady(page);
     await page.keyboard.press("Control+j");
-    await page.getByRole("option", { name: "Home directory" }).waitFor(patiently);
+    await page.getByRole("option", { name: "Home directory" }).waitFor();
     await page.getByPlaceholder("Open terminal on").press("Enter");
-    await expect.poll(() => screenOf(page), patiently).toMatch(/[$#] *$/m);
+    await expect.poll(() => screenOf(page)).toMatch(/[$#] *$/m);
     await page.keyboard.type("cat /etc/hostna\t");
     await expect.poll(() => screenOf(page)).toContain("/etc/hostname");
     await openSettings(page);
@@ -68,7 +63,6 @@ journey(
 
 journey(
   "the choice of a place has the keyboard once its tab is pressed, and not at a start",
-  long,
   async ({ desktop }) => {
     await desktop.storeAccount();
     const search = (page: Page) => page.getByPlaceholder("Open terminal");
@@ -79,7 +73,7 @@ journey(
 
     await desktop.quit();
     const next = await desktop.start();
-    await search(next).waitFor(patiently);
+    await search(next).waitFor();
     await next.locator("[aria-label=Message]:focus").waitFor();
     await next.getByRole("tab").click();
     await search(next).and(next.locator(":focus")).waitFor();
@@ -98,7 +92,6 @@ async function leaveStoppedComputer(page: Page) {
 
 journey(
   "a terminal of a cloud computer wakes it, and goes on after a broken line",
-  long,
   async ({ ownDesktop: desktop, ownService, expect, onTestFinished }) => {
     const { url, data } = ownService;
     await desktop.storeAccount();
@@ -107,12 +100,12 @@ journey(
     await leaveStoppedComputer(page);
     await page.keyboard.press("Control+j");
     const place = page.getByRole("option", { name: "Cloud computer" });
-    await place.waitFor(patiently);
+    await place.waitFor();
     const search = page.getByPlaceholder("Open terminal on");
     await search.fill("cloud");
     await search.press("Enter");
-    await page.getByText("Waking computer").waitFor(patiently);
-    await expect.poll(() => screenOf(page), patiently).toMatch(/[$#] *$/m);
+    await page.getByText("Waking computer").waitFor();
+    await expect.poll(() => screenOf(page)).toMatch(/[$#] *$/m);
     await page.keyboard.type("cd /tmp; A=7; seq 5\n");
     await expect.poll(() => screenOf(page)).toMatch(/^5$/m);
 
@@ -120,7 +113,7 @@ journey(
     await ask(url, "POST /dev/faults", { ...fault, status: 503 });
     await page.keyboard.type("echo $A $PWD\n");
     await ask(url, "POST /dev/faults", { ...fault, times: 0 });
-    await expect.poll(() => screenOf(page), patiently).toMatch(/^7 \/tmp$/m);
+    await expect.poll(() => screenOf(page)).toMatch(/^7 \/tmp$/m);
     expect((await screenOf(page)).match(/^\d$/gm)).toEqual(["1", "2", "3", "4", "5"]);
 
     await ask(url, "POST /dev/faults", { ...fault, delayMs: 500, times: 1000 });
@@ -136,7 +129,7 @@ journey(
     await ownService.stop();
     const restarted = await startService({ data, port: Number(new URL(url).port) });
     onTestFinished(() => restarted.stop());
-    await expect.poll(() => screenOf(page), patiently).toMatch(/^7 \/tmp$[\s\S]+~[$#] *$/m);
+    await expect.poll(() => screenOf(page)).toMatch(/^7 \/tmp$[\s\S]+~[$#] *$/m);
     await page.keyboard.type("A=8\n");
     await page.keyboard.press("Control+w");
     await page.getByRole("button", { name: "Keep running" }).click();
@@ -147,8 +140,8 @@ journey(
       const [row] = computerSettings?.terminalSessions ?? [];
       if (row) terminal?.reattachSession({ ...row, computerId: row.computer_id });
     });
-    await expect.poll(() => screenOf(page), patiently).toContain("A=8");
+    await expect.poll(() => screenOf(page)).toContain("A=8");
     await page.keyboard.type("echo still $A\n");
-    await expect.poll(() => screenOf(page), patiently).toMatch(/^still 8$/m);
+    await expect.poll(() => screenOf(page)).toMatch(/^still 8$/m);
   },
 );

@@ -12,7 +12,6 @@ import {
   emptyThread,
   messageBox,
   openMainThread,
-  patiently,
   play,
   send,
   shownPane,
@@ -56,7 +55,7 @@ journey(
     await button(page, "Allow").waitFor({ state: "detached" });
     await page.keyboard.type("now, ");
     expect(await textIn(box)).toBe("Not now, yet");
-    await expect.poll(() => lastText(page), patiently).toContain("The decision was approve.");
+    await expect.poll(() => lastText(page)).toContain("The decision was approve.");
   },
 );
 
@@ -118,7 +117,7 @@ journey(
     await openMainThread(page);
     await play(page, { text: "First half." }, tooLong, { text: "Second half." });
     await banner(page, "Conversation too long").getByRole("button", { name: "Continue" }).click();
-    await expect.poll(() => lastText(page), patiently).toContain("Second half.");
+    await expect.poll(() => lastText(page)).toContain("Second half.");
     await waitForSavedReply(page);
 
     await play(page, tooLong);
@@ -168,7 +167,7 @@ journey("the last row can be read above all that is docked", async ({ page, expe
   await banner(page, "Conversation too long").waitFor();
   await page.getByRole("button", { name: /file edited/ }).click();
   await button(page, "Keep all").hover();
-  await expect.poll(() => roomAbove(banner(page)), patiently).toBeGreaterThanOrEqual(0);
+  await expect.poll(() => roomAbove(banner(page))).toBeGreaterThanOrEqual(0);
   expect(await roomAbove(banner(page))).toBeLessThan(60);
 });
 
@@ -215,7 +214,7 @@ journey(
     await button(page, "Undo all").click();
     await button(page, "Undo anyway").click();
     await page.getByText("locked.txt is locked").waitFor();
-    await expect.poll(() => rows("b.txt").count(), patiently).toBe(0);
+    await expect.poll(() => rows("b.txt").count()).toBe(0);
     await button(page, "Keep all").press("Control+Enter");
     await rows("locked.txt").waitFor({ state: "detached" });
   },
@@ -236,7 +235,7 @@ journey(
     await storeAccount(otherPage, { url, email });
     await ask(url, "POST /dev/faults", { method: "GET", path: CONNECTION_PATH, delayMs: 5000 });
     await otherPage.goto(url);
-    await transcript(otherPage).getByText(/^Done/).waitFor({ timeout: 45_000 });
+    await transcript(otherPage).getByText(/^Done/).waitFor();
     expect(Number(await otherPage.evaluate(() => sessionStorage.blankMs))).toBeGreaterThan(2000);
   },
 );

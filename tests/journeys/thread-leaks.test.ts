@@ -29,8 +29,6 @@ function noteTimersAndListeners() {
   });
 }
 
-const patiently = { timeout: 15_000 };
-
 /** Live queries, held subscriptions and timers, and the listeners of window and document. */
 async function countRunning(page: Page) {
   const devTools = await page.context().newCDPSession(page);
@@ -98,12 +96,12 @@ journey(
         const count = await countListeners();
         await page.waitForTimeout(1000);
         return (await countListeners()) - count;
-      }, patiently)
+      })
       .toBe(0);
     const { timeouts, ...before } = await countRunning(page);
 
     await openAndClose(page, 100);
-    const poll = <Value>(read: () => Promise<Value>) => expect.poll(read, patiently);
+    const poll = <Value>(read: () => Promise<Value>) => expect.poll(read);
     await poll(() => countRunning(page)).toMatchObject(before);
     // A few come and go with each line to the service. One for each interrupted reply would be ten.
     await poll(async () => (await countRunning(page)).timeouts).toBeLessThan(timeouts + 5);

@@ -85,7 +85,7 @@ journey("a thread deleted in mid-reply is gone everywhere", async ({ page, other
     await each.getByText("Doomed").first().waitFor({ state: "detached" });
     const left = () =>
       each.evaluate(() => window.__TOVANE_RUNTIME__?.db.getAll("SELECT id FROM messages"));
-    await expect.poll(left, { timeout: 10_000 }).toEqual([]);
+    await expect.poll(left).toEqual([]);
   }
 });
 

@@ -1,9 +1,6 @@
 import type { Locator, Page } from "playwright-core";
 import { signIn } from "./sign-in.ts";
 
-/** For polls that wait for the service and for sync. */
-export const patiently = { timeout: 20_000 };
-
 /** The header of the chat column, while it names this. */
 export const shownThread = (page: Page, title: string) =>
   page.locator("[data-chat-pane-header]", { hasText: title });

@@ -4,7 +4,6 @@ import {
   button,
   openActivity,
   openMainThread,
-  patiently,
   play,
   pressStop,
   send,
@@ -123,10 +122,10 @@ journey(
     const body = row.getByTestId("activity-body");
     const place = () =>
       body.evaluate((box) => ({ top: box.scrollTop, end: box.scrollHeight - box.clientHeight }));
-    await expect.poll(async () => (await place()).top, patiently).toBeGreaterThan(10);
+    await expect.poll(async () => (await place()).top).toBeGreaterThan(10);
     await body.evaluate((box) => box.scrollTo({ top: 5 }));
     const { end } = await place();
-    await expect.poll(async () => (await place()).end, patiently).toBeGreaterThan(end + 30);
+    await expect.poll(async () => (await place()).end).toBeGreaterThan(end + 30);
     expect((await place()).top).toBe(5);
 
     await pressStop(page);
@@ -148,9 +147,7 @@ journey(
     // The rows that opened above the clicked ones have pushed the first ones out.
     await transcript(page).evaluate((box) => box.scrollTo({ top: 0 }));
     const frame = transcript(page).getByTitle("App tool result");
-    await expect
-      .poll(async () => (await frame.boundingBox())?.height, patiently)
-      .toBeGreaterThan(100);
+    await expect.poll(async () => (await frame.boundingBox())?.height).toBeGreaterThan(100);
     for (const text of [
       "Tool call",
       "Plan file missing",
