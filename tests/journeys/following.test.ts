@@ -109,7 +109,6 @@ journey(
     await send(page, "[mock:text-only,500]");
     expect(offTheEnd(await framesOf(page, () => waitForSavedReply(page, 22)))).toEqual([]);
   },
-  120_000,
 );
 
 journey(

@@ -93,7 +93,6 @@ journey(
       expect(drift(frames, rowsInView(frames))).toBeLessThanOrEqual(1);
     }
   },
-  120_000,
 );
 
 /** The ids of an old answer and of its thought, which takes loading them. */

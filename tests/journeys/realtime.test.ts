@@ -150,7 +150,6 @@ journey(
     await tabs.shift()?.close();
     await expectListening(true, true, true);
   },
-  45_000,
 );
 
 journey(
