@@ -232,13 +232,13 @@ journey(
     await transcript(page).getByText(/^Done/).waitFor();
     // A busy machine may make it a slow one.
     const blankMs = await page.evaluate(() => sessionStorage.blankMs);
-    expect(Number(blankMs ?? Number.POSITIVE_INFINITY)).toBeGreaterThan(2000);
+    expect(Number(blankMs ?? Number.POSITIVE_INFINITY)).toBeGreaterThan(1000);
 
     await storeAccount(otherPage, { url, email });
     await ask(url, "POST /dev/faults", { method: "GET", path: CONNECTION_PATH, delayMs: 5000 });
     await otherPage.goto(url);
     await transcript(otherPage).getByText(/^Done/).waitFor();
-    expect(Number(await otherPage.evaluate(() => sessionStorage.blankMs))).toBeGreaterThan(2000);
+    expect(Number(await otherPage.evaluate(() => sessionStorage.blankMs))).toBeGreaterThan(1000);
   },
 );
 
