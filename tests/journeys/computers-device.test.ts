@@ -1,4 +1,6 @@
 import { execFileSync } from "node:child_process";
+import { existsSync } from "node:fs";
+import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import type { DesktopProgram } from "../desktop-program.ts";
@@ -56,8 +58,14 @@ journey(
     );
     expect(await run(browser, id, "echo $((6 * 7))")).toBe("42");
 
-    const running = Promise.all([browser, program].map((page) => run(page, id, "sleep 30")));
-    await program.waitForTimeout(300);
+    const marks = [browser, program].map((page, index) => ({
+      page,
+      path: join(desktop.folder, `running-${index}`),
+    }));
+    const running = Promise.all(
+      marks.map(({ page, path }) => run(page, id, `touch ${path}; sleep 30`)),
+    );
+    await expect.poll(() => marks.every(({ path }) => existsSync(path))).toBe(true);
     killDaemon(desktop);
     expect(await running).toEqual([
       "The connection to the computer was lost.",

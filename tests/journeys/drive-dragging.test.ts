@@ -43,7 +43,7 @@ journey("what is dragged moves, unless its name is taken", async ({ page, expect
   await page.mouse.up();
   await page.getByText('"b" already exists in this location').waitFor();
   await expect.poll(() => names(page)).toEqual(["Files", "b", "target", "a", "b", "c"]);
-  expect(readdirSync(`${folder}/target`)).toEqual(["a", "b", "c"]);
+  await expect.poll(() => readdirSync(`${folder}/target`)).toEqual(["a", "b", "c"]);
 });
 
 journey("a drag opens the folders on its way, and closes the others", async ({ page, expect }) => {

@@ -16,7 +16,9 @@ import type { RowWarning } from "../tree/row-warning.ts";
 import { type ItemPlace, ItemPlaces } from "./item-places.ts";
 
 /** So long a change may take to reach the service before it is asked all the same. */
-const uploadMs = 4_000;
+const uploadMs = 10_000;
+/** The same while the service can't be reached: who waits is soon told. */
+const reconnectMs = 4_000;
 const pollMs = 200;
 
 /**
@@ -142,10 +144,10 @@ export class DriveItemChanges {
 
   /** The service deletes only what it knows to be in the trash, which it may not have heard yet. */
   private async waitForUpload(ids: readonly string[]) {
-    const { db, syncStatus } = this.runtime;
+    const { db, server, syncStatus } = this.runtime;
     if (syncStatus.isPausing) syncStatus.retryConnection();
-    const giveUpAt = Date.now() + uploadMs;
-    while (Date.now() < giveUpAt) {
+    const startedAt = Date.now();
+    while (Date.now() - startedAt < (server.reachable ? uploadMs : reconnectMs)) {
       const waiting = await db.getAll(...selectWaitingRows());
       if (!waiting.some(({ id }) => ids.includes(String(id)))) return;
       await new Promise((resolve) => setTimeout(resolve, pollMs));
