@@ -191,13 +191,16 @@ export function runHostPage() {
   };
   Object.assign(globalThis, { hostPage: api });
 
-  // What lies between the frames can get the keyboard too.
-  addEventListener("focus", () => {
+  // What lies between the frames can get the keyboard too. When the window opens it does, and on a busy
+  // machine that is over before this runs.
+  const offerKeyboard = () => {
     if (document.activeElement === document.body) report({ type: "focus" });
-  });
-  if (document.readyState === "loading") {
-    addEventListener("DOMContentLoaded", () => report({ type: "ready" }));
-  } else {
+  };
+  const begin = () => {
     report({ type: "ready" });
-  }
+    offerKeyboard();
+  };
+  addEventListener("focus", offerKeyboard);
+  if (document.readyState === "loading") addEventListener("DOMContentLoaded", begin);
+  else begin();
 }

@@ -133,6 +133,17 @@ test("a page can store its last word when its window closes, and one that hangs 
   staying.close();
 });
 
+test("a window's page gets the keyboard though the program was busy while the window opened", async () => {
+  const window = openWindow();
+  const busy = setInterval(() => {
+    for (const end = Date.now() + 200; Date.now() < end; );
+  });
+  await window.page.loadURL("app://tovane/").finally(() => clearInterval(busy));
+  const hasKeyboard = () => window.page.executeJavaScript("document.hasFocus()");
+  await vi.waitFor(async () => expect(await hasKeyboard()).toBe(true), busyMs);
+  window.close();
+});
+
 test("the keys that edit text work in every layout, and those of Chromium's own commands in none", async () => {
   const { page } = openWindow();
   await page.loadURL("app://pages/keys");
