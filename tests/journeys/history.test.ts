@@ -63,6 +63,10 @@ journey(
       const frames = await framesOf(page, async () => {
         await turnWheel(page, -step);
         for (const letThrough of pictures.splice(0)) await letThrough();
+        // The wheel stops at the first row there is, so a page that is late has to come before the next step.
+        await transcript(page).evaluate(async (log, step) => {
+          while (log.scrollTop < step) await new Promise(requestAnimationFrame);
+        }, step);
       });
       const [before, after] = [frames[0], frames.at(-1)] as [PaintedFrame, PaintedFrame];
       const read = before.rows.findLast(({ isQuestion, top }) => !isQuestion && top < 128);
